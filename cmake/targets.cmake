@@ -1,0 +1,62 @@
+# One folder is one library, named after it with "_" for "/":
+#
+#   tarvel_library(SOURCES a.cc b.cc DEPS base_core OpenSSL::Crypto)
+#   tarvel_test(SOURCES a_test.cc DEPS testing_child)
+#
+# A header-only library lists no sources. A folder may have a further library or test by
+# giving NAME.
+
+function(tarvel_folder_target out)
+  file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  string(REPLACE "/" "_" name "${name}")
+  set(${out} ${name} PARENT_SCOPE)
+endfunction()
+
+function(tarvel_library)
+  cmake_parse_arguments(ARG "" "NAME" "SOURCES;DEPS" ${ARGN})
+  if(NOT ARG_NAME)
+    tarvel_folder_target(ARG_NAME)
+  endif()
+  if(ARG_SOURCES)
+    add_library(${ARG_NAME} STATIC ${ARG_SOURCES})
+    target_link_libraries(${ARG_NAME} PUBLIC ${ARG_DEPS} Threads::Threads)
+  else()
+    add_library(${ARG_NAME} INTERFACE)
+    target_link_libraries(${ARG_NAME} INTERFACE ${ARG_DEPS} Threads::Threads)
+  endif()
+endfunction()
+
+function(tarvel_program name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;DEPS" ${ARGN})
+  add_executable(${name} ${ARG_SOURCES})
+  target_link_libraries(${name} PRIVATE ${ARG_DEPS})
+endfunction()
+
+# One test program per folder, linked with the folder's library and the tests' main.
+# RUN_ALONE keeps it from sharing the machine with other tests; TIMEOUT is in seconds.
+function(tarvel_test)
+  cmake_parse_arguments(ARG "RUN_ALONE" "NAME;TIMEOUT" "SOURCES;DEPS" ${ARGN})
+  tarvel_folder_target(folder)
+  if(NOT ARG_NAME)
+    set(ARG_NAME ${folder}_test)
+  endif()
+  if(TARGET ${folder})
+    list(PREPEND ARG_DEPS ${folder})
+  endif()
+  if(NOT ARG_TIMEOUT)
+    set(ARG_TIMEOUT 300)
+  endif()
+  add_executable(${ARG_NAME} ${ARG_SOURCES})
+  target_link_libraries(${ARG_NAME} PRIVATE ${ARG_DEPS} testing_main)
+  add_test(NAME ${ARG_NAME} COMMAND ${ARG_NAME} --gtest_brief=1)
+  set_tests_properties(${ARG_NAME} PROPERTIES TIMEOUT ${ARG_TIMEOUT}
+                       RUN_SERIAL "${ARG_RUN_ALONE}")
+endfunction()
+
+# A benchmark that `tools/bench NAME` runs: BENCH_NAME is built from bench_NAME's sources,
+# never as part of the default build.
+function(tarvel_bench name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;DEPS" ${ARGN})
+  add_executable(bench_${name} EXCLUDE_FROM_ALL ${ARG_SOURCES})
+  target_link_libraries(bench_${name} PRIVATE ${ARG_DEPS} testing_bench)
+endfunction()

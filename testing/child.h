@@ -1,0 +1,67 @@
+#ifndef TESTING_CHILD_H_
+#define TESTING_CHILD_H_
+
+#include <signal.h>
+#include <sys/types.h>
+
+#include <string>
+#include <vector>
+
+#include "base/core/scoped_fd.h"
+
+// Real second processes for tests. A test program names what a child does, and starts itself
+// again in that role:
+//
+//   TEST_CHILD(Echo) { return argv.size() == 2 ? 0 : 1; }
+//
+//   TEST(EchoTest, Works) {
+//     testing::Child child("Echo", {"one", "two"});
+//     EXPECT_EQ(child.Wait(), 0);
+//   }
+//
+// The child's main function gets the given arguments as `argv` and returns the exit code.
+#define TEST_CHILD(name)                                            \
+  static int TestChild##name(const std::vector<std::string>& argv); \
+  [[maybe_unused]] static const bool test_child_registered_##name = \
+      ::testing::RegisterChildMain(#name, &TestChild##name);        \
+  static int TestChild##name([[maybe_unused]] const std::vector<std::string>& argv)
+
+namespace testing {
+
+using ChildMain = int (*)(const std::vector<std::string>& argv);
+bool RegisterChildMain(const char* name, ChildMain main);
+
+// A running child. It is killed and reaped when the object goes.
+class Child {
+ public:
+  struct Options {
+    // Pairs of a descriptor of this process and the number that the child gets it under.
+    std::vector<std::pair<int, int>> fds;
+    // "NAME=value" settings added to the environment.
+    std::vector<std::string> environment;
+    // Runs as this user and group; only root can ask for that. The effective ones when they
+    // differ from the real ones.
+    uid_t uid = static_cast<uid_t>(-1);
+    uid_t effective_uid = static_cast<uid_t>(-1);
+  };
+
+  explicit Child(const std::string& name, const std::vector<std::string>& arguments = {})
+      : Child(name, arguments, Options()) {}
+  Child(const std::string& name, const std::vector<std::string>& arguments, const Options& options);
+  Child(const Child&) = delete;
+  Child& operator=(const Child&) = delete;
+  ~Child();
+
+  pid_t pid() const { return pid_; }
+  void Kill(int signal = SIGKILL);
+
+  // The exit code, or minus the number of the signal that ended it.
+  int Wait();
+
+ private:
+  pid_t pid_ = -1;
+};
+
+}  // namespace testing
+
+#endif  // TESTING_CHILD_H_

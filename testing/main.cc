@@ -1,0 +1,95 @@
+// The main function of every test program.
+
+#include <errno.h>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <map>
+
+#include "base/core/check.h"
+#include "testing/child.h"
+
+namespace testing {
+namespace {
+
+constexpr char kChildSwitch[] = "--test-child=";
+
+std::map<std::string, ChildMain>& ChildMains() {
+  static auto& mains = *new std::map<std::string, ChildMain>;
+  return mains;
+}
+
+// Gives every descriptor its number in the child. Sources are first moved out of the way of all
+// targets, so that the pairs may overlap.
+void RemapDescriptors(const std::vector<std::pair<int, int>>& fds) {
+  int above = 3;
+  for (const auto& [source, target] : fds) above = std::max(above, target + 1);
+  std::vector<int> moved;
+  for (const auto& [source, target] : fds) moved.push_back(fcntl(source, F_DUPFD_CLOEXEC, above));
+  for (size_t i = 0; i < fds.size(); ++i) CHECK(dup2(moved[i], fds[i].second) >= 0);
+}
+
+}  // namespace
+
+bool RegisterChildMain(const char* name, ChildMain main) {
+  return ChildMains().emplace(name, main).second;
+}
+
+Child::Child(const std::string& name, const std::vector<std::string>& arguments,
+             const Options& options) {
+  const std::string child_switch = kChildSwitch + name;
+  std::vector<char*> argv = {program_invocation_name, const_cast<char*>(child_switch.c_str())};
+  for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
+  argv.push_back(nullptr);
+
+  pid_ = fork();
+  CHECK(pid_ >= 0);
+  if (pid_ > 0) return;
+  RemapDescriptors(options.fds);
+  for (const std::string& setting : options.environment) putenv(const_cast<char*>(setting.c_str()));
+  const auto none = static_cast<uid_t>(-1);
+  if (options.uid != none || options.effective_uid != none) {
+    const uid_t effective = options.effective_uid != none ? options.effective_uid : options.uid;
+    CHECK(setresgid(options.uid, effective, effective) == 0);
+    CHECK(setresuid(options.uid, effective, effective) == 0);
+  }
+  execv("/proc/self/exe", argv.data());
+  _exit(127);
+}
+
+Child::~Child() {
+  if (pid_ < 0) return;
+  Kill();
+  Wait();
+}
+
+void Child::Kill(int signal) { CHECK(kill(pid_, signal) == 0); }
+
+int Child::Wait() {
+  int status = 0;
+  while (waitpid(pid_, &status, 0) < 0) CHECK(errno == EINTR);
+  pid_ = -1;
+  return WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+}  // namespace testing
+
+int main(int argc, char** argv) {
+  signal(SIGPIPE, SIG_IGN);
+  constexpr size_t kSwitchLength = sizeof(testing::kChildSwitch) - 1;
+  if (argc > 1 && strncmp(argv[1], testing::kChildSwitch, kSwitchLength) == 0) {
+    const auto child = testing::ChildMains().find(argv[1] + kSwitchLength);
+    CHECK(child != testing::ChildMains().end());
+    return child->second(std::vector<std::string>(argv + 2, argv + argc));
+  }
+  testing::InitGoogleMock(&argc, argv);
+  // Children of threaded tests are started anew, not forked in the middle of something.
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  return RUN_ALL_TESTS();
+}

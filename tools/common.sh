@@ -1,0 +1,38 @@
+# What the commands of this folder share. Sourced, not run.
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+
+say() { printf '== %s\n' "$*"; }
+
+build_packages=(
+  g++ clang clang-format cmake ninja-build ccache pkg-config
+  libssl-dev protobuf-compiler libprotobuf-dev libabsl-dev zlib1g-dev libbrotli-dev libicu-dev
+  libdouble-conversion-dev liblzma-dev libcurl4-openssl-dev
+  libgtest-dev libgmock-dev
+)
+test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata)
+
+# Installs those of the given packages that are missing.
+install_packages() {
+  local missing=() package
+  for package in "$@"; do
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' ||
+      missing+=("$package")
+  done
+  [ ${#missing[@]} = 0 ] && return
+  say "Installing ${missing[*]}"
+  local as_root=()
+  [ "$(id -u)" = 0 ] || as_root=(sudo)
+  "${as_root[@]}" apt-get update -qq
+  "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
+    apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
+}
+
+# Builds the given targets, or everything, with a preset of CMakePresets.json.
+build() {
+  local preset=$1
+  shift
+  say "Building ($preset)"
+  [ -f "out/$preset/build.ninja" ] || cmake --preset "$preset" >/dev/null
+  ninja -C "out/$preset" --quiet "$@"
+}
