@@ -1,0 +1,24 @@
+#ifndef BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_H_
+#define BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_H_
+
+#include "base/core/time_ticks.h"
+#include "base/task/delay_policy.h"
+
+namespace base::sequence_manager {
+
+// When a queue, or the whole thread, next has delayed work. A null time means at once.
+struct WakeUp {
+  TimeTicks time;
+  TimeDelta leeway;
+  DelayPolicy delay_policy = DelayPolicy::kFlexibleNoSooner;
+
+  bool is_immediate() const { return time.is_null(); }
+  TimeTicks earliest_time() const { return EarliestRunTime(time, leeway, delay_policy); }
+  TimeTicks latest_time() const { return LatestRunTime(time, leeway, delay_policy); }
+
+  friend bool operator==(const WakeUp&, const WakeUp&) = default;
+};
+
+}  // namespace base::sequence_manager
+
+#endif  // BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_H_

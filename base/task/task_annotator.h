@@ -1,0 +1,45 @@
+#ifndef BASE_TASK_TASK_ANNOTATOR_H_
+#define BASE_TASK_TASK_ANNOTATOR_H_
+
+#include "base/task/pending_task.h"
+
+namespace base {
+
+// The common way in which tasks are announced and run, by threads and by the thread pool. It
+// connects a new task with the one that posted it, so that crash reports show where work came
+// from. Has no state of its own; what it knows is kept per thread.
+class TaskAnnotator {
+ public:
+  // Called on the posting thread just before `task` is queued.
+  void WillQueueTask(const char* trace_event_name, PendingTask* task);
+
+  // Runs the task's callback, which must not be null, and releases it.
+  void RunTask(PendingTask& task);
+
+  // The task that `RunTask` is running on this thread, or null.
+  static const PendingTask* CurrentTaskForThread();
+
+  // Called by the IPC bindings when a message starts being handled inside a task.
+  using MethodInfoFunction = uint32_t (*)();
+  static void OnIPCReceived(const char* interface_name, MethodInfoFunction method_info,
+                            bool is_response);
+};
+
+// While it lives, tasks posted on this thread are marked as caused by a message of the interface.
+class [[nodiscard]] ScopedSetIpcHash {
+ public:
+  explicit ScopedSetIpcHash(const char* interface_name);
+  ~ScopedSetIpcHash();
+  ScopedSetIpcHash(const ScopedSetIpcHash&) = delete;
+  ScopedSetIpcHash& operator=(const ScopedSetIpcHash&) = delete;
+
+ private:
+  friend class TaskAnnotator;
+
+  const char* const interface_name_;
+  ScopedSetIpcHash* const previous_;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_TASK_ANNOTATOR_H_
