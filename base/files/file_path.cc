@@ -1,0 +1,162 @@
+#include "base/files/file_path.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <ostream>
+
+namespace base {
+namespace {
+
+bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+void StripTrailingSeparators(std::string& path) {
+  const size_t last = path.find_last_not_of('/');
+  if (last != std::string::npos)
+    path.resize(last + 1);
+  else if (path.size() > 2)
+    path.resize(1);
+}
+
+bool IsSpecialOrEmpty(std::string_view name) { return name.empty() || name == "." || name == ".."; }
+
+bool AddsNothing(std::string_view extension) { return extension.empty() || extension == "."; }
+
+bool IsCompressionSuffix(std::string_view suffix) {
+  constexpr std::string_view kSuffixes[] = {"bz",  "bz2", "gz", "lz", "lzma",
+                                            "lzo", "xz",  "z",  "zst"};
+  return std::ranges::any_of(
+      kSuffixes, [&](std::string_view known) { return EqualsIgnoringCase(suffix, known); });
+}
+
+// Where the extension begins with its dot, or npos.
+size_t ExtensionSeparatorPosition(std::string_view path) {
+  constexpr size_t kNone = std::string_view::npos;
+  if (IsSpecialOrEmpty(path)) return kNone;
+  const size_t last_dot = path.rfind('.');
+  if (last_dot == kNone || last_dot == 0) return last_dot;
+
+  const size_t previous = path.find_last_of("./", last_dot - 1);
+  if (previous == kNone || path[previous] == '/') return last_dot;
+  const size_t between = last_dot - previous - 1;
+  const bool is_double =
+      EqualsIgnoringCase(path.substr(previous + 1), "user.js") ||
+      (between >= 1 && between <= 4 && IsCompressionSuffix(path.substr(last_dot + 1)));
+  return is_double ? previous : last_dot;
+}
+
+}  // namespace
+
+std::string FilePath::AsASCIIOrEmpty() const {
+  const bool is_ascii = std::ranges::all_of(path_, [](unsigned char c) { return c < 0x80; });
+  return is_ascii ? path_ : std::string();
+}
+
+bool FilePath::ReferencesParent() const {
+  if (path_.find("..") == std::string::npos) return false;
+  return std::ranges::count(SplitComponents(), "..") > 0;
+}
+
+FilePath FilePath::StripTrailingSeparators() const {
+  FilePath stripped = *this;
+  base::StripTrailingSeparators(stripped.path_);
+  return stripped;
+}
+
+FilePath FilePath::DirName() const {
+  FilePath directory = StripTrailingSeparators();
+  const size_t last_separator = directory.path_.rfind('/');
+  if (last_separator == std::string::npos) return FilePath(".");
+  directory.path_.resize(last_separator + 1);
+  return directory.StripTrailingSeparators();
+}
+
+FilePath FilePath::BaseName() const {
+  FilePath name = StripTrailingSeparators();
+  const size_t last_separator = name.path_.rfind('/');
+  if (last_separator != std::string::npos && !name.EndsWithSeparator())
+    name.path_.erase(0, last_separator + 1);
+  return name;
+}
+
+std::vector<std::string> FilePath::SplitComponents() const {
+  if (empty()) return {};
+  std::vector<std::string> components;
+  FilePath current = *this;
+  for (FilePath directory = DirName(); directory != current; directory = current.DirName()) {
+    const FilePath name = current.BaseName();
+    if (!name.EndsWithSeparator()) components.push_back(name.path_);
+    current = directory;
+  }
+  if (current.path_ != ".") components.push_back(current.path_);
+  std::ranges::reverse(components);
+  return components;
+}
+
+FilePath FilePath::Append(std::string_view component) const {
+  component = component.substr(0, component.find('\0'));
+  if (path_ == "." && !component.empty()) return FilePath(component);
+  FilePath result = StripTrailingSeparators();
+  if (!component.empty() && !result.empty() && !result.EndsWithSeparator()) result.path_ += '/';
+  result.path_ += component;
+  return result;
+}
+
+bool FilePath::AppendRelativePath(const FilePath& child, FilePath* path) const {
+  const std::vector<std::string> ours = SplitComponents();
+  const std::vector<std::string> theirs = child.SplitComponents();
+  if (ours.empty() || ours.size() >= theirs.size()) return false;
+
+  // The component after "//" is the name of a host.
+  const bool begins_with_host = path_.starts_with("//") && ours.size() >= 2;
+  for (size_t i = 0; i < ours.size(); ++i) {
+    const bool same =
+        begins_with_host && i == 1 ? EqualsIgnoringCase(ours[i], theirs[i]) : ours[i] == theirs[i];
+    if (!same) return false;
+  }
+  if (path) {
+    for (size_t i = ours.size(); i < theirs.size(); ++i) *path = path->Append(theirs[i]);
+  }
+  return true;
+}
+
+std::string FilePath::Extension() const {
+  const std::string name = BaseName().path_;
+  const size_t dot = ExtensionSeparatorPosition(name);
+  return dot == std::string::npos ? std::string() : name.substr(dot);
+}
+
+std::string FilePath::FinalExtension() const {
+  const std::string name = BaseName().path_;
+  const size_t dot = name.rfind('.');
+  return IsSpecialOrEmpty(name) || dot == std::string::npos ? std::string() : name.substr(dot);
+}
+
+FilePath FilePath::RemoveExtension() const {
+  if (Extension().empty()) return *this;
+  return FilePath(std::string_view(path_).substr(0, ExtensionSeparatorPosition(path_)));
+}
+
+FilePath FilePath::AddExtension(std::string_view extension) const {
+  if (IsSpecialOrEmpty(BaseName().path_)) return FilePath();
+  FilePath result = *this;
+  if (AddsNothing(extension)) return result;
+  if (!extension.starts_with('.') && !path_.ends_with('.')) result.path_ += '.';
+  result.path_ += FilePath(extension).path_;
+  return result;
+}
+
+FilePath FilePath::ReplaceExtension(std::string_view extension) const {
+  if (IsSpecialOrEmpty(BaseName().path_)) return FilePath();
+  FilePath result = RemoveExtension();
+  if (AddsNothing(extension)) return result;
+  if (!extension.starts_with('.')) result.path_ += '.';
+  result.path_ += FilePath(extension).path_;
+  return result;
+}
+
+std::ostream& operator<<(std::ostream& out, const FilePath& path) { return out << path.value(); }
+
+}  // namespace base

@@ -1,0 +1,133 @@
+#include "base/files/file.h"
+
+#include <errno.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "base/files/file_util.h"
+
+namespace base {
+namespace {
+
+class FileTest : public testing::Test {
+ protected:
+  FileTest() {
+    std::string pattern = testing::TempDir() + "file_testXXXXXX";
+    dir_ = FilePath(mkdtemp(pattern.data()));
+  }
+  ~FileTest() override { EXPECT_EQ(system(("rm -r " + dir_.value()).c_str()), 0); }
+
+  FilePath Path(std::string_view name) const { return dir_.Append(name); }
+
+  void Write(std::string_view name, std::string_view content) {
+    File file(Path(name), File::FLAG_CREATE_ALWAYS | File::FLAG_WRITE);
+    ASSERT_EQ(file.WriteAtCurrentPos(content.data(), static_cast<int>(content.size())),
+              static_cast<int>(content.size()));
+  }
+
+  std::string Read(std::string_view name) {
+    std::string content;
+    EXPECT_TRUE(ReadFileToString(Path(name), &content));
+    return content;
+  }
+
+  FilePath dir_;
+};
+
+TEST_F(FileTest, OpensAsTheFlagsSay) {
+  const struct {
+    const char* name;
+    uint32_t flags;
+    File::Error error;
+    bool created;
+  } cases[] = {
+      {"old", File::FLAG_CREATE | File::FLAG_WRITE, File::FILE_ERROR_EXISTS, false},
+      {"new", File::FLAG_OPEN | File::FLAG_READ, File::FILE_ERROR_NOT_FOUND, false},
+      {"new", File::FLAG_OPEN_TRUNCATED | File::FLAG_WRITE, File::FILE_ERROR_NOT_FOUND, false},
+      {"a/../old", File::FLAG_OPEN | File::FLAG_READ, File::FILE_ERROR_ACCESS_DENIED, false},
+      {"old/x", File::FLAG_OPEN | File::FLAG_READ, File::FILE_ERROR_NOT_A_DIRECTORY, false},
+      {"link", File::FLAG_OPEN | File::FLAG_READ | File::FLAG_NO_FOLLOW, File::FILE_ERROR_FAILED,
+       false},
+      {"broken", File::FLAG_OPEN_ALWAYS | File::FLAG_READ, File::FILE_ERROR_EXISTS, false},
+      {"link", File::FLAG_OPEN | File::FLAG_READ, File::FILE_OK, false},
+      {"old", File::FLAG_OPEN_ALWAYS | File::FLAG_APPEND, File::FILE_OK, false},
+      {"new", File::FLAG_OPEN_ALWAYS | File::FLAG_APPEND, File::FILE_OK, true},
+      {"new2", File::FLAG_CREATE | File::FLAG_WRITE, File::FILE_OK, true},
+  };
+  Write("old", "text");
+  ASSERT_EQ(symlink("old", Path("link").value().c_str()), 0);
+  ASSERT_EQ(symlink("nothing", Path("broken").value().c_str()), 0);
+  for (const auto& [name, flags, error, created] : cases) {
+    const File file(Path(name), flags);
+    EXPECT_EQ(file.error_details(), error) << name << " " << flags;
+    EXPECT_EQ(file.IsValid(), error == File::FILE_OK) << name << " " << flags;
+    EXPECT_EQ(file.created(), created) << name << " " << flags;
+  }
+  EXPECT_EQ(Read("old"), "text");
+  EXPECT_FALSE(PathExists(Path("nothing")));
+  EXPECT_DEATH(File(Path("old"), File::FLAG_READ), "");
+  EXPECT_DEATH(File(Path("old"), File::FLAG_OPEN), "");
+}
+
+TEST_F(FileTest, ReadsAndWritesWithAndWithoutOffsets) {
+  File file(Path("f"), File::FLAG_CREATE | File::FLAG_READ | File::FLAG_WRITE);
+  EXPECT_EQ(file.WriteAtCurrentPos("hello", 5), 5);
+  EXPECT_EQ(file.Write(1, "a", 1), 1);
+  EXPECT_EQ(file.Write(INT64_MAX, "ab", 2), -1);
+  EXPECT_EQ(file.Seek(File::FROM_BEGIN, 0), 0);
+  char text[8] = {};
+  EXPECT_EQ(file.ReadAtCurrentPos(text, 8), 5);
+  EXPECT_STREQ(text, "hallo");
+  EXPECT_EQ(file.ReadAtCurrentPos(text, 8), 0);
+  EXPECT_TRUE(file.ReadAtCurrentPosAndCheck(std::span<uint8_t>()));
+  EXPECT_EQ(file.ReadAtCurrentPos(text, -1), -1);
+
+  File appending(Path("f"), File::FLAG_OPEN | File::FLAG_APPEND);
+  EXPECT_EQ(appending.Write(0, "!", 1), 1);
+  EXPECT_EQ(Read("f"), "hallo!");
+  EXPECT_TRUE(file.SetLength(2));
+  EXPECT_EQ(file.GetLength(), 2);
+  EXPECT_EQ(File().GetLength(), -1);
+}
+
+TEST_F(FileTest, DeletesTheNameAtOnceAndTheContentOnClosing) {
+  File file(Path("f"),
+            File::FLAG_CREATE | File::FLAG_READ | File::FLAG_WRITE | File::FLAG_DELETE_ON_CLOSE);
+  EXPECT_FALSE(PathExists(Path("f")));
+  EXPECT_EQ(file.WriteAtCurrentPos("x", 1), 1);
+  EXPECT_EQ(file.GetLength(), 1);
+}
+
+TEST_F(FileTest, DescribesTheFile) {
+  const Time before = Time::Now() - Seconds(1);
+  File file(Path("f"), File::FLAG_CREATE | File::FLAG_WRITE);
+  const Time accessed = Time::UnixEpoch() + Seconds(1000), modified = accessed + Milliseconds(1500);
+  EXPECT_TRUE(file.SetTimes(accessed, modified));
+  File::Info info;
+  ASSERT_TRUE(file.GetInfo(&info));
+  EXPECT_EQ(info.last_accessed, accessed);
+  EXPECT_EQ(info.last_modified, modified);
+  EXPECT_GE(info.creation_time, before);
+  EXPECT_FALSE(info.is_directory);
+  ASSERT_TRUE(File(dir_, File::FLAG_OPEN | File::FLAG_READ).GetInfo(&info));
+  EXPECT_TRUE(info.is_directory);
+}
+
+TEST_F(FileTest, ReadsWholeFilesUpToALimit) {
+  const std::string long_text(200000, 'x');
+  Write("f", long_text);
+  EXPECT_EQ(Read("f"), long_text);
+  std::string text = "old";
+  EXPECT_FALSE(ReadFileToStringWithMaxSize(Path("f"), &text, 5));
+  EXPECT_EQ(text, "xxxxx");
+  EXPECT_TRUE(ReadFileToStringWithMaxSize(Path("f"), &text, long_text.size()));
+  EXPECT_FALSE(ReadFileToString(Path("none"), &text));
+  EXPECT_EQ(text, "");
+  EXPECT_FALSE(ReadFileToString(dir_, nullptr));
+  // Such files state no length.
+  EXPECT_TRUE(ReadFileToString(FilePath("/proc/self/maps"), &text));
+  EXPECT_TRUE(text.ends_with('\n'));
+}
+
+}  // namespace
+}  // namespace base
