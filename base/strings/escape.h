@@ -22,7 +22,7 @@ enum UnescapeRule : uint32_t {
   kUnescapeSpaces = 2,
   // "/" and "\".
   kUnescapePathSeparators = 4,
-  // All other printable ASCII.
+  // All other ASCII above the space.
   kUnescapeUrlSpecialCharacters = 8,
   // Also turns "+" into a space.
   kUnescapeReplacePlus = 16,

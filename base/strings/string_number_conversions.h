@@ -19,8 +19,8 @@ std::string NumberToString(uint64_t value);
 // infinities and for what is not a number.
 std::string NumberToString(double value);
 
-// Rounded to `digits` digits after the point and never with an exponent. For results of up to 32
-// characters; empty where `NumberToString` is.
+// Rounded to `digits` digits after the point and never with an exponent. Empty where
+// `NumberToString` is, from 1e60 on, and for more than 100 digits.
 std::string NumberToStringWithFixedPrecision(double value, int digits);
 
 // The parsers return true only when the whole text is a number in range, without whitespace

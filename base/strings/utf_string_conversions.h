@@ -3,7 +3,6 @@
 
 #include <stddef.h>
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,10 +21,11 @@ constexpr bool IsValidCodePoint(char32_t code_point) {
 bool IsStringUTF8(std::string_view text);
 
 // Reads the character that starts at `index` and leaves `index` on its last unit, so that a loop
-// goes on with the next one. Returns false for an ill-formed sequence; in UTF-8 `index` then is
-// on the sequence's last byte, in UTF-16 it stays. Noncharacters are valid here.
+// goes on with the next one. Returns false and reads U+FFFD for an ill-formed sequence, or when
+// `index` is past the end. Noncharacters are valid here.
 bool ReadUnicodeCharacter(std::string_view text, size_t* index, char32_t* code_point);
 bool ReadUnicodeCharacter(std::u16string_view text, size_t* index, char32_t* code_point);
+bool ReadUnicodeCharacter(std::u32string_view text, size_t* index, char32_t* code_point);
 
 // Appends a valid code point as UTF-8 and returns the number of bytes.
 size_t WriteUnicodeCharacter(char32_t code_point, std::string* output);
@@ -37,10 +37,6 @@ bool WideToUTF8(std::u32string_view text, std::string* output);
 
 std::string UTF16ToUTF8(std::u16string_view text);
 std::string WideToUTF8(std::u32string_view text);
-
-// Decodes bytes in the encoding that ICU knows by the name `codepage` ("cp437"), with U+FFFD for
-// what it can't represent. Nothing when the encoding is unknown.
-std::optional<std::u16string> CodepageToUTF16(std::string_view bytes, const char* codepage);
 
 }  // namespace base
 
