@@ -1,5 +1,7 @@
 #include "base/strings/string_split.h"
 
+#include <algorithm>
+
 #include "base/strings/string_util.h"
 
 namespace base {

@@ -2,8 +2,6 @@
 
 #include <stdint.h>
 
-#include <algorithm>
-
 #include "base/strings/string_util.h"
 
 namespace base {
