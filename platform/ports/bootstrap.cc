@@ -1,0 +1,178 @@
+#include "platform/ports/bootstrap.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <pwd.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "base/core/scoped_fd.h"
+#include "platform/ports/port_socket.h"
+
+// A name is a socket file, and it is taken while the socket bound to it lives: connecting to a
+// datagram socket tells that without the owner noticing. So the name needs no upkeep, goes where
+// the receive right goes, and cannot outlive it. What a dead owner leaves behind is a file without
+// a socket, which the next check-in in the same directory removes.
+namespace platform {
+namespace {
+
+constexpr char kLockFile[] = "lock";
+
+// A directory of names and the user to whom it must belong.
+struct Place {
+  std::string path;
+  uid_t owner;
+  mode_t mode;
+};
+
+const Place kPlaceOfRoot = {"/run/tarvel", 0, 0755};
+
+std::string HomeDirectory(uid_t user) {
+  passwd entry, *found = nullptr;
+  std::vector<char> buffer(16 << 10);
+  if (getpwuid_r(user, &entry, buffer.data(), buffer.size(), &found) != 0 || !found) return "";
+  return found->pw_dir;
+}
+
+// Where the effective user keeps his names, the best place last. The best one comes and goes with
+// his sessions, so a process without a session may have taken a name in the other.
+std::vector<Place> OwnPlaces() {
+  const uid_t user = geteuid();
+  if (user == 0) return {kPlaceOfRoot};
+  return {{HomeDirectory(user) + "/Library/tarvel-ports", user, 0700},
+          {"/run/user/" + std::to_string(user) + "/tarvel", user, 0700}};
+}
+
+base::ScopedFD Open(const Place& place) {
+  base::ScopedFD directory(
+      open(place.path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  struct stat status;
+  if (!directory.is_valid() || fstat(directory.get(), &status) != 0) return base::ScopedFD();
+  return status.st_uid == place.owner ? std::move(directory) : base::ScopedFD();
+}
+
+base::ScopedFD OpenOrMake(const Place& place) {
+  const std::string parent = place.path.substr(0, place.path.rfind('/'));
+  if (place.path.ends_with("/Library/tarvel-ports")) mkdir(parent.c_str(), 0700);
+  mkdir(place.path.c_str(), place.mode);
+  base::ScopedFD directory = Open(place);
+  // The file mode mask may have taken too much away.
+  if (directory.is_valid()) (void)fchmod(directory.get(), place.mode);
+  return directory;
+}
+
+// Keeps others from checking in to a directory meanwhile. Unlocks explicitly: a child that is just
+// being started holds a copy of the descriptor.
+class ScopedDirectoryLock {
+ public:
+  explicit ScopedDirectoryLock(const base::ScopedFD& directory)
+      : file_(openat(directory.get(), kLockFile, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600)) {
+    while (flock(file_.get(), LOCK_EX) != 0 && errno == EINTR) {
+    }
+  }
+  ScopedDirectoryLock(ScopedDirectoryLock&&) = default;
+  ~ScopedDirectoryLock() {
+    if (file_.is_valid()) flock(file_.get(), LOCK_UN);
+  }
+
+ private:
+  base::ScopedFD file_;
+};
+
+// Names may be longer than file names, or hold slashes. The readable beginning is for people.
+std::string FileNameOf(std::string_view name) {
+  uint64_t hash = 0xcbf29ce484222325;
+  for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
+  char suffix[18];
+  snprintf(suffix, sizeof(suffix), "-%016llx", static_cast<unsigned long long>(hash));
+  std::string file_name(name.substr(0, 60));
+  std::ranges::replace(file_name, '/', '_');
+  return file_name + suffix;
+}
+
+// Addresses a file through its directory's descriptor, since a socket's path may hold only 107
+// bytes.
+sockaddr_un AddressOf(const base::ScopedFD& directory, const std::string& file_name) {
+  sockaddr_un address = {.sun_family = AF_UNIX};
+  snprintf(address.sun_path, sizeof(address.sun_path), "/proc/self/fd/%d/%s", directory.get(),
+           file_name.c_str());
+  return address;
+}
+
+base::ScopedFD NewSocket() { return base::ScopedFD(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)); }
+
+bool Connect(const base::ScopedFD& socket, const base::ScopedFD& directory,
+             const std::string& file_name) {
+  const sockaddr_un address = AddressOf(directory, file_name);
+  return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
+}
+
+void RemoveFilesOfDeadPorts(const base::ScopedFD& directory) {
+  const base::ScopedFD probe = NewSocket();
+  DIR* files = fdopendir(fcntl(directory.get(), F_DUPFD_CLOEXEC, 0));
+  if (!files) return;
+  while (const dirent* file = readdir(files)) {
+    const std::string name = file->d_name;
+    if (name == "." || name == ".." || name == kLockFile) continue;
+    if (!Connect(probe, directory, name) && errno == ECONNREFUSED)
+      unlinkat(directory.get(), file->d_name, 0);
+  }
+  closedir(files);
+}
+
+}  // namespace
+
+BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* receive) {
+  const std::string file_name = FileNameOf(name);
+  base::ScopedFD directory;
+  std::vector<ScopedDirectoryLock> locks;
+  for (const Place& place : OwnPlaces()) {
+    base::ScopedFD next = OpenOrMake(place);
+    if (!next.is_valid()) continue;
+    directory = std::move(next);
+    locks.emplace_back(directory);
+    RemoveFilesOfDeadPorts(directory);
+    if (faccessat(directory.get(), file_name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0)
+      return BootstrapResult::kNameInUse;
+  }
+  if (!directory.is_valid()) return static_cast<BootstrapResult>(errno);
+
+  base::ScopedFD socket = NewSocket();
+  if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
+  PrepareToReceive(socket.get());
+  const sockaddr_un address = AddressOf(directory, file_name);
+  // Whoever may enter the directory may send.
+  if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
+      fchmodat(directory.get(), file_name.c_str(), 0666, 0) != 0) {
+    return static_cast<BootstrapResult>(errno);
+  }
+  receive->reset(socket.release());
+  return BootstrapResult::kSuccess;
+}
+
+BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachSendRight* send) {
+  const std::string file_name = FileNameOf(name);
+  base::ScopedFD socket = NewSocket();
+  if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
+  std::vector<Place> places = OwnPlaces();
+  if (geteuid() != 0) places.push_back(kPlaceOfRoot);
+  for (const Place& place : places) {
+    const base::ScopedFD directory = Open(place);
+    if (!directory.is_valid() || !Connect(socket, directory, file_name)) continue;
+    PrepareToSend(socket.get());
+    send->reset(socket.release());
+    return BootstrapResult::kSuccess;
+  }
+  return BootstrapResult::kUnknownName;
+}
+
+}  // namespace platform

@@ -1,0 +1,60 @@
+#ifndef PLATFORM_PORTS_MESSAGE_PORT_H_
+#define PLATFORM_PORTS_MESSAGE_PORT_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <span>
+#include <variant>
+#include <vector>
+
+#include "base/core/port_rights.h"
+#include "base/core/scoped_fd.h"
+#include "base/core/time_delta.h"
+#include "platform/ports/audit_token.h"
+#include "platform/ports/results.h"
+
+// Message ports: a port has one receiver and any number of senders, in any processes. Messages
+// arrive whole and in the order in which they were sent, may be queued before anybody receives,
+// and survive their sender. Both kinds of right can themselves travel in messages; a receive right
+// takes the messages queued in it along. Everything here may be called from any thread, also
+// at once for one right.
+namespace platform {
+
+// What travels in a message beside its bytes.
+using MachHandle =
+    std::variant<base::ScopedMachSendRight, base::ScopedMachReceiveRight, base::ScopedFD>;
+
+inline constexpr size_t kMaxMachMessageHandles = 1024;
+inline constexpr size_t kMaxMachMessageBytes = 256 << 20;
+
+struct MachMessage {
+  uint32_t id = 0;
+  std::vector<uint8_t> bytes;
+  std::vector<MachHandle> handles;
+  AuditToken sender;
+};
+
+// Makes a port and hands out both its ends. The receiver must not keep the send right, or it never
+// learns that no sender is left. False, with errno set, when the system has no room for it.
+[[nodiscard]] bool CreateMachPort(base::ScopedMachReceiveRight* receive,
+                                  base::ScopedMachSendRight* send);
+
+// Sends a message, waiting up to `timeout` for room in the queue: with zero it never waits, and
+// kTimedOut then says that the queue is full. On success the handles have moved into the message
+// and `handles` holds empty ones; otherwise nothing was sent and they are as they were.
+MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
+                           std::span<const uint8_t> bytes, std::span<MachHandle> handles = {},
+                           base::TimeDelta timeout = base::TimeDelta::Max());
+
+// Takes the next message off the queue, waiting up to `timeout` for one. What `message` held
+// before is dropped. kPeerGone comes after the last message. Any other failure but kTimedOut has
+// used a message up and released what it carried; the next one can be received as usual. Give
+// `max_bytes` where strangers can send: memory for a message is taken only up to that size.
+MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
+                              base::TimeDelta timeout = base::TimeDelta::Max(),
+                              size_t max_bytes = kMaxMachMessageBytes);
+
+}  // namespace platform
+
+#endif  // PLATFORM_PORTS_MESSAGE_PORT_H_

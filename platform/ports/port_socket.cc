@@ -1,0 +1,21 @@
+#include "platform/ports/port_socket.h"
+
+#include <sys/socket.h>
+
+#include "base/core/check.h"
+
+namespace platform {
+
+void PrepareToReceive(int socket) {
+  constexpr int kOn = 1;
+  CHECK(setsockopt(socket, SOL_SOCKET, SO_PASSCRED, &kOn, sizeof(kOn)) == 0);
+}
+
+void PrepareToSend(int socket) {
+  // A message of a page takes twice that, and the kernel doubles the number given.
+  constexpr int kBufferSize = 4 << 20;
+  if (setsockopt(socket, SOL_SOCKET, SO_SNDBUFFORCE, &kBufferSize, sizeof(kBufferSize)) != 0)
+    CHECK(setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &kBufferSize, sizeof(kBufferSize)) == 0);
+}
+
+}  // namespace platform
