@@ -2,6 +2,7 @@
 #define BASE_CORE_TIME_POINT_H_
 
 #include <stdint.h>
+#include <time.h>
 
 #include <compare>
 
@@ -54,6 +55,9 @@ class TimePoint {
 
   TimeDelta since_origin_;
 };
+
+// What a clock of the system shows. A clock that doesn't exist ends the process.
+TimeDelta ReadSystemClock(clockid_t clock);
 
 }  // namespace base
 

@@ -7,11 +7,7 @@
 namespace base {
 namespace {
 
-TimeTicks ReadMonotonicClock() {
-  timespec now;
-  CHECK(clock_gettime(CLOCK_MONOTONIC, &now) == 0);
-  return TimeTicks() + Seconds(now.tv_sec) + Microseconds(now.tv_nsec / 1000);
-}
+TimeTicks ReadMonotonicClock() { return TimeTicks() + ReadSystemClock(CLOCK_MONOTONIC); }
 
 }  // namespace
 
@@ -21,6 +17,12 @@ constinit TimeTicksNowFunction g_time_ticks_now_for_deadlines_function = &TimeTi
 TimeTicks TimeTicks::Now() { return g_time_ticks_now_function(); }
 
 TimeTicks TimeTicks::NowForDeadlines() { return g_time_ticks_now_for_deadlines_function(); }
+
+TimeDelta ReadSystemClock(clockid_t clock) {
+  timespec now;
+  CHECK(clock_gettime(clock, &now) == 0);
+  return Seconds(now.tv_sec) + Microseconds(now.tv_nsec / 1000);
+}
 
 timespec TimeDelta::ToTimeSpec() const {
   if (is_negative()) return {};

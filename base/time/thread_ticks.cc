@@ -4,10 +4,6 @@
 
 namespace base {
 
-ThreadTicks ThreadTicks::Now() {
-  timespec used;
-  CHECK(clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used) == 0);
-  return ThreadTicks() + Seconds(used.tv_sec) + Microseconds(used.tv_nsec / 1000);
-}
+ThreadTicks ThreadTicks::Now() { return ThreadTicks() + ReadSystemClock(CLOCK_THREAD_CPUTIME_ID); }
 
 }  // namespace base

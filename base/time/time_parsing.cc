@@ -1,0 +1,336 @@
+#include <time.h>
+
+#include <algorithm>
+#include <initializer_list>
+#include <limits>
+
+#include "base/strings/string_util.h"
+#include "base/time/time.h"
+
+namespace base {
+namespace {
+
+struct Zone {
+  std::string_view name;
+  int offset_minutes;
+  bool is_daylight;
+};
+constexpr Zone kZones[] = {
+    {"gmt", 0, false},   {"pst", -480, false}, {"pdt", -480, true},  {"mst", -420, false},
+    {"mdt", -420, true}, {"cst", -360, false}, {"cdt", -360, true},  {"est", -300, false},
+    {"edt", -300, true}, {"ast", -240, false}, {"nst", -210, false}, {"bst", 0, true},
+    {"met", 60, false},  {"eet", 120, false},  {"jst", 540, false},
+};
+constexpr const Zone* kGmt = &kZones[0];
+
+constexpr std::string_view kMonths[] = {"jan", "feb", "mar", "apr", "may", "jun",
+                                        "jul", "aug", "sep", "oct", "nov", "dec"};
+
+// Finds the calendar fields of a date written in one of many ways. Goes through the text token by
+// token: each is judged by its first character and may fill fields that are still missing.
+class DateScanner {
+ public:
+  explicit DateScanner(std::string_view text) : text_(text.substr(0, text.find('\0'))) {}
+
+  // Whether the day, the month and the year were found.
+  bool Scan() {
+    constexpr int kMaxTokens = 1001;
+    for (int tokens = 0; At(position_) != '\0'; ++tokens) {
+      if (tokens == kMaxTokens) return false;
+      ReadToken();
+      SkipToNextToken();
+    }
+    return month_ && day_ && year_ && *year_ <= 32767;
+  }
+
+  // Where no time zone is named, the moment depends on what is meant then.
+  Time Assemble(bool default_is_local) const {
+    tm fields = {.tm_sec = second_.value_or(0),
+                 .tm_min = minute_.value_or(0),
+                 .tm_hour = hour_.value_or(0),
+                 .tm_mday = *day_,
+                 .tm_mon = *month_ - 1,
+                 .tm_year = *year_ - 1900,
+                 .tm_isdst = 0};
+    int64_t seconds = timegm(&fields);  // Also rolls over fields that are too large.
+    if (offset_minutes_)
+      seconds -= *offset_minutes_ * 60;
+    else if (zone_)
+      seconds -= zone_->offset_minutes * 60 + (zone_->is_daylight ? 3600 : 0);
+    else if (default_is_local)
+      seconds = FromLocal(fields, seconds);
+    return Time::UnixEpoch() + Seconds(seconds) + Microseconds(microsecond_.value_or(0));
+  }
+
+ private:
+  struct Number {
+    int value = 0;  // Of at most the first six digits.
+    int digits = 0;
+
+    bool HasDigits(std::initializer_list<int> allowed) const {
+      return std::ranges::count(allowed, digits) > 0;
+    }
+  };
+
+  // The rules of daylight saving hold from 1970 on; before, the zone's offset of that time does.
+  static int64_t FromLocal(tm fields, int64_t seconds_as_utc) {
+    fields.tm_isdst = -1;
+    const time_t seconds = fields.tm_year > 69 ? mktime(&fields) : -1;
+    if (seconds != -1) return seconds;
+    constexpr time_t kEarly1970 = 86400;
+    return seconds_as_utc - localtime_r(&kEarly1970, &fields)->tm_gmtoff;
+  }
+
+  static int FullYear(int year) {
+    if (year >= 100) return year;
+    return year < 70 ? year + 2000 : year + 1900;
+  }
+
+  char At(size_t position) const { return position < text_.size() ? text_[position] : '\0'; }
+
+  bool Matches(size_t position, std::string_view lower_case) const {
+    return EqualsCaseInsensitiveASCII(
+        text_.substr(std::min(position, text_.size()), lower_case.size()), lower_case);
+  }
+
+  // Reads digits and moves `position` behind them.
+  Number ReadDigits(size_t& position) const {
+    Number number;
+    for (; IsAsciiDigit(At(position)); ++position) {
+      if (++number.digits <= 6) number.value = number.value * 10 + (At(position) - '0');
+    }
+    return number;
+  }
+
+  void ReadToken() {
+    const char first = At(position_);
+    if (IsAsciiAlpha(first)) ReadName();
+    if (first == '+' || first == '-') ReadOffset(first == '-' ? -1 : 1);
+    if (IsAsciiDigit(first)) ReadNumber();
+  }
+
+  // A name is known by its first three letters. Names of weekdays say nothing new.
+  void ReadName() {
+    const auto is_here = [&](std::string_view name) { return Matches(position_, name); };
+    const auto month = std::ranges::find_if(kMonths, is_here);
+    if (month != std::end(kMonths)) {
+      if (!month_) month_ = static_cast<int>(month - kMonths) + 1;
+      return;
+    }
+    if (zone_) return;
+    const auto zone = std::ranges::find_if(kZones, is_here, &Zone::name);
+    if (zone != std::end(kZones)) zone_ = zone;
+    if (is_here("ut") && !IsAsciiAlpha(At(position_ + 2))) zone_ = kGmt;
+  }
+
+  void ReadOffset(int sign) {
+    ++position_;
+    if (offset_minutes_ || (zone_ && zone_ != kGmt)) return;
+    size_t end = position_;
+    const Number number = ReadDigits(end);
+    if (!number.HasDigits({1, 2, 4})) return;
+    const int minutes =
+        number.digits == 4 ? number.value / 100 * 60 + number.value % 100 : number.value * 60;
+    offset_minutes_ = sign * minutes;
+    zone_ = kGmt;
+  }
+
+  void ReadNumber() {
+    size_t end = position_;
+    const Number number = ReadDigits(end);
+    const char next = At(end);
+    if (next == ':')
+      ReadTime();
+    else if ((next == '-' || next == '/') && IsAsciiDigit(At(end + 1)))
+      ReadDate();
+    else if (!IsAsciiAlpha(next))
+      TakeDayOrYear(number);
+  }
+
+  // "7:28", "07:28:00", "07:28:00.5Z", "7:28 pm"
+  void ReadTime() {
+    if (hour_ && minute_) return;
+    size_t end = position_;
+    const Number hour = ReadDigits(end);
+    const Number minute = ReadDigits(++end);
+    if (hour.digits > 2 || !minute.HasDigits({1, 2})) return;
+    if (At(end) == ':') {
+      const Number second = ReadDigits(++end);
+      if (second.digits > 2) return;
+      if (second.digits > 0) second_ = second.value;
+      if (At(end) == '.') microsecond_ = ReadFraction(++end);
+    }
+    hour_ = hour.value;
+    minute_ = minute.value;
+    position_ = end;
+    if (At(end) == 'Z')
+      zone_ = kGmt;
+    else if (hour.value <= 12)
+      ApplyHalfOfDay();
+  }
+
+  int ReadFraction(size_t& position) const {
+    Number fraction = ReadDigits(position);
+    for (; fraction.digits < 6; ++fraction.digits) fraction.value *= 10;
+    return fraction.value;
+  }
+
+  void ApplyHalfOfDay() {
+    size_t next = position_;
+    while (At(next) == ' ' || At(next) == '\t') ++next;
+    if (Matches(next, "pm") && *hour_ != 12) *hour_ += 12;
+    if (Matches(next, "am") && *hour_ == 12) hour_ = 0;
+  }
+
+  // "2015-10-21", "10/21/2015", "21/10/15"
+  void ReadDate() {
+    if (month_) return;
+    size_t end = position_;
+    const Number first = ReadDigits(end);
+    const Number second = ReadDigits(++end);
+    if (At(end) != '-' && At(end) != '/') return;
+    const Number third = ReadDigits(++end);
+    const bool ends_here = !IsAsciiAlpha(At(end)) || IsTimeMark(end);
+    if (!first.HasDigits({1, 2, 4}) || !second.HasDigits({1, 2}) ||
+        !third.HasDigits({1, 2, 4, 5}) || !ends_here)
+      return;
+
+    if (first.value < 1 || first.value > 31)
+      TakeDate(first.value, second.value, third.value);
+    else if (first.value <= 12)
+      TakeDate(third.value, first.value, second.value);
+    else
+      TakeDate(third.value, second.value, first.value);
+    if (month_) position_ = end;
+  }
+
+  void TakeDate(int year, int month, int day) {
+    if (month < 1 || month > 12 || day > 31) return;
+    year_ = FullYear(year);
+    month_ = month;
+    day_ = day;
+  }
+
+  void TakeDayOrYear(Number number) {
+    if (number.digits == 1 || (number.digits == 2 && !day_ && number.value <= 31)) {
+      if (!day_) day_ = number.value;
+    } else if (number.HasDigits({2, 4, 5}) && !year_) {
+      year_ = number.digits == 2 ? FullYear(number.value) : number.value;
+    }
+  }
+
+  // The "T" between date and time.
+  bool IsTimeMark(size_t position) const {
+    return At(position) == 'T' && IsAsciiDigit(At(position + 1));
+  }
+
+  void SkipToNextToken() {
+    constexpr std::string_view kSeparators = "\t ,;/()[]";
+    const auto is_separator = [&](char c) { return kSeparators.find(c) != std::string_view::npos; };
+    const auto ends_token = [&](char c) {
+      return c == '\0' || c == '+' || c == '-' || is_separator(c);
+    };
+    while (!ends_token(At(position_)) && !IsTimeMark(position_)) ++position_;
+    while (is_separator(At(position_)) || IsHyphen(position_)) ++position_;
+    if (IsTimeMark(position_)) ++position_;
+  }
+
+  // Whether a "-" only joins words, as in "21-Oct-2015", and is no sign.
+  bool IsHyphen(size_t position) const {
+    if (At(position) != '-') return false;
+    const bool after_name = position > 0 && IsAsciiAlpha(At(position - 1)) && !year_;
+    return after_name || !IsAsciiDigit(At(position + 1));
+  }
+
+  const std::string_view text_;
+  size_t position_ = 0;
+  std::optional<int> year_, month_, day_, hour_, minute_, second_, microsecond_;
+  std::optional<int> offset_minutes_;
+  const Zone* zone_ = nullptr;
+};
+
+std::optional<Time> ParseDate(std::string_view text, bool default_is_local) {
+  DateScanner scanner(text);
+  if (!scanner.Scan()) return std::nullopt;
+  return scanner.Assemble(default_is_local);
+}
+
+struct Unit {
+  std::string_view name;
+  TimeDelta length;
+};
+// In the order of testing: "ms" is no "m".
+constexpr Unit kUnits[] = {
+    {"ns", TimeDelta()}, {"us", Microseconds(1)}, {"ms", Milliseconds(1)}, {"s", Seconds(1)},
+    {"m", Minutes(1)},   {"h", Hours(1)},         {"d", Days(1)},
+};
+
+// Takes the digits off the front of `text`. Nothing when their number has more than 64 bits.
+std::optional<int64_t> TakeInteger(std::string_view& text) {
+  int64_t value = 0;
+  for (; !text.empty() && IsAsciiDigit(text[0]); text.remove_prefix(1)) {
+    if (__builtin_mul_overflow(value, 10, &value) ||
+        __builtin_add_overflow(value, text[0] - '0', &value))
+      return std::nullopt;
+  }
+  return value;
+}
+
+// The same for digits after a point, of which the first 18 count.
+double TakeFraction(std::string_view& text) {
+  int64_t value = 0, scale = 1;
+  for (; !text.empty() && IsAsciiDigit(text[0]); text.remove_prefix(1)) {
+    if (scale == 1000000000000000000) continue;
+    value = value * 10 + (text[0] - '0');
+    scale *= 10;
+  }
+  return static_cast<double>(value) / static_cast<double>(scale);
+}
+
+// Takes one number with its unit off the front of `text`.
+std::optional<TimeDelta> TakeDuration(std::string_view& text, int sign) {
+  const size_t size = text.size();
+  const std::optional<int64_t> whole = TakeInteger(text);
+  if (!whole) return std::nullopt;
+  size_t digits = size - text.size();
+  double fraction = 0;
+  if (text.starts_with('.')) {
+    text.remove_prefix(1);
+    fraction = TakeFraction(text);
+    digits = size - text.size() - 1;
+  }
+  const auto* const unit = std::ranges::find_if(
+      kUnits, [&](const Unit& candidate) { return text.starts_with(candidate.name); });
+  if (digits == 0 || unit == std::end(kUnits)) return std::nullopt;
+  text.remove_prefix(unit->name.size());
+  return unit->length * (sign * *whole) + unit->length * (sign * fraction);
+}
+
+}  // namespace
+
+std::optional<TimeDelta> TimeDeltaFromString(std::string_view text) {
+  const int sign = text.starts_with('-') ? -1 : 1;
+  if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+  if (text == "inf") return TimeDelta::Max() * sign;
+  if (text == "0") return TimeDelta();
+  if (text.empty()) return std::nullopt;
+  TimeDelta sum;
+  while (!text.empty()) {
+    const std::optional<TimeDelta> duration = TakeDuration(text, sign);
+    if (!duration) return std::nullopt;
+    sum += *duration;
+  }
+  return sum;
+}
+
+bool Time::FromString(std::string_view text, Time* time) {
+  const std::optional<Time> parsed = ParseDate(text, /*default_is_local=*/true);
+  if (parsed) *time = *parsed;
+  return parsed.has_value();
+}
+
+std::optional<Time> ParseUtcTime(std::string_view text) {
+  return ParseDate(text, /*default_is_local=*/false);
+}
+
+}  // namespace base
