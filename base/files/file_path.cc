@@ -1,16 +1,16 @@
 #include "base/files/file_path.h"
 
-#include <strings.h>
+#include <unicode/unorm.h>
 
 #include <algorithm>
 #include <ostream>
 
+#include "base/core/check.h"
+#include "base/strings/string_util.h"
+#include "base/strings/utf_string_conversions.h"
+
 namespace base {
 namespace {
-
-bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
 
 void StripTrailingSeparators(std::string& path) {
   const size_t last = path.find_last_not_of('/');
@@ -28,7 +28,7 @@ bool IsCompressionSuffix(std::string_view suffix) {
   constexpr std::string_view kSuffixes[] = {"bz",  "bz2", "gz", "lz", "lzma",
                                             "lzo", "xz",  "z",  "zst"};
   return std::ranges::any_of(
-      kSuffixes, [&](std::string_view known) { return EqualsIgnoringCase(suffix, known); });
+      kSuffixes, [&](std::string_view known) { return EqualsCaseInsensitiveASCII(suffix, known); });
 }
 
 // Where the extension begins with its dot, or npos.
@@ -42,16 +42,17 @@ size_t ExtensionSeparatorPosition(std::string_view path) {
   if (previous == kNone || path[previous] == '/') return last_dot;
   const size_t between = last_dot - previous - 1;
   const bool is_double =
-      EqualsIgnoringCase(path.substr(previous + 1), "user.js") ||
+      EqualsCaseInsensitiveASCII(path.substr(previous + 1), "user.js") ||
       (between >= 1 && between <= 4 && IsCompressionSuffix(path.substr(last_dot + 1)));
   return is_double ? previous : last_dot;
 }
 
 }  // namespace
 
+FilePath FilePath::FromUTF16(std::u16string_view text) { return FilePath(UTF16ToUTF8(text)); }
+
 std::string FilePath::AsASCIIOrEmpty() const {
-  const bool is_ascii = std::ranges::all_of(path_, [](unsigned char c) { return c < 0x80; });
-  return is_ascii ? path_ : std::string();
+  return IsStringASCII(path_) ? path_ : std::string();
 }
 
 bool FilePath::ReferencesParent() const {
@@ -112,8 +113,8 @@ bool FilePath::AppendRelativePath(const FilePath& child, FilePath* path) const {
   // The component after "//" is the name of a host.
   const bool begins_with_host = path_.starts_with("//") && ours.size() >= 2;
   for (size_t i = 0; i < ours.size(); ++i) {
-    const bool same =
-        begins_with_host && i == 1 ? EqualsIgnoringCase(ours[i], theirs[i]) : ours[i] == theirs[i];
+    const bool same = begins_with_host && i == 1 ? EqualsCaseInsensitiveASCII(ours[i], theirs[i])
+                                                 : ours[i] == theirs[i];
     if (!same) return false;
   }
   if (path) {
@@ -157,6 +158,27 @@ FilePath FilePath::ReplaceExtension(std::string_view extension) const {
   return result;
 }
 
+int FilePath::CompareIgnoreCase(const FilePath& a, const FilePath& b) {
+  std::u16string a16, b16;
+  int order = 0;
+  if (UTF8ToUTF16(a.path_, &a16) && UTF8ToUTF16(b.path_, &b16)) {
+    UErrorCode error = U_ZERO_ERROR;
+    order = unorm_compare(a16.data(), static_cast<int32_t>(a16.size()), b16.data(),
+                          static_cast<int32_t>(b16.size()),
+                          U_COMPARE_IGNORE_CASE | U_COMPARE_CODE_POINT_ORDER, &error);
+    CHECK(U_SUCCESS(error));
+  } else {
+    order = a.path_.compare(b.path_);
+  }
+  return (order > 0) - (order < 0);
+}
+
 std::ostream& operator<<(std::ostream& out, const FilePath& path) { return out << path.value(); }
+
+std::optional<SafeBaseName> SafeBaseName::Create(const FilePath& path) {
+  FilePath name = path.BaseName();
+  if (name.IsAbsolute() || name.ReferencesParent() || name.EndsWithSeparator()) return std::nullopt;
+  return SafeBaseName(std::move(name));
+}
 
 }  // namespace base

@@ -3,8 +3,10 @@
 
 #include <compare>
 #include <iosfwd>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace base {
@@ -22,6 +24,7 @@ class FilePath {
   FilePath() = default;
   explicit FilePath(std::string_view text) : path_(text.substr(0, text.find('\0'))) {}
   static FilePath FromUTF8(std::string_view text) { return FilePath(text); }
+  static FilePath FromUTF16(std::u16string_view text);
 
   const std::string& value() const { return path_; }
   std::string AsUTF8() const { return path_; }
@@ -65,6 +68,10 @@ class FilePath {
   [[nodiscard]] FilePath AddExtension(std::string_view extension) const;
   [[nodiscard]] FilePath ReplaceExtension(std::string_view extension) const;
 
+  // -1, 0 or 1. Letters in either case are the same, also accented ones and however the accent is
+  // encoded. Paths that are no UTF-8 are compared byte by byte.
+  static int CompareIgnoreCase(const FilePath& a, const FilePath& b);
+
   // Byte by byte.
   friend auto operator<=>(const FilePath&, const FilePath&) = default;
 
@@ -73,6 +80,20 @@ class FilePath {
 };
 
 std::ostream& operator<<(std::ostream& out, const FilePath& path);
+
+// A single component that can be appended to any directory without leaving it.
+class SafeBaseName {
+ public:
+  // The last component of `path`; nothing when that is "..", the root, or otherwise unsafe.
+  static std::optional<SafeBaseName> Create(const FilePath& path);
+
+  const FilePath& path() const { return path_; }
+
+ private:
+  explicit SafeBaseName(FilePath path) : path_(std::move(path)) {}
+
+  FilePath path_;
+};
 
 }  // namespace base
 

@@ -154,5 +154,28 @@ TEST(FilePathTest, NoticesReferencesToTheParent) {
     EXPECT_FALSE(FilePath(path).ReferencesParent()) << path;
 }
 
+TEST(FilePathTest, ComparesWithoutRegardToCase) {
+  constexpr struct {
+    const char* a;
+    const char* b;
+    int order;
+  } kCases[] = {
+      {"/Users/\u00c9t\u00e9", "/users/e\u0301T\u00c9", 0},
+      {"", "", 0},
+      {"", "a", -1},
+      {"a", "", 1},
+      {"B", "a", 1},
+      {"a", "ab", -1},
+      {"\xff", "\xfe", 1},
+  };
+  for (const auto& [a, b, order] : kCases)
+    EXPECT_EQ(FilePath::CompareIgnoreCase(FilePath(a), FilePath(b)), order) << a << " and " << b;
+}
+
+TEST(SafeBaseNameTest, RefusesWhatLeadsElsewhere) {
+  EXPECT_EQ(SafeBaseName::Create(FilePath("/a/b.txt"))->path(), FilePath("b.txt"));
+  for (const char* path : {"/", "//", "a/.."}) EXPECT_FALSE(SafeBaseName::Create(FilePath(path)));
+}
+
 }  // namespace
 }  // namespace base

@@ -40,26 +40,26 @@ class DateScanner {
       ReadToken();
       SkipToNextToken();
     }
-    return month_ && day_ && year_ && *year_ <= 32767;
+    return month_ != kMissing && day_ != kMissing && year_ != kMissing && year_ <= 32767;
   }
 
   // Where no time zone is named, the moment depends on what is meant then.
   Time Assemble(bool default_is_local) const {
-    tm fields = {.tm_sec = second_.value_or(0),
-                 .tm_min = minute_.value_or(0),
-                 .tm_hour = hour_.value_or(0),
-                 .tm_mday = *day_,
-                 .tm_mon = *month_ - 1,
-                 .tm_year = *year_ - 1900,
+    tm fields = {.tm_sec = second_,
+                 .tm_min = minute_,
+                 .tm_hour = hour_,
+                 .tm_mday = day_,
+                 .tm_mon = month_ - 1,
+                 .tm_year = year_ - 1900,
                  .tm_isdst = 0};
     int64_t seconds = timegm(&fields);  // Also rolls over fields that are too large.
-    if (offset_minutes_)
-      seconds -= *offset_minutes_ * 60;
+    if (has_offset_)
+      seconds -= offset_minutes_ * 60;
     else if (zone_)
       seconds -= zone_->offset_minutes * 60 + (zone_->is_daylight ? 3600 : 0);
     else if (default_is_local)
       seconds = FromLocal(fields, seconds);
-    return Time::UnixEpoch() + Seconds(seconds) + Microseconds(microsecond_.value_or(0));
+    return Time::UnixEpoch() + Seconds(seconds) + Microseconds(microsecond_);
   }
 
  private:
@@ -114,7 +114,7 @@ class DateScanner {
     const auto is_here = [&](std::string_view name) { return Matches(position_, name); };
     const auto month = std::ranges::find_if(kMonths, is_here);
     if (month != std::end(kMonths)) {
-      if (!month_) month_ = static_cast<int>(month - kMonths) + 1;
+      if (month_ == kMissing) month_ = static_cast<int>(month - kMonths) + 1;
       return;
     }
     if (zone_) return;
@@ -125,13 +125,14 @@ class DateScanner {
 
   void ReadOffset(int sign) {
     ++position_;
-    if (offset_minutes_ || (zone_ && zone_ != kGmt)) return;
+    if (has_offset_ || (zone_ && zone_ != kGmt)) return;
     size_t end = position_;
     const Number number = ReadDigits(end);
     if (!number.HasDigits({1, 2, 4})) return;
     const int minutes =
         number.digits == 4 ? number.value / 100 * 60 + number.value % 100 : number.value * 60;
     offset_minutes_ = sign * minutes;
+    has_offset_ = true;
     zone_ = kGmt;
   }
 
@@ -149,7 +150,7 @@ class DateScanner {
 
   // "7:28", "07:28:00", "07:28:00.5Z", "7:28 pm"
   void ReadTime() {
-    if (hour_ && minute_) return;
+    if (has_time_) return;
     size_t end = position_;
     const Number hour = ReadDigits(end);
     const Number minute = ReadDigits(++end);
@@ -160,6 +161,7 @@ class DateScanner {
       if (second.digits > 0) second_ = second.value;
       if (At(end) == '.') microsecond_ = ReadFraction(++end);
     }
+    has_time_ = true;
     hour_ = hour.value;
     minute_ = minute.value;
     position_ = end;
@@ -178,13 +180,13 @@ class DateScanner {
   void ApplyHalfOfDay() {
     size_t next = position_;
     while (At(next) == ' ' || At(next) == '\t') ++next;
-    if (Matches(next, "pm") && *hour_ != 12) *hour_ += 12;
-    if (Matches(next, "am") && *hour_ == 12) hour_ = 0;
+    if (Matches(next, "pm") && hour_ != 12) hour_ += 12;
+    if (Matches(next, "am") && hour_ == 12) hour_ = 0;
   }
 
   // "2015-10-21", "10/21/2015", "21/10/15"
   void ReadDate() {
-    if (month_) return;
+    if (month_ != kMissing) return;
     size_t end = position_;
     const Number first = ReadDigits(end);
     const Number second = ReadDigits(++end);
@@ -201,7 +203,7 @@ class DateScanner {
       TakeDate(third.value, first.value, second.value);
     else
       TakeDate(third.value, second.value, first.value);
-    if (month_) position_ = end;
+    if (month_ != kMissing) position_ = end;
   }
 
   void TakeDate(int year, int month, int day) {
@@ -212,9 +214,9 @@ class DateScanner {
   }
 
   void TakeDayOrYear(Number number) {
-    if (number.digits == 1 || (number.digits == 2 && !day_ && number.value <= 31)) {
-      if (!day_) day_ = number.value;
-    } else if (number.HasDigits({2, 4, 5}) && !year_) {
+    if (number.digits == 1 || (number.digits == 2 && day_ == kMissing && number.value <= 31)) {
+      if (day_ == kMissing) day_ = number.value;
+    } else if (number.HasDigits({2, 4, 5}) && year_ == kMissing) {
       year_ = number.digits == 2 ? FullYear(number.value) : number.value;
     }
   }
@@ -238,15 +240,20 @@ class DateScanner {
   // Whether a "-" only joins words, as in "21-Oct-2015", and is no sign.
   bool IsHyphen(size_t position) const {
     if (At(position) != '-') return false;
-    const bool after_name = position > 0 && IsAsciiAlpha(At(position - 1)) && !year_;
+    const bool after_name = position > 0 && IsAsciiAlpha(At(position - 1)) && year_ == kMissing;
     return after_name || !IsAsciiDigit(At(position + 1));
   }
 
   const std::string_view text_;
   size_t position_ = 0;
-  std::optional<int> year_, month_, day_, hour_, minute_, second_, microsecond_;
-  std::optional<int> offset_minutes_;
+
+  static constexpr int kMissing = -1;
+  int year_ = kMissing, month_ = kMissing, day_ = kMissing;
+  bool has_time_ = false;
+  int hour_ = 0, minute_ = 0, second_ = 0, microsecond_ = 0;
   const Zone* zone_ = nullptr;
+  bool has_offset_ = false;
+  int offset_minutes_ = 0;
 };
 
 std::optional<Time> ParseDate(std::string_view text, bool default_is_local) {

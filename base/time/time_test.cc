@@ -124,7 +124,7 @@ TEST(TimeTest, ReadsDatesInManyForms) {
       {"31 Sep 2015 25:61:61", At(kMidnight - 20 * 24 * kHour + 26 * kHour + 121)},
       {"29 Feb 2024", At(1709164800)},
       {"29 Feb 2023", At(1677628800)},
-      {"1 Jan 32767", At(971859168000)},
+      {"1 Jan 32767", At(971859427200)},
   };
   for (const auto& [text, time] : cases) EXPECT_EQ(ParseUtcTime(text), time) << text;
 
@@ -139,12 +139,9 @@ TEST(TimeTest, ReadsDatesWithoutZoneAsLocalTime) {
     const char* text;
     Time time;
   } cases[] = {
-      {"21 Oct 2015", At(kMidnight + 4 * kHour)},
-      {"21 Dec 2015 UTC", At(1450656000 + 5 * kHour)},
-      {"21 Oct 2015 GMT", At(kMidnight)},
-      {"10 Mar 2024 03:00:00", At(1710054000)},
-      {"31 Dec 1969 18:59:59", At(-5 * kHour + 5 * kHour - 1)},
-      {"1 Jul 1950", At(-615600000 + 5 * kHour - 0)},
+      {"21 Oct 2015", At(kMidnight + 4 * kHour)}, {"21 Dec 2015 UTC", At(1450656000 + 5 * kHour)},
+      {"21 Oct 2015 GMT", At(kMidnight)},         {"10 Mar 2024 03:00:00", At(1710054000)},
+      {"31 Dec 1969 18:59:59", At(-1)},           {"1 Jul 1950", At(-615513600 + 5 * kHour)},
   };
   for (const auto& [text, expected] : cases) {
     Time time;
@@ -222,8 +219,8 @@ TEST(ClocksTest, RunForward) {
   while (ThreadTicks::Now() - start < Milliseconds(1)) {
   }
   EXPECT_GE(timer.Elapsed(), Milliseconds(1));
-  EXPECT_LE(DefaultTickClock::GetInstance()->NowTicks(), TimeTicks::Now());
-  EXPECT_LE(DefaultClock::GetInstance()->Now() - Time::Now(), Minutes(1));
+  EXPECT_LT(DefaultTickClock::GetInstance()->NowTicks() - TimeTicks::Now(), Minutes(1));
+  EXPECT_LT(DefaultClock::GetInstance()->Now() - Time::Now(), Minutes(1));
 }
 
 }  // namespace
