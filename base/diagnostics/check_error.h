@@ -1,0 +1,143 @@
+#ifndef BASE_DIAGNOSTICS_CHECK_ERROR_H_
+#define BASE_DIAGNOSTICS_CHECK_ERROR_H_
+
+#include <stdint.h>
+
+#include <memory>
+#include <sstream>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+#include "base/core/location.h"
+#include "base/core/time_delta.h"
+#include "base/diagnostics/logging.h"
+
+// Checks of promises inside the program that log before they end it, and reports of broken
+// promises that the program survives. All take further text:
+//
+//   CHECK_LOGGED(file.IsValid()) << path;
+//   CHECK_EQ(erased, 1u);                       // "Check failed: erased == 1u (0 vs. 1). "
+//   PCHECK(close(fd) == 0);                     // ends with the system error
+//   DUMP_WILL_BE_CHECK(list.empty());           // an ERROR record and a crash report, no crash
+//   DUMP_WILL_BE_NOTREACHED() << "Odd state " << state;
+//   CHECK_NOT_FATAL_UNTIL(153, count <= limit); // fatal from that release on
+//
+// Conditions and operands are evaluated once, the further text only on failure. A non-fatal check
+// takes a crash report only once in 30 days, its records are always written. Where logging can't
+// run, and where it would be called by logging itself, use the silent `CHECK` of base/core/check.h.
+namespace base {
+
+// Takes a crash report of the running process, unless one was taken for the same `location` less
+// than `interval` ago. Returns whether it was taken; it can't be before there is a crash reporter,
+// nor by code that itself runs while this thread is taking one.
+bool DumpWithoutCrashing(const Location& location = Location::Current(),
+                         TimeDelta interval = Days(1));
+
+// `function` writes the report. One call at a time, on the thread that reports.
+using DumpFunction = void (*)();
+void SetDumpWithoutCrashingFunction(DumpFunction function);
+
+// The record of a failed check that may be survived. Before it is written a crash report is taken.
+class CheckError : public LogMessage {
+ public:
+  enum class Kind { kCheck, kNotReached };
+
+  static constexpr int kNeverFatal = -1;
+
+  // Fatal if this release has reached `fatal_milestone`.
+  explicit CheckError(Kind kind, int fatal_milestone = kNeverFatal,
+                      const Location& location = Location::Current());
+  ~CheckError();
+
+ private:
+  const Kind kind_;
+  const int fatal_milestone_;
+  const Location location_;
+};
+
+// How checks print their operands.
+template <typename T>
+void PrintOperand(std::ostream& out, const T& value) {
+  if constexpr (std::is_null_pointer_v<T>) {
+    out << "null";
+  } else if constexpr (std::is_pointer_v<T> && !std::is_function_v<std::remove_pointer_t<T>>) {
+    out << static_cast<const volatile void*>(value);
+  } else if constexpr (std::is_enum_v<T>) {
+    out << +static_cast<std::underlying_type_t<T>>(value);
+  } else if constexpr (requires { out << value; }) {
+    out << value;
+  } else {
+    out << "?";
+  }
+}
+
+template <typename A, typename B>
+[[gnu::noinline]] std::unique_ptr<std::string> DescribeComparison(const char* expression,
+                                                                  const A& a, const B& b) {
+  std::ostringstream text;
+  text << expression << " (";
+  PrintOperand(text, a);
+  text << " vs. ";
+  PrintOperand(text, b);
+  text << ")";
+  return std::make_unique<std::string>(std::move(text).str());
+}
+
+// Integers for which std::cmp_equal and the like are made: no booleans or characters.
+template <typename T>
+concept ComparableInteger = std::is_integral_v<T> && requires(T t) {
+  std::cmp_equal(t, t);
+};
+
+// Each returns null when the comparison holds, and otherwise its text. Integers are compared by
+// value, whatever their signedness.
+#define BASE_DEFINE_CHECK_OP(name, op, compare_integers)                                     \
+  template <typename A, typename B>                                                          \
+  std::unique_ptr<std::string> Check##name(const char* expression, const A& a, const B& b) { \
+    bool holds;                                                                              \
+    if constexpr (ComparableInteger<A> && ComparableInteger<B>) {                            \
+      holds = std::compare_integers(a, b);                                                   \
+    } else {                                                                                 \
+      holds = static_cast<bool>(a op b);                                                     \
+    }                                                                                        \
+    if (holds) [[likely]]                                                                    \
+      return nullptr;                                                                        \
+    return DescribeComparison(expression, a, b);                                             \
+  }
+BASE_DEFINE_CHECK_OP(EQ, ==, cmp_equal)
+BASE_DEFINE_CHECK_OP(NE, !=, cmp_not_equal)
+BASE_DEFINE_CHECK_OP(LT, <, cmp_less)
+BASE_DEFINE_CHECK_OP(LE, <=, cmp_less_equal)
+BASE_DEFINE_CHECK_OP(GT, >, cmp_greater)
+BASE_DEFINE_CHECK_OP(GE, >=, cmp_greater_equal)
+#undef BASE_DEFINE_CHECK_OP
+
+}  // namespace base
+
+#define CHECK_LOGGED(condition)                                            \
+  BASE_LOG_WHEN(!(condition), ::base::LogMessageFatal(__FILE__, __LINE__)) \
+      << "Check failed: " #condition ". "
+#define PCHECK(condition) \
+  BASE_LOG_WHEN(!(condition), BASE_LOG_MESSAGE(FATAL, errno)) << "Check failed: " #condition ". "
+
+#define DUMP_WILL_BE_CHECK(condition) \
+  CHECK_NOT_FATAL_UNTIL(::base::CheckError::kNeverFatal, condition)
+#define CHECK_NOT_FATAL_UNTIL(milestone, condition)                                            \
+  BASE_LOG_WHEN(!(condition), ::base::CheckError(::base::CheckError::Kind::kCheck, milestone)) \
+      << "Check failed: " #condition ". "
+#define DUMP_WILL_BE_NOTREACHED() \
+  ::base::CheckError(::base::CheckError::Kind::kNotReached).stream() << "NOTREACHED hit. "
+
+// A loop instead of an `if`, so that it can stand before an `else`. It never runs twice.
+#define BASE_CHECK_OP(name, op, a, b)                                             \
+  while (const auto check_failure = ::base::Check##name(#a " " #op " " #b, a, b)) \
+  ::base::LogMessageFatal(__FILE__, __LINE__).stream() << "Check failed: " << *check_failure << ". "
+#define CHECK_EQ(a, b) BASE_CHECK_OP(EQ, ==, a, b)
+#define CHECK_NE(a, b) BASE_CHECK_OP(NE, !=, a, b)
+#define CHECK_LT(a, b) BASE_CHECK_OP(LT, <, a, b)
+#define CHECK_LE(a, b) BASE_CHECK_OP(LE, <=, a, b)
+#define CHECK_GT(a, b) BASE_CHECK_OP(GT, >, a, b)
+#define CHECK_GE(a, b) BASE_CHECK_OP(GE, >=, a, b)
+
+#endif  // BASE_DIAGNOSTICS_CHECK_ERROR_H_

@@ -1,0 +1,30 @@
+#ifndef BASE_DIAGNOSTICS_CRASH_REPORTER_H_
+#define BASE_DIAGNOSTICS_CRASH_REPORTER_H_
+
+#include "base/core/scoped_fd.h"
+
+// Crash reports of this process. A report is text, one "name value" per line:
+//
+//   crash-report 1                            always first; the format's version
+//   signal 4                                  what ended the process; 0 for a dump of a running one
+//   address 0x55d0c1a2b3c4                    what a memory fault or bad instruction is about
+//   process 1234
+//   thread 1236
+//   time 1767225600                           seconds since 1970
+//   key LOG_FATAL run_loop.cc:12: No loop     each crash key that has a value
+//   map 55d0c1a00000-55d0c1b00000 r-xp ...    the executable mappings, as in /proc/PID/maps
+//   frame 0x55d0c1a2b3c4                      the reporting thread's stack, innermost first
+//   end                                       missing when the writer died or was stuck
+//
+// In the values of keys, a backslash and bytes below 0x20 and at 0x7f are written as "\xHH".
+namespace base {
+
+// From now on, a report is written to `fd` when this process dies by a failed check, an abort or a
+// fault, and for each `DumpWithoutCrashing`. Also initialises the crash keys. `fd` should be
+// close-on-exec. A reader that stops reading delays the process by 5 seconds at most. Call it
+// once.
+void InstallCrashReporter(ScopedFD fd);
+
+}  // namespace base
+
+#endif  // BASE_DIAGNOSTICS_CRASH_REPORTER_H_

@@ -1,0 +1,278 @@
+#include "base/diagnostics/logging.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <string.h>
+#include <sys/time.h>
+#include <syslog.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <atomic>
+
+#include "base/core/location.h"
+#include "base/core/lock.h"
+#include "base/core/platform_thread_id.h"
+#include "base/core/scoped_fd.h"
+#include "base/core/trace_event.h"
+#include "base/diagnostics/crash_key.h"
+#include "base/diagnostics/vlog.h"
+#include "base/strings/stringprintf.h"
+
+// The form of strerror_r that the C library hides from C++.
+extern "C" int __xpg_strerror_r(int error, char* buffer, size_t size);
+
+namespace base {
+namespace {
+
+struct LogItems {
+  bool process_id = false;
+  bool thread_id = false;
+  bool timestamp = true;
+  bool tick_count = false;
+};
+
+// The log file and where it is. Whoever holds the lock must not log.
+struct LogFile {
+  Lock lock;
+  ScopedFD fd;
+  std::string path;
+};
+
+constinit std::atomic<uint32_t> g_destination = kLogToSystemLog | kLogToStderr;
+constinit std::atomic<LogItems> g_items = LogItems();
+constinit std::atomic<bool> g_fatal_key_taken = false;
+constinit StaticCrashKey<CrashKeySize::k1024> g_fatal_key("LOG_FATAL");
+
+// Never destroyed: other threads may log until the process is gone.
+LogFile& GetLogFile() {
+  static LogFile& file = *new LogFile;
+  return file;
+}
+
+bool OpenLogFile(LogFile& file) {
+  if (!file.fd.is_valid())
+    file.fd.reset(open(file.path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644));
+  return file.fd.is_valid();
+}
+
+// One call for each record as a rule, so that the lines of several processes don't mix.
+void WriteAll(int fd, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = write(fd, bytes.data(), bytes.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return;
+    bytes.remove_prefix(static_cast<size_t>(written));
+  }
+}
+
+void WriteToLogFile(std::string_view text, LogSeverity severity) {
+  LogFile& file = GetLogFile();
+  file.lock.Acquire();
+  if (OpenLogFile(file)) WriteAll(file.fd.get(), text);
+  // A fatal record stays the last one, and no other is cut short by the end of the process.
+  if (severity != log_severity::FATAL) file.lock.Release();
+}
+
+void FillStandardDescriptors() {
+  int fd;
+  do {
+    fd = open("/dev/null", O_RDWR);
+  } while (fd >= 0 && fd <= STDERR_FILENO);
+  ScopedFD not_needed(fd);
+}
+
+int SystemLogPriority(LogSeverity severity) {
+  switch (severity) {
+    case -1:
+      return LOG_DEBUG;
+    case log_severity::INFO:
+      return LOG_INFO;
+    case log_severity::ERROR:
+      return LOG_ERR;
+    case log_severity::FATAL:
+      return LOG_CRIT;
+    default:
+      return LOG_NOTICE;
+  }
+}
+
+void WriteSeverity(std::ostream& out, LogSeverity severity) {
+  constexpr const char* kNames[] = {"INFO", "WARNING", "ERROR", "FATAL"};
+  if (severity < 0) {
+    out << "VERBOSE" << -int64_t{severity};
+  } else {
+    out << (severity <= log_severity::FATAL ? kNames[severity] : "UNKNOWN");
+  }
+}
+
+void WriteTimestamp(std::ostream& out) {
+  timeval now;
+  gettimeofday(&now, nullptr);
+  tm local;
+  localtime_r(&now.tv_sec, &local);
+  char text[64];
+  FormatToBuffer(text, sizeof(text), "%02d%02d/%02d%02d%02d.%06ld:", local.tm_mon + 1,
+                 local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
+                 static_cast<long>(now.tv_usec));
+  out << text;
+}
+
+void WriteTickCount(std::ostream& out) {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  out << int64_t{now.tv_sec} * 1000000000 + now.tv_nsec << ':';
+}
+
+void WritePrefix(std::ostream& out, const char* file, int line, LogSeverity severity) {
+  const LogItems items = g_items.load(std::memory_order_relaxed);
+  out << '[';
+  if (items.process_id) out << getpid() << ':';
+  if (items.thread_id) out << PlatformThreadIdentity::CurrentId() << ':';
+  if (items.timestamp) WriteTimestamp(out);
+  if (items.tick_count) WriteTickCount(out);
+  WriteSeverity(out, severity);
+  out << ':' << SourceFileName(file) << ':' << line << "] ";
+}
+
+}  // namespace
+
+SystemLogFunction g_system_log_function = [](int priority, std::string_view text) {
+  syslog(priority, "%.*s", static_cast<int>(text.size()), text.data());
+};
+
+bool InitLogging(const LoggingSettings& settings) {
+  const bool to_file = settings.destination & kLogToFile;
+  LOG_IF(FATAL, to_file && settings.log_file_path.empty()) << "The log file has no name.";
+
+  FillStandardDescriptors();
+  SurviveBrokenPipes();
+  InitVlog();
+  if (!to_file) {
+    g_destination = settings.destination;
+    return true;
+  }
+
+  LogFile& file = GetLogFile();
+  AutoLock lock(file.lock);
+  file.fd.reset();
+  file.path = settings.log_file_path;
+  if (settings.old_file == OldLogFile::kDelete) unlink(file.path.c_str());
+  g_destination = settings.destination;
+  return OpenLogFile(file);
+}
+
+void SetLogItems(bool process_id, bool thread_id, bool timestamp, bool tick_count) {
+  g_items = LogItems{process_id, thread_id, timestamp, tick_count};
+}
+
+bool ShouldCreateLogMessage(LogSeverity severity) {
+  if (severity >= log_severity::FATAL) return true;
+  if (severity < GetMinimumLogLevel()) return false;
+  return severity >= log_severity::ERROR || g_destination.load(std::memory_order_relaxed) != 0;
+}
+
+void SurviveBrokenPipes() {
+  struct sigaction action;
+  CHECK(sigaction(SIGPIPE, nullptr, &action) == 0);
+  if (action.sa_handler != SIG_DFL) return;
+  // A handler and not SIG_IGN, which started programs would inherit.
+  action.sa_handler = [](int) {};
+  action.sa_flags = SA_RESTART;
+  CHECK(sigaction(SIGPIPE, &action, nullptr) == 0);
+}
+
+void SafeStrerror(int error, char* buffer, size_t size) {
+  if (size == 0) return;
+  const int saved_errno = errno;
+  const int result = __xpg_strerror_r(error, buffer, size);
+  if (result != 0) {
+    FormatToBuffer(buffer, size, "Error %d while retrieving error %d",
+                   errno != saved_errno ? errno : result, error);
+  }
+  errno = saved_errno;
+}
+
+std::string SafeStrerror(int error) {
+  char text[256];
+  SafeStrerror(error, text, sizeof(text));
+  return text;
+}
+
+std::string SystemErrorCodeToString(int error) {
+  return StringPrintf("%s (%d)", SafeStrerror(error).c_str(), error);
+}
+
+void WriteToStderr(std::string_view bytes) { WriteAll(STDERR_FILENO, bytes); }
+
+void RawLog(LogSeverity severity, const char* message) {
+  if (message && severity >= GetMinimumLogLevel()) {
+    const std::string_view text = message;
+    WriteToStderr(text);
+    if (!text.empty() && !text.ends_with('\n')) WriteToStderr("\n");
+  }
+  if (severity == log_severity::FATAL) IMMEDIATE_CRASH();
+}
+
+LogText::int_type LogText::overflow(int_type c) {
+  const size_t used = view().size();
+  std::string longer(2 * used, '\0');
+  memcpy(longer.data(), pbase(), used);
+  long_text_.swap(longer);
+  setp(long_text_.data(), long_text_.data() + long_text_.size());
+  pbump(static_cast<int>(used));
+  return sputc(traits_type::to_char_type(c));
+}
+
+LogMessage::LogMessage(const char* file, int line, LogSeverity severity, int error)
+    : saved_errno_(errno), severity_(severity), file_(file), line_(line), error_(error) {
+  WritePrefix(stream_, file, line, severity);
+  message_start_ = text_.view().size();
+  errno = saved_errno_;
+}
+
+LogMessage::~LogMessage() {
+  Flush();
+  errno = saved_errno_;
+}
+
+std::string_view LogMessage::Summarize(char (&buffer)[kSummarySize]) const {
+  const std::string_view message = text_.view().substr(message_start_);
+  const char* const slash = strrchr(file_, '/');
+  const int length = FormatToBuffer(buffer, kSummarySize, "%s:%d: %.*s", slash ? slash + 1 : file_,
+                                    line_, static_cast<int>(message.size()), message.data());
+  return {buffer, std::min(static_cast<size_t>(length), kSummarySize - 1)};
+}
+
+void LogMessage::Flush() {
+  // Past the stream, which the caller's text may have left in any state.
+  if (error_ != kNoError) {
+    char description[256];
+    SafeStrerror(error_, description, sizeof(description));
+    char text[300];
+    text_.sputn(text, FormatToBuffer(text, sizeof(text), ": %s (%d)", description, error_));
+  }
+  if (TraceCategoryEnabled("log")) {
+    TraceInstantEvent("log", "LogMessage", "file", file_, "line", line_, "message",
+                      text_.view().substr(message_start_));
+  }
+  if (severity_ == log_severity::FATAL && !g_fatal_key_taken.exchange(true)) {
+    char summary[kSummarySize];
+    g_fatal_key.Set(Summarize(summary));
+  }
+  text_.sputc('\n');
+  SendToDestinations(text_.view());
+  if (severity_ == log_severity::FATAL) IMMEDIATE_CRASH();
+}
+
+void LogMessage::SendToDestinations(std::string_view text) {
+  const uint32_t destination = g_destination.load(std::memory_order_relaxed);
+  const bool serious = severity_ == log_severity::ERROR || severity_ == log_severity::FATAL;
+  if ((destination & kLogToStderr) || (serious && (destination & ~kLogToFile) == 0))
+    WriteToStderr(text);
+  if (destination & kLogToFile) WriteToLogFile(text, severity_);
+  // Last, since it depends on another process.
+  if (destination & kLogToSystemLog) g_system_log_function(SystemLogPriority(severity_), text);
+}
+
+}  // namespace base
