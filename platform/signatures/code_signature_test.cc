@@ -1,0 +1,352 @@
+#include "platform/signatures/code_signature.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <sstream>
+
+#include "platform/signatures/signer.h"
+#include "testing/child.h"
+
+namespace platform {
+
+// How test failures show a status.
+void PrintTo(SignatureStatus status, std::ostream* out) { *out << static_cast<int>(status); }
+
+namespace {
+
+namespace fs = std::filesystem;
+using enum SignatureStatus;
+
+constexpr time_t kFrom = 1'000'000'000;
+constexpr time_t kUntil = 1'100'000'000;
+constexpr time_t kSigned = 1'050'000'000;
+
+constexpr char kDeveloperIdIssuer[] = "1.2.840.113635.100.6.2.6";
+constexpr char kDeveloperIdLeaf[] = "1.2.840.113635.100.6.1.13";
+
+const SigningIdentity& Authority() {
+  static const auto& authority =
+      *new SigningIdentity(IssueCertificate({"ROOT", {kDeveloperIdIssuer}, kFrom, kUntil}));
+  return authority;
+}
+
+const SigningIdentity& Signer() {
+  static const auto& signer = *new SigningIdentity(
+      IssueCertificate({"TEAM", {kDeveloperIdLeaf}, kFrom, kUntil}, &Authority()));
+  return signer;
+}
+
+void Write(const fs::path& path, const std::string& text) {
+  fs::create_directories(path.parent_path());
+  std::ofstream(path, std::ios::binary | std::ios::trunc) << text;
+}
+
+std::string Read(const fs::path& path) {
+  std::stringstream text;
+  text << std::ifstream(path, std::ios::binary).rdbuf();
+  return text.str();
+}
+
+class CodeSignatureTest : public testing::Test {
+ protected:
+  CodeSignatureTest() {
+    std::string path = fs::temp_directory_path() / "code_signature_test.XXXXXX";
+    folder_ = mkdtemp(path.data());
+    bundle_ = folder_ / "App.app";
+  }
+  ~CodeSignatureTest() override { fs::remove_all(folder_); }
+
+  // Makes a bundle anew, with a program, links, and another signed bundle inside.
+  void MakeBundle(const SigningIdentity& signer = Signer(), time_t time = kSigned,
+                  const std::string& identifier = "com.example.app") {
+    fs::remove_all(bundle_);
+    Write(bundle_ / "Contents/MacOS/App", "program");
+    fs::permissions(bundle_ / "Contents/MacOS/App", fs::perms::owner_all);
+    Write(bundle_ / "Contents/Resources/text", "text");
+    Write(bundle_ / "Contents/Resources/other", "text");
+    fs::create_symlink("../Resources/text", bundle_ / "Contents/MacOS/link");
+    fs::create_directory_symlink("Resources", bundle_ / "Contents/Current");
+    const fs::path inner = bundle_ / "Contents/Helpers/Inner.bundle";
+    Write(inner / "Contents/MacOS/Inner", "inner program");
+    ASSERT_TRUE(SignCode(inner, "com.example.inner", signer, time));
+    ASSERT_TRUE(SignCode(bundle_, identifier, signer, time));
+  }
+
+  static CheckedCode Check(const fs::path& path) {
+    return CheckCode(path, Authority().certificates);
+  }
+
+  fs::path folder_;
+  fs::path bundle_;
+};
+
+TEST_F(CodeSignatureTest, ABundleIsValidOnlyAsItWasSigned) {
+  const struct {
+    const char* name;
+    SignatureStatus expected;
+    std::function<void(const fs::path& contents)> change;
+  } kCases[] = {
+      {"nothing", kValid, [](const fs::path&) {}},
+      {"an empty directory", kValid, [](auto& in) { fs::create_directory(in / "empty"); }},
+      {"content", kChanged, [](auto& in) { Write(in / "Resources/text", "next"); }},
+      {"added file", kChanged, [](auto& in) { Write(in / "Resources/new", ""); }},
+      {"missing file", kChanged, [](auto& in) { fs::remove(in / "Resources/text"); }},
+      {"executable bit", kChanged,
+       [](auto& in) { fs::permissions(in / "Resources/text", fs::perms::owner_all); }},
+      {"other link target", kChanged,
+       [](auto& in) {
+         fs::remove(in / "MacOS/link");
+         fs::create_symlink("../Resources/other", in / "MacOS/link");
+       }},
+      {"file instead of link", kChanged,
+       [](auto& in) {
+         fs::remove(in / "MacOS/link");
+         fs::copy(in / "Resources/text", in / "MacOS/link");
+       }},
+      {"link instead of directory", kChanged,
+       [](auto& in) {
+         fs::rename(in / "Resources", in / "../../moved");
+         fs::create_directory_symlink("../../moved", in / "Resources");
+       }},
+      {"pipe instead of file", kChanged,
+       [](auto& in) {
+         fs::remove(in / "Resources/text");
+         ASSERT_EQ(mkfifo((in / "Resources/text").c_str(), 0600), 0);
+       }},
+      {"seal of the inner bundle", kChanged,
+       [](auto& in) { fs::remove(in / "Helpers/Inner.bundle/Contents/Code.seal"); }},
+      {"no seal", kUnsigned, [](auto& in) { fs::remove(in / "Code.seal"); }},
+      {"pipe instead of seal", kUnsigned,
+       [](auto& in) {
+         fs::remove(in / "Code.seal");
+         ASSERT_EQ(mkfifo((in / "Code.seal").c_str(), 0600), 0);
+       }},
+      {"no bundle", kNoSuchCode, [](auto& in) { fs::remove_all(in.parent_path()); }},
+  };
+  for (const auto& [name, expected, change] : kCases) {
+    MakeBundle();
+    change(bundle_ / "Contents");
+    EXPECT_EQ(Check(bundle_).status, expected) << name;
+    fs::remove_all(folder_ / "moved");
+  }
+}
+
+TEST_F(CodeSignatureTest, LinksOutOfABundleCannotBeSealed) {
+  constexpr struct {
+    const char* target;
+    bool inside;
+  } kCases[] = {
+      {"text", true},         {"../MacOS/App", true},      {"./../../Contents", true},
+      {"/etc/passwd", false}, {"../../../outside", false}, {"../Current/../../..", false},
+      {"../MacOS/..", false},
+  };
+  for (const auto& [target, inside] : kCases) {
+    MakeBundle();
+    fs::create_symlink(target, bundle_ / "Contents/Resources/new");
+    EXPECT_EQ(SignCode(bundle_, "x", Signer(), kSigned), inside) << target;
+  }
+}
+
+TEST_F(CodeSignatureTest, OnlyTheAuthoritysSignersAreBelieved) {
+  const SigningIdentity foreign_authority = IssueCertificate({"ROOT", {}, kFrom, kUntil});
+  const struct {
+    const char* name;
+    SigningIdentity signer;
+    time_t time;
+    SignatureStatus expected;
+  } kCases[] = {
+      {"its own", Signer(), kSigned, kValid},
+      {"before the certificate", Signer(), kFrom - 1, kUntrusted},
+      {"after the certificate", Signer(), kUntil + 1, kUntrusted},
+      {"after the authority's", IssueCertificate({"TEAM", {}, kFrom, kUntil + 100}, &Authority()),
+       kUntil + 1, kUntrusted},
+      {"foreign", IssueCertificate({"TEAM", {}, kFrom, kUntil}, &foreign_authority), kSigned,
+       kUntrusted},
+      {"issued by a signer", IssueCertificate({"TEAM", {}, kFrom, kUntil}, &Signer()), kSigned,
+       kUntrusted},
+      {"the authority itself", Authority(), kSigned, kUntrusted},
+      {"another's certificate",
+       {foreign_authority.private_key, Signer().certificates},
+       kSigned,
+       kBadSeal},
+  };
+  for (const auto& [name, signer, time, expected] : kCases) {
+    MakeBundle(signer, time);
+    EXPECT_EQ(Check(bundle_).status, expected) << name;
+    EXPECT_EQ(Check(bundle_ / "Contents/MacOS/App").status, expected) << name;
+  }
+}
+
+TEST_F(CodeSignatureTest, ADamagedSealIsNeverValid) {
+  const fs::path program = folder_ / "tool";
+  Write(program, "tool");
+  ASSERT_TRUE(SignCode(program, "com.example.tool", Signer(), kSigned));
+  ASSERT_EQ(Check(program).status, kValid);
+  const fs::path seal = folder_ / "tool.seal";
+  const std::string whole = Read(seal);
+  for (size_t i = 0; i < whole.size(); ++i) {
+    Write(seal, whole.substr(0, i));
+    EXPECT_NE(Check(program).status, kValid) << "cut at " << i;
+    std::string damaged = whole;
+    damaged[i] ^= 0x81;
+    Write(seal, damaged);
+    EXPECT_NE(Check(program).status, kValid) << "damaged at " << i;
+  }
+}
+
+TEST_F(CodeSignatureTest, AProgramIsCoveredByTheInnermostSealedBundle) {
+  MakeBundle();
+  Write(bundle_ / "Contents/Resources/text", "changed");
+  EXPECT_EQ(Check(bundle_ / "Contents/MacOS/App").signature.identifier, "com.example.app");
+  EXPECT_EQ(Check(bundle_ / "Contents/MacOS/link").status, kChanged);
+  const fs::path inner = bundle_ / "Contents/Helpers/Inner.bundle/Contents";
+  EXPECT_EQ(Check(inner / "MacOS/Inner").signature.identifier, "com.example.inner");
+  fs::remove(inner / "Code.seal");
+  EXPECT_EQ(Check(inner / "MacOS/Inner").signature.identifier, "com.example.app");
+  Write(bundle_ / "Contents/MacOS/New", "program");
+  EXPECT_EQ(Check(bundle_ / "Contents/MacOS/New").status, kChanged);
+}
+
+TEST_F(CodeSignatureTest, TeamAndCategoryComeFromTheCertificates) {
+  const struct {
+    std::vector<std::string> issuer;
+    std::vector<std::string> leaf;
+    ValidationCategory expected;
+  } kCases[] = {
+      {{kDeveloperIdIssuer}, {kDeveloperIdLeaf}, ValidationCategory::kDeveloperId},
+      {{kDeveloperIdIssuer}, {}, ValidationCategory::kNone},
+      {{}, {kDeveloperIdLeaf}, ValidationCategory::kNone},
+      {{"1.2.840.113635.100.6.2.1"}, {}, ValidationCategory::kDevelopment},
+      {{}, {"1.2.840.113635.100.6.1.9"}, ValidationCategory::kAppStore},
+  };
+  Write(folder_ / "tool", "tool");
+  for (const auto& [issuer, leaf, expected] : kCases) {
+    const SigningIdentity authority = IssueCertificate({"ROOT", issuer, kFrom, kUntil});
+    const SigningIdentity signer = IssueCertificate({"UNIT", leaf, kFrom, kUntil}, &authority);
+    ASSERT_TRUE(SignCode(folder_ / "tool", "tool", signer, kSigned));
+    const CheckedCode checked = CheckCode(folder_ / "tool", authority.certificates);
+    EXPECT_EQ(checked.status, kValid);
+    EXPECT_EQ(checked.signature.team, "UNIT");
+    EXPECT_EQ(checked.signature.category, expected);
+  }
+}
+
+TEST(RequirementTest, HoldsForTheDescribedCodeOnly) {
+  const CheckedCode code = {kValid,
+                            {.identifier = "com.example.app",
+                             .certificates = {{"TEAM", {"1.2.3"}}, {"", {"1.2.4", "1.2.5"}}}}};
+  constexpr auto kMalformed = SignatureStatus{-1};
+  constexpr struct {
+    const char* text;
+    SignatureStatus expected;
+  } kCases[] = {
+      {"anchor apple generic", kValid},
+      {"identifier \"com.example.app\"", kValid},
+      {"identifier \"com.example\"", kRequirementNotMet},
+      {"( identifier \"a\" or identifier \"com.example.app\") and anchor apple generic", kValid},
+      {"anchor apple generic or identifier \"a\" and identifier \"b\"", kValid},
+      {"(anchor apple generic or identifier \"a\") and identifier \"b\"", kRequirementNotMet},
+      {"certificate leaf[subject.OU] = \"TEAM\"", kValid},
+      {"certificate 0[subject.OU]=\"TEAM\"", kValid},
+      {"certificate 1[subject.OU] = \"TEAM\"", kRequirementNotMet},
+      {"certificate 1[subject.OU] = \"\"", kRequirementNotMet},
+      {"certificate leaf[field.1.2.3]", kValid},
+      {"certificate leaf[field.1.2]", kRequirementNotMet},
+      {"certificate 1[field.1.2.5] exists and certificate 0[field.1.2.3] exists", kValid},
+      {"certificate 2[field.1.2.5] exists", kRequirementNotMet},
+      {"", kMalformed},
+      {"identifier", kMalformed},
+      {"identifier app", kMalformed},
+      {"identifier \"app", kMalformed},
+      {"anchor apple", kMalformed},
+      {"(anchor apple generic", kMalformed},
+      {"anchor apple generic)", kMalformed},
+      {"anchor apple generic and", kMalformed},
+      {"anchor apple generic identifier \"a\"", kMalformed},
+      {"certificate root[field.1.2.3]", kMalformed},
+      {"certificate leaf[subject.CN] = \"TEAM\"", kMalformed},
+      {"certificate leaf[subject.OU] exists", kMalformed},
+  };
+  for (const auto& [text, expected] : kCases) {
+    const auto requirement = Requirement::FromText(text);
+    EXPECT_EQ(requirement ? code.StatusUnder(*requirement) : kMalformed, expected) << text;
+  }
+  EXPECT_FALSE(Requirement::FromText(std::string(1'000'000, '(')));
+  EXPECT_EQ(CheckedCode().StatusUnder(*Requirement::FromText("anchor apple generic")), kNoSuchCode);
+}
+
+TEST_CHILD(Exec) {
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  return 127;
+}
+
+// Runs the program at `path`, which copies its input to its output.
+class RunningProgram {
+ public:
+  explicit RunningProgram(const fs::path& path) {
+    int to_child[2];
+    int from_child[2];
+    EXPECT_EQ(pipe2(to_child, O_CLOEXEC) | pipe2(from_child, O_CLOEXEC), 0);
+    child_ = std::make_unique<testing::Child>(
+        "Exec", std::vector<std::string>{path},
+        testing::Child::Options{.fds = {{to_child[0], 0}, {from_child[1], 1}}});
+    close(to_child[0]);
+    close(from_child[1]);
+    input_ = base::ScopedFD(to_child[1]);
+    const base::ScopedFD output(from_child[0]);
+    char byte = 'x';
+    // Once the answer comes, the program has taken the test's place in the process.
+    EXPECT_EQ(write(input_.get(), &byte, 1), 1);
+    EXPECT_EQ(read(output.get(), &byte, 1), 1);
+  }
+
+  CheckedCode Check() const { return CheckProcess(child_->pid(), Authority().certificates); }
+
+ private:
+  base::ScopedFD input_;
+  std::unique_ptr<testing::Child> child_;
+};
+
+TEST_F(CodeSignatureTest, AProcessIsCheckedByTheFileThatItRuns) {
+  const fs::path program = folder_ / "program";
+  fs::copy_file("/bin/cat", program);
+  const RunningProgram running(program);
+  EXPECT_EQ(running.Check().status, kUnsigned);
+  ASSERT_TRUE(SignCode(program, "com.example.cat", Signer(), kSigned));
+  EXPECT_EQ(running.Check().status, kValid);
+  EXPECT_EQ(running.Check().signature.identifier, "com.example.cat");
+
+  // The same bytes under a seal that fits them, but not the file that runs.
+  fs::copy_file(program, folder_ / "new");
+  fs::rename(folder_ / "new", program);
+  ASSERT_EQ(Check(program).status, kValid);
+  EXPECT_EQ(running.Check().status, kChanged);
+  fs::remove(program);
+  EXPECT_EQ(running.Check().status, kChanged);
+}
+
+TEST_F(CodeSignatureTest, AProgramUnderAnothersSealIsRefused) {
+  const fs::path program = folder_ / "program";
+  Write(program, "the real one");
+  ASSERT_TRUE(SignCode(program, "com.example.cat", Signer(), kSigned));
+  fs::copy_file("/bin/cat", program, fs::copy_options::overwrite_existing);
+  fs::permissions(program, fs::perms::owner_all);
+  EXPECT_EQ(RunningProgram(program).Check().status, kChanged);
+}
+
+TEST(CheckProcessTest, RefusesWhatIsNotThere) {
+  testing::Child child("Exec", {"/bin/true"});
+  const pid_t gone = child.pid();
+  EXPECT_EQ(child.Wait(), 0);
+  for (const pid_t process : {gone, pid_t{0}, pid_t{-1}})
+    EXPECT_EQ(CheckProcess(process).status, kNoSuchCode) << process;
+}
+
+}  // namespace
+}  // namespace platform

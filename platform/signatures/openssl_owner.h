@@ -1,0 +1,32 @@
+#ifndef PLATFORM_SIGNATURES_OPENSSL_OWNER_H_
+#define PLATFORM_SIGNATURES_OPENSSL_OWNER_H_
+
+#include <openssl/bio.h>
+#include <openssl/evp.h>
+#include <openssl/x509.h>
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+template <auto Free>
+struct OpensslDeleter {
+  void operator()(auto* object) const { Free(object); }
+};
+
+// Owners of the crypto library's objects.
+using BioOwner = std::unique_ptr<BIO, OpensslDeleter<BIO_free_all>>;
+using DigestContextOwner = std::unique_ptr<EVP_MD_CTX, OpensslDeleter<EVP_MD_CTX_free>>;
+using KeyOwner = std::unique_ptr<EVP_PKEY, OpensslDeleter<EVP_PKEY_free>>;
+using CertificateOwner = std::unique_ptr<X509, OpensslDeleter<X509_free>>;
+
+// Reads PEM text; the text must outlive the result.
+inline BioOwner ReadFrom(std::string_view text) {
+  return BioOwner(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
+}
+
+}  // namespace platform
+
+#endif  // PLATFORM_SIGNATURES_OPENSSL_OWNER_H_

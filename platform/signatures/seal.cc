@@ -1,0 +1,173 @@
+#include "platform/signatures/seal.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <filesystem>
+#include <memory>
+
+#include "base/core/scoped_fd.h"
+#include "platform/signatures/openssl_owner.h"
+
+namespace platform {
+namespace {
+
+constexpr std::string_view kMagic = "TarvelSeal1\n";
+
+// A bound on how long a hostile file can keep its examiner busy.
+constexpr int64_t kMaxFileSize = int64_t{2} << 30;
+
+std::string WithLength(std::string_view bytes) {
+  std::string result;
+  for (int shift = 24; shift >= 0; shift -= 8)
+    result += static_cast<char>(bytes.size() >> shift & 0xFF);
+  return result.append(bytes);
+}
+
+// Takes a length and as many bytes from the front of `rest`.
+std::optional<std::string_view> TakeWithLength(std::string_view& rest) {
+  if (rest.size() < 4) return std::nullopt;
+  size_t length = 0;
+  for (const char byte : rest.substr(0, 4)) length = length << 8 | static_cast<uint8_t>(byte);
+  rest.remove_prefix(4);
+  if (length > rest.size()) return std::nullopt;
+  const std::string_view taken = rest.substr(0, length);
+  rest.remove_prefix(length);
+  return taken;
+}
+
+// Takes a text that ends in a zero byte from the front of `rest`.
+std::optional<std::string_view> TakeText(std::string_view& rest) {
+  const size_t end = rest.find('\0');
+  if (end == std::string_view::npos) return std::nullopt;
+  const std::string_view taken = rest.substr(0, end);
+  rest.remove_prefix(end + 1);
+  return taken;
+}
+
+std::optional<std::string> HexDigest(int fd, int64_t size) {
+  const DigestContextOwner context(EVP_MD_CTX_new());
+  if (!context || !EVP_DigestInit_ex(context.get(), EVP_sha256(), nullptr)) return std::nullopt;
+  constexpr size_t kBlock = 1 << 18;
+  const auto block = std::make_unique<uint8_t[]>(kBlock);
+  for (int64_t offset = 0; offset < size;) {
+    const ssize_t got = pread(fd, block.get(), kBlock, offset);
+    if (got <= 0 || !EVP_DigestUpdate(context.get(), block.get(), got)) return std::nullopt;
+    offset += got;
+  }
+  uint8_t digest[EVP_MAX_MD_SIZE];
+  unsigned length = 0;
+  if (!EVP_DigestFinal_ex(context.get(), digest, &length)) return std::nullopt;
+  std::string hex;
+  for (unsigned i = 0; i < length; ++i) {
+    hex += "0123456789abcdef"[digest[i] >> 4];
+    hex += "0123456789abcdef"[digest[i] & 15];
+  }
+  return hex;
+}
+
+// Whether a link that lies `depth` directories below the top stays inside. Steps upward count only
+// at the start: after a name they could start from wherever another link leads.
+bool StaysInside(std::string_view target, int depth) {
+  if (target.empty() || target[0] == '/') return false;
+  bool named = false;
+  while (!target.empty()) {
+    const std::string_view step = target.substr(0, target.find('/'));
+    target.remove_prefix(std::min(step.size() + 1, target.size()));
+    if (step == "..") {
+      if (named || --depth < 0) return false;
+    } else if (!step.empty() && step != ".") {
+      named = true;
+    }
+  }
+  return true;
+}
+
+std::optional<std::string> DescribeEntry(const std::filesystem::directory_entry& entry, int depth) {
+  std::error_code error;
+  if (entry.is_symlink(error)) {
+    const std::string target = std::filesystem::read_symlink(entry, error).native();
+    if (error || !StaysInside(target, depth)) return std::nullopt;
+    return "link " + target;
+  }
+  // Without O_NONBLOCK a pipe in the way would hold us up.
+  const base::ScopedFD fd(
+      open(entry.path().c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  return DescribeFile(fd.get());
+}
+
+}  // namespace
+
+std::optional<SealParts> SplitSeal(std::string_view bytes) {
+  if (!bytes.starts_with(kMagic)) return std::nullopt;
+  bytes.remove_prefix(kMagic.size());
+  const auto signature = TakeWithLength(bytes);
+  const std::string_view signed_bytes = bytes;
+  const auto certificates = TakeWithLength(bytes);
+  if (!signature || !certificates) return std::nullopt;
+  return SealParts{*signature, signed_bytes, *certificates, bytes};
+}
+
+std::string JoinSignedBytes(std::string_view certificates, std::string_view statement) {
+  return WithLength(certificates).append(statement);
+}
+
+std::string JoinSeal(std::string_view signature, std::string_view signed_bytes) {
+  return std::string(kMagic).append(WithLength(signature)).append(signed_bytes);
+}
+
+std::string WriteStatement(const SealStatement& statement) {
+  std::string text = statement.identifier + '\0' + std::to_string(statement.time) + '\0';
+  for (const auto& [path, description] : statement.files)
+    text.append(path).append(1, '\0').append(description).append(1, '\0');
+  return text;
+}
+
+std::optional<SealStatement> ReadStatement(std::string_view bytes) {
+  const auto identifier = TakeText(bytes);
+  const auto time = TakeText(bytes);
+  if (!identifier || !time) return std::nullopt;
+  SealStatement statement;
+  statement.identifier = *identifier;
+  const char* const end = time->data() + time->size();
+  const auto [stop, error] = std::from_chars(time->data(), end, statement.time);
+  if (error != std::errc() || stop != end) return std::nullopt;
+  while (!bytes.empty()) {
+    const auto path = TakeText(bytes);
+    const auto description = TakeText(bytes);
+    if (!path || !description || !statement.files.emplace(*path, *description).second)
+      return std::nullopt;
+  }
+  return statement;
+}
+
+std::optional<std::string> DescribeFile(int fd) {
+  struct stat status;
+  if (fd < 0 || fstat(fd, &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+  if (status.st_size > kMaxFileSize) return std::nullopt;
+  const auto digest = HexDigest(fd, status.st_size);
+  if (!digest) return std::nullopt;
+  return (status.st_mode & S_IXUSR ? "program " : "file ") + *digest;
+}
+
+std::optional<FileDescriptions> DescribeBundle(const std::string& bundle) {
+  FileDescriptions files;
+  std::error_code error;
+  std::filesystem::recursive_directory_iterator entry(bundle, error);
+  for (; !error && entry != end(entry); entry.increment(error)) {
+    std::string path = entry->path().native().substr(bundle.size() + 1);
+    std::error_code ignored;
+    const bool is_directory =
+        entry->symlink_status(ignored).type() == std::filesystem::file_type::directory;
+    if (is_directory || path == kBundleSealPath) continue;
+    const auto description = DescribeEntry(*entry, entry.depth());
+    if (!description) return std::nullopt;
+    files.emplace(std::move(path), *description);
+  }
+  if (error) return std::nullopt;
+  return files;
+}
+
+}  // namespace platform
