@@ -29,6 +29,10 @@ add_compile_options(
   # Log lines and the "vmodule" patterns know sources by names that begin with "../../".
   -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=../../
 )
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  # Level 2 takes a weak pointer's look at whether its object is gone for a use of the object.
+  add_compile_options(-Wuse-after-free=1)
+endif()
 add_link_options(-rdynamic -Wl,--build-id -Wl,--as-needed)
 
 if(TARVEL_SANITIZE)

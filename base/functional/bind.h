@@ -1,0 +1,225 @@
+#ifndef BASE_FUNCTIONAL_BIND_H_
+#define BASE_FUNCTIONAL_BIND_H_
+
+#include <memory>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+#include "base/core/raw_ptr.h"
+#include "base/functional/callback.h"
+#include "base/memory/weak_ptr.h"
+
+// `BindOnce` and `BindRepeating` make a callback of something to call and its first arguments; the
+// callback takes the remaining ones when it runs. They call
+//
+//   functions                  BindOnce(&Log, "text")
+//   other callbacks            BindOnce(std::move(callback), 1), not null; cancelled when it is
+//   lambdas                    BindOnce([id](int code) { ... })
+//   methods, whose first argument is the receiver:
+//     a reference-counted one  BindOnce(&Job::Run, this), keeps it alive
+//     a weak one               BindOnce(&Job::Run, factory.GetWeakPtr()), does nothing once the
+//                              receiver is gone, so the method returns nothing
+//     one that lives longer    BindOnce(&Job::Run, Unretained(this)), as the caller knows
+//     one that it owns         BindOnce(&Job::Run, std::make_unique<Job>())
+//
+// Arguments are copied, or moved when given with `std::move`, and kept with the callback. A
+// `BindOnce` function gets them moved, also those that can't be copied; a `BindRepeating` function
+// gets them as constants. For a reference to something that lives longer give `std::ref`. A plain
+// pointer stays a plain pointer.
+namespace base {
+
+// Says that the pointed-to object lives longer than the callback that it is bound to.
+template <typename T>
+raw_ptr<T> Unretained(T* object) {
+  return object;
+}
+
+template <typename T>
+struct OwnedPointer {
+  std::unique_ptr<T> object;
+};
+
+// Deletes the object with the callback; the function gets a plain pointer to it.
+template <typename T>
+OwnedPointer<T> Owned(std::unique_ptr<T> object) {
+  return {std::move(object)};
+}
+
+namespace bind_internal {
+
+// What the function gets for a bound argument.
+template <bool kOnce, typename T>
+decltype(auto) Pass(T& bound) {
+  if constexpr (kOnce) {
+    return std::move(bound);
+  } else {
+    return std::as_const(bound);
+  }
+}
+template <bool kOnce, typename T>
+T* Pass(raw_ptr<T>& bound) {
+  return bound.get();
+}
+template <bool kOnce, typename T>
+T* Pass(OwnedPointer<T>& bound) {
+  return bound.object.get();
+}
+
+template <typename Method, typename Receiver, typename... Args>
+decltype(auto) CallMethod(Method method, const Receiver& receiver, Args&&... args) {
+  return ((*receiver).*method)(std::forward<Args>(args)...);
+}
+template <typename Method, typename T, typename... Args>
+void CallMethod(Method method, const WeakPtr<T>& receiver, Args&&... args) {
+  if (T* object = receiver.get()) (object->*method)(std::forward<Args>(args)...);
+}
+
+template <typename Functor>
+constexpr bool kIsCallback = std::is_base_of_v<BindStateHolder, Functor>;
+
+template <typename Functor, typename... Args>
+decltype(auto) Call(Functor& functor, Args&&... args) {
+  if constexpr (kIsCallback<Functor>) {
+    return std::move(functor).Run(std::forward<Args>(args)...);
+  } else if constexpr (std::is_member_function_pointer_v<Functor>) {
+    return CallMethod(functor, std::forward<Args>(args)...);
+  } else {
+    return functor(std::forward<Args>(args)...);
+  }
+}
+
+template <typename R, typename... Args>
+struct Signature {
+  using Function = R(Args...);
+
+  // Calls what is bound in a `State` whose function still needs `Args`.
+  template <bool kOnce, typename State>
+  static R Invoke(BindStateBase* base, Args&&... args) {
+    auto* state = static_cast<State*>(base);
+    return std::apply(
+        [&](auto&... bound) -> R {
+          return Call(state->functor, Pass<kOnce>(bound)..., std::forward<Args>(args)...);
+        },
+        state->bound);
+  }
+};
+
+// `Signature` without its first arguments.
+template <size_t kCount, typename Signature>
+struct Without {
+  using Type = Signature;
+};
+template <size_t kCount, typename R, typename First, typename... Rest>
+requires(kCount > 0) struct Without<kCount, Signature<R, First, Rest...>>
+    : Without<kCount - 1, Signature<R, Rest...>> {
+};
+
+// The signature of a functor. A method's first argument is its receiver.
+template <typename R, typename... Args>
+Signature<R, Args...> SignatureOf(R (*)(Args...));
+template <typename R, typename C, typename... Args>
+Signature<R, C*, Args...> SignatureOf(R (C::*)(Args...));
+template <typename R, typename C, typename... Args>
+Signature<R, const C*, Args...> SignatureOf(R (C::*)(Args...) const);
+template <template <typename> typename Callback, typename R, typename... Args>
+Signature<R, Args...> SignatureOf(const Callback<R(Args...)>&);
+template <typename Lambda>
+typename Without<1, decltype(SignatureOf(&Lambda::operator()))>::Type SignatureOf(const Lambda&);
+
+// How arguments and receivers are kept.
+template <typename T>
+struct Stored {
+  using Type = T;
+};
+template <typename T>
+struct Stored<T*> {
+  using Type = raw_ptr<T>;
+};
+template <typename T>
+struct StoredReceiver {
+  using Type = T;
+};
+template <typename T>
+struct StoredReceiver<T*> {
+  static_assert(
+      requires(T & object) { object.AddRef(); },
+      "Bind a weak pointer, or say Unretained if the receiver outlives the callback.");
+  using Type = scoped_refptr<T>;
+};
+
+template <typename Functor, typename... Bound>
+constexpr bool kHasWeakReceiver = false;
+template <typename Functor, typename T, typename... Args>
+constexpr bool kHasWeakReceiver<Functor, WeakPtr<T>, Args...> =
+    std::is_member_function_pointer_v<Functor>;
+
+template <typename Functor, typename... Bound>
+struct BindState final : BindStateBase {
+  template <typename... Args>
+  BindState(InvokeFunction invoke, Functor&& functor, Args&&... args)
+      : BindStateBase(invoke, &Destroy, ChooseQuery()),
+        functor(std::move(functor)),
+        bound(std::forward<Args>(args)...) {}
+
+  static void Destroy(BindStateBase* state) { delete static_cast<BindState*>(state); }
+
+  static constexpr QueryFunction ChooseQuery() {
+    if constexpr (kIsCallback<Functor>) return &QueryCallback;
+    if constexpr (kHasWeakReceiver<Functor, Bound...>) return &QueryReceiver;
+    return &NeverCancelled;
+  }
+  static bool QueryCallback(const BindStateBase* state, CancellationQuery query) {
+    return static_cast<const BindState*>(state)->functor.Query(query);
+  }
+  static bool QueryReceiver(const BindStateBase* state, CancellationQuery query) {
+    const auto& receiver = std::get<0>(static_cast<const BindState*>(state)->bound);
+    return query == CancellationQuery::kIsCancelled ? !receiver : receiver.MaybeValid();
+  }
+
+  Functor functor;
+  std::tuple<Bound...> bound;
+};
+
+template <typename Functor, typename... Args>
+struct StateFor {
+  using Type = BindState<Functor, typename Stored<Args>::Type...>;
+};
+template <typename Method, typename Receiver, typename... Args>
+requires std::is_member_function_pointer_v<Method>
+struct StateFor<Method, Receiver, Args...> {
+  using Type =
+      BindState<Method, typename StoredReceiver<Receiver>::Type, typename Stored<Args>::Type...>;
+};
+
+template <template <typename> typename Callback, bool kOnce, typename Functor, typename... Args>
+auto Bind(Functor functor, Args&&... args) {
+  if constexpr (kIsCallback<Functor>) {
+    static_assert(kOnce || std::is_copy_constructible_v<Functor>,
+                  "A callback that runs once can't be part of a repeating one.");
+    CHECK(functor);
+  }
+  using State = typename StateFor<Functor, std::decay_t<Args>...>::Type;
+  using Unbound = typename Without<sizeof...(Args), decltype(SignatureOf(functor))>::Type;
+  const auto invoke = &Unbound::template Invoke<kOnce, State>;
+  return Callback<typename Unbound::Function>(scoped_refptr<BindStateBase>::Adopt(
+      new State(reinterpret_cast<BindStateBase::InvokeFunction>(invoke), std::move(functor),
+                std::forward<Args>(args)...)));
+}
+
+}  // namespace bind_internal
+
+template <typename Functor, typename... Args>
+auto BindOnce(Functor functor, Args&&... args) {
+  return bind_internal::Bind<OnceCallback, true>(std::move(functor), std::forward<Args>(args)...);
+}
+
+template <typename Functor, typename... Args>
+auto BindRepeating(Functor functor, Args&&... args) {
+  return bind_internal::Bind<RepeatingCallback, false>(std::move(functor),
+                                                       std::forward<Args>(args)...);
+}
+
+}  // namespace base
+
+#endif  // BASE_FUNCTIONAL_BIND_H_
