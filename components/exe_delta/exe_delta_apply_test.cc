@@ -1,0 +1,157 @@
+#include "components/exe_delta/exe_delta_apply.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <numeric>
+#include <random>
+
+#include "components/exe_delta/testing/log_capture.h"
+#include "components/exe_delta/testing/mutation.h"
+#include "components/exe_delta/testing/patch_maker.h"
+#include "components/exe_delta/testing/patch_writer.h"
+
+namespace exe_delta {
+namespace {
+
+using testing::Bytes;
+using testing::ElementStreams;
+
+Bytes Range(size_t size, uint8_t first) {
+  Bytes bytes(size);
+  std::iota(bytes.begin(), bytes.end(), first);
+  return bytes;
+}
+
+// Applies `element`, which makes all of `new_image`, and returns the result.
+Bytes Apply(const Bytes& old_image, const Bytes& new_image, ElementStreams element,
+            PatchStatus expected_status = PatchStatus::kOk) {
+  element.match.old_region = {0, old_image.size()};
+  element.match.new_region = {0, new_image.size()};
+  const Bytes patch = testing::WritePatch(old_image, new_image, {element});
+  const auto reader = PatchReader::Create(patch);
+  Bytes result(new_image.size());
+  if (!reader) {
+    ADD_FAILURE() << "The patch is malformed";
+    return result;
+  }
+  EXPECT_EQ(ApplyImage(old_image, *reader, result), expected_status);
+  return result;
+}
+
+TEST(ExeDeltaApplyTest, FillsGapsBetweenCopiedPieces) {
+  ElementStreams element;
+  element.SetEquivalences({{0, 4, 3}});
+  element.extra_data = Range(7, 0xE0);
+  const Bytes new_image = {0xE0, 0xE1, 0xE2, 0xE3, 10, 11, 12, 0xE4, 0xE5, 0xE6};
+  EXPECT_EQ(Apply(Range(5, 10), new_image, element), new_image);
+}
+
+TEST(ExeDeltaApplyTest, CountsRawDeltasThroughAllCopiedBytes) {
+  ElementStreams element;
+  element.SetEquivalences({{0, 0, 2}, {0, 3, 5}});
+  element.extra_data = {0};
+  element.SetRawDeltas({{0, 0xFF}, {3, 5}});
+  const Bytes new_image = {0, 2, 0, 1, 7, 3, 4, 5};
+  EXPECT_EQ(Apply(Range(5, 1), new_image, element), new_image);
+}
+
+TEST(ExeDeltaApplyTest, SaysWhyAnElementFails) {
+  const struct {
+    const char* message;
+    std::function<void(ElementStreams&)> change;
+  } kCases[] = {
+      // A piece that the reader cannot see, since its other streams are missing.
+      {"Found trailing equivalence and extra_data", [](auto& e) { e.src_shift.push_back(0); }},
+      {"Error reading equivalences",
+       [](auto& e) {
+         e.SetRawDeltas({{5, 1}});
+       }},
+      {"Found trailing raw_delta",
+       [](auto& e) {
+         e.SetRawDeltas({{0, 0}, {1, 1}});
+       }},
+      {"Found trailing ref_delta_source", [](auto& e) { e.reference_delta.push_back(0); }},
+      {"Failed to create Disassembler",
+       [](auto& e) {
+         e.match.type = ExecutableType::kZtf;
+         e.version = 0xFFFF;
+       }},
+  };
+  testing::LogCapture log;
+  for (const auto& [message, change] : kCases) {
+    ElementStreams element;
+    element.SetEquivalences({{0, 0, 5}});
+    change(element);
+    Apply(Range(5, 1), Range(5, 1), element, PatchStatus::kElementFailed);
+    EXPECT_EQ(log.Take(), std::string(message) + "\n");
+  }
+}
+
+TEST(ExeDeltaApplyTest, LeavesTheBufferAloneWhenAnImageDoesNotFit) {
+  const Bytes old_image = Range(5, 1), new_image = Range(6, 1);
+  const Bytes patch = testing::MakePatch(old_image, new_image, ExecutableType::kNoOp);
+  const auto reader = PatchReader::Create(patch);
+  ASSERT_TRUE(reader);
+  testing::LogCapture log;
+  const struct {
+    Bytes old_image;
+    size_t new_size;
+    PatchStatus status;
+    const char* message;
+  } kCases[] = {
+      {Range(5, 2), 6, PatchStatus::kInvalidOldImage, "Invalid old_image.\n"},
+      {Range(4, 1), 6, PatchStatus::kInvalidOldImage, "Invalid old_image.\n"},
+      {old_image, 5, PatchStatus::kInvalidNewImage, "Invalid new_image.\n"},
+      {old_image, 7, PatchStatus::kInvalidNewImage, "Invalid new_image.\n"},
+  };
+  for (const auto& [given_old_image, new_size, status, message] : kCases) {
+    Bytes result(new_size);
+    EXPECT_EQ(ApplyImage(given_old_image, *reader, result), status);
+    EXPECT_EQ(result, Bytes(new_size));
+    EXPECT_EQ(log.Take(), message);
+  }
+}
+
+TEST(ExeDeltaApplyTest, FindsAWrongResult) {
+  const Bytes old_image = Range(5, 1), new_image = Range(5, 2);
+  ElementStreams element;
+  element.SetEquivalences({{0, 0, 5}});
+  testing::LogCapture log;
+  Apply(old_image, new_image, element, PatchStatus::kInvalidNewImage);
+  EXPECT_EQ(log.Take(), "Invalid new_image.\n");
+}
+
+// Random bytes, and a version with pieces moved, removed, inserted and changed.
+std::pair<Bytes, Bytes> MakeRawImages() {
+  std::minstd_rand random(7);
+  Bytes old_image(5000);
+  std::ranges::generate(old_image, [&] { return static_cast<uint8_t>(random()); });
+  Bytes new_image = old_image;
+  std::rotate(new_image.begin() + 100, new_image.begin() + 900, new_image.begin() + 3000);
+  new_image.erase(new_image.begin() + 4000, new_image.begin() + 4100);
+  new_image.insert(new_image.begin() + 1234, 50, 0xAB);
+  for (size_t i = 0; i < new_image.size(); i += 97) new_image[i] += 3;
+  return {old_image, new_image};
+}
+
+TEST(ExeDeltaApplyTest, RebuildsRawImages) {
+  const auto [old_image, new_image] = MakeRawImages();
+  const Bytes patch = testing::MakePatch(old_image, new_image, ExecutableType::kNoOp);
+  EXPECT_LT(patch.size(), 1000u);
+  const auto reader = PatchReader::Create(patch);
+  ASSERT_TRUE(reader);
+  Bytes result(new_image.size());
+  EXPECT_EQ(ApplyImage(old_image, *reader, result), PatchStatus::kOk);
+  EXPECT_EQ(result, new_image);
+}
+
+TEST(ExeDeltaApplyTest, SurvivesDamagedPatches) {
+  const auto [old_image, new_image] = MakeRawImages();
+  testing::ApplyDamagedPatches(
+      old_image, testing::MakePatch(old_image, new_image, ExecutableType::kNoOp), 5000);
+}
+
+}  // namespace
+}  // namespace exe_delta

@@ -1,0 +1,129 @@
+#include "components/exe_delta/target_projection.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "base/core/check.h"
+
+namespace exe_delta {
+namespace {
+
+using Iterator = std::vector<Equivalence>::iterator;
+
+// Moves the start of `equivalence` to `src_offset`, at most until nothing is left.
+void CutFront(Equivalence& equivalence, uint64_t src_offset) {
+  const uint32_t cut = static_cast<uint32_t>(
+      std::min<uint64_t>(src_offset - equivalence.src_offset, equivalence.length));
+  equivalence.length -= cut;
+  equivalence.dst_offset += cut;
+  equivalence.src_offset = static_cast<ImageOffset>(src_offset);
+}
+
+// Takes the bytes that `current` shares with later equivalences away from one of them. Returns
+// where to go on.
+Iterator ResolveOverlaps(Iterator current, Iterator end) {
+  Iterator next = std::next(current);
+  for (; next != end && next->src_offset < current->src_end(); ++next) {
+    if (current->length >= next->length) continue;
+    // The longer one wins, and what lies between the two is lost.
+    current->length = next->src_offset - current->src_offset;
+    for (Iterator between = std::next(current); between != next; ++between) between->length = 0;
+    return next;
+  }
+  for (Iterator passed = std::next(current); passed != next; ++passed) {
+    CutFront(*passed, current->src_end());
+  }
+  return std::next(current);
+}
+
+// Leaves every source byte to one equivalence at most.
+void Prune(std::vector<Equivalence>& equivalences) {
+  std::ranges::stable_sort(equivalences, {}, &Equivalence::src_offset);
+  for (Iterator current = equivalences.begin(); current != equivalences.end();) {
+    current =
+        current->length == 0 ? std::next(current) : ResolveOverlaps(current, equivalences.end());
+  }
+  std::erase_if(equivalences, [](const Equivalence& unit) { return unit.length == 0; });
+}
+
+}  // namespace
+
+OffsetProjector::OffsetProjector(EquivalenceDecoder equivalences, uint32_t old_size,
+                                 uint32_t new_size)
+    : old_size_(old_size), new_size_(new_size) {
+  while (const auto equivalence = equivalences.Next()) equivalences_.push_back(*equivalence);
+  Prune(equivalences_);
+}
+
+ImageOffset OffsetProjector::ExtendedProject(ImageOffset offset) const {
+  if (offset >= old_size_) {
+    const uint32_t delta = offset - old_size_;
+    return new_size_ < kOffsetLimit && delta < kOffsetLimit - new_size_ ? new_size_ + delta
+                                                                        : kOffsetLimit - 1;
+  }
+  CHECK(!equivalences_.empty());
+  const auto next = std::ranges::upper_bound(equivalences_, offset, {}, &Equivalence::src_offset);
+  auto nearest = next;
+  if (next != equivalences_.begin()) {
+    const auto previous = std::prev(next);
+    const bool use_previous = next == equivalences_.end() || offset < previous->src_end() ||
+                              offset - previous->src_end() < next->src_offset - offset;
+    if (use_previous) nearest = previous;
+  }
+  const int64_t projected = int64_t{nearest->dst_offset} + offset - nearest->src_offset;
+  return static_cast<ImageOffset>(std::clamp<int64_t>(projected, 0, int64_t{new_size_} - 1));
+}
+
+void OffsetProjector::ProjectAll(std::vector<ImageOffset>& offsets) const {
+  auto current = equivalences_.begin();
+  auto kept = offsets.begin();
+  for (const ImageOffset offset : offsets) {
+    while (current != equivalences_.end() && current->src_end() <= offset) ++current;
+    if (current == equivalences_.end()) break;
+    if (current->src_offset > offset) continue;
+    *kept++ = current->dst_offset + (offset - current->src_offset);
+  }
+  offsets.erase(kept, offsets.end());
+}
+
+PoolTargetList::PoolTargetList(std::vector<ImageOffset> targets) : targets_(std::move(targets)) {
+  SortAndDropDuplicates();
+}
+
+void PoolTargetList::AddTargets(ReferenceReader& references) {
+  while (const auto reference = references.Next()) targets_.push_back(reference->target);
+  SortAndDropDuplicates();
+}
+
+void PoolTargetList::AddTargets(ExtraTargetDecoder& extra_targets) {
+  while (const auto target = extra_targets.Next()) targets_.push_back(*target);
+  SortAndDropDuplicates();
+}
+
+void PoolTargetList::ProjectTargets(const OffsetProjector& projector) {
+  projector.ProjectAll(targets_);
+  std::ranges::sort(targets_);
+}
+
+uint32_t PoolTargetList::NearestKey(ImageOffset offset) const {
+  auto nearest = std::ranges::lower_bound(targets_, offset);
+  if (nearest != targets_.begin()) {
+    const ImageOffset below = *std::prev(nearest);
+    if (nearest == targets_.end() || *nearest - offset >= offset - below) --nearest;
+  }
+  return static_cast<uint32_t>(nearest - targets_.begin());
+}
+
+ImageOffset PoolTargetList::TargetAt(uint32_t key) const {
+  CHECK(HasKey(key));
+  return targets_[key];
+}
+
+void PoolTargetList::SortAndDropDuplicates() {
+  std::ranges::sort(targets_);
+  const auto duplicates = std::ranges::unique(targets_);
+  targets_.erase(duplicates.begin(), duplicates.end());
+}
+
+}  // namespace exe_delta
