@@ -5,6 +5,8 @@
 #include <cmath>
 #include <limits>
 
+#include "base/strings/byte_count.h"
+
 namespace base {
 namespace {
 
@@ -135,6 +137,22 @@ TEST(NumberConversionsTest, BytesAndHexadecimalText) {
   EXPECT_FALSE(HexStringToSpan("0a", two));
   EXPECT_FALSE(HexStringToSpan("0a0b0c", two));
   EXPECT_FALSE(HexStringToSpan("", {}));
+}
+
+TEST(FormatBytesTest, PrefersWholeUnits) {
+  constexpr struct {
+    int64_t bytes;
+    const char* text;
+  } kCases[] = {
+      {0, "0B"},
+      {1000, "1000B"},
+      {1024, "1KiB"},
+      {1025, "1025B (1.001KiB)"},
+      {1024 * 1025, "1049600B (1.001MiB)"},
+      {int64_t{3} << 60, "3EiB"},
+      {INT64_MAX, "9223372036854775807B (8.000EiB)"},
+  };
+  for (const auto& [bytes, text] : kCases) EXPECT_EQ(FormatBytes(bytes), text);
 }
 
 }  // namespace

@@ -1,0 +1,88 @@
+#include "base/hash/hash.h"
+
+#include <inttypes.h>
+#include <openssl/sha.h>
+#include <string.h>
+
+#include <limits>
+
+#include "base/core/check.h"
+#include "base/strings/string_util.h"
+#include "base/strings/stringprintf.h"
+
+namespace base {
+namespace {
+
+constexpr size_t kMaxLength = std::numeric_limits<int32_t>::max();
+
+uint32_t Read16(const uint8_t* bytes) { return bytes[0] | bytes[1] << 8; }
+
+// A last odd byte counts as a signed number.
+uint32_t ReadSigned(const uint8_t* byte) {
+  return static_cast<uint32_t>(static_cast<int8_t>(*byte));
+}
+
+}  // namespace
+
+uint32_t SuperFastHash(std::span<const uint8_t> data) {
+  if (data.size() > kMaxLength) return 0;
+  uint32_t hash = static_cast<uint32_t>(data.size());
+  for (; data.size() >= 4; data = data.subspan(4)) {
+    hash += Read16(&data[0]);
+    hash = (hash << 16) ^ (Read16(&data[2]) << 11) ^ hash;
+    hash += hash >> 11;
+  }
+  switch (data.size()) {
+    case 3:
+      hash += Read16(&data[0]);
+      hash ^= hash << 16;
+      hash ^= ReadSigned(&data[2]) << 18;
+      hash += hash >> 11;
+      break;
+    case 2:
+      hash += Read16(&data[0]);
+      hash ^= hash << 11;
+      hash += hash >> 17;
+      break;
+    case 1:
+      hash += ReadSigned(&data[0]);
+      hash ^= hash << 10;
+      hash += hash >> 1;
+      break;
+  }
+  hash ^= hash << 3;
+  hash += hash >> 5;
+  hash ^= hash << 4;
+  hash += hash >> 17;
+  hash ^= hash << 25;
+  hash += hash >> 6;
+  return hash;
+}
+
+uint32_t PersistentHash(std::span<const uint8_t> data) {
+  CHECK(data.size() <= kMaxLength);
+  return SuperFastHash(data);
+}
+
+uint64_t HashInts64(uint64_t a, uint64_t b) {
+  constexpr uint64_t kLowHalf = 0xFFFFFFFF;
+  return (a & kLowHalf) * 842304669 + (a >> 32) * 619063811 + (b & kLowHalf) * 937041849 +
+         (b >> 32) * 3309708029;
+}
+
+Sha1Value Sha1Digest(std::span<const uint8_t> data) {
+  Sha1Value digest;
+  CHECK(SHA1(data.data(), data.size(), digest.data()));
+  return digest;
+}
+
+uint64_t HashStringToUint64(std::string_view text) {
+  const Sha1Value digest = Sha1Digest(AsByteSpan(text));
+  uint64_t hash = 0;
+  memcpy(&hash, digest.data(), sizeof(hash));
+  return hash;
+}
+
+std::string Uint64ToHexString(uint64_t value) { return StringPrintf("%" PRIx64, value); }
+
+}  // namespace base
