@@ -7,6 +7,7 @@
 #include <ostream>
 
 #include "base/core/check.h"
+#include "base/strings/string_number_conversions.h"
 
 namespace base {
 namespace {
@@ -19,7 +20,7 @@ constexpr const char* kTypeNames[] = {"null",   "boolean", "integer",    "double
 template <typename T>
 void Replace(T& to, T&& from) {
   T taken(std::move(from));
-  std::swap(to, taken);
+  to = std::move(taken);
 }
 
 template <typename T>
@@ -73,6 +74,10 @@ Value::Value(Type type) {
 Value::Value(double value) : payload_(Finite(value)) {}
 
 Value::Value(const char* text) : Value(std::string_view(NotNull(text))) {}
+
+Value::Value(Value&&) noexcept = default;
+
+Value::~Value() = default;
 
 Value& Value::operator=(Value&& other) noexcept {
   Replace(payload_, std::move(other.payload_));
@@ -294,6 +299,16 @@ std::ostream& operator<<(std::ostream& out, Value::Type type) {
   const auto index = static_cast<size_t>(type);
   if (index < std::size(kTypeNames)) return out << kTypeNames[index];
   return out << "Invalid Type (index = " << index << ")";
+}
+
+Value Int64ToValue(int64_t number) { return NumberToString(number); }
+
+std::optional<int64_t> ValueToInt64(const Value* value) {
+  int64_t number = 0;
+  if (!value || value->type() != Value::Type::kString ||
+      !StringToInt64(value->GetString(), &number))
+    return std::nullopt;
+  return number;
 }
 
 ValueView::ValueView(const Value& value) {

@@ -16,6 +16,10 @@
 
 namespace base {
 
+// How deep reading and writing JSON follow lists and dictionaries unless told less: 199 may be
+// nested, and an empty dictionary may stand in the innermost.
+inline constexpr int kJsonMaxDepth = 200;
+
 // A tree of the data that JSON can hold: what requests, responses, preferences and policies are
 // built and inspected as. A value owns everything below it. It is moved or cloned, never copied
 // by accident, and is used by one sequence at a time.
@@ -131,6 +135,7 @@ class Value {
     using const_iterator = std::vector<Value>::const_iterator;
 
     List() = default;
+    explicit List(std::vector<Value> values) : values_(std::move(values)) {}
     List(List&&) noexcept = default;
     // The source may be a part of this list.
     List& operator=(List&&) noexcept;
@@ -177,9 +182,10 @@ class Value {
   Value(Dict&& dict) : payload_(std::move(dict)) {}
   Value(List&& list) : payload_(std::move(list)) {}
 
-  Value(Value&&) noexcept = default;
+  Value(Value&&) noexcept;
   // The source may be a part of this value.
   Value& operator=(Value&&) noexcept;
+  ~Value();
 
   Value Clone() const;
 
@@ -215,6 +221,11 @@ class Value {
 
 // Writes the type's name, such as "dictionary".
 std::ostream& operator<<(std::ostream& out, Value::Type type);
+
+// Numbers too wide for an int are kept as their decimal text. Reading one back from anything else
+// gives nothing; `value` may be null.
+Value Int64ToValue(int64_t number);
+std::optional<int64_t> ValueToInt64(const Value* value);
 
 // Looks at a value, or at a bare dictionary or list, without owning it. Valid as long as what it
 // looks at.

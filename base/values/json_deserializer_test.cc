@@ -1,0 +1,50 @@
+#include "base/values/json_deserializer.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/values/json_reader.h"
+
+namespace base {
+namespace {
+
+TEST(JsonDeserializerTest, FileErrorsAreToldApart) {
+  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "json_files";
+  std::filesystem::create_directories(folder / "folder");
+  const auto write = [&folder](const char* name, std::string_view text) {
+    std::ofstream(folder / name) << text;
+  };
+  write("valid", "\xEF\xBB\xBF[1]");
+  write("damaged", "[1");
+  write("empty", "");
+
+  const struct {
+    const char* name;
+    int code;
+    std::string message;
+    size_t size;
+  } kCases[] = {
+      {"valid", 0, "", 6},
+      {"damaged", kJsonErrorInvalidFormat,
+       "expected a comma or the closing bracket at line 1 column 3", 2},
+      {"empty", kJsonErrorInvalidFormat, "unexpected end of the text at line 1 column 1", 0},
+      {"absent", kJsonErrorNoSuchFile, "File doesn't exist.", 0},
+      {"folder", kJsonErrorCannotReadFile, "Can't read file.", 0},
+  };
+  for (const auto& [name, expected_code, expected_message, size] : kCases) {
+    JSONFileValueDeserializer file(FilePath((folder / name).string()), kJsonParseExtensions);
+    int code = 0;
+    std::string message;
+    EXPECT_EQ(file.Deserialize(&code, &message) != nullptr, expected_code == 0) << name;
+    EXPECT_EQ(code, expected_code) << name;
+    EXPECT_EQ(message, expected_message) << name;
+    EXPECT_EQ(file.LastReadSize(), size) << name;
+    EXPECT_EQ(file.Deserialize(nullptr, nullptr) != nullptr, expected_code == 0) << name;
+  }
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace base
