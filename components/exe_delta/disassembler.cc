@@ -1,5 +1,7 @@
 #include "components/exe_delta/disassembler.h"
 
+#include "components/exe_delta/disassembler_dex.h"
+
 namespace exe_delta {
 namespace {
 
@@ -17,6 +19,7 @@ constexpr struct {
     // Windows PE.
     // ELF.
     // Android.
+    {ExecutableType::kDex, &Make<DisassemblerDex>},
 };
 
 }  // namespace

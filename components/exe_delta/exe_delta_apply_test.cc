@@ -7,8 +7,8 @@
 #include <numeric>
 #include <random>
 
+#include "components/exe_delta/testing/format_checks.h"
 #include "components/exe_delta/testing/log_capture.h"
-#include "components/exe_delta/testing/mutation.h"
 #include "components/exe_delta/testing/patch_maker.h"
 #include "components/exe_delta/testing/patch_writer.h"
 
@@ -138,19 +138,9 @@ std::pair<Bytes, Bytes> MakeRawImages() {
 
 TEST(ExeDeltaApplyTest, RebuildsRawImages) {
   const auto [old_image, new_image] = MakeRawImages();
-  const Bytes patch = testing::MakePatch(old_image, new_image, ExecutableType::kNoOp);
-  EXPECT_LT(patch.size(), 1000u);
-  const auto reader = PatchReader::Create(patch);
-  ASSERT_TRUE(reader);
-  Bytes result(new_image.size());
-  EXPECT_EQ(ApplyImage(old_image, *reader, result), PatchStatus::kOk);
-  EXPECT_EQ(result, new_image);
-}
-
-TEST(ExeDeltaApplyTest, SurvivesDamagedPatches) {
-  const auto [old_image, new_image] = MakeRawImages();
-  testing::ApplyDamagedPatches(
-      old_image, testing::MakePatch(old_image, new_image, ExecutableType::kNoOp), 5000);
+  const testing::PatchStatistics statistics =
+      testing::ExpectPatchRebuilds(old_image, new_image, ExecutableType::kNoOp);
+  EXPECT_LT(statistics.extra_bytes, 100u);
 }
 
 }  // namespace

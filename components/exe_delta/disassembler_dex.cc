@@ -1,0 +1,589 @@
+#include "components/exe_delta/disassembler_dex.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <optional>
+
+#include "base/diagnostics/logging.h"
+#include "base/strings/stringprintf.h"
+#include "components/exe_delta/dalvik_instructions.h"
+
+namespace exe_delta {
+namespace {
+
+using Dex = DisassemblerDex;
+
+constexpr size_t kHeaderSize = 112;
+constexpr size_t kCodeItemHeaderSize = 16;
+constexpr size_t kMapItemSize = 12;
+constexpr uint32_t kMaxMapItems = 21;
+// Indices and targets of this value refer to nothing.
+constexpr uint32_t kNoReference = 0xFFFFFFFF;
+
+// The size of a table's items, or the least that an item takes if they differ.
+constexpr uint32_t ItemSize(uint16_t type) {
+  switch (type) {
+    case Dex::kStringIds:
+    case Dex::kTypeIds:
+    case Dex::kCallSiteIds:
+    case Dex::kTypeLists:
+    case Dex::kAnnotationSetRefLists:
+    case Dex::kAnnotationSets:
+      return 4;
+    case Dex::kFieldIds:
+    case Dex::kMethodIds:
+    case Dex::kMethodHandles:
+      return 8;
+    case Dex::kProtoIds:
+      return 12;
+    case Dex::kCodeItems:
+    case Dex::kAnnotationsDirectories:
+      return 16;
+    case Dex::kClassDefs:
+      return 32;
+    default:
+      return 1;
+  }
+}
+
+// Where references of one type are: at the same place of every item of a table or list, or as
+// an operand in code.
+struct Place {
+  enum { kTable, kList, kCode } kind;
+  uint16_t items = 0;
+  uint8_t field = 0;
+  const OpcodeTable* operand = nullptr;
+};
+constexpr Place In(Dex::ItemType table, uint8_t field) { return {Place::kTable, table, field}; }
+constexpr Place In(Dex::List list, uint8_t field) { return {Place::kList, list, field}; }
+constexpr Place In(const OpcodeTable& operand) { return {Place::kCode, 0, 0, &operand}; }
+
+// How they name their target: as an index into a table, as an offset in the file, or as a
+// distance in code. Method handles hold an index whose table depends on the handle's type.
+struct Meaning {
+  enum { kIndex, kHandleIndex, kOffset, kBranch } kind;
+  Dex::ItemType table = {};
+  // Of the handles that count.
+  uint16_t first_handle_type = 0;
+  uint16_t last_handle_type = 0;
+};
+constexpr Meaning Index(Dex::ItemType table) { return {Meaning::kIndex, table}; }
+constexpr Meaning HandleIndex(Dex::ItemType table, uint16_t first, uint16_t last) {
+  return {Meaning::kHandleIndex, table, first, last};
+}
+constexpr Meaning kOffset = {Meaning::kOffset};
+constexpr Meaning kBranch = {Meaning::kBranch};
+
+// The groups in the order of their type tags.
+constexpr struct GroupRow {
+  PoolTag pool;
+  uint8_t width;
+  Place place;
+  Meaning meaning;
+} kGroups[] = {
+    // Strings.
+    {0, 4, In(Dex::kTypeIds, 0), Index(Dex::kStringIds)},
+    {0, 4, In(Dex::kProtoIds, 0), Index(Dex::kStringIds)},
+    {0, 4, In(Dex::kFieldIds, 4), Index(Dex::kStringIds)},
+    {0, 4, In(Dex::kMethodIds, 4), Index(Dex::kStringIds)},
+    {0, 4, In(Dex::kClassDefs, 16), Index(Dex::kStringIds)},
+    {0, 2, In(kStringOperand), Index(Dex::kStringIds)},
+    {0, 4, In(kLongStringOperand), Index(Dex::kStringIds)},
+    // Types.
+    {1, 4, In(Dex::kProtoIds, 4), Index(Dex::kTypeIds)},
+    {1, 2, In(Dex::kFieldIds, 0), Index(Dex::kTypeIds)},
+    {1, 2, In(Dex::kFieldIds, 2), Index(Dex::kTypeIds)},
+    {1, 2, In(Dex::kMethodIds, 0), Index(Dex::kTypeIds)},
+    {1, 4, In(Dex::kClassDefs, 0), Index(Dex::kTypeIds)},
+    {1, 4, In(Dex::kClassDefs, 8), Index(Dex::kTypeIds)},
+    {1, 2, In(Dex::kTypeListItems, 0), Index(Dex::kTypeIds)},
+    {1, 2, In(kTypeOperand), Index(Dex::kTypeIds)},
+    // Prototypes.
+    {2, 2, In(kProtoOperand), Index(Dex::kProtoIds)},
+    {2, 2, In(Dex::kMethodIds, 2), Index(Dex::kProtoIds)},
+    // Fields.
+    {3, 2, In(kFieldOperand), Index(Dex::kFieldIds)},
+    {3, 2, In(Dex::kMethodHandles, 4), HandleIndex(Dex::kFieldIds, 0, 3)},
+    {3, 4, In(Dex::kFieldAnnotations, 0), Index(Dex::kFieldIds)},
+    // Methods.
+    {4, 2, In(kMethodOperand), Index(Dex::kMethodIds)},
+    {4, 2, In(Dex::kMethodHandles, 4), HandleIndex(Dex::kMethodIds, 4, 8)},
+    {4, 4, In(Dex::kMethodAnnotations, 0), Index(Dex::kMethodIds)},
+    {4, 4, In(Dex::kParameterAnnotations, 0), Index(Dex::kMethodIds)},
+    // Call sites and method handles.
+    {5, 2, In(kCallSiteOperand), Index(Dex::kCallSiteIds)},
+    {6, 2, In(kMethodHandleOperand), Index(Dex::kMethodHandles)},
+    // Type lists.
+    {7, 4, In(Dex::kProtoIds, 8), kOffset},
+    {7, 4, In(Dex::kClassDefs, 12), kOffset},
+    // Lists of annotation sets, and the sets.
+    {8, 4, In(Dex::kParameterAnnotations, 4), kOffset},
+    {9, 4, In(Dex::kAnnotationSetRefItems, 0), kOffset},
+    {9, 4, In(Dex::kDirectories, 0), kOffset},
+    {9, 4, In(Dex::kFieldAnnotations, 4), kOffset},
+    {9, 4, In(Dex::kMethodAnnotations, 4), kOffset},
+    // Class data.
+    {10, 4, In(Dex::kClassDefs, 24), kOffset},
+    // Code.
+    {11, 1, In(kBranch8Operand), kBranch},
+    {11, 2, In(kBranch16Operand), kBranch},
+    {11, 4, In(kBranch32Operand), kBranch},
+    // String data, annotations, encoded arrays, annotations directories and call sites.
+    {12, 4, In(Dex::kStringIds, 0), kOffset},
+    {13, 4, In(Dex::kAnnotationSetItems, 0), kOffset},
+    {14, 4, In(Dex::kClassDefs, 28), kOffset},
+    {15, 4, In(Dex::kClassDefs, 20), kOffset},
+    {16, 4, In(Dex::kCallSiteIds, 0), kOffset},
+};
+static_assert(std::size(kGroups) == 42);
+
+std::string Hex(ImageOffset offset) { return base::StringPrintf("%08X", offset); }
+
+// Translates between the bytes of one type's references and their targets.
+class Encoding {
+ public:
+  Encoding(const Dex& dex, const GroupRow& row)
+      : width_(row.width),
+        meaning_(row.meaning),
+        table_(dex.table(row.meaning.table)),
+        item_size_(ItemSize(row.meaning.table)) {}
+
+  // The target that `image` has at `location`: `kOffsetInvalid` if it is none, 0 or
+  // `kNoReference` if there is no reference.
+  ImageOffset Read(ByteView image, ImageOffset location) const {
+    switch (meaning_.kind) {
+      case Meaning::kIndex:
+        return ReadIndex(image, location);
+      case Meaning::kHandleIndex:
+        return ReadHandleIndex(image, location);
+      case Meaning::kOffset: {
+        const uint32_t offset = image.Read<uint32_t>(location);
+        return offset < image.size() ? offset : kOffsetInvalid;
+      }
+      case Meaning::kBranch:
+        return ReadBranch(image, location);
+    }
+    NOTREACHED();
+  }
+
+  void Write(MutableByteView image, const Reference& reference) const {
+    if (!image.Holds(reference.location, width_)) return;
+    switch (meaning_.kind) {
+      case Meaning::kIndex:
+      case Meaning::kHandleIndex:
+        WriteIndex(image, reference);
+        break;
+      case Meaning::kOffset:
+        WriteValue(image, reference.location, reference.target);
+        break;
+      case Meaning::kBranch:
+        WriteBranch(image, reference);
+        break;
+    }
+  }
+
+ private:
+  ImageOffset ReadIndex(ByteView image, ImageOffset location) const {
+    const uint32_t index =
+        width_ == 2 ? image.Read<uint16_t>(location) : image.Read<uint32_t>(location);
+    if (width_ == 4 && index == kNoReference) return kNoReference;
+    return index < table_.size ? table_.offset + index * item_size_ : kOffsetInvalid;
+  }
+
+  ImageOffset ReadHandleIndex(ByteView image, ImageOffset location) const {
+    constexpr uint16_t kLastHandleType = 8;
+    const uint16_t type = image.Read<uint16_t>(location - 4);
+    if (type > kLastHandleType) return kOffsetInvalid;
+    const bool counts = type >= meaning_.first_handle_type && type <= meaning_.last_handle_type;
+    return counts ? ReadIndex(image, location) : kNoReference;
+  }
+
+  void WriteIndex(MutableByteView image, const Reference& reference) const {
+    const uint32_t index = (reference.target - table_.offset) / item_size_;
+    if (index >= table_.size || (width_ == 2 && index > 0xFFFF)) {
+      LOG(ERROR) << "Target index out of bounds at: " << Hex(reference.location) << ".";
+      return;
+    }
+    WriteValue(image, reference.location, index);
+  }
+
+  // Distances count units of 16 bits from the instruction, which begins one unit before its
+  // operand. The 8-bit operand is the exception, so its targets are one byte off. That does no
+  // harm as long as makers of patches see them there as well.
+  ImageOffset ReadBranch(ByteView image, ImageOffset location) const {
+    switch (width_) {
+      case 1:
+        return location + 2 * image.Read<int8_t>(location) - 2;
+      case 2:
+        return location + 2 * image.Read<int16_t>(location) - 2;
+      default: {
+        const int64_t target = int64_t{location} + 2 * int64_t{image.Read<int32_t>(location)} - 2;
+        return target >= 0 && target < kOffsetLimit ? static_cast<ImageOffset>(target)
+                                                    : kOffsetInvalid;
+      }
+    }
+  }
+
+  void WriteBranch(MutableByteView image, const Reference& reference) const {
+    const int64_t distance = (int64_t{reference.target} - int64_t{reference.location}) / 2 + 1;
+    const int64_t limit = int64_t{1} << (8 * width_ - 1);
+    if (distance < -limit || distance >= limit) {
+      LOG(ERROR) << "Invalid reference at: " << Hex(reference.location) << ".";
+      return;
+    }
+    WriteValue(image, reference.location, static_cast<uint32_t>(distance));
+  }
+
+  void WriteValue(MutableByteView image, ImageOffset location, uint32_t value) const {
+    memcpy(image.SubView(location, width_).data(), &value, width_);
+  }
+
+  const uint32_t width_;
+  const Meaning meaning_;
+  const Dex::Table table_;
+  const uint32_t item_size_;
+};
+
+class DexWriter : public ReferenceWriter {
+ public:
+  DexWriter(MutableByteView image, const Encoding& encoding) : image_(image), encoding_(encoding) {}
+  void Write(Reference reference) override { encoding_.Write(image_, reference); }
+
+ private:
+  const MutableByteView image_;
+  const Encoding encoding_;
+};
+
+// Tables and lists end their reader at the first target that makes no sense.
+bool IsValidItemTarget(const Reference& reference) {
+  if (reference.target != kOffsetInvalid) return true;
+  LOG(WARNING) << "Invalid item target at " << Hex(reference.location) << ".";
+  return false;
+}
+
+class TableReader : public ReferenceReader {
+ public:
+  TableReader(ByteView image, const Encoding& encoding, const Dex::Table& table, uint32_t item_size,
+              uint32_t field, ImageOffset lo, ImageOffset hi)
+      : image_(image), encoding_(encoding), item_size_(item_size), hi_(hi) {
+    if (table.offset == 0) return;
+    uint32_t first = 0;
+    if (lo > table.offset) {
+      first = (lo - table.offset) / item_size;
+      if (table.offset + first * item_size + field < lo) ++first;
+    }
+    if (first >= table.size) return;
+    location_ = table.offset + first * item_size + field;
+    items_left_ = table.size - first;
+  }
+
+  std::optional<Reference> Next() override {
+    for (; items_left_ > 0 && location_ < hi_; --items_left_) {
+      const Reference reference = {location_, encoding_.Read(image_, location_)};
+      if (!IsValidItemTarget(reference)) break;
+      location_ += item_size_;
+      if (reference.target == 0 || reference.target == kNoReference) continue;
+      --items_left_;
+      return reference;
+    }
+    items_left_ = 0;
+    return std::nullopt;
+  }
+
+ private:
+  const ByteView image_;
+  const Encoding encoding_;
+  const uint32_t item_size_;
+  const ImageOffset hi_;
+  ImageOffset location_ = 0;
+  uint32_t items_left_ = 0;
+};
+
+class ListReader : public ReferenceReader {
+ public:
+  ListReader(ByteView image, const Encoding& encoding, const LocationList& items, uint32_t field,
+             ImageOffset lo, ImageOffset hi)
+      : image_(image),
+        encoding_(encoding),
+        field_(field),
+        hi_(hi),
+        next_(std::ranges::upper_bound(items, lo)),
+        end_(items.end()) {
+    if (next_ != items.begin() && *std::prev(next_) + field >= lo) --next_;
+  }
+
+  std::optional<Reference> Next() override {
+    while (next_ != end_ && *next_ + field_ < hi_) {
+      const ImageOffset location = *next_++ + field_;
+      const Reference reference = {location, encoding_.Read(image_, location)};
+      if (!IsValidItemTarget(reference)) break;
+      if (reference.target != 0) return reference;
+    }
+    next_ = end_;
+    return std::nullopt;
+  }
+
+ private:
+  const ByteView image_;
+  const Encoding encoding_;
+  const uint32_t field_;
+  const ImageOffset hi_;
+  LocationList::const_iterator next_;
+  const LocationList::const_iterator end_;
+};
+
+// Walks over the instructions of all code items. Code that makes no sense ends its code item.
+class CodeReader : public ReferenceReader {
+ public:
+  CodeReader(ByteView image, const Encoding& encoding, const LocationList& code_items,
+             const OpcodeTable& operand, ImageOffset lo, ImageOffset hi)
+      : image_(image),
+        encoding_(encoding),
+        operand_(operand),
+        lo_(lo),
+        hi_(hi),
+        next_item_(std::ranges::upper_bound(code_items, lo)),
+        items_end_(code_items.end()) {
+    if (next_item_ != code_items.begin()) --next_item_;
+  }
+
+  std::optional<Reference> Next() override {
+    while (EnterInstructions()) {
+      const ImageOffset instruction = position_;
+      const uint8_t opcode = image_[instruction];
+      if (!StepOver(opcode)) {
+        position_ = end_;
+        continue;
+      }
+      const ImageOffset location = instruction + operand_[opcode];
+      if (instruction >= hi_) break;
+      if (location == instruction || location < lo_) continue;
+      if (location >= hi_) break;
+      const ImageOffset target = encoding_.Read(image_, location);
+      if (target != kOffsetInvalid) return Reference{location, target};
+      LOG(WARNING) << "Invalid target at " << Hex(location) << ".";
+    }
+    position_ = end_;
+    next_item_ = items_end_;
+    return std::nullopt;
+  }
+
+ private:
+  // Goes on to the next code item that has instructions if none are left here.
+  bool EnterInstructions() {
+    while (position_ == end_) {
+      if (next_item_ == items_end_) return false;
+      const ImageOffset item = *next_item_++;
+      position_ = item + kCodeItemHeaderSize;
+      end_ = position_ + 2 * image_.Read<uint32_t>(item + 12);
+    }
+    return true;
+  }
+
+  bool StepOver(uint8_t opcode) {
+    const uint32_t length = kInstructionLengths[opcode];
+    if (length == 0) {
+      LOG(WARNING) << "Unknown Dalvik instruction detected at " << Hex(position_) << ".";
+      return false;
+    }
+    const uint32_t units_left = (end_ - position_) / 2;
+    if (length > units_left) return false;
+    if (HasPayload(opcode)) {
+      const int32_t payload = image_.Read<int32_t>(position_ + 2);
+      if (payload < static_cast<int32_t>(length) || static_cast<uint32_t>(payload) >= units_left) {
+        LOG(WARNING) << "Invalid payload found.";
+        return false;
+      }
+      end_ = position_ + 2 * payload;
+    }
+    position_ += 2 * length;
+    return true;
+  }
+
+  const ByteView image_;
+  const Encoding encoding_;
+  const OpcodeTable& operand_;
+  const ImageOffset lo_;
+  const ImageOffset hi_;
+  LocationList::const_iterator next_item_;
+  const LocationList::const_iterator items_end_;
+  // The instructions left in the current code item.
+  ImageOffset position_ = 0;
+  ImageOffset end_ = 0;
+};
+
+std::unique_ptr<ReferenceReader> MakeReader(const Dex& dex, const GroupRow& row, ImageOffset lo,
+                                            ImageOffset hi) {
+  const Encoding encoding(dex, row);
+  const Place& place = row.place;
+  switch (place.kind) {
+    case Place::kTable: {
+      const auto type = static_cast<Dex::ItemType>(place.items);
+      return std::make_unique<TableReader>(dex.image(), encoding, dex.table(type), ItemSize(type),
+                                           place.field, lo, hi);
+    }
+    case Place::kList:
+      return std::make_unique<ListReader>(dex.image(), encoding,
+                                          dex.list(static_cast<Dex::List>(place.items)),
+                                          place.field, lo, hi);
+    case Place::kCode:
+      return std::make_unique<CodeReader>(dex.image(), encoding, dex.code_items(), *place.operand,
+                                          lo, hi);
+  }
+  NOTREACHED();
+}
+
+// Skips a list of exception handlers. Counts are checked against the bytes that are left, of
+// which each handler takes some.
+bool SkipHandlers(BufferCursor& cursor) {
+  uint32_t handler_count;
+  if (!cursor.ReadUleb128(handler_count) || handler_count > cursor.size()) return false;
+  for (; handler_count > 0; --handler_count) {
+    int32_t size;
+    if (!cursor.ReadSleb128(size)) return false;
+    const uint64_t pairs = size < 0 ? -int64_t{size} : size;
+    if (pairs > cursor.size()) return false;
+    const uint64_t numbers = 2 * pairs + (size <= 0 ? 1 : 0);
+    for (uint64_t i = 0; i < numbers; ++i) {
+      if (!cursor.SkipLeb128()) return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+ExecutableType DisassemblerDex::GetExecutableType() const { return ExecutableType::kDex; }
+
+std::string DisassemblerDex::GetDescription() const {
+  return base::StringPrintf("DEX (version %d)", version_);
+}
+
+std::vector<ReferenceGroup> DisassemblerDex::CollectReferenceGroups() {
+  std::vector<ReferenceGroup> groups;
+  for (const GroupRow& row : kGroups) {
+    const auto type_tag = static_cast<TypeTag>(groups.size());
+    groups.emplace_back(
+        ReferenceTraits{row.width, type_tag, row.pool},
+        [this, &row](ImageOffset lo, ImageOffset hi) { return MakeReader(*this, row, lo, hi); },
+        [this, &row](MutableByteView image) {
+          return std::make_unique<DexWriter>(image, Encoding(*this, row));
+        });
+  }
+  return groups;
+}
+
+bool DisassemblerDex::Parse(ByteView image) {
+  image_ = image;
+  return ParseHeader() && ParseMapList() && ParseLists(kTypeLists, 2, kTypeListItems) &&
+         ParseLists(kAnnotationSetRefLists, 4, kAnnotationSetRefItems) &&
+         ParseLists(kAnnotationSets, 4, kAnnotationSetItems) && ParseAnnotationsDirectories() &&
+         ParseCodeItems();
+}
+
+DisassemblerDex::Table DisassemblerDex::table(ItemType type) const {
+  const auto found = tables_.find(type);
+  return found == tables_.end() ? Table() : found->second;
+}
+
+bool DisassemblerDex::ParseHeader() {
+  constexpr uint8_t kMagic[] = {'d', 'e', 'x', '\n'};
+  if (image_.size() < kHeaderSize || !BufferCursor(image_).PeekBytes(kMagic)) return false;
+  for (int i = 4; i < 7; ++i) {
+    if (image_[i] < '0' || image_[i] > '9') return false;
+    version_ = 10 * version_ + (image_[i] - '0');
+  }
+  constexpr int kVersions[] = {35, 37, 38, 39};
+  if (image_[7] != 0 || std::ranges::find(kVersions, version_) == std::end(kVersions)) return false;
+
+  const uint32_t file_size = image_.Read<uint32_t>(32);
+  map_offset_ = image_.Read<uint32_t>(52);
+  if (file_size < kHeaderSize || file_size > image_.size() || map_offset_ < kHeaderSize) {
+    return false;
+  }
+  image_ = image_.SubView(0, file_size);
+  return true;
+}
+
+bool DisassemblerDex::ParseMapList() {
+  BufferCursor cursor(image_, map_offset_);
+  uint32_t count;
+  if (!cursor.ReadValue(count) || count > kMaxMapItems) return false;
+  for (; count > 0; --count) {
+    ByteView item;
+    if (!cursor.ReadRegion(kMapItemSize, item)) return false;
+    const uint16_t type = item.Read<uint16_t>(0);
+    const Table table = {.offset = item.Read<uint32_t>(8), .size = item.Read<uint32_t>(4)};
+    if (!image_.Holds(table.offset, uint64_t{table.size} * ItemSize(type))) return false;
+    if (!tables_.emplace(type, table).second) return false;
+  }
+  return true;
+}
+
+bool DisassemblerDex::ParseLists(ItemType type, size_t width, List out) {
+  const Table lists = table(type);
+  BufferCursor cursor(image_, lists.offset);
+  for (uint32_t i = 0; i < lists.size; ++i) {
+    uint32_t count;
+    if (!cursor.AlignTo(image_, 4) || !cursor.ReadValue(count)) return false;
+    if (!ListItems(cursor, count, width, out)) return false;
+  }
+  return true;
+}
+
+bool DisassemblerDex::ParseAnnotationsDirectories() {
+  const Table directories = table(kAnnotationsDirectories);
+  BufferCursor cursor(image_, directories.offset);
+  for (uint32_t i = 0; i < directories.size; ++i) {
+    if (!cursor.AlignTo(image_, 4)) return false;
+    lists_[kDirectories].push_back(OffsetOf(cursor));
+    uint32_t class_annotations, fields, methods, parameters;
+    if (!cursor.ReadValue(class_annotations) || !cursor.ReadValue(fields) ||
+        !cursor.ReadValue(methods) || !cursor.ReadValue(parameters)) {
+      return false;
+    }
+    if (!ListItems(cursor, fields, 8, kFieldAnnotations) ||
+        !ListItems(cursor, methods, 8, kMethodAnnotations) ||
+        !ListItems(cursor, parameters, 8, kParameterAnnotations)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool DisassemblerDex::ParseCodeItems() {
+  const Table items = table(kCodeItems);
+  BufferCursor cursor(image_, items.offset);
+  for (uint32_t i = 0; i < items.size; ++i) {
+    if (!cursor.AlignTo(image_, 4)) return false;
+    code_items_.push_back(OffsetOf(cursor));
+    ByteView header;
+    if (!cursor.ReadRegion(kCodeItemHeaderSize, header)) return false;
+    const uint16_t try_count = header.Read<uint16_t>(6);
+    const uint32_t instruction_units = header.Read<uint32_t>(12);
+    if (!cursor.Skip(uint64_t{instruction_units} * 2)) return false;
+    if (try_count == 0) continue;
+    if (!cursor.AlignTo(image_, 4) || !cursor.Skip(size_t{try_count} * 8) ||
+        !SkipHandlers(cursor)) {
+      return false;
+    }
+  }
+  return !code_items_.empty();
+}
+
+bool DisassemblerDex::ListItems(BufferCursor& cursor, uint32_t count, size_t width, List out) {
+  ByteView items;
+  if (!cursor.ReadRegion(uint64_t{count} * width, items)) return false;
+  const size_t first = items.data() - image_.data();
+  for (uint32_t i = 0; i < count; ++i) {
+    lists_[out].push_back(static_cast<ImageOffset>(first + i * width));
+  }
+  return true;
+}
+
+ImageOffset DisassemblerDex::OffsetOf(const BufferCursor& cursor) const {
+  return static_cast<ImageOffset>(cursor.remaining().data() - image_.data());
+}
+
+}  // namespace exe_delta

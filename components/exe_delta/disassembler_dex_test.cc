@@ -1,0 +1,338 @@
+#include "components/exe_delta/disassembler_dex.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+
+#include "components/exe_delta/testing/format_checks.h"
+#include "components/exe_delta/testing/log_capture.h"
+
+namespace exe_delta {
+namespace {
+
+using testing::Bytes;
+using Dex = DisassemblerDex;
+
+constexpr uint32_t kNone = 0xFFFFFFFF;
+
+// A small DEX file with references of every type: three items of each kind and, before them,
+// `added` more, so that all indices and offsets of two builds with different numbers differ.
+class DexBuilder {
+ public:
+  explicit DexBuilder(uint32_t added) : added_(added), count_(added + 3) {}
+
+  Bytes Build() {
+    Reserve(0, 112);
+    const uint32_t strings = AddTable(Dex::kStringIds, 4);
+    const uint32_t types = AddTable(Dex::kTypeIds, 4);
+    const uint32_t protos = AddTable(Dex::kProtoIds, 12);
+    const uint32_t fields = AddTable(Dex::kFieldIds, 8);
+    const uint32_t methods = AddTable(Dex::kMethodIds, 8);
+    const uint32_t classes = AddTable(Dex::kClassDefs, 32);
+    const uint32_t call_sites = AddTable(Dex::kCallSiteIds, 4);
+    const uint32_t handles = AddTable(Dex::kMethodHandles, 8);
+    code_ = AddItems(Dex::kCodeItems, [&](uint32_t i) { AddCode(i); });
+    const Offsets type_lists = AddItems(Dex::kTypeLists, [&](uint32_t i) {
+      Append32(2);
+      Append16(i);
+      Append16(added_);
+    });
+    const Offsets annotations = AddItems(0x2004, [&](uint32_t i) { AppendText("annotation", i); });
+    const Offsets sets = AddItems(Dex::kAnnotationSets, [&](uint32_t i) {
+      Append32(1);
+      Append32(annotations[i]);
+    });
+    const Offsets set_lists = AddItems(Dex::kAnnotationSetRefLists, [&](uint32_t i) {
+      Append32(1);
+      Append32(sets[i]);
+    });
+    const Offsets directories = AddItems(Dex::kAnnotationsDirectories, [&](uint32_t i) {
+      for (const uint32_t value : {sets[i], 1u, 1u, 1u}) Append32(value);
+      for (const uint32_t value : {i, sets[i], i, sets[i], i, set_lists[i]}) Append32(value);
+    });
+    const Offsets class_data = AddItems(0x2000, [&](uint32_t i) { AppendText("class data", i); });
+    const Offsets texts = AddItems(0x2002, [&](uint32_t i) { AppendText("text", i); });
+    const Offsets arrays = AddItems(0x2005, [&](uint32_t i) { AppendText("array", i); });
+
+    for (uint32_t i = 0; i < count_; ++i) {
+      Put(strings + 4 * i, {texts[i]});
+      Put(types + 4 * i, {i});
+      Put(protos + 12 * i, {i, i, i == added_ ? 0 : type_lists[i]});
+      Put(fields + 8 * i, {i | added_ << 16, i});
+      Put(methods + 8 * i, {i | i << 16, i});
+      Put(classes + 32 * i, {i, 1, i == added_ ? kNone : i, type_lists[i], i, directories[i],
+                             class_data[i], arrays[i]});
+      Put(call_sites + 4 * i, {arrays[i]});
+      Put(handles + 8 * i, {i % 2 ? 3u : 8u, i});
+    }
+    AddHeaderAndMap();
+    return file_;
+  }
+
+  // Where the code items of the last build are.
+  const std::vector<uint32_t>& code() const { return code_; }
+
+ private:
+  using Offsets = std::vector<uint32_t>;
+
+  uint32_t Reserve(uint16_t type, size_t size) {
+    const auto offset = static_cast<uint32_t>(file_.size());
+    file_.resize(offset + size);
+    if (type) map_.push_back({type, count_, offset});
+    return offset;
+  }
+  uint32_t AddTable(Dex::ItemType type, size_t item_size) {
+    return Reserve(type, count_ * item_size);
+  }
+
+  template <typename Add>
+  Offsets AddItems(uint16_t type, const Add& add) {
+    Align();
+    Reserve(type, 0);
+    Offsets offsets;
+    for (uint32_t i = 0; i < count_; ++i) {
+      Align();
+      offsets.push_back(static_cast<uint32_t>(file_.size()));
+      add(i);
+    }
+    return offsets;
+  }
+
+  void AddCode(uint32_t i) {
+    const uint16_t index = static_cast<uint16_t>(i);
+    // Branches lead over `added_` instructions that do nothing.
+    const uint16_t distance = static_cast<uint16_t>(1 + added_);
+    std::vector<uint16_t> units = {
+        0x001A,
+        index,  // const-string
+        0x001B,
+        index,
+        0,  // const-string/jumbo
+        0x001C,
+        index,  // const-class
+        0x0052,
+        index,  // iget
+        0x006E,
+        index,
+        0,  // invoke-virtual
+        0x00FA,
+        index,
+        0,
+        index,  // invoke-polymorphic
+        0x00FC,
+        index,
+        0,  // invoke-custom
+        0x00FE,
+        index,  // const-method-handle
+        0x00FF,
+        index,  // const-method-type
+        0x0038,
+        uint16_t(distance + 8),  // if-eqz
+        0x002A,
+        uint16_t(distance + 6),
+        0,  // goto/32
+        0x0026,
+        uint16_t(distance + 4),
+        0,                                            // fill-array-data
+        static_cast<uint16_t>(0x28 | distance << 8),  // goto
+    };
+    units.insert(units.end(), added_, 0);
+    units.push_back(0x000E);  // return-void, and then the array
+    units.insert(units.end(), {0x0300, 1, 4, 0, 0xEEEE, 0xEEEE});
+    const bool has_handler = i == added_;
+    for (const uint16_t value : {1, 1, 0, has_handler ? 1 : 0}) Append16(value);
+    Append32(0);
+    Append32(static_cast<uint32_t>(units.size()));
+    for (const uint16_t unit : units) Append16(unit);
+    if (!has_handler) return;
+    Align();
+    file_.insert(file_.end(), 8, 0);
+    // One list: one typed handler, and one for everything.
+    file_.insert(file_.end(), {1, 0x7F, 0, 5, 6});
+  }
+
+  void AddHeaderAndMap() {
+    Align();
+    const auto map = static_cast<uint32_t>(file_.size());
+    Append32(static_cast<uint32_t>(map_.size()));
+    for (const auto& [type, size, offset] : map_) {
+      for (const uint32_t value : {uint32_t{type}, size, offset}) Append32(value);
+    }
+    std::ranges::copy(std::string_view("dex\n039\0", 8), file_.begin());
+    Put(32, {static_cast<uint32_t>(file_.size())});
+    Put(52, {map});
+  }
+
+  void Align() { file_.resize((file_.size() + 3) / 4 * 4); }
+  void Append16(uint32_t value) {
+    file_.push_back(static_cast<uint8_t>(value));
+    file_.push_back(static_cast<uint8_t>(value >> 8));
+  }
+  void Append32(uint32_t value) {
+    Append16(value);
+    Append16(value >> 16);
+  }
+  void AppendText(const char* text, uint32_t i) {
+    // The same text for the same item of every build.
+    const std::string whole = text + std::to_string(int(i) - int(added_)) + " of this file";
+    file_.insert(file_.end(), whole.begin(), whole.end());
+  }
+  void Put(uint32_t offset, const std::vector<uint32_t>& values) {
+    for (const uint32_t value : values) {
+      MutableByteView(file_).Write<uint32_t>(offset, value);
+      offset += 4;
+    }
+  }
+
+  struct MapItem {
+    uint16_t type;
+    uint32_t size;
+    uint32_t offset;
+  };
+
+  const uint32_t added_;
+  const uint32_t count_;
+  Bytes file_;
+  std::vector<MapItem> map_;
+  Offsets code_;
+};
+
+TEST(DisassemblerDexTest, ReadsReferencesOfEveryType) {
+  const Bytes image = DexBuilder(2).Build();
+  const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
+  ASSERT_TRUE(dex);
+  EXPECT_EQ(dex->GetDescription(), "DEX (version 39)");
+  const std::vector<std::vector<Reference>> references = testing::ReadAllReferences(*dex);
+  ASSERT_EQ(references.size(), 42u);
+  // Of the five items of each kind, one class has no superclass, one prototype no parameters, and
+  // handles belong to fields or methods. Type lists hold two types, and some operands are those of
+  // two instructions.
+  constexpr std::pair<size_t, size_t> kExceptions[] = {{12, 4},  {26, 4},  {18, 2},  {21, 3},
+                                                       {13, 10}, {15, 10}, {20, 10}, {36, 10}};
+  for (size_t type = 0; type < references.size(); ++type) {
+    const auto exception = std::ranges::find(kExceptions, type, &std::pair<size_t, size_t>::first);
+    const size_t expected = exception == std::end(kExceptions) ? 5 : exception->second;
+    EXPECT_EQ(references[type].size(), expected) << type;
+  }
+  testing::ExpectReferencesCanBeWrittenBack(image, ExecutableType::kDex);
+}
+
+TEST(DisassemblerDexTest, PatchesThroughReferences) {
+  const testing::PatchStatistics statistics = testing::ExpectPatchRebuilds(
+      DexBuilder(1).Build(), DexBuilder(4).Build(), ExecutableType::kDex);
+  EXPECT_GT(statistics.references, 150u);
+}
+
+TEST(DisassemblerDexTest, RefusesWhatIsNoDexFile) {
+  const Bytes good = DexBuilder(0).Build();
+  const uint32_t map = ByteView(good).Read<uint32_t>(52);
+  const struct {
+    const char* what;
+    uint32_t offset;
+    uint32_t value;
+  } kCases[] = {
+      {"magic", 0, 0x0A786564 + 1},
+      {"version 036", 4, 0x00363330},
+      {"version 040", 4, 0x00303430},
+      {"file size below the header's", 32, 111},
+      {"file size above the image's", 32, static_cast<uint32_t>(good.size() + 1)},
+      {"map inside the header", 52, 108},
+      {"map beyond the end", 52, 0xFFFFFFF0},
+      {"22 map items", map, 22},
+      {"a type twice", map + 4, Dex::kTypeIds},
+      {"a table that is too long", map + 8, 0x40000001},
+      {"a table beyond the end", map + 12, static_cast<uint32_t>(good.size() + 1)},
+  };
+  EXPECT_TRUE(MakeDisassemblerOfType(good, ExecutableType::kDex));
+  for (const auto& [what, offset, value] : kCases) {
+    Bytes bad = good;
+    MutableByteView(bad).Write<uint32_t>(offset, value);
+    EXPECT_FALSE(MakeDisassemblerOfType(bad, ExecutableType::kDex)) << what;
+  }
+}
+
+TEST(DisassemblerDexTest, LeavesOutWhatFollowsTheFile) {
+  Bytes image = DexBuilder(0).Build();
+  const size_t size = image.size();
+  image.resize(size + 10);
+  const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
+  ASSERT_TRUE(dex);
+  EXPECT_EQ(dex->size(), size);
+  testing::ExpectPatchRebuilds(DexBuilder(1).Build(), image, ExecutableType::kDex);
+}
+
+struct CodeCase {
+  const char* what;
+  uint32_t offset;  // In the first code item's instructions.
+  uint16_t value;
+  std::string log;
+  // References that are left: each code item has one of both, a string at its start and a short
+  // branch at its end.
+  size_t strings;
+  size_t short_branches;
+};
+
+TEST(DisassemblerDexTest, GoesOnAfterCodeThatMakesNoSense) {
+  DexBuilder builder(0);
+  const Bytes good = builder.Build();
+  const uint32_t code = builder.code()[0] + 16;
+  const auto at = [&](uint32_t offset) {
+    char text[9];
+    snprintf(text, sizeof(text), "%08X", code + offset);
+    return std::string(text) + ".\n";
+  };
+  const CodeCase kCases[] = {
+      {"as it was", 0, 0x001A, "", 3, 3},
+      {"unknown opcode", 0, 0x003E, "Unknown Dalvik instruction detected at " + at(0), 2, 2},
+      {"index out of bounds", 2, 3, "Invalid target at " + at(2), 2, 3},
+      {"payload inside the instruction", 58, 1, "Invalid payload found.\n", 3, 2},
+      {"payload beyond the code", 58, 900, "Invalid payload found.\n", 3, 2},
+  };
+  for (const CodeCase& test_case : kCases) {
+    SCOPED_TRACE(test_case.what);
+    Bytes image = good;
+    MutableByteView(image).Write<uint16_t>(code + test_case.offset, test_case.value);
+    const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
+    ASSERT_TRUE(dex);
+    const auto groups = dex->CollectReferenceGroups();
+    const auto count = [&](TypeTag type) {
+      size_t found = 0;
+      const auto reader = groups[type].MakeReader(0, static_cast<uint32_t>(image.size()));
+      while (reader->Next()) ++found;
+      return found;
+    };
+    testing::LogCapture log;
+    EXPECT_EQ(count(5), test_case.strings);
+    EXPECT_EQ(log.Take(), test_case.log);
+    EXPECT_EQ(count(34), test_case.short_branches);
+  }
+}
+
+TEST(DisassemblerDexTest, CountsBranchesFromTheirInstruction) {
+  DexBuilder builder(0);
+  Bytes image = builder.Build();
+  const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
+  ASSERT_TRUE(dex);
+  const auto groups = dex->CollectReferenceGroups();
+  const uint32_t location = builder.code()[0] + 16 + 20;
+  const struct {
+    TypeTag type;
+    int32_t distance;  // From the location to the target.
+    uint32_t bytes;    // What is written for it into zeros, 0 if nothing.
+  } kCases[] = {
+      {34, 2, 0x02},      {34, 252, 0x7F},       {34, -258, 0x80},    {34, 254, 0},
+      {34, -260, 0},      {35, -10, 0xFFFC},     {35, 65532, 0x7FFF}, {35, 65534, 0},
+      {36, 70000, 35001}, {36, -10, 0xFFFFFFFC},
+  };
+  for (const auto& [type, distance, bytes] : kCases) {
+    MutableByteView(image).Write<uint32_t>(location, 0);
+    testing::LogCapture log;
+    groups[type].MakeWriter(image)->Write({location, location + distance});
+    EXPECT_EQ(ByteView(image).Read<uint32_t>(location), bytes) << int{type} << " " << distance;
+    EXPECT_EQ(log.Take().empty(), bytes != 0);
+  }
+}
+
+}  // namespace
+}  // namespace exe_delta
