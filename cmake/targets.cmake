@@ -32,7 +32,7 @@ function(tarvel_program name)
   target_link_libraries(${name} PRIVATE ${ARG_DEPS})
 endfunction()
 
-# One test program per folder, linked with the folder's library and the tests' main.
+# One test program per folder, linked with the folder's library, if any, and the tests' main.
 # RUN_ALONE keeps it from sharing the machine with other tests; TIMEOUT is in seconds.
 function(tarvel_test)
   cmake_parse_arguments(ARG "RUN_ALONE" "NAME;TIMEOUT" "SOURCES;DEPS" ${ARGN})
@@ -41,7 +41,10 @@ function(tarvel_test)
     set(ARG_NAME ${folder}_test)
   endif()
   if(TARGET ${folder})
-    list(PREPEND ARG_DEPS ${folder})
+    get_target_property(type ${folder} TYPE)
+    if(NOT type STREQUAL "EXECUTABLE")
+      list(PREPEND ARG_DEPS ${folder})
+    endif()
   endif()
   if(NOT ARG_TIMEOUT)
     set(ARG_TIMEOUT 300)

@@ -1,6 +1,7 @@
 #include "platform/signatures/seal.h"
 
 #include <fcntl.h>
+#include <openssl/crypto.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -60,11 +61,8 @@ std::optional<std::string> HexDigest(int fd, int64_t size) {
   uint8_t digest[EVP_MAX_MD_SIZE];
   unsigned length = 0;
   if (!EVP_DigestFinal_ex(context.get(), digest, &length)) return std::nullopt;
-  std::string hex;
-  for (unsigned i = 0; i < length; ++i) {
-    hex += "0123456789abcdef"[digest[i] >> 4];
-    hex += "0123456789abcdef"[digest[i] & 15];
-  }
+  char hex[2 * EVP_MAX_MD_SIZE + 1];
+  if (!OPENSSL_buf2hexstr_ex(hex, sizeof(hex), nullptr, digest, length, '\0')) return std::nullopt;
   return hex;
 }
 

@@ -1,0 +1,286 @@
+// Starts the updater of its own version as a server, in a process of its own that keeps nothing of
+// the caller's. For an ordinary user that's the updater in their home directory. With root's
+// rights it's the system-wide one, and only when nobody but root can have changed it and its
+// signature is the maker's.
+//
+// The system-wide launcher is set-user-id, so any local user may run it, with any arguments,
+// environment, descriptors and limits. That must give them nothing but a running server.
+//
+//   launcher [--test | --internal]
+//
+// Ends with 0 once the updater is started; otherwise with one line on standard error and a status
+// of <sysexits.h>.
+
+#include <err.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <glob.h>
+#include <grp.h>
+#include <linux/ioprio.h>
+#include <openssl/crypto.h>
+#include <pwd.h>
+#include <sched.h>
+#include <signal.h>
+#include <spawn.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/personality.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/utsname.h>
+#include <sysexits.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <string>
+
+#include "base/core/scoped_fd.h"
+#include "platform/signatures/code_signature.h"
+
+namespace {
+
+// The build sets the version, and a root directory that is empty in everything that is installed.
+#define BUNDLE                                                               \
+  "/Library/Application Support/Tarvel/TarvelBrowserUpdater/" TARVEL_VERSION \
+  "/TarvelBrowserUpdater.app"
+#define EXECUTABLE BUNDLE "/Contents/MacOS/TarvelBrowserUpdater"
+constexpr char kSystemBundle[] = TARVEL_ROOT BUNDLE;
+constexpr char kSystemExecutable[] = TARVEL_ROOT EXECUTABLE;
+constexpr char kExecutableInHome[] = EXECUTABLE;
+
+constexpr size_t kMaxUserPath = 1023;
+constexpr long kMinKernel = 5;
+
+constexpr char kRequirement[] =
+    "anchor apple generic and certificate 1[field.1.2.840.113635.100.6.2.6] and "
+    "certificate leaf[field.1.2.840.113635.100.6.1.13] and "
+    "certificate leaf[subject.OU] = \"TRVL\" and identifier \"com.tarvel.BrowserUpdater\"";
+
+// What the updater gets at least.
+struct Limit {
+  int resource;
+  rlim_t soft;
+  rlim_t hard;
+};
+constexpr Limit kLimits[] = {
+    {RLIMIT_CORE, 0, RLIM_INFINITY},
+    {RLIMIT_CPU, RLIM_INFINITY, RLIM_INFINITY},
+    {RLIMIT_FSIZE, RLIM_INFINITY, RLIM_INFINITY},
+    {RLIMIT_DATA, RLIM_INFINITY, RLIM_INFINITY},
+    {RLIMIT_STACK, 8 << 20, (64 << 20) - (16 << 10)},
+    {RLIMIT_RSS, RLIM_INFINITY, RLIM_INFINITY},
+    {RLIMIT_AS, RLIM_INFINITY, RLIM_INFINITY},
+    {RLIMIT_MEMLOCK, RLIM_INFINITY, RLIM_INFINITY},
+    {RLIMIT_NOFILE, 256, 10240},
+};
+
+struct Request {
+  bool system = false;
+  bool test = false;
+  bool internal = false;
+};
+
+// Ends the program unless `error` is 0.
+void Require(int error, int status, const char* message) {
+  if (error == 0) return;
+  errno = error;
+  err(status, "%s", message);
+}
+
+void SpawnUpdater(const Request& request, const char* path) {
+  if (chdir("/") != 0) err(EX_OSFILE, "can't chdir to /");
+  umask(022);
+  alarm(0);
+
+  sigset_t all;
+  sigset_t none;
+  sigfillset(&all);
+  sigemptyset(&none);
+  posix_spawnattr_t attributes;
+  posix_spawn_file_actions_t files;
+  Require(posix_spawnattr_init(&attributes), EX_UNAVAILABLE, "can't init spawn attrs");
+  Require(posix_spawnattr_setflags(
+              &attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSID),
+          EX_OSERR, "can't set spawn flags");
+  Require(posix_spawnattr_setsigdefault(&attributes, &all), EX_OSERR,
+          "can't set default signal handlers");
+  Require(posix_spawnattr_setsigmask(&attributes, &none), EX_OSERR, "can't clear signal mask");
+  Require(posix_spawn_file_actions_init(&files), EX_UNAVAILABLE, "can't init file actions");
+  Require(posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0), EX_OSERR,
+          "can't point /dev/null to stdin");
+  Require(posix_spawn_file_actions_addopen(&files, 1, "/dev/null", O_WRONLY, 0), EX_OSERR,
+          "can't point stdout to /dev/null");
+  Require(posix_spawn_file_actions_adddup2(&files, 1, 2), EX_OSERR,
+          "can't point stderr to /dev/null (as dup2 of stdout)");
+  Require(posix_spawn_file_actions_addclosefrom_np(&files, 3), EX_OSERR,
+          "can't close other descriptors");
+
+  const char* const arguments[] = {
+      "TarvelBrowserUpdater", request.test ? "--test" : "--server",
+      request.internal ? "--service=update-internal" : "--service=update",
+      request.system ? "--system" : nullptr, nullptr};
+  const char* const environment[] = {"PWD=/", "PATH=/usr/bin:/bin:/usr/sbin:/sbin", nullptr};
+  Require(posix_spawn(nullptr, path, &files, &attributes, const_cast<char**>(arguments),
+                      const_cast<char**>(environment)),
+          EX_UNAVAILABLE, "posix_spawn failed");
+  posix_spawn_file_actions_destroy(&files);
+  posix_spawnattr_destroy(&attributes);
+}
+
+void LaunchUserUpdater(const Request& request) {
+  const char* home = getenv("HOME");
+  if (!home) {
+    const passwd* const user = getpwuid(geteuid());
+    if (!user || !user->pw_dir) err(EX_OSERR, "unable to find user homedir");
+    home = user->pw_dir;
+  }
+  std::string path = home;
+  errno = ENAMETOOLONG;
+  if (path.size() > kMaxUserPath) err(EX_OSERR, "path to homedir is too long");
+  path += kExecutableInHome;
+  if (path.size() > kMaxUserPath) err(EX_OSERR, "path to updater executable is too long");
+  SpawnUpdater(request, path.c_str());
+}
+
+void CheckRootDirectory() {
+  struct statx root;
+  if (statx(AT_FDCWD, "/", 0, 0, &root) != 0) err(EX_OSERR, "statx");
+  errno = EPERM;
+  if (!(root.stx_attributes & STATX_ATTR_MOUNT_ROOT)) err(EX_CONFIG, "chrooted");
+}
+
+void CheckKernel() {
+  utsname system;
+  if (uname(&system) != 0) err(EX_OSERR, "can't get uname");
+  char* end = nullptr;
+  const long major = strtol(system.release, &end, 10);
+  if (end == system.release) errx(EX_OSERR, "empty uname.release");
+  if (*end != '.') errx(EX_PROTOCOL, "malformed uname.release (%s)", system.release);
+  if (major < kMinKernel) errx(EX_UNAVAILABLE, "launcher requires Linux %ld or later", kMinKernel);
+}
+
+void WriteFile(const char* path, const char* text) {
+  const base::ScopedFD file(open(path, O_WRONLY | O_CLOEXEC));
+  if (file.is_valid()) (void)!write(file.get(), text, strlen(text));
+}
+
+// Takes back what a caller can impose on its children and the limits don't cover, so that nobody
+// slows down or holds up everybody's updater. Containers forbid some of it, and then do it
+// themselves: failures don't matter.
+void UndoCallersChoices() {
+  // The topmost group: in the one hierarchy, or in each of the older kind.
+  if (access("/sys/fs/cgroup/cgroup.procs", F_OK) == 0) {
+    WriteFile("/sys/fs/cgroup/cgroup.procs", "0");
+  } else {
+    glob_t groups;
+    glob("/sys/fs/cgroup/*/cgroup.procs", 0, nullptr, &groups);
+    for (size_t i = 0; i < groups.gl_pathc; ++i) WriteFile(groups.gl_pathv[i], "0");
+    globfree(&groups);
+  }
+  cpu_set_t every_cpu;
+  memset(&every_cpu, 0xFF, sizeof(every_cpu));
+  sched_setaffinity(0, sizeof(every_cpu), &every_cpu);
+  const sched_param no_priority = {};
+  sched_setscheduler(0, SCHED_OTHER, &no_priority);
+  setpriority(PRIO_PROCESS, 0, 0);
+  syscall(SYS_ioprio_set, IOPRIO_WHO_PROCESS, 0, 0);
+  syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
+  prctl(PR_SET_TIMERSLACK, 50'000);  // nanoseconds, as the first process has it
+  personality(PER_LINUX);
+  WriteFile("/proc/self/oom_score_adj", "0");
+}
+
+void RaiseLimit(const Limit& least) {
+  rlimit limit;
+  if (getrlimit(least.resource, &limit) != 0) err(EX_OSERR, "can't set rlimit %d", least.resource);
+  const rlim_t old_hard = limit.rlim_max;
+  limit.rlim_cur = std::max(limit.rlim_cur, least.soft);
+  limit.rlim_max = std::max({limit.rlim_max, least.hard, limit.rlim_cur});
+  if (setrlimit(least.resource, &limit) == 0) return;
+  // In a container even root may have to live with the hard limit.
+  limit = {std::min(limit.rlim_cur, old_hard), old_hard};
+  if (errno != EPERM || setrlimit(least.resource, &limit) != 0)
+    err(EX_OSERR, "can't set rlimit %d", least.resource);
+}
+
+void RaiseProcessLimit() {
+  constexpr char kPath[] = "/proc/sys/kernel/threads-max";
+  char text[32] = {};
+  const base::ScopedFD file(open(kPath, O_RDONLY | O_CLOEXEC));
+  if (!file.is_valid() || read(file.get(), text, sizeof(text) - 1) <= 0)
+    err(EX_UNAVAILABLE, "can't get kernel.threads-max");
+  const rlim_t most = strtoul(text, nullptr, 10);
+  RaiseLimit({RLIMIT_NPROC, most / 2, most});
+}
+
+void CheckOnlyRootCanChange(const std::string& path) {
+  struct stat status;
+  if (lstat(path.c_str(), &status) != 0) err(EX_NOPERM, "can't stat %s", path.c_str());
+  if (S_ISLNK(status.st_mode)) errx(EX_OSFILE, "%s is a symlink", path.c_str());
+  // Write rights in an access list show in the group's bits.
+  if (status.st_mode & (S_IWGRP | S_IWOTH))
+    errx(EX_OSFILE, "loose permissions (0%o) on %s", status.st_mode & 07777, path.c_str());
+  if (status.st_uid != 0) errx(EX_CONFIG, "non-root user %u owns %s", status.st_uid, path.c_str());
+}
+
+// Checks "/", then each directory down to the file itself.
+void CheckWay(const std::string& path) {
+  if (!path.starts_with('/')) errx(EX_SOFTWARE, "path not absolute: %s", path.c_str());
+  CheckOnlyRootCanChange("/");
+  for (size_t end = 0; end != std::string::npos;) {
+    end = path.find('/', end + 1);
+    CheckOnlyRootCanChange(path.substr(0, end));
+  }
+}
+
+void CheckSignature(const char* path, const char* name) {
+  using platform::SignatureStatus;
+  const auto requirement = platform::Requirement::FromText(kRequirement);
+  if (!requirement) errx(EX_UNAVAILABLE, "can't create requirement");
+  const SignatureStatus status = platform::CheckCode(path).StatusUnder(*requirement);
+  if (status == SignatureStatus::kNoSuchCode)
+    errx(EX_UNAVAILABLE, "can't get code signing info for %s: %d", name, static_cast<int>(status));
+  if (status != SignatureStatus::kValid)
+    errx(EX_CONFIG, "%s verification failed: %d", name, static_cast<int>(status));
+}
+
+void LaunchSystemUpdater(const Request& request) {
+  clearenv();
+  CheckRootDirectory();
+  if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");
+  if (setgid(0) != 0) err(EX_NOPERM, "can't setgid 0");
+  CheckKernel();
+  RaiseProcessLimit();
+  for (const Limit& limit : kLimits) RaiseLimit(limit);
+  UndoCallersChoices();
+  if (initgroups("root", 0) != 0) err(EX_OSERR, "can't initgroups");
+  CheckWay(kSystemExecutable);
+  if (TARVEL_LAUNCHER_CHECKS_SIGNATURES) {
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
+    CheckSignature(kSystemExecutable, "subprocess");
+    CheckSignature(kSystemBundle, "bundle");
+  }
+  SpawnUpdater(request, kSystemExecutable);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  // What is printed doesn't come from the caller either.
+  program_invocation_short_name = const_cast<char*>("launcher");
+  signal(SIGPIPE, SIG_IGN);
+  Request request;
+  if (argc > 1) {
+    request.test = strcmp(argv[1], "--test") == 0;
+    request.internal = strcmp(argv[1], "--internal") == 0;
+  }
+  request.system = geteuid() == 0;
+  if (request.system) {
+    LaunchSystemUpdater(request);
+  } else {
+    LaunchUserUpdater(request);
+  }
+  return 0;
+}

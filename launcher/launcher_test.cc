@@ -1,0 +1,409 @@
+// Runs the real launcher with a program in the updater's place that reports how it was started.
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <linux/capability.h>
+#include <poll.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sysexits.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <sstream>
+
+#include "platform/signatures/signer.h"
+#include "testing/child.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::Child;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr uid_t kNobody = 65534;
+
+const fs::path kRoot = SCRATCH_ROOT;
+const fs::path kBundleInRoot =
+    "Library/Application Support/Tarvel/TarvelBrowserUpdater/" VERSION "/TarvelBrowserUpdater.app";
+
+constexpr char kCommonReport[] =
+    "environment PWD=/\n"
+    "environment PATH=/usr/bin:/bin:/usr/sbin:/sbin\n"
+    "descriptor 0 /dev/null\n"
+    "descriptor 1 /dev/null\n"
+    "descriptor 2 /dev/null\n"
+    "directory /\n"
+    "session own\n"
+    "Umask:\t0022\n";
+
+void Write(const fs::path& path, const std::string& text) {
+  std::ofstream(path, std::ios::binary) << text;
+}
+
+std::string Read(const fs::path& path) {
+  std::stringstream text;
+  text << std::ifstream(path, std::ios::binary).rdbuf();
+  return text.str();
+}
+
+// Everything that comes through a pipe until its writers are gone; at most ten seconds for the
+// first of it.
+std::string ReadAll(int fd) {
+  std::string text;
+  for (;;) {
+    pollfd ready = {fd, POLLIN, 0};
+    char block[4096];
+    if (poll(&ready, 1, 10'000) <= 0) return text + "(nobody answered)";
+    const ssize_t got = read(fd, block, sizeof(block));
+    if (got <= 0) return text;
+    text.append(block, got);
+  }
+}
+
+// Puts into `root` what an update would put there, with the stand-in for the updater.
+void Install(const fs::path& root, const fs::path& launcher) {
+  const fs::path contents = root / kBundleInRoot / "Contents";
+  fs::remove_all(root / "Library");
+  fs::create_directories(contents / "MacOS");
+  fs::create_directories(contents / "Helpers");
+  fs::copy_file(REPORTING_UPDATER, contents / "MacOS/TarvelBrowserUpdater");
+  fs::copy_file(launcher, contents / "Helpers/launcher");
+}
+
+platform::SigningIdentity Signer() { return {Read(SIGNER), Read(SIGNER)}; }
+
+// Starts what its arguments say, from a process that prepared itself in an unfriendly way.
+TEST_CHILD(UnfriendlyCaller) {
+  umask(0);
+  setpriority(PRIO_PROCESS, 0, 15);
+  const sched_param no_priority = {};
+  sched_setscheduler(0, SCHED_IDLE, &no_priority);
+  syscall(SYS_ioprio_set, 1, 0, 3 << 13);
+  cpu_set_t one_cpu;
+  sched_getaffinity(0, sizeof(one_cpu), &one_cpu);
+  for (int cpu = 0; CPU_COUNT(&one_cpu) > 1; ++cpu) CPU_CLR(cpu, &one_cpu);
+  sched_setaffinity(0, sizeof(one_cpu), &one_cpu);
+  Write("/proc/self/oom_score_adj", "700");
+  constexpr struct {
+    __rlimit_resource resource;
+    rlimit limit;
+  } kLimits[] = {{RLIMIT_CPU, {5000, 6000}},
+                 {RLIMIT_FSIZE, {5000, 6000}},
+                 {RLIMIT_STACK, {9'000'000, 10'000'000}},
+                 {RLIMIT_NOFILE, {20, 100}}};
+  for (const auto& [resource, limit] : kLimits) setrlimit(resource, &limit);
+  sigset_t all;
+  sigfillset(&all);
+  sigprocmask(SIG_SETMASK, &all, nullptr);
+  signal(SIGTERM, SIG_IGN);
+  dup2(0, 17);
+  putenv(const_cast<char*>("HOME=/nonexistent"));
+  putenv(const_cast<char*>("OPENSSL_CONF=/nonexistent"));
+  execl(argv[0].c_str(), "another name", argv.size() > 1 ? argv[1].c_str() : nullptr, "--test",
+        nullptr);
+  return 127;
+}
+
+TEST_CHILD(CallerWithoutResourceRights) {
+  prctl(PR_CAPBSET_DROP, CAP_SYS_RESOURCE);
+  return TestChildUnfriendlyCaller(argv);
+}
+
+TEST_CHILD(CallerInGroup) {
+  Write(argv[1] + "/cgroup.procs", "0");
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  return 127;
+}
+
+TEST_CHILD(Caller) {
+  execl(argv[0].c_str(), argv[0].c_str(), argv.size() > 1 ? argv[1].c_str() : nullptr, nullptr);
+  return 127;
+}
+
+// Changes its root directory to the first argument, which is no mount. The system's directories are
+// shown in there to this process only, so that whoever clears up never comes near them.
+TEST_CHILD(CallerWithChangedRoot) {
+  const fs::path root = argv[0];
+  if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0)
+    return 127;
+  for (const fs::path shared : {"/usr", "/proc"}) {
+    const fs::path here = root / shared.filename();
+    if (mount(shared.c_str(), here.c_str(), "", MS_BIND, nullptr) != 0) return 127;
+  }
+  if (chroot(root.c_str()) != 0 || chdir("/") != 0) return 127;
+  execl("/launcher", "/launcher", nullptr);
+  return 127;
+}
+
+struct Outcome {
+  int status;
+  std::string line;
+};
+
+Outcome Call(const char* caller, const std::vector<std::string>& arguments, uid_t user = 0,
+             const std::vector<std::string>& environment = {}) {
+  int errors[2];
+  EXPECT_EQ(pipe2(errors, O_CLOEXEC), 0);
+  Child::Options options{.fds = {{errors[1], 2}}, .environment = environment};
+  if (user != geteuid()) options.uid = user;
+  Child child(caller, arguments, options);
+  close(errors[1]);
+  const base::ScopedFD output(errors[0]);
+  const int status = child.Wait();
+  return {status, ReadAll(output.get())};
+}
+
+// The end of the stand-in's pipe in `root` that reports arrive at.
+base::ScopedFD ListenIn(const fs::path& root) {
+  const std::string pipe = root / "report";
+  fs::remove(pipe);
+  EXPECT_EQ(mkfifo(pipe.c_str(), 0600) | chmod(pipe.c_str(), 0666), 0);
+  return base::ScopedFD(open(pipe.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+}
+
+class SystemLauncherTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "Skipped: only root can install the system-wide launcher";
+    umask(022);
+    fs::remove_all(kRoot);
+    fs::create_directory(kRoot);
+    Install();
+  }
+  void TearDown() override {
+    if (geteuid() == 0) fs::remove_all(kRoot);
+  }
+
+  static void Install(const char* identifier = "com.tarvel.BrowserUpdater",
+                      const platform::SigningIdentity& signer = Signer()) {
+    ::Install(kRoot, SCRATCH_LAUNCHER);
+    ASSERT_TRUE(platform::SignCode(kBundle, identifier, signer));
+    ASSERT_EQ(chmod(kLauncher.c_str(), 04755), 0);
+  }
+
+  static inline const fs::path kBundle = kRoot / kBundleInRoot;
+  static inline const fs::path kExecutable = kBundle / "Contents/MacOS/TarvelBrowserUpdater";
+  static inline const fs::path kLauncher = kBundle / "Contents/Helpers/launcher";
+};
+
+TEST_F(SystemLauncherTest, StartsTheSameServerForEveryCaller) {
+  constexpr struct {
+    const char* argument;
+    const char* expected;
+  } kCases[] = {
+      {"--test", "--test\nargument --service=update"},
+      {"--internal", "--server\nargument --service=update-internal"},
+      {"--other", "--server\nargument --service=update"},
+  };
+  for (const auto& [argument, expected] : kCases) {
+    const base::ScopedFD report = ListenIn(kRoot);
+    const Outcome outcome = Call("UnfriendlyCaller", {kLauncher, argument}, kNobody);
+    EXPECT_EQ(outcome.status, 0) << outcome.line;
+    EXPECT_EQ(outcome.line, "");
+    const std::string start = std::string("argument TarvelBrowserUpdater\nargument ") + expected +
+                              "\nargument --system\n" + kCommonReport +
+                              "Uid:\t0\t0\t0\t0\nGid:\t0\t0\t0\t0\n";
+    EXPECT_THAT(ReadAll(report.get()), testing::StartsWith(start));
+  }
+}
+
+TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
+  if (prctl(PR_CAPBSET_READ, CAP_SYS_NICE) != 1)
+    GTEST_SKIP() << "Skipped: root may not raise priorities here";
+  const base::ScopedFD report = ListenIn(kRoot);
+  const Outcome outcome = Call("UnfriendlyCaller", {kLauncher}, kNobody);
+  ASSERT_EQ(outcome.status, 0) << outcome.line;
+  const std::string text = ReadAll(report.get());
+  cpu_set_t cpus;
+  sched_getaffinity(0, sizeof(cpus), &cpus);
+  for (const std::string& line :
+       {std::string("SigBlk:\t0000000000000000"), "processors " + std::to_string(CPU_COUNT(&cpus)),
+        std::string("nice 0"), std::string("scheduling 0"), std::string("disk priority 0"),
+        std::string("memory score 0")}) {
+    EXPECT_THAT(text, HasSubstr("\n" + line + "\n"));
+  }
+  // The C library itself leaves the two signals ignored that it keeps for threads.
+  EXPECT_THAT(text, testing::ContainsRegex("\nSigIgn:\t0000000(00|18)0000000\n"));
+}
+
+TEST_F(SystemLauncherTest, RaisesLimitsAsFarAsRootMay) {
+  constexpr struct {
+    const char* caller;
+    bool may_raise;
+  } kCases[] = {{"UnfriendlyCaller", true}, {"CallerWithoutResourceRights", false}};
+  for (const auto& [caller, may_raise] : kCases) {
+    const base::ScopedFD report = ListenIn(kRoot);
+    const Outcome outcome = Call(caller, {kLauncher});
+    ASSERT_EQ(outcome.status, 0) << outcome.line;
+    const std::string text = ReadAll(report.get());
+    const bool raised = may_raise && prctl(PR_CAPBSET_READ, CAP_SYS_RESOURCE) == 1;
+    const auto expect = [&](int resource, const char* wanted, const char* possible) {
+      EXPECT_THAT(text, HasSubstr("\nlimit " + std::to_string(resource) + " " +
+                                  (raised ? wanted : possible) + "\n"));
+    };
+    expect(RLIMIT_CPU, "-1 -1", "6000 6000");
+    expect(RLIMIT_FSIZE, "-1 -1", "6000 6000");
+    expect(RLIMIT_STACK, "9000000 67092480", "9000000 10000000");
+    expect(RLIMIT_NOFILE, "256 10240", "100 100");
+  }
+}
+
+TEST_F(SystemLauncherTest, LeavesTheCallersControlGroup) {
+  const fs::path all = "/sys/fs/cgroup";
+  const fs::path group = all / (fs::exists(all / "cgroup.procs") ? "" : "pids") / kRoot.filename();
+  std::error_code error;
+  if (!fs::create_directory(group, error))
+    GTEST_SKIP() << "Skipped: no control group can be made here (" << error.message() << ")";
+  const base::ScopedFD report = ListenIn(kRoot);
+  const Outcome outcome = Call("CallerInGroup", {kLauncher, group});
+  EXPECT_EQ(outcome.status, 0) << outcome.line;
+  EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group.filename())));
+  EXPECT_TRUE(fs::remove(group, error)) << error.message();
+}
+
+TEST_F(SystemLauncherTest, RefusesAWayThatOthersCanChange) {
+  const struct {
+    int status;
+    // Around the path; what the line says.
+    std::string before;
+    std::string after;
+    std::function<void(const fs::path&)> spoil;
+  } kCases[] = {
+      {EX_CONFIG, "non-root user 65534 owns ", "",
+       [](auto& path) { ASSERT_EQ(lchown(path.c_str(), kNobody, 0), 0); }},
+      {EX_OSFILE, "loose permissions (0775) on ", "",
+       [](auto& path) { ASSERT_EQ(chmod(path.c_str(), 0775), 0); }},
+      {EX_OSFILE, "loose permissions (01757) on ", "",
+       [](auto& path) { ASSERT_EQ(chmod(path.c_str(), 01757), 0); }},
+      {EX_OSFILE, "", " is a symlink",
+       [](auto& path) {
+         fs::rename(path, path.native() + ".moved");
+         fs::create_symlink(path.native() + ".moved", path);
+       }},
+      {EX_NOPERM, "can't stat ", ": No such file or directory",
+       [](auto& path) { fs::rename(path, path.native() + ".moved"); }},
+  };
+  const fs::path launcher = kRoot / "launcher";
+  fs::copy_file(SCRATCH_LAUNCHER, launcher);
+  for (const auto& [status, before, after, spoil] : kCases) {
+    for (fs::path path = kExecutable; path != kRoot; path = path.parent_path()) {
+      spoil(path);
+      const Outcome outcome = Call("Caller", {launcher});
+      EXPECT_EQ(outcome.status, status) << path;
+      EXPECT_EQ(outcome.line, "launcher: " + before + path.native() + after + "\n");
+      fs::remove_all(path.native() + ".moved");
+      Install();
+    }
+  }
+}
+
+TEST_F(SystemLauncherTest, RefusesAnUpdaterThatIsNotTheMakers) {
+  const platform::SigningIdentity stranger =
+      platform::IssueCertificate({"TRVL", {}, 0, 4'000'000'000});
+  const struct {
+    const char* line;
+    std::function<void()> spoil;
+  } kCases[] = {
+      {"subprocess verification failed: 5", [] { Write(kExecutable, "changed"); }},
+      {"bundle verification failed: 5", [] { Write(kBundle / "Contents/new", "added"); }},
+      {"subprocess verification failed: 2", [] { fs::remove(kBundle / "Contents/Code.seal"); }},
+      {"subprocess verification failed: 6", [] { Install("com.tarvel.Other"); }},
+      {"subprocess verification failed: 4",
+       [&] {
+         Install("com.tarvel.BrowserUpdater",
+                 platform::IssueCertificate({"TRVL", {}, 0, 4'000'000'000}, &stranger));
+       }},
+  };
+  for (const auto& [line, spoil] : kCases) {
+    Install();
+    spoil();
+    const Outcome outcome = Call("Caller", {kLauncher}, kNobody);
+    EXPECT_EQ(outcome.status, EX_CONFIG);
+    EXPECT_EQ(outcome.line, std::string("launcher: ") + line + "\n");
+  }
+}
+
+TEST_F(SystemLauncherTest, RefusesAChangedRootDirectory) {
+  if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1)
+    GTEST_SKIP() << "Skipped: root may not mount here, so no other root directory can be furnished";
+  const fs::path other_root = kRoot / "other";
+  for (const char* shown : {"usr", "proc"}) fs::create_directories(other_root / shown);
+  for (const fs::path library : {"lib", "lib64"})
+    fs::create_symlink("usr" / library, other_root / library);
+  fs::copy_file(SCRATCH_LAUNCHER, other_root / "launcher");
+  const Outcome outcome = Call("CallerWithChangedRoot", {other_root});
+  EXPECT_EQ(outcome.status, EX_CONFIG);
+  EXPECT_EQ(outcome.line, "launcher: chrooted: Operation not permitted\n");
+}
+
+class UserLauncherTest : public testing::Test {
+ protected:
+  UserLauncherTest() {
+    std::string path = fs::temp_directory_path() / "launcher_test.XXXXXX";
+    home_ = mkdtemp(path.data());
+    fs::permissions(home_, fs::perms(0755));
+    ::Install(home_, LAUNCHER);
+  }
+  ~UserLauncherTest() override { fs::remove_all(home_); }
+
+  Outcome Launch(const std::string& home, const std::string& argument = "") {
+    return Call("Caller", {home_ / kBundleInRoot / "Contents/Helpers/launcher", argument},
+                geteuid() == 0 ? kNobody : geteuid(), {"HOME=" + home});
+  }
+
+  fs::path home_;
+};
+
+TEST_F(UserLauncherTest, StartsTheUpdaterInTheHomeDirectory) {
+  const base::ScopedFD report = ListenIn(home_);
+  const Outcome outcome = Launch(home_, "--internal");
+  EXPECT_EQ(outcome.status, 0) << outcome.line;
+  EXPECT_THAT(ReadAll(report.get()),
+              testing::StartsWith(std::string("argument TarvelBrowserUpdater\nargument --server\n"
+                                              "argument --service=update-internal\n") +
+                                  kCommonReport));
+}
+
+TEST_F(UserLauncherTest, TellsWhyThereIsNothingToStart) {
+  const size_t rest = ("/" / kBundleInRoot / "Contents/MacOS/TarvelBrowserUpdater").native().size();
+  const auto home_of_length = [&](size_t length) {
+    return home_.native() + std::string(length - home_.native().size(), '/');
+  };
+  const struct {
+    std::string home;
+    int status;
+    std::string line;
+  } kCases[] = {
+      {home_of_length(1023 - rest), 0, ""},
+      {home_of_length(1024 - rest), EX_OSERR,
+       "launcher: path to updater executable is too long: File name too long\n"},
+      {home_of_length(1024), EX_OSERR,
+       "launcher: path to homedir is too long: File name too long\n"},
+      {home_ / "other", EX_UNAVAILABLE,
+       "launcher: posix_spawn failed: No such file or directory\n"},
+  };
+  for (const auto& [home, status, line] : kCases) {
+    const Outcome outcome = Launch(home);
+    EXPECT_EQ(outcome.status, status);
+    EXPECT_EQ(outcome.line, line);
+  }
+}
+
+TEST(LauncherFileTest, NamesNoPlacesToLookForLibraries) {
+  FILE* const listing = popen("readelf -d '" LAUNCHER "'", "r");
+  const std::string text = ReadAll(fileno(listing));
+  EXPECT_EQ(pclose(listing), 0);
+  EXPECT_THAT(text, HasSubstr("libcrypto"));
+  EXPECT_THAT(text, Not(HasSubstr("PATH)")));
+}
+
+}  // namespace

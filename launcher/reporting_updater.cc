@@ -1,0 +1,65 @@
+// Stands in for the updater: writes how it was started into the pipe "report" beside the "Library"
+// that it's installed in, one fact to a line.
+
+#include <fcntl.h>
+#include <sched.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+namespace {
+
+// The lines of a file in /proc/self that begin with one of `names`.
+void PrintLines(FILE* out, const char* file, std::initializer_list<const char*> names) {
+  std::ifstream lines(std::string("/proc/self/") + file);
+  for (std::string line; std::getline(lines, line);)
+    for (const char* name : names)
+      if (line.starts_with(name)) fprintf(out, "%s\n", line.c_str());
+}
+
+}  // namespace
+
+int main(int argc, char** argv, char** environment) {
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string root = program.substr(0, program.rfind("/Library/Application Support/"));
+  const int report = open((root + "/report").c_str(), O_WRONLY);
+  if (report < 0) return 1;
+  FILE* const out = fdopen(report, "w");
+
+  for (int i = 0; i < argc; ++i) fprintf(out, "argument %s\n", argv[i]);
+  for (char** setting = environment; *setting; ++setting)
+    fprintf(out, "environment %s\n", *setting);
+  for (int fd = 0; fd < 1024; ++fd) {
+    char target[4096] = {};
+    const std::string link = "/proc/self/fd/" + std::to_string(fd);
+    if (fd != report && readlink(link.c_str(), target, sizeof(target) - 1) > 0)
+      fprintf(out, "descriptor %d %s\n", fd, target);
+  }
+  fprintf(out, "directory %s\n", std::filesystem::current_path().c_str());
+  fprintf(out, "session %s\n", getsid(0) == getpid() ? "own" : "the caller's");
+  PrintLines(out, "status", {"Umask", "Uid", "Gid", "Groups", "SigBlk", "SigIgn"});
+
+  for (int resource = 0; resource < RLIM_NLIMITS; ++resource) {
+    rlimit limit;
+    getrlimit(static_cast<__rlimit_resource>(resource), &limit);
+    fprintf(out, "limit %d %lld %lld\n", resource, static_cast<long long>(limit.rlim_cur),
+            static_cast<long long>(limit.rlim_max));
+  }
+  cpu_set_t cpus;
+  sched_getaffinity(0, sizeof(cpus), &cpus);
+  fprintf(out, "processors %d\n", CPU_COUNT(&cpus));
+  fprintf(out, "nice %d\n", getpriority(PRIO_PROCESS, 0));
+  fprintf(out, "scheduling %d\n", sched_getscheduler(0));
+  fprintf(out, "disk priority %ld\n", syscall(SYS_ioprio_get, 1, 0));
+  std::string line;
+  std::getline(std::ifstream("/proc/self/oom_score_adj"), line);
+  fprintf(out, "memory score %s\n", line.c_str());
+  PrintLines(out, "cgroup", {""});
+  return fclose(out);
+}
