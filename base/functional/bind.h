@@ -1,8 +1,9 @@
 #ifndef BASE_FUNCTIONAL_BIND_H_
 #define BASE_FUNCTIONAL_BIND_H_
 
+#include <stddef.h>
+
 #include <memory>
-#include <tuple>
 #include <type_traits>
 #include <utility>
 
@@ -93,15 +94,10 @@ template <typename R, typename... Args>
 struct Signature {
   using Function = R(Args...);
 
-  // Calls what is bound in a `State` whose function still needs `Args`.
+  // Calls the function of a `State` that still needs `Args`.
   template <bool kOnce, typename State>
-  static R Invoke(BindStateBase* base, Args&&... args) {
-    auto* state = static_cast<State*>(base);
-    return std::apply(
-        [&](auto&... bound) -> R {
-          return Call(state->functor, Pass<kOnce>(bound)..., std::forward<Args>(args)...);
-        },
-        state->bound);
+  static R Invoke(BindStateBase* state, Args&&... args) {
+    return static_cast<State*>(state)->template Run<kOnce>(std::forward<Args>(args)...);
   }
 };
 
@@ -148,19 +144,36 @@ struct StoredReceiver<T*> {
   using Type = scoped_refptr<T>;
 };
 
+// One bound argument. States have one base of this kind for each, which compiles much faster than a
+// tuple.
+template <size_t kIndex, typename T>
+struct Argument {
+  T value;
+};
+
 template <typename Functor, typename... Bound>
 constexpr bool kHasWeakReceiver = false;
 template <typename Functor, typename T, typename... Args>
 constexpr bool kHasWeakReceiver<Functor, WeakPtr<T>, Args...> =
     std::is_member_function_pointer_v<Functor>;
 
-template <typename Functor, typename... Bound>
-struct BindState final : BindStateBase {
+template <typename Functor, typename Indices, typename... Bound>
+struct BindState;
+template <typename Functor, size_t... kIndex, typename... Bound>
+struct BindState<Functor, std::index_sequence<kIndex...>, Bound...> final
+    : BindStateBase,
+      Argument<kIndex, Bound>... {
   template <typename... Args>
   BindState(InvokeFunction invoke, Functor&& functor, Args&&... args)
       : BindStateBase(invoke, &Destroy, ChooseQuery()),
-        functor(std::move(functor)),
-        bound(std::forward<Args>(args)...) {}
+        Argument<kIndex, Bound>{std::forward<Args>(args)}...,
+        functor(std::move(functor)) {}
+
+  template <bool kOnce, typename... Args>
+  decltype(auto) Run(Args&&... args) {
+    return Call(functor, Pass<kOnce>(Argument<kIndex, Bound>::value)...,
+                std::forward<Args>(args)...);
+  }
 
   static void Destroy(BindStateBase* state) { delete static_cast<BindState*>(state); }
 
@@ -173,23 +186,26 @@ struct BindState final : BindStateBase {
     return static_cast<const BindState*>(state)->functor.Query(query);
   }
   static bool QueryReceiver(const BindStateBase* state, CancellationQuery query) {
-    const auto& receiver = std::get<0>(static_cast<const BindState*>(state)->bound);
-    return query == CancellationQuery::kIsCancelled ? !receiver : receiver.MaybeValid();
+    return QueryWeakPtr(*static_cast<const BindState*>(state), query);
+  }
+  template <typename T>
+  static bool QueryWeakPtr(const Argument<0, WeakPtr<T>>& receiver, CancellationQuery query) {
+    return query == CancellationQuery::kIsCancelled ? !receiver.value : receiver.value.MaybeValid();
   }
 
   Functor functor;
-  std::tuple<Bound...> bound;
 };
 
+// The state of a functor with these arguments.
 template <typename Functor, typename... Args>
 struct StateFor {
-  using Type = BindState<Functor, typename Stored<Args>::Type...>;
+  using Type = BindState<Functor, std::index_sequence_for<Args...>, typename Stored<Args>::Type...>;
 };
 template <typename Method, typename Receiver, typename... Args>
 requires std::is_member_function_pointer_v<Method>
 struct StateFor<Method, Receiver, Args...> {
-  using Type =
-      BindState<Method, typename StoredReceiver<Receiver>::Type, typename Stored<Args>::Type...>;
+  using Type = BindState<Method, std::index_sequence_for<Receiver, Args...>,
+                         typename StoredReceiver<Receiver>::Type, typename Stored<Args>::Type...>;
 };
 
 template <template <typename> typename Callback, bool kOnce, typename Functor, typename... Args>

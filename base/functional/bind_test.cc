@@ -141,7 +141,6 @@ TEST(BindTest, CopiesShareWhatIsBound) {
   RepeatingClosure copy = closure;
   const RepeatingClosure& same = copy;
   copy = same;
-  EXPECT_TRUE(copy == closure);
   EXPECT_EQ(alive, 1);
   closure.Reset();
   EXPECT_EQ(alive, 1);

@@ -41,10 +41,6 @@ class RepeatingCallback<R(Args...)> : public BindStateHolder {
     return Invoke<R, Args...>(running.get(), std::forward<Args>(args)...);
   }
 
-  friend bool operator==(const RepeatingCallback& a, const RepeatingCallback& b) {
-    return a.bind_state_ == b.bind_state_;
-  }
-
  private:
   friend class OnceCallback<R(Args...)>;
 };
