@@ -1,0 +1,33 @@
+#include "base/feature_list.h"
+
+#include "base/core/histogram_functions.h"
+#include "base/hash/hash.h"
+
+namespace base {
+namespace {
+
+// Every access is also an early one: before a feature list exists.
+constexpr struct {
+  uint32_t recorded;
+  const char* histogram;
+} kAccessMetrics[] = {{0x10000, "Variations.FeatureAccess"},
+                      {0x20000, "Variations.FeatureAccessEarly"}};
+constexpr uint32_t kAllRecorded = 0x30000;
+
+void RecordAccess(Feature& feature) {
+  // The first four bytes of the name's SHA-1.
+  const auto hash = static_cast<int32_t>(HashStringToUint64(feature.name));
+  for (const auto& [recorded, histogram] : kAccessMetrics) {
+    const bool first = !(feature.state.fetch_or(recorded, std::memory_order_relaxed) & recorded);
+    if (first) UmaHistogramSparse(histogram, hash);
+  }
+}
+
+}  // namespace
+
+bool FeatureList::IsEnabled(Feature& feature) {
+  if (feature.state.load(std::memory_order_relaxed) != kAllRecorded) RecordAccess(feature);
+  return feature.enabled_by_default;
+}
+
+}  // namespace base

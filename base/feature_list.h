@@ -1,0 +1,49 @@
+#ifndef BASE_FEATURE_LIST_H_
+#define BASE_FEATURE_LIST_H_
+
+#include <stdint.h>
+
+#include <atomic>
+
+namespace base {
+
+class FieldTrial;
+
+// A switch for some behaviour, named for metrics. Features are globals; all are in
+// base/features.h.
+struct Feature {
+  const char* name;
+  bool enabled_by_default;
+  // Which of the two access metrics know of the feature already.
+  std::atomic<uint32_t> state = 0;
+};
+
+// Answers which features are on: always those that are by default, since nothing in the system
+// overrides them. May be asked on any thread.
+class FeatureList {
+ public:
+  // The first question about a feature is counted in the metrics.
+  static bool IsEnabled(Feature& feature);
+
+  // What would override features: there is none.
+  static FeatureList* GetInstance() { return nullptr; }
+  static FieldTrial* GetFieldTrial(const Feature& feature) { return nullptr; }
+};
+
+// A value that goes with a feature. Without field trials it always has its default.
+template <typename T>
+struct FeatureParam {
+  Feature& feature;
+  const char* name;
+  T default_value;
+
+  // Counts as a question about the feature.
+  T GetWithoutCache() const {
+    FeatureList::IsEnabled(feature);
+    return default_value;
+  }
+};
+
+}  // namespace base
+
+#endif  // BASE_FEATURE_LIST_H_
