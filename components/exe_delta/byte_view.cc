@@ -39,7 +39,7 @@ size_t BufferCursor::Leb128Size() const {
   return 0;
 }
 
-bool BufferCursor::ReadUleb128(uint32_t& out) {
+bool BufferCursor::ReadLongUleb128(uint32_t& out) {
   const size_t size = Leb128Size();
   if (size == 0) return false;
   out = 0;

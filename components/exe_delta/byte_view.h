@@ -123,7 +123,13 @@ class BufferCursor {
 
   // LEB128 numbers of at most 5 bytes. Bits beyond the 32nd are dropped. A signed number of
   // fewer than 5 bytes is extended from its highest bit.
-  [[nodiscard]] bool ReadUleb128(uint32_t& out);
+  [[nodiscard]] bool ReadUleb128(uint32_t& out) {
+    // Most numbers in a patch are small.
+    if (rest_.empty() || rest_[0] >= 0x80) return ReadLongUleb128(out);
+    out = rest_[0];
+    rest_.DropFront(1);
+    return true;
+  }
   [[nodiscard]] bool ReadSleb128(int32_t& out);
   [[nodiscard]] bool SkipLeb128();
 
@@ -134,6 +140,7 @@ class BufferCursor {
  private:
   // The bytes that the number at the front takes, 0 if it doesn't end.
   size_t Leb128Size() const;
+  bool ReadLongUleb128(uint32_t& out);
 
   ByteView rest_;
 };

@@ -1,7 +1,10 @@
 #include "components/exe_delta/target_projection.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "base/core/check.h"
@@ -45,6 +48,27 @@ void Prune(std::vector<Equivalence>& equivalences) {
         current->length == 0 ? std::next(current) : ResolveOverlaps(current, equivalences.end());
   }
   std::erase_if(equivalences, [](const Equivalence& unit) { return unit.length == 0; });
+}
+
+// Sorts by one digit after the other, which for long lists takes a fraction of the time that
+// comparing does.
+void Sort(std::vector<ImageOffset>& offsets) {
+  constexpr size_t kLongList = 4096;
+  constexpr int kDigitBits = 11;
+  constexpr size_t kDigits = 1 << kDigitBits;
+  if (offsets.size() < kLongList) {
+    std::ranges::sort(offsets);
+    return;
+  }
+  std::vector<ImageOffset> sorted(offsets.size());
+  for (int shift = 0; shift < 32; shift += kDigitBits) {
+    const auto digit_of = [shift](ImageOffset offset) { return offset >> shift & (kDigits - 1); };
+    std::array<size_t, kDigits + 1> begin_of = {};
+    for (const ImageOffset offset : offsets) ++begin_of[digit_of(offset) + 1];
+    std::partial_sum(begin_of.begin(), begin_of.end(), begin_of.begin());
+    for (const ImageOffset offset : offsets) sorted[begin_of[digit_of(offset)]++] = offset;
+    offsets.swap(sorted);
+  }
 }
 
 }  // namespace
@@ -103,16 +127,15 @@ void PoolTargetList::AddTargets(ExtraTargetDecoder& extra_targets) {
 
 void PoolTargetList::ProjectTargets(const OffsetProjector& projector) {
   projector.ProjectAll(targets_);
-  std::ranges::sort(targets_);
+  SortAndDropDuplicates();
 }
 
 uint32_t PoolTargetList::NearestKey(ImageOffset offset) const {
-  auto nearest = std::ranges::lower_bound(targets_, offset);
-  if (nearest != targets_.begin()) {
-    const ImageOffset below = *std::prev(nearest);
-    if (nearest == targets_.end() || *nearest - offset >= offset - below) --nearest;
-  }
-  return static_cast<uint32_t>(nearest - targets_.begin());
+  const uint32_t key = LowerBound(offset);
+  if (key == 0) return 0;
+  const bool is_lower_nearer =
+      key == targets_.size() || targets_[key] - offset >= offset - targets_[key - 1];
+  return is_lower_nearer ? key - 1 : key;
 }
 
 ImageOffset PoolTargetList::TargetAt(uint32_t key) const {
@@ -121,9 +144,30 @@ ImageOffset PoolTargetList::TargetAt(uint32_t key) const {
 }
 
 void PoolTargetList::SortAndDropDuplicates() {
-  std::ranges::sort(targets_);
+  Sort(targets_);
   const auto duplicates = std::ranges::unique(targets_);
   targets_.erase(duplicates.begin(), duplicates.end());
+  BuildIndex();
+}
+
+void PoolTargetList::BuildIndex() {
+  index_.clear();
+  if (targets_.empty()) return;
+  // About as many entries as there are targets.
+  const auto target_bits = static_cast<int>(std::bit_width(targets_.back()));
+  index_shift_ = std::max(0, target_bits - static_cast<int>(std::bit_width(targets_.size())));
+  for (uint32_t key = 0; key < targets_.size(); ++key) {
+    index_.resize(std::max<size_t>(index_.size(), (targets_[key] >> index_shift_) + 1), key);
+  }
+  index_.push_back(static_cast<uint32_t>(targets_.size()));
+}
+
+uint32_t PoolTargetList::LowerBound(ImageOffset offset) const {
+  const size_t entry = offset >> index_shift_;
+  if (entry + 1 >= index_.size()) return static_cast<uint32_t>(targets_.size());
+  const auto first = targets_.begin() + index_[entry];
+  const auto last = targets_.begin() + index_[entry + 1];
+  return static_cast<uint32_t>(std::lower_bound(first, last, offset) - targets_.begin());
 }
 
 }  // namespace exe_delta

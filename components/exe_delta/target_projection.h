@@ -54,8 +54,15 @@ class PoolTargetList {
 
  private:
   void SortAndDropDuplicates();
+  void BuildIndex();
+  // The first key whose target is not below `offset`, or the number of targets.
+  uint32_t LowerBound(ImageOffset offset) const;
 
   std::vector<ImageOffset> targets_;
+  // Hundreds of thousands of keys are looked up, and a plain binary search misses the cache at
+  // every step. Entry i is the first key whose target is not below i << index_shift_.
+  std::vector<uint32_t> index_;
+  int index_shift_ = 0;
 };
 
 }  // namespace exe_delta

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+#include <set>
+
 #include "components/exe_delta/testing/patch_writer.h"
 
 namespace exe_delta {
@@ -64,6 +68,27 @@ TEST(PoolTargetListTest, FindsTheNearestKey) {
   EXPECT_TRUE(targets.HasKey(1));
   EXPECT_FALSE(targets.HasKey(2));
   EXPECT_EQ(PoolTargetList().NearestKey(5), 0u);
+}
+
+TEST(PoolTargetListTest, FindsKeysInLongLists) {
+  // Most targets lie close together, and a few far beyond.
+  std::minstd_rand random(3);
+  std::set<ImageOffset> expected;
+  std::vector<ImageOffset> given;
+  for (int i = 0; i < 20000; ++i) {
+    given.push_back(i % 50 ? random() % 50000 : random());
+    expected.insert(given.back());
+  }
+  const PoolTargetList targets(given);
+  ASSERT_TRUE(std::ranges::equal(targets.targets(), expected));
+  for (uint32_t key = 1; key < targets.targets().size(); ++key) {
+    const ImageOffset target = targets.TargetAt(key);
+    const ImageOffset below = targets.TargetAt(key - 1);
+    const ImageOffset middle = below + (target - below) / 2;
+    ASSERT_EQ(targets.NearestKey(target), key);
+    ASSERT_EQ(targets.NearestKey(middle), key - 1);
+    ASSERT_EQ(targets.NearestKey(middle + 1), key);
+  }
 }
 
 }  // namespace
