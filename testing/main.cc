@@ -82,6 +82,8 @@ int Child::Wait() {
 
 int main(int argc, char** argv) {
   signal(SIGPIPE, SIG_IGN);
+  // Nothing is left in the directories that installed programs use.
+  setenv("MAC_LUMORA_TMPDIR", testing::TempDir().c_str(), /*overwrite=*/0);
   constexpr size_t kSwitchLength = sizeof(testing::kChildSwitch) - 1;
   if (argc > 1 && strncmp(argv[1], testing::kChildSwitch, kSwitchLength) == 0) {
     const auto child = testing::ChildMains().find(argv[1] + kSwitchLength);

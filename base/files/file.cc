@@ -195,11 +195,7 @@ bool File::SetLength(int64_t length) {
 
 bool File::GetInfo(Info* info) const {
   const Operation operation(FROM_HERE, "File::GetInfo", path_);
-  struct statx stat;
-  if (statx(fd_.get(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &stat) != 0)
-    return false;
-  *info = Info::FromStat(stat);
-  return true;
+  return info->Read(fd_.get(), "");
 }
 
 bool File::SetTimes(Time last_accessed, Time last_modified) {
@@ -213,17 +209,35 @@ bool File::Flush() {
   return TEMP_FAILURE_RETRY(fsync(fd_.get())) == 0;
 }
 
-File::Info File::Info::FromStat(const struct statx& stat) {
+bool File::Info::Read(int parent, const char* name) {
+  struct statx stat;
+  if (statx(parent, name, AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &stat) != 0) return false;
   const auto to_time = [](const statx_timestamp& time) {
     return Time::FromFileTime(time.tv_sec, time.tv_nsec);
   };
   const bool knows_birth = stat.stx_mask & STATX_BTIME;
-  return {.size = static_cast<int64_t>(stat.stx_size),
-          .is_directory = S_ISDIR(stat.stx_mode),
-          .is_symbolic_link = S_ISLNK(stat.stx_mode),
-          .last_modified = to_time(stat.stx_mtime),
-          .last_accessed = to_time(stat.stx_atime),
-          .creation_time = to_time(knows_birth ? stat.stx_btime : stat.stx_ctime)};
+  *this = {.size = static_cast<int64_t>(stat.stx_size),
+           .is_directory = S_ISDIR(stat.stx_mode),
+           .is_symbolic_link = S_ISLNK(stat.stx_mode),
+           .last_modified = to_time(stat.stx_mtime),
+           .last_accessed = to_time(stat.stx_atime),
+           .creation_time = to_time(knows_birth ? stat.stx_btime : stat.stx_ctime)};
+  return true;
+}
+
+int File::Stat(const FilePath& path, struct stat* info) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return stat(path.value().c_str(), info);
+}
+
+int File::Lstat(const FilePath& path, struct stat* info) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return lstat(path.value().c_str(), info);
+}
+
+int File::Fstat(int fd, struct stat* info) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return fstat(fd, info);
 }
 
 File::Error File::OSErrorToFileError(int error_number) {

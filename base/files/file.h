@@ -72,7 +72,9 @@ class File {
     // Where the file system does not record it: when the file's attributes last changed.
     Time creation_time;
 
-    static Info FromStat(const struct statx& stat);
+    // Looks at `name` below the directory that the descriptor `parent` stands for, or at the
+    // descriptor's own file when `name` is empty.
+    bool Read(int parent, const char* name);
   };
 
   // No file; the error is FILE_ERROR_FAILED.
@@ -133,6 +135,12 @@ class File {
   bool SetTimes(Time last_accessed, Time last_modified);
   // Returns once the content has reached the disk.
   bool Flush();
+
+  // The system calls of the same names, on paths and descriptors: 0, or -1 with errno set. `Lstat`
+  // looks at a link itself.
+  static int Stat(const FilePath& path, struct stat* info);
+  static int Lstat(const FilePath& path, struct stat* info);
+  static int Fstat(int fd, struct stat* info);
 
   static Error OSErrorToFileError(int error_number);
   // What errno says now.

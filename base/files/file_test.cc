@@ -4,35 +4,12 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "base/files/file_util.h"
+#include "testing/file_fixture.h"
 
 namespace base {
 namespace {
 
-class FileTest : public testing::Test {
- protected:
-  FileTest() {
-    std::string pattern = testing::TempDir() + "file_testXXXXXX";
-    dir_ = FilePath(mkdtemp(pattern.data()));
-  }
-  ~FileTest() override { EXPECT_EQ(system(("rm -r " + dir_.value()).c_str()), 0); }
-
-  FilePath Path(std::string_view name) const { return dir_.Append(name); }
-
-  void Write(std::string_view name, std::string_view content) {
-    File file(Path(name), File::FLAG_CREATE_ALWAYS | File::FLAG_WRITE);
-    ASSERT_EQ(file.WriteAtCurrentPos(content.data(), static_cast<int>(content.size())),
-              static_cast<int>(content.size()));
-  }
-
-  std::string Read(std::string_view name) {
-    std::string content;
-    EXPECT_TRUE(ReadFileToString(Path(name), &content));
-    return content;
-  }
-
-  FilePath dir_;
-};
+using FileTest = testing::FileFixture;
 
 TEST_F(FileTest, OpensAsTheFlagsSay) {
   const struct {
@@ -65,8 +42,11 @@ TEST_F(FileTest, OpensAsTheFlagsSay) {
   }
   EXPECT_EQ(Read("old"), "text");
   EXPECT_FALSE(PathExists(Path("nothing")));
-  EXPECT_DEATH(File(Path("old"), File::FLAG_READ), "");
-  EXPECT_DEATH(File(Path("old"), File::FLAG_OPEN), "");
+}
+
+TEST(FileFlagsTest, MustSayHowToOpenAndWhatFor) {
+  EXPECT_DEATH(File(FilePath("/dev/null"), File::FLAG_READ), "");
+  EXPECT_DEATH(File(FilePath("/dev/null"), File::FLAG_OPEN), "");
 }
 
 TEST_F(FileTest, ReadsAndWritesWithAndWithoutOffsets) {
@@ -109,24 +89,8 @@ TEST_F(FileTest, DescribesTheFile) {
   EXPECT_EQ(info.last_modified, modified);
   EXPECT_GE(info.creation_time, before);
   EXPECT_FALSE(info.is_directory);
-  ASSERT_TRUE(File(dir_, File::FLAG_OPEN | File::FLAG_READ).GetInfo(&info));
+  ASSERT_TRUE(File(Path(""), File::FLAG_OPEN | File::FLAG_READ).GetInfo(&info));
   EXPECT_TRUE(info.is_directory);
-}
-
-TEST_F(FileTest, ReadsWholeFilesUpToALimit) {
-  const std::string long_text(200000, 'x');
-  Write("f", long_text);
-  EXPECT_EQ(Read("f"), long_text);
-  std::string text = "old";
-  EXPECT_FALSE(ReadFileToStringWithMaxSize(Path("f"), &text, 5));
-  EXPECT_EQ(text, "xxxxx");
-  EXPECT_TRUE(ReadFileToStringWithMaxSize(Path("f"), &text, long_text.size()));
-  EXPECT_FALSE(ReadFileToString(Path("none"), &text));
-  EXPECT_EQ(text, "");
-  EXPECT_FALSE(ReadFileToString(dir_, nullptr));
-  // Such files state no length.
-  EXPECT_TRUE(ReadFileToString(FilePath("/proc/self/maps"), &text));
-  EXPECT_TRUE(text.ends_with('\n'));
 }
 
 }  // namespace

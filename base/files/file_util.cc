@@ -1,14 +1,40 @@
 #include "base/files/file_util.h"
 
+#include <errno.h>
+#include <fcntl.h>
+#include <stdlib.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <memory>
 
 #include "base/core/scoped_blocking_call.h"
-#include "base/files/file.h"
+#include "base/files/file_enumerator.h"
+#include "base/strings/string_util.h"
 
 namespace base {
 namespace {
+
+// Text that the C library allocated.
+struct Free {
+  void operator()(char* text) const { free(text); }
+};
+using CString = std::unique_ptr<char, Free>;
+
+FilePath ToPath(const CString& text) { return text ? FilePath(text.get()) : FilePath(); }
+
+bool CreateMissingDirectories(const FilePath& path) {
+  if (DirectoryExists(path)) return true;
+  const FilePath parent = path.DirName();
+  if (parent != path && !CreateMissingDirectories(parent)) return false;
+  if (mkdir(path.value().c_str(), 0700) == 0) return true;
+  // Another process may have been faster.
+  const int error = errno;
+  const bool exists = DirectoryExists(path);
+  errno = error;
+  return exists;
+}
 
 // Appends the rest of the file to `text`, up to `max_size` bytes; false when there are more or
 // reading fails. The length that the file states is only a hint: some state none.
@@ -32,11 +58,101 @@ bool ReadToEnd(File& file, size_t max_size, std::string& text) {
   }
 }
 
+bool WriteAll(int fd, std::span<const uint8_t> data) {
+  while (!data.empty()) {
+    const ssize_t count = TEMP_FAILURE_RETRY(write(fd, data.data(), data.size()));
+    if (count < 0) return false;
+    data = data.subspan(count);
+  }
+  return true;
+}
+
 }  // namespace
 
 bool PathExists(const FilePath& path) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
   return access(path.value().c_str(), F_OK) == 0;
+}
+
+bool DirectoryExists(const FilePath& path) {
+  struct stat info;
+  return File::Stat(path, &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+bool PathIsWritable(const FilePath& path) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return access(path.value().c_str(), W_OK) == 0;
+}
+
+bool IsLink(const FilePath& path) {
+  struct stat info;
+  return File::Lstat(path, &info) == 0 && S_ISLNK(info.st_mode);
+}
+
+bool IsDirectoryEmpty(const FilePath& directory) {
+  FileEnumerator entries(directory, /*recursive=*/false,
+                         FileEnumerator::FILES | FileEnumerator::DIRECTORIES);
+  return entries.Next().empty();
+}
+
+bool GetFileInfo(const FilePath& path, File::Info* info) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return !path.empty() && info->Read(AT_FDCWD, path.value().c_str());
+}
+
+std::optional<int64_t> GetFileSize(const FilePath& path) {
+  File::Info info;
+  if (!GetFileInfo(path, &info)) return std::nullopt;
+  return info.size;
+}
+
+bool GetPosixFilePermissions(const FilePath& path, int* mode) {
+  struct stat info;
+  if (File::Stat(path, &info) != 0) return false;
+  *mode = info.st_mode & 0777;
+  return true;
+}
+
+bool SetPosixFilePermissions(const FilePath& path, int mode) {
+  struct stat info;
+  if (File::Stat(path, &info) != 0) return false;
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return chmod(path.value().c_str(), (info.st_mode & 07000) | (mode & 0777)) == 0;
+}
+
+bool GetCurrentDirectory(FilePath* path) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  const FilePath current = ToPath(CString(getcwd(nullptr, 0)));
+  if (!current.empty()) *path = current;
+  return !current.empty();
+}
+
+FilePath MakeAbsoluteFilePath(const FilePath& path) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return ToPath(CString(realpath(path.value().c_str(), nullptr)));
+}
+
+std::optional<FilePath> MakeAbsoluteFilePathLexically(const FilePath& path) {
+  FilePath result;
+  if (path.empty() || (!path.IsAbsolute() && !GetCurrentDirectory(&result))) return std::nullopt;
+  for (const std::string& component : path.SplitComponents()) {
+    if (component == ".") continue;
+    result = component == ".." ? result.DirName() : result.Append(component);
+  }
+  return result;
+}
+
+bool CreateDirectoryAndGetError(const FilePath& path, File::Error* error) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  if (CreateMissingDirectories(path)) return true;
+  if (error) *error = File::GetLastFileError();
+  return false;
+}
+
+bool CreateDirectory(const FilePath& path) { return CreateDirectoryAndGetError(path, nullptr); }
+
+bool CreateSymbolicLink(const FilePath& target, const FilePath& link) {
+  return symlink(target.value().c_str(), link.value().c_str()) == 0;
 }
 
 bool ReadFileToString(const FilePath& path, std::string* contents) {
@@ -49,6 +165,30 @@ bool ReadFileToStringWithMaxSize(const FilePath& path, std::string* contents, si
   const bool complete = file.IsValid() && ReadToEnd(file, max_size, text);
   if (contents) *contents = std::move(text);
   return complete;
+}
+
+bool WriteFile(const FilePath& path, std::span<const uint8_t> data) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  constexpr int kMode = O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC;
+  ScopedFD fd(TEMP_FAILURE_RETRY(open(path.value().c_str(), kMode, 0666)));
+  if (!fd.is_valid()) return false;
+  const bool is_written = WriteAll(fd.get(), data);
+  // Some file systems report only now that there was no space.
+  return close(fd.release()) == 0 && is_written;
+}
+
+bool WriteFile(const FilePath& path, std::string_view data) {
+  return WriteFile(path, AsByteSpan(data));
+}
+
+FILE* OpenFile(const FilePath& path, const char* mode) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return fopen(path.value().c_str(), (std::string(mode) + "e").c_str());
+}
+
+bool SetNonBlocking(int fd) {
+  const int flags = fcntl(fd, F_GETFL);
+  return flags >= 0 && fcntl(fd, F_SETFL, flags | O_NONBLOCK) == 0;
 }
 
 }  // namespace base

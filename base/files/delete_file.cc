@@ -1,0 +1,60 @@
+#include <errno.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <iomanip>
+
+#include "base/core/scoped_blocking_call.h"
+#include "base/diagnostics/logging.h"
+#include "base/files/directory_reader.h"
+#include "base/files/file_util.h"
+
+namespace base {
+namespace {
+
+// Says what went wrong. What is gone already needs no deletion.
+bool IsGoneAfterFailingTo(const char* action, const char* name) {
+  VPLOG(1) << "Cannot " << action << " " << std::quoted(name);
+  return errno == ENOENT;
+}
+
+bool DeleteAt(int parent, const char* name, bool recursive);
+
+// Entries are found by the directory that was opened and never by paths, so that nobody can lead
+// the deletion elsewhere by exchanging a directory for a link.
+bool EmptyDirectoryAt(int parent, const char* name) {
+  DirectoryReader directory(parent, name, /*follows_link=*/false);
+  if (!directory.IsValid()) {
+    VPLOG(1) << "Cannot open dir " << std::quoted(name);
+    return false;
+  }
+  while (const char* entry = directory.Next()) {
+    if (!DeleteAt(directory.fd(), entry, /*recursive=*/true)) return false;
+  }
+  if (errno != 0) VPLOG(1) << "Cannot read dir " << std::quoted(name);
+  return errno == 0;
+}
+
+bool DeleteAt(int parent, const char* name, bool recursive) {
+  struct stat info;
+  if (fstatat(parent, name, &info, AT_SYMLINK_NOFOLLOW) != 0)
+    return IsGoneAfterFailingTo("stat", name);
+  if (!S_ISDIR(info.st_mode))
+    return unlinkat(parent, name, 0) == 0 || IsGoneAfterFailingTo("delete", name);
+  if (recursive && !EmptyDirectoryAt(parent, name)) return false;
+  return unlinkat(parent, name, AT_REMOVEDIR) == 0 || IsGoneAfterFailingTo("remove", name);
+}
+
+bool Delete(const FilePath& path, bool recursive) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return DeleteAt(AT_FDCWD, path.value().c_str(), recursive);
+}
+
+}  // namespace
+
+bool DeleteFile(const FilePath& path) { return Delete(path, /*recursive=*/false); }
+
+bool DeletePathRecursively(const FilePath& path) { return Delete(path, /*recursive=*/true); }
+
+}  // namespace base

@@ -1,0 +1,141 @@
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/files/file_enumerator.h"
+#include "testing/file_fixture.h"
+
+namespace base {
+namespace {
+
+// A directory on a file system in memory, beside the one on the disk.
+class MoveTest : public testing::FileFixture {
+ protected:
+  void SetUp() override {
+    if (!memory_.CreateUniqueTempDirUnderPath(FilePath("/dev/shm")) ||
+        DeviceOf(memory_.GetPath()) == DeviceOf(Path("")))
+      GTEST_SKIP() << "There is only one file system.";
+    ASSERT_TRUE(CreateDirectory(Memory("tree/sub")));
+    ASSERT_TRUE(WriteFile(Memory("tree/sub/file"), "content"));
+    ASSERT_TRUE(SetPosixFilePermissions(Memory("tree/sub/file"), 0751));
+    ASSERT_TRUE(CreateSymbolicLink(FilePath("sub/file"), Memory("tree/link")));
+    ASSERT_TRUE(CreateSymbolicLink(FilePath("/nothing"), Memory("tree/broken")));
+  }
+
+  FilePath Memory(std::string_view name) const { return memory_.GetPath().Append(name); }
+
+  static dev_t DeviceOf(const FilePath& path) {
+    struct stat info = {};
+    EXPECT_EQ(File::Stat(path, &info), 0);
+    return info.st_dev;
+  }
+
+  void ExpectNothingElseIn(const FilePath& directory, const std::set<std::string>& names) {
+    FileEnumerator entries(directory, false, FileEnumerator::NAMES_ONLY);
+    entries.ForEach([&](const FilePath& path) {
+      EXPECT_TRUE(names.contains(path.BaseName().value())) << path;
+    });
+  }
+
+ private:
+  ScopedTempDir memory_;
+};
+
+TEST_F(MoveTest, TakesTreesToOtherFileSystemsWhole) {
+  struct stat before, after;
+  ASSERT_EQ(File::Stat(Memory("tree/sub/file"), &before), 0);
+  ASSERT_TRUE(CreateDirectory(Path("tree")));  // An empty target is no obstacle.
+  ASSERT_TRUE(Move(Memory("tree"), Path("tree")));
+  EXPECT_FALSE(PathExists(Memory("tree")));
+  EXPECT_EQ(Read("tree/link"), "content");
+  EXPECT_TRUE(IsLink(Path("tree/link")));
+  EXPECT_TRUE(IsLink(Path("tree/broken")));
+  ASSERT_EQ(File::Stat(Path("tree/sub/file"), &after), 0);
+  EXPECT_EQ(after.st_mode, before.st_mode);
+  EXPECT_EQ(after.st_mtim.tv_sec, before.st_mtim.tv_sec);
+  ExpectNothingElseIn(Path(""), {"tree"});
+}
+
+TEST_F(MoveTest, ReplacesOnlyItsLike) {
+  Write("file", "old");
+  ASSERT_TRUE(CreateDirectory(Path("full")));
+  Write("full/file", "old");
+  EXPECT_FALSE(Move(Memory("tree"), Path("full")));
+  EXPECT_FALSE(Move(Memory("tree"), Path("file")));
+  EXPECT_FALSE(Move(Memory("tree/sub/file"), Path("full")));
+  EXPECT_FALSE(Move(Memory("none"), Path("file")));
+  EXPECT_FALSE(Move(Memory("none"), Path("new")));
+  EXPECT_FALSE(Move(Memory("tree/../tree"), Path("new")));
+  EXPECT_TRUE(PathExists(Memory("tree/sub/file")));
+  ExpectNothingElseIn(Path(""), {"file", "full"});
+  ExpectNothingElseIn(Path("full"), {"file"});
+  EXPECT_EQ(Read("file") + Read("full/file"), "oldold");
+
+  EXPECT_TRUE(Move(Memory("tree/sub/file"), Path("file")));
+  EXPECT_TRUE(Move(Path("file"), Path("full/file")));
+  EXPECT_EQ(Read("full/file"), "content");
+}
+
+TEST_F(MoveTest, KeepsTheSourceWhenSomethingCanNotBeCopied) {
+  ASSERT_EQ(mkfifo(Memory("tree/pipe").value().c_str(), 0600), 0);
+  EXPECT_FALSE(Move(Memory("tree"), Path("tree")));
+  EXPECT_TRUE(PathExists(Memory("tree/sub/file")));
+  ExpectNothingElseIn(Path(""), {});
+}
+
+TEST_F(MoveTest, KeepsTheSourceWhenThereIsNoSpace) {
+  ASSERT_TRUE(CreateDirectory(Path("small")));
+  const std::string small = Path("small").value();
+  if (mount("none", small.c_str(), "tmpfs", 0, "size=64k") != 0)
+    GTEST_SKIP() << "Only root can limit the space.";
+  ASSERT_TRUE(WriteFile(Memory("tree/large"), std::string(100000, 'x')));
+  EXPECT_FALSE(Move(Memory("tree"), Path("small/tree")));
+  EXPECT_EQ(GetFileSize(Memory("tree/large")), 100000);
+  EXPECT_TRUE(IsDirectoryEmpty(Path("small")));
+  EXPECT_FALSE(CopyFile(Memory("tree/large"), Path("small/copy")));
+  EXPECT_EQ(umount(small.c_str()), 0);
+}
+
+TEST_F(MoveTest, KeepsOwnersWithTheirRights) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
+  const FilePath file = Memory("tree/sub/file");
+  ASSERT_EQ(chown(file.value().c_str(), 1234, 1234), 0);
+  ASSERT_EQ(chmod(file.value().c_str(), 04755), 0);
+  ASSERT_TRUE(Move(file, Path("file")));
+  struct stat info;
+  ASSERT_EQ(File::Stat(Path("file"), &info), 0);
+  EXPECT_EQ(info.st_uid, 1234u);
+  EXPECT_EQ(info.st_mode & 07777, 04755u);
+}
+
+using CopyTest = testing::FileFixture;
+
+TEST_F(CopyTest, LeavesAFileAloneThatIsItsOwnCopy) {
+  Write("f", "content");
+  ASSERT_TRUE(CreateSymbolicLink(FilePath("f"), Path("link")));
+  EXPECT_TRUE(CopyFile(Path("f"), Path("link")));
+  EXPECT_EQ(Read("f"), "content");
+  Write("longer", "longer content");
+  EXPECT_TRUE(CopyFile(Path("f"), Path("longer")));
+  EXPECT_EQ(Read("longer"), "content");
+  EXPECT_FALSE(CopyFile(Path("none"), Path("f")));
+  EXPECT_FALSE(CopyFile(Path("f"), Path("none/f")));
+}
+
+TEST_F(CopyTest, CopiesDirectoriesButNeverIntoThemselves) {
+  ASSERT_TRUE(CreateDirectory(Path("a/sub")));
+  Write("a/f", "1");
+  Write("a/sub/f", "2");
+  ASSERT_TRUE(CreateSymbolicLink(FilePath("f"), Path("a/link")));
+  EXPECT_TRUE(CopyDirectory(Path("a"), Path("flat"), /*recursive=*/false));
+  EXPECT_FALSE(PathExists(Path("flat/sub")));
+  EXPECT_FALSE(IsLink(Path("flat/link")));
+  EXPECT_TRUE(CopyDirectory(Path("a"), Path("new"), /*recursive=*/true));
+  EXPECT_TRUE(CopyDirectory(Path("a"), Path("new"), /*recursive=*/true));
+  EXPECT_EQ(Read("new/f") + Read("new/sub/f") + Read("new/a/f") + Read("new/a/sub/f"), "1212");
+  EXPECT_FALSE(CopyDirectory(Path("a"), Path("a/sub/copy"), /*recursive=*/true));
+  EXPECT_FALSE(CopyDirectory(Path("a"), Path("a"), /*recursive=*/true));
+}
+
+}  // namespace
+}  // namespace base

@@ -1,0 +1,100 @@
+#include "base/files/places.h"
+
+#include <stdlib.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/files/path_service.h"
+#include "testing/child.h"
+#include "testing/file_fixture.h"
+
+namespace base {
+namespace {
+
+using PlacesTest = testing::FileFixture;
+
+// Succeeds when the temporary directory is the expected one and nobody else can enter it.
+TEST_CHILD(TempDirBelowMachineRoot) {
+  umask(077);
+  const FilePath root(argv[0]);
+  SetMachineRootForTests(root);
+  unsetenv("MAC_LUMORA_TMPDIR");
+  FilePath path;
+  struct stat info;
+  int mode = 0;
+  const bool works = GetTempDir(&path) && GetTempDir(&path) &&
+                     path.DirName() == root.Append("Library/Caches") &&
+                     File::Lstat(path, &info) == 0 && (info.st_mode & 0777) == 0700 &&
+                     GetPosixFilePermissions(root.Append("Library"), &mode) && mode == 0755;
+  // Whoever was here first could read what is put there.
+  chmod(path.value().c_str(), 0755);
+  return works && !GetTempDir(&path) ? 0 : 1;
+}
+
+TEST_CHILD(TempDirOfUserWithoutHome) {
+  unsetenv("MAC_LUMORA_TMPDIR");
+  setenv("HOME", "/tmp", 1);
+  FilePath path;
+  return !GetTempDir(&path) && GetHomeDir() != FilePath("/tmp") ? 0 : 1;
+}
+
+TEST_F(PlacesTest, KeepTemporaryFilesPrivate) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root uses the machine's directories.";
+  EXPECT_EQ(testing::Child("TempDirBelowMachineRoot", {Path("").value()}).Wait(), 0);
+  constexpr uid_t kNobody = 65534;
+  EXPECT_EQ(testing::Child("TempDirOfUserWithoutHome", {}, {.uid = kNobody}).Wait(), 0);
+}
+
+TEST_F(PlacesTest, AreBelowTwoRoots) {
+  EXPECT_EQ(GetLocalDirectory(StandardDirectory::kApplicationSupport),
+            FilePath("/Library/Application Support"));
+  EXPECT_EQ(GetUserDirectory(StandardDirectory::kCaches), GetHomeDir().Append("Library/Caches"));
+}
+
+TEST_CHILD(PrintBundle) {
+  return MainBundlePath() == FilePath(argv[0]) && IsRunningFromBundle() == (argv[1] == "bundle")
+             ? 0
+             : 1;
+}
+
+TEST_F(PlacesTest, KnowTheBundleOfTheProgram) {
+  constexpr struct {
+    const char* program;
+    const char* bundle;
+    const char* kind;
+  } kCases[] = {{"X.app/Contents/MacOS/X", "X.app", "bundle"},
+                {"X.app/Contents/Helpers/X", "X.app/Contents/Helpers", "none"},
+                {"bin/X", "bin", "none"}};
+  for (const auto& [program, bundle, kind] : kCases) {
+    ASSERT_TRUE(CreateDirectory(Path(program).DirName()));
+    ASSERT_TRUE(CopyFile(GetExecutablePath(), Path(program)));
+    ASSERT_TRUE(SetPosixFilePermissions(Path(program), 0700));
+    const std::string command = Path(program).value() + " --test-child=PrintBundle " +
+                                MakeAbsoluteFilePath(Path(bundle)).value() + " " + kind;
+    EXPECT_EQ(system(command.c_str()), 0) << program;
+  }
+}
+
+TEST(PathServiceTest, FindsPlacesByNumber) {
+  FilePath program, path("unchanged");
+  ASSERT_TRUE(PathService::Get(FILE_EXE, &program));
+  EXPECT_EQ(program, MakeAbsoluteFilePath(FilePath("/proc/self/exe")));
+  EXPECT_FALSE(PathService::Get(0, &path));
+  EXPECT_EQ(path, FilePath("unchanged"));
+  for (const int key : {DIR_EXE, DIR_MODULE, DIR_ASSETS}) {
+    EXPECT_TRUE(PathService::Get(key, &path));
+    EXPECT_EQ(path, program.DirName()) << key;
+  }
+  EXPECT_TRUE(PathService::Get(DIR_HOME, &path));
+  EXPECT_EQ(path, GetHomeDir());
+
+  FilePath before;
+  ASSERT_TRUE(PathService::Get(DIR_CURRENT, &before));
+  ASSERT_EQ(chdir("/"), 0);
+  EXPECT_TRUE(PathService::Get(DIR_CURRENT, &path));
+  EXPECT_EQ(path, FilePath("/"));
+  ASSERT_EQ(chdir(before.value().c_str()), 0);
+}
+
+}  // namespace
+}  // namespace base
