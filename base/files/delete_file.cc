@@ -48,7 +48,8 @@ bool DeleteAt(int parent, const char* name, bool recursive) {
 
 bool Delete(const FilePath& path, bool recursive) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
-  return DeleteAt(AT_FDCWD, path.value().c_str(), recursive);
+  // "link/" would mean the directory that the link points to.
+  return DeleteAt(AT_FDCWD, path.StripTrailingSeparators().value().c_str(), recursive);
 }
 
 }  // namespace

@@ -4,6 +4,10 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <thread>
+#include <vector>
+
 #include "testing/file_fixture.h"
 
 namespace base {
@@ -47,6 +51,22 @@ TEST_F(FileTest, OpensAsTheFlagsSay) {
 TEST(FileFlagsTest, MustSayHowToOpenAndWhatFor) {
   EXPECT_DEATH(File(FilePath("/dev/null"), File::FLAG_READ), "");
   EXPECT_DEATH(File(FilePath("/dev/null"), File::FLAG_OPEN), "");
+}
+
+TEST_F(FileTest, TellsOneOpenerThatItMadeTheFile) {
+  for (int round = 0; round < 50; ++round) {
+    const FilePath path = Path(std::to_string(round));
+    std::atomic<int> created = 0;
+    std::vector<std::thread> openers;
+    for (int i = 0; i < 4; ++i)
+      openers.emplace_back([&] {
+        const File file(path, File::FLAG_OPEN_ALWAYS | File::FLAG_WRITE);
+        EXPECT_TRUE(file.IsValid());
+        created += file.created();
+      });
+    for (std::thread& opener : openers) opener.join();
+    EXPECT_EQ(created, 1);
+  }
 }
 
 TEST_F(FileTest, ReadsAndWritesWithAndWithoutOffsets) {

@@ -31,7 +31,7 @@ TEST_F(FileUtilTest, DeletesLinksAndNotWhatTheyPointTo) {
   EXPECT_FALSE(DeleteFile(Path("tree")));
   EXPECT_TRUE(DeletePathRecursively(Path("tree")));
   EXPECT_FALSE(PathExists(Path("tree")));
-  EXPECT_TRUE(DeletePathRecursively(Path("link")));
+  EXPECT_TRUE(DeletePathRecursively(FilePath(Path("link").value() + "/")));
   EXPECT_FALSE(IsLink(Path("link")));
   EXPECT_EQ(Read("kept/file"), "x");
   EXPECT_TRUE(DeleteFile(Path("nothing/at/all")));

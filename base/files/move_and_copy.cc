@@ -112,7 +112,7 @@ bool Move(const FilePath& from, const FilePath& to) {
   if (PathExists(to) && (!PathExists(from) || DirectoryExists(from) != DirectoryExists(to)))
     return false;
   if (ReplaceFile(from, to, nullptr)) return true;
-  return errno == EXDEV && MoveToOtherFileSystem(from, to);
+  return errno == EXDEV && MoveToOtherFileSystem(from.StripTrailingSeparators(), to);
 }
 
 bool CopyFile(const FilePath& from, const FilePath& to) {
