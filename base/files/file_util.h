@@ -14,8 +14,8 @@
 #include "base/files/file.h"
 #include "base/files/file_path.h"
 
-// Functions on paths. All of them work on the calling thread, may block, and leave the reason of a
-// failure in errno. A symbolic link counts as what it points to, unless the text says otherwise.
+// Functions on paths. All of them work on the calling thread and may block. A symbolic link counts
+// as what it points to, unless the text says otherwise.
 //
 // Those marked "no .." refuse a path that has a component "..", before they look at the disk.
 namespace base {
