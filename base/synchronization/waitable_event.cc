@@ -1,0 +1,113 @@
+#include "base/synchronization/waitable_event.h"
+
+#include <errno.h>
+#include <poll.h>
+#include <stdint.h>
+#include <sys/eventfd.h>
+
+#include <vector>
+
+#include "base/core/scoped_blocking_call.h"
+#include "base/core/time_point.h"
+#include "base/core/trace_event.h"
+#include "base/diagnostics/check_error.h"
+
+namespace base {
+namespace {
+
+TimeDelta Now() { return ReadSystemClock(CLOCK_MONOTONIC); }
+
+// Fills in which descriptors are readable. False when none was at the deadline.
+bool WaitUntilReadable(std::span<pollfd> fds, TimeDelta deadline) {
+  while (true) {
+    const timespec remaining = deadline.is_max() ? timespec() : (deadline - Now()).ToTimeSpec();
+    const int ready =
+        ppoll(fds.data(), fds.size(), deadline.is_max() ? nullptr : &remaining, nullptr);
+    PCHECK(ready >= 0 || errno == EINTR);
+    if (ready >= 0) return ready > 0;
+  }
+}
+
+}  // namespace
+
+// eventfd_read and eventfd_write stay unseen by the thread sanitizer. It would take an event that
+// is destroyed by the waiter for closed too early.
+WaitableEvent::WaitableEvent(ResetPolicy reset_policy, InitialState initial_state)
+    : reset_policy_(reset_policy), fd_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+  PCHECK(fd_.is_valid());
+  if (initial_state == InitialState::kSignaled) Signal();
+}
+
+void WaitableEvent::Signal() {
+  if (!only_used_while_idle_) TraceFlow("WaitableEvent::Signal");
+  // All changes are read-modify-writes, so that a waiter synchronises with every earlier signal.
+  maybe_signaled_.exchange(true, std::memory_order_release);
+  // The last access: a waiter may destroy the event at once.
+  PCHECK(eventfd_write(fd_.get(), 1) == 0 || errno == EAGAIN);
+}
+
+void WaitableEvent::Reset() {
+  maybe_signaled_.exchange(false, std::memory_order_acq_rel);
+  eventfd_t signals;
+  PCHECK(eventfd_read(fd_.get(), &signals) == 0 || errno == EAGAIN);
+}
+
+bool WaitableEvent::IsSignaled() {
+  if (reset_policy_ == ResetPolicy::kManual) {
+    pollfd fd = {fd_.get(), POLLIN, 0};
+    return WaitUntilReadable({&fd, 1}, TimeDelta()) &&
+           (maybe_signaled_.load(std::memory_order_acquire), true);
+  }
+  eventfd_t signals;
+  if (eventfd_read(fd_.get(), &signals) != 0) {
+    PCHECK(errno == EAGAIN);
+    return false;
+  }
+  maybe_signaled_.exchange(false, std::memory_order_acq_rel);
+  return true;
+}
+
+bool WaitableEvent::TimedWait(TimeDelta timeout, const Location& from_here) {
+  if (!timeout.is_positive()) return IsSignaled();
+  const TimeDelta deadline = Now() + timeout;
+  if (only_used_while_idle_) return WaitUntil(deadline);
+
+  if (IsSignaledQuickly()) return true;
+  const ScopedBlockingCallWithBaseSyncPrimitives blocking(from_here, BlockingType::kWillBlock);
+  const bool signaled = WaitUntil(deadline);
+  if (signaled) TraceFlow("WaitableEvent::Wait Complete");
+  return signaled;
+}
+
+bool WaitableEvent::WaitUntil(TimeDelta deadline) {
+  pollfd fd = {fd_.get(), POLLIN, 0};
+  while (WaitUntilReadable({&fd, 1}, deadline)) {
+    // Another waiter may have been faster.
+    if (IsSignaled()) return true;
+  }
+  return false;
+}
+
+size_t WaitableEvent::WaitMany(std::span<WaitableEvent* const> events) {
+  for (size_t i = 0; i < events.size(); ++i)
+    if (events[i]->IsSignaledQuickly()) return i;
+
+  const ScopedBlockingCallWithBaseSyncPrimitives blocking(FROM_HERE, BlockingType::kWillBlock);
+  std::vector<pollfd> fds;
+  for (const WaitableEvent* event : events) fds.push_back({event->fd_.get(), POLLIN, 0});
+  while (true) {
+    WaitUntilReadable(fds, TimeDelta::Max());
+    for (size_t i = 0; i < events.size(); ++i) {
+      if (fds[i].revents == 0 || !events[i]->IsSignaled()) continue;
+      if (!events[i]->only_used_while_idle_)
+        events[i]->TraceFlow("WaitableEvent::WaitMany Complete");
+      return i;
+    }
+  }
+}
+
+void WaitableEvent::TraceFlow(const char* name) const {
+  TraceInstantWithFlow("wakeup.flow,toplevel.flow", name, reinterpret_cast<uintptr_t>(this));
+}
+
+}  // namespace base
