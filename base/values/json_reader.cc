@@ -165,15 +165,13 @@ bool Parser::ReadElements(char closing, ReadElement read_element) {
 bool Parser::ReadDict(Value* value, int depth) {
   const size_t first = members_.size();
   const auto read_member = [&] {
-    std::string key;
+    auto& [key, owned] = members_.emplace_back(std::string(), std::make_unique<Value>());
+    Value* const member = owned.get();  // Unlike `key` it stays in place while others are added.
     SkipSpace();
     if (!ReadString(&key)) return false;
     if (depth <= 0) return Fail("recursion limit exceeded");
     if (!TakeAfterSpace(':')) return Fail("expected a colon");
-    auto member = std::make_unique<Value>();
-    if (!ReadValue(member.get(), depth - 1)) return false;
-    members_.emplace_back(std::move(key), std::move(member));
-    return true;
+    return ReadValue(member, depth - 1);
   };
   if (!ReadElements('}', read_member)) return false;
   *value = Value::Dict(TakeFrom(first, &members_));

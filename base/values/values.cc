@@ -7,6 +7,7 @@
 #include <ostream>
 
 #include "base/core/check.h"
+#include "base/diagnostics/check_error.h"
 #include "base/strings/string_number_conversions.h"
 
 namespace base {
@@ -28,7 +29,12 @@ std::optional<T> Copied(const T* value) {
   return value ? std::optional(*value) : std::nullopt;
 }
 
-double Finite(double value) { return isfinite(value) ? value : 0.0; }
+double Finite(double value) {
+  if (isfinite(value)) return value;
+  DUMP_WILL_BE_NOTREACHED() << "Non-finite (i.e. NaN or positive/negative infinity) values cannot "
+                               "be represented in JSON";
+  return 0.0;
+}
 
 const char* NotNull(const char* text) {
   CHECK(text);

@@ -1,5 +1,6 @@
 #include "base/values/values.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <limits>
@@ -155,9 +156,22 @@ TEST(ValueTest, RemovingByDottedPathRemovesWhatBecomesEmpty) {
   EXPECT_EQ(dict, Dict().Set("c", 2));
 }
 
-TEST(ValueTest, NonFiniteNumbersBecomeZero) {
-  EXPECT_EQ(Value(std::numeric_limits<double>::quiet_NaN()), 0.0);
-  EXPECT_EQ(Value(-std::numeric_limits<double>::infinity()), 0.0);
+TEST(ValueTest, NonFiniteNumbersAreReportedAndBecomeZero) {
+  for (double number :
+       {std::numeric_limits<double>::quiet_NaN(), -std::numeric_limits<double>::infinity()}) {
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(Value(number), 0.0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("Non-finite"));
+  }
+}
+
+TEST(ValueTest, WideNumbersAreKeptAsText) {
+  const Value lowest = Int64ToValue(std::numeric_limits<int64_t>::min());
+  EXPECT_EQ(lowest, "-9223372036854775808");
+  EXPECT_EQ(ValueToInt64(&lowest), std::numeric_limits<int64_t>::min());
+  for (const Value& other : {Value(5), Value("5 "), Value("9223372036854775808")})
+    EXPECT_FALSE(ValueToInt64(&other));
+  EXPECT_FALSE(ValueToInt64(nullptr));
 }
 
 TEST(ValueTest, TypesHaveNames) {
