@@ -20,7 +20,8 @@ class SequencedTaskRunner : public TaskRunner {
   virtual bool PostNonNestableDelayedTask(const Location& from_here, OnceClosure task,
                                           TimeDelta delay) = 0;
 
-  // The task runs unless the handle is cancelled or destroyed before.
+  // The task runs unless the handle is cancelled or destroyed before. Only this sequence may use
+  // the handle.
   virtual DelayedTaskHandle PostCancelableDelayedTask(const Location& from_here, OnceClosure task,
                                                       TimeDelta delay);
   virtual DelayedTaskHandle PostCancelableDelayedTaskAt(const Location& from_here, OnceClosure task,
@@ -34,11 +35,12 @@ class SequencedTaskRunner : public TaskRunner {
   // Whether the caller is a task of this sequence.
   virtual bool RunsTasksInCurrentSequence() const = 0;
 
-  // Deletes `object` on this sequence, after everything posted before. If this sequence takes no
-  // more tasks the object is leaked: destroying it elsewhere would be unsafe.
+  // Deletes `object` on this sequence, after everything posted before. False if this sequence takes
+  // no more tasks. Then, or if it ends before the task runs and nobody is left who could delete the
+  // object here, the object is kept for ever: destroying it elsewhere would be unsafe.
   template <typename T>
   bool DeleteSoon(const Location& from_here, const T* object) {
-    return DeleteOrReleaseSoonInternal(
+    return DestroySoon(
         from_here, [](const void* pointer) { delete static_cast<const T*>(pointer); }, object);
   }
   template <typename T>
@@ -50,7 +52,7 @@ class SequencedTaskRunner : public TaskRunner {
   template <typename T>
   void ReleaseSoon(const Location& from_here, scoped_refptr<T>&& object) {
     if (!object) return;
-    DeleteOrReleaseSoonInternal(
+    DestroySoon(
         from_here, [](const void* pointer) { static_cast<const T*>(pointer)->Release(); },
         object.release());
   }
@@ -81,16 +83,18 @@ class SequencedTaskRunner : public TaskRunner {
   };
 
   // The unchecked form, for running another sequence's task in the middle of one.
-  static std::unique_ptr<CurrentDefaultHandle> OverrideCurrentDefault(
-      scoped_refptr<SequencedTaskRunner> runner);
+  static CurrentDefaultHandle OverrideCurrentDefault(scoped_refptr<SequencedTaskRunner> runner) {
+    return CurrentDefaultHandle(std::move(runner), CurrentDefaultHandle::MayAlreadyExist());
+  }
 
  protected:
-  friend class PostTaskAndReplyRelay;
-
   ~SequencedTaskRunner() override = default;
 
-  virtual bool DeleteOrReleaseSoonInternal(const Location& from_here, void (*deleter)(const void*),
-                                           const void* object);
+ private:
+  template <typename T>
+  friend class RefCountedDeleteOnSequence;
+
+  bool DestroySoon(const Location& from_here, void (*destroy)(const void*), const void* object);
 };
 
 }  // namespace base

@@ -33,8 +33,9 @@ class SingleThreadTaskRunner : public SequencedTaskRunner {
   };
 
   // The unchecked form. Without a runner the thread has no defaults for the scope.
-  static std::unique_ptr<CurrentDefaultHandle> OverrideCurrentDefault(
-      scoped_refptr<SingleThreadTaskRunner> runner);
+  static CurrentDefaultHandle OverrideCurrentDefault(scoped_refptr<SingleThreadTaskRunner> runner) {
+    return CurrentDefaultHandle(std::move(runner), CurrentDefaultHandle::MayAlreadyExist());
+  }
 
  protected:
   ~SingleThreadTaskRunner() override = default;

@@ -4,6 +4,7 @@
 #include "base/core/location.h"
 #include "base/core/time_delta.h"
 #include "base/functional/callback.h"
+#include "base/functional/task_and_reply.h"
 #include "base/memory/ref_counted.h"
 
 namespace base {
@@ -34,7 +35,13 @@ class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
   // caller must be on a sequence with a default runner.
   bool PostTaskAndReply(const Location& from_here, OnceClosure task, OnceClosure reply);
 
-  // The same with a result: base/task/post_task_and_reply_with_result.h.
+  // The same with a reply that takes the task's result.
+  template <typename Result, typename ReplyArgument>
+  bool PostTaskAndReplyWithResult(const Location& from_here, OnceCallback<Result()> task,
+                                  OnceCallback<void(ReplyArgument)> reply) {
+    TaskAndReply closures = RelayResult(std::move(task), std::move(reply));
+    return PostTaskAndReply(from_here, std::move(closures.task), std::move(closures.reply));
+  }
 
  protected:
   friend struct TaskRunnerTraits;

@@ -1,0 +1,104 @@
+#ifndef BASE_OBSERVER_LIST_OBSERVER_LIST_THREAD_SAFE_H_
+#define BASE_OBSERVER_LIST_OBSERVER_LIST_THREAD_SAFE_H_
+
+#include <stdint.h>
+
+#include <unordered_map>
+#include <utility>
+
+#include "base/core/lock.h"
+#include "base/functional/bind.h"
+#include "base/task/sequenced_task_runner.h"
+
+namespace base {
+
+// Observers of which each is told on its own sequence: the one that added it, which must have a
+// default runner. An observer is removed there too, and then isn't told any more; what was
+// announced before an observer was added doesn't reach it either. Any thread may notify.
+template <typename Observer>
+class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSafe<Observer>> {
+ public:
+  ObserverListThreadSafe() = default;
+
+  // Returns whether there were observers before. Adding one again moves it to this sequence. An
+  // observer that is added while this thread tells another one is told the same.
+  bool AddObserver(Observer* observer) {
+    Registration registration = {SequencedTaskRunner::GetCurrentDefault(), 0};
+    const AutoLock hold(lock_);
+    const bool had_observers = !observers_.empty();
+    registration.number = ++last_number_;
+    if (t_current && t_current->list == this)
+      Post(observer, registration, t_current->from_here, t_current->call);
+    // What was there before goes after the lock.
+    std::swap(observers_[observer], registration);
+    return had_observers;
+  }
+
+  // Returns whether there still are observers.
+  bool RemoveObserver(Observer* observer) {
+    Registration removed;
+    const AutoLock hold(lock_);
+    if (const auto found = observers_.find(observer); found != observers_.end()) {
+      removed = std::move(found->second);
+      observers_.erase(found);
+    }
+    return !observers_.empty();
+  }
+
+  // Has `method` called with copies of the arguments for each observer.
+  template <typename Method, typename... Args>
+  void Notify(const Location& from_here, Method method, Args... args) {
+    const Call call =
+        BindRepeating([method, args...](Observer* observer) { (observer->*method)(args...); });
+    const AutoLock hold(lock_);
+    for (const auto& [observer, registration] : observers_)
+      Post(observer, registration, from_here, call);
+  }
+
+ private:
+  friend class RefCountedThreadSafe<ObserverListThreadSafe>;
+  using Call = RepeatingCallback<void(Observer*)>;
+
+  struct Registration {
+    scoped_refptr<SequencedTaskRunner> runner;
+    // Another one each time that the observer is added.
+    uint64_t number = 0;
+  };
+
+  struct Notification {
+    const ObserverListThreadSafe* list;
+    Location from_here;
+    Call call;
+  };
+
+  ~ObserverListThreadSafe() = default;
+
+  void Post(Observer* observer, const Registration& registration, const Location& from_here,
+            const Call& call) {
+    registration.runner->PostTask(
+        from_here, BindOnce(&ObserverListThreadSafe::Deliver, this, observer, registration.number,
+                            Notification{this, from_here, call}));
+  }
+
+  void Deliver(Observer* observer, uint64_t number, Notification notification) {
+    {
+      const AutoLock hold(lock_);
+      const auto found = observers_.find(observer);
+      if (found == observers_.end() || found->second.number != number) return;
+    }
+    const Notification* const previous = std::exchange(t_current, &notification);
+    notification.call.Run(observer);
+    t_current = previous;
+  }
+
+  // What this thread is telling an observer right now.
+  constinit static inline thread_local const Notification* t_current = nullptr;
+
+  Lock lock_;
+  uint64_t last_number_ = 0;
+  std::unordered_map<Observer*, Registration> observers_;
+};
+
+}  // namespace base
+
+#endif  // BASE_OBSERVER_LIST_OBSERVER_LIST_THREAD_SAFE_H_

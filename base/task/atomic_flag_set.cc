@@ -1,0 +1,51 @@
+#include "base/task/atomic_flag_set.h"
+
+#include <bit>
+
+namespace base {
+
+void AtomicFlagSet::AtomicFlag::SetActive(bool active) {
+  if (active) {
+    place_.group->active.fetch_or(place_.bit, std::memory_order_release);
+  } else {
+    place_.group->active.fetch_and(~place_.bit, std::memory_order_release);
+  }
+}
+
+void AtomicFlagSet::AtomicFlag::ReleaseAtomicFlag() {
+  const auto [group, bit] = std::exchange(place_, Place());
+  if (!group) return;
+  group->active.fetch_and(~bit, std::memory_order_relaxed);
+  group->due &= ~bit;
+  set_->free_places_.push_back({group, bit});
+  group->callbacks[std::countr_zero(bit)].Reset();
+}
+
+AtomicFlagSet::AtomicFlag AtomicFlagSet::AddFlag(RepeatingClosure callback) {
+  if (free_places_.empty()) AddGroup();
+  const Place place = free_places_.back();
+  free_places_.pop_back();
+  place.group->callbacks[std::countr_zero(place.bit)] = std::move(callback);
+  return AtomicFlag(this, place);
+}
+
+void AtomicFlagSet::RunActiveCallbacks() {
+  // By index, since callbacks may add groups.
+  for (size_t i = 0; i < groups_.size(); ++i) {
+    Group& group = *groups_[i];
+    group.due |= group.active.exchange(0, std::memory_order_acquire);
+    while (group.due) {
+      const int index = std::countr_zero(group.due);
+      group.due &= group.due - 1;
+      group.callbacks[index].Run();
+    }
+  }
+}
+
+void AtomicFlagSet::AddGroup() {
+  groups_.push_back(std::make_unique<Group>());
+  for (int index = 63; index >= 0; --index)
+    free_places_.push_back({groups_.back().get(), uint64_t{1} << index});
+}
+
+}  // namespace base

@@ -1,0 +1,59 @@
+#ifndef BASE_TASK_BIND_POST_TASK_H_
+#define BASE_TASK_BIND_POST_TASK_H_
+
+#include <memory>
+#include <utility>
+
+#include "base/functional/bind.h"
+#include "base/task/destroyed_on_sequence.h"
+
+namespace base {
+
+template <typename... Args>
+class PostTaskTrampoline {
+ public:
+  using Callback = OnceCallback<void(Args...)>;
+
+  PostTaskTrampoline(scoped_refptr<SequencedTaskRunner> runner, Callback callback,
+                     const Location& from_here)
+      : runner_(std::move(runner)), callback_(std::move(callback)), from_here_(from_here) {}
+  ~PostTaskTrampoline() {
+    if (callback_)
+      runner_->DeleteSoon(from_here_, std::make_unique<Callback>(std::move(callback_)));
+  }
+
+  void Run(Args... args) {
+    DestroyedOnSequence<OnceClosure> task(
+        from_here_, runner_, BindOnce(std::move(callback_), std::forward<Args>(args)...));
+    const auto run = [](DestroyedOnSequence<OnceClosure> task) { std::move(*task).Run(); };
+    runner_->PostTask(from_here_, BindOnce(run, std::move(task)));
+  }
+
+ private:
+  const scoped_refptr<SequencedTaskRunner> runner_;
+  Callback callback_;
+  const Location from_here_;
+};
+
+// Returns a callback for any thread that posts `callback`, with the arguments it gets, to `runner`.
+// `callback`, which must not be null, is destroyed there too, run or not.
+template <typename... Args>
+OnceCallback<void(Args...)> BindPostTask(scoped_refptr<SequencedTaskRunner> runner,
+                                         OnceCallback<void(Args...)> callback,
+                                         const Location& from_here = Location::Current()) {
+  CHECK(callback);
+  return BindOnce(&PostTaskTrampoline<Args...>::Run,
+                  std::make_unique<PostTaskTrampoline<Args...>>(std::move(runner),
+                                                                std::move(callback), from_here));
+}
+
+// The same for the sequence that calls this.
+template <typename... Args>
+OnceCallback<void(Args...)> BindPostTaskToCurrentDefault(
+    OnceCallback<void(Args...)> callback, const Location& from_here = Location::Current()) {
+  return BindPostTask(SequencedTaskRunner::GetCurrentDefault(), std::move(callback), from_here);
+}
+
+}  // namespace base
+
+#endif  // BASE_TASK_BIND_POST_TASK_H_

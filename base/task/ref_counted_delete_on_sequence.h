@@ -1,0 +1,55 @@
+#ifndef BASE_TASK_REF_COUNTED_DELETE_ON_SEQUENCE_H_
+#define BASE_TASK_REF_COUNTED_DELETE_ON_SEQUENCE_H_
+
+#include <utility>
+
+#include "base/memory/ref_counted.h"
+#include "base/task/sequenced_task_runner.h"
+
+namespace base {
+
+struct DeleteOnSequenceTraits {
+  template <typename T>
+  static void Destruct(const T* object) {
+    object->DestructOnSequence();
+  }
+};
+
+// An object that any thread may refer to, and that is deleted on one sequence:
+//
+//   class Cache : public RefCountedDeleteOnSequence<Cache> {
+//    private:
+//     friend class RefCountedDeleteOnSequence<Cache>;
+//     ~Cache();
+//   };
+template <typename T>
+class RefCountedDeleteOnSequence : public RefCountedThreadSafe<T, DeleteOnSequenceTraits> {
+ protected:
+  explicit RefCountedDeleteOnSequence(scoped_refptr<SequencedTaskRunner> owning_task_runner)
+      : owning_task_runner_(std::move(owning_task_runner)) {}
+  ~RefCountedDeleteOnSequence() = default;
+
+  SequencedTaskRunner* owning_task_runner() const { return owning_task_runner_.get(); }
+
+ private:
+  friend struct DeleteOnSequenceTraits;
+
+  static void Delete(const void* object) { delete static_cast<const T*>(object); }
+
+  void DestructOnSequence() const {
+    const auto* object = static_cast<const T*>(this);
+    if (owning_task_runner_->RunsTasksInCurrentSequence()) {
+      Delete(object);
+    } else {
+      // The runner goes with the object, perhaps before this call has returned.
+      const scoped_refptr<SequencedTaskRunner> runner = owning_task_runner_;
+      runner->DestroySoon(FROM_HERE, &Delete, object);
+    }
+  }
+
+  const scoped_refptr<SequencedTaskRunner> owning_task_runner_;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_REF_COUNTED_DELETE_ON_SEQUENCE_H_
