@@ -3,7 +3,7 @@
 
 // The plain fatal checks: a broken promise inside the program ends it at once with a trap
 // and writes nothing, so they may stand anywhere, also under locks, in signal handlers and
-// in the logging code itself. Checks that log first are in base/check_error.h.
+// in the logging code itself. Checks that log first are in base/diagnostics/check_error.h.
 
 #define IMMEDIATE_CRASH() __builtin_trap()
 

@@ -25,7 +25,7 @@ namespace base {
 namespace {
 
 constexpr int kFatalSignals[] = {SIGABRT, SIGBUS, SIGFPE, SIGILL, SIGSEGV, SIGSYS, SIGTRAP};
-constexpr int kPatienceInMilliseconds = 5000;
+constexpr int kPatienceInMilliseconds = 2000;
 
 constinit std::atomic<int> g_fd = -1;
 // Taken by whoever writes a report. A dying thread keeps it.
@@ -151,7 +151,7 @@ void AddInterruptedStack(ReportWriter& report, const ucontext_t& context) {
   // In case that walking the stack fails.
   report.Flush();
   if (!IsPlausibleFrame(frame, stack, KnownStackEnd())) return;
-  const void* frames[StackTrace::kMaxFrames];
+  const void* frames[StackTrace::kMaxFrames - 1];
   AddFrames(report, std::span(frames).first(WalkFramePointers(frame, KnownStackEnd(), 0, frames)));
 }
 

@@ -21,7 +21,7 @@ namespace base {
 
 // From now on, a report is written to `fd` when this process dies by a failed check, an abort or a
 // fault, and for each `DumpWithoutCrashing`. Also initialises the crash keys. `fd` should be
-// close-on-exec. A reader that stops reading delays the process by 5 seconds at most. Call it
+// close-on-exec. A reader that stops reading delays the process by a few seconds at most. Call it
 // once.
 void InstallCrashReporter(ScopedFD fd);
 

@@ -1,0 +1,141 @@
+#include "base/diagnostics/check_error.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <map>
+#include <thread>
+#include <vector>
+
+#include "base/core/time_ticks.h"
+#include "base/diagnostics/crash_key.h"
+
+namespace base {
+namespace {
+
+using Keys = std::map<std::string, std::string>;
+using testing::Pair;
+using testing::UnorderedElementsAre;
+
+Keys CurrentCrashKeys() {
+  Keys keys;
+  for (const CrashKeyString* key = CrashKeyString::First(); key; key = key->next()) {
+    std::string value;
+    for (uint32_t i = 0; i < key->length(); ++i) value += key->at(i);
+    if (!value.empty()) keys[key->name()] = value;
+  }
+  return keys;
+}
+
+TEST(CheckErrorTest, DiesWithTheConditionAndTheOperands) {
+  enum class Colour { kRed = 3 };
+  const std::string text = "abc";
+  const char* const null_text = nullptr;
+  EXPECT_DEATH(CHECK_LOGGED(text.empty()) << "more",
+               "FATAL:.*Check failed: text.empty\\(\\). more");
+  EXPECT_DEATH(CHECK_EQ(text, "abd"), "Check failed: text == \"abd\" \\(abc vs. abd\\). \n");
+  EXPECT_DEATH(CHECK_LT(text.size(), -1), "text.size\\(\\) < -1 \\(3 vs. -1\\)");
+  EXPECT_DEATH(CHECK_NE(Colour::kRed, Colour::kRed), "\\(3 vs. 3\\)");
+  EXPECT_DEATH(CHECK_NE(null_text, nullptr) << "text", "\\(0 vs. null\\). text");
+  EXPECT_DEATH(PCHECK(open("", 0) >= 0), "Check failed: .*: No such file or directory \\(2\\)\n");
+}
+
+TEST(CheckErrorTest, EvaluatesOperandsOnceAndTextOnlyOnFailure) {
+  int evaluated = 0;
+  if (evaluated == 0)
+    CHECK_GE(++evaluated, 1) << ++evaluated;
+  else
+    CHECK_LE(evaluated, 0u);
+  CHECK_LOGGED(++evaluated == 2) << ++evaluated;
+  EXPECT_EQ(evaluated, 2);
+}
+
+class DumpTest : public testing::Test {
+ protected:
+  DumpTest() {
+    InitializeCrashKeys();
+    dumps_.clear();
+    SetDumpWithoutCrashingFunction([] { dumps_.push_back(CurrentCrashKeys()); });
+  }
+  ~DumpTest() override { SetDumpWithoutCrashingFunction(nullptr); }
+
+  static inline std::vector<Keys> dumps_;
+};
+
+TEST_F(DumpTest, IsTakenOnceForACheckThatIsSurvived) {
+  testing::internal::CaptureStderr();
+  const int line = __LINE__ + 1;
+  for (int i = 0; i < 3; ++i) CHECK_NOT_FATAL_UNTIL(152, i < 0) << "i = " << i;
+  const std::string log = testing::internal::GetCapturedStderr();
+  EXPECT_THAT(log, testing::HasSubstr("Check failed: i < 0. i = 2\n"));
+  ASSERT_EQ(dumps_.size(), 1u);
+  EXPECT_THAT(
+      dumps_[0],
+      UnorderedElementsAre(
+          Pair("Logging-DUMP_WILL_BE_CHECK_MESSAGE",
+               "check_error_test.cc:" + std::to_string(line) + ": Check failed: i < 0. i = 0"),
+          Pair("Logging-FATAL_MILESTONE", "152"),
+          Pair("DumpWithoutCrashing-file", "base/diagnostics/check_error_test.cc"),
+          Pair("DumpWithoutCrashing-line", std::to_string(line))));
+  EXPECT_THAT(CurrentCrashKeys(), testing::IsEmpty());
+
+  DUMP_WILL_BE_NOTREACHED() << "here";
+  ASSERT_EQ(dumps_.size(), 2u);
+  EXPECT_THAT(dumps_[1]["Logging-NOTREACHED_MESSAGE"], testing::EndsWith("NOTREACHED hit. here"));
+  EXPECT_DEATH(CHECK_NOT_FATAL_UNTIL(151, false), "FATAL:.*Check failed: false. ");
+}
+
+TEST_F(DumpTest, IsRepeatedAfterTheInterval) {
+  static TimeTicks now = TimeTicks::Now();
+  const TimeTicksNowFunction clock = std::exchange(g_time_ticks_now_function, [] { return now; });
+  const Location here = FROM_HERE;
+  EXPECT_TRUE(DumpWithoutCrashing(here, Days(1)));
+  now += Days(1) - Microseconds(1);
+  EXPECT_FALSE(DumpWithoutCrashing(here, Days(1)));
+  EXPECT_TRUE(DumpWithoutCrashing(FROM_HERE, Days(1)));
+  now += Microseconds(1);
+  EXPECT_TRUE(DumpWithoutCrashing(here, Days(1)));
+  g_time_ticks_now_function = clock;
+
+  SetDumpWithoutCrashingFunction(nullptr);
+  EXPECT_FALSE(DumpWithoutCrashing(FROM_HERE));
+}
+
+TEST_F(DumpTest, IsNotTakenOfItsOwnFailures) {
+  static bool nested = true;
+  SetDumpWithoutCrashingFunction([] {
+    nested = DumpWithoutCrashing();
+    DUMP_WILL_BE_CHECK(nested);
+  });
+  EXPECT_TRUE(DumpWithoutCrashing());
+  EXPECT_FALSE(nested);
+}
+
+template <int thread>
+void FailOften() {
+  for (int i = 0; i < 50; ++i) {
+    CheckError(CheckError::Kind::kCheck, 1000 + thread).stream() << thread;
+    EXPECT_TRUE(DumpWithoutCrashing(FROM_HERE, TimeDelta()));
+  }
+}
+
+TEST_F(DumpTest, ShowsTheKeysOfItsOwnFailureAlone) {
+  testing::internal::CaptureStderr();
+  std::vector<std::thread> threads;
+  for (void (*const fail)() : {&FailOften<0>, &FailOften<1>, &FailOften<2>, &FailOften<3>})
+    threads.emplace_back(fail);
+  for (std::thread& thread : threads) thread.join();
+  testing::internal::GetCapturedStderr();
+
+  EXPECT_EQ(dumps_.size(), 4u * (1 + 50));
+  for (Keys& keys : dumps_) {
+    if (keys.size() == 2) continue;
+    EXPECT_EQ(keys.size(), 4u);
+    EXPECT_EQ(keys["Logging-FATAL_MILESTONE"].back(),
+              keys["Logging-DUMP_WILL_BE_CHECK_MESSAGE"].back());
+  }
+}
+
+}  // namespace
+}  // namespace base

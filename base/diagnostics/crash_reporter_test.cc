@@ -1,0 +1,266 @@
+#include "base/diagnostics/crash_reporter.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <string.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <map>
+#include <thread>
+#include <vector>
+
+#include "base/diagnostics/check_error.h"
+#include "base/diagnostics/crash_key.h"
+#include "base/diagnostics/stack_trace.h"
+#include "base/diagnostics/stack_walk.h"
+#include "base/strings/string_number_conversions.h"
+#include "base/strings/string_split.h"
+#include "testing/child.h"
+
+namespace base {
+namespace {
+
+constexpr int kReportFd = 10;
+
+using Report = std::multimap<std::string, std::string>;
+
+std::vector<Report> ParseReports(const std::string& text) {
+  std::vector<Report> reports;
+  for (const std::string& line :
+       SplitString(text, "\n", WhitespaceHandling::kKeep, SplitResult::kNonEmpty)) {
+    if (line.starts_with("crash-report ")) reports.emplace_back();
+    const size_t space = std::min(line.find(' '), line.size());
+    reports.back().emplace(line.substr(0, space), line.substr(std::min(space + 1, line.size())));
+  }
+  return reports;
+}
+
+std::string ReadAll(int fd) {
+  std::string text;
+  char buffer[4096];
+  ssize_t size;
+  while ((size = read(fd, buffer, sizeof(buffer))) > 0)
+    text.append(buffer, static_cast<size_t>(size));
+  return text;
+}
+
+[[gnu::noinline]] void CallDirectly(void (*function)()) {
+  function();
+  asm volatile("");
+}
+
+// A place to look for in stack traces. It isn't the direct caller, which is hidden when a function
+// fails before it has made its own frame.
+[[gnu::noinline]] void Call(void (*function)()) {
+  CallDirectly(function);
+  asm volatile("");
+}
+
+bool IsInCall(uintptr_t address) {
+  const uintptr_t start = reinterpret_cast<uintptr_t>(&Call);
+  return address > start && address < start + 200;
+}
+
+[[gnu::noinline]] int Recurse(volatile int* previous) {
+  volatile int local[100] = {*previous};
+  return *previous < 0 ? 0 : Recurse(local) + local[0];
+}
+
+constexpr struct {
+  const char* name;
+  void (*run)();
+  int signal;
+} kDeaths[] = {{"logged check", [] { CHECK_LOGGED(kReportFd == 0) << "a\\b\n"; }, SIGILL},
+               {"silent check", [] { CHECK(kReportFd == 0); }, SIGILL},
+               {"bad pointer", []() __attribute__((no_sanitize("thread"))){
+                                   int* volatile nowhere = reinterpret_cast<int*>(64);
+*nowhere = 1;
+}  // namespace
+, SIGSEGV
+}  // namespace base
+,
+    {"endless recursion",
+     [] {
+       int start = 0;
+       Recurse(&start);
+     },
+     SIGSEGV},
+}
+;
+
+// Takes a dump and dies in the way that its argument names, on a second thread.
+TEST_CHILD(Dying) {
+  CHECK(!AllocateCrashKeyString("too early", CrashKeySize::k32));
+  signal(SIGPIPE, SIG_DFL);
+  InstallCrashReporter(ScopedFD(kReportFd));
+  const ScopedCrashKeyString key(AllocateCrashKeyString("caller", CrashKeySize::k32),
+                                 NumberToString(reinterpret_cast<uintptr_t>(&Call)));
+  std::thread([&] {
+    const ThreadStackScope stack;
+    Call([] { DumpWithoutCrashing(); });
+    for (const auto& death : kDeaths)
+      if (argv[0] == death.name) Call(death.run);
+  }).join();
+  return 0;
+}
+
+std::string Get(const Report& report, const std::string& name) {
+  const auto line = report.find(name);
+  return line == report.end() ? "missing" : line->second;
+}
+
+std::string GetKey(const Report& report, const std::string& name) {
+  const auto [begin, end] = report.equal_range("key");
+  for (auto line = begin; line != end; ++line)
+    if (line->second.starts_with(name + " ")) return line->second.substr(name.size() + 1);
+  return "missing";
+}
+
+// Whether the stack goes through `Call`.
+bool ShowsCaller(const Report& report) {
+  const uintptr_t caller = std::stoull(GetKey(report, "caller"));
+  const auto [begin, end] = report.equal_range("frame");
+  return std::any_of(begin, end, [caller](const auto& line) {
+    const uintptr_t address = std::stoull(line.second, nullptr, 16);
+    return address > caller && address < caller + 200;
+  });
+}
+
+TEST(CrashReporterTest, ReportsDumpsAndEveryKindOfDeath) {
+  for (const auto& death : kDeaths) {
+    SCOPED_TRACE(death.name);
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    const ScopedFD read_end(ends[0]);
+    ScopedFD write_end(ends[1]);
+    testing::Child child("Dying", {death.name}, {.fds = {{write_end.get(), kReportFd}}});
+    write_end.reset();
+    const std::vector<Report> reports = ParseReports(ReadAll(read_end.get()));
+    const std::string process = std::to_string(child.pid());
+    EXPECT_EQ(child.Wait(), -death.signal);
+
+    ASSERT_EQ(reports.size(), 2u);
+    for (const Report& report : reports) {
+      EXPECT_EQ(Get(report, "process"), process);
+      EXPECT_EQ(Get(report, "end"), "");
+      EXPECT_EQ(report.count("map") > 1, true);
+    }
+    EXPECT_EQ(Get(reports[0], "signal"), "0");
+    EXPECT_EQ(GetKey(reports[0], "DumpWithoutCrashing-file"),
+              "base/diagnostics/crash_reporter_test.cc");
+    EXPECT_TRUE(ShowsCaller(reports[0]));
+    EXPECT_EQ(Get(reports[1], "signal"), std::to_string(death.signal));
+    EXPECT_EQ(GetKey(reports[1], "DumpWithoutCrashing-file"), "missing");
+    if (death.run == kDeaths[0].run) {
+      EXPECT_THAT(GetKey(reports[1], "LOG_FATAL"),
+                  testing::EndsWith(": Check failed: kReportFd == 0. a\\x5Cb\\x0A"));
+    }
+    const bool too_deep = reports[1].count("frame") == StackTrace::kMaxFrames;
+    EXPECT_TRUE(too_deep || ShowsCaller(reports[1]));
+  }
+}
+
+TEST(CrashReporterTest, EndsTheProcessAlsoWhenNobodyReads) {
+  for (const bool reader_is_gone : {true, false}) {
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    ScopedFD read_end(ends[0]);
+    const ScopedFD write_end(ends[1]);
+    if (reader_is_gone) {
+      read_end.reset();
+    } else {
+      const std::string full(static_cast<size_t>(fcntl(ends[1], F_GETPIPE_SZ)), 'x');
+      ASSERT_EQ(write(ends[1], full.data(), full.size()), static_cast<ssize_t>(full.size()));
+    }
+    testing::Child child("Dying", {"silent check"}, {.fds = {{ends[1], kReportFd}}});
+    EXPECT_EQ(child.Wait(), -SIGILL);
+  }
+}
+
+TEST(CrashKeyTest, HoldsWhatFits) {
+  InitializeCrashKeys();
+  EXPECT_FALSE(AllocateCrashKeyString("odd", static_cast<CrashKeySize>(128)));
+  CrashKeyString* const key = AllocateCrashKeyString("test", CrashKeySize::k256);
+  EXPECT_EQ(key->length(), 0u);
+  {
+    const ScopedCrashKeyString scope(key, std::string(255, 'a') + "bc");
+    EXPECT_EQ(key->length(), 256u);
+    EXPECT_EQ(key->at(255), 'b');
+    SetCrashKeyString(key, "x");
+    EXPECT_EQ(key->length(), 1u);
+    EXPECT_EQ(CrashKeyString::First(), key);
+    EXPECT_NE(key->next(), key);
+  }
+  EXPECT_EQ(key->length(), 0u);
+  const ScopedCrashKeyString none(nullptr, "ignored");
+}
+
+TEST(StackTraceTest, FollowsTheCallers) {
+  static bool found;
+  const auto trace = [] {
+    const StackTrace trace;
+    found = std::any_of(
+        trace.addresses().begin(), trace.addresses().end(),
+        [](const void* address) { return IsInCall(reinterpret_cast<uintptr_t>(address)); });
+  };
+  Call(trace);
+  EXPECT_TRUE(found);
+  std::thread([&trace] { Call(trace); }).join();
+  EXPECT_TRUE(found);
+
+  // The C library has no frame pointers: the trace may end there, but must not go astray.
+  int numbers[] = {3, 1, 2};
+  qsort(numbers, 3, sizeof(int), [](const void* a, const void* b) {
+    const StackTrace trace;
+    EXPECT_GE(trace.addresses().size(), 2u);
+    EXPECT_LE(trace.addresses().size(), StackTrace::kMaxFrames);
+    return *static_cast<const int*>(a) - *static_cast<const int*>(b);
+  });
+}
+
+TEST(StackTraceTest, PrintsALineForEachFrame) {
+  const std::vector<const void*> addresses(300, reinterpret_cast<const void*>(&InitLogging));
+  const std::string text = StackTrace(addresses).ToString();
+  EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 250);
+  EXPECT_THAT(text.substr(0, text.find('\n')),
+              testing::HasSubstr("(base::InitLogging(base::LoggingSettings const&)+0"));
+  EXPECT_EQ(StackTrace(std::span<const void*>()).ToString(), "");
+}
+
+TEST(StackTraceTest, StopsAtABrokenChain) {
+  alignas(16) uintptr_t stack[64] = {};
+  const uintptr_t start = reinterpret_cast<uintptr_t>(stack);
+  const uintptr_t end = start + sizeof(stack);
+  constexpr uintptr_t kCode = 0x400000;
+  const struct {
+    uintptr_t second_frame;
+    uintptr_t return_address;
+    uintptr_t stack_end;
+    size_t frames;
+  } kCases[] = {
+      {start + 64, kCode, end, 2},      {end - 16, kCode, end, 2},
+      {end - 8, kCode, end, 1},         {start + 64, kCode, 0, 1},
+      {start, kCode, end, 1},           {start + 60, kCode, end, 1},
+      {start + 64, 0x7fff, end, 1},     {0, kCode, end, 1},
+      {UINTPTR_MAX - 7, kCode, end, 1}, {start + 200000, kCode, UINTPTR_MAX, 1},
+  };
+  for (const auto& expected : kCases) {
+    std::fill(std::begin(stack), std::end(stack), 0);
+    stack[0] = expected.second_frame;
+    stack[1] = kCode;
+    if (expected.second_frame > start && expected.second_frame <= end - 16) {
+      const uintptr_t frame[2] = {0, expected.return_address};
+      memcpy(reinterpret_cast<char*>(expected.second_frame), frame, sizeof(frame));
+    }
+    const void* frames[8];
+    EXPECT_EQ(WalkFramePointers(start, expected.stack_end, 0, frames), expected.frames)
+        << std::hex << expected.second_frame - start;
+  }
+}
+
+}  // namespace
+}  // namespace base
