@@ -63,21 +63,23 @@ class DumpTest : public testing::Test {
   static inline std::vector<Keys> dumps_;
 };
 
+constexpr int kCheckLine = __LINE__ + 1;
+[[gnu::noinline]] void Expect0(int i) { CHECK_NOT_FATAL_UNTIL(152, i == 0) << "Got " << i; }
+
 TEST_F(DumpTest, IsTakenOnceForACheckThatIsSurvived) {
   testing::internal::CaptureStderr();
-  const int line = __LINE__ + 1;
-  for (int i = 0; i < 3; ++i) CHECK_NOT_FATAL_UNTIL(152, i < 0) << "i = " << i;
+  for (const int i : {0, 1, 2}) Expect0(i);
   const std::string log = testing::internal::GetCapturedStderr();
-  EXPECT_THAT(log, testing::HasSubstr("Check failed: i < 0. i = 2\n"));
+  EXPECT_THAT(log, testing::HasSubstr("Check failed: i == 0. Got 2\n"));
   ASSERT_EQ(dumps_.size(), 1u);
   EXPECT_THAT(
       dumps_[0],
-      UnorderedElementsAre(
-          Pair("Logging-DUMP_WILL_BE_CHECK_MESSAGE",
-               "check_error_test.cc:" + std::to_string(line) + ": Check failed: i < 0. i = 0"),
-          Pair("Logging-FATAL_MILESTONE", "152"),
-          Pair("DumpWithoutCrashing-file", "base/diagnostics/check_error_test.cc"),
-          Pair("DumpWithoutCrashing-line", std::to_string(line))));
+      UnorderedElementsAre(Pair("Logging-DUMP_WILL_BE_CHECK_MESSAGE",
+                                "check_error_test.cc:" + std::to_string(kCheckLine) +
+                                    ": Check failed: i == 0. Got 1"),
+                           Pair("Logging-FATAL_MILESTONE", "152"),
+                           Pair("DumpWithoutCrashing-file", "base/diagnostics/check_error_test.cc"),
+                           Pair("DumpWithoutCrashing-line", std::to_string(kCheckLine))));
   EXPECT_THAT(CurrentCrashKeys(), testing::IsEmpty());
 
   DUMP_WILL_BE_NOTREACHED() << "here";
@@ -114,10 +116,8 @@ TEST_F(DumpTest, IsNotTakenOfItsOwnFailures) {
 
 template <int thread>
 void FailOften() {
-  for (int i = 0; i < 50; ++i) {
-    CheckError(CheckError::Kind::kCheck, 1000 + thread).stream() << thread;
-    EXPECT_TRUE(DumpWithoutCrashing(FROM_HERE, TimeDelta()));
-  }
+  CheckError(CheckError::Kind::kCheck, 1000 + thread).stream() << thread;
+  for (int i = 0; i < 50; ++i) EXPECT_TRUE(DumpWithoutCrashing(FROM_HERE, TimeDelta()));
 }
 
 TEST_F(DumpTest, ShowsTheKeysOfItsOwnFailureAlone) {

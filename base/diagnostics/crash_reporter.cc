@@ -1,5 +1,6 @@
 #include "base/diagnostics/crash_reporter.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <limits.h>
 #include <poll.h>
@@ -8,6 +9,7 @@
 #include <time.h>
 #include <ucontext.h>
 #include <unistd.h>
+#include <unwind.h>
 
 #include <atomic>
 #include <charconv>
@@ -135,6 +137,33 @@ void AddFrames(ReportWriter& report, std::span<const void* const> frames) {
   for (const void* const frame : frames) report.AddAddress("frame", frame);
 }
 
+bool IsInProgramOrLibrary(const void* address) {
+  dl_find_object object;
+  return _dl_find_object(const_cast<void*>(address), &object) == 0;
+}
+
+// The callers of `code` by the unwind tables, which also libraries without frame pointers have.
+// With the C library's lock-free lookup of tables this neither locks nor allocates.
+size_t UnwindFrom(const void* code, std::span<const void*> frames) {
+  struct Search {
+    const void* code;
+    std::span<const void*> frames;
+    bool found;
+    size_t count;
+  } search = {code, frames, false, 0};
+  _Unwind_Backtrace(
+      [](_Unwind_Context* context, void* argument) {
+        Search& search = *static_cast<Search*>(argument);
+        const void* const address = reinterpret_cast<const void*>(_Unwind_GetIP(context));
+        if (!address) return _URC_END_OF_STACK;
+        if (search.found) search.frames[search.count++] = address;
+        search.found |= address == search.code;
+        return search.count < search.frames.size() ? _URC_NO_REASON : _URC_END_OF_STACK;
+      },
+      &search);
+  return search.count;
+}
+
 void AddInterruptedStack(ReportWriter& report, const ucontext_t& context) {
 #if defined(__x86_64__)
   const uintptr_t code = static_cast<uintptr_t>(context.uc_mcontext.gregs[REG_RIP]);
@@ -147,12 +176,19 @@ void AddInterruptedStack(ReportWriter& report, const ucontext_t& context) {
 #else
 #error "Where are the registers?"
 #endif
-  report.AddAddress("frame", reinterpret_cast<const void*>(code));
-  // In case that walking the stack fails.
+  const void* const address = reinterpret_cast<const void*>(code);
+  report.AddAddress("frame", address);
+  // In case that the stack can't be read.
   report.Flush();
-  if (!IsPlausibleFrame(frame, stack, KnownStackEnd())) return;
   const void* frames[StackTrace::kMaxFrames - 1];
-  AddFrames(report, std::span(frames).first(WalkFramePointers(frame, KnownStackEnd(), 0, frames)));
+  size_t count = 0;
+  if (IsInProgramOrLibrary(address)) {
+    count = UnwindFrom(address, frames);
+  } else if (IsPlausibleFrame(frame, stack, KnownStackEnd())) {
+    // After a wild jump there are no tables, and the unwinder would read the code there.
+    count = WalkFramePointers(frame, KnownStackEnd(), 0, frames);
+  }
+  AddFrames(report, std::span(frames).first(count));
 }
 
 // Waits for a report that another thread is writing, but not for ever when `patience` is limited.

@@ -82,7 +82,8 @@ constexpr struct {
 }  // namespace
 , SIGSEGV
 }  // namespace base
-,
+, {"wild jump", [] { reinterpret_cast<void (*)()>(64)(); }, SIGSEGV},
+    {"abort", [] { abort(); }, SIGABRT},
     {"endless recursion",
      [] {
        int start = 0;
