@@ -4,10 +4,8 @@
 #include <stdint.h>
 
 #include <memory>
-#include <sstream>
 #include <string>
 #include <type_traits>
-#include <utility>
 
 #include "base/core/location.h"
 #include "base/core/time_delta.h"
@@ -65,6 +63,8 @@ void PrintOperand(std::ostream& out, const T& value) {
     out << static_cast<const volatile void*>(value);
   } else if constexpr (std::is_enum_v<T>) {
     out << +static_cast<std::underlying_type_t<T>>(value);
+  } else if constexpr (std::is_arithmetic_v<T> && !std::is_same_v<T, char>) {
+    out << +value;  // Bytes are numbers.
   } else if constexpr (requires { out << value; }) {
     out << value;
   } else {
@@ -75,29 +75,24 @@ void PrintOperand(std::ostream& out, const T& value) {
 template <typename A, typename B>
 [[gnu::noinline]] std::unique_ptr<std::string> DescribeComparison(const char* expression,
                                                                   const A& a, const B& b) {
-  std::ostringstream text;
-  text << expression << " (";
-  PrintOperand(text, a);
-  text << " vs. ";
-  PrintOperand(text, b);
-  text << ")";
-  return std::make_unique<std::string>(std::move(text).str());
+  LogText text;
+  std::ostream out(&text);
+  out << expression << " (";
+  PrintOperand(out, a);
+  out << " vs. ";
+  PrintOperand(out, b);
+  out << ")";
+  return std::make_unique<std::string>(text.view());
 }
 
-// Integers for which std::cmp_equal and the like are made: no booleans or characters.
-template <typename T>
-concept ComparableInteger = std::is_integral_v<T> && requires(T t) {
-  std::cmp_equal(t, t);
-};
-
 // Each returns null when the comparison holds, and otherwise its text. Integers are compared by
-// value, whatever their signedness.
-#define BASE_DEFINE_CHECK_OP(name, op, compare_integers)                                     \
+// value: 128 bits hold those of all signednesses.
+#define BASE_DEFINE_CHECK_OP(name, op)                                                       \
   template <typename A, typename B>                                                          \
   std::unique_ptr<std::string> Check##name(const char* expression, const A& a, const B& b) { \
     bool holds;                                                                              \
-    if constexpr (ComparableInteger<A> && ComparableInteger<B>) {                            \
-      holds = std::compare_integers(a, b);                                                   \
+    if constexpr (std::is_integral_v<A> && std::is_integral_v<B>) {                          \
+      holds = __int128{a} op __int128{b};                                                    \
     } else {                                                                                 \
       holds = static_cast<bool>(a op b);                                                     \
     }                                                                                        \
@@ -105,12 +100,12 @@ concept ComparableInteger = std::is_integral_v<T> && requires(T t) {
       return nullptr;                                                                        \
     return DescribeComparison(expression, a, b);                                             \
   }
-BASE_DEFINE_CHECK_OP(EQ, ==, cmp_equal)
-BASE_DEFINE_CHECK_OP(NE, !=, cmp_not_equal)
-BASE_DEFINE_CHECK_OP(LT, <, cmp_less)
-BASE_DEFINE_CHECK_OP(LE, <=, cmp_less_equal)
-BASE_DEFINE_CHECK_OP(GT, >, cmp_greater)
-BASE_DEFINE_CHECK_OP(GE, >=, cmp_greater_equal)
+BASE_DEFINE_CHECK_OP(EQ, ==)
+BASE_DEFINE_CHECK_OP(NE, !=)
+BASE_DEFINE_CHECK_OP(LT, <)
+BASE_DEFINE_CHECK_OP(LE, <=)
+BASE_DEFINE_CHECK_OP(GT, >)
+BASE_DEFINE_CHECK_OP(GE, >=)
 #undef BASE_DEFINE_CHECK_OP
 
 }  // namespace base

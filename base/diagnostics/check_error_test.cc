@@ -37,6 +37,7 @@ TEST(CheckErrorTest, DiesWithTheConditionAndTheOperands) {
   EXPECT_DEATH(CHECK_EQ(text, "abd"), "Check failed: text == \"abd\" \\(abc vs. abd\\). \n");
   EXPECT_DEATH(CHECK_LT(text.size(), -1), "text.size\\(\\) < -1 \\(3 vs. -1\\)");
   EXPECT_DEATH(CHECK_NE(Colour::kRed, Colour::kRed), "\\(3 vs. 3\\)");
+  EXPECT_DEATH(CHECK_EQ(uint8_t{65}, true), "\\(65 vs. 1\\)");
   EXPECT_DEATH(CHECK_NE(null_text, nullptr) << "text", "\\(0 vs. null\\). text");
   EXPECT_DEATH(PCHECK(open("", 0) >= 0), "Check failed: .*: No such file or directory \\(2\\)\n");
 }

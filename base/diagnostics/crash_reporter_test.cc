@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <map>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/diagnostics/check_error.h"
@@ -60,9 +61,8 @@ std::string ReadAll(int fd) {
   asm volatile("");
 }
 
-bool IsInCall(uintptr_t address) {
-  const uintptr_t start = reinterpret_cast<uintptr_t>(&Call);
-  return address > start && address < start + 200;
+bool IsIn(uintptr_t function, uintptr_t address) {
+  return address > function && address < function + 200;
 }
 
 [[gnu::noinline]] int Recurse(volatile int* previous) {
@@ -70,28 +70,28 @@ bool IsInCall(uintptr_t address) {
   return *previous < 0 ? 0 : Recurse(local) + local[0];
 }
 
+__attribute__((no_sanitize("thread"))) void WriteToNowhere() {
+  int* volatile nowhere = reinterpret_cast<int*>(64);
+  *nowhere = 1;
+}
+
+void UseUpStack() {
+  int start = 0;
+  Recurse(&start);
+}
+
 constexpr struct {
   const char* name;
   void (*run)();
   int signal;
-} kDeaths[] = {{"logged check", [] { CHECK_LOGGED(kReportFd == 0) << "a\\b\n"; }, SIGILL},
-               {"silent check", [] { CHECK(kReportFd == 0); }, SIGILL},
-               {"bad pointer", []() __attribute__((no_sanitize("thread"))){
-                                   int* volatile nowhere = reinterpret_cast<int*>(64);
-*nowhere = 1;
-}  // namespace
-, SIGSEGV
-}  // namespace base
-, {"wild jump", [] { reinterpret_cast<void (*)()>(64)(); }, SIGSEGV},
+} kDeaths[] = {
+    {"logged check", [] { CHECK_LOGGED(kReportFd == 0) << "a\\b\n"; }, SIGILL},
+    {"silent check", [] { CHECK(kReportFd == 0); }, SIGILL},
+    {"bad pointer", &WriteToNowhere, SIGSEGV},
+    {"wild jump", [] { reinterpret_cast<void (*)()>(64)(); }, SIGSEGV},
     {"abort", [] { abort(); }, SIGABRT},
-    {"endless recursion",
-     [] {
-       int start = 0;
-       Recurse(&start);
-     },
-     SIGSEGV},
-}
-;
+    {"endless recursion", &UseUpStack, SIGSEGV},
+};
 
 // Takes a dump and dies in the way that its argument names, on a second thread.
 TEST_CHILD(Dying) {
@@ -126,8 +126,7 @@ bool ShowsCaller(const Report& report) {
   const uintptr_t caller = std::stoull(GetKey(report, "caller"));
   const auto [begin, end] = report.equal_range("frame");
   return std::any_of(begin, end, [caller](const auto& line) {
-    const uintptr_t address = std::stoull(line.second, nullptr, 16);
-    return address > caller && address < caller + 200;
+    return IsIn(caller, std::stoull(line.second, nullptr, 16));
   });
 }
 
@@ -148,7 +147,7 @@ TEST(CrashReporterTest, ReportsDumpsAndEveryKindOfDeath) {
     for (const Report& report : reports) {
       EXPECT_EQ(Get(report, "process"), process);
       EXPECT_EQ(Get(report, "end"), "");
-      EXPECT_EQ(report.count("map") > 1, true);
+      EXPECT_GT(report.count("map"), 1u);
     }
     EXPECT_EQ(Get(reports[0], "signal"), "0");
     EXPECT_EQ(GetKey(reports[0], "DumpWithoutCrashing-file"),
@@ -204,12 +203,13 @@ TEST(StackTraceTest, FollowsTheCallers) {
   static bool found;
   const auto trace = [] {
     const StackTrace trace;
-    found = std::any_of(
-        trace.addresses().begin(), trace.addresses().end(),
-        [](const void* address) { return IsInCall(reinterpret_cast<uintptr_t>(address)); });
+    found =
+        std::any_of(trace.addresses().begin(), trace.addresses().end(), [](const void* address) {
+          return IsIn(reinterpret_cast<uintptr_t>(&Call), reinterpret_cast<uintptr_t>(address));
+        });
   };
   Call(trace);
-  EXPECT_TRUE(found);
+  EXPECT_TRUE(std::exchange(found, false));
   std::thread([&trace] { Call(trace); }).join();
   EXPECT_TRUE(found);
 
