@@ -28,10 +28,10 @@ class MessagePump {
    public:
     struct NextWorkInfo {
       // Null: there is work to do at once. The maximum: none is known.
-      TimeTicks delayed_run_time;
+      TimeTicks delayed_run_time = TimeTicks();
       TimeDelta leeway;
       // The delegate's latest reading of the clock.
-      TimeTicks recent_now;
+      TimeTicks recent_now = TimeTicks();
 
       bool is_immediate() const { return delayed_run_time.is_null(); }
       TimeDelta remaining_delay() const {
@@ -58,7 +58,7 @@ class MessagePump {
   // Makes a pump of type kDefault or kIO; any other type ends the process.
   static std::unique_ptr<MessagePump> Create(MessagePumpType type);
 
-  virtual ~MessagePump();
+  virtual ~MessagePump() = default;
 
   // Runs until `Quit`. May be entered again from inside a task.
   virtual void Run(Delegate* delegate) = 0;
@@ -75,13 +75,12 @@ class MessagePump {
 
   // The time between `earliest` and `latest` at which the pump wants to wake up for work that is
   // due at `run_time`.
-  virtual TimeTicks AdjustDelayedRunTime(TimeTicks earliest, TimeTicks run_time, TimeTicks latest);
+  virtual TimeTicks AdjustDelayedRunTime(TimeTicks earliest, TimeTicks run_time, TimeTicks latest) {
+    return run_time;
+  }
 
   // For watching descriptors and ports on this thread; null unless the pump is of type kIO.
-  virtual IOWatcher* GetIOWatcher();
-
- private:
-  std::unique_ptr<IOWatcher> io_watcher_;
+  virtual IOWatcher* GetIOWatcher() { return nullptr; }
 };
 
 }  // namespace base

@@ -35,7 +35,7 @@ class RunLoop {
   // What really runs the thread's tasks. One per thread, and it lives as long as loops do.
   class Delegate {
    public:
-    Delegate();
+    Delegate() = default;
     virtual ~Delegate();
     Delegate(const Delegate&) = delete;
     Delegate& operator=(const Delegate&) = delete;
@@ -53,7 +53,8 @@ class RunLoop {
     friend class RunLoop;
 
     std::vector<RunLoop*> active_run_loops_;
-    ObserverList<NestingObserver> nesting_observers_;
+    ObserverList<NestingObserver> nesting_observers_{ObserverListPolicy::kAll,
+                                                     ObserverListReentrancy::kReported};
     bool bound_ = false;
   };
 
@@ -70,13 +71,13 @@ class RunLoop {
 
   // Stop at once (after the current task), or when no task is ready to run. From any thread; the
   // loop may be gone by the time the request arrives at its thread.
-  void Quit();
-  void QuitWhenIdle();
+  void Quit() { QuitClosure().Run(); }
+  void QuitWhenIdle() { QuitWhenIdleClosure().Run(); }
 
   // The same as closures that can be copied, run many times and from any thread, and do nothing
   // once the loop is gone.
-  RepeatingClosure QuitClosure();
-  RepeatingClosure QuitWhenIdleClosure();
+  RepeatingClosure QuitClosure() { return OnLoopThread(&RunLoop::QuitNow); }
+  RepeatingClosure QuitWhenIdleClosure() { return OnLoopThread(&RunLoop::QuitWhenIdleNow); }
 
   static bool IsNestedOnCurrentThread();
   static void AddNestingObserverOnCurrentThread(NestingObserver* observer);
@@ -85,6 +86,9 @@ class RunLoop {
  private:
   bool BeforeRun();
   void AfterRun();
+  void QuitNow();
+  void QuitWhenIdleNow();
+  RepeatingClosure OnLoopThread(void (RunLoop::*method)());
 
   const raw_ptr<Delegate> delegate_;
   const Type type_;
@@ -92,8 +96,6 @@ class RunLoop {
   bool running_ = false;
   bool quit_when_idle_ = false;
   const scoped_refptr<SingleThreadTaskRunner> origin_task_runner_;
-  // Made on the loop's thread, so that any thread may copy it.
-  WeakPtr<RunLoop> weak_this_;
   WeakPtrFactory<RunLoop> weak_factory_{this};
 };
 

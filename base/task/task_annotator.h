@@ -18,11 +18,6 @@ class TaskAnnotator {
 
   // The task that `RunTask` is running on this thread, or null.
   static const PendingTask* CurrentTaskForThread();
-
-  // Called by the IPC bindings when a message starts being handled inside a task.
-  using MethodInfoFunction = uint32_t (*)();
-  static void OnIPCReceived(const char* interface_name, MethodInfoFunction method_info,
-                            bool is_response);
 };
 
 // While it lives, tasks posted on this thread are marked as caused by a message of the interface.
@@ -37,7 +32,7 @@ class [[nodiscard]] ScopedSetIpcHash {
   friend class TaskAnnotator;
 
   const char* const interface_name_;
-  ScopedSetIpcHash* const previous_;
+  const ScopedSetIpcHash* const previous_;
 };
 
 }  // namespace base
