@@ -4,6 +4,8 @@
 #include <poll.h>
 #include <stdint.h>
 #include <sys/eventfd.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <vector>
 
@@ -30,8 +32,6 @@ bool WaitUntilReadable(std::span<pollfd> fds, TimeDelta deadline) {
 
 }  // namespace
 
-// eventfd_read and eventfd_write stay unseen by the thread sanitizer. It would take an event that
-// is destroyed by the waiter for closed too early.
 WaitableEvent::WaitableEvent(ResetPolicy reset_policy, InitialState initial_state)
     : reset_policy_(reset_policy), fd_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
   PCHECK(fd_.is_valid());
@@ -40,10 +40,13 @@ WaitableEvent::WaitableEvent(ResetPolicy reset_policy, InitialState initial_stat
 
 void WaitableEvent::Signal() {
   if (!only_used_while_idle_) TraceFlow("WaitableEvent::Signal");
+  const int fd = fd_.get();
   // All changes are read-modify-writes, so that a waiter synchronises with every earlier signal.
   maybe_signaled_.exchange(true, std::memory_order_release);
-  // The last access: a waiter may destroy the event at once.
-  PCHECK(eventfd_write(fd_.get(), 1) == 0 || errno == EAGAIN);
+  // From here on a waiter may destroy the event. The thread sanitizer knows nothing of the kernel's
+  // part in that and would complain about eventfd_write.
+  const eventfd_t signals = 1;
+  PCHECK(syscall(SYS_write, fd, &signals, sizeof(signals)) > 0 || errno == EAGAIN);
 }
 
 void WaitableEvent::Reset() {
@@ -55,8 +58,9 @@ void WaitableEvent::Reset() {
 bool WaitableEvent::IsSignaled() {
   if (reset_policy_ == ResetPolicy::kManual) {
     pollfd fd = {fd_.get(), POLLIN, 0};
-    return WaitUntilReadable({&fd, 1}, TimeDelta()) &&
-           (maybe_signaled_.load(std::memory_order_acquire), true);
+    const bool signaled = WaitUntilReadable({&fd, 1}, TimeDelta());
+    if (signaled) maybe_signaled_.load(std::memory_order_acquire);
+    return signaled;
   }
   eventfd_t signals;
   if (eventfd_read(fd_.get(), &signals) != 0) {

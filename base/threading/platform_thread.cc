@@ -4,6 +4,7 @@
 #include <sched.h>
 #include <sys/resource.h>
 #include <time.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <memory>
@@ -26,6 +27,15 @@ struct ThreadParameters {
   bool joinable;
   ThreadType type;
 };
+
+// The larger of the system's default and the limit of the process, if it has one.
+size_t GetDefaultThreadStackSize(const pthread_attr_t& attributes) {
+  size_t size = 0;
+  if (pthread_attr_getstacksize(&attributes, &size) != 0) return 0;
+  rlimit limit;
+  if (getrlimit(RLIMIT_STACK, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return size;
+  return std::max({static_cast<rlim_t>(size), limit.rlim_cur, kMinStackSize});
+}
 
 void* ThreadFunction(void* argument) {
   const std::unique_ptr<ThreadParameters> parameters(static_cast<ThreadParameters*>(argument));
@@ -89,6 +99,7 @@ void PlatformThread::YieldCurrentThread() { sched_yield(); }
 
 void PlatformThread::SetName(const std::string& name) {
   ThreadIdNameManager::GetInstance().SetName(name);
+  if (CurrentId() == static_cast<PlatformThreadId>(getpid())) return;
   pthread_setname_np(pthread_self(), name.substr(0, kMaxSystemNameLength).c_str());
 }
 
@@ -114,14 +125,6 @@ void PlatformThread::SetCurrentThreadType(ThreadType type) {
 
 ThreadType PlatformThread::GetCurrentThreadType() {
   return t_thread_type.value_or(ThreadType::kDefault);
-}
-
-size_t GetDefaultThreadStackSize(const pthread_attr_t& attributes) {
-  size_t size = 0;
-  if (pthread_attr_getstacksize(&attributes, &size) != 0) return 0;
-  rlimit limit;
-  if (getrlimit(RLIMIT_STACK, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return size;
-  return std::max({static_cast<rlim_t>(size), limit.rlim_cur, kMinStackSize});
 }
 
 }  // namespace base

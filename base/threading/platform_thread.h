@@ -56,7 +56,8 @@ class PlatformThread : public PlatformThreadIdentity {
   static void Sleep(TimeDelta duration);
   static void YieldCurrentThread();
 
-  // The name for crash reports and debuggers. The system keeps only the first 15 bytes.
+  // The name for crash reports and debuggers. The system learns its first 15 bytes, except for the
+  // main thread, whose name there is that of the process.
   static void SetName(const std::string& name);
   // Of the current thread; lives until the process ends. Empty when it was never set.
   static const char* GetName();
@@ -66,10 +67,6 @@ class PlatformThread : public PlatformThreadIdentity {
   static void SetCurrentThreadType(ThreadType type);
   static ThreadType GetCurrentThreadType();
 };
-
-// What a thread gets that asks for no size: the larger of the system's default and the limit of the
-// process, if it has one.
-size_t GetDefaultThreadStackSize(const pthread_attr_t& attributes);
 
 }  // namespace base
 
