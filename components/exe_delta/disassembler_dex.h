@@ -40,7 +40,7 @@ class DisassemblerDex : public Disassembler {
   };
 
   // Items that follow no fixed stride, so that the location of each is listed.
-  enum List {
+  enum List : uint16_t {
     kTypeListItems,
     kAnnotationSetRefItems,
     kAnnotationSetItems,

@@ -68,7 +68,7 @@ TEST_F(ExeDeltaFilesTest, SaysWhichFileIsWrong) {
     return std::string(patch.begin(), patch.end());
   }();
   const struct {
-    const char* closed_file;
+    std::string_view closed_file;
     std::string old_content;
     std::string patch;
     PatchStatus status;
@@ -92,14 +92,14 @@ TEST_F(ExeDeltaFilesTest, SaysWhichFileIsWrong) {
        "Invalid old_image.\nFatal error encountered while applying patch.\n"},
   };
   testing::LogCapture log;
-  for (const auto& [closed_file, old_content, patch, status, expected_log] : kCases) {
+  for (const auto& row : kCases) {
     const auto open = [&](std::string_view name, std::string_view content) {
-      return name == closed_file ? base::File() : Open(name, content);
+      return name == row.closed_file ? base::File() : Open(name, content);
     };
-    EXPECT_EQ(
-        ApplyExeDeltaFiles(open("old", old_content), open("patch", patch), open("new", ""), false),
-        status);
-    EXPECT_EQ(log.Take(), expected_log);
+    EXPECT_EQ(ApplyExeDeltaFiles(open("old", row.old_content), open("patch", row.patch),
+                                 open("new", ""), false),
+              row.status);
+    EXPECT_EQ(log.Take(), row.log);
   }
 }
 

@@ -145,8 +145,7 @@ ImageOffset PoolTargetList::TargetAt(uint32_t key) const {
 
 void PoolTargetList::SortAndDropDuplicates() {
   Sort(targets_);
-  const auto duplicates = std::ranges::unique(targets_);
-  targets_.erase(duplicates.begin(), duplicates.end());
+  targets_.erase(std::unique(targets_.begin(), targets_.end()), targets_.end());
   BuildIndex();
 }
 

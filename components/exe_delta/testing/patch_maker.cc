@@ -267,7 +267,7 @@ class ElementMaker {
       if (!std::ranges::binary_search(targets.targets(), target)) missing.push_back(target);
     }
     std::ranges::sort(missing);
-    missing.erase(std::ranges::unique(missing).begin(), missing.end());
+    missing.erase(std::unique(missing.begin(), missing.end()), missing.end());
     if (missing.empty()) return targets;
     streams_.AddExtraTargets(pool, missing);
     ExtraTargetDecoder decoder(streams_.extra_targets.back().second);
