@@ -18,6 +18,9 @@ enum class DelayPolicy : int32_t {
   kPrecise = 2,
 };
 
+// What delayed tasks get.
+inline constexpr TimeDelta kDefaultTaskLeeway = Milliseconds(8);
+
 constexpr TimeTicks EarliestRunTime(TimeTicks run_time, TimeDelta leeway, DelayPolicy policy) {
   return policy == DelayPolicy::kFlexiblePreferEarly ? run_time - leeway : run_time;
 }

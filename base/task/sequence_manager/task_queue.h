@@ -31,10 +31,10 @@ class TaskObserver {
 
 // When a task ran. Times that were not recorded are null.
 struct TaskTiming {
-  TimeTicks start_time;
-  TimeTicks end_time;
-  ThreadTicks start_thread_time;
-  ThreadTicks end_thread_time;
+  TimeTicks start_time = TimeTicks();
+  TimeTicks end_time = TimeTicks();
+  ThreadTicks start_thread_time = ThreadTicks();
+  ThreadTicks end_thread_time = ThreadTicks();
 };
 
 // One of the queues from which a sequence manager takes the tasks of its thread. Tasks are posted
@@ -82,14 +82,12 @@ class TaskQueue {
     kBeginningOfTime,
   };
 
-  using TaskStartedHandler = RepeatingCallback<void(const PendingTask&, const TaskTiming&)>;
-  using TaskCompletedHandler =
-      RepeatingCallback<void(const PendingTask&, const TaskTiming&, LazyNow&)>;
+  using TaskTimingHandler = RepeatingCallback<void(const PendingTask&, const TaskTiming&)>;
 
   virtual ~TaskQueue() = default;
 
   // From any thread. The runner may outlive the queue.
-  virtual const scoped_refptr<SingleThreadTaskRunner>& task_runner() const = 0;
+  virtual scoped_refptr<SingleThreadTaskRunner> task_runner() const = 0;
 
   virtual const char* GetName() const = 0;
   virtual bool IsEmpty() const = 0;
@@ -107,8 +105,8 @@ class TaskQueue {
   virtual void RemoveTaskObserver(TaskObserver* observer) = 0;
 
   // Called around each task, with its timing.
-  virtual void SetOnTaskStartedHandler(TaskStartedHandler handler) = 0;
-  virtual void SetOnTaskCompletedHandler(TaskCompletedHandler handler) = 0;
+  virtual void SetOnTaskStartedHandler(TaskTimingHandler handler) = 0;
+  virtual void SetOnTaskCompletedHandler(TaskTimingHandler handler) = 0;
 
   // Tasks behind the fence wait until it is removed or replaced.
   virtual void InsertFence(FencePosition position) = 0;
