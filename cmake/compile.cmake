@@ -26,6 +26,8 @@ add_compile_options(
   -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers
   # The stack walker follows frame pointers.
   -fno-omit-frame-pointer
+  # Nobody replaces our functions at load time, so g++ may inline them in spite of -fPIC.
+  -fno-semantic-interposition
   # Log lines and the "vmodule" patterns know sources by names that begin with "../../".
   -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=../../
 )

@@ -11,14 +11,6 @@ namespace {
 
 constexpr size_t kEscapeLength = 3;
 
-// The byte that an escape at `index` stands for, if one is there.
-std::optional<char> EscapedByteAt(std::string_view text, size_t index) {
-  if (text.size() < kEscapeLength || index > text.size() - kEscapeLength || text[index] != '%' ||
-      !IsHexDigit(text[index + 1]) || !IsHexDigit(text[index + 2]))
-    return std::nullopt;
-  return static_cast<char>(HexDigitToInt(text[index + 1]) * 16 + HexDigitToInt(text[index + 2]));
-}
-
 constexpr bool IsOneOf(std::string_view set, char c) { return set.find(c) != set.npos; }
 
 constexpr bool MustBeEscapedInUrl(char c) {
@@ -74,18 +66,27 @@ char UnescapedPlus(char c, uint32_t rules) {
 
 }  // namespace
 
-std::string EscapeUrlKeepingEscapes(std::string_view text) {
+void AppendEscapedByte(uint8_t byte, std::string* output) {
   constexpr std::string_view kDigits = "0123456789ABCDEF";
+  const char escape[] = {'%', kDigits[byte >> 4], kDigits[byte & 15]};
+  output->append(escape, kEscapeLength);
+}
+
+std::optional<char> EscapedByteAt(std::string_view text, size_t index) {
+  if (text.size() < kEscapeLength || index > text.size() - kEscapeLength || text[index] != '%' ||
+      !IsHexDigit(text[index + 1]) || !IsHexDigit(text[index + 2]))
+    return std::nullopt;
+  return static_cast<char>(HexDigitToInt(text[index + 1]) * 16 + HexDigitToInt(text[index + 2]));
+}
+
+std::string EscapeUrlKeepingEscapes(std::string_view text) {
   std::string result;
   result.reserve(text.size() * kEscapeLength);
   for (size_t i = 0; i < text.size(); ++i) {
-    const char c = text[i];
-    if (!MustBeEscapedInUrl(c) || EscapedByteAt(text, i)) {
-      result += c;
-    } else {
-      const auto byte = static_cast<uint8_t>(c);
-      result += {'%', kDigits[byte >> 4], kDigits[byte & 15]};
-    }
+    if (!MustBeEscapedInUrl(text[i]) || EscapedByteAt(text, i))
+      result += text[i];
+    else
+      AppendEscapedByte(text[i], &result);
   }
   return result;
 }

@@ -1,13 +1,21 @@
 #ifndef BASE_STRINGS_ESCAPE_H_
 #define BASE_STRINGS_ESCAPE_H_
 
+#include <stddef.h>
 #include <stdint.h>
 
+#include <optional>
 #include <string>
 #include <string_view>
 
 // Percent escapes ("%2F").
 namespace base {
+
+// Appends "%" and two upper-case digits.
+void AppendEscapedByte(uint8_t byte, std::string* output);
+
+// The byte that an escape at `index` stands for, if a complete one is there.
+std::optional<char> EscapedByteAt(std::string_view text, size_t index);
 
 // Escapes what may not stand in a URL, also "%" unless two hexadecimal digits follow it. A space
 // becomes "%20".

@@ -1,0 +1,129 @@
+#include "url/url_canon.h"
+
+#include <array>
+
+#include "base/strings/escape.h"
+#include "base/strings/string_util.h"
+#include "base/strings/utf_string_conversions.h"
+#include "url/url_parse.h"
+
+namespace url {
+namespace {
+
+// Every character from `first` to "~" except the given ones, for each class.
+constexpr struct {
+  CharClass char_class;
+  char first;
+  std::string_view except;
+} kClasses[] = {
+    {kQueryClass, '!', "\"#'<>"},   {kUserInfoClass, '!', "\"#'/:;<=>?@[\\]^`{|}"},
+    {kFragmentClass, '!', "\"<>`"}, {kPathClass, '!', "\"#%.<>?\\^`{|}"},
+    {kOpaquePathClass, ' ', ""},    {kHostClass, '!', "#%*/<>?@\\^|ABCDEFGHIJKLMNOPQRSTUVWXYZ"},
+    {kVisibleClass, '!', ""},
+};
+
+constexpr std::array<uint8_t, 256> kClassesOfChars = [] {
+  std::array<uint8_t, 256> classes = {};
+  for (const auto& [char_class, first, except] : kClasses)
+    for (char c = first; c <= '~'; ++c)
+      if (except.find(c) == except.npos) classes[c] |= char_class;
+  return classes;
+}();
+
+// Escapes the character at `index` and returns where the next one begins.
+size_t AppendEscapedCharacter(std::string_view text, size_t index, std::string* output) {
+  char32_t code_point;
+  base::ReadUnicodeCharacter(text, &index, &code_point);
+  std::string bytes;
+  base::WriteUnicodeCharacter(code_point, &bytes);
+  for (char byte : bytes) base::AppendEscapedByte(byte, output);
+  return index + 1;
+}
+
+// The length of a dot at `index`, which may be escaped, or 0 if there is none.
+size_t DotLengthAt(std::string_view path, size_t index) {
+  if (index == path.size()) return 0;
+  if (path[index] == '.') return 1;
+  return base::EscapedByteAt(path, index) == '.' ? 3 : 0;
+}
+
+// Removes the last segment of a path that ends in a slash, if it has one.
+void RemoveLastSegment(size_t path_begin, std::string* output) {
+  if (output->size() > path_begin + 1) output->resize(output->rfind('/', output->size() - 2) + 1);
+}
+
+// Handles a dot, which may be all or half of a segment, and returns where the path goes on.
+size_t AppendDot(std::string_view path, size_t index, size_t path_begin, std::string* output) {
+  const size_t after_dot = index + DotLengthAt(path, index);
+  const auto ends_segment = [path](size_t i) { return i == path.size() || IsSlash(path[i]); };
+  const auto next_segment = [path](size_t i) { return i == path.size() ? i : i + 1; };
+  if (output->back() == '/') {
+    if (ends_segment(after_dot)) return next_segment(after_dot);
+    const size_t after_dots = after_dot + DotLengthAt(path, after_dot);
+    if (after_dots != after_dot && ends_segment(after_dots)) {
+      RemoveLastSegment(path_begin, output);
+      return next_segment(after_dots);
+    }
+  }
+  output->append(path, index, after_dot - index);
+  return after_dot;
+}
+
+}  // namespace
+
+bool IsOfClass(char c, CharClass char_class) {
+  return kClassesOfChars[static_cast<uint8_t>(c)] & char_class;
+}
+
+size_t AppendRunOfClass(std::string_view text, size_t from, CharClass char_class,
+                        std::string* output) {
+  size_t end = from;
+  while (end < text.size() && IsOfClass(text[end], char_class)) ++end;
+  output->append(text, from, end - from);
+  return end;
+}
+
+void AppendTextOfClass(std::string_view text, CharClass char_class, std::string* output) {
+  size_t i = 0;
+  while ((i = AppendRunOfClass(text, i, char_class, output)) < text.size())
+    i = AppendEscapedCharacter(text, i, output);
+}
+
+bool CanonicalizeScheme(std::string_view scheme, std::string* output) {
+  bool valid = !scheme.empty();
+  for (size_t i = 0; i < scheme.size();) {
+    const char c = scheme[i];
+    const bool fits = base::IsAsciiAlpha(c) ||
+                      (i > 0 && (base::IsAsciiDigit(c) || c == '+' || c == '-' || c == '.'));
+    valid &= fits;
+    if (fits || c == '%') {
+      *output += base::ToLowerASCII(c);
+      ++i;
+    } else {
+      i = AppendEscapedCharacter(scheme, i, output);
+    }
+  }
+  return valid;
+}
+
+void CanonicalizePath(std::string_view path, bool is_special, std::string* output) {
+  const size_t begin = output->size();
+  if (path.empty() && !is_special) return;
+  if (!path.starts_with('/') && !(is_special && path.starts_with('\\'))) *output += '/';
+  size_t i = 0;
+  while ((i = AppendRunOfClass(path, i, kPathClass, output)) < path.size()) {
+    if (DotLengthAt(path, i)) {
+      i = AppendDot(path, i, begin, output);
+      continue;
+    }
+    const char c = path[i++];
+    if (c == '\\')
+      *output += is_special ? '/' : '\\';
+    else if (c == '%')
+      *output += c;
+    else
+      base::AppendEscapedByte(c, output);
+  }
+}
+
+}  // namespace url

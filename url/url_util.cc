@@ -1,0 +1,338 @@
+#include "url/url_util.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/core/check.h"
+#include "base/strings/string_number_conversions.h"
+#include "base/strings/string_util.h"
+#include "url/url_canon.h"
+#include "url/url_host.h"
+#include "url/url_parse.h"
+
+namespace url {
+namespace {
+
+enum class SchemeKind { kStandard, kFile, kFileSystem, kOpaquePath, kNonSpecial };
+
+struct Scheme {
+  std::string_view name;
+  SchemeKind kind;
+  int default_port = kPortUnspecified;
+};
+
+constexpr Scheme kSchemes[] = {
+    {"https", SchemeKind::kStandard, 443},
+    {"http", SchemeKind::kStandard, 80},
+    {"file", SchemeKind::kFile},
+    {"ftp", SchemeKind::kStandard, 21},
+    {"wss", SchemeKind::kStandard, 443},
+    {"ws", SchemeKind::kStandard, 80},
+    {"filesystem", SchemeKind::kFileSystem},
+    {"about", SchemeKind::kOpaquePath},
+    {"blob", SchemeKind::kOpaquePath},
+    {"data", SchemeKind::kOpaquePath},
+    {"mailto", SchemeKind::kOpaquePath},
+    {"urn", SchemeKind::kOpaquePath},
+};
+
+constexpr Scheme kOtherScheme = {"", SchemeKind::kNonSpecial};
+
+const Scheme& FindScheme(std::string_view name) {
+  const auto* const found = std::ranges::find_if(kSchemes, [name](const Scheme& scheme) {
+    return base::EqualsCaseInsensitiveASCII(scheme.name, name);
+  });
+  return found == std::end(kSchemes) ? kOtherScheme : *found;
+}
+
+Parts ParseFileSystemURL(std::string_view text);
+
+Parts Parse(std::string_view scheme, std::string_view text) {
+  const auto parse = [text](SchemeKind kind) {
+    switch (kind) {
+      case SchemeKind::kStandard:
+        return ParseStandardURL(text);
+      case SchemeKind::kFile:
+        return ParseFileURL(text);
+      case SchemeKind::kFileSystem:
+        return ParseFileSystemURL(text);
+      case SchemeKind::kOpaquePath:
+        return ParseOpaquePathURL(text);
+      case SchemeKind::kNonSpecial:
+        return ParseNonSpecialURL(text);
+    }
+    NOTREACHED();
+  };
+  Parts parts = parse(FindScheme(scheme).kind);
+  parts.scheme = scheme;
+  return parts;
+}
+
+// The text is another URL. The first segment of its path is its own, the rest belongs to the outer
+// URL, and so do query and fragment.
+Parts ParseFileSystemURL(std::string_view text) {
+  const size_t colon = text.find(':');
+  if (colon == text.npos) return Parts();
+  const SchemeKind kind = FindScheme(text.substr(0, colon)).kind;
+  if (kind != SchemeKind::kStandard && kind != SchemeKind::kFile) return Parts();
+  const Parts inner = Parse(text.substr(0, colon), text.substr(colon + 1));
+  if (!inner.path || !IsSlash(inner.path->front())) return Parts();
+
+  Parts outer;
+  const size_t own_length = std::min(inner.path->find_first_of("/\\", 1), inner.path->size());
+  outer.path = inner.path->substr(own_length);
+  outer.query = inner.query;
+  outer.fragment = inner.fragment;
+  outer.inner_url = text.substr(0, outer.path->data() - text.data());
+  return outer;
+}
+
+// Writes the canonical URL of some parts. The functions return whether what they wrote is valid.
+class Assembler {
+ public:
+  Assembler(const Parts& parts, std::string* text, Parsed* parsed)
+      : parts_(parts), text_(*text), parsed_(*parsed) {
+    parsed_ = Parsed();
+  }
+
+  bool Assemble() {
+    const Scheme& scheme = FindScheme(parts_.scheme);
+    switch (scheme.kind) {
+      case SchemeKind::kStandard:
+        return AssembleStandard(scheme.default_port);
+      case SchemeKind::kFile:
+        return AssembleFile();
+      case SchemeKind::kFileSystem:
+        return AssembleFileSystem();
+      case SchemeKind::kOpaquePath:
+        return AssembleOpaquePath();
+      case SchemeKind::kNonSpecial:
+        return parts_.path_is_opaque ? AssembleOpaquePath() : AssembleNonSpecial();
+    }
+    NOTREACHED();
+  }
+
+ private:
+  using HostCanonicalizer = bool (*)(std::string_view, std::string*);
+
+  bool AssembleStandard(int default_port) {
+    bool valid = AppendScheme();
+    const bool has_authority = HasAuthority();
+    if (has_authority) valid &= AppendAuthority(&CanonicalizeHost, default_port);
+    valid &= parts_.host && !parts_.host->empty();
+    if (parts_.path || has_authority || parts_.query || parts_.fragment) AppendPath(true);
+    AppendQueryAndFragment();
+    return valid;
+  }
+
+  bool AssembleFile() {
+    AppendScheme();
+    text_ += "//";
+    const bool drops_host = parts_.host == "localhost" && HasDriveLetter(parts_.path.value_or(""));
+    const bool valid = drops_host || AppendHost(&CanonicalizeHost);
+    AppendPath(true);
+    AppendQueryAndFragment();
+    return valid;
+  }
+
+  bool AssembleFileSystem() {
+    AppendScheme();
+    const size_t colon = parts_.inner_url.find(':');
+    if (colon == parts_.inner_url.npos) return false;
+    Parts inner = Parse(parts_.inner_url.substr(0, colon), parts_.inner_url.substr(colon + 1));
+    inner.username = inner.password = std::nullopt;
+    if (FindScheme(inner.scheme).kind == SchemeKind::kFile) inner.host = std::nullopt;
+    Parsed inner_parsed;
+    const bool valid = Assembler(inner, &text_, &inner_parsed).Assemble();
+    AppendPath(true);
+    AppendQueryAndFragment();
+    return valid && inner_parsed.path.len > 1;
+  }
+
+  bool AssembleOpaquePath() {
+    const bool valid = AppendScheme();
+    if (parts_.path) {
+      const size_t begin = text_.size();
+      AppendTextOfClass(*parts_.path, kOpaquePathClass, &text_);
+      parsed_.path = From(begin);
+    }
+    AppendQueryAndFragment();
+    return valid;
+  }
+
+  bool AssembleNonSpecial() {
+    bool valid = AppendScheme();
+    if (HasAuthority()) {
+      valid &= AppendAuthority(&CanonicalizeOpaqueHost, kPortUnspecified);
+      valid &= parts_.host.has_value();
+    }
+    if (parts_.path) AppendPath(false);
+    // Without a host, two slashes at the start would announce one.
+    if (!parts_.host && parsed_.path.In(text_).starts_with("//")) {
+      text_.insert(parsed_.path.begin, "/.");
+      parsed_.path.begin += 2;
+    }
+    AppendQueryAndFragment();
+    return valid;
+  }
+
+  bool HasAuthority() const {
+    return parts_.username || parts_.password || parts_.host || parts_.port;
+  }
+
+  bool AppendScheme() {
+    const size_t begin = text_.size();
+    const bool valid = CanonicalizeScheme(parts_.scheme, &text_);
+    parsed_.scheme = From(begin);
+    text_ += ':';
+    return valid;
+  }
+
+  bool AppendAuthority(HostCanonicalizer canonicalize_host, int default_port) {
+    text_ += "//";
+    if (parts_.host == "") return AppendHost(canonicalize_host);
+    AppendUserInfo();
+    const bool valid_host = AppendHost(canonicalize_host);
+    return AppendPort(default_port) && valid_host;
+  }
+
+  void AppendUserInfo() {
+    const std::string_view username = parts_.username.value_or("");
+    const std::string_view password = parts_.password.value_or("");
+    if (username.empty() && password.empty()) return;
+    size_t begin = text_.size();
+    AppendTextOfClass(username, kUserInfoClass, &text_);
+    parsed_.username = From(begin);
+    if (!password.empty()) {
+      text_ += ':';
+      begin = text_.size();
+      AppendTextOfClass(password, kUserInfoClass, &text_);
+      parsed_.password = From(begin);
+    }
+    text_ += '@';
+  }
+
+  bool AppendHost(HostCanonicalizer canonicalize) {
+    if (!parts_.host) return true;
+    const size_t begin = text_.size();
+    const bool valid = parts_.host->empty() || canonicalize(*parts_.host, &text_);
+    parsed_.host = From(begin);
+    return valid;
+  }
+
+  bool AppendPort(int default_port) {
+    const int port = ParsePort(parts_.port.value_or(""));
+    if (port == kPortUnspecified || port == default_port) return true;
+    text_ += ':';
+    const size_t begin = text_.size();
+    if (port == kPortInvalid)
+      AppendTextOfClass(*parts_.port, kVisibleClass, &text_);
+    else
+      text_ += base::NumberToString(port);
+    parsed_.port = From(begin);
+    return port != kPortInvalid;
+  }
+
+  void AppendPath(bool is_special) {
+    const size_t begin = text_.size();
+    CanonicalizePath(parts_.path.value_or(""), is_special, &text_);
+    parsed_.path = From(begin);
+  }
+
+  void AppendQueryAndFragment() {
+    AppendMarked('?', parts_.query, kQueryClass, &parsed_.query);
+    AppendMarked('#', parts_.fragment, kFragmentClass, &parsed_.fragment);
+  }
+
+  void AppendMarked(char mark, const Parts::Part& part, CharClass char_class,
+                    Component* component) {
+    if (!part) return;
+    text_ += mark;
+    const size_t begin = text_.size();
+    AppendTextOfClass(*part, char_class, &text_);
+    *component = From(begin);
+  }
+
+  // Whether nothing but a slash precedes the first letter that a ":" or "|" follows.
+  static bool HasDriveLetter(std::string_view path) {
+    for (size_t i = 0; i + 1 < path.size(); ++i) {
+      if (!base::IsAsciiAlpha(path[i]) || (path[i + 1] != ':' && path[i + 1] != '|')) continue;
+      std::string before;
+      CanonicalizePath(path.substr(0, i), true, &before);
+      return before == "/";
+    }
+    return false;
+  }
+
+  // What has been written since `begin`.
+  Component From(size_t begin) const {
+    CHECK(text_.size() <= size_t{std::numeric_limits<int32_t>::max()});
+    return {static_cast<int32_t>(begin), static_cast<int32_t>(text_.size() - begin)};
+  }
+
+  const Parts& parts_;
+  std::string& text_;
+  Parsed& parsed_;
+};
+
+std::string_view TrimBlanks(std::string_view text) {
+  const auto is_blank = [](char c) { return static_cast<uint8_t>(c) <= ' '; };
+  while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
+  while (!text.empty() && is_blank(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+// Tabs and line ends come from wrapped text and mean nothing, except in the content of "data:".
+std::string_view WithoutTabsAndNewlines(std::string_view text, std::string* buffer) {
+  constexpr std::string_view kRemoved = "\t\n\r";
+  if (std::ranges::all_of(kRemoved, [text](char c) { return text.find(c) == text.npos; }) ||
+      text.starts_with("data:"))
+    return text;
+  base::ReplaceChars(text, kRemoved, "", buffer);
+  return *buffer;
+}
+
+void Replace(const Replacement& replacement, Parts::Part* part) {
+  if (replacement) *part = replacement.value();
+}
+
+}  // namespace
+
+bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed) {
+  output->clear();
+  *parsed = Parsed();
+  std::string buffer;
+  const std::string_view text = WithoutTabsAndNewlines(TrimBlanks(input), &buffer);
+  const size_t colon = text.find(':');
+  if (colon == text.npos) return false;
+  // Room for a slash or two that may be missing.
+  output->reserve(text.size() + 8);
+  const Parts parts = Parse(text.substr(0, colon), text.substr(colon + 1));
+  return Assembler(parts, output, parsed).Assemble();
+}
+
+bool ReplaceComponents(std::string_view spec, const Replacements& replacements, std::string* output,
+                       Parsed* parsed) {
+  std::string with_new_scheme, text;
+  if (replacements.scheme) {
+    CanonicalizeScheme(replacements.scheme.value().value_or(""), &text);
+    text += spec.substr(spec.find(':'));
+    Canonicalize(text, &with_new_scheme, parsed);
+    spec = with_new_scheme;
+    text.clear();
+  }
+  const size_t colon = spec.find(':');
+  Parts parts = Parse(spec.substr(0, colon), spec.substr(colon + 1));
+  Replace(replacements.username, &parts.username);
+  Replace(replacements.password, &parts.password);
+  Replace(replacements.host, &parts.host);
+  Replace(replacements.port, &parts.port);
+  Replace(replacements.path, &parts.path);
+  Replace(replacements.query, &parts.query);
+  Replace(replacements.fragment, &parts.fragment);
+  const bool valid = Assembler(parts, &text, parsed).Assemble();
+  // The new components together may read differently, as a path that begins with two slashes does.
+  return Canonicalize(text, output, parsed) && valid;
+}
+
+}  // namespace url
