@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/diagnostics/check_error.h"
 #include "base/strings/escape.h"
 #include "base/strings/string_util.h"
 
@@ -16,7 +17,11 @@ GURL& GURL::operator=(GURL&& other) noexcept {
   return *this;
 }
 
-const std::string& GURL::spec() const { return is_valid_ ? spec_ : base::EmptyString(); }
+const std::string& GURL::spec() const {
+  if (is_valid_ || spec_.empty()) return spec_;
+  DUMP_WILL_BE_NOTREACHED() << "Trying to get the spec of an invalid URL!";
+  return base::EmptyString();
+}
 
 std::string GURL::ExtractFileName() const {
   const std::string_view path = parsed_.path.In(spec_);

@@ -1,5 +1,6 @@
 #include "url/gurl.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <random>
@@ -211,9 +212,23 @@ TEST(GurlTest, InvalidUrls) {
                                 "filesystem:http://h/",
                                 "filesystem:filesystem:http://h/a/b"})
     EXPECT_FALSE(GURL(text).is_valid()) << text;
+  std::string nested;
+  for (int i = 0; i < 100000; ++i) nested += "FileSystem:";
+  EXPECT_FALSE(GURL(nested + "http://h/a/b").is_valid());
+
   EXPECT_EQ(GURL("1a%:b").raw_spec(), "%31a%:b");
   EXPECT_EQ(GURL("http://h:8 x").raw_spec(), "http://h:8%20x/");
   EXPECT_EQ(GURL("a").raw_spec(), "");
+}
+
+TEST(GurlTest, AskingForTheTextOfAnInvalidUrlIsReported) {
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(GURL("").spec(), "");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(GURL("http:").spec(), "");
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::HasSubstr("Trying to get the spec of an invalid URL!"));
 }
 
 TEST(GurlTest, ReplacesComponents) {
@@ -236,6 +251,7 @@ TEST(GurlTest, ReplacesComponents) {
       {"https://h/p", {.scheme = "foo", .host = "Bar"}, "foo://Bar/p"},
       {"https://h/p", {.scheme = "foo", .host = std::nullopt, .path = std::nullopt}, "foo:"},
       {"foo://h/p", {.host = std::nullopt, .path = "//p"}, "foo:/.//p"},
+      {"foo:/p", {.path = ""}, "foo:/"},
       {"foo:p ?q", {.query = std::nullopt}, "foo:p"},
       {"filesystem:http://h/t/a?q", {.path = "/b"}, "filesystem:http://h/t/b?q"},
       {"http:", {.host = "h"}, ""},

@@ -8,6 +8,25 @@
 namespace url {
 namespace {
 
+constexpr struct Scheme {
+  std::string_view name;
+  SchemeKind kind;
+  int default_port = kPortUnspecified;
+} kSchemes[] = {
+    {"https", SchemeKind::kStandard, 443},
+    {"http", SchemeKind::kStandard, 80},
+    {"file", SchemeKind::kFile},
+    {"ftp", SchemeKind::kStandard, 21},
+    {"wss", SchemeKind::kStandard, 443},
+    {"ws", SchemeKind::kStandard, 80},
+    {"filesystem", SchemeKind::kFileSystem},
+    {"about", SchemeKind::kOpaquePath},
+    {"blob", SchemeKind::kOpaquePath},
+    {"data", SchemeKind::kOpaquePath},
+    {"mailto", SchemeKind::kOpaquePath},
+    {"urn", SchemeKind::kOpaquePath},
+};
+
 // The position of the first character that `is_end` accepts, or the length.
 template <typename IsEnd>
 size_t FindEnd(std::string_view text, IsEnd is_end) {
@@ -29,9 +48,8 @@ void ParsePathQueryFragment(std::string_view text, Parts* parts) {
 // Colons within the brackets of an IPv6 address separate no port.
 void ParseServerInfo(std::string_view server, Parts* parts) {
   const size_t colon = server.rfind(':');
-  const size_t bracket = server.rfind(']');
-  const bool has_port =
-      colon != server.npos && (bracket == server.npos ? !server.starts_with('[') : colon > bracket);
+  const bool has_port = colon != server.npos && server.find(']', colon) == server.npos &&
+                        (!server.starts_with('[') || server.find(']') != server.npos);
   if (has_port) parts->port = server.substr(colon + 1);
   const std::string_view host = has_port ? server.substr(0, colon) : server;
   if (!host.empty()) parts->host = host;
@@ -47,53 +65,89 @@ void ParseAuthority(std::string_view authority, Parts* parts) {
   ParseServerInfo(authority.substr(at + 1), parts);
 }
 
-}  // namespace
-
-Parts ParseStandardURL(std::string_view text) {
-  Parts parts;
+void ParseStandardURL(std::string_view text, Parts* parts) {
   text.remove_prefix(FindEnd(text, [](char c) { return !IsSlash(c); }));
   const size_t end = FindEnd(text, [](char c) { return IsSlash(c) || c == '?' || c == '#'; });
-  ParseAuthority(text.substr(0, end), &parts);
-  ParsePathQueryFragment(text.substr(end), &parts);
-  return parts;
+  ParseAuthority(text.substr(0, end), parts);
+  ParsePathQueryFragment(text.substr(end), parts);
 }
 
-Parts ParseFileURL(std::string_view text) {
-  Parts parts;
+void ParseFileURL(std::string_view text, Parts* parts) {
   const size_t slashes = FindEnd(text, [](char c) { return !IsSlash(c); });
   if (slashes == 2) {
     text.remove_prefix(slashes);
     const size_t end = FindEnd(text, &IsSlash);
-    if (end > 0) parts.host = text.substr(0, end);
+    if (end > 0) parts->host = text.substr(0, end);
     text.remove_prefix(end);
   } else if (slashes > 0) {
     text.remove_prefix(slashes - 1);
   }
-  ParsePathQueryFragment(text, &parts);
-  return parts;
+  ParsePathQueryFragment(text, parts);
 }
 
-Parts ParseNonSpecialURL(std::string_view text) {
-  Parts parts;
+void ParseNonSpecialURL(std::string_view text, Parts* parts) {
   if (text.starts_with("//")) {
     text.remove_prefix(2);
     const size_t end = FindEnd(text, [](char c) { return c == '/' || c == '?' || c == '#'; });
     if (end == 0)
-      parts.host = "";
+      parts->host = "";
     else
-      ParseAuthority(text.substr(0, end), &parts);
+      ParseAuthority(text.substr(0, end), parts);
     text.remove_prefix(end);
   } else {
-    parts.path_is_opaque = !text.starts_with('/');
+    parts->path_is_opaque = !text.starts_with('/');
   }
-  ParsePathQueryFragment(text, &parts);
-  return parts;
+  ParsePathQueryFragment(text, parts);
 }
 
-Parts ParseOpaquePathURL(std::string_view text) {
-  Parts parts;
-  parts.path_is_opaque = true;
-  ParsePathQueryFragment(text, &parts);
+// The text is another URL. The first segment of its path is its own, the rest belongs to the outer
+// URL, and so do query and fragment.
+void ParseFileSystemURL(std::string_view text, Parts* parts) {
+  // No nesting, or a long text could exhaust the stack.
+  if (base::StartsWith(text, "filesystem:", base::CompareCase::kInsensitiveASCII)) return;
+  const std::optional<Parts> inner = Parse(text);
+  if (!inner || (inner->kind != SchemeKind::kStandard && inner->kind != SchemeKind::kFile) ||
+      !inner->path || !IsSlash(inner->path->front()))
+    return;
+  const size_t own_length = std::min(inner->path->find_first_of("/\\", 1), inner->path->size());
+  parts->path = inner->path->substr(own_length);
+  parts->query = inner->query;
+  parts->fragment = inner->fragment;
+  parts->inner_url = text.substr(0, parts->path->data() - text.data());
+}
+
+}  // namespace
+
+std::optional<Parts> Parse(std::string_view text) {
+  const size_t colon = text.find(':');
+  if (colon == text.npos) return std::nullopt;
+  std::optional<Parts> parts(std::in_place);
+  parts->scheme = text.substr(0, colon);
+  text.remove_prefix(colon + 1);
+  for (const Scheme& scheme : kSchemes) {
+    if (!base::EqualsCaseInsensitiveASCII(scheme.name, parts->scheme)) continue;
+    parts->kind = scheme.kind;
+    parts->default_port = scheme.default_port;
+    break;
+  }
+  switch (parts->kind) {
+    case SchemeKind::kStandard:
+      ParseStandardURL(text, &*parts);
+      break;
+    case SchemeKind::kFile:
+      ParseFileURL(text, &*parts);
+      break;
+    case SchemeKind::kFileSystem:
+      ParseFileSystemURL(text, &*parts);
+      break;
+    case SchemeKind::kOpaquePath:
+      parts->path_is_opaque = true;
+      ParsePathQueryFragment(text, &*parts);
+      break;
+    case SchemeKind::kNonSpecial:
+      ParseNonSpecialURL(text, &*parts);
+      break;
+  }
   return parts;
 }
 

@@ -4,14 +4,33 @@
 #include <optional>
 #include <string_view>
 
-// Finds where the components of a URL lie in a text, without changing or judging them. What may
-// stand where depends on the scheme; the text is what follows the scheme's ":".
+// Finds where the components of a URL lie in a text, without changing or judging them.
 namespace url {
+
+inline constexpr int kPortUnspecified = -1;
+inline constexpr int kPortInvalid = -2;
+
+// The rules that the scheme sets for the rest of the URL.
+enum class SchemeKind {
+  // Like "https": any number of slashes, forward or backward, may precede the host.
+  kStandard,
+  // Only exactly two slashes are followed by a host. There is no port or user name.
+  kFile,
+  // Another URL follows.
+  kFileSystem,
+  // There is never a host.
+  kOpaquePath,
+  // Schemes that mean nothing to us: "//" is followed by a host, which may be empty.
+  kNonSpecial,
+};
 
 // The components as views into the parsed text, without their separators, though a path keeps its
 // leading slash. A component may be present and empty.
 struct Parts {
   using Part = std::optional<std::string_view>;
+
+  SchemeKind kind = SchemeKind::kNonSpecial;
+  int default_port = kPortUnspecified;
 
   std::string_view scheme;
   Part username;
@@ -30,20 +49,8 @@ struct Parts {
   std::string_view inner_url;
 };
 
-// For schemes like "https". Any number of slashes, forward or backward, may precede the host.
-Parts ParseStandardURL(std::string_view text);
-
-// Only exactly two slashes are followed by a host. There is no port or user name.
-Parts ParseFileURL(std::string_view text);
-
-// For schemes that mean nothing to us: "//" is followed by a host, which may be empty.
-Parts ParseNonSpecialURL(std::string_view text);
-
-// For schemes that never have a host.
-Parts ParseOpaquePathURL(std::string_view text);
-
-inline constexpr int kPortUnspecified = -1;
-inline constexpr int kPortInvalid = -2;
+// Nothing when the text has no ":" and thereby no scheme.
+std::optional<Parts> Parse(std::string_view text);
 
 // The number of a port, or one of the above.
 int ParsePort(std::string_view port);

@@ -13,80 +13,6 @@
 namespace url {
 namespace {
 
-enum class SchemeKind { kStandard, kFile, kFileSystem, kOpaquePath, kNonSpecial };
-
-struct Scheme {
-  std::string_view name;
-  SchemeKind kind;
-  int default_port = kPortUnspecified;
-};
-
-constexpr Scheme kSchemes[] = {
-    {"https", SchemeKind::kStandard, 443},
-    {"http", SchemeKind::kStandard, 80},
-    {"file", SchemeKind::kFile},
-    {"ftp", SchemeKind::kStandard, 21},
-    {"wss", SchemeKind::kStandard, 443},
-    {"ws", SchemeKind::kStandard, 80},
-    {"filesystem", SchemeKind::kFileSystem},
-    {"about", SchemeKind::kOpaquePath},
-    {"blob", SchemeKind::kOpaquePath},
-    {"data", SchemeKind::kOpaquePath},
-    {"mailto", SchemeKind::kOpaquePath},
-    {"urn", SchemeKind::kOpaquePath},
-};
-
-constexpr Scheme kOtherScheme = {"", SchemeKind::kNonSpecial};
-
-const Scheme& FindScheme(std::string_view name) {
-  const auto* const found = std::ranges::find_if(kSchemes, [name](const Scheme& scheme) {
-    return base::EqualsCaseInsensitiveASCII(scheme.name, name);
-  });
-  return found == std::end(kSchemes) ? kOtherScheme : *found;
-}
-
-Parts ParseFileSystemURL(std::string_view text);
-
-Parts Parse(std::string_view scheme, std::string_view text) {
-  const auto parse = [text](SchemeKind kind) {
-    switch (kind) {
-      case SchemeKind::kStandard:
-        return ParseStandardURL(text);
-      case SchemeKind::kFile:
-        return ParseFileURL(text);
-      case SchemeKind::kFileSystem:
-        return ParseFileSystemURL(text);
-      case SchemeKind::kOpaquePath:
-        return ParseOpaquePathURL(text);
-      case SchemeKind::kNonSpecial:
-        return ParseNonSpecialURL(text);
-    }
-    NOTREACHED();
-  };
-  Parts parts = parse(FindScheme(scheme).kind);
-  parts.scheme = scheme;
-  return parts;
-}
-
-// The text is another URL. The first segment of its path is its own, the rest belongs to the outer
-// URL, and so do query and fragment.
-Parts ParseFileSystemURL(std::string_view text) {
-  const size_t colon = text.find(':');
-  if (colon == text.npos) return Parts();
-  const SchemeKind kind = FindScheme(text.substr(0, colon)).kind;
-  if (kind != SchemeKind::kStandard && kind != SchemeKind::kFile) return Parts();
-  const Parts inner = Parse(text.substr(0, colon), text.substr(colon + 1));
-  if (!inner.path || !IsSlash(inner.path->front())) return Parts();
-
-  Parts outer;
-  const size_t own_length = std::min(inner.path->find_first_of("/\\", 1), inner.path->size());
-  outer.path = inner.path->substr(own_length);
-  outer.query = inner.query;
-  outer.fragment = inner.fragment;
-  outer.inner_url = text.substr(0, outer.path->data() - text.data());
-  return outer;
-}
-
 // Writes the canonical URL of some parts. The functions return whether what they wrote is valid.
 class Assembler {
  public:
@@ -96,16 +22,14 @@ class Assembler {
   }
 
   bool Assemble() {
-    const Scheme& scheme = FindScheme(parts_.scheme);
-    switch (scheme.kind) {
+    switch (parts_.kind) {
       case SchemeKind::kStandard:
-        return AssembleStandard(scheme.default_port);
+        return AssembleStandard();
       case SchemeKind::kFile:
         return AssembleFile();
       case SchemeKind::kFileSystem:
         return AssembleFileSystem();
       case SchemeKind::kOpaquePath:
-        return AssembleOpaquePath();
       case SchemeKind::kNonSpecial:
         return parts_.path_is_opaque ? AssembleOpaquePath() : AssembleNonSpecial();
     }
@@ -115,10 +39,10 @@ class Assembler {
  private:
   using HostCanonicalizer = bool (*)(std::string_view, std::string*);
 
-  bool AssembleStandard(int default_port) {
+  bool AssembleStandard() {
     bool valid = AppendScheme();
     const bool has_authority = HasAuthority();
-    if (has_authority) valid &= AppendAuthority(&CanonicalizeHost, default_port);
+    if (has_authority) valid &= AppendAuthority(&CanonicalizeHost);
     valid &= parts_.host && !parts_.host->empty();
     if (parts_.path || has_authority || parts_.query || parts_.fragment) AppendPath(true);
     AppendQueryAndFragment();
@@ -137,13 +61,12 @@ class Assembler {
 
   bool AssembleFileSystem() {
     AppendScheme();
-    const size_t colon = parts_.inner_url.find(':');
-    if (colon == parts_.inner_url.npos) return false;
-    Parts inner = Parse(parts_.inner_url.substr(0, colon), parts_.inner_url.substr(colon + 1));
-    inner.username = inner.password = std::nullopt;
-    if (FindScheme(inner.scheme).kind == SchemeKind::kFile) inner.host = std::nullopt;
+    std::optional<Parts> inner = Parse(parts_.inner_url);
+    if (!inner) return false;
+    inner->username = inner->password = std::nullopt;
+    if (inner->kind == SchemeKind::kFile) inner->host = std::nullopt;
     Parsed inner_parsed;
-    const bool valid = Assembler(inner, &text_, &inner_parsed).Assemble();
+    const bool valid = Assembler(*inner, &text_, &inner_parsed).Assemble();
     AppendPath(true);
     AppendQueryAndFragment();
     return valid && inner_parsed.path.len > 1;
@@ -163,10 +86,11 @@ class Assembler {
   bool AssembleNonSpecial() {
     bool valid = AppendScheme();
     if (HasAuthority()) {
-      valid &= AppendAuthority(&CanonicalizeOpaqueHost, kPortUnspecified);
+      valid &= AppendAuthority(&CanonicalizeOpaqueHost);
       valid &= parts_.host.has_value();
     }
-    if (parts_.path) AppendPath(false);
+    // Without a host an empty path becomes a slash, as in special URLs, or it would be none.
+    if (parts_.path) AppendPath(parts_.path->empty() && !parts_.host);
     // Without a host, two slashes at the start would announce one.
     if (!parts_.host && parsed_.path.In(text_).starts_with("//")) {
       text_.insert(parsed_.path.begin, "/.");
@@ -188,12 +112,12 @@ class Assembler {
     return valid;
   }
 
-  bool AppendAuthority(HostCanonicalizer canonicalize_host, int default_port) {
+  bool AppendAuthority(HostCanonicalizer canonicalize_host) {
     text_ += "//";
     if (parts_.host == "") return AppendHost(canonicalize_host);
     AppendUserInfo();
     const bool valid_host = AppendHost(canonicalize_host);
-    return AppendPort(default_port) && valid_host;
+    return AppendPort() && valid_host;
   }
 
   void AppendUserInfo() {
@@ -220,9 +144,9 @@ class Assembler {
     return valid;
   }
 
-  bool AppendPort(int default_port) {
+  bool AppendPort() {
     const int port = ParsePort(parts_.port.value_or(""));
-    if (port == kPortUnspecified || port == default_port) return true;
+    if (port == kPortUnspecified || port == parts_.default_port) return true;
     text_ += ':';
     const size_t begin = text_.size();
     if (port == kPortInvalid)
@@ -303,12 +227,11 @@ bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed) {
   *parsed = Parsed();
   std::string buffer;
   const std::string_view text = WithoutTabsAndNewlines(TrimBlanks(input), &buffer);
-  const size_t colon = text.find(':');
-  if (colon == text.npos) return false;
+  const std::optional<Parts> parts = Parse(text);
+  if (!parts) return false;
   // Room for a slash or two that may be missing.
   output->reserve(text.size() + 8);
-  const Parts parts = Parse(text.substr(0, colon), text.substr(colon + 1));
-  return Assembler(parts, output, parsed).Assemble();
+  return Assembler(*parts, output, parsed).Assemble();
 }
 
 bool ReplaceComponents(std::string_view spec, const Replacements& replacements, std::string* output,
@@ -321,8 +244,7 @@ bool ReplaceComponents(std::string_view spec, const Replacements& replacements, 
     spec = with_new_scheme;
     text.clear();
   }
-  const size_t colon = spec.find(':');
-  Parts parts = Parse(spec.substr(0, colon), spec.substr(colon + 1));
+  Parts parts = Parse(spec).value();
   Replace(replacements.username, &parts.username);
   Replace(replacements.password, &parts.password);
   Replace(replacements.host, &parts.host);

@@ -10,8 +10,7 @@ namespace {
 
 constexpr const char* kUrls[] = {
     "https://update.example.com/service/update2/json",
-    "https://update.example.com/service/update2/json?cup2key=14:MIX2zvGvMDzA8BTt&cup2hreq=e3b0c442"
-    "98fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855",
+    "https://update.example.com/service/update2/json?cup2key=14:MIX2zvGvMDz&cup2hreq=e3b0c44298fc1",
     "http://dl.example.com/release2/updater/acvzrc6kyq7e_133.0.6943.142/133.0.6943.142_setup.zip",
     "https://www.example.com/",
     "HTTPS://Www.Example.COM",
