@@ -1,5 +1,6 @@
 #include "url/url_canon.h"
 
+#include <algorithm>
 #include <array>
 
 #include "base/strings/escape.h"
@@ -77,10 +78,10 @@ bool IsOfClass(char c, CharClass char_class) {
 
 size_t AppendRunOfClass(std::string_view text, size_t from, CharClass char_class,
                         std::string* output) {
-  size_t end = from;
-  while (end < text.size() && IsOfClass(text[end], char_class)) ++end;
-  output->append(text, from, end - from);
-  return end;
+  const auto end = std::find_if_not(text.begin() + from, text.end(),
+                                    [char_class](char c) { return IsOfClass(c, char_class); });
+  output->append(text.begin() + from, end);
+  return end - text.begin();
 }
 
 void AppendTextOfClass(std::string_view text, CharClass char_class, std::string* output) {

@@ -4,10 +4,12 @@
 #include <unicode/uidna.h>
 
 #include <algorithm>
+#include <charconv>
 #include <optional>
 
 #include "base/core/check.h"
 #include "base/strings/escape.h"
+#include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "base/strings/stringprintf.h"
 #include "base/strings/utf_string_conversions.h"
@@ -168,7 +170,9 @@ std::string IPv6ToString(const in6_addr& address) {
       i = run_end;
       if (i == 8) break;
     }
-    base::AppendPrintf(&text, text.empty() || text.ends_with(':') ? "%x" : ":%x", groups[i]);
+    if (!text.empty() && !text.ends_with(':')) text += ':';
+    char digits[4];
+    text.append(digits, std::to_chars(digits, std::end(digits), groups[i], 16).ptr);
   }
   return text;
 }
@@ -177,7 +181,7 @@ std::string IPv6ToString(const in6_addr& address) {
 // other place in a host.
 bool RewriteIPv6(size_t begin, std::string* output) {
   const std::string_view host = std::string_view(*output).substr(begin);
-  if (std::ranges::none_of(host, [](char c) { return c == ':' || c == '[' || c == ']'; }))
+  if (std::ranges::none_of(":[]"sv, [host](char c) { return host.find(c) != host.npos; }))
     return true;
   in6_addr address;
   if (!host.starts_with('[') || !host.ends_with(']') ||
@@ -205,8 +209,10 @@ bool CanonicalizeHost(std::string_view host, std::string* output) {
   if (kind == HostKind::kName) return RewriteIPv6(begin, output);
   if (kind == HostKind::kBroken) return false;
   output->resize(begin);
-  base::AppendPrintf(output, "%u.%u.%u.%u", address >> 24, address >> 16 & 255, address >> 8 & 255,
-                     address & 255);
+  for (int shift = 24; shift >= 0; shift -= 8) {
+    *output += base::NumberToString(address >> shift & 255);
+    if (shift > 0) *output += '.';
+  }
   return true;
 }
 

@@ -30,7 +30,7 @@ constexpr struct Scheme {
 // The position of the first character that `is_end` accepts, or the length.
 template <typename IsEnd>
 size_t FindEnd(std::string_view text, IsEnd is_end) {
-  return std::ranges::find_if(text, is_end) - text.begin();
+  return std::find_if(text.begin(), text.end(), is_end) - text.begin();
 }
 
 void ParsePathQueryFragment(std::string_view text, Parts* parts) {
