@@ -1,6 +1,7 @@
 #include "platform/ports/bootstrap.h"
 
 #include <dirent.h>
+#include <errno.h>
 #include <fcntl.h>
 #include <pwd.h>
 #include <stdio.h>
@@ -34,7 +35,7 @@ struct Place {
   mode_t mode;
 };
 
-const Place kPlaceOfRoot = {"/run/tarvel", 0, 0755};
+Place PlaceOfRoot() { return {"/run/tarvel", 0, 0755}; }
 
 std::string HomeDirectory(uid_t user) {
   passwd entry, *found = nullptr;
@@ -47,7 +48,7 @@ std::string HomeDirectory(uid_t user) {
 // his sessions, so a process without a session may have taken a name in the other.
 std::vector<Place> OwnPlaces() {
   const uid_t user = geteuid();
-  if (user == 0) return {kPlaceOfRoot};
+  if (user == 0) return {PlaceOfRoot()};
   return {{HomeDirectory(user) + "/Library/tarvel-ports", user, 0700},
           {"/run/user/" + std::to_string(user) + "/tarvel", user, 0700}};
 }
@@ -57,35 +58,37 @@ base::ScopedFD Open(const Place& place) {
       open(place.path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
   if (!directory.is_valid() || fstat(directory.get(), &status) != 0) return base::ScopedFD();
-  return status.st_uid == place.owner ? std::move(directory) : base::ScopedFD();
+  if (status.st_uid == place.owner) return directory;
+  errno = EPERM;
+  return base::ScopedFD();
 }
 
-base::ScopedFD OpenOrMake(const Place& place) {
-  const std::string parent = place.path.substr(0, place.path.rfind('/'));
-  if (place.path.ends_with("/Library/tarvel-ports")) mkdir(parent.c_str(), 0700);
-  mkdir(place.path.c_str(), place.mode);
-  base::ScopedFD directory = Open(place);
-  // The file mode mask may have taken too much away.
-  if (directory.is_valid()) (void)fchmod(directory.get(), place.mode);
-  return directory;
-}
-
-// Keeps others from checking in to a directory meanwhile. Unlocks explicitly: a child that is just
-// being started holds a copy of the descriptor.
-class ScopedDirectoryLock {
+// A directory to which nobody else can check in meanwhile, made if need be.
+class LockedDirectory {
  public:
-  explicit ScopedDirectoryLock(const base::ScopedFD& directory)
-      : file_(openat(directory.get(), kLockFile, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600)) {
-    while (flock(file_.get(), LOCK_EX) != 0 && errno == EINTR) {
+  explicit LockedDirectory(const Place& place) {
+    mkdir(place.path.substr(0, place.path.rfind('/')).c_str(), 0700);
+    mkdir(place.path.c_str(), place.mode);
+    directory_ = Open(place);
+    // The process's file mode mask may have taken too much away.
+    if (!directory_.is_valid() || fchmod(directory_.get(), place.mode) != 0) return;
+    lock_.reset(openat(get(), kLockFile, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+    while (lock_.is_valid() && flock(lock_.get(), LOCK_EX) != 0) {
+      if (errno != EINTR) lock_.reset();
     }
   }
-  ScopedDirectoryLock(ScopedDirectoryLock&&) = default;
-  ~ScopedDirectoryLock() {
-    if (file_.is_valid()) flock(file_.get(), LOCK_UN);
+  LockedDirectory(LockedDirectory&&) = default;
+  // Closing would not do: a child that is just being started has a copy of the descriptor.
+  ~LockedDirectory() {
+    if (lock_.is_valid()) flock(lock_.get(), LOCK_UN);
   }
 
+  bool is_valid() const { return lock_.is_valid(); }
+  int get() const { return directory_.get(); }
+
  private:
-  base::ScopedFD file_;
+  base::ScopedFD directory_;
+  base::ScopedFD lock_;
 };
 
 // Names may be longer than file names, or hold slashes. The readable beginning is for people.
@@ -101,62 +104,64 @@ std::string FileNameOf(std::string_view name) {
 
 // Addresses a file through its directory's descriptor, since a socket's path may hold only 107
 // bytes.
-sockaddr_un AddressOf(const base::ScopedFD& directory, const std::string& file_name) {
+sockaddr_un AddressOf(int directory, const std::string& file_name) {
   sockaddr_un address = {.sun_family = AF_UNIX};
-  snprintf(address.sun_path, sizeof(address.sun_path), "/proc/self/fd/%d/%s", directory.get(),
+  snprintf(address.sun_path, sizeof(address.sun_path), "/proc/self/fd/%d/%s", directory,
            file_name.c_str());
   return address;
 }
 
 base::ScopedFD NewSocket() { return base::ScopedFD(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)); }
 
-bool Connect(const base::ScopedFD& socket, const base::ScopedFD& directory,
-             const std::string& file_name) {
+bool Connect(const base::ScopedFD& socket, int directory, const std::string& file_name) {
   const sockaddr_un address = AddressOf(directory, file_name);
   return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
 }
 
-void RemoveFilesOfDeadPorts(const base::ScopedFD& directory) {
+void RemoveFilesOfDeadPorts(const LockedDirectory& directory) {
   const base::ScopedFD probe = NewSocket();
   DIR* files = fdopendir(fcntl(directory.get(), F_DUPFD_CLOEXEC, 0));
   if (!files) return;
   while (const dirent* file = readdir(files)) {
     const std::string name = file->d_name;
     if (name == "." || name == ".." || name == kLockFile) continue;
-    if (!Connect(probe, directory, name) && errno == ECONNREFUSED)
+    if (!Connect(probe, directory.get(), name) && errno == ECONNREFUSED)
       unlinkat(directory.get(), file->d_name, 0);
   }
   closedir(files);
 }
 
-}  // namespace
-
-BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* receive) {
-  const std::string file_name = FileNameOf(name);
-  base::ScopedFD directory;
-  std::vector<ScopedDirectoryLock> locks;
-  for (const Place& place : OwnPlaces()) {
-    base::ScopedFD next = OpenOrMake(place);
-    if (!next.is_valid()) continue;
-    directory = std::move(next);
-    locks.emplace_back(directory);
-    RemoveFilesOfDeadPorts(directory);
-    if (faccessat(directory.get(), file_name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0)
-      return BootstrapResult::kNameInUse;
-  }
-  if (!directory.is_valid()) return static_cast<BootstrapResult>(errno);
-
+BootstrapResult Publish(int directory, const std::string& file_name,
+                        base::ScopedMachReceiveRight* receive) {
   base::ScopedFD socket = NewSocket();
   if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
   PrepareToReceive(socket.get());
   const sockaddr_un address = AddressOf(directory, file_name);
   // Whoever may enter the directory may send.
   if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
-      fchmodat(directory.get(), file_name.c_str(), 0666, 0) != 0) {
+      fchmodat(directory, file_name.c_str(), 0666, 0) != 0) {
     return static_cast<BootstrapResult>(errno);
   }
   receive->reset(socket.release());
   return BootstrapResult::kSuccess;
+}
+
+}  // namespace
+
+BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* receive) {
+  const std::string file_name = FileNameOf(name);
+  std::vector<LockedDirectory> directories;
+  for (const Place& place : OwnPlaces()) {
+    LockedDirectory directory(place);
+    if (!directory.is_valid()) continue;
+    RemoveFilesOfDeadPorts(directory);
+    struct stat file;
+    if (fstatat(directory.get(), file_name.c_str(), &file, AT_SYMLINK_NOFOLLOW) == 0)
+      return BootstrapResult::kNameInUse;
+    directories.push_back(std::move(directory));
+  }
+  if (directories.empty()) return static_cast<BootstrapResult>(errno);
+  return Publish(directories.back().get(), file_name, receive);
 }
 
 BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachSendRight* send) {
@@ -164,10 +169,10 @@ BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachSendRight
   base::ScopedFD socket = NewSocket();
   if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
   std::vector<Place> places = OwnPlaces();
-  if (geteuid() != 0) places.push_back(kPlaceOfRoot);
+  if (geteuid() != 0) places.push_back(PlaceOfRoot());
   for (const Place& place : places) {
     const base::ScopedFD directory = Open(place);
-    if (!directory.is_valid() || !Connect(socket, directory, file_name)) continue;
+    if (!directory.is_valid() || !Connect(socket, directory.get(), file_name)) continue;
     PrepareToSend(socket.get());
     send->reset(socket.release());
     return BootstrapResult::kSuccess;

@@ -46,17 +46,17 @@ MachResult ResultOf(int error) {
   }
 }
 
-// Repeats `attempt`, which gets the flags for a socket call, until it doesn't want to wait any
-// more or `timeout` is up. Waiting without limit is left to the call itself.
+// Makes a socket call, which gets its flags, and repeats it for as long as it would have to wait
+// and `timeout` isn't up. Waiting without limit is left to the call itself.
 template <typename Attempt>
 ssize_t CallWithTimeout(int socket, short events, base::TimeDelta timeout, Attempt attempt) {
   const int flags = timeout.is_max() ? 0 : MSG_DONTWAIT;
   base::TimeTicks deadline;
   while (true) {
     const ssize_t result = attempt(flags);
-    if (result >= 0 || (errno != EAGAIN && errno != EINTR)) return result;
+    if (result >= 0) return result;
     if (errno == EINTR) continue;
-    if (!timeout.is_positive()) return result;
+    if (errno != EAGAIN || !timeout.is_positive()) return result;
     const base::TimeTicks now = base::TimeTicks::Now();
     if (deadline.is_null()) deadline = now + timeout;
     if (now >= deadline) return result;
@@ -81,9 +81,16 @@ MachResult SendPacket(int socket, std::span<iovec> data, std::span<const int> de
                       base::TimeDelta timeout) {
   ControlBuffer control;
   msghdr packet = {.msg_iov = data.data(), .msg_iovlen = data.size(), .msg_control = &control};
-  // Left to itself the kernel would name the real user.
-  const ucred sender = {.pid = getpid(), .uid = geteuid(), .gid = getegid()};
-  AddControl(&packet, SCM_CREDENTIALS, &sender, 1);
+  // The kernel names the sender by itself, but its real user: another effective one has to be
+  // stated, and is checked.
+  uid_t real_uid, uid, saved_uid;
+  gid_t real_gid, gid, saved_gid;
+  getresuid(&real_uid, &uid, &saved_uid);
+  getresgid(&real_gid, &gid, &saved_gid);
+  if (uid != real_uid || gid != real_gid) {
+    const ucred sender = {.pid = getpid(), .uid = uid, .gid = gid};
+    AddControl(&packet, SCM_CREDENTIALS, &sender, 1);
+  }
   if (!descriptors.empty()) AddControl(&packet, SCM_RIGHTS, descriptors.data(), descriptors.size());
   const ssize_t sent = CallWithTimeout(socket, POLLOUT, timeout, [&](int flags) {
     return sendmsg(socket, &packet, flags | MSG_NOSIGNAL);

@@ -1,0 +1,206 @@
+#include "platform/ports/bootstrap.h"
+
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/core/check.h"
+#include "platform/ports/message_port.h"
+#include "testing/child.h"
+
+namespace platform {
+namespace {
+
+std::string UniqueName() {
+  static int count = 0;
+  return "test.ports." + std::to_string(getpid()) + "." + std::to_string(++count);
+}
+
+bool IsFree(const std::string& name) {
+  base::ScopedMachReceiveRight port;
+  return BootstrapCheckIn(name, &port) == BootstrapResult::kSuccess;
+}
+
+// Sends to the port with this name; true when the message arrives at `port`.
+bool LeadsTo(const std::string& name, const base::ScopedMachReceiveRight& port) {
+  base::ScopedMachSendRight send;
+  MachMessage message;
+  return BootstrapLookUp(name, &send) == BootstrapResult::kSuccess &&
+         SendMachMessage(send, 1, {}, {}, base::TimeDelta()) == MachResult::kSuccess &&
+         ReceiveMachMessage(port, &message, base::TimeDelta()) == MachResult::kSuccess;
+}
+
+TEST(BootstrapTest, NameLeadsToItsPortUntilTheRightGoes) {
+  const std::string name = UniqueName();
+  base::ScopedMachSendRight send;
+  EXPECT_EQ(BootstrapLookUp(name, &send), BootstrapResult::kUnknownName);
+  base::ScopedMachReceiveRight port, second;
+  ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
+  EXPECT_EQ(BootstrapCheckIn(name, &second), BootstrapResult::kNameInUse);
+  EXPECT_TRUE(LeadsTo(name, port));
+
+  ASSERT_EQ(BootstrapLookUp(name, &send), BootstrapResult::kSuccess);
+  port.reset();
+  EXPECT_EQ(SendMachMessage(send, 1, {}), MachResult::kPeerGone);
+  EXPECT_EQ(BootstrapLookUp(name, &send), BootstrapResult::kUnknownName);
+  EXPECT_TRUE(IsFree(name));
+}
+
+TEST(BootstrapTest, LongNamesAndSlashesAreToldApart) {
+  const std::string start = UniqueName() + std::string(300, 'x');
+  base::ScopedMachReceiveRight port;
+  ASSERT_EQ(BootstrapCheckIn(start + "/a", &port), BootstrapResult::kSuccess);
+  EXPECT_TRUE(LeadsTo(start + "/a", port));
+  EXPECT_TRUE(IsFree(start + "/b"));
+}
+
+TEST(BootstrapTest, NameMovesWithTheReceiveRight) {
+  const std::string name = UniqueName();
+  base::ScopedMachReceiveRight port, carrier;
+  base::ScopedMachSendRight to_carrier;
+  ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
+  ASSERT_TRUE(CreateMachPort(&carrier, &to_carrier));
+  MachHandle handles[] = {std::move(port)};
+  ASSERT_EQ(SendMachMessage(to_carrier, 0, {}, handles), MachResult::kSuccess);
+  EXPECT_FALSE(IsFree(name));
+  MachMessage message;
+  ASSERT_EQ(ReceiveMachMessage(carrier, &message), MachResult::kSuccess);
+  EXPECT_TRUE(LeadsTo(name, std::get<base::ScopedMachReceiveRight>(message.handles.at(0))));
+  message.handles.clear();
+  EXPECT_TRUE(IsFree(name));
+}
+
+// Clients outnumber what the queue of a published port holds.
+TEST(BootstrapTest, ClientsWaitWhileTheOwnerIsBusy) {
+  constexpr int kClients = 1000;
+  const std::string name = UniqueName();
+  base::ScopedMachReceiveRight port;
+  ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
+  std::vector<std::thread> clients;
+  for (int i = 0; i < 4; ++i) {
+    clients.emplace_back([&] {
+      for (int sent = 0; sent < kClients / 4; ++sent) {
+        base::ScopedMachSendRight send;
+        EXPECT_EQ(BootstrapLookUp(name, &send), BootstrapResult::kSuccess);
+        EXPECT_EQ(SendMachMessage(send, 1, {}, {}, base::Seconds(60)), MachResult::kSuccess);
+      }
+    });
+  }
+  MachMessage message;
+  for (int i = 0; i < kClients; ++i)
+    EXPECT_EQ(ReceiveMachMessage(port, &message, base::Seconds(60)), MachResult::kSuccess);
+  for (std::thread& client : clients) client.join();
+}
+
+constexpr int kReady = 3, kStay = 4;
+
+TEST_CHILD(StayUntilNobodySends) {
+  if (SendMachMessage(base::ScopedMachSendRight(kReady), 0, {}) != MachResult::kSuccess) return 1;
+  MachMessage message;
+  (void)ReceiveMachMessage(base::ScopedMachReceiveRight(kStay), &message);
+  return 0;
+}
+
+TEST_CHILD(HoldNameAndHaveChild) {
+  base::ScopedMachReceiveRight port;
+  if (BootstrapCheckIn(argv[0], &port) != BootstrapResult::kSuccess) return 1;
+  return testing::Child("StayUntilNobodySends", {}, {.fds = {{kReady, kReady}, {kStay, kStay}}})
+      .Wait();
+}
+
+TEST(BootstrapTest, NameOfKilledHolderIsFreeAtOnceThoughItsChildLives) {
+  const std::string name = UniqueName();
+  base::ScopedMachReceiveRight ready, stay;
+  base::ScopedMachSendRight send_ready, send_stay;
+  ASSERT_TRUE(CreateMachPort(&ready, &send_ready));
+  ASSERT_TRUE(CreateMachPort(&stay, &send_stay));
+  testing::Child holder("HoldNameAndHaveChild", {name},
+                        {.fds = {{send_ready.get(), kReady}, {stay.get(), kStay}}});
+  stay.reset();
+  MachMessage message;
+  ASSERT_EQ(ReceiveMachMessage(ready, &message, base::Seconds(60)), MachResult::kSuccess);
+  EXPECT_FALSE(IsFree(name));
+  holder.Kill();
+  holder.Wait();
+  EXPECT_TRUE(IsFree(name));
+  // The holder's child is still there to receive this.
+  EXPECT_EQ(SendMachMessage(send_stay, 0, {}), MachResult::kSuccess);
+}
+
+// Runs `body` in a process with a /run, a home and a user of its own. False when that's forbidden.
+constexpr uid_t kUser = 12345;
+
+bool RunOnMachineOfItsOwn(const std::function<void()>& body) {
+  const pid_t child = fork();
+  if (child == 0) {
+    if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0 ||
+        mount("tmpfs", "/run", "tmpfs", 0, "mode=755") != 0) {
+      _exit(2);
+    }
+    CHECK(mkdir("/run/home", 0700) == 0 && chown("/run/home", kUser, kUser) == 0);
+    std::ofstream("/run/passwd") << "someone:x:" << kUser << ":" << kUser << "::/run/home:/bin/sh";
+    CHECK(mount("/run/passwd", "/etc/passwd", "", MS_BIND, "") == 0);
+    body();
+    _exit(testing::Test::HasFailure());
+  }
+  int status = 0;
+  CHECK(waitpid(child, &status, 0) == child);
+  EXPECT_TRUE(status == 0 || status == 2 << 8);
+  return status == 0;
+}
+
+void StartSession() {
+  const std::string directory = "/run/user/" + std::to_string(kUser);
+  ASSERT_EQ(mkdir("/run/user", 0755), 0);
+  ASSERT_EQ(mkdir(directory.c_str(), 0700), 0);
+  ASSERT_EQ(chown(directory.c_str(), kUser, kUser), 0);
+}
+
+TEST(BootstrapTest, UsersNamesComeFirstAndOnlyForHim) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be several users";
+  const bool ran = RunOnMachineOfItsOwn([] {
+    base::ScopedMachReceiveRight of_root, of_user, before_session;
+    ASSERT_EQ(BootstrapCheckIn("shared", &of_root), BootstrapResult::kSuccess);
+    ASSERT_EQ(seteuid(kUser), 0);
+    EXPECT_TRUE(LeadsTo("shared", of_root));
+    ASSERT_EQ(BootstrapCheckIn("shared", &of_user), BootstrapResult::kSuccess);
+    EXPECT_TRUE(LeadsTo("shared", of_user));
+    ASSERT_EQ(BootstrapCheckIn("before session", &before_session), BootstrapResult::kSuccess);
+
+    ASSERT_EQ(seteuid(0), 0);
+    EXPECT_TRUE(LeadsTo("shared", of_root));
+    EXPECT_TRUE(IsFree("before session"));
+    StartSession();
+
+    ASSERT_EQ(seteuid(kUser), 0);
+    EXPECT_FALSE(IsFree("before session"));
+    EXPECT_TRUE(LeadsTo("before session", before_session));
+    base::ScopedMachReceiveRight in_session;
+    ASSERT_EQ(BootstrapCheckIn("in session", &in_session), BootstrapResult::kSuccess);
+    EXPECT_TRUE(LeadsTo("in session", in_session));
+  });
+  if (!ran) GTEST_SKIP() << "mounting is forbidden here";
+}
+
+TEST(BootstrapTest, PlacesOfOthersAreRefused) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be several users";
+  const bool ran = RunOnMachineOfItsOwn([] {
+    ASSERT_EQ(mkdir("/run/tarvel", 0755), 0);
+    ASSERT_EQ(chown("/run/tarvel", kUser, kUser), 0);
+    base::ScopedMachReceiveRight port;
+    EXPECT_EQ(BootstrapCheckIn("name", &port), static_cast<BootstrapResult>(EPERM));
+  });
+  if (!ran) GTEST_SKIP() << "mounting is forbidden here";
+}
+
+}  // namespace
+}  // namespace platform
