@@ -79,6 +79,21 @@ TEST(BootstrapTest, NameMovesWithTheReceiveRight) {
   EXPECT_TRUE(IsFree(name));
 }
 
+TEST(BootstrapTest, ClientLearnsOfTheOwnersDeathByTheRightItSent) {
+  const std::string name = UniqueName();
+  base::ScopedMachReceiveRight port, answers;
+  base::ScopedMachSendRight to_port, answer_here;
+  ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
+  ASSERT_EQ(BootstrapLookUp(name, &to_port), BootstrapResult::kSuccess);
+  ASSERT_TRUE(CreateMachPort(&answers, &answer_here));
+  MachHandle handles[] = {std::move(answer_here)};
+  ASSERT_EQ(SendMachMessage(to_port, 0, {}, handles), MachResult::kSuccess);
+  MachMessage message;
+  EXPECT_EQ(ReceiveMachMessage(answers, &message, base::TimeDelta()), MachResult::kTimedOut);
+  port.reset();
+  EXPECT_EQ(ReceiveMachMessage(answers, &message, base::Seconds(60)), MachResult::kPeerGone);
+}
+
 // Clients outnumber what the queue of a published port holds.
 TEST(BootstrapTest, ClientsWaitWhileTheOwnerIsBusy) {
   constexpr int kClients = 1000;

@@ -42,7 +42,8 @@ struct MachMessage {
 
 // Sends a message, waiting up to `timeout` for room in the queue: with zero it never waits, and
 // kTimedOut then says that the queue is full. On success the handles have moved into the message
-// and `handles` holds empty ones; otherwise nothing was sent and they are as they were.
+// and `handles` holds empty ones; otherwise nothing was sent and they are as they were. A handle
+// that is empty to begin with cannot be sent.
 MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
                            std::span<const uint8_t> bytes, std::span<MachHandle> handles = {},
                            base::TimeDelta timeout = base::TimeDelta::Max());
