@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <string>
 
+#include "components/exe_delta/exe_delta_apply.h"
 #include "components/exe_delta/testing/format_checks.h"
 #include "components/exe_delta/testing/log_capture.h"
+#include "components/exe_delta/testing/patch_writer.h"
 
 namespace exe_delta {
 namespace {
@@ -260,6 +263,67 @@ TEST(DisassemblerDexTest, LeavesOutWhatFollowsTheFile) {
   ASSERT_TRUE(dex);
   EXPECT_EQ(dex->size(), size);
   testing::ExpectPatchRebuilds(DexBuilder(1).Build(), image, ExecutableType::kDex);
+}
+
+// An element that copies all of `image`, without the corrections of references.
+testing::ElementStreams CopyOf(const Bytes& image) {
+  testing::ElementStreams element;
+  element.match = {{0, image.size()}, {0, image.size()}, ExecutableType::kDex};
+  element.SetEquivalences({{0, 0, static_cast<uint32_t>(image.size())}});
+  return element;
+}
+
+PatchStatus Apply(const Bytes& image, const testing::ElementStreams& element) {
+  const Bytes patch = testing::WritePatch(image, image, {element});
+  const auto reader = PatchReader::Create(patch);
+  CHECK(reader);
+  Bytes result(image.size());
+  return ApplyImage(image, *reader, result);
+}
+
+TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
+  const Bytes image = DexBuilder(0).Build();
+  const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
+  ASSERT_TRUE(dex);
+  size_t reference_count = 0;
+  for (const auto& references : testing::ReadAllReferences(*dex)) {
+    reference_count += references.size();
+  }
+  const struct {
+    std::string log;
+    PatchStatus status;
+    std::function<void(testing::ElementStreams&)> change;
+  } kCases[] = {
+      {"", PatchStatus::kOk, [](auto&) {}},
+      // Of a pool that the format does not have.
+      {"", PatchStatus::kOk, [](auto& element) { element.AddExtraTargets(200, {1}); }},
+      {"Error reading reference_delta\n", PatchStatus::kElementFailed,
+       [](auto& element) { element.reference_delta.pop_back(); }},
+      {"Found trailing ref_delta_source\n", PatchStatus::kElementFailed,
+       [](auto& element) { element.reference_delta.push_back(0); }},
+      // One below the first key and one above the last.
+      {"Invalid reference_delta\n", PatchStatus::kElementFailed,
+       [](auto& element) { element.reference_delta[0] = 1; }},
+      {"Invalid reference_delta\n", PatchStatus::kElementFailed,
+       [](auto& element) { element.reference_delta[2] = 2; }},
+      {"Found trailing extra_targets\n", PatchStatus::kElementFailed,
+       [](auto& element) {
+         element.AddExtraTargets(0, {kNone, kNone});
+       }},
+  };
+  testing::LogCapture log;
+  for (const auto& [expected_log, status, change] : kCases) {
+    testing::ElementStreams element = CopyOf(image);
+    element.reference_delta.assign(reference_count, 0);
+    change(element);
+    EXPECT_EQ(Apply(image, element), status) << expected_log;
+    EXPECT_EQ(log.Take(), expected_log);
+  }
+
+  Bytes longer_image = image;
+  longer_image.push_back(0);
+  EXPECT_EQ(Apply(longer_image, CopyOf(longer_image)), PatchStatus::kElementFailed);
+  EXPECT_EQ(log.Take(), "Disassembler and element size mismatch\n");
 }
 
 struct CodeCase {
