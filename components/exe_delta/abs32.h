@@ -1,7 +1,6 @@
 #ifndef COMPONENTS_EXE_DELTA_ABS32_H_
 #define COMPONENTS_EXE_DELTA_ABS32_H_
 
-#include <stddef.h>
 #include <stdint.h>
 
 #include <optional>
@@ -14,75 +13,49 @@
 // address of the target. The name has stuck from 32-bit days; they have 4 or 8 bytes.
 namespace exe_delta {
 
-class Abs32Address {
- public:
-  // `width` is 4 or 8; with 4, `image_base` must fit in 32 bits.
-  Abs32Address(uint32_t width, uint64_t image_base);
+// How an image stores them.
+struct Abs32Format {
+  uint32_t width = 0;  // 4 or 8 bytes.
+  uint64_t image_base = 0;
 
-  uint32_t width() const { return width_; }
-
-  // Takes the address stored at `offset`. False, changing nothing, if it's not in the image.
-  [[nodiscard]] bool Read(ImageOffset offset, ByteView image);
-  // Stores the address at `offset`. False, changing nothing, if it does not fit in the image.
-  bool Write(ImageOffset offset, MutableByteView image) const;
-
-  // `kRvaInvalid` if the address lies below the image's base or too far above it.
-  Rva ToRva() const;
-  // False, changing nothing, if `rva` is no valid one or the sum has no `width` bytes.
-  [[nodiscard]] bool FromRva(Rva rva);
-
- private:
-  uint32_t width_;
-  uint64_t image_base_;
-  uint64_t value_;
+  // The address stored at `offset`, without the image's base. `kRvaInvalid` if it lies below the
+  // base or too far above it, or if there are not enough bytes.
+  Rva Read(ByteView image, ImageOffset offset) const;
+  // Writes nothing if `rva` is not valid, or if the address has no `width` bytes or no room.
+  void Write(MutableByteView image, ImageOffset offset, Rva rva) const;
 };
 
-// Reads the addresses at those of `locations` that lie in [lo, hi), and passes over those that
-// cannot be an address of the image. Everything given must outlive it.
-class Abs32TargetExtractor {
- public:
-  struct Result {
-    ImageOffset location = 0;
-    Rva target_rva = 0;
-  };
+// Where the image holds absolute addresses: the places that `relocations` refer to, but for
+// those whose content is no address of the image and those that begin inside another one.
+LocationList CollectAbs32(ReferenceReader& relocations, ByteView image, const Abs32Format& format,
+                          const AddressMap& map);
 
-  Abs32TargetExtractor(ByteView image, const Abs32Address& address, const LocationList& locations,
-                       ImageOffset lo, ImageOffset hi);
-  std::optional<Result> GetNext();
-
- private:
-  const ByteView image_;
-  Abs32Address address_;
-  LocationList::const_iterator next_;
-  LocationList::const_iterator end_;
-};
-
+// Reads the references at those of `locations` that lie in [lo, hi), and passes over those that
+// cannot be an address of the image. Everything given must outlive the reader.
 class Abs32Reader : public ReferenceReader {
  public:
-  Abs32Reader(const Abs32TargetExtractor& extractor, const AddressMap& map);
+  Abs32Reader(ByteView image, const Abs32Format& format, const LocationList& locations,
+              ImageOffset lo, ImageOffset hi, const AddressMap& map);
   std::optional<Reference> Next() override;
 
  private:
-  Abs32TargetExtractor extractor_;
+  const ByteView image_;
+  const Abs32Format format_;
+  LocationList::const_iterator next_;
+  const LocationList::const_iterator end_;
   CachedRvaToOffset rva_to_offset_;
 };
 
 class Abs32Writer : public ReferenceWriter {
  public:
-  Abs32Writer(MutableByteView image, const Abs32Address& address, const AddressMap& map);
+  Abs32Writer(MutableByteView image, const Abs32Format& format, const AddressMap& map);
   void Write(Reference reference) override;
 
  private:
   const MutableByteView image_;
-  Abs32Address address_;
+  const Abs32Format format_;
   CachedOffsetToRva offset_to_rva_;
 };
-
-// Both shorten a sorted list in place and return how many locations they dropped: those whose
-// content refers to nothing in the image, and those that begin inside the address before them.
-size_t DropUntranslatableAbs32(ByteView image, const Abs32Address& address, const AddressMap& map,
-                               LocationList& locations);
-size_t DropOverlappingAbs32(uint32_t width, LocationList& locations);
 
 }  // namespace exe_delta
 

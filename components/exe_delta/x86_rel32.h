@@ -1,41 +1,29 @@
 #ifndef COMPONENTS_EXE_DELTA_X86_REL32_H_
 #define COMPONENTS_EXE_DELTA_X86_REL32_H_
 
+#include <stdint.h>
+
 #include <optional>
 
 #include "components/exe_delta/address_map.h"
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
-#include "components/exe_delta/rel32_scanner.h"
 
 // Relative references of x86 and x64 code: signed 32-bit displacements from the byte after
 // them. Their location is the displacement's first byte, not that of the instruction.
 namespace exe_delta {
 
-struct X86Rel32Candidate {
-  ImageOffset location = 0;
-  Rva target_rva = 0;
-  // Data and jump slots may be in any section; branches stay in their own.
-  bool may_leave_section = false;
-};
+// What separates the two machine codes here is the width of an absolute address.
+inline constexpr uint32_t kX86AddressWidth = 4;
+inline constexpr uint32_t kX64AddressWidth = 8;
 
-// Direct calls, jumps and conditional jumps.
-class Rel32ScannerX86 : public Rel32Scanner<X86Rel32Candidate> {
- public:
-  Rel32ScannerX86(ByteView image, const AddressMap& map) : Rel32Scanner(image, map) {}
-
- private:
-  std::optional<Match> Scan(const ByteRegion& region) override;
-};
-
-// The same, and operands relative to the instruction pointer.
-class Rel32ScannerX64 : public Rel32Scanner<X86Rel32Candidate> {
- public:
-  Rel32ScannerX64(ByteView image, const AddressMap& map) : Rel32Scanner(image, map) {}
-
- private:
-  std::optional<Match> Scan(const ByteRegion& region) override;
-};
+// Appends the locations of the references in a code section: of direct calls and jumps that
+// stay in the section, and in x64 code also of operands relative to the instruction pointer,
+// wherever in the image they point. Nothing is looked for inside the absolute addresses at
+// `abs32_locations`. `section` has bytes in the file from `offset_begin` to `offset_end`.
+void CollectX86Rel32(ByteView image, const AddressMapUnit& section, uint32_t address_width,
+                     const LocationList& abs32_locations, const AddressMap& map,
+                     LocationList& locations);
 
 // Reads the references at those of `locations` that lie in [lo, hi). Everything given must
 // outlive the reader.
@@ -50,7 +38,7 @@ class X86Rel32Reader : public ReferenceReader {
   CachedRvaToOffset rva_to_offset_;
   CachedOffsetToRva offset_to_rva_;
   LocationList::const_iterator next_;
-  LocationList::const_iterator end_;
+  const LocationList::const_iterator end_;
 };
 
 class X86Rel32Writer : public ReferenceWriter {

@@ -1,0 +1,89 @@
+#include "components/exe_delta/abs32.h"
+
+#include <algorithm>
+
+#include "base/core/check.h"
+#include "base/diagnostics/logging.h"
+
+namespace exe_delta {
+namespace {
+
+// Both shorten a sorted list and return how many locations they dropped.
+size_t DropUntranslatable(ByteView image, const Abs32Format& format, const AddressMap& map,
+                          LocationList& locations) {
+  CachedRvaToOffset rva_to_offset(map);
+  return std::erase_if(locations, [&](ImageOffset location) {
+    return !rva_to_offset.IsValid(format.Read(image, location));
+  });
+}
+
+size_t DropOverlapping(uint32_t width, LocationList& locations) {
+  uint64_t end = 0;
+  return std::erase_if(locations, [&](ImageOffset location) {
+    if (location < end) return true;
+    end = uint64_t{location} + width;
+    return false;
+  });
+}
+
+}  // namespace
+
+Rva Abs32Format::Read(ByteView image, ImageOffset offset) const {
+  if (!image.Holds(offset, width)) return kRvaInvalid;
+  const uint64_t address = width == 4 ? image.Read<uint32_t>(offset) : image.Read<uint64_t>(offset);
+  const bool valid = address >= image_base && address - image_base < kOffsetLimit;
+  return valid ? static_cast<Rva>(address - image_base) : kRvaInvalid;
+}
+
+void Abs32Format::Write(MutableByteView image, ImageOffset offset, Rva rva) const {
+  if (rva >= kOffsetLimit || !image.Holds(offset, width)) return;
+  const uint64_t address = image_base + rva;
+  if (width == 8) {
+    if (address >= image_base) image.Write<uint64_t>(offset, address);
+  } else {
+    if (address <= UINT32_MAX) image.Write<uint32_t>(offset, static_cast<uint32_t>(address));
+  }
+}
+
+LocationList CollectAbs32(ReferenceReader& relocations, ByteView image, const Abs32Format& format,
+                          const AddressMap& map) {
+  LocationList locations;
+  while (const auto relocation = relocations.Next()) locations.push_back(relocation->target);
+  std::ranges::sort(locations);
+  if (const size_t dropped = DropUntranslatable(image, format, map, locations)) {
+    LOG(WARNING) << "Removed " << dropped << " untranslatable abs32 references.";
+  }
+  if (const size_t dropped = DropOverlapping(format.width, locations)) {
+    LOG(WARNING) << "Removed " << dropped << " abs32 references with overlapping bodies.";
+  }
+  locations.shrink_to_fit();
+  return locations;
+}
+
+Abs32Reader::Abs32Reader(ByteView image, const Abs32Format& format, const LocationList& locations,
+                         ImageOffset lo, ImageOffset hi, const AddressMap& map)
+    : image_(image),
+      format_(format),
+      next_(std::ranges::lower_bound(locations, lo)),
+      end_(std::ranges::lower_bound(locations, hi)),
+      rva_to_offset_(map) {
+  CHECK(lo <= hi);
+}
+
+std::optional<Reference> Abs32Reader::Next() {
+  while (next_ != end_) {
+    const ImageOffset location = *next_++;
+    const ImageOffset target = rva_to_offset_.Convert(format_.Read(image_, location));
+    if (target != kOffsetInvalid) return Reference{location, target};
+  }
+  return std::nullopt;
+}
+
+Abs32Writer::Abs32Writer(MutableByteView image, const Abs32Format& format, const AddressMap& map)
+    : image_(image), format_(format), offset_to_rva_(map) {}
+
+void Abs32Writer::Write(Reference reference) {
+  format_.Write(image_, reference.location, offset_to_rva_.Convert(reference.target));
+}
+
+}  // namespace exe_delta
