@@ -31,7 +31,7 @@ TEST(LocationTest, NamesTheCallSiteRelativeToTheSourceRoot) {
 TEST(TimeDeltaTest, SaturatesInsteadOfWrapping) {
   constexpr TimeDelta kAlmostMax = TimeDelta::Max() - Microseconds(1);
   EXPECT_EQ(kAlmostMax, TimeDelta::Max());
-  constexpr struct {
+  const struct {
     TimeDelta result;
     TimeDelta expected;
   } kCases[] = {

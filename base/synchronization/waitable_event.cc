@@ -59,6 +59,7 @@ bool WaitableEvent::IsSignaled() {
   if (reset_policy_ == ResetPolicy::kManual) {
     pollfd fd = {fd_.get(), POLLIN, 0};
     const bool signaled = WaitUntilReadable({&fd, 1}, TimeDelta());
+    // Only to see what was done before the signal.
     if (signaled) maybe_signaled_.load(std::memory_order_acquire);
     return signaled;
   }

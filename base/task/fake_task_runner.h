@@ -5,7 +5,7 @@
 #include <map>
 #include <utility>
 
-#include "base/task/sequenced_task_runner.h"
+#include "base/task/single_thread_task_runner.h"
 #include "base/threading/sequence_token.h"
 #include "base/time/tick_clock.h"
 
@@ -13,7 +13,7 @@ namespace base {
 
 // A sequence for tests. Its tasks run on the thread of the test when the test says so, at the times
 // of a clock that nobody else moves.
-class FakeTaskRunner : public SequencedTaskRunner, public TickClock {
+class FakeTaskRunner : public SingleThreadTaskRunner, public TickClock {
  public:
   bool PostDelayedTask(const Location&, OnceClosure task, TimeDelta delay) override {
     if (!ended_) tasks_.emplace(now_ + delay, std::move(task));
@@ -26,6 +26,7 @@ class FakeTaskRunner : public SequencedTaskRunner, public TickClock {
   bool RunsTasksInCurrentSequence() const override {
     return token_ == SequenceToken::GetForCurrentThread();
   }
+  bool BelongsToCurrentThread() const override { return RunsTasksInCurrentSequence(); }
   TimeTicks NowTicks() const override { return now_; }
 
   // Calls the function on this sequence.

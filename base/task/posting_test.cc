@@ -253,19 +253,32 @@ TEST(DelayedTaskHandleTest, CancelsItsTask) {
 
 TEST(CurrentDefaultTest, AThreadHasOneAtATime) {
   const auto runner = MakeRefCounted<FakeTaskRunner>();
-  using Handle = SequencedTaskRunner::CurrentDefaultHandle;
-  EXPECT_FALSE(SequencedTaskRunner::HasCurrentDefault());
+  const auto check = [](bool has_sequenced, bool has_single_thread) {
+    EXPECT_EQ(SequencedTaskRunner::HasCurrentDefault(), has_sequenced);
+    EXPECT_EQ(SingleThreadTaskRunner::HasCurrentDefault(), has_single_thread);
+  };
+  check(false, false);
   EXPECT_DEATH(SequencedTaskRunner::GetCurrentDefault(), "");
+  EXPECT_DEATH(SingleThreadTaskRunner::GetCurrentDefault(), "");
   {
-    const Handle handle(runner);
-    EXPECT_EQ(SequencedTaskRunner::GetCurrentDefault(), runner);
-    EXPECT_DEATH(Handle second(runner), "");
-    const auto none = SequencedTaskRunner::OverrideCurrentDefault(nullptr);
-    EXPECT_FALSE(SequencedTaskRunner::HasCurrentDefault());
-    const Handle allowed_again(runner);
-    EXPECT_TRUE(SequencedTaskRunner::HasCurrentDefault());
+    const SequencedTaskRunner::CurrentDefaultHandle sequenced(runner);
+    check(true, false);
+    EXPECT_DEATH(SingleThreadTaskRunner::CurrentDefaultHandle second(runner), "");
   }
-  EXPECT_FALSE(SequencedTaskRunner::HasCurrentDefault());
+  {
+    const SingleThreadTaskRunner::CurrentDefaultHandle single(runner);
+    check(true, true);
+    EXPECT_EQ(SequencedTaskRunner::GetCurrentDefault(), runner);
+    EXPECT_EQ(SingleThreadTaskRunner::GetCurrentDefault(), runner);
+    {
+      const auto none = SingleThreadTaskRunner::OverrideCurrentDefault(nullptr);
+      check(false, false);
+      const SingleThreadTaskRunner::CurrentDefaultHandle allowed_again(runner);
+      check(true, true);
+    }
+    check(true, true);
+  }
+  check(false, false);
 }
 
 }  // namespace

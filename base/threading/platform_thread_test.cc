@@ -64,10 +64,10 @@ TEST(PlatformThreadTest, RunsThreadsOfEachType) {
                 {ThreadType::kDefault, SCHED_OTHER},
                 {ThreadType::kPresentation, SCHED_OTHER},
                 {ThreadType::kAudio, SCHED_OTHER}};
-  for (const auto& [type, policy] : kCases) {
-    RunOnThread(type, [&] {
-      EXPECT_EQ(PlatformThread::GetCurrentThreadType(), type);
-      EXPECT_EQ(sched_getscheduler(0), policy);
+  for (const auto& c : kCases) {
+    RunOnThread(c.type, [&] {
+      EXPECT_EQ(PlatformThread::GetCurrentThreadType(), c.type);
+      EXPECT_EQ(sched_getscheduler(0), c.policy);
       PlatformThread::SetCurrentThreadType(ThreadType::kDefault);
       EXPECT_EQ(sched_getscheduler(0), SCHED_OTHER);
     });
