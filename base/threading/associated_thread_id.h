@@ -1,9 +1,10 @@
 #ifndef BASE_THREADING_ASSOCIATED_THREAD_ID_H_
 #define BASE_THREADING_ASSOCIATED_THREAD_ID_H_
 
+#include <stdint.h>
+
 #include <atomic>
 
-#include "base/core/platform_thread_id.h"
 #include "base/memory/ref_counted.h"
 #include "base/threading/sequence_token.h"
 
@@ -37,9 +38,9 @@ class AssociatedThreadId : public RefCountedThreadSafe<AssociatedThreadId> {
   friend class RefCountedThreadSafe<AssociatedThreadId>;
   ~AssociatedThreadId() = default;
 
-  // 0 for none.
-  std::atomic<PlatformThreadId> thread_ = 0;
-  std::atomic<PlatformThreadId> borrowing_thread_ = 0;
+  // Numbers that no two threads ever have, unlike the system's ids; 0 for none.
+  std::atomic<uint64_t> thread_ = 0;
+  std::atomic<uint64_t> borrowing_thread_ = 0;
   std::atomic<SequenceToken> token_ = SequenceToken();
 };
 
