@@ -1,0 +1,161 @@
+#include "components/prefs/json_pref_store.h"
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <variant>
+
+#include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
+#include "base/functional/bind.h"
+#include "base/functional/callback_helpers.h"
+#include "base/task/thread_pool.h"
+#include "base/values/json_reader.h"
+#include "base/values/json_writer.h"
+
+namespace prefs {
+namespace {
+
+PrefReadError SetAside(const base::FilePath& path, const std::string& reason) {
+  const base::FilePath backup = path.ReplaceExtension("bad");
+  const bool again = base::PathExists(backup);
+  LOG(ERROR) << path << " becomes " << backup << ": " << reason;
+  PLOG_IF(ERROR, !base::Move(path, backup)) << "Cannot move " << path;
+  return again ? PrefReadError::kNotJsonAgain : PrefReadError::kNotJson;
+}
+
+PrefReadError ReadValues(const base::FilePath& path, base::Value::Dict& values) {
+  std::string json;
+  if (!base::ReadFileToString(path, &json))
+    return base::PathExists(path) ? PrefReadError::kUnreadable : PrefReadError::kNoFile;
+  auto result = base::JSONReader::ReadWithError(json, base::kJsonParseExtensions);
+  if (const auto* error = std::get_if<base::JSONReader::Error>(&result))
+    return SetAside(path, error->message);
+  base::Value::Dict* dict = std::get<base::Value>(result).GetIfDict();
+  if (!dict) return PrefReadError::kNotAnObject;
+  values = std::move(*dict);
+  return PrefReadError::kNone;
+}
+
+std::optional<std::string> Serialize(const base::FilePath& path, const base::Value::Dict& values) {
+  std::optional<std::string> json = base::WriteJson(values);
+  LOG_IF(ERROR, !json) << "Cannot write " << path << ": its values can't be expressed in JSON";
+  return json;
+}
+
+}  // namespace
+
+struct JsonPrefStore::ReadResult {
+  base::Value::Dict values;
+  PrefReadError error;
+  bool directory_exists;
+};
+
+base::scoped_refptr<base::SequencedTaskRunner> JsonPrefStore::CreateFileTaskRunner() {
+  return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock(),
+                                                      base::TaskPriority::kUserVisible,
+                                                      base::TaskShutdownBehavior::kBlockShutdown});
+}
+
+JsonPrefStore::JsonPrefStore(base::FilePath path,
+                             base::scoped_refptr<base::SequencedTaskRunner> file_task_runner,
+                             bool read_only)
+    : path_(std::move(path)),
+      file_task_runner_(std::move(file_task_runner)),
+      read_only_(read_only),
+      writer_(path_, file_task_runner_,
+              base::BindRepeating(&JsonPrefStore::TakeSnapshot, base::Unretained(this))) {}
+
+JsonPrefStore::~JsonPrefStore() {
+  DUMP_WILL_BE_CHECK(observers_.empty());
+  CommitPendingWrite();
+}
+
+JsonPrefStore::ReadResult JsonPrefStore::ReadFile(const base::FilePath& path) {
+  ReadResult result;
+  result.error = ReadValues(path, result.values);
+  result.directory_exists = base::DirectoryExists(path.DirName());
+  return result;
+}
+
+PrefReadError JsonPrefStore::ReadPrefs() {
+  OnFileRead(ReadFile(path_));
+  return read_error_;
+}
+
+void JsonPrefStore::ReadPrefsAsync() {
+  initialized_ = false;
+  const bool posted = file_task_runner_->PostTaskAndReplyWithResult(
+      FROM_HERE, base::BindOnce(&JsonPrefStore::ReadFile, path_),
+      base::BindOnce(&JsonPrefStore::OnFileRead, weak_factory_.GetWeakPtr()));
+  if (!posted) ReadPrefs();
+}
+
+void JsonPrefStore::OnFileRead(ReadResult result) {
+  values_ = std::move(result.values);
+  read_error_ = result.error;
+  if (read_error_ == PrefReadError::kNotAnObject || read_error_ == PrefReadError::kUnreadable)
+    read_only_ = true;
+  initialized_ = result.directory_exists;
+  observers_.Notify(&Observer::OnInitializationCompleted, initialized_);
+}
+
+void JsonPrefStore::ReportValueChanged(std::string_view key, PrefWrite write) {
+  ScheduleWrite(write);
+  observers_.Notify(&Observer::OnPrefValueChanged, key);
+}
+
+void JsonPrefStore::SetValue(std::string_view key, base::Value value, PrefWrite write) {
+  if (StoreValue(key, std::move(value))) ReportValueChanged(key, write);
+}
+
+void JsonPrefStore::SetValueSilently(std::string_view key, base::Value value, PrefWrite write) {
+  if (StoreValue(key, std::move(value))) ScheduleWrite(write);
+}
+
+void JsonPrefStore::RemoveValue(std::string_view key, PrefWrite write) {
+  if (values_.RemoveByDottedPath(key)) ReportValueChanged(key, write);
+}
+
+bool JsonPrefStore::StoreValue(std::string_view key, base::Value value) {
+  const base::Value* old_value = GetValue(key);
+  if (old_value && *old_value == value) return false;
+  base::Value::Dict* dict = &values_;
+  for (size_t dot; (dot = key.find('.')) != key.npos; key.remove_prefix(dot + 1))
+    dict = &dict->EnsureDict(key.substr(0, dot));
+  dict->Set(key, std::move(value));
+  return true;
+}
+
+void JsonPrefStore::ScheduleWrite(PrefWrite write) {
+  if (read_only_) return;
+  if (write == PrefWrite::kLossy) {
+    has_lossy_changes_ = true;
+  } else {
+    writer_.ScheduleWrite();
+  }
+}
+
+void JsonPrefStore::SchedulePendingLossyWrites() {
+  if (has_lossy_changes_) writer_.ScheduleWrite();
+}
+
+void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosure done) {
+  if (!read_only_ && (has_lossy_changes_ || writer_.HasPendingWrite())) writer_.WriteNow();
+  // What the sequence of the file refuses at shutdown is lost, so a copy stays here.
+  if (done) {
+    const base::RepeatingClosure task = base::BarrierClosure(1, std::move(done));
+    if (!file_task_runner_->PostTask(FROM_HERE, task)) task.Run();
+  }
+  if (reply) {
+    const base::RepeatingClosure task = base::BarrierClosure(1, std::move(reply));
+    if (!file_task_runner_->PostTaskAndReply(FROM_HERE, base::DoNothing(), task)) task.Run();
+  }
+}
+
+base::ImportantFileWriter::DataProducer JsonPrefStore::TakeSnapshot() {
+  has_lossy_changes_ = false;
+  return base::BindOnce(&Serialize, path_, values_.Clone());
+}
+
+}  // namespace prefs

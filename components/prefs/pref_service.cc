@@ -1,0 +1,126 @@
+#include "components/prefs/pref_service.h"
+
+#include <utility>
+
+#include "base/diagnostics/check_error.h"
+
+namespace prefs {
+
+PrefService::PrefService(base::scoped_refptr<JsonPrefStore> user_store,
+                         base::scoped_refptr<const PrefRegistry> registry)
+    : user_store_(std::move(user_store)), registry_(std::move(registry)) {
+  if (!user_store_->IsInitializationComplete()) user_store_->ReadPrefs();
+  user_store_->AddObserver(this);
+}
+
+PrefService::PrefService(base::scoped_refptr<JsonPrefStore> user_store,
+                         base::scoped_refptr<const PrefRegistry> registry,
+                         base::OnceClosure on_read)
+    : user_store_(std::move(user_store)),
+      registry_(std::move(registry)),
+      on_read_(std::move(on_read)) {
+  user_store_->AddObserver(this);
+  if (user_store_->IsInitializationComplete()) {
+    OnInitializationCompleted(true);
+  } else {
+    user_store_->ReadPrefsAsync();
+  }
+}
+
+PrefService::~PrefService() { user_store_->RemoveObserver(this); }
+
+PrefInitializationStatus PrefService::GetInitializationStatus() const {
+  if (!user_store_->IsInitializationComplete()) return PrefInitializationStatus::kWaiting;
+  switch (user_store_->read_error()) {
+    case PrefReadError::kNone:
+      return PrefInitializationStatus::kSuccess;
+    case PrefReadError::kNoFile:
+      return PrefInitializationStatus::kCreatedNewStore;
+    default:
+      return PrefInitializationStatus::kError;
+  }
+}
+
+const PrefRegistry::Preference& PrefService::GetPreference(std::string_view path) const {
+  const PrefRegistry::Preference* preference = FindPreference(path);
+  CHECK_LOGGED(preference) << path;
+  return *preference;
+}
+
+const base::Value& PrefService::GetValue(std::string_view path) const {
+  const base::Value& default_value = GetPreference(path).default_value;
+  const base::Value* value = user_store_->GetValue(path);
+  if (!value) return default_value;
+  if (value->type() == default_value.type()) return *value;
+  LOG(WARNING) << "Expected type for " << path << " is " << default_value.type() << " but got "
+               << value->type() << " in store 4";
+  return default_value;
+}
+
+base::Time PrefService::GetTime(std::string_view path) const {
+  CHECK_LOGGED(GetPreference(path).is_time) << path;
+  return base::Time::FromInternalValue(base::ValueToInt64(&GetValue(path)).value_or(0));
+}
+
+void PrefService::Set(std::string_view path, base::Value value) {
+  const PrefRegistry::Preference* preference = FindPreference(path);
+  if (!preference) {
+    DUMP_WILL_BE_NOTREACHED() << "Trying to write an unregistered pref: " << path;
+    return;
+  }
+  CHECK_EQ(preference->default_value.type(), value.type()) << path;
+  user_store_->SetValue(path, std::move(value), preference->write);
+}
+
+void PrefService::SetTime(std::string_view path, base::Time time) {
+  Set(path, base::Int64ToValue(time.ToInternalValue()));
+}
+
+void PrefService::ClearPref(std::string_view path) {
+  user_store_->RemoveValue(path, GetPreference(path).write);
+}
+
+void PrefService::CommitPendingWrite(base::OnceClosure reply, base::OnceClosure done) {
+  user_store_->CommitPendingWrite(std::move(reply), std::move(done));
+}
+
+void PrefService::AddPrefObserver(std::string_view path, PrefObserver* observer) {
+  observers_[std::string(path)].AddObserver(observer);
+}
+
+void PrefService::RemovePrefObserver(std::string_view path, PrefObserver* observer) {
+  observers_[std::string(path)].RemoveObserver(observer);
+}
+
+void PrefService::OnPrefValueChanged(std::string_view key) {
+  const auto found = observers_.find(key);
+  if (found != observers_.end())
+    found->second.Notify(&PrefObserver::OnPreferenceChanged, std::ref(*this), key);
+}
+
+void PrefService::OnInitializationCompleted(bool succeeded) {
+  if (on_read_) std::move(on_read_).Run();
+}
+
+ScopedDictPrefUpdate::~ScopedDictPrefUpdate() {
+  if (used_) service_.user_store_->ReportValueChanged(path_, service_.GetPreference(path_).write);
+}
+
+base::Value::Dict& ScopedDictPrefUpdate::Get() {
+  const PrefRegistry::Preference* preference = service_.FindPreference(path_);
+  if (!preference) {
+    DUMP_WILL_BE_NOTREACHED() << "Trying to get an unregistered pref: " << path_;
+    return unregistered_;
+  }
+  used_ = true;
+  // Looked up each time: the preference may have been replaced meanwhile.
+  JsonPrefStore& store = *service_.user_store_;
+  base::Value* value = store.GetMutableValue(path_);
+  if (!value || !value->GetIfDict()) {
+    store.SetValueSilently(path_, preference->default_value.GetDict().Clone(), preference->write);
+    value = store.GetMutableValue(path_);
+  }
+  return value->GetDict();
+}
+
+}  // namespace prefs

@@ -1,0 +1,124 @@
+#ifndef COMPONENTS_PREFS_PREF_SERVICE_H_
+#define COMPONENTS_PREFS_PREF_SERVICE_H_
+
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "base/functional/callback.h"
+#include "base/memory/ref_counted.h"
+#include "base/observer_list/observer_list.h"
+#include "base/time/time.h"
+#include "base/values/values.h"
+#include "components/prefs/json_pref_store.h"
+#include "components/prefs/pref_registry.h"
+
+namespace prefs {
+
+// Programs that print or compare them rely on the numbers.
+enum class PrefInitializationStatus {
+  kWaiting = 0,  // Not read yet, or the file's directory doesn't exist.
+  kSuccess = 1,
+  kCreatedNewStore = 2,  // There was no file.
+  kError = 3,
+};
+
+// Preferences by their registered names: a read gives what the user store holds, or else the
+// registered default, and a write goes to the store. Belongs to the store's sequence.
+//
+// To read a preference that isn't registered, or to use one as another type than registered, ends
+// the process. To write one that isn't registered is reported and changes nothing.
+class PrefService : private JsonPrefStore::Observer {
+ public:
+  class PrefObserver {
+   public:
+    virtual void OnPreferenceChanged(PrefService& service, std::string_view path) = 0;
+
+   protected:
+    ~PrefObserver() = default;
+  };
+
+  // Reads the store now, unless it has been read.
+  PrefService(base::scoped_refptr<JsonPrefStore> user_store,
+              base::scoped_refptr<const PrefRegistry> registry);
+  // Doesn't block. Until `on_read` runs, all preferences have their defaults and must not be
+  // changed.
+  PrefService(base::scoped_refptr<JsonPrefStore> user_store,
+              base::scoped_refptr<const PrefRegistry> registry, base::OnceClosure on_read);
+  PrefService(const PrefService&) = delete;
+  PrefService& operator=(const PrefService&) = delete;
+  ~PrefService();
+
+  PrefInitializationStatus GetInitializationStatus() const;
+
+  // References are valid until the preference changes.
+  const base::Value& GetValue(std::string_view path) const;
+  bool GetBoolean(std::string_view path) const { return GetValue(path).GetBool(); }
+  int GetInteger(std::string_view path) const { return GetValue(path).GetInt(); }
+  const std::string& GetString(std::string_view path) const { return GetValue(path).GetString(); }
+  const base::Value::Dict& GetDict(std::string_view path) const { return GetValue(path).GetDict(); }
+  // The null time when something else is stored.
+  base::Time GetTime(std::string_view path) const;
+
+  // Null when it isn't registered.
+  const PrefRegistry::Preference* FindPreference(std::string_view path) const {
+    return registry_->Find(path);
+  }
+
+  void Set(std::string_view path, base::Value value);
+  void SetTime(std::string_view path, base::Time time);
+  // Back to the default.
+  void ClearPref(std::string_view path);
+
+  // See `JsonPrefStore`.
+  void CommitPendingWrite(base::OnceClosure reply = nullptr, base::OnceClosure done = nullptr);
+  void SchedulePendingLossyWrites() { user_store_->SchedulePendingLossyWrites(); }
+
+  // Told after each change of this preference.
+  void AddPrefObserver(std::string_view path, PrefObserver* observer);
+  void RemovePrefObserver(std::string_view path, PrefObserver* observer);
+
+ private:
+  friend class ScopedDictPrefUpdate;
+
+  void OnPrefValueChanged(std::string_view key) override;
+  void OnInitializationCompleted(bool succeeded) override;
+
+  const PrefRegistry::Preference& GetPreference(std::string_view path) const;
+
+  const base::scoped_refptr<JsonPrefStore> user_store_;
+  const base::scoped_refptr<const PrefRegistry> registry_;
+  base::OnceClosure on_read_;
+  std::map<std::string, base::ObserverList<PrefObserver>, std::less<>> observers_;
+};
+
+// Changes a dictionary preference in place. Observers hear of it, and the store writes it, when
+// the object goes:
+//
+//   prefs::ScopedDictPrefUpdate update(service, "apps");
+//   update.Get().EnsureDict(id).Set("version", "1.2");
+//
+// The service lives longer.
+class ScopedDictPrefUpdate {
+ public:
+  ScopedDictPrefUpdate(PrefService& service, std::string_view path)
+      : service_(service), path_(path) {}
+  ScopedDictPrefUpdate(const ScopedDictPrefUpdate&) = delete;
+  ScopedDictPrefUpdate& operator=(const ScopedDictPrefUpdate&) = delete;
+  ~ScopedDictPrefUpdate();
+
+  // The stored dictionary, at first a copy of the default. For a preference that isn't registered
+  // it is one that nobody else sees, and that is reported.
+  base::Value::Dict& Get();
+
+ private:
+  PrefService& service_;
+  const std::string path_;
+  bool used_ = false;
+  base::Value::Dict unregistered_;
+};
+
+}  // namespace prefs
+
+#endif  // COMPONENTS_PREFS_PREF_SERVICE_H_
