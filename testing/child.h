@@ -31,6 +31,10 @@ namespace testing {
 using ChildMain = int (*)(const std::vector<std::string>& argv);
 bool RegisterChildMain(const char* name, ChildMain main);
 
+// The command line of such a child, for code that starts programs itself.
+std::vector<std::string> ChildCommandLine(const std::string& name,
+                                          const std::vector<std::string>& arguments = {});
+
 // A running child. It is killed and reaped when the object goes.
 class Child {
  public:

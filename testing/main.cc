@@ -41,11 +41,18 @@ bool RegisterChildMain(const char* name, ChildMain main) {
   return ChildMains().emplace(name, main).second;
 }
 
+std::vector<std::string> ChildCommandLine(const std::string& name,
+                                          const std::vector<std::string>& arguments) {
+  std::vector<std::string> words = {"/proc/self/exe", kChildSwitch + name};
+  words.insert(words.end(), arguments.begin(), arguments.end());
+  return words;
+}
+
 Child::Child(const std::string& name, const std::vector<std::string>& arguments,
              const Options& options) {
-  const std::string child_switch = kChildSwitch + name;
-  std::vector<char*> argv = {program_invocation_name, const_cast<char*>(child_switch.c_str())};
-  for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
+  std::vector<std::string> words = ChildCommandLine(name, arguments);
+  std::vector<char*> argv;
+  for (std::string& word : words) argv.push_back(word.data());
   argv.push_back(nullptr);
 
   pid_ = fork();
@@ -59,7 +66,7 @@ Child::Child(const std::string& name, const std::vector<std::string>& arguments,
     CHECK(setresgid(options.uid, effective, effective) == 0);
     CHECK(setresuid(options.uid, effective, effective) == 0);
   }
-  execv("/proc/self/exe", argv.data());
+  execv(argv.front(), argv.data());
   _exit(127);
 }
 

@@ -1,7 +1,6 @@
 #include "base/synchronization/waitable_event.h"
 
 #include <errno.h>
-#include <poll.h>
 #include <stdint.h>
 #include <sys/eventfd.h>
 #include <sys/syscall.h>
@@ -13,22 +12,12 @@
 #include "base/core/time_point.h"
 #include "base/core/trace_event.h"
 #include "base/diagnostics/check_error.h"
+#include "base/synchronization/wait_until_readable.h"
 
 namespace base {
 namespace {
 
 TimeDelta Now() { return ReadSystemClock(CLOCK_MONOTONIC); }
-
-// Fills in which descriptors are readable. False when none was at the deadline.
-bool WaitUntilReadable(std::span<pollfd> fds, TimeDelta deadline) {
-  while (true) {
-    const timespec remaining = deadline.is_max() ? timespec() : (deadline - Now()).ToTimeSpec();
-    const int ready =
-        ppoll(fds.data(), fds.size(), deadline.is_max() ? nullptr : &remaining, nullptr);
-    PCHECK(ready >= 0 || errno == EINTR);
-    if (ready >= 0) return ready > 0;
-  }
-}
 
 }  // namespace
 

@@ -1,0 +1,190 @@
+#include "base/process/launch.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <unistd.h>
+
+#include <optional>
+
+#include "base/core/check.h"
+#include "base/core/scoped_blocking_call.h"
+#include "base/core/scoped_fd.h"
+#include "base/core/trace_event.h"
+#include "base/files/file.h"
+
+namespace base {
+namespace {
+
+// What happens between the start of a child and that of its program.
+class ChildSetup {
+ public:
+  explicit ChildSetup(const LaunchOptions& options) {
+    CHECK(posix_spawnattr_init(&attributes_) == 0 && posix_spawn_file_actions_init(&actions_) == 0);
+    SetAttributes(options.new_process_group);
+    SetDescriptors(options.fds_to_remap);
+    const std::string& directory = options.working_directory.value();
+    if (!directory.empty())
+      Require(posix_spawn_file_actions_addchdir_np(&actions_, directory.c_str()));
+  }
+  ChildSetup(const ChildSetup&) = delete;
+  ChildSetup& operator=(const ChildSetup&) = delete;
+  ~ChildSetup() {
+    posix_spawn_file_actions_destroy(&actions_);
+    posix_spawnattr_destroy(&attributes_);
+  }
+
+  // The new child, or 0 with errno set.
+  pid_t Spawn(const std::string& program, const std::vector<std::string>& argv,
+              const std::vector<std::string>& environment) const {
+    pid_t pid = 0;
+    int error = error_;
+    if (error == 0) {
+      error = posix_spawnp(&pid, program.c_str(), &actions_, &attributes_, ToPointers(argv).data(),
+                           ToPointers(environment).data());
+    }
+    errno = error;
+    return error == 0 ? pid : 0;
+  }
+
+ private:
+  // What system calls take. Points into `texts`.
+  static std::vector<char*> ToPointers(const std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (const std::string& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
+    pointers.push_back(nullptr);
+    return pointers;
+  }
+
+  void Require(int error) { error_ = error_ ? error_ : error; }
+
+  void SetAttributes(bool new_process_group) {
+    // This process may ignore broken pipes, which children would inherit.
+    sigset_t broken_pipe;
+    sigemptyset(&broken_pipe);
+    sigaddset(&broken_pipe, SIGPIPE);
+    posix_spawnattr_setsigdefault(&attributes_, &broken_pipe);
+    const int group = new_process_group ? POSIX_SPAWN_SETPGROUP : 0;
+    posix_spawnattr_setflags(&attributes_, static_cast<short>(POSIX_SPAWN_SETSIGDEF | group));
+  }
+
+  void SetDescriptors(const std::vector<std::pair<int, int>>& fds_to_remap) {
+    // By number in the child; nothing stands for the null device.
+    std::map<int, std::optional<int>> sources = {{STDIN_FILENO, std::nullopt}};
+    for (const int fd : {STDOUT_FILENO, STDERR_FILENO})
+      sources[fd] = fcntl(fd, F_GETFD) < 0 ? std::nullopt : std::optional(fd);
+    for (const auto& [source, target] : fds_to_remap) sources[target] = source;
+
+    // The child gets one after the other, so their sources must be out of the way of them all.
+    const int end = sources.rbegin()->first + 1;
+    int next = 0;
+    for (const auto& [target, source] : sources) {
+      while (next < target) Require(posix_spawn_file_actions_addclose(&actions_, next++));
+      next = target + 1;
+      if (source) {
+        copies_.emplace_back(fcntl(*source, F_DUPFD_CLOEXEC, end));
+        Require(posix_spawn_file_actions_adddup2(&actions_, copies_.back().get(), target));
+      } else {
+        Require(posix_spawn_file_actions_addopen(&actions_, target, "/dev/null", O_RDWR, 0));
+      }
+    }
+    Require(posix_spawn_file_actions_addclosefrom_np(&actions_, end));
+  }
+
+  posix_spawnattr_t attributes_;
+  posix_spawn_file_actions_t actions_;
+  std::vector<ScopedFD> copies_;
+  // Why no child can be started like this; 0 if it can.
+  int error_ = 0;
+};
+
+std::vector<std::string> MakeEnvironment(const LaunchOptions& options) {
+  const std::map<std::string, std::string>& changes = options.environment_changes;
+  std::vector<std::string> variables;
+  for (char** next = environ; !options.clear_environment && next && *next; ++next) {
+    std::string variable = *next;
+    if (!changes.contains(variable.substr(0, variable.find('='))))
+      variables.push_back(std::move(variable));
+  }
+  for (const auto& [name, value] : changes)
+    if (!value.empty()) variables.push_back(name + "=" + value);
+  return variables;
+}
+
+// 0 when that failed.
+pid_t Spawn(const std::vector<std::string>& argv, const LaunchOptions& options) {
+  const ChildSetup setup(options);
+  const std::vector<std::string> environment = MakeEnvironment(options);
+  const std::string& program =
+      options.executable_path.empty() ? argv.front() : options.executable_path.value();
+  const pid_t pid = setup.Spawn(program, argv, environment);
+  if (pid != 0 || errno != ENOEXEC) return pid;
+
+  // The shell looks for the script just like that, and then reads it itself.
+  std::vector<std::string> shell = {"/bin/sh", "-c", "exec \"$0\" \"$@\"", program};
+  shell.insert(shell.end(), argv.begin() + 1, argv.end());
+  return setup.Spawn(shell.front(), shell, environment);
+}
+
+// True when the child was started, read to the end and waited for.
+bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::string* output,
+                   int* exit_code) {
+  const ScopedTraceSlice trace_slice("base", "GetAppOutput");
+  const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kWillBlock);
+  *exit_code = 0;
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return false;
+  File out((ScopedFD(ends[0])));
+  ScopedFD in(ends[1]);
+  LaunchOptions options;
+  options.fds_to_remap = {{in.get(), STDOUT_FILENO}};
+  if (with_errors) options.fds_to_remap.emplace_back(in.get(), STDERR_FILENO);
+  const Process child = LaunchProcess(argv, std::move(options));
+  if (!child.IsValid()) return false;
+  in.reset();
+
+  output->clear();
+  char chunk[16 << 10];
+  int size;
+  while ((size = out.ReadAtCurrentPos(chunk, sizeof(chunk))) > 0)
+    output->append(chunk, static_cast<size_t>(size));
+  // A child that goes on writing must not wait for a reader.
+  out.Close();
+  return child.WaitForExit(exit_code) && size == 0;
+}
+
+}  // namespace
+
+Process LaunchProcess(const std::vector<std::string>& argv, LaunchOptions options) {
+  const ScopedTraceSlice trace_slice("base", "LaunchProcess");
+  CHECK(!argv.empty());
+  Process child(Spawn(argv, options));
+  if (child.IsValid() && options.wait_for_exit) child.WaitForExit(nullptr);
+  return child;
+}
+
+Process LaunchProcess(const CommandLine& command_line, LaunchOptions options) {
+  return LaunchProcess(command_line.argv(), std::move(options));
+}
+
+bool GetAppOutput(const std::vector<std::string>& argv, std::string* output) {
+  int exit_code;
+  return CollectOutput(argv, /*with_errors=*/false, output, &exit_code) && exit_code == 0;
+}
+
+bool GetAppOutput(const CommandLine& command_line, std::string* output) {
+  return GetAppOutput(command_line.argv(), output);
+}
+
+bool GetAppOutputAndError(const std::vector<std::string>& argv, std::string* output) {
+  int exit_code;
+  return CollectOutput(argv, /*with_errors=*/true, output, &exit_code) && exit_code == 0;
+}
+
+bool GetAppOutputWithExitCode(const CommandLine& command_line, std::string* output,
+                              int* exit_code) {
+  return CollectOutput(command_line.argv(), /*with_errors=*/false, output, exit_code);
+}
+
+}  // namespace base

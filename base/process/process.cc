@@ -1,0 +1,100 @@
+#include "base/process/process.h"
+
+#include <errno.h>
+#include <stdint.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/core/check.h"
+#include "base/core/scoped_blocking_call.h"
+#include "base/core/trace_event.h"
+#include "base/diagnostics/logging.h"
+#include "base/files/file_enumerator.h"
+#include "base/files/file_util.h"
+#include "base/strings/string_number_conversions.h"
+#include "base/strings/string_split.h"
+#include "base/synchronization/wait_until_readable.h"
+
+namespace base {
+namespace {
+
+FilePath StateDirectory(pid_t pid) { return FilePath("/proc").Append(NumberToString(pid)); }
+
+// Fields of /proc/PID/stat, counted from the state, which stands behind the program's name.
+enum StateField { kParent = 1, kStartTime = 19 };
+
+std::optional<int64_t> ReadState(pid_t pid, StateField field) {
+  std::string text;
+  if (!ReadFileToString(StateDirectory(pid).Append("stat"), &text)) return std::nullopt;
+  // The name may hold anything.
+  const std::string_view behind_name = std::string_view(text).substr(text.rfind(')') + 1);
+  const auto fields =
+      SplitStringToViews(behind_name, " ", WhitespaceHandling::kTrim, SplitResult::kNonEmpty);
+  int64_t value = 0;
+  if (fields.size() <= field || !StringToInt64(fields[field], &value)) return std::nullopt;
+  return value;
+}
+
+int ExitCodeOf(const siginfo_t& end) { return end.si_code == CLD_EXITED ? end.si_status : -1; }
+
+}  // namespace
+
+Time Process::CreationTime() const {
+  const std::optional<int64_t> clock_ticks = ReadState(pid_, kStartTime);
+  if (!clock_ticks) return Time();
+  const TimeDelta start = Seconds(1) * *clock_ticks / sysconf(_SC_CLK_TCK);
+  return Time::Now() - (ReadSystemClock(CLOCK_BOOTTIME) - start);
+}
+
+bool Process::WaitForExitWithTimeout(TimeDelta timeout, int* exit_code) const {
+  if (is_current()) return false;
+  const ScopedTraceSlice trace_slice("base", "Process::WaitForExitWithTimeout");
+  const ScopedFD process = OpenProcessDescriptor(pid_);
+  if (!process.is_valid() && errno != ESRCH) return false;
+
+  siginfo_t end = {};
+  if (process.is_valid()) {
+    const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kMayBlock);
+    pollfd ended = {process.get(), POLLIN, 0};
+    if (!WaitUntilReadable({&ended, 1}, ReadSystemClock(CLOCK_MONOTONIC) + timeout)) return false;
+    // Fails for processes that aren't, or are no longer, this one's children.
+    waitid(P_PIDFD, static_cast<id_t>(process.get()), &end, WEXITED | WNOHANG);
+  }
+  if (exit_code) *exit_code = end.si_pid == 0 ? 0 : ExitCodeOf(end);
+  return true;
+}
+
+bool Process::SetPriority(Priority priority) const {
+  CHECK(IsValid());
+  const int niceness = priority == Priority::kBackground ? 19 : 0;
+  int set = 0;
+  int failed = 0;
+  FileEnumerator threads(StateDirectory(pid_).Append("task"), /*recursive=*/false,
+                         FileEnumerator::NAMES_ONLY);
+  threads.ForEach([&](const FilePath& path) {
+    uint32_t thread = 0;
+    StringToUint(path.BaseName().value(), &thread);
+    if (setpriority(PRIO_PROCESS, thread, niceness) == 0) {
+      ++set;
+    } else if (errno != ESRCH) {  // Threads may end meanwhile.
+      PLOG(ERROR) << "setpriority";
+      ++failed;
+    }
+  });
+  return set > 0 && failed == 0;
+}
+
+ScopedFD OpenProcessDescriptor(pid_t pid) {
+  return ScopedFD(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
+}
+
+pid_t GetParentProcessId(pid_t pid) {
+  return static_cast<pid_t>(ReadState(pid, kParent).value_or(-1));
+}
+
+}  // namespace base
