@@ -1,6 +1,7 @@
 #include "components/exe_delta/disassembler.h"
 
 #include "components/exe_delta/disassembler_dex.h"
+#include "components/exe_delta/disassembler_win32.h"
 
 namespace exe_delta {
 namespace {
@@ -17,6 +18,8 @@ constexpr struct {
 } kFormats[] = {
     {ExecutableType::kNoOp, &Make<DisassemblerNoOp>},
     // Windows PE.
+    {ExecutableType::kWin32X86, &Make<DisassemblerWin32X86>},
+    {ExecutableType::kWin32X64, &Make<DisassemblerWin32X64>},
     // ELF.
     // Android.
     {ExecutableType::kDex, &Make<DisassemblerDex>},

@@ -1,0 +1,295 @@
+#include <gtest/gtest.h>
+#include <string.h>
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <memory>
+#include <regex>
+#include <set>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "components/exe_delta/address_map.h"
+#include "components/exe_delta/disassembler.h"
+#include "components/exe_delta/testing/format_checks.h"
+#include "components/exe_delta/testing/log_capture.h"
+#include "components/exe_delta/testing/sample_program.h"
+
+namespace exe_delta {
+namespace {
+
+using testing::Bytes;
+
+struct Target {
+  const char* name;
+  const char* architecture;
+  ExecutableType type;
+  ExecutableType other_type;
+  uint64_t image_base;
+  // Where tables are from the PE signature on.
+  size_t directories;
+  size_t sections;
+};
+
+class DisassemblerWin32Test : public ::testing::TestWithParam<Target> {
+ protected:
+  // Linked once for all tests.
+  static const Bytes& Program(int version) {
+    static std::map<std::pair<ExecutableType, int>, Bytes> programs;
+    Bytes& program = programs[{GetParam().type, version}];
+    if (program.empty()) {
+      program = testing::BuildSampleProgram(
+          std::string("--target=") + GetParam().architecture +
+              "-pc-windows-msvc -Wl,-entry:Start -Wl,-subsystem:console",
+          version);
+    }
+    return program;
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(All, DisassemblerWin32Test,
+                         ::testing::Values(Target{"x86", "i686", ExecutableType::kWin32X86,
+                                                  ExecutableType::kWin32X64, 0x400000, 120, 248},
+                                           Target{"x64", "x86_64", ExecutableType::kWin32X64,
+                                                  ExecutableType::kWin32X86, 0x140000000, 136,
+                                                  264}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(DisassemblerWin32Test, ReadsReferencesAndWritesThemBack) {
+  testing::ExpectReferencesCanBeWrittenBack(Program(1), GetParam().type);
+}
+
+TEST_P(DisassemblerWin32Test, PatchesMovedCode) {
+  const testing::PatchStatistics statistics =
+      testing::ExpectPatchRebuilds(Program(1), Program(2), GetParam().type);
+  EXPECT_GT(statistics.references, 500);
+  EXPECT_LT(statistics.extra_bytes, 200);
+}
+
+// The sections as a tool sees them.
+AddressMap ReadSections(ByteView image) {
+  std::vector<AddressMapUnit> sections;
+  std::istringstream lines(testing::RunTool("llvm-readobj --sections", image));
+  for (std::string key, value; lines >> key;) {
+    uint32_t AddressMapUnit::*field = key == "VirtualSize:"        ? &AddressMapUnit::rva_size
+                                      : key == "VirtualAddress:"   ? &AddressMapUnit::rva_begin
+                                      : key == "RawDataSize:"      ? &AddressMapUnit::offset_size
+                                      : key == "PointerToRawData:" ? &AddressMapUnit::offset_begin
+                                                                   : nullptr;
+    if (key == "Section") sections.emplace_back();
+    if (field && lines >> value) sections.back().*field = std::stoul(value, nullptr, 0);
+  }
+  AddressMap map;
+  EXPECT_EQ(map.Initialize(sections), AddressMapStatus::kOk);
+  return map;
+}
+
+TEST_P(DisassemblerWin32Test, FindsTheRelocationsThatToolsFind) {
+  const Bytes& image = Program(1);
+  const AddressMap map = ReadSections(image);
+  std::vector<Rva> expected;
+  std::istringstream lines(testing::RunTool("llvm-readobj --coff-basereloc", image));
+  bool is_padding = false;
+  for (std::string key, value; lines >> key;) {
+    if (key == "Type:" && lines >> value) is_padding = value == "ABSOLUTE";
+    if (key == "Address:" && lines >> value && !is_padding) {
+      expected.push_back(std::stoul(value, nullptr, 0));
+    }
+  }
+  ASSERT_GT(expected.size(), 50);
+
+  const auto disassembler = MakeDisassemblerOfType(image, GetParam().type);
+  const auto references = testing::ReadAllReferences(*disassembler);
+  std::vector<Rva> relocations, addresses;
+  for (const Reference& reference : references[0]) {
+    relocations.push_back(map.OffsetToRva(reference.target));
+  }
+  EXPECT_EQ(relocations, expected);
+  for (const Reference& reference : references[1]) {
+    addresses.push_back(map.OffsetToRva(reference.location));
+    uint64_t stored = 0;
+    memcpy(&stored, &image[reference.location],
+           GetParam().type == ExecutableType::kWin32X86 ? 4 : 8);
+    EXPECT_EQ(GetParam().image_base + map.OffsetToRva(reference.target), stored);
+  }
+  std::ranges::sort(expected);
+  EXPECT_EQ(addresses, expected);
+}
+
+TEST_P(DisassemblerWin32Test, FindsTheBranchesAndOperandsThatToolsFind) {
+  const Bytes& image = Program(1);
+  const AddressMap map = ReadSections(image);
+  // Instructions that end with the displacement to an address that is printed.
+  const std::regex pattern(
+      R"(\s*([0-9a-f]+): ((?:[0-9a-f]{2} )+)\s+(?:(?:call|j)\w+\s+|(?:mov[lqw]|lea[lq])\s.*# )0x([0-9a-f]+).*)");
+  std::set<std::pair<Rva, Rva>> expected;
+  std::istringstream lines(testing::RunTool("llvm-objdump -d", image));
+  for (std::string line; std::getline(lines, line);) {
+    std::smatch match;
+    if (!std::regex_match(line, match, pattern)) continue;
+    const size_t length = match[2].length() / 3;
+    if (length < 5) continue;
+    const uint64_t location = std::stoull(match[1], nullptr, 16) + length - 4;
+    expected.emplace(location - GetParam().image_base,
+                     std::stoull(match[3], nullptr, 16) - GetParam().image_base);
+  }
+  const auto disassembler = MakeDisassemblerOfType(image, GetParam().type);
+  const auto references = testing::ReadAllReferences(*disassembler);
+  std::set<std::pair<Rva, Rva>> found;
+  for (const Reference& reference : references[2]) {
+    found.emplace(map.OffsetToRva(reference.location), map.OffsetToRva(reference.target));
+  }
+  // Nothing in this program only looks like a branch.
+  EXPECT_EQ(found, expected);
+}
+
+// Where fields are from the PE signature on, and in a section's header.
+constexpr size_t kMachine = 4;
+constexpr size_t kSectionCount = 6;
+constexpr size_t kOptionalHeaderSize = 20;
+constexpr size_t kMagic = 24;
+constexpr size_t kImageSize = 80;
+constexpr size_t kRelocDirectory = 5 * 8;
+constexpr size_t kSectionHeaderSize = 40;
+constexpr size_t kVirtualAddress = 12;
+constexpr size_t kRawSize = 16;
+constexpr size_t kCharacteristics = 36;
+
+size_t SignatureOffset(ByteView image) { return image.Read<uint32_t>(0x3C); }
+
+MutableByteView SectionHeader(Bytes& image, size_t index) {
+  const size_t first = SignatureOffset(image) + DisassemblerWin32Test::GetParam().sections;
+  return MutableByteView(image).SubView(first + index * kSectionHeaderSize, kSectionHeaderSize);
+}
+
+TEST_P(DisassemblerWin32Test, ChecksHeaders) {
+  const size_t directories = GetParam().directories;
+  const size_t code = GetParam().sections;
+  const size_t signature = SignatureOffset(Program(1));
+  const auto section_count = ByteView(Program(1)).Read<uint16_t>(signature + kSectionCount);
+  const size_t last_raw_size = code + (section_count - 1) * kSectionHeaderSize + kRawSize;
+  const auto header_size = [&](uint32_t directory_count) {
+    return static_cast<uint32_t>(directories - kMagic + directory_count * 8);
+  };
+  struct Field {
+    size_t offset;
+    size_t width;
+    uint32_t value;
+  };
+  const struct {
+    const char* what;
+    std::vector<Field> fields;
+    bool accepted;
+  } kCases[] = {
+      {"unchanged", {}, true},
+      {"another machine", {{kMachine, 2, 0xAA64}}, true},
+      {"unknown magic", {{kMagic, 2, 0x107}}, false},
+      {"room for 17 directories", {{kOptionalHeaderSize, 2, header_size(17)}}, false},
+      {"17 directories",
+       {{directories - 4, 4, 17}, {kOptionalHeaderSize, 2, header_size(17)}},
+       false},
+      {"6 directories", {{directories - 4, 4, 6}, {kOptionalHeaderSize, 2, header_size(6)}}, true},
+      {"no directory for relocations",
+       {{directories - 4, 4, 5}, {kOptionalHeaderSize, 2, header_size(5)}},
+       false},
+      {"no sections", {{kSectionCount, 2, 0}}, false},
+      {"largest size in memory", {{kImageSize, 4, 0x7FFFFFFE}}, true},
+      {"too large in memory", {{kImageSize, 4, 0x7FFFFFFF}}, false},
+      {"a section beyond the memory", {{code + kVirtualAddress, 4, 0x7FFFFFF0}}, false},
+      {"a section beyond the file", {{last_raw_size, 4, 0x10000}}, false},
+      {"code that can't be read", {{code + kCharacteristics, 4, 0x20000020}}, false},
+  };
+  for (const auto& [what, fields, accepted] : kCases) {
+    Bytes image = Program(1);
+    for (const Field& field : fields) {
+      memcpy(&image[signature + field.offset], &field.value, field.width);
+    }
+    EXPECT_EQ(MakeDisassemblerOfType(image, GetParam().type) != nullptr, accepted) << what;
+  }
+  EXPECT_FALSE(MakeDisassemblerOfType(Program(1), GetParam().other_type));
+}
+
+TEST_P(DisassemblerWin32Test, FindsHeadersAtMultiplesOf8) {
+  for (const auto& [distance, accepted] : {std::pair(4, false), std::pair(8, true)}) {
+    Bytes image = Program(1);
+    const auto signature = static_cast<uint32_t>(SignatureOffset(image));
+    image.insert(image.begin() + signature, distance, 0);
+    // Sections begin at 0x400, and headers don't reach that far.
+    image.erase(image.begin() + 0x400, image.begin() + 0x400 + distance);
+    MutableByteView(image).Write<uint32_t>(0x3C, signature + distance);
+    EXPECT_EQ(MakeDisassemblerOfType(image, GetParam().type) != nullptr, accepted) << distance;
+  }
+}
+
+TEST_P(DisassemblerWin32Test, LeavesOutWhatFollowsTheSections) {
+  Bytes image = Program(1);
+  image.resize(image.size() + 100);
+  const auto disassembler = MakeDisassemblerOfType(image, GetParam().type);
+  ASSERT_TRUE(disassembler);
+  EXPECT_EQ(disassembler->size(), Program(1).size());
+  testing::ExpectPatchRebuilds(Program(1), image, GetParam().type);
+}
+
+TEST_P(DisassemblerWin32Test, TakesSectionsInAnyOrder) {
+  Bytes image = Program(1);
+  std::ranges::swap_ranges(SectionHeader(image, 0), SectionHeader(image, 1));
+  testing::LogCapture log;
+  const auto disassembler = MakeDisassemblerOfType(image, GetParam().type);
+  ASSERT_TRUE(disassembler);
+  EXPECT_EQ(log.Take(), "RVA anomaly found for Section 1\n");
+  const auto original = MakeDisassemblerOfType(Program(1), GetParam().type);
+  EXPECT_EQ(testing::ReadAllReferences(*disassembler), testing::ReadAllReferences(*original));
+}
+
+TEST_P(DisassemblerWin32Test, FindsBranchesWithoutRelocations) {
+  Bytes image = Program(1);
+  const size_t directory = SignatureOffset(image) + GetParam().directories + kRelocDirectory;
+  MutableByteView(image).Write<uint32_t>(directory, 0x7FFF0000);
+  const auto disassembler = MakeDisassemblerOfType(image, GetParam().type);
+  ASSERT_TRUE(disassembler);
+  const auto references = testing::ReadAllReferences(*disassembler);
+  EXPECT_TRUE(references[0].empty());
+  EXPECT_TRUE(references[1].empty());
+  EXPECT_GT(references[2].size(), 100);
+}
+
+// Each of them would be searched, as often as the file has room for headers.
+TEST_P(DisassemblerWin32Test, RefusesManyHeadersForTheSameCode) {
+  Bytes image = Program(1);
+  const auto count = ByteView(image).Read<uint16_t>(SignatureOffset(image) + kSectionCount);
+  for (size_t i = 1; i < count; ++i) {
+    std::ranges::copy(SectionHeader(image, 0), SectionHeader(image, i).begin());
+  }
+  EXPECT_FALSE(MakeDisassemblerOfType(image, GetParam().type));
+}
+
+// Meant for builds with sanitizers: all references of an image with damaged tables can be read
+// and written.
+TEST_P(DisassemblerWin32Test, SurvivesDamagedTables) {
+  const Bytes& image = Program(1);
+  const auto original = MakeDisassemblerOfType(image, GetParam().type);
+  const ImageOffset relocs = testing::ReadAllReferences(*original)[0][0].location - 8;
+  std::vector<size_t> offsets;
+  for (size_t i = 0; i < 0x200; ++i) offsets.push_back(i);
+  for (size_t i = 0; i < 0x20; ++i) offsets.push_back(relocs + i);
+  testing::LogCapture discarded_log;
+  for (const size_t offset : offsets) {
+    for (const uint8_t value : {0x00, 0x01, 0x7F, 0x80, 0xFF}) {
+      Bytes damaged = image;
+      damaged[offset] = value;
+      const auto disassembler = MakeDisassemblerOfType(damaged, GetParam().type);
+      if (!disassembler) continue;
+      const auto references = testing::ReadAllReferences(*disassembler);
+      const auto groups = disassembler->CollectReferenceGroups();
+      for (const ReferenceGroup& group : groups) {
+        const auto writer = group.MakeWriter(damaged);
+        for (const Reference& reference : references[group.type_tag()]) writer->Write(reference);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace exe_delta

@@ -1,0 +1,108 @@
+#include "components/exe_delta/x86_rel32.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "components/exe_delta/rel32_scanner.h"
+
+namespace exe_delta {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+// 256 bytes of code, then 256 of data.
+constexpr AddressMapUnit kCode = {0, 0x100, 0x1000, 0x100};
+constexpr AddressMapUnit kData = {0x100, 0x100, 0x2000, 0x100};
+
+LocationList Collect(const Bytes& code, uint32_t address_width, uint32_t size = 0x100,
+                     const LocationList& abs32_locations = {}) {
+  Bytes image(0x200);
+  std::ranges::copy(code, image.begin());
+  AddressMap map;
+  EXPECT_EQ(map.Initialize({kCode, kData}), AddressMapStatus::kOk);
+  AddressMapUnit section = kCode;
+  section.offset_size = size;
+  LocationList locations;
+  CollectX86Rel32(image, section, address_width, abs32_locations, map, locations);
+  return locations;
+}
+
+TEST(X86Rel32Test, KnowsInstructionsByTheirBytes) {
+  const struct {
+    Bytes code;
+    LocationList x86;
+    LocationList x64;
+  } kCases[] = {
+      {{0xE8, 0, 0, 0, 0}, {1}, {1}},
+      {{0xE9, 0, 0, 0, 0}, {1}, {1}},
+      {{0xEA, 0, 0, 0, 0}, {}, {}},
+      {{0x0F, 0x7F, 0, 0, 0, 0}, {}, {}},
+      {{0x0F, 0x80, 0, 0, 0, 0}, {2}, {2}},
+      {{0x0F, 0x8F, 0, 0, 0, 0}, {2}, {2}},
+      {{0x0F, 0x90, 0, 0, 0, 0}, {}, {}},
+      {{0x89, 0x05, 0, 0, 0, 0}, {}, {2}},
+      {{0x48, 0x8B, 0x3D, 0, 0, 0, 0}, {}, {3}},
+      {{0x8D, 0x05, 0, 0, 0, 0}, {}, {2}},
+      {{0x8D, 0x45, 0, 0, 0, 0}, {}, {}},
+      {{0x8A, 0x05, 0, 0, 0, 0}, {}, {}},
+      {{0xFF, 0x15, 0, 0, 0, 0}, {}, {2}},
+      {{0xFF, 0x25, 0, 0, 0, 0}, {}, {2}},
+      {{0xFF, 0x35, 0, 0, 0, 0}, {}, {}},
+      // Branches stay in the section, 0 to 0xFF; operands may refer to data, 0x1000 to 0x10FF.
+      {{0xE8, 0xFA, 0, 0, 0}, {1}, {1}},
+      {{0xE8, 0xFB, 0, 0, 0}, {}, {}},
+      {{0xE8, 0xFB, 0xFF, 0xFF, 0xFF}, {1}, {1}},
+      {{0xE8, 0xFA, 0xFF, 0xFF, 0xFF}, {}, {}},
+      {{0xE8, 0, 0x10, 0, 0}, {}, {}},
+      {{0x8B, 0x05, 0, 0x10, 0, 0}, {}, {2}},
+      {{0x8B, 0x05, 0, 0x11, 0, 0}, {}, {}},
+      // What looks like a call in a displacement counts only if the displacement itself doesn't.
+      {{0xE8, 0xE8, 0, 0, 0, 0}, {1}, {1}},
+      {{0xE8, 0, 0xE8, 0, 0, 0, 0}, {3}, {3}},
+  };
+  for (const auto& [code, x86, x64] : kCases) {
+    SCOPED_TRACE(::testing::PrintToString(code));
+    EXPECT_EQ(Collect(code, kX86AddressWidth), x86);
+    EXPECT_EQ(Collect(code, kX64AddressWidth), x64);
+    // Half an instruction at the end is none.
+    const LocationList& all = x64;
+    const uint32_t size = all.empty() ? 0 : all.back() + 4;
+    EXPECT_EQ(Collect(code, kX64AddressWidth, size), all);
+    EXPECT_TRUE(size == 0 || Collect(code, kX64AddressWidth, size - 1).empty());
+  }
+}
+
+TEST(X86Rel32Test, FindsNothingInAbsoluteAddresses) {
+  const Bytes code = {0xE8, 0, 0, 0, 0, 0xE8, 0, 0, 0, 0};
+  EXPECT_EQ(Collect(code, kX86AddressWidth), (LocationList{1, 6}));
+  EXPECT_EQ(Collect(code, kX86AddressWidth, 0x100, {4}), (LocationList{}));
+  EXPECT_EQ(Collect(code, kX86AddressWidth, 0x100, {10}), (LocationList{1, 6}));
+  EXPECT_EQ(Collect(code, kX86AddressWidth, 0x100, {9}), (LocationList{1}));
+}
+
+TEST(Abs32GapScannerTest, CutsAroundAddresses) {
+  const struct {
+    LocationList abs32_locations;
+    std::vector<ByteRegion> gaps;
+  } kCases[] = {
+      // The region goes from 0x10 to 0x20, and addresses have 4 bytes.
+      {{}, {{0x10, 0x10}}},
+      {{0x0C}, {{0x10, 0x10}}},
+      {{0x0E}, {{0x12, 0x0E}}},
+      {{0x10}, {{0x14, 0x0C}}},
+      {{0x12, 0x16, 0x1C}, {{0x10, 2}, {0x1A, 2}}},
+      {{0x1E}, {{0x10, 0x0E}}},
+      {{0x20}, {{0x10, 0x10}}},
+  };
+  for (const auto& [abs32_locations, gaps] : kCases) {
+    Abs32GapScanner scanner({0x10, 0x10}, abs32_locations, 4);
+    std::vector<ByteRegion> found;
+    while (const auto gap = scanner.FindNext()) found.push_back(*gap);
+    EXPECT_EQ(found, gaps) << ::testing::PrintToString(abs32_locations);
+  }
+}
+
+}  // namespace
+}  // namespace exe_delta
