@@ -23,7 +23,7 @@ class SingleThreadTaskExecutor {
   explicit SingleThreadTaskExecutor(Unbound);
   void BindToCurrentThread(std::unique_ptr<MessagePump> pump);
 
-  const scoped_refptr<SingleThreadTaskRunner>& task_runner() const {
+  scoped_refptr<SingleThreadTaskRunner> task_runner() const {
     return default_queue_->task_runner();
   }
 

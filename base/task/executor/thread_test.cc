@@ -86,34 +86,43 @@ TEST(ThreadTest, RunsTheTasksOfEachPosterInOrder) {
   }
 }
 
-// One task goes back and forth between two threads that fall asleep in between. If a single wake-up
-// were lost, it would stay where it is.
+// One task goes back and forth between two threads. Each goes to sleep just when the other one
+// sends it the next task. If a single wake-up were lost, both would sleep for ever.
 TEST(ThreadTest, NeverMissesAWakeUp) {
-  constexpr int kRounds = 100000;
+  constexpr int kRounds = 50000;
   struct Player {
     Thread thread{"Player"};
     std::minstd_rand random;
+    // Less time than it takes to post a task and to fall asleep.
+    void Hesitate() {
+      for (std::atomic<int> steps = random() % 128; steps > 0; --steps) {
+      }
+    }
   };
   std::array<Player, 2> players;
+  std::atomic<int> started_rounds = 0;
   WaitableEvent done;
-  std::atomic<int> rounds = 0;
-  RepeatingCallback<void(int)> play = BindRepeating([&](int self) {
-    if (++rounds == kRounds) {
+  const RepeatingCallback<void(int)> play = BindRepeating([&](int round) {
+    started_rounds = round;
+    if (round == kRounds) {
       done.Signal();
       return;
     }
-    // Meets the other thread at every point of its way to sleep.
-    for (volatile int spins = players[self].random() % 4096; spins > 0; spins = spins - 1) {
+    Player& self = players[round % 2];
+    Player& other = players[(round + 1) % 2];
+    self.Hesitate();
+    other.thread.task_runner()->PostTask(FROM_HERE, BindOnce(play, round + 1));
+    const TimeTicks give_up = TimeTicks::Now() + Milliseconds(1);
+    while (started_rounds == round && TimeTicks::Now() < give_up) {
     }
-    const int other = 1 - self;
-    players[other].thread.task_runner()->PostTask(FROM_HERE, BindOnce(play, other));
+    self.Hesitate();
   });
   for (int i = 0; i < 2; ++i)
     ASSERT_TRUE(players[i].thread.StartWithOptions({.message_pump_type = kPumpTypes[i]}));
   players[0].thread.task_runner()->PostTask(FROM_HERE, BindOnce(play, 0));
 
-  for (int before = -1; !done.TimedWait(Seconds(10)); before = rounds)
-    ASSERT_NE(rounds, before) << "Both threads sleep";
+  for (int before = -1; !done.TimedWait(Seconds(10)); before = started_rounds)
+    ASSERT_NE(started_rounds, before) << "Both threads sleep";
   for (Player& player : players) player.thread.Stop();
 }
 
