@@ -4,12 +4,13 @@
 
 namespace prefs {
 
-void PrefRegistry::Register(std::string_view path, base::Value default_value, PrefWrite write) {
+void PrefRegistry::RegisterPref(std::string_view path, base::Value default_value, PrefWrite write) {
   CHECK(default_value.type() != base::Value::Type::kNone);
   preferences_[std::string(path)] = {std::move(default_value), write};
 }
 
-void PrefRegistry::RegisterTime(std::string_view path, base::Time default_value, PrefWrite write) {
+void PrefRegistry::RegisterTimePref(std::string_view path, base::Time default_value,
+                                    PrefWrite write) {
   preferences_[std::string(path)] = {base::Int64ToValue(default_value.ToInternalValue()), write,
                                      /*is_time=*/true};
 }

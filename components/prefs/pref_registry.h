@@ -16,8 +16,8 @@ namespace prefs {
 // The preferences that a program has, with their types and defaults. Complete before the first
 // `PrefService` is made of it.
 //
-//   registry->Register("server_starts", 0);
-//   registry->Register("apps", base::Value::Dict());
+//   registry->RegisterPref("server_starts", 0);
+//   registry->RegisterPref("apps", base::Value::Dict());
 class PrefRegistry : public base::RefCounted<PrefRegistry> {
  public:
   struct Preference {
@@ -28,10 +28,10 @@ class PrefRegistry : public base::RefCounted<PrefRegistry> {
   };
 
   // `path` is a dotted path. Of several registrations the last one counts. The default is not null.
-  void Register(std::string_view path, base::Value default_value,
-                PrefWrite write = PrefWrite::kSoon);
-  void RegisterTime(std::string_view path, base::Time default_value = base::Time(),
+  void RegisterPref(std::string_view path, base::Value default_value,
                     PrefWrite write = PrefWrite::kSoon);
+  void RegisterTimePref(std::string_view path, base::Time default_value = base::Time(),
+                        PrefWrite write = PrefWrite::kSoon);
 
   // Null when it isn't registered.
   const Preference* Find(std::string_view path) const;

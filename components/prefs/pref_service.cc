@@ -5,6 +5,12 @@
 #include "base/diagnostics/check_error.h"
 
 namespace prefs {
+namespace {
+
+// By this number logs know the user's store.
+constexpr int kUserStoreNumber = 4;
+
+}  // namespace
 
 PrefService::PrefService(base::scoped_refptr<JsonPrefStore> user_store,
                          base::scoped_refptr<const PrefRegistry> registry)
@@ -53,7 +59,7 @@ const base::Value& PrefService::GetValue(std::string_view path) const {
   if (!value) return default_value;
   if (value->type() == default_value.type()) return *value;
   LOG(WARNING) << "Expected type for " << path << " is " << default_value.type() << " but got "
-               << value->type() << " in store 4";
+               << value->type() << " in store " << kUserStoreNumber;
   return default_value;
 }
 

@@ -16,7 +16,7 @@
 
 namespace prefs {
 
-// Programs that print or compare them rely on the numbers.
+// The numbers appear in logs.
 enum class PrefInitializationStatus {
   kWaiting = 0,  // Not read yet, or the file's directory doesn't exist.
   kSuccess = 1,
@@ -29,7 +29,7 @@ enum class PrefInitializationStatus {
 //
 // To read a preference that isn't registered, or to use one as another type than registered, ends
 // the process. To write one that isn't registered is reported and changes nothing.
-class PrefService : private JsonPrefStore::Observer {
+class PrefService final : private JsonPrefStore::Observer {
  public:
   class PrefObserver {
    public:
