@@ -100,7 +100,8 @@ class ChildSetup {
 };
 
 std::vector<std::string> MakeEnvironment(const LaunchOptions& options) {
-  const std::map<std::string, std::string>& changes = options.environment_changes;
+  std::map<std::string, std::string> changes = options.environment_changes;
+  SetPeerValidationPolicyForChild(&changes);
   std::vector<std::string> variables;
   for (char** next = environ; !options.clear_environment && next && *next; ++next) {
     std::string variable = *next;
@@ -125,6 +126,14 @@ pid_t Spawn(const std::vector<std::string>& argv, const LaunchOptions& options) 
   std::vector<std::string> shell = {"/bin/sh", "-c", "exec \"$0\" \"$@\"", program};
   shell.insert(shell.end(), argv.begin() + 1, argv.end());
   return setup.Spawn(shell.front(), shell, environment);
+}
+
+pid_t SpawnWithPorts(const std::vector<std::string>& argv, LaunchOptions& options) {
+  MachPortRendezvousServer& server = MachPortRendezvousServer::GetInstance();
+  const AutoLock hold(server.lock());
+  const pid_t pid = Spawn(argv, options);
+  if (pid != 0) server.RegisterPortsForPid(pid, std::move(options.rendezvous_ports));
+  return pid;
 }
 
 // True when the child was started, read to the end and waited for.
@@ -159,7 +168,8 @@ bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::
 Process LaunchProcess(const std::vector<std::string>& argv, LaunchOptions options) {
   const ScopedTraceSlice trace_slice("base", "LaunchProcess");
   CHECK(!argv.empty());
-  Process child(Spawn(argv, options));
+  Process child(options.rendezvous_ports.empty() ? Spawn(argv, options)
+                                                 : SpawnWithPorts(argv, options));
   if (child.IsValid() && options.wait_for_exit) child.WaitForExit(nullptr);
   return child;
 }

@@ -8,6 +8,7 @@
 
 #include "base/diagnostics/command_line.h"
 #include "base/files/file_path.h"
+#include "base/process/mach_port_rendezvous.h"
 #include "base/process/process.h"
 
 // Starting programs. All of this may be called on any thread.
@@ -28,6 +29,10 @@ struct LaunchOptions {
   std::map<std::string, std::string> environment_changes;
   // The child has no other variables than those above.
   bool clear_environment = false;
+
+  // Port rights that the child can take by key, see `MachPortRendezvousClient`. They are released
+  // when it doesn't, and when there is no child.
+  MachPortsForRendezvous rendezvous_ports;
 
   // Empty for that of this process.
   FilePath working_directory;

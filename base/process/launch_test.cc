@@ -96,7 +96,7 @@ TEST_F(LaunchTest, GivesTheChildItsDescriptorsAndNoOthers) {
     {
       const ScopedRedirection redirection(parent);
       LaunchProcess(testing::ChildCommandLine("ReportDescriptors", {Path("report").value()}),
-                    options);
+                    std::move(options));
     }
     EXPECT_EQ(Read("report"), descriptors);
   }
@@ -123,7 +123,8 @@ TEST_F(LaunchTest, ChangesTheEnvironment) {
     const ScopedFD output = Open("output", 50);
     options.fds_to_remap = {{output.get(), STDOUT_FILENO}};
     EXPECT_TRUE(
-        LaunchProcess({"grep", "LAUNCH_TEST", "/proc/self/environ", "-z"}, options).IsValid());
+        LaunchProcess({"grep", "LAUNCH_TEST", "/proc/self/environ", "-z"}, std::move(options))
+            .IsValid());
     std::string expected = variables;
     std::replace(expected.begin(), expected.end(), '\n', '\0');
     EXPECT_EQ(Read("output"), expected);
@@ -137,8 +138,8 @@ TEST_F(LaunchTest, StartsTheProgramAsAsked) {
   options.executable_path = FilePath("/bin/sh");
   options.new_process_group = true;
   options.wait_for_exit = true;
-  const Process child =
-      LaunchProcess({"other name", "-c", "echo $0 $$ $(ps -o pgid= $$) > report"}, options);
+  const Process child = LaunchProcess({"other name", "-c", "echo $0 $$ $(ps -o pgid= $$) > report"},
+                                      std::move(options));
   const std::string pid = std::to_string(child.Pid());
   EXPECT_EQ(Read("report"), "other name " + pid + " " + pid + "\n");
 }
@@ -147,12 +148,12 @@ TEST_F(LaunchTest, FailsWithoutAProgramOrItsSurroundings) {
   EXPECT_FALSE(LaunchProcess({"/no/such/program", ""}).IsValid());
   LaunchOptions nowhere;
   nowhere.working_directory = Path("missing");
-  EXPECT_FALSE(LaunchProcess({"true", ""}, nowhere).IsValid());
+  EXPECT_FALSE(LaunchProcess({"true", ""}, std::move(nowhere)).IsValid());
   LaunchOptions closed;
   closed.fds_to_remap = {{-1, 1}};
-  EXPECT_FALSE(LaunchProcess({"true", ""}, closed).IsValid());
+  EXPECT_FALSE(LaunchProcess({"true", ""}, std::move(closed)).IsValid());
 
-  std::string output = "untouched?";
+  std::string output;
   int exit_code = 5;
   EXPECT_FALSE(GetAppOutputWithExitCode(CommandLine("/no/such/program"), &output, &exit_code));
   EXPECT_EQ(exit_code, 0);

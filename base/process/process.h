@@ -61,8 +61,8 @@ class Process {
   pid_t pid_ = 0;
 };
 
-// A descriptor that stands for this very process, whoever gets its id later, and is readable once it
-// has ended. Invalid when there is no such process, and then errno is ESRCH, or when it can't be
+// A descriptor that stands for this very process, whoever gets its id later, and is readable once
+// it has ended. Invalid when there is no such process, and then errno is ESRCH, or when it can't be
 // had.
 ScopedFD OpenProcessDescriptor(pid_t pid);
 

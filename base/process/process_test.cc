@@ -60,7 +60,7 @@ TEST(ProcessTest, KnowsNoExitCodeOfOtherProcesses) {
 
   LaunchOptions options;
   options.wait_for_exit = true;
-  const Process reaped = LaunchProcess({"false", ""}, options);
+  const Process reaped = LaunchProcess({"false", ""}, std::move(options));
   exit_code = kUnchanged;
   EXPECT_TRUE(reaped.WaitForExit(&exit_code));
   EXPECT_EQ(exit_code, 0);

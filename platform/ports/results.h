@@ -4,6 +4,8 @@
 #include <errno.h>
 #include <stdint.h>
 
+#include <iosfwd>
+
 namespace platform {
 
 // What port operations answer. Any value without a name here is the errno of the system call
@@ -29,9 +31,9 @@ enum class [[nodiscard]] BootstrapResult : int32_t{
     kUnknownName = 1102,
 };
 
-// Descriptions for log records. They live for ever.
-const char* MachErrorString(MachResult result);
-const char* BootstrapErrorString(BootstrapResult result);
+// For log records: the description and the number, as in "Unknown name (1102)".
+std::ostream& operator<<(std::ostream& out, MachResult result);
+std::ostream& operator<<(std::ostream& out, BootstrapResult result);
 
 }  // namespace platform
 

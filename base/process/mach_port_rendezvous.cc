@@ -1,0 +1,205 @@
+#include "base/process/mach_port_rendezvous.h"
+
+#include <stdlib.h>
+#include <string.h>
+#include <sys/epoll.h>
+#include <unistd.h>
+
+#include <vector>
+
+#include "base/diagnostics/check_error.h"
+#include "base/features.h"
+#include "base/files/places.h"
+#include "base/functional/bind.h"
+#include "base/process/process.h"
+#include "base/strings/string_number_conversions.h"
+#include "base/strings/stringprintf.h"
+#include "base/synchronization/wait_until_readable.h"
+#include "platform/ports/bootstrap.h"
+
+namespace base {
+namespace {
+
+using platform::BootstrapResult;
+using platform::MachResult;
+
+// A request carries the send right for the answer and nothing else. The answer carries the rights
+// and, in the same order, their keys. A request that is not answered had none waiting for it.
+constexpr uint32_t kRequestId = 0x6d727a76;  // "mrzv"
+constexpr uint32_t kAnswerId = 0x4d525a56;   // "MRZV"
+
+constexpr TimeDelta kPatience = Seconds(10);
+constexpr char kPolicyVariable[] = "MACH_PORT_RENDEZVOUS_PEER_VALDATION";
+
+std::string ServerName(pid_t pid) {
+  return StringPrintf("%s.MachPortRendezvousServer.%d", BaseBundleID().c_str(), pid);
+}
+
+void Watch(const ScopedFD& events, int fd) {
+  epoll_event event = {.events = EPOLLIN};
+  PCHECK(epoll_ctl(events.get(), EPOLL_CTL_ADD, fd, &event) == 0);
+}
+
+bool HasEnded(const ScopedFD& process) {
+  pollfd ended = {process.get(), POLLIN, 0};
+  return WaitUntilReadable({&ended, 1}, TimeDelta());
+}
+
+// Whether the sender can only be the process's parent. Whoever adopted this process is its parent
+// as well, so the id alone proves nothing.
+bool IsFromParent(const platform::AuditToken& sender, pid_t parent) {
+  return sender.pid() == parent &&
+         (sender.effective_uid() == 0 || sender.effective_uid() == geteuid());
+}
+
+std::optional<MachPortsForRendezvous> ReadAnswer(platform::MachMessage answer) {
+  std::vector<uint32_t> keys(answer.handles.size());
+  if (answer.id != kAnswerId || answer.bytes.size() != keys.size() * sizeof(uint32_t))
+    return std::nullopt;
+  memcpy(keys.data(), answer.bytes.data(), answer.bytes.size());
+  MachPortsForRendezvous ports;
+  for (size_t i = 0; i < keys.size(); ++i) ports.emplace(keys[i], std::move(answer.handles[i]));
+  return ports;
+}
+
+std::optional<MachPortsForRendezvous> FetchPorts() {
+  const pid_t parent = getppid();
+  const std::string name = ServerName(parent);
+  ScopedMachSendRight server;
+  const BootstrapResult found = platform::BootstrapLookUp(name, &server);
+  if (found != BootstrapResult::kSuccess) {
+    LOG(ERROR) << "bootstrap_look_up " << name << ": " << found;
+    return std::nullopt;
+  }
+
+  ScopedMachReceiveRight answers;
+  ScopedMachSendRight answer_here;
+  PCHECK(platform::CreateMachPort(&answers, &answer_here));
+  platform::MachHandle handles[] = {std::move(answer_here)};
+  platform::MachMessage answer;
+  MachResult result = platform::SendMachMessage(server, kRequestId, {}, handles, kPatience);
+  if (result == MachResult::kSuccess) {
+    result = platform::ReceiveMachMessage(answers, &answer, kPatience);
+    if (result == MachResult::kPeerGone) return MachPortsForRendezvous();
+  }
+  if (result != MachResult::kSuccess) {
+    LOG(ERROR) << "mach_msg: " << result;
+    return std::nullopt;
+  }
+  return IsFromParent(answer.sender, parent) ? ReadAnswer(std::move(answer)) : std::nullopt;
+}
+
+}  // namespace
+
+MachPortRendezvousServer& MachPortRendezvousServer::GetInstance() {
+  static auto& instance = *new MachPortRendezvousServer;
+  return instance;
+}
+
+MachPortRendezvousServer::MachPortRendezvousServer() : events_(epoll_create1(EPOLL_CLOEXEC)) {
+  const std::string name = ServerName(getpid());
+  const BootstrapResult result = platform::BootstrapCheckIn(name, &requests_);
+  CHECK_LOGGED(result == BootstrapResult::kSuccess)
+      << "bootstrap_check_in " << name << ": " << result;
+  Watch(events_, requests_.get());
+  source_.emplace(name, events_.get(),
+                  BindRepeating(&MachPortRendezvousServer::HandleEvent, Unretained(this)));
+  source_->Resume();
+}
+
+void MachPortRendezvousServer::RegisterPortsForPid(pid_t pid, MachPortsForRendezvous ports) {
+  ScopedFD process = OpenProcessDescriptor(pid);
+  // It may have ended already.
+  if (!process.is_valid()) return;
+  Watch(events_, process.get());
+  // In place of those of an earlier process with this id, if its end was not noticed yet.
+  clients_.insert_or_assign(pid, Client{std::move(process), std::move(ports)});
+}
+
+void MachPortRendezvousServer::HandleEvent() {
+  {
+    const AutoLock hold(lock_);
+    std::erase_if(clients_, [](const auto& entry) { return HasEnded(entry.second.process); });
+  }
+  HandleRequest();
+}
+
+void MachPortRendezvousServer::HandleRequest() {
+  // Anybody can send here, so nothing that arrives is worth a record in the log.
+  platform::MachMessage request;
+  const MachResult received =
+      platform::ReceiveMachMessage(requests_, &request, TimeDelta(), /*max_bytes=*/0);
+  if (received != MachResult::kSuccess || request.id != kRequestId || request.handles.size() != 1)
+    return;
+  const auto* const answer_to = std::get_if<ScopedMachSendRight>(&request.handles[0]);
+  if (!answer_to) return;
+  std::optional<MachPortsForRendezvous> ports = TakePorts(request.sender);
+  if (!ports) return;
+
+  std::vector<uint32_t> keys;
+  std::vector<platform::MachHandle> handles;
+  for (auto& [key, port] : *ports) {
+    keys.push_back(key);
+    handles.push_back(std::move(port));
+  }
+  // A new port has room, and for any other nobody should wait.
+  const MachResult sent = platform::SendMachMessage(
+      *answer_to, kAnswerId,
+      {reinterpret_cast<const uint8_t*>(keys.data()), keys.size() * sizeof(uint32_t)}, handles,
+      TimeDelta());
+  LOG_IF(ERROR, sent != MachResult::kSuccess) << "mach_msg send: " << sent;
+}
+
+std::optional<MachPortsForRendezvous> MachPortRendezvousServer::TakePorts(
+    const platform::AuditToken& sender) {
+  const AutoLock hold(lock_);
+  const auto client = clients_.find(sender.pid());
+  if (client == clients_.end()) return std::nullopt;
+  // Another user's process may have had this id when it sent the request.
+  if (sender.effective_uid() != geteuid() || HasEnded(client->second.process)) return std::nullopt;
+  MachPortsForRendezvous ports = std::move(client->second.ports);
+  clients_.erase(client);
+  return ports;
+}
+
+MachPortRendezvousClient* MachPortRendezvousClient::GetInstance() {
+  static MachPortRendezvousClient* const instance = [] {
+    std::optional<MachPortsForRendezvous> ports = FetchPorts();
+    return ports ? new MachPortRendezvousClient(std::move(*ports)) : nullptr;
+  }();
+  return instance;
+}
+
+MachRendezvousPort MachPortRendezvousClient::TakePort(uint32_t key) {
+  const AutoLock hold(lock_);
+  const auto port = ports_.extract(key);
+  return port ? std::move(port.mapped()) : MachRendezvousPort();
+}
+
+ScopedMachReceiveRight MachPortRendezvousClient::TakeReceiveRight(uint32_t key) {
+  MachRendezvousPort port = TakePort(key);
+  auto* const right = std::get_if<ScopedMachReceiveRight>(&port);
+  return right ? std::move(*right) : ScopedMachReceiveRight();
+}
+
+PeerValidationPolicy GetPeerValidationPolicy() {
+  static const PeerValidationPolicy policy = [] {
+    const char* const text = getenv(kPolicyVariable);
+    int32_t level = 0;
+    if (text && StringToInt(text, &level) && level >= 0 && level <= 2)
+      return static_cast<PeerValidationPolicy>(level);
+    if (FeatureList::IsEnabled(kMachPortRendezvousEnforcePeerRequirements))
+      return PeerValidationPolicy::kEnforce;
+    return FeatureList::IsEnabled(kMachPortRendezvousValidatePeerRequirements)
+               ? PeerValidationPolicy::kValidateOnly
+               : PeerValidationPolicy::kNoValidation;
+  }();
+  return policy;
+}
+
+void SetPeerValidationPolicyForChild(std::map<std::string, std::string>* environment_changes) {
+  environment_changes->emplace(kPolicyVariable,
+                               NumberToString(static_cast<int32_t>(GetPeerValidationPolicy())));
+}
+
+}  // namespace base
