@@ -1,6 +1,5 @@
 #include "base/task/sequence_manager/sequence_manager_impl.h"
 
-#include <ranges>
 #include <utility>
 
 #include "base/core/trace_event.h"
@@ -103,7 +102,8 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
   WorkQueue* const work_queue = SelectWorkQueue(option);
   if (!work_queue) return std::nullopt;
   TaskQueueImpl* const queue = work_queue->task_queue();
-  ExecutingTask& executing = executing_tasks_.emplace_back(work_queue->TakeFront(), queue);
+  executing_tasks_.push_back({work_queue->TakeFront(), queue, {}});
+  ExecutingTask& executing = executing_tasks_.back();
   NotifyWillProcessTask(executing, lazy_now);
 
   // Another thread may have cancelled it just now.
@@ -163,9 +163,9 @@ void SequenceManagerImpl::OnExitNestedRunLoop() {
     LazyNow lazy_now(GetTickClock());
     auto deferred_tasks = std::exchange(deferred_non_nestable_tasks_, {});
     // Each goes to the front of its queue, so the first one comes last.
-    for (DeferredTask& deferred : std::views::reverse(deferred_tasks)) {
-      if (!deferred.task.queue_time.is_null()) deferred.task.queue_time = lazy_now.Now();
-      deferred.queue->RequeueDeferredNonNestableTask(std::move(deferred.task), deferred.type);
+    for (auto deferred = deferred_tasks.rbegin(); deferred != deferred_tasks.rend(); ++deferred) {
+      if (!deferred->task.queue_time.is_null()) deferred->task.queue_time = lazy_now.Now();
+      deferred->queue->RequeueDeferredNonNestableTask(std::move(deferred->task), deferred->type);
     }
   }
   if (observer_) observer_->OnExitNestedRunLoop();
