@@ -1,0 +1,153 @@
+#include "base/shared_memory/shared_memory.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <string>
+#include <vector>
+
+#include "base/system/sys_info.h"
+#include "testing/child.h"
+
+namespace base {
+namespace {
+
+using Region = PlatformSharedMemoryRegion;
+using Mode = PlatformSharedMemoryRegion::Mode;
+
+constexpr int kRegionFd = 3, kReadyFd = 4, kGoFd = 5;
+
+// Whether nobody could get at the memory for writing through this descriptor.
+bool IsReadOnly(int fd) {
+  const std::string link = "/proc/self/fd/" + std::to_string(fd);
+  const ScopedFD reopened(open(link.c_str(), O_RDWR | O_CLOEXEC));
+  for (const int any : {fd, reopened.get()}) {
+    if (mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED, any, 0) != MAP_FAILED) return false;
+    if (pwrite(any, "x", 1, 0) == 1) return false;
+    void* const readable = mmap(nullptr, 1, PROT_READ, MAP_SHARED, any, 0);
+    if (mprotect(readable, 1, PROT_READ | PROT_WRITE) == 0) return false;
+  }
+  return true;
+}
+
+TEST_CHILD(ReadLive) {
+  if (!IsReadOnly(kRegionFd)) return 1;
+  const Region region =
+      Region::Take(ScopedFD(kRegionFd), Mode::kReadOnly, 5000, UnguessableToken::Create());
+  const SharedMemoryMapping mapping = region.Map();
+  if (!mapping.IsValid() || mapping.memory()[4999] != 'a') return 2;
+  char byte = 0;
+  if (write(kReadyFd, &byte, 1) != 1 || read(kGoFd, &byte, 1) != 1) return 3;
+  return mapping.memory()[4999] == 'b' ? 0 : 4;
+}
+
+TEST(SharedMemoryTest, ChildSeesChangesButCanMakeNone) {
+  Region region = Region::CreateWritable(5000);
+  const SharedMemoryMapping mapping = region.Map();
+  ASSERT_TRUE(mapping.IsValid() && mapping.memory().size() == 5000);
+  mapping.memory()[4999] = 'a';
+  ASSERT_TRUE(region.ConvertToReadOnly());
+
+  int ready[2], go[2];
+  ASSERT_TRUE(pipe2(ready, O_CLOEXEC) == 0 && pipe2(go, O_CLOEXEC) == 0);
+  const ScopedFD region_fd = region.TakeDescriptor();
+  testing::Child::Options options;
+  options.fds = {{region_fd.get(), kRegionFd}, {ready[1], kReadyFd}, {go[0], kGoFd}};
+  testing::Child child("ReadLive", {}, options);
+  for (const int fd : {ready[1], go[0]}) close(fd);
+  char byte = 0;
+  EXPECT_EQ(read(ready[0], &byte, 1), 1);
+  mapping.memory()[4999] = 'b';
+  EXPECT_EQ(write(go[1], &byte, 1), 1);
+  EXPECT_EQ(child.Wait(), 0);
+  for (const int fd : {ready[0], go[1]}) close(fd);
+}
+
+ScopedFD Memory(uint64_t size, int seals, int flags = O_RDWR) {
+  const ScopedFD memory(memfd_create("test", MFD_CLOEXEC | MFD_ALLOW_SEALING));
+  EXPECT_EQ(ftruncate(memory.get(), static_cast<off_t>(size)), 0);
+  EXPECT_EQ(fcntl(memory.get(), F_ADD_SEALS, seals), 0);
+  const std::string link = "/proc/self/fd/" + std::to_string(memory.get());
+  return ScopedFD(open(link.c_str(), flags | O_CLOEXEC));
+}
+
+TEST(SharedMemoryTest, RefusesRegionsThatAreNotWhatTheyClaim) {
+  constexpr int kFixed = F_SEAL_SHRINK | F_SEAL_GROW;
+  const struct {
+    const char* name;
+    ScopedFD fd;
+    Mode mode;
+    uint64_t size;
+    bool good;
+  } kCases[] = {
+      {"read-only", Memory(100, kFixed | F_SEAL_FUTURE_WRITE), Mode::kReadOnly, 100, true},
+      {"writable", Memory(100, kFixed), Mode::kWritable, 100, true},
+      {"unsafe", Memory(100, kFixed), Mode::kUnsafe, 99, true},
+      {"none", ScopedFD(), Mode::kUnsafe, 100, false},
+      {"too short", Memory(100, kFixed), Mode::kUnsafe, 101, false},
+      {"empty", Memory(0, kFixed), Mode::kUnsafe, 0, false},
+      {"too large", Memory(uint64_t{1} << 31, kFixed), Mode::kUnsafe, uint64_t{1} << 31, false},
+      {"can shrink", Memory(100, F_SEAL_GROW), Mode::kUnsafe, 100, false},
+      {"still writable", Memory(100, kFixed), Mode::kReadOnly, 100, false},
+      {"not writable", Memory(100, kFixed | F_SEAL_FUTURE_WRITE), Mode::kWritable, 100, false},
+      {"opened for reading", Memory(100, kFixed, O_RDONLY), Mode::kUnsafe, 100, false},
+      {"file", ScopedFD(open("/proc/self/exe", O_RDONLY | O_CLOEXEC)), Mode::kReadOnly, 9, false},
+  };
+  for (const auto& [name, fd, mode, size, good] : kCases) {
+    const Region region = Region::Take(ScopedFD(fcntl(fd.get(), F_DUPFD_CLOEXEC, 0)), mode, size,
+                                       UnguessableToken::Create());
+    EXPECT_EQ(region.IsValid(), good) << name;
+    EXPECT_EQ(region.Map().IsValid(), good) << name;
+  }
+}
+
+TEST(SharedMemoryTest, MapsPartsOfARegion) {
+  const Region region = Region::CreateUnsafe(2 * GetPageSize());
+  const Region duplicate = region.Duplicate();
+  EXPECT_EQ(duplicate.guid(), region.guid());
+  const SharedMemoryMapping whole = region.Map();
+  for (size_t i = 0; i < whole.memory().size(); ++i)
+    whole.memory()[i] = static_cast<uint8_t>(i % 251);
+
+  const uint64_t size = region.size();
+  const struct {
+    uint64_t offset, size;
+    bool valid;
+  } kCases[] = {{0, size, true},        {5000, 10, true},       {size - 1, 1, true},
+                {0, 0, false},          {size, 1, false},       {1, size, false},
+                {UINT64_MAX, 2, false}, {2, UINT64_MAX, false}, {size + 1, 0, false}};
+  for (const auto& [offset, part, valid] : kCases) {
+    const SharedMemoryMapping mapping = duplicate.MapAt(offset, part);
+    ASSERT_EQ(mapping.IsValid(), valid) << offset << " " << part;
+    if (!valid) continue;
+    EXPECT_EQ(mapping.memory().size(), part);
+    EXPECT_EQ(mapping.memory().front(), offset % 251);
+  }
+}
+
+TEST(SharedMemoryTest, LimitsWhatIsMappedAtOnce) {
+  EXPECT_FALSE(Region::CreateUnsafe(0).IsValid());
+  EXPECT_FALSE(Region::CreateUnsafe(Region::kMaxSize + 1).IsValid());
+  const Region region = Region::CreateUnsafe(Region::kMaxSize);
+  std::vector<SharedMemoryMapping> mappings;
+  while (mappings.size() < 20 && (mappings.empty() || mappings.back().IsValid()))
+    mappings.push_back(region.Map());
+  EXPECT_EQ(mappings.size(), 17u);
+  mappings.clear();
+  EXPECT_TRUE(region.Map().IsValid());
+}
+
+TEST(SharedMemoryDeathTest, WritableRegionsHaveOneOwner) {
+  EXPECT_DEATH(Region::CreateWritable(1).Duplicate(), "Check failed");
+  Region region = Region::CreateWritable(1);
+  EXPECT_TRUE(region.ConvertToUnsafe());
+  EXPECT_DEATH(region.ConvertToUnsafe(), "Check failed");
+  EXPECT_DEATH(region.ConvertToReadOnly(), "Check failed");
+  Region none;
+  EXPECT_FALSE(none.ConvertToReadOnly() || none.ConvertToUnsafe() || none.Duplicate().IsValid());
+}
+
+}  // namespace
+}  // namespace base
