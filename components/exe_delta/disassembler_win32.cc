@@ -196,7 +196,8 @@ const LocationList& DisassemblerWin32::Rel32Locations() {
       CollectX86Rel32(image_, section, format_.address_width, Abs32Locations(), address_map_,
                       locations);
     }
-    std::ranges::sort(locations);
+    // Nearly always they are: sections come in order.
+    if (!std::ranges::is_sorted(locations)) std::ranges::sort(locations);
     locations.shrink_to_fit();
     rel32_locations_ = std::move(locations);
   }

@@ -36,8 +36,8 @@ class DisassemblerWin32 : public Disassembler {
   explicit DisassemblerWin32(const Format& format) : Disassembler(2), format_(format) {}
 
  private:
-  // Reads the `count` headers in `table`, and cuts the image after the last section.
-  bool ParseSections(ByteView table, uint32_t image_rva_size);
+  // `virtual_size` is the whole image's when it's loaded. Cuts the image after the last section.
+  bool ParseSections(ByteView headers, uint32_t virtual_size);
 
   const PeRelocTable& Relocs();
   const LocationList& Abs32Locations();

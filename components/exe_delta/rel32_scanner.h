@@ -9,9 +9,9 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
 
-// What all machine codes share in the search for relative references: branches and operands
-// that hold a displacement from their own address. Code is not decoded exactly. Every scanner
-// finds candidates, and the disassembler keeps those whose target makes sense.
+// What machine codes share in the search for relative references: branches and operands that
+// hold a displacement from their own address. Code is not decoded exactly. Every place that looks
+// like a reference is a candidate, and those are kept whose target makes sense.
 namespace exe_delta {
 
 // Cuts a code region into the gaps between the absolute addresses in it, since the bytes of an
@@ -33,7 +33,7 @@ class Abs32GapScanner {
   const size_t region_end_;
 };
 
-// Walks over candidates:
+// Walks over the candidates of a code that encodes references in several ways:
 //
 //   scanner.SetRegion(gap);
 //   while (const auto candidate = scanner.FindNext()) {

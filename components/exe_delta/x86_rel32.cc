@@ -1,6 +1,10 @@
 #include "components/exe_delta/x86_rel32.h"
 
+#include <stddef.h>
+#include <string.h>
+
 #include <algorithm>
+#include <bit>
 
 #include "base/core/check.h"
 #include "components/exe_delta/rel32_scanner.h"
@@ -14,89 +18,92 @@ Rva TargetRva(ByteView image, ImageOffset location, CachedOffsetToRva& offset_to
   return offset_to_rva.Convert(location) + kDisplacementSize + image.Read<uint32_t>(location);
 }
 
-// The bytes before a displacement; none if there is no reference here.
-struct Opcode {
-  size_t length = 0;
-  // Data and jump slots may be in any section; branches stay in their own.
-  bool may_leave_section = false;
-};
+// What the first two bytes of an instruction tell. There are no branches here, so that the
+// compiler makes code that looks at many bytes at once.
+bool IsCallOrJump(uint8_t first) { return (first & 0xFE) == 0xE8; }
+bool IsConditionalJump(uint8_t first, uint8_t second) {
+  return (first == 0x0F) & ((second & 0xF0) == 0x80);
+}
+// To move or take the address of something relative to the instruction pointer, or to call or
+// jump to where something there points to.
+bool HasRelativeOperand(uint8_t first, uint8_t second) {
+  const bool move_or_lea = (first == 0x89) | (first == 0x8B) | (first == 0x8D);
+  const bool call_or_jump = first == 0xFF;
+  return (move_or_lea & ((second & 0xC7) == 0x05)) |
+         (call_or_jump & ((second == 0x15) | (second == 0x25)));
+}
 
-struct X86Code {
-  static Opcode Match(const uint8_t* code, size_t size) {
-    const bool call_or_jump = size >= 5 && (code[0] & 0xFE) == 0xE8;
-    if (call_or_jump) return {1, false};
-    const bool conditional_jump = size >= 6 && code[0] == 0x0F && (code[1] & 0xF0) == 0x80;
-    if (conditional_jump) return {2, false};
-    return {};
-  }
-};
-
-struct X64Code {
-  static Opcode Match(const uint8_t* code, size_t size) {
-    if (size >= 6) {
-      const bool move_or_lea = code[0] == 0x89 || code[0] == 0x8B || code[0] == 0x8D;
-      if (move_or_lea && (code[1] & 0xC7) == 0x05) return {2, true};
-      const bool call_or_jump_by_slot = code[0] == 0xFF && (code[1] == 0x15 || code[1] == 0x25);
-      if (call_or_jump_by_slot) return {2, true};
-    }
-    return X86Code::Match(code, size);
-  }
-};
-
-struct Candidate {
-  ImageOffset location = 0;
-  Rva target_rva = 0;
-  bool may_leave_section = false;
-};
-
-// Tries every byte, since it isn't known where instructions begin.
-template <typename Code>
-class Scanner : public Rel32Scanner<Candidate> {
+// Finds where instructions with a reference may begin. Every byte is tried, since it isn't known
+// where instructions really begin.
+class InstructionFinder {
  public:
-  Scanner(ByteView image, const AddressMap& map) : Rel32Scanner(image, map) {}
+  InstructionFinder(ByteView image, uint32_t address_width)
+      : image_(image), is_x64_(address_width == kX64AddressWidth) {}
+
+  // The first place from `position` on; `end` or more if there is none before it.
+  size_t Find(size_t position, size_t end) {
+    while (position < end) {
+      if (position - block_begin_ >= kBlockSize) ReadBlock(position);
+      const uint64_t next = found_ >> (position - block_begin_);
+      if (next != 0) return position + std::countr_zero(next);
+      position = block_begin_ + kBlockSize;
+    }
+    return position;
+  }
 
  private:
-  std::optional<Match> Scan(const ByteRegion& region) override {
-    const ByteView code = image_.SubView(region);
-    for (size_t i = 0; i < code.size(); ++i) {
-      const Opcode opcode = Code::Match(code.data() + i, code.size() - i);
-      if (opcode.length == 0) continue;
-      const size_t position = region.offset + i;
-      const auto location = static_cast<ImageOffset>(position + opcode.length);
-      const Rva target_rva = TargetRva(image_, location, offset_to_rva_);
-      return Match{.candidate = {location, target_rva, opcode.may_leave_section},
-                   .resume = position + 1,
-                   .accept = location + kDisplacementSize};
-    }
-    return std::nullopt;
-  }
-};
+  static constexpr size_t kBlockSize = 64;
 
-template <typename Code>
-void Collect(ByteView image, const AddressMapUnit& section, uint32_t address_width,
-             const LocationList& abs32_locations, const AddressMap& map, LocationList& locations) {
-  Abs32GapScanner gaps({section.offset_begin, section.offset_size}, abs32_locations, address_width);
-  Scanner<Code> scanner(image, map);
-  CachedRvaToOffset rva_to_offset(map);
-  while (const auto gap = gaps.FindNext()) {
-    scanner.SetRegion(*gap);
-    while (const auto candidate = scanner.FindNext()) {
-      const Rva target = candidate->target_rva;
-      if (!candidate->may_leave_section && !section.HoldsRva(target)) continue;
-      if (!rva_to_offset.IsValid(target)) continue;
-      scanner.Accept();
-      locations.push_back(candidate->location);
+  void ReadBlock(size_t begin) {
+    uint8_t bytes[kBlockSize + 1] = {};
+    memcpy(bytes, image_.data() + begin, std::min(sizeof(bytes), image_.size() - begin));
+    uint8_t found[kBlockSize];
+    for (size_t i = 0; i < kBlockSize; ++i) {
+      found[i] = IsCallOrJump(bytes[i]) | IsConditionalJump(bytes[i], bytes[i + 1]) |
+                 (HasRelativeOperand(bytes[i], bytes[i + 1]) & is_x64_);
+    }
+    block_begin_ = begin;
+    found_ = 0;
+    for (size_t i = 0; i < kBlockSize; i += 8) {
+      // Gathers the lowest bits of 8 bytes in one.
+      const uint64_t bits = ByteView(found).Read<uint64_t>(i) * 0x0102040810204080 >> 56;
+      found_ |= bits << i;
     }
   }
-}
+
+  const ByteView image_;
+  const bool is_x64_;
+  // A bit for each byte of a block. At first the block is beyond every image.
+  size_t block_begin_ = SIZE_MAX / 2;
+  uint64_t found_ = 0;
+};
 
 }  // namespace
 
 void CollectX86Rel32(ByteView image, const AddressMapUnit& section, uint32_t address_width,
                      const LocationList& abs32_locations, const AddressMap& map,
                      LocationList& locations) {
-  const auto collect = address_width == kX64AddressWidth ? &Collect<X64Code> : &Collect<X86Code>;
-  collect(image, section, address_width, abs32_locations, map, locations);
+  CHECK(image.Holds(section.offset_begin, section.offset_size));
+  Abs32GapScanner gaps({section.offset_begin, section.offset_size}, abs32_locations, address_width);
+  InstructionFinder instructions(image, address_width);
+  CachedOffsetToRva offset_to_rva(map);
+  CachedRvaToOffset rva_to_offset(map);
+  while (const auto gap = gaps.FindNext()) {
+    size_t position = gap->offset;
+    while ((position = instructions.Find(position, gap->end())) < gap->end()) {
+      const size_t location = position + (IsCallOrJump(image[position]) ? 1 : 2);
+      const size_t instruction_end = location + kDisplacementSize;
+      if (instruction_end > gap->end()) break;
+      const Rva target = TargetRva(image, static_cast<ImageOffset>(location), offset_to_rva);
+      // Data may be in any section; branches stay in their own.
+      const bool target_makes_sense =
+          (HasRelativeOperand(image[position], image[position + 1]) || section.HoldsRva(target)) &&
+          rva_to_offset.IsValid(target);
+      if (target_makes_sense) locations.push_back(static_cast<ImageOffset>(location));
+      // An instruction may begin inside of something that only looked like one.
+      position = target_makes_sense ? instruction_end : position + 1;
+    }
+  }
 }
 
 X86Rel32Reader::X86Rel32Reader(ByteView image, ImageOffset lo, ImageOffset hi,
