@@ -59,8 +59,10 @@ class InstructionFinder {
     memcpy(bytes, image_.data() + begin, std::min(sizeof(bytes), image_.size() - begin));
     uint8_t found[kBlockSize];
     for (size_t i = 0; i < kBlockSize; ++i) {
-      found[i] = IsCallOrJump(bytes[i]) | IsConditionalJump(bytes[i], bytes[i + 1]) |
-                 (HasRelativeOperand(bytes[i], bytes[i + 1]) & is_x64_);
+      const bool call_or_jump = IsCallOrJump(bytes[i]);
+      const bool conditional_jump = IsConditionalJump(bytes[i], bytes[i + 1]);
+      const bool relative_operand = HasRelativeOperand(bytes[i], bytes[i + 1]);
+      found[i] = call_or_jump | conditional_jump | (relative_operand & is_x64_);
     }
     block_begin_ = begin;
     found_ = 0;
