@@ -1,0 +1,33 @@
+#ifndef BASE_TASK_THREAD_POOL_SCOPED_TASK_ENVIRONMENT_H_
+#define BASE_TASK_THREAD_POOL_SCOPED_TASK_ENVIRONMENT_H_
+
+#include <optional>
+
+#include "base/task/scoped_fizzle_block_shutdown_tasks.h"
+#include "base/task/single_thread_task_runner.h"
+#include "base/task/thread_pool/sequence.h"
+#include "base/threading/thread_restrictions.h"
+
+namespace base {
+
+// Makes the thread a part of a scheduled sequence, while one of the sequence's tasks runs or is
+// destroyed on it. That may also be a thread that has a sequence of its own.
+class [[nodiscard]] ScopedTaskEnvironment {
+ public:
+  explicit ScopedTaskEnvironment(Sequence& sequence);
+
+ private:
+  const TaskScope task_scope_;
+  const ScopedSetTaskThreadType thread_type_;
+  const ScopedSetSequenceLocalStorageMapForCurrentThread storage_;
+  std::optional<ScopedDisallowSingleton> disallow_singleton_;
+  std::optional<ScopedFizzleBlockShutdownTasks> fizzle_;
+  std::optional<ScopedDisallowBlocking> disallow_blocking_;
+  std::optional<ScopedDisallowBaseSyncPrimitives> disallow_base_sync_primitives_;
+  const SingleThreadTaskRunner::CurrentDefaultHandle no_outer_default_;
+  std::optional<SequencedTaskRunner::CurrentDefaultHandle> default_runner_;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_THREAD_POOL_SCOPED_TASK_ENVIRONMENT_H_

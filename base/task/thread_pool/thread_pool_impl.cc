@@ -1,0 +1,93 @@
+#include "base/task/thread_pool/thread_pool_impl.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/diagnostics/check_error.h"
+#include "base/diagnostics/command_line.h"
+#include "base/task/thread_pool/pooled_sequenced_task_runner.h"
+
+namespace base {
+namespace {
+
+constexpr size_t kMaxBestEffortTasks = 2;
+
+}  // namespace
+
+ThreadPoolImpl::ThreadPoolImpl(const std::string& name)
+    : router_(MakeRefCounted<TaskRouter>(name)) {
+  const CommandLine* command_line = CommandLine::ForCurrentProcess();
+  if (command_line && command_line->HasSwitch("disable-best-effort-tasks")) BeginBestEffortFence();
+}
+
+ThreadPoolImpl::~ThreadPoolImpl() {
+  if (!router_->tracker().HasShutdownStarted()) Shutdown();
+  for (const auto& group : router_->groups())
+    if (group) group->Join();
+  router_->delayed_tasks().Close();
+}
+
+void ThreadPoolImpl::Start(const InitParams& params) {
+  CHECK(service_thread_.StartWithOptions({.message_pump_type = MessagePumpType::kIO}));
+  const auto& service_runner = service_thread_.task_runner();
+  router_->delayed_tasks().Start(service_runner);
+
+  const size_t max_best_effort = std::min(params.max_foreground_threads, kMaxBestEffortTasks);
+  const struct {
+    ThreadType type;
+    size_t max_tasks;
+    size_t max_best_effort_tasks;
+  } kLimits[] = {
+      {ThreadType::kDefault, params.max_foreground_threads, max_best_effort},
+      {ThreadType::kUtility, params.max_utility_threads, max_best_effort},
+      {ThreadType::kPresentation, params.max_foreground_threads, 0},
+      {ThreadType::kAudio, params.max_background_threads, 0},
+      {ThreadType::kBackground, max_best_effort, max_best_effort},
+  };
+  for (const auto& [type, max_tasks, max_best_effort_tasks] : kLimits)
+    if (const auto& group = router_->groups()[static_cast<size_t>(type)])
+      group->Start(
+          {max_tasks, max_best_effort_tasks, params.suggested_reclaim_time, service_runner});
+  started_ = true;
+}
+
+void ThreadPoolImpl::Shutdown() {
+  service_thread_.Stop();
+  router_->tracker().StartShutdown();
+  UpdateCanRunPolicy();
+  for (const auto& group : router_->groups()) {
+    if (!group) continue;
+    group->OnShutdownStarted();
+    if (!started_) group->Join();
+  }
+  router_->tracker().CompleteShutdown();
+}
+
+bool ThreadPoolImpl::PostDelayedTask(const Location& from_here, const TaskTraits& traits,
+                                     OnceClosure task, TimeDelta delay) {
+  return router_->PostDelayedTask(from_here, std::move(task), delay,
+                                  MakeRefCounted<Sequence>(traits));
+}
+
+scoped_refptr<SequencedTaskRunner> ThreadPoolImpl::CreateSequencedTaskRunner(
+    const TaskTraits& traits) {
+  return MakeRefCounted<PooledSequencedTaskRunner>(traits, router_);
+}
+
+void ThreadPoolImpl::ChangeFences(int* fences, int change) {
+  *fences += change;
+  UpdateCanRunPolicy();
+}
+
+void ThreadPoolImpl::UpdateCanRunPolicy() {
+  CanRunPolicy policy = CanRunPolicy::kAll;
+  if (!router_->tracker().HasShutdownStarted()) {
+    if (best_effort_fences_ > 0) policy = CanRunPolicy::kAllButBestEffort;
+    if (fences_ > 0) policy = CanRunPolicy::kNone;
+  }
+  router_->tracker().SetCanRunPolicy(policy);
+  for (const auto& group : router_->groups())
+    if (group) group->OnCanRunPolicyChanged();
+}
+
+}  // namespace base
