@@ -83,6 +83,18 @@ size_t GetPageSize() {
   return size;
 }
 
+bool IsVirtualMachine() {
+  std::string processors;
+  ReadFileToString(FilePath("/proc/cpuinfo"), &processors);
+  return processors.find(" hypervisor") != std::string::npos;
+}
+
+std::string GetPlatformSerialNumber() {
+  std::string number;
+  ReadFileToString(FilePath("/sys/class/dmi/id/product_serial"), &number);
+  return std::string(TrimWhitespaceASCII(number));
+}
+
 std::optional<DiskSpace> AmountOfDiskSpace(const FilePath& path) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
   struct statvfs stat;

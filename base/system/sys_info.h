@@ -36,6 +36,10 @@ uint64_t AmountOfPhysicalMemory();
 
 size_t GetPageSize();
 
+bool IsVirtualMachine();
+// What the machine's maker gave it. Empty when there is none, and for all users but root.
+std::string GetPlatformSerialNumber();
+
 struct DiskSpace {
   int64_t total_bytes = 0;
   int64_t free_bytes = 0;  // For users other than root.

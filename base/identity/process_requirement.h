@@ -1,0 +1,49 @@
+#ifndef BASE_IDENTITY_PROCESS_REQUIREMENT_H_
+#define BASE_IDENTITY_PROCESS_REQUIREMENT_H_
+
+#include <stdint.h>
+#include <sys/types.h>
+
+#include <string>
+#include <vector>
+
+#include "platform/ports/audit_token.h"
+
+namespace base {
+
+// Who made the program that a process runs, as its signature proves it.
+struct CodeIdentity {
+  // 0 for a valid signature, otherwise a positive number that says what is wrong.
+  int32_t status = 0;
+  std::string identifier;
+  std::string team_identifier;
+  // The kind of signature: 3 development, 4 App Store, 6 Developer ID. Everything else proves
+  // nothing.
+  int32_t validation_category = 0;
+};
+
+// Finds that out for the functions below. The main function of a program sets it before other
+// threads run; without it no process is trusted.
+using IdentifyProcessFunction = CodeIdentity (*)(pid_t process);
+extern IdentifyProcessFunction g_identify_process_function;
+
+// What code another process must run.
+struct ProcessRequirement {
+  // Any of these; all when there are none.
+  std::vector<std::string> identifiers;
+  // Empty for any team.
+  std::string team_identifier;
+  // Never met unless it is one of the three above: a service that isn't signed itself must not
+  // trust everybody.
+  int32_t validation_category = 0;
+};
+
+// Whether the process that sent a message meets the requirement; if not, a record in the log says
+// why. Reads the whole program, so it blocks. This tells honest programs apart and doesn't stop the
+// user who runs them: what is then done for the process must be harmless for any user to ask.
+bool ProcessIsSignedAndFulfillsRequirement(const ProcessRequirement& requirement,
+                                           const platform::AuditToken& process);
+
+}  // namespace base
+
+#endif  // BASE_IDENTITY_PROCESS_REQUIREMENT_H_

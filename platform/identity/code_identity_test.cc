@@ -1,0 +1,43 @@
+#include "platform/identity/code_identity.h"
+
+#include "base/files/file_util.h"
+#include "base/identity/process_requirement.h"
+#include "base/process/launch.h"
+#include "platform/signatures/signer.h"
+#include "testing/file_fixture.h"
+
+namespace platform {
+namespace {
+
+using CodeIdentityTest = ::testing::FileFixture;
+
+TEST_F(CodeIdentityTest, TellsASignedProgramFromOthers) {
+  const base::FilePath program = Path("sleep");
+  ASSERT_TRUE(base::CopyFile(base::FilePath("/bin/sleep"), program));
+  ASSERT_TRUE(base::SetPosixFilePermissions(program, 0700));
+  std::string signer;
+  ASSERT_TRUE(base::ReadFileToString(base::FilePath(SIGNER), &signer));
+  ASSERT_TRUE(SignCode(program.value(), "com.example.sleep", {signer, signer}));
+  ProvideCodeIdentities();
+
+  const struct {
+    std::string program;
+    const char* team;
+    bool admitted;
+  } kCases[] = {{program.value(), "TRVL", true},
+                {program.value(), "OTHER", false},
+                {"/bin/sleep", "TRVL", false}};
+  for (const auto& [path, team, admitted] : kCases) {
+    const base::Process process = base::LaunchProcess({path, "1000"});
+    EXPECT_EQ(
+        base::ProcessIsSignedAndFulfillsRequirement(
+            {{"com.example.sleep"}, team, 6}, AuditToken(process.Pid(), geteuid(), getegid())),
+        admitted)
+        << path << " " << team;
+    kill(process.Pid(), SIGKILL);
+    process.WaitForExit(nullptr);
+  }
+}
+
+}  // namespace
+}  // namespace platform
