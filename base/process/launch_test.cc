@@ -138,8 +138,9 @@ TEST_F(LaunchTest, StartsTheProgramAsAsked) {
   options.executable_path = FilePath("/bin/sh");
   options.new_process_group = true;
   options.wait_for_exit = true;
-  const Process child = LaunchProcess({"other name", "-c", "echo $0 $$ $(ps -o pgid= $$) > report"},
-                                      std::move(options));
+  const char script[] =
+      "read -r pid name state parent group rest < /proc/$$/stat; echo $0 $$ $group > report";
+  const Process child = LaunchProcess({"other name", "-c", script}, std::move(options));
   const std::string pid = std::to_string(child.Pid());
   EXPECT_EQ(Read("report"), "other name " + pid + " " + pid + "\n");
 }
