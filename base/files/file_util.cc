@@ -151,6 +151,14 @@ bool CreateDirectoryAndGetError(const FilePath& path, File::Error* error) {
 
 bool CreateDirectory(const FilePath& path) { return CreateDirectoryAndGetError(path, nullptr); }
 
+bool CreateReadableDirectory(const FilePath& path) {
+  if (DirectoryExists(path)) return true;
+  if (!CreateReadableDirectory(path.DirName())) return false;
+  constexpr mode_t kMode = 0755;
+  if (mkdir(path.value().c_str(), kMode) != 0) return DirectoryExists(path);
+  return chmod(path.value().c_str(), kMode) == 0;
+}
+
 bool CreateSymbolicLink(const FilePath& target, const FilePath& link) {
   return symlink(target.value().c_str(), link.value().c_str()) == 0;
 }

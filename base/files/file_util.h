@@ -79,6 +79,8 @@ bool CopyDirectory(const FilePath& from, const FilePath& to, bool recursive);
 // `error` may be null.
 bool CreateDirectoryAndGetError(const FilePath& path, File::Error* error);
 bool CreateDirectory(const FilePath& path);
+// The same for all users to read (mode 0755), whatever the umask.
+bool CreateReadableDirectory(const FilePath& path);
 bool CreateSymbolicLink(const FilePath& target, const FilePath& link);
 
 // Temporary files are for this user alone and stay until somebody deletes them. Their names begin

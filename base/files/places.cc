@@ -47,14 +47,6 @@ FilePath RegisteredHome() {
   return found ? FilePath(found->pw_dir) : FilePath();
 }
 
-bool CreateReadableDirectory(const FilePath& path) {
-  if (DirectoryExists(path)) return true;
-  if (!CreateReadableDirectory(path.DirName())) return false;
-  constexpr mode_t kMode = 0755;
-  if (mkdir(path.value().c_str(), kMode) != 0) return DirectoryExists(path);
-  return chmod(path.value().c_str(), kMode) == 0;
-}
-
 bool BelongsToUserAlone(const FilePath& directory) {
   struct stat info;
   return lstat(directory.value().c_str(), &info) == 0 && S_ISDIR(info.st_mode) &&
@@ -66,8 +58,7 @@ FilePath PrivateTempDir() {
   const bool is_root = geteuid() == 0;
   const FilePath caches = is_root ? GetLocalDirectory(StandardDirectory::kCaches)
                                   : GetUserDirectory(StandardDirectory::kCaches);
-  const bool has_caches =
-      is_root ? CreateLocalDirectory(StandardDirectory::kCaches) : CreateDirectory(caches);
+  const bool has_caches = is_root ? CreateReadableDirectory(caches) : CreateDirectory(caches);
   if (caches.empty() || !has_caches) return FilePath();
   const FilePath directory = caches.Append("com.tarvel.TemporaryItems");
   if (mkdir(directory.value().c_str(), 0700) != 0 && errno != EEXIST) return FilePath();
@@ -84,10 +75,6 @@ FilePath GetUserDirectory(StandardDirectory directory) {
 }
 
 FilePath GetLocalDirectory(StandardDirectory directory) { return Below(MachineRoot(), directory); }
-
-bool CreateLocalDirectory(StandardDirectory directory) {
-  return CreateReadableDirectory(GetLocalDirectory(directory));
-}
 
 FilePath GetHomeDir() {
   FilePath home = RegisteredHome();

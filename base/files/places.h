@@ -36,9 +36,6 @@ enum class StandardDirectory {
 FilePath GetUserDirectory(StandardDirectory directory);
 // The same in the machine's tree.
 FilePath GetLocalDirectory(StandardDirectory directory);
-// Makes the machine's directory with everything above it where that is missing, readable for
-// all users, whatever the umask. What is installed there is out of their reach otherwise.
-bool CreateLocalDirectory(StandardDirectory directory);
 
 // The home directory that the system's user database names; if there is none, the temporary
 // directory, and if there is none either, "/tmp". The environment has no say.

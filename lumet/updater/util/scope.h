@@ -19,6 +19,13 @@ inline std::ostream& operator<<(std::ostream& out, UpdaterScope scope) {
   return out << ToString(scope);
 }
 
+// The System scope if this process's command line has the switch "system", else the User scope.
+UpdaterScope GetUpdaterScope();
+
+// Whether this process's user must not serve the scope: root the User scope, and anybody else the
+// System scope.
+bool WrongUser(UpdaterScope scope);
+
 }  // namespace updater
 
 #endif  // LUMET_UPDATER_UTIL_SCOPE_H_

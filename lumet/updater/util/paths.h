@@ -1,0 +1,32 @@
+#ifndef LUMET_UPDATER_UTIL_PATHS_H_
+#define LUMET_UPDATER_UTIL_PATHS_H_
+
+#include <optional>
+
+#include "base/files/file_path.h"
+#include "lumet/updater/util/scope.h"
+
+// Where the updater of a scope lives. All versions share the install directory, with its log,
+// event history and settings; each has its own directory in it:
+//
+//   ~/Library/Application Support/Tarvel/TarvelBrowserUpdater         of the User scope
+//   /Library/Application Support/Tarvel/TarvelBrowserUpdater          of the System scope
+//     1.2.3.4/TarvelBrowserUpdater.app/Contents/MacOS/TarvelBrowserUpdater
+//
+// There is no path when the user has no home. Whether anything is there is not checked.
+namespace updater {
+
+std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope);
+
+// Makes the install directory with everything above it where that is missing: that of the System
+// scope readable for all users, that of a user for nobody else.
+bool CreateInstallDirectory(UpdaterScope scope);
+
+// These are of this build's version.
+std::optional<base::FilePath> GetVersionedInstallDirectory(UpdaterScope scope);
+std::optional<base::FilePath> GetUpdaterAppBundlePath(UpdaterScope scope);
+std::optional<base::FilePath> GetUpdaterExecutablePath(UpdaterScope scope);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_UTIL_PATHS_H_
