@@ -5,13 +5,15 @@
 #include <unistd.h>
 
 #include <functional>
-#include <map>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "base/functional/bind.h"
+#include "base/synchronization/waitable_event.h"
 #include "base/task/fake_task_runner.h"
+#include "base/task/thread_pool/thread_pool_impl.h"
 #include "base/values/json_reader.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
@@ -220,6 +222,30 @@ TEST_F(JsonPrefStoreTest, TellsWhenChangesAreWritten) {
     const std::string content = ended ? R"({"a":true})" : R"({"a":false})";
     EXPECT_EQ(events, (std::vector<std::string>{"done " + content, "reply " + content}));
   }
+}
+
+TEST_F(JsonPrefStoreTest, LosesNothingWhenTheThreadPoolShutsDown) {
+  base::ThreadPoolInstance::Set(std::make_unique<base::ThreadPoolImpl>("test"));
+  base::ThreadPoolInstance& pool = *base::ThreadPoolInstance::Get();
+  pool.Start(base::ThreadPoolInstance::InitParams(2));
+
+  auto store = base::MakeRefCounted<JsonPrefStore>(Path("prefs.json"));
+  base::WaitableEvent written;
+  store->SetValue("a", 0);
+  store->CommitPendingWrite(nullptr, base::BindOnce([&] { written.Signal(); }));
+  written.Wait();
+  EXPECT_EQ(Read("prefs.json"), R"({"a":0})");
+
+  for (int i = 1; i <= 20; ++i) {
+    store->SetValue("a", i);
+    store->CommitPendingWrite();
+  }
+  pool.Shutdown();
+  EXPECT_EQ(Read("prefs.json"), R"({"a":20})");
+  store->SetValue("a", 21);
+  store.reset();
+  EXPECT_EQ(Read("prefs.json"), R"({"a":21})");
+  base::ThreadPoolInstance::Set(nullptr);
 }
 
 TEST_F(JsonPrefStoreTest, WritesOnceAFullDiskHasSpaceAgain) {
