@@ -63,6 +63,13 @@ bool ReplaceFile(const FilePath& from, const FilePath& to, File::Error* error);
 // if `from` can't be deleted.
 bool Move(const FilePath& from, const FilePath& to);
 
+// Makes room for a file to which several processes add lines: if it is larger than `max_size`, it is
+// renamed to "<path>.old", in place of the file there, and the next to open `path` begins anew.
+// Whoever has it open goes on with the renamed file. When several processes ask at the same time,
+// the file is renamed once, so a new one never takes the place of the full one. True if there was
+// nothing to do; otherwise errno says why it failed.
+bool RotateFile(const FilePath& path, int64_t max_size);
+
 // Copies the content alone (no "..").
 bool CopyFile(const FilePath& from, const FilePath& to);
 // Copies what `from` has from its current position on to the current position of `to`.
