@@ -1,6 +1,7 @@
 #include "components/exe_delta/abs32.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/core/check.h"
 #include "base/diagnostics/logging.h"
@@ -84,6 +85,30 @@ Abs32Writer::Abs32Writer(MutableByteView image, const Abs32Format& format, const
 
 void Abs32Writer::Write(Reference reference) {
   format_.Write(image_, reference.location, offset_to_rva_.Convert(reference.target));
+}
+
+Abs32GapScanner::Abs32GapScanner(const ByteRegion& region, const LocationList& abs32_locations,
+                                 uint32_t abs32_width)
+    : next_abs32_(std::ranges::lower_bound(abs32_locations, region.offset)),
+      abs32_end_(abs32_locations.end()),
+      abs32_width_(abs32_width),
+      gap_begin_(region.offset),
+      region_end_(region.end()) {
+  // An address before the region may reach into it.
+  if (next_abs32_ != abs32_locations.begin()) {
+    gap_begin_ = std::max(gap_begin_, size_t{*std::prev(next_abs32_)} + abs32_width);
+  }
+}
+
+std::optional<ByteRegion> Abs32GapScanner::FindNext() {
+  while (gap_begin_ < region_end_) {
+    const bool is_last = next_abs32_ == abs32_end_ || *next_abs32_ >= region_end_;
+    const size_t begin = gap_begin_;
+    const size_t end = is_last ? region_end_ : *next_abs32_;
+    gap_begin_ = is_last ? region_end_ : *next_abs32_++ + size_t{abs32_width_};
+    if (begin < end) return ByteRegion{begin, end - begin};
+  }
+  return std::nullopt;
 }
 
 }  // namespace exe_delta

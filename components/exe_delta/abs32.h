@@ -57,6 +57,25 @@ class Abs32Writer : public ReferenceWriter {
   CachedOffsetToRva offset_to_rva_;
 };
 
+// Cuts a code region into the gaps between the absolute addresses in it, since the bytes of an
+// address are no code. `abs32_locations` are sorted, don't overlap, and outlive the scanner.
+class Abs32GapScanner {
+ public:
+  Abs32GapScanner(const ByteRegion& region, const LocationList& abs32_locations,
+                  uint32_t abs32_width);
+
+  // The next gap, never an empty one.
+  std::optional<ByteRegion> FindNext();
+
+ private:
+  LocationList::const_iterator next_abs32_;
+  LocationList::const_iterator abs32_end_;
+  const uint32_t abs32_width_;
+  // Where the next gap begins at the earliest.
+  size_t gap_begin_;
+  const size_t region_end_;
+};
+
 }  // namespace exe_delta
 
 #endif  // COMPONENTS_EXE_DELTA_ABS32_H_

@@ -86,5 +86,27 @@ TEST(CollectAbs32Test, KeepsAddressesOfTheImage) {
             "Removed 1 abs32 references with overlapping bodies.\n");
 }
 
+TEST(Abs32GapScannerTest, CutsAroundAddresses) {
+  const struct {
+    LocationList abs32_locations;
+    std::vector<ByteRegion> gaps;
+  } kCases[] = {
+      // The region goes from 0x10 to 0x20, and addresses have 4 bytes.
+      {{}, {{0x10, 0x10}}},
+      {{0x0C}, {{0x10, 0x10}}},
+      {{0x0E}, {{0x12, 0x0E}}},
+      {{0x10}, {{0x14, 0x0C}}},
+      {{0x12, 0x16, 0x1C}, {{0x10, 2}, {0x1A, 2}}},
+      {{0x1E}, {{0x10, 0x0E}}},
+      {{0x20}, {{0x10, 0x10}}},
+  };
+  for (const auto& [abs32_locations, gaps] : kCases) {
+    Abs32GapScanner scanner({0x10, 0x10}, abs32_locations, 4);
+    std::vector<ByteRegion> found;
+    while (const auto gap = scanner.FindNext()) found.push_back(*gap);
+    EXPECT_EQ(found, gaps) << ::testing::PrintToString(abs32_locations);
+  }
+}
+
 }  // namespace
 }  // namespace exe_delta

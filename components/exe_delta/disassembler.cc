@@ -1,6 +1,7 @@
 #include "components/exe_delta/disassembler.h"
 
 #include "components/exe_delta/disassembler_dex.h"
+#include "components/exe_delta/disassembler_elf.h"
 #include "components/exe_delta/disassembler_win32.h"
 
 namespace exe_delta {
@@ -21,6 +22,10 @@ constexpr struct {
     {ExecutableType::kWin32X86, &Make<DisassemblerWin32X86>},
     {ExecutableType::kWin32X64, &Make<DisassemblerWin32X64>},
     // ELF.
+    {ExecutableType::kElfX86, &Make<DisassemblerElfX86>},
+    {ExecutableType::kElfX64, &Make<DisassemblerElfX64>},
+    {ExecutableType::kElfArm32, &Make<DisassemblerElfArm32>},
+    {ExecutableType::kElfArm64, &Make<DisassemblerElfArm64>},
     // Android.
     {ExecutableType::kDex, &Make<DisassemblerDex>},
 };

@@ -14,6 +14,7 @@
 #include "components/exe_delta/address_map.h"
 #include "components/exe_delta/disassembler.h"
 #include "components/exe_delta/testing/format_checks.h"
+#include "components/exe_delta/testing/listings.h"
 #include "components/exe_delta/testing/log_capture.h"
 #include "components/exe_delta/testing/sample_program.h"
 
@@ -68,27 +69,8 @@ TEST_P(DisassemblerWin32Test, PatchesMovedCode) {
   EXPECT_LT(statistics.extra_bytes, 200);
 }
 
-// The sections as a tool sees them.
-AddressMap ReadSections(ByteView image) {
-  std::vector<AddressMapUnit> sections;
-  std::istringstream lines(testing::RunTool("llvm-readobj --sections", image));
-  for (std::string key, value; lines >> key;) {
-    uint32_t AddressMapUnit::*field = key == "VirtualSize:"        ? &AddressMapUnit::rva_size
-                                      : key == "VirtualAddress:"   ? &AddressMapUnit::rva_begin
-                                      : key == "RawDataSize:"      ? &AddressMapUnit::offset_size
-                                      : key == "PointerToRawData:" ? &AddressMapUnit::offset_begin
-                                                                   : nullptr;
-    if (key == "Section") sections.emplace_back();
-    if (field && lines >> value) sections.back().*field = std::stoul(value, nullptr, 0);
-  }
-  AddressMap map;
-  EXPECT_EQ(map.Initialize(sections), AddressMapStatus::kOk);
-  return map;
-}
-
 TEST_P(DisassemblerWin32Test, FindsTheRelocationsThatToolsFind) {
   const Bytes& image = Program(1);
-  const AddressMap map = ReadSections(image);
   std::vector<Rva> expected;
   std::istringstream lines(testing::RunTool("llvm-readobj --coff-basereloc", image));
   bool is_padding = false;
@@ -98,42 +80,23 @@ TEST_P(DisassemblerWin32Test, FindsTheRelocationsThatToolsFind) {
       expected.push_back(std::stoul(value, nullptr, 0));
     }
   }
-  ASSERT_GT(expected.size(), 50);
-
-  const auto disassembler = MakeDisassemblerOfType(image, GetParam().type);
-  const auto references = testing::ReadAllReferences(*disassembler);
-  std::vector<Rva> relocations, addresses;
-  for (const Reference& reference : references[0]) {
-    relocations.push_back(map.OffsetToRva(reference.target));
-  }
-  EXPECT_EQ(relocations, expected);
-  for (const Reference& reference : references[1]) {
-    addresses.push_back(map.OffsetToRva(reference.location));
-    uint64_t stored = 0;
-    memcpy(&stored, &image[reference.location],
-           GetParam().type == ExecutableType::kWin32X86 ? 4 : 8);
-    EXPECT_EQ(GetParam().image_base + map.OffsetToRva(reference.target), stored);
-  }
-  std::ranges::sort(expected);
-  EXPECT_EQ(addresses, expected);
+  EXPECT_GT(expected.size(), 50);
+  testing::ExpectRelocatedAddresses(image, GetParam().type,
+                                    GetParam().type == ExecutableType::kWin32X86 ? 4 : 8,
+                                    GetParam().image_base, expected);
 }
 
 TEST_P(DisassemblerWin32Test, FindsTheBranchesAndOperandsThatToolsFind) {
   const Bytes& image = Program(1);
-  const AddressMap map = ReadSections(image);
+  const AddressMap map = testing::ListSections(image);
   // Instructions that end with the displacement to an address that is printed.
-  const std::regex pattern(
-      R"(\s*([0-9a-f]+): ((?:[0-9a-f]{2} )+)\s+(?:(?:call|j)\w+\s+|(?:mov[lqw]|lea[lq])\s.*# )0x([0-9a-f]+).*)");
+  const std::regex pattern(R"((?:(?:call|j)\w+\s+|(?:mov[lqw]|lea[lq])\s.*# )0x([0-9a-f]+).*)");
   std::set<std::pair<Rva, Rva>> expected;
-  std::istringstream lines(testing::RunTool("llvm-objdump -d", image));
-  for (std::string line; std::getline(lines, line);) {
+  for (const testing::Instruction& instruction : testing::ListInstructions(image)) {
     std::smatch match;
-    if (!std::regex_match(line, match, pattern)) continue;
-    const size_t length = match[2].length() / 3;
-    if (length < 5) continue;
-    const uint64_t location = std::stoull(match[1], nullptr, 16) + length - 4;
-    expected.emplace(location - GetParam().image_base,
-                     std::stoull(match[3], nullptr, 16) - GetParam().image_base);
+    if (!std::regex_match(instruction.text, match, pattern) || instruction.size < 5) continue;
+    expected.emplace(instruction.address + instruction.size - 4 - GetParam().image_base,
+                     std::stoull(match[1], nullptr, 16) - GetParam().image_base);
   }
   const auto disassembler = MakeDisassemblerOfType(image, GetParam().type);
   const auto references = testing::ReadAllReferences(*disassembler);
@@ -265,8 +228,6 @@ TEST_P(DisassemblerWin32Test, RefusesManyHeadersForTheSameCode) {
   EXPECT_FALSE(MakeDisassemblerOfType(image, GetParam().type));
 }
 
-// Meant for builds with sanitizers: all references of an image with damaged tables can be read
-// and written.
 TEST_P(DisassemblerWin32Test, SurvivesDamagedTables) {
   const Bytes& image = Program(1);
   const auto original = MakeDisassemblerOfType(image, GetParam().type);
@@ -274,21 +235,7 @@ TEST_P(DisassemblerWin32Test, SurvivesDamagedTables) {
   std::vector<size_t> offsets;
   for (size_t i = 0; i < 0x200; ++i) offsets.push_back(i);
   for (size_t i = 0; i < 0x20; ++i) offsets.push_back(relocs + i);
-  testing::LogCapture discarded_log;
-  for (const size_t offset : offsets) {
-    for (const uint8_t value : {0x00, 0x01, 0x7F, 0x80, 0xFF}) {
-      Bytes damaged = image;
-      damaged[offset] = value;
-      const auto disassembler = MakeDisassemblerOfType(damaged, GetParam().type);
-      if (!disassembler) continue;
-      const auto references = testing::ReadAllReferences(*disassembler);
-      const auto groups = disassembler->CollectReferenceGroups();
-      for (const ReferenceGroup& group : groups) {
-        const auto writer = group.MakeWriter(damaged);
-        for (const Reference& reference : references[group.type_tag()]) writer->Write(reference);
-      }
-    }
-  }
+  testing::ExpectDamageDoesNoHarm(image, GetParam().type, offsets);
 }
 
 }  // namespace

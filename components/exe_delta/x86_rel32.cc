@@ -7,7 +7,7 @@
 #include <bit>
 
 #include "base/core/check.h"
-#include "components/exe_delta/rel32_scanner.h"
+#include "components/exe_delta/abs32.h"
 
 namespace exe_delta {
 namespace {

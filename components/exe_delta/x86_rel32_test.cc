@@ -5,8 +5,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "components/exe_delta/rel32_scanner.h"
-
 namespace exe_delta {
 namespace {
 
@@ -80,28 +78,6 @@ TEST(X86Rel32Test, FindsNothingInAbsoluteAddresses) {
   EXPECT_EQ(Collect(code, kX86AddressWidth, 0x100, {4}), (LocationList{}));
   EXPECT_EQ(Collect(code, kX86AddressWidth, 0x100, {10}), (LocationList{1, 6}));
   EXPECT_EQ(Collect(code, kX86AddressWidth, 0x100, {9}), (LocationList{1}));
-}
-
-TEST(Abs32GapScannerTest, CutsAroundAddresses) {
-  const struct {
-    LocationList abs32_locations;
-    std::vector<ByteRegion> gaps;
-  } kCases[] = {
-      // The region goes from 0x10 to 0x20, and addresses have 4 bytes.
-      {{}, {{0x10, 0x10}}},
-      {{0x0C}, {{0x10, 0x10}}},
-      {{0x0E}, {{0x12, 0x0E}}},
-      {{0x10}, {{0x14, 0x0C}}},
-      {{0x12, 0x16, 0x1C}, {{0x10, 2}, {0x1A, 2}}},
-      {{0x1E}, {{0x10, 0x0E}}},
-      {{0x20}, {{0x10, 0x10}}},
-  };
-  for (const auto& [abs32_locations, gaps] : kCases) {
-    Abs32GapScanner scanner({0x10, 0x10}, abs32_locations, 4);
-    std::vector<ByteRegion> found;
-    while (const auto gap = scanner.FindNext()) found.push_back(*gap);
-    EXPECT_EQ(found, gaps) << ::testing::PrintToString(abs32_locations);
-  }
 }
 
 }  // namespace

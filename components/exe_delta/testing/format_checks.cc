@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "components/exe_delta/exe_delta_apply.h"
+#include "components/exe_delta/testing/listings.h"
 #include "components/exe_delta/testing/log_capture.h"
 #include "components/exe_delta/testing/mutation.h"
 
@@ -72,6 +73,27 @@ void ExpectReferencesCanBeWrittenBack(ByteView image, ExecutableType type) {
   }
 }
 
+void ExpectRelocatedAddresses(ByteView image, ExecutableType type, uint32_t address_width,
+                              uint64_t image_base, std::vector<Rva> addresses) {
+  const auto disassembler = MakeDisassemblerOfType(image, type);
+  ASSERT_TRUE(disassembler);
+  const AddressMap map = ListSections(image);
+  const auto references = ReadAllReferences(*disassembler);
+  std::vector<Rva> named, found;
+  for (const Reference& reference : references[0]) {
+    named.push_back(map.OffsetToRva(reference.target));
+  }
+  EXPECT_EQ(named, addresses);
+  for (const Reference& reference : references[1]) {
+    found.push_back(map.OffsetToRva(reference.location));
+    const uint64_t stored = address_width == 4 ? image.Read<uint32_t>(reference.location)
+                                               : image.Read<uint64_t>(reference.location);
+    EXPECT_EQ(image_base + map.OffsetToRva(reference.target), stored);
+  }
+  std::ranges::sort(addresses);
+  EXPECT_EQ(found, addresses);
+}
+
 PatchStatistics ExpectPatchRebuilds(ByteView old_image, ByteView new_image, ExecutableType type) {
   PatchStatistics statistics;
   const Bytes patch = MakePatch(old_image, new_image, type, statistics);
@@ -83,6 +105,24 @@ PatchStatistics ExpectPatchRebuilds(ByteView old_image, ByteView new_image, Exec
   EXPECT_TRUE(std::ranges::equal(result, new_image));
   ApplyDamagedPatches(old_image, patch, 1000);
   return statistics;
+}
+
+void ExpectDamageDoesNoHarm(ByteView image, ExecutableType type,
+                            const std::vector<size_t>& offsets) {
+  LogCapture discarded_log;
+  for (const size_t offset : offsets) {
+    for (const uint8_t value : {0x00, 0x01, 0x7F, 0x80, 0xFF}) {
+      Bytes damaged(image.begin(), image.end());
+      damaged[offset] = value;
+      const auto disassembler = MakeDisassemblerOfType(damaged, type);
+      if (!disassembler) continue;
+      const auto references = ReadAllReferences(*disassembler);
+      for (const ReferenceGroup& group : disassembler->CollectReferenceGroups()) {
+        const auto writer = group.MakeWriter(damaged);
+        for (const Reference& reference : references[group.type_tag()]) writer->Write(reference);
+      }
+    }
+  }
 }
 
 }  // namespace exe_delta::testing

@@ -73,15 +73,4 @@ Bytes BuildSampleProgram(const std::string& options, int version) {
   return {content.begin(), content.end()};
 }
 
-std::string RunTool(const std::string& command, ByteView image) {
-  const ::testing::ScopedDir directory;
-  const std::string path = directory / "image";
-  std::ofstream(path, std::ios::binary)
-      .write(reinterpret_cast<const char*>(image.data()),
-             static_cast<std::streamsize>(image.size()));
-  const std::string output = directory / "output";
-  CHECK(system((command + " " + path + " > " + output).c_str()) == 0);
-  return ::testing::ReadFile(output);
-}
-
 }  // namespace exe_delta::testing

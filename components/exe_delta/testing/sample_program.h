@@ -3,7 +3,6 @@
 
 #include <string>
 
-#include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/testing/patch_writer.h"
 
 namespace exe_delta::testing {
@@ -12,9 +11,6 @@ namespace exe_delta::testing {
 // lld without any library. `options` are clang's and name the target. The program's entry is
 // "Start". Version 2 differs from version 1 in a few places, by which most of it has moved.
 Bytes BuildSampleProgram(const std::string& options, int version);
-
-// What a tool that takes a file prints about `image`; `command` is the tool and its options.
-std::string RunTool(const std::string& command, ByteView image);
 
 }  // namespace exe_delta::testing
 
