@@ -14,7 +14,8 @@
 // into a problem. Nothing in the system reads it back.
 //
 // It is the file "updater_history.jsonl" in the scope's install directory, with one JSON object per
-// line. What each event says is in lumet/updater/history/events.h.
+// line: a broken one only where a process couldn't finish writing, and maybe empty ones. What each
+// event says is in lumet/updater/history/events.h.
 //
 //   InstallStartEvent start;
 //   start.app_id = app_id;
@@ -45,17 +46,22 @@ struct UpdaterEventError {
   int32_t extra_code1 = 0;
 };
 
-// What all events have in common.
+// What all events have in common. They are plain values.
 struct HistoryEvent {
   virtual ~HistoryEvent() = default;
 
-  // Adds "eventType", "bound" and what else the event says to `record`, which holds the keys that
-  // all records have. Nothing, and a log record, when something required is missing.
-  virtual std::optional<base::Value::Dict> Build(base::Value::Dict record) const = 0;
+  // Adds to `record` what only this kind of event says. False, with a log record, when something
+  // required is missing.
+  virtual bool AddDetails(base::Value::Dict& record) const { return true; }
 
+  const char* type;   // "INSTALL", for example.
+  const char* bound;  // "START", "END" or "INSTANT".
   // The event that ends something takes over the id of the one that started it.
   std::string event_id = GenerateEventId();
   std::vector<UpdaterEventError> errors;
+
+ protected:
+  HistoryEvent(const char* type, const char* bound) : type(type), bound(bound) {}
 };
 
 // Writes the event before returning. May block.
