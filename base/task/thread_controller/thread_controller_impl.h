@@ -63,7 +63,8 @@ class ThreadControllerImpl : public ThreadController,
 
   raw_ptr<const TickClock> clock_;
   raw_ptr<SequencedTaskSource> task_source_;
-  WorkDeduplicator work_deduplicator_;
+  // Written with every batch, so it has a cache line apart from what all posts read above.
+  alignas(64) WorkDeduplicator work_deduplicator_;
   RunLevelTracker run_levels_;
   TaskAnnotator task_annotator_;
 
