@@ -165,6 +165,25 @@ TEST_F(ThreadControllerTest, NestedRunsTakeTasksOnlyIfAllowed) {
   }
 }
 
+TEST_F(ThreadControllerTest, NoticesLoopsThatNobodyAnnounced) {
+  source_.tasks = {[&] {
+    const int depth = controller_.RunDepth();
+    controller_.OnBeginWorkItem();
+    EXPECT_EQ(controller_.RunDepth(), depth + 1);
+    controller_.OnEndWorkItem(depth);
+    EXPECT_EQ(controller_.RunDepth(), depth);
+  }};
+  pump_->run = [&] {
+    EXPECT_EQ(controller_.RunDepth(), 1);
+    controller_.OnBeginWorkItem();
+    EXPECT_EQ(controller_.RunDepth(), 1);
+    controller_.OnEndWorkItem(1);
+    controller_.DoWork();
+  };
+  controller_.Run(/*application_tasks_allowed=*/true, TimeDelta::Max());
+  EXPECT_EQ(controller_.RunDepth(), 0);
+}
+
 TEST_F(ThreadControllerTest, SchedulesWorkOnlyWhenTheThreadWouldMissIt) {
   LazyNow lazy_now(&clock_);
   const WakeUp wake_up = {clock_.now + Seconds(1)};
