@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/core/time_delta.h"
+#include "base/files/file_path.h"
 #include "base/values/values.h"
 #include "url/gurl.h"
 
@@ -24,7 +25,7 @@ struct ProofKey {
 using KeyHash = std::array<uint8_t, 32>;  // The SHA-256 of a SubjectPublicKeyInfo.
 
 // What the updater doesn't find out by itself: where its servers are, whose signatures count, and
-// how long it waits for what. Addresses and keys are those of the build's deployment.
+// how long it waits for what. Addresses and keys come from lumet/updater/settings/deployment.h.
 struct ExternalConstants {
   // Where updates of the given kind of server are asked for, in the order in which the addresses
   // are tried: 2 is the browser's, 3 to 7 are those for extensions of the maker's own brand,
@@ -57,7 +58,12 @@ struct ExternalConstants {
   std::optional<std::pair<std::string, std::string>> usage_stats_provider;
 };
 
-// Always the same object. The first call may block; may be called on any thread.
+// Those of this build. Testers of the browser get updates from other servers: which, the browser's
+// settings file says, a property list. Blocks.
+ExternalConstants MakeExternalConstants(const base::FilePath& browser_settings);
+
+// Those for the user who runs this process. Always the same object. The first call may block; may
+// be called on any thread.
 const ExternalConstants& GetExternalConstants();
 
 // Puts others in their place. Only the main function of a test program does that, before anything
