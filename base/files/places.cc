@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <string_view>
 #include <vector>
 
 #include "base/files/file_util.h"
@@ -44,7 +45,8 @@ FilePath RegisteredHome() {
   passwd* found = nullptr;
   while (getpwuid_r(geteuid(), &entry, buffer.data(), buffer.size(), &found) == ERANGE)
     buffer.resize(buffer.size() * 2);
-  return found ? FilePath(found->pw_dir) : FilePath();
+  const std::string_view home = found ? found->pw_dir : "";
+  return home.starts_with('/') ? MachineRoot().Append(home.substr(1)) : FilePath();
 }
 
 bool BelongsToUserAlone(const FilePath& directory) {

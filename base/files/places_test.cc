@@ -51,6 +51,16 @@ TEST_F(PlacesTest, AreBelowTwoRoots) {
   EXPECT_EQ(GetUserDirectory(StandardDirectory::kCaches), GetHomeDir().Append("Library/Caches"));
 }
 
+TEST_CHILD(HomeBelowMachineRoot) {
+  const FilePath home = GetHomeDir();
+  SetMachineRootForTests(FilePath("/root of tests"));
+  return GetHomeDir().value() == "/root of tests" + home.value() ? 0 : 1;
+}
+
+TEST_F(PlacesTest, MoveWithTheMachineRoot) {
+  EXPECT_EQ(testing::Child("HomeBelowMachineRoot").Wait(), 0);
+}
+
 TEST_CHILD(PrintBundle) {
   return MainBundlePath() == FilePath(argv[0]) && IsRunningFromBundle() == (argv[1] == "bundle")
              ? 0

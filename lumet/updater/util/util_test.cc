@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include "base/files/places.h"
+#include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 #include "testing/file_fixture.h"
@@ -33,6 +34,22 @@ TEST_F(PathsTest, KeepVersionsApart) {
                 .Append(kRelative)
                 .Append(kUpdaterVersion)
                 .Append("TarvelBrowserUpdater.app/Contents/MacOS/TarvelBrowserUpdater"));
+}
+
+TEST(CommandLineTest, HidesTheTagOfAnInstallation) {
+  constexpr struct {
+    const char* word;
+    const char* shown;
+  } kCases[] = {{"--install=etoken=abc", "--install=(hidden)"},
+                {"-handoff=etoken=abc", "-handoff=(hidden)"},
+                {"--Install=etoken=abc", "--Install=(hidden)"},
+                {"--install", "--install"},
+                {"--app-id=abc", "--app-id=abc"}};
+  for (const auto& [word, shown] : kCases) {
+    const char* const argv[] = {"updater", word, "--system"};
+    EXPECT_EQ(WithoutSecrets(base::CommandLine(3, argv)).GetCommandLineString(),
+              std::string("updater ") + shown + " --system");
+  }
 }
 
 }  // namespace

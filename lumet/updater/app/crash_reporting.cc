@@ -1,0 +1,110 @@
+#include "lumet/updater/app/crash_reporting.h"
+
+#include <fcntl.h>
+#include <limits.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/diagnostics/crash_key.h"
+#include "base/diagnostics/crash_reporter.h"
+#include "base/diagnostics/logging.h"
+#include "base/files/file_enumerator.h"
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "base/process/launch.h"
+#include "base/strings/stringprintf.h"
+#include "base/time/time.h"
+#include "lumet/updater/util/command_line.h"
+#include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+constexpr size_t kMaxReports = 30;
+constexpr size_t kMaxReportSize = 1 << 20;
+constexpr std::string_view kEndOfReport = "\nend\n";
+
+bool StartCrashHandler(UpdaterScope scope, int report_fd) {
+  base::CommandLine handler(base::GetExecutablePath().value());
+  handler.AppendSwitch("crash-handler");
+  if (scope == UpdaterScope::kSystem) handler.AppendSwitch("system");
+  base::LaunchOptions options;
+  options.fds_to_remap = {{report_fd, STDIN_FILENO}};
+  // A terminal's signals are for the other process alone.
+  options.new_process_group = true;
+  return base::LaunchProcess(handler, std::move(options)).IsValid();
+}
+
+void AddCrashKey(const char* name, std::string_view value) {
+  base::SetCrashKeyString(base::AllocateCrashKeyString(name, base::CrashKeySize::k256), value);
+}
+
+void DeleteOldReports(const base::FilePath& directory) {
+  std::vector<base::FilePath> reports;
+  base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::FILES)
+      .ForEach([&](const base::FilePath& path) { reports.push_back(path); });
+  std::sort(reports.begin(), reports.end());
+  for (size_t i = 0; i + kMaxReports < reports.size(); ++i) base::DeleteFile(reports[i]);
+}
+
+void KeepReport(const base::FilePath& directory, std::string_view report) {
+  // The install directory isn't made: it may have just been uninstalled.
+  mkdir(directory.value().c_str(), 0700);
+  // The names are in the order of time.
+  const auto time = (base::Time::Now() - base::Time::UnixEpoch()).InMicroseconds();
+  const base::FilePath path =
+      directory.Append(base::StringPrintf("%lld-%d.txt", static_cast<long long>(time), getpid()));
+  if (base::WriteFile(path, report)) {
+    LOG(ERROR) << "There is a new crash report: " << path;
+  } else {
+    PLOG(ERROR) << "A crash report can't be kept as " << path;
+  }
+  DeleteOldReports(directory);
+}
+
+}  // namespace
+
+bool StartCrashReporting(UpdaterScope scope) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return false;
+  const base::ScopedFD read_end(ends[0]);
+  base::ScopedFD write_end(ends[1]);
+  if (!StartCrashHandler(scope, read_end.get())) return false;
+
+  base::InstallCrashReporter(std::move(write_end));
+  AddCrashKey("version", kUpdaterVersion);
+  const base::CommandLine shown = WithoutSecrets(*base::CommandLine::ForCurrentProcess());
+  const size_t switches = shown.argv().size() - shown.arguments().size();
+  for (size_t i = 1; i < switches; ++i) AddCrashKey("switch", shown.argv()[i]);
+  return true;
+}
+
+int RunCrashHandler(UpdaterScope scope) {
+  const std::optional<base::FilePath> install_directory = GetInstallDirectory(scope);
+  if (!install_directory) return EXIT_FAILURE;
+  const base::FilePath directory = install_directory->Append("crash_reports");
+
+  std::string text;
+  char chunk[PIPE_BUF];
+  ssize_t size;
+  while ((size = TEMP_FAILURE_RETRY(read(STDIN_FILENO, chunk, sizeof(chunk)))) > 0) {
+    text.append(chunk, static_cast<size_t>(size));
+    for (size_t end; (end = text.find(kEndOfReport)) != std::string::npos;) {
+      KeepReport(directory, text.substr(0, end + kEndOfReport.size()));
+      text.erase(0, end + kEndOfReport.size());
+    }
+    if (text.size() > kMaxReportSize) KeepReport(directory, std::exchange(text, {}));
+  }
+  // The process has died before it could finish.
+  if (!text.empty()) KeepReport(directory, text);
+  return size == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
+}  // namespace updater

@@ -1,0 +1,197 @@
+#include "lumet/updater/app/updater_main.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <memory>
+
+#include "base/at_exit.h"
+#include "base/core/time_ticks.h"
+#include "base/diagnostics/command_line.h"
+#include "base/diagnostics/logging.h"
+#include "base/diagnostics/stack_trace.h"
+#include "base/files/places.h"
+#include "base/process/process.h"
+#include "base/strings/byte_count.h"
+#include "base/system/sys_info.h"
+#include "base/task/executor/single_thread_task_executor.h"
+#include "base/task/executor/thread.h"
+#include "base/task/thread_pool/thread_pool_impl.h"
+#include "base/threading/platform_thread.h"
+#include "lumet/updater/app/crash_reporting.h"
+#include "lumet/updater/app/logging.h"
+#include "lumet/updater/history/events.h"
+#include "lumet/updater/util/command_line.h"
+#include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
+#include "platform/identity/code_identity.h"
+
+namespace updater {
+namespace {
+
+constexpr int kNoRole = 9;
+
+constexpr char kCrashHandlerSwitch[] = "crash-handler";
+constexpr char kTestSwitch[] = "test";
+
+// The first whose switch is there runs.
+constexpr std::array<Role, 0> kRoles = {};
+
+// How the log names what ran, in the order in which the switches are looked for.
+constexpr const char* kNamedSwitches[] = {"windows-service",
+                                          kCrashHandlerSwitch,
+                                          "install",
+                                          "recover",
+                                          "server",
+                                          kTestSwitch,
+                                          "uninstall-if-unused",
+                                          "uninstall-self",
+                                          "uninstall",
+                                          "update",
+                                          "wake",
+                                          "wake-all",
+                                          "healthcheck",
+                                          "handoff",
+                                          "net-worker",
+                                          "unzip-worker",
+                                          "patch-worker"};
+
+base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurrentProcess(); }
+
+const char* RoleNameForLog() {
+  for (const char* const name : kNamedSwitches)
+    if (ThisCommandLine().HasSwitch(name)) return name;
+  return ThisCommandLine().HasSwitch("browser-version") ? "recover" : "";
+}
+
+// What the caller chose stays.
+void AddDefaultSwitches() {
+  constexpr struct {
+    const char* name;
+    const char* value;
+  } kDefaults[] = {{"enable-logging", ""},
+                   {"vmodule",
+                    "*/components/update_client/*=2,*/lumet/enterprise_companion/*=2,"
+                    "*/lumet/updater/*=2"}};
+  for (const auto& [name, value] : kDefaults)
+    if (!ThisCommandLine().HasSwitch(name)) ThisCommandLine().AppendSwitchASCII(name, value);
+}
+
+void LogDiskSpace(const char* name, const base::FilePath& directory) {
+  const std::optional<base::DiskSpace> space = base::AmountOfDiskSpace(directory);
+  if (!space) return;
+  VLOG(1) << "Available disk space in " << name << " directory (" << directory
+          << "): " << base::FormatBytes(space->free_bytes) << " / "
+          << base::FormatBytes(space->total_bytes);
+}
+
+void LogStart(UpdaterScope scope, const std::string& command_line, int parent_pid) {
+  VLOG(1) << "Version: " << kUpdaterVersion << ", opt, " << base::ProcessArchitecture()
+          << ", command line: " << command_line;
+  VLOG(1) << "OS version: " << base::OperatingSystemVersion()
+          << ", arch: " << base::OperatingSystemArchitecture() << ", System uptime (seconds): "
+          << (base::TimeTicks::Now() - base::TimeTicks()).InSeconds()
+          << ", parent pid: " << parent_pid;
+  if (const auto directory = GetInstallDirectory(scope)) LogDiskSpace("install", *directory);
+  base::FilePath temporary;
+  if (base::GetTempDir(&temporary)) LogDiskSpace("temporary", temporary);
+}
+
+UpdaterProcessStartEvent MakeStartEvent(UpdaterScope scope, const std::string& command_line,
+                                        int parent_pid) {
+  UpdaterProcessStartEvent event;
+  event.command_line = command_line;
+  event.timestamp = base::Time::Now();
+  event.updater_version = kUpdaterVersion;
+  event.scope = scope;
+  event.os_platform = base::OperatingSystemName();
+  event.os_architecture = base::OperatingSystemArchitecture();
+  event.updater_architecture = base::ProcessArchitecture();
+  event.parent_pid = parent_pid;
+  return event;
+}
+
+class ScopedThreadPool {
+ public:
+  ScopedThreadPool() {
+    const auto others = static_cast<size_t>(base::NumberOfProcessors() - 1);
+    base::ThreadPoolInstance::Set(std::make_unique<base::ThreadPoolImpl>("updater"));
+    base::ThreadPoolInstance::Get()->Start(
+        base::ThreadPoolInstance::InitParams(std::max<size_t>(others, 3)));
+  }
+  // Waits for what has to be finished.
+  ~ScopedThreadPool() { base::ThreadPoolInstance::Set(nullptr); }
+};
+
+// Carries everything that this process and others say to each other.
+class IpcThread {
+ public:
+  IpcThread() {
+    CHECK(thread_.StartWithOptions({.message_pump_type = base::MessagePumpType::kIO}));
+  }
+
+ private:
+  base::Thread thread_{"ipc!"};
+};
+
+int RunChosenRole(std::span<const Role> test_roles) {
+  for (const std::span<const Role> roles : {std::span<const Role>(kRoles), test_roles})
+    for (const Role& role : roles)
+      if (ThisCommandLine().HasSwitch(role.switch_name)) return role.make()->Run();
+  VLOG(1) << "Unknown command line switch.";
+  return kNoRole;
+}
+
+int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
+  const bool reports_crashes = StartCrashReporting(scope);
+  VLOG(1) << (reports_crashes ? "Crash reporting initialized."
+                              : "Crash reporting is not available.");
+  const ScopedThreadPool thread_pool;
+  const IpcThread ipc_thread;
+  const base::SingleThreadTaskExecutor main_thread_tasks;
+  return RunChosenRole(test_roles);
+}
+
+int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
+  if (ThisCommandLine().HasSwitch(kTestSwitch)) return 0;
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) return RunWithThreads(scope, test_roles);
+  const int exit_code = RunCrashHandler(scope);
+  // Others may have begun a new log file meanwhile.
+  InitLogging(scope);
+  return exit_code;
+}
+
+}  // namespace
+
+int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_roles) {
+  const base::ThreadStackScope stack;
+  base::InstallRawLogAbortHook();
+  base::PlatformThread::SetName("UpdaterMain");
+  const base::AtExitManager at_exit;
+  base::CommandLine::Init(argc, argv);
+  AddDefaultSwitches();
+  base::SetBaseBundleID("com.tarvel.BrowserUpdater");
+  platform::ProvideCodeIdentities();
+
+  const UpdaterScope scope = GetUpdaterScope();
+  // A crash handler comes after its parent, which may have just uninstalled everything.
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
+  InitLogging(scope);
+  InitHistoryLogging(scope);
+
+  const std::string command_line = WithoutSecrets(ThisCommandLine()).GetCommandLineString();
+  const int parent_pid = base::GetParentProcessId(getpid());
+  LogStart(scope, command_line, parent_pid);
+  const UpdaterProcessStartEvent start = MakeStartEvent(scope, command_line, parent_pid);
+  Write(start);
+
+  UpdaterProcessEndEvent end;
+  end.event_id = start.event_id;
+  end.exit_code = RunProcess(scope, test_roles);
+  Write(end);
+  VLOG(1) << "UpdaterMain (--" << RoleNameForLog() << ") returned " << *end.exit_code << ".";
+  return *end.exit_code;
+}
+
+}  // namespace updater

@@ -1,0 +1,25 @@
+#ifndef LUMET_UPDATER_APP_UPDATER_MAIN_H_
+#define LUMET_UPDATER_APP_UPDATER_MAIN_H_
+
+#include <span>
+
+#include "lumet/updater/app/app.h"
+
+namespace updater {
+
+// A role of the program, which runs when the command line has its switch.
+struct Role {
+  const char* switch_name;
+  base::scoped_refptr<App> (*make)();
+};
+
+// The main function of the updater's program, whatever its role: the only thing that `main` calls.
+// Sets the process up, runs the role, takes everything down again and returns the exit code: the
+// role's own, or 9 when the command line names none.
+//
+// `test_roles` are tried after the program's own. Only programs that are never installed have any.
+int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_roles = {});
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_APP_UPDATER_MAIN_H_

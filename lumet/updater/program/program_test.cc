@@ -1,0 +1,166 @@
+// Runs the real program, in a tree of its own.
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <pwd.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/files/file_enumerator.h"
+#include "base/strings/string_split.h"
+#include "base/values/json_reader.h"
+#include "testing/child.h"
+#include "testing/file_fixture.h"
+
+namespace {
+
+constexpr uid_t kNobody = 65534;
+
+using testing::AllOf;
+using testing::Contains;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_CHILD(Updater) {
+  std::vector<char*> words;
+  for (const std::string& word : argv) words.push_back(const_cast<char*>(word.c_str()));
+  words.push_back(nullptr);
+  execv(words.front(), words.data());
+  return 127;
+}
+
+std::vector<std::string> SplitLines(const std::string& text) {
+  return base::SplitString(text, "\n", base::WhitespaceHandling::kKeep,
+                           base::SplitResult::kNonEmpty);
+}
+
+class UpdaterProgramTest : public testing::FileFixture {
+ protected:
+  // What a process left behind.
+  struct Outcome {
+    int exit_code = 0;
+    std::vector<std::string> log;
+    std::vector<base::Value::Dict> history;
+  };
+
+  UpdaterProgramTest() {
+    // Crash handlers outlive the process that started them. Here they can be waited for.
+    prctl(PR_SET_CHILD_SUBREAPER, 1);
+    EXPECT_TRUE(base::CopyFile(base::FilePath(TEST_UPDATER), Path("updater")));
+    Write("test_settings.json", "{\"root\": \"" + Path("tree").value() + "\"}");
+    EXPECT_TRUE(base::CreateDirectory(Path("tree")));
+    for (const char* const name : {"", "tree", "updater", "test_settings.json"})
+      EXPECT_TRUE(base::SetPosixFilePermissions(Path(name), 0755));
+    RunAs(geteuid());
+  }
+
+  // Chooses who runs the updater. Root serves the whole machine, everybody else themselves.
+  void RunAs(uid_t uid) {
+    uid_ = uid;
+    files_ = "tree";
+    if (uid != 0) {
+      files_ += getpwuid(uid)->pw_dir;
+      ASSERT_TRUE(base::CreateReadableDirectory(Path(files_)));
+      ASSERT_EQ(chown(Path(files_).value().c_str(), uid, static_cast<gid_t>(-1)), 0);
+    }
+    files_ += "/Library/Application Support/Tarvel/TarvelBrowserUpdater/";
+  }
+
+  std::string ReadInstalled(std::string_view name) { return Read(files_ + std::string(name)); }
+
+  Outcome Run(std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), Path("updater").value());
+    if (uid_ == 0) arguments.push_back("--system");
+    const base::ScopedFD no_input(open("/dev/null", O_RDONLY | O_CLOEXEC));
+    testing::Child::Options options = {.fds = {{no_input.get(), STDIN_FILENO}}};
+    if (uid_ != geteuid()) options.uid = uid_;
+    testing::Child child("Updater", arguments, options);
+    const std::string pid = std::to_string(child.pid());
+    Outcome outcome;
+    outcome.exit_code = child.Wait();
+    while (waitpid(-1, nullptr, 0) > 0) continue;
+
+    for (std::string& line : SplitLines(ReadInstalled("updater.log")))
+      if (line.starts_with("[" + pid + ":")) outcome.log.push_back(std::move(line));
+    for (const std::string& line : SplitLines(ReadInstalled("updater_history.jsonl"))) {
+      auto record = base::JSONReader::ReadDict(line, base::kJsonParseStrict);
+      EXPECT_TRUE(record) << line;
+      if (record && std::to_string(*record->FindInt("pid")) == pid)
+        outcome.history.push_back(std::move(*record));
+    }
+    EXPECT_FALSE(outcome.log.empty());
+    return outcome;
+  }
+
+  uid_t uid_ = 0;
+  std::string files_;
+};
+
+TEST_F(UpdaterProgramTest, EndsWithTheExitCodeOfTheChosenRole) {
+  const struct {
+    std::vector<std::string> arguments;
+    int exit_code;
+    std::string last_line;
+  } kCases[] = {
+      {{}, 9, "UpdaterMain (--) returned 9."},
+      {{"--healthcheck"}, 9, "UpdaterMain (--healthcheck) returned 9."},
+      {{"--test-exit=45", "--handoff=secret"}, 45, "UpdaterMain (--handoff) returned 45."},
+      {{"--test", "--test-exit=45", "--install=secret"}, 0, "UpdaterMain (--install) returned 0."},
+      {{"--crash-handler", "--test-exit=45"}, 0, "UpdaterMain (--crash-handler) returned 0."},
+  };
+  for (const auto& expected : kCases) {
+    SCOPED_TRACE(expected.last_line);
+    const Outcome outcome = Run(expected.arguments);
+    EXPECT_EQ(outcome.exit_code, expected.exit_code);
+    ASSERT_FALSE(outcome.log.empty());
+    EXPECT_THAT(outcome.log.back(), EndsWith("] " + expected.last_line));
+    const auto unknown = Contains(EndsWith("] Unknown command line switch."));
+    if (expected.exit_code == 9) {
+      EXPECT_THAT(outcome.log, unknown);
+    } else {
+      EXPECT_THAT(outcome.log, Not(unknown));
+    }
+
+    ASSERT_EQ(outcome.history.size(), 2u);
+    const base::Value::Dict& start = outcome.history[0];
+    const base::Value::Dict& end = outcome.history[1];
+    EXPECT_EQ(*start.FindString("bound"), "START");
+    EXPECT_EQ(*end.FindString("bound"), "END");
+    EXPECT_EQ(*start.FindString("eventId"), *end.FindString("eventId"));
+    EXPECT_EQ(end.FindInt("exitCode"), expected.exit_code);
+  }
+  EXPECT_THAT(ReadInstalled("updater.log"), Not(HasSubstr("secret")));
+  EXPECT_THAT(ReadInstalled("updater_history.jsonl"), Not(HasSubstr("secret")));
+}
+
+TEST_F(UpdaterProgramTest, KeepsOneReportOfACrash) {
+  if (geteuid() == 0) RunAs(kNobody);
+  const Outcome outcome = Run({"--test-crash", "--install=secret"});
+  EXPECT_EQ(outcome.exit_code, -SIGILL);
+  constexpr char kCheck[] = "Check failed: works. as asked for";
+  ASSERT_FALSE(outcome.log.empty());
+  EXPECT_THAT(outcome.log.back(), AllOf(HasSubstr("FATAL"), EndsWith(kCheck)));
+  EXPECT_EQ(outcome.history.size(), 1u);
+
+  base::FileEnumerator reports(Path(files_ + "crash_reports"), /*recursive=*/false,
+                               base::FileEnumerator::FILES);
+  std::string report;
+  EXPECT_TRUE(base::ReadFileToString(reports.Next(), &report));
+  EXPECT_EQ(reports.Next(), base::FilePath());
+  EXPECT_THAT(SplitLines(report), Contains(AllOf(HasSubstr("LOG_FATAL"), EndsWith(kCheck))));
+  EXPECT_THAT(report, AllOf(HasSubstr("key switch --test-crash\n"), Not(HasSubstr("secret")),
+                            EndsWith("\nend\n")));
+}
+
+TEST_F(UpdaterProgramTest, StartsAndStopsWithoutHanging) {
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(Run({"--test-exit"}).exit_code, 0);
+}
+
+}  // namespace

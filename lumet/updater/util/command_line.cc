@@ -1,0 +1,25 @@
+#include "lumet/updater/util/command_line.h"
+
+#include <string>
+#include <vector>
+
+#include "base/strings/string_util.h"
+
+namespace updater {
+
+base::CommandLine WithoutSecrets(const base::CommandLine& command_line) {
+  std::vector<std::string> words = command_line.argv();
+  for (std::string& word : words) {
+    const size_t separator = word.find('=');
+    if (separator == std::string::npos) continue;
+    // Also where the word doesn't count as the switch, as with "--Install".
+    const std::string name = base::ToLowerASCII(word.substr(0, separator));
+    if (name.ends_with("-install") || name.ends_with("-handoff"))
+      word.replace(separator + 1, std::string::npos, "(hidden)");
+  }
+  base::CommandLine shown;
+  shown.InitFromArgv(words);
+  return shown;
+}
+
+}  // namespace updater
