@@ -118,7 +118,8 @@ constexpr DisassemblerElf::Machine DisassemblerElf::kArm64 = {
 struct DisassemblerElf::Headers {
   struct Section {
     bool HasBytes() const { return type != SHT_NOBITS; }
-    // Whether it has addresses in the image. Data of threads has bytes there or nothing.
+    // Whether it has a place in the image's memory. Zeros for threads don't: each thread has its
+    // own.
     bool IsLoaded() const {
       return size > 0 && address > 0 && (HasBytes() || (offset > 0 && !(flags & SHF_TLS)));
     }
@@ -241,6 +242,7 @@ bool DisassemblerElf::ParseSections(const Headers& headers) {
       return false;
     }
     if (!section.IsLoaded()) continue;
+    // Zeros count as if the file held them; makers of patches see it that way.
     const auto size = static_cast<uint32_t>(section.size);
     loaded.push_back({static_cast<uint32_t>(section.offset), size,
                       static_cast<uint32_t>(section.address), size});
