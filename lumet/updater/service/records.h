@@ -126,8 +126,8 @@ struct UpdateState {
 struct UpdaterState {
   std::string updater_version;
   std::vector<std::string> executable_dir_names;  // One for each other installed version.
-  base::Time last_checked;                        // When all applications were last up to date.
-  base::Time last_started;                        // When the periodic tasks last began.
+  base::Time last_checked;  // When a check of all applications last succeeded.
+  base::Time last_started;  // When the periodic tasks last began.
 };
 
 }  // namespace updater
