@@ -136,7 +136,7 @@ class IpcThread {
 };
 
 int RunChosenRole(std::span<const Role> test_roles) {
-  for (const std::span<const Role> roles : {std::span<const Role>(kRoles), test_roles})
+  for (const std::span<const Role> roles : {test_roles, std::span<const Role>(kRoles)})
     for (const Role& role : roles)
       if (ThisCommandLine().HasSwitch(role.switch_name)) return role.make()->Run();
   VLOG(1) << "Unknown command line switch.";

@@ -17,7 +17,7 @@ struct Role {
 // Sets the process up, runs the role, takes everything down again and returns the exit code: the
 // role's own, or 9 when the command line names none.
 //
-// `test_roles` are tried after the program's own. Only programs that are never installed have any.
+// `test_roles` are tried before the program's own. Only programs that are never installed have any.
 int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_roles = {});
 
 }  // namespace updater

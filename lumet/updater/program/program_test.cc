@@ -159,6 +159,14 @@ TEST_F(UpdaterProgramTest, KeepsOneReportOfACrash) {
                             EndsWith("\nend\n")));
 }
 
+TEST_F(UpdaterProgramTest, BeginsANewLogOnceTheOldOneIsFull) {
+  Run({"--test"});
+  const std::string full(0x100000, 'x');
+  Write(files_ + "updater.log", full);
+  Run({"--test"});
+  EXPECT_TRUE(ReadInstalled("updater.log.old") == full);
+}
+
 TEST_F(UpdaterProgramTest, StartsAndStopsWithoutHanging) {
   for (int i = 0; i < 10; ++i) EXPECT_EQ(Run({"--test-exit"}).exit_code, 0);
 }
