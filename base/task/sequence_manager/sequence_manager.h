@@ -48,11 +48,6 @@ class TimeDomain : public TickClock {
 class SequenceManager {
  public:
   struct Settings {
-    class Builder;
-
-    MessagePumpType message_pump_type = MessagePumpType::kDefault;
-    // Whether this is the main thread of the process.
-    bool is_main_thread = false;
     const TickClock* clock = DefaultTickClock::GetInstance();
     // Notes for each task when it was posted.
     bool adds_queue_time_to_tasks = false;
@@ -135,22 +130,6 @@ class SequenceManager {
 
   virtual bool IsIdleForTesting() = 0;
   virtual size_t GetPendingTaskCountForTesting() const = 0;
-};
-
-class SequenceManager::Settings::Builder {
- public:
-  Builder& SetMessagePumpType(MessagePumpType type) {
-    settings_.message_pump_type = type;
-    return *this;
-  }
-  Builder& SetIsMainThread(bool is_main_thread) {
-    settings_.is_main_thread = is_main_thread;
-    return *this;
-  }
-  Settings Build() const { return settings_; }
-
- private:
-  Settings settings_;
 };
 
 // Makes a manager whose thread is run by `controller`.
