@@ -197,7 +197,10 @@ class DateScanner {
         !third.HasDigits({1, 2, 4, 5}) || !ends_here)
       return;
 
-    if (first.value < 1 || first.value > 31)
+    const bool starts_with_year = first.value < 1 || first.value > 31;
+    if (starts_with_year && third.value > 31) return;
+
+    if (starts_with_year)
       TakeDate(first.value, second.value, third.value);
     else if (first.value <= 12)
       TakeDate(third.value, first.value, second.value);
@@ -207,7 +210,7 @@ class DateScanner {
   }
 
   void TakeDate(int year, int month, int day) {
-    if (month < 1 || month > 12 || day > 31) return;
+    if (month < 1 || month > 12) return;
     year_ = FullYear(year);
     month_ = month;
     day_ = day;

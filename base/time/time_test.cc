@@ -122,14 +122,16 @@ TEST(TimeTest, ReadsDatesInManyForms) {
       {"Oct 21 07:28:00 2015", At(kMorning)},
       {"Oct 21 2015 1234567 999 10th 7:28:99999999999999999999", At(kMidnight)},
       {"31 Sep 2015 25:61:61", At(kMidnight - 20 * 24 * kHour + 26 * kHour + 121)},
+      {"9/51/2015", At(kMidnight)},
       {"29 Feb 2024", At(1709164800)},
       {"29 Feb 2023", At(1677628800)},
       {"1 Jan 32767", At(971859427200)},
   };
   for (const auto& [text, time] : cases) EXPECT_EQ(ParseUtcTime(text), time) << text;
 
-  for (const char* text : {"", "Oct 2015", "21 2015", "Oct 21", "13/13/2015", "0/0/0",
-                           "1 Jan 32768", "2015-10-21x", "2015-10", "20151021T072800"})
+  for (const char* text :
+       {"", "Oct 2015", "21 2015", "Oct 21", "13/13/2015", "0/0/0", "1 Jan 32768", "2015-10-32",
+        "2015-10-21x", "2015-10", "20151021T072800"})
     EXPECT_EQ(ParseUtcTime(text), std::nullopt) << text;
 }
 
