@@ -116,23 +116,25 @@ BASE_DEFINE_CHECK_OP(GE, >=)
 #define PCHECK(condition) \
   BASE_LOG_WHEN(!(condition), BASE_LOG_MESSAGE(FATAL, errno)) << "Check failed: " #condition ". "
 
-#define DUMP_WILL_BE_CHECK(condition) \
-  CHECK_NOT_FATAL_UNTIL(::base::CheckError::kNeverFatal, condition)
+#define DUMP_WILL_BE_CHECK(condition)                                               \
+  BASE_LOG_WHEN(!(condition), ::base::CheckError(::base::CheckError::Kind::kCheck)) \
+      << "Check failed: " #condition ". "
 #define CHECK_NOT_FATAL_UNTIL(milestone, condition)                                            \
   BASE_LOG_WHEN(!(condition), ::base::CheckError(::base::CheckError::Kind::kCheck, milestone)) \
       << "Check failed: " #condition ". "
 #define DUMP_WILL_BE_NOTREACHED() \
   ::base::CheckError(::base::CheckError::Kind::kNotReached).stream() << "NOTREACHED hit. "
 
-// A loop instead of an `if`, so that it can stand before an `else`. It never runs twice.
-#define BASE_CHECK_OP(name, op, a, b)                                             \
-  while (const auto check_failure = ::base::Check##name(#a " " #op " " #b, a, b)) \
+// A loop instead of an `if`, so that it can stand before an `else`. It never runs twice. `text` is
+// made by the caller: here, macros among the operands are replaced already.
+#define BASE_CHECK_OP(name, a, b, text)                              \
+  while (const auto check_failure = ::base::Check##name(text, a, b)) \
   ::base::LogMessageFatal(__FILE__, __LINE__).stream() << "Check failed: " << *check_failure << ". "
-#define CHECK_EQ(a, b) BASE_CHECK_OP(EQ, ==, a, b)
-#define CHECK_NE(a, b) BASE_CHECK_OP(NE, !=, a, b)
-#define CHECK_LT(a, b) BASE_CHECK_OP(LT, <, a, b)
-#define CHECK_LE(a, b) BASE_CHECK_OP(LE, <=, a, b)
-#define CHECK_GT(a, b) BASE_CHECK_OP(GT, >, a, b)
-#define CHECK_GE(a, b) BASE_CHECK_OP(GE, >=, a, b)
+#define CHECK_EQ(a, b) BASE_CHECK_OP(EQ, a, b, #a " == " #b)
+#define CHECK_NE(a, b) BASE_CHECK_OP(NE, a, b, #a " != " #b)
+#define CHECK_LT(a, b) BASE_CHECK_OP(LT, a, b, #a " < " #b)
+#define CHECK_LE(a, b) BASE_CHECK_OP(LE, a, b, #a " <= " #b)
+#define CHECK_GT(a, b) BASE_CHECK_OP(GT, a, b, #a " > " #b)
+#define CHECK_GE(a, b) BASE_CHECK_OP(GE, a, b, #a " >= " #b)
 
 #endif  // BASE_DIAGNOSTICS_CHECK_ERROR_H_

@@ -37,6 +37,7 @@ TEST(CheckErrorTest, DiesWithTheConditionAndTheOperands) {
   EXPECT_DEATH(CHECK_EQ(text, "abd"), "Check failed: text == \"abd\" \\(abc vs. abd\\). \n");
   EXPECT_DEATH(CHECK_LT(text.size(), -1), "text.size\\(\\) < -1 \\(3 vs. -1\\)");
   EXPECT_DEATH(CHECK_NE(Colour::kRed, Colour::kRed), "\\(3 vs. 3\\)");
+  EXPECT_DEATH(CHECK_GT(EPERM, ENOENT), "Check failed: EPERM > ENOENT \\(1 vs. 2\\)");
   EXPECT_DEATH(CHECK_EQ(uint8_t{65}, true), "\\(65 vs. 1\\)");
   EXPECT_DEATH(CHECK_NE(null_text, nullptr) << "text", "\\(0 vs. null\\). text");
   EXPECT_DEATH(PCHECK(open("", 0) >= 0), "Check failed: .*: No such file or directory \\(2\\)\n");
@@ -84,8 +85,11 @@ TEST_F(DumpTest, IsTakenOnceForACheckThatIsSurvived) {
   EXPECT_THAT(CurrentCrashKeys(), testing::IsEmpty());
 
   DUMP_WILL_BE_NOTREACHED() << "here";
-  ASSERT_EQ(dumps_.size(), 2u);
+  DUMP_WILL_BE_CHECK(EPERM == 0);
+  ASSERT_EQ(dumps_.size(), 3u);
   EXPECT_THAT(dumps_[1]["Logging-NOTREACHED_MESSAGE"], testing::EndsWith("NOTREACHED hit. here"));
+  EXPECT_THAT(dumps_[2]["Logging-DUMP_WILL_BE_CHECK_MESSAGE"],
+              testing::EndsWith("Check failed: EPERM == 0. "));
   EXPECT_DEATH(CHECK_NOT_FATAL_UNTIL(151, false), "FATAL:.*Check failed: false. ");
 }
 
