@@ -1,5 +1,9 @@
 #include "base/hash/hash.h"
 
+// The plain functions of SHA-1 can't fail. Those that replace them do, on machines whose OpenSSL
+// configuration leaves the algorithm out.
+#define OPENSSL_SUPPRESS_DEPRECATED
+
 #include <inttypes.h>
 #include <openssl/sha.h>
 #include <string.h>
@@ -71,8 +75,11 @@ uint64_t HashInts64(uint64_t a, uint64_t b) {
 }
 
 Sha1Value Sha1Digest(std::span<const uint8_t> data) {
+  SHA_CTX context;
+  SHA1_Init(&context);
+  SHA1_Update(&context, data.data(), data.size());
   Sha1Value digest;
-  CHECK(SHA1(data.data(), data.size(), digest.data()));
+  SHA1_Final(digest.data(), &context);
   return digest;
 }
 

@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
+#include "testing/child.h"
+#include "testing/scoped_dir.h"
 
 namespace base {
 namespace {
@@ -25,6 +29,18 @@ TEST(HashTest, NeverChanges) {
             "a9993e364706816aba3e25717850c26c9cd0d89d");
   EXPECT_EQ(Uint64ToHexString(HashStringToUint64("abc")), "6a810647363e99a9");
   EXPECT_EQ(Uint64ToHexString(255), "ff");
+}
+
+TEST_CHILD(HashText) { return HashStringToUint64("abc") == 0x6a810647363e99a9 ? 0 : 1; }
+
+TEST(HashTest, DoesNotDependOnTheMachinesOpenSslConfiguration) {
+  const testing::ScopedDir dir;
+  const std::string path = dir / "openssl.cnf";
+  std::ofstream(path) << "openssl_conf = main\n"
+                         "[main]\nalg_section = algorithms\n"
+                         "[algorithms]\ndefault_properties = provider=none\n";
+  testing::Child child("HashText", {}, {.environment = {"OPENSSL_CONF=" + path}});
+  EXPECT_EQ(child.Wait(), 0);
 }
 
 }  // namespace
