@@ -1,9 +1,12 @@
 #include "base/diagnostics/logging.h"
 
 #include <fcntl.h>
+#include <paths.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/socket.h>
 #include <sys/time.h>
+#include <sys/un.h>
 #include <syslog.h>
 #include <time.h>
 #include <unistd.h>
@@ -82,6 +85,23 @@ void FillStandardDescriptors() {
   ScopedFD not_needed(fd);
 }
 
+// Loses the record when the log's own process is stuck. syslog(3) would wait for it, also while
+// this process is dying.
+void SendToSystemLog(int priority, std::string_view text) {
+  char head[100];
+  const int head_size = FormatToBuffer(head, sizeof(head), "<%d>%.50s[%d]: ", LOG_USER | priority,
+                                       program_invocation_short_name, getpid());
+  iovec parts[] = {{head, static_cast<size_t>(head_size)},
+                   {const_cast<char*>(text.data()), text.size()}};
+  sockaddr_un address = {AF_UNIX, _PATH_LOG};
+  const msghdr record = {.msg_name = &address,
+                         .msg_namelen = sizeof(address),
+                         .msg_iov = parts,
+                         .msg_iovlen = std::size(parts)};
+  const ScopedFD sender(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  sendmsg(sender.get(), &record, MSG_DONTWAIT);
+}
+
 int SystemLogPriority(LogSeverity severity) {
   switch (severity) {
     case -1:
@@ -137,9 +157,7 @@ void WritePrefix(std::ostream& out, const char* file, int line, LogSeverity seve
 
 }  // namespace
 
-SystemLogFunction g_system_log_function = [](int priority, std::string_view text) {
-  syslog(priority, "%.*s", static_cast<int>(text.size()), text.data());
-};
+SystemLogFunction g_system_log_function = &SendToSystemLog;
 
 bool InitLogging(const LoggingSettings& settings) {
   const bool to_file = settings.destination & kLogToFile;

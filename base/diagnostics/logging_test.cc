@@ -4,8 +4,13 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <paths.h>
+#include <sched.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/mount.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <syslog.h>
 #include <unistd.h>
@@ -146,6 +151,31 @@ TEST(LoggingTest, KeepsLinesWholeWhenManyThreadsFailAtOnce) {
     EXPECT_THAT(records, testing::Contains(testing::StartsWith("FATAL Check failed: i < 0. ")));
   }
   EXPECT_THAT(ReadRecords(dir / "updater.log").back(), testing::StartsWith("FATAL"));
+}
+
+constexpr int kMayNotMount = 77;
+
+// Logs while the system log, which only this process sees, has stopped reading.
+TEST_CHILD(WithStuckSystemLog) {
+  if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      mount("", "/dev", "tmpfs", 0, nullptr) != 0)
+    return kMayNotMount;
+  const ScopedFD system_log(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const sockaddr_un address = {AF_UNIX, _PATH_LOG};
+  CHECK(bind(system_log.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0);
+
+  InitLogging({.destination = kLogToSystemLog});
+  for (int i = 0; i < 1000; ++i) LOG(WARNING) << "Record " << i;
+  char record[200] = "";
+  CHECK(read(system_log.get(), record, sizeof(record) - 1) > 0);
+  const std::regex format("<13>[^ ]+\\[\\d+\\]: \\[.*WARNING:.*\\] Record 0\n");
+  return std::regex_match(record, format) ? 0 : 1;
+}
+
+TEST(LoggingTest, GoesOnWhenTheSystemLogIsStuck) {
+  const int result = testing::Child("WithStuckSystemLog").Wait();
+  if (result == kMayNotMount) GTEST_SKIP() << "Only root can replace the system log.";
+  EXPECT_EQ(result, 0);
 }
 
 // Returns the verbose level of the file that is the first argument. The others are switches.
