@@ -74,6 +74,8 @@ constexpr Limit kLimits[] = {
     {RLIMIT_AS, RLIM_INFINITY, RLIM_INFINITY},
     {RLIMIT_MEMLOCK, RLIM_INFINITY, RLIM_INFINITY},
     {RLIMIT_NOFILE, 256, 10240},
+    // Without room for signals, setuid succeeds and leaves the rights of root to other threads.
+    {RLIMIT_SIGPENDING, RLIM_INFINITY, RLIM_INFINITY},
 };
 
 struct Request {

@@ -99,7 +99,8 @@ TEST_CHILD(UnfriendlyCaller) {
   } kLimits[] = {{RLIMIT_CPU, {5000, 6000}},
                  {RLIMIT_FSIZE, {5000, 6000}},
                  {RLIMIT_STACK, {9'000'000, 10'000'000}},
-                 {RLIMIT_NOFILE, {20, 100}}};
+                 {RLIMIT_NOFILE, {20, 100}},
+                 {RLIMIT_SIGPENDING, {0, 0}}};
   for (const auto& [resource, limit] : kLimits) setrlimit(resource, &limit);
   sigset_t all;
   sigfillset(&all);
@@ -254,6 +255,7 @@ TEST_F(SystemLauncherTest, RaisesLimitsAsFarAsRootMay) {
     expect(RLIMIT_FSIZE, "-1 -1", "6000 6000");
     expect(RLIMIT_STACK, "9000000 67092480", "9000000 10000000");
     expect(RLIMIT_NOFILE, "256 10240", "100 100");
+    expect(RLIMIT_SIGPENDING, "-1 -1", "0 0");
   }
 }
 
