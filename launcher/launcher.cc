@@ -256,7 +256,6 @@ void LaunchSystemUpdater(const Request& request) {
   CheckKernel();
   RaiseProcessLimit();
   for (const Limit& limit : kLimits) RaiseLimit(limit);
-  UndoCallersChoices();
   if (initgroups("root", 0) != 0) err(EX_OSERR, "can't initgroups");
   CheckWay(kSystemExecutable);
   if (TARVEL_LAUNCHER_CHECKS_SIGNATURES) {
@@ -264,6 +263,8 @@ void LaunchSystemUpdater(const Request& request) {
     CheckSignature(kSystemExecutable, "subprocess");
     CheckSignature(kSystemBundle, "bundle");
   }
+  // Only now: whoever asks for all that work pays for it.
+  UndoCallersChoices();
   SpawnUpdater(request, kSystemExecutable);
 }
 

@@ -272,6 +272,25 @@ TEST_F(SystemLauncherTest, LeavesTheCallersControlGroup) {
   EXPECT_TRUE(fs::remove(group, error)) << error.message();
 }
 
+// Or anybody could make root read a whole bundle again and again, outside of all their own bounds.
+TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
+  Write(kExecutable, "changed");
+  int errors[2];
+  ASSERT_EQ(pipe2(errors, O_CLOEXEC | O_NONBLOCK), 0);
+  base::ScopedFD output(errors[0]);
+  const base::ScopedFD full(errors[1]);
+  while (write(full.get(), "x", 1) == 1) continue;
+  fcntl(full.get(), F_SETFL, 0);
+  Child child("UnfriendlyCaller", {kLauncher}, {.fds = {{full.get(), 2}}, .uid = kNobody});
+  // Until it can't get rid of what it found.
+  const std::string calls = "/proc/" + std::to_string(child.pid()) + "/syscall";
+  const std::string writes = std::to_string(SYS_write) + " 0x2 ";
+  for (int i = 0; i < 10'000 && !Read(calls).starts_with(writes); ++i) usleep(1000);
+  EXPECT_EQ(getpriority(PRIO_PROCESS, child.pid()), 15);
+  output.reset();
+  EXPECT_EQ(child.Wait(), EX_CONFIG);
+}
+
 TEST_F(SystemLauncherTest, RefusesAWayThatOthersCanChange) {
   const struct {
     int status;
