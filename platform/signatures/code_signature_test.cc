@@ -153,6 +153,17 @@ TEST_F(CodeSignatureTest, LinksOutOfABundleCannotBeSealed) {
   }
 }
 
+TEST_F(CodeSignatureTest, CodeMayBeNamedInAnyWay) {
+  MakeBundle();
+  Write(folder_ / "tool", "tool");
+  fs::create_symlink("tool", folder_ / "link");
+  const fs::path paths[] = {bundle_ / "", bundle_ / "Contents/..", folder_ / "link"};
+  for (const fs::path& path : paths) {
+    ASSERT_TRUE(SignCode(path, "new", Signer(), kSigned)) << path;
+    EXPECT_EQ(Check(path).signature.identifier, "new") << path;
+  }
+}
+
 TEST_F(CodeSignatureTest, OnlyTheAuthoritysSignersAreBelieved) {
   const SigningIdentity foreign_authority = IssueCertificate({"ROOT", {}, kFrom, kUntil});
   const struct {

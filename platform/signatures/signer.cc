@@ -122,16 +122,17 @@ SigningIdentity IssueCertificate(const CertificateRequest& request, const Signin
 
 bool SignCode(const std::string& path, const std::string& identifier, const SigningIdentity& signer,
               time_t time) {
-  const std::filesystem::path code(path);
+  // The seal belongs where it is looked for, and that is beside the code itself.
   std::error_code error;
+  const std::string code = std::filesystem::canonical(path, error);
   const bool is_bundle = std::filesystem::is_directory(code, error);
-  const auto files = is_bundle ? DescribeBundle(path) : DescribeProgram(path);
+  const auto files = is_bundle ? DescribeBundle(code) : DescribeProgram(code);
   const KeyOwner key = KeyOf(signer);
   if (!files || !key) return false;
   const std::string bytes =
       JoinSignedBytes(DerCertificates(signer), WriteStatement({identifier, time, *files}));
   const std::string signature = Sign(key.get(), bytes);
-  std::ofstream seal(is_bundle ? path + "/" + kBundleSealPath : path + kProgramSealSuffix,
+  std::ofstream seal(is_bundle ? code + "/" + kBundleSealPath : code + kProgramSealSuffix,
                      std::ios::binary | std::ios::trunc);
   seal << JoinSeal(signature, bytes);
   seal.close();
