@@ -109,6 +109,7 @@ File& File::operator=(File&& other) noexcept {
 }
 
 void File::Initialize(const FilePath& path, uint32_t flags) {
+  Close();
   if (path.ReferencesParent()) {
     errno = EACCES;
     error_ = FILE_ERROR_ACCESS_DENIED;
