@@ -61,11 +61,13 @@ void KeepReport(const base::FilePath& directory, std::string_view report) {
   const auto time = (base::Time::Now() - base::Time::UnixEpoch()).InMicroseconds();
   const base::FilePath path =
       directory.Append(base::StringPrintf("%lld-%d.txt", static_cast<long long>(time), getpid()));
-  if (base::WriteFile(path, report)) {
-    LOG(ERROR) << "There is a new crash report: " << path;
-  } else {
+  if (!base::WriteFile(path, report)) {
     PLOG(ERROR) << "A crash report can't be kept as " << path;
+    // What there is of it would only push out an older one.
+    base::DeleteFile(path);
+    return;
   }
+  LOG(ERROR) << "There is a new crash report: " << path;
   DeleteOldReports(directory);
 }
 

@@ -1,0 +1,60 @@
+#include "lumet/updater/app/crash_reporting.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/resource.h>
+
+#include <set>
+#include <string>
+
+#include "base/files/file_enumerator.h"
+#include "base/files/places.h"
+#include "lumet/updater/util/paths.h"
+#include "testing/child.h"
+#include "testing/file_fixture.h"
+
+namespace updater {
+namespace {
+
+// Keeps reports below the directory argv[0] as if the disk had room for argv[1] bytes of each.
+TEST_CHILD(CrashHandler) {
+  base::SetMachineRootForTests(base::FilePath(argv[0]));
+  const rlim_t room = std::stoul(argv[1]);
+  const rlimit limit = {room, room};
+  signal(SIGXFSZ, SIG_IGN);
+  return setrlimit(RLIMIT_FSIZE, &limit) == 0 ? RunCrashHandler(UpdaterScope::kSystem) : -1;
+}
+
+using CrashHandlerTest = testing::FileFixture;
+
+TEST_F(CrashHandlerTest, KeepsTheLastReportsThatAreWhole) {
+  base::SetMachineRootForTests(Path(""));
+  ASSERT_TRUE(CreateInstallDirectory(UpdaterScope::kSystem));
+  const base::FilePath directory =
+      GetInstallDirectory(UpdaterScope::kSystem)->Append("crash_reports");
+  std::string reports;
+  std::set<std::string> last_reports;
+  for (int i = 0; i < 40; ++i) {
+    const std::string report = "process " + std::to_string(i) + "\nend\n";
+    reports += report;
+    if (i >= 10) last_reports.insert(report);
+  }
+  Write("reports", reports);
+
+  for (const char* const room : {"1000", "5"}) {
+    const base::ScopedFD input(open(Path("reports").value().c_str(), O_RDONLY | O_CLOEXEC));
+    testing::Child handler("CrashHandler", {Path("").value(), room}, {.fds = {{input.get(), 0}}});
+    EXPECT_EQ(handler.Wait(), 0);
+    std::set<std::string> kept;
+    base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::FILES)
+        .ForEach([&](const base::FilePath& path) {
+          std::string report;
+          EXPECT_TRUE(base::ReadFileToString(path, &report));
+          kept.insert(report);
+        });
+    EXPECT_EQ(kept, last_reports) << room;
+  }
+}
+
+}  // namespace
+}  // namespace updater
