@@ -33,6 +33,6 @@ build() {
   local preset=$1
   shift
   say "Building ($preset)"
-  [ -f "out/$preset/build.ninja" ] || cmake --preset "$preset" >/dev/null
-  ninja -C "out/$preset" --quiet "$@"
+  cmake --preset "$preset" >/dev/null
+  ninja -C "out/$preset" --quiet "$@" | sed '/^ninja: no work to do/d'
 }
