@@ -136,6 +136,14 @@ pid_t SpawnWithPorts(const std::vector<std::string>& argv, LaunchOptions& option
   return pid;
 }
 
+// Whoever started this process may have had it ignore the ends of children. These would then take
+// their exit codes along, and a failure would look like a success.
+void KeepExitCodes() {
+  struct sigaction action;
+  if (sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler == SIG_IGN)
+    signal(SIGCHLD, SIG_DFL);
+}
+
 // True when the child was started, read to the end and waited for.
 bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::string* output,
                    int* exit_code) {
@@ -168,6 +176,7 @@ bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::
 Process LaunchProcess(const std::vector<std::string>& argv, LaunchOptions options) {
   const ScopedTraceSlice trace_slice("base", "LaunchProcess");
   CHECK(!argv.empty());
+  KeepExitCodes();
   Process child(options.rendezvous_ports.empty() ? Spawn(argv, options)
                                                  : SpawnWithPorts(argv, options));
   if (child.IsValid() && options.wait_for_exit) child.WaitForExit(nullptr);

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <stdlib.h>
 #include <unistd.h>
 
@@ -179,6 +180,12 @@ TEST_F(LaunchTest, RunsScriptsThatDontNameTheirShell) {
   std::string output;
   EXPECT_TRUE(GetAppOutput({WriteScript("echo \"$1|$2\""), "a b", "*"}, &output));
   EXPECT_EQ(output, "a b|*\n");
+}
+
+TEST_F(LaunchTest, KnowsExitCodesEvenIfStartedToIgnoreThem) {
+  signal(SIGCHLD, SIG_IGN);
+  std::string output;
+  EXPECT_FALSE(GetAppOutput(CommandLine("false"), &output));
 }
 
 TEST_F(LaunchTest, ChildrenDieOfBrokenPipes) {
