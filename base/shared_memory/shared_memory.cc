@@ -1,8 +1,10 @@
 #include "base/shared_memory/shared_memory.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -21,10 +23,12 @@ constexpr uint64_t kMaxMappedBytes = uint64_t{32} << 30;
 constinit std::atomic<uint64_t> g_mapped_bytes = 0;
 
 bool Fits(PlatformSharedMemoryRegion::Mode mode, const ScopedFD& fd, uint64_t size) {
-  // Only memory has seals.
+  // Only memory has seals, and memory of huge pages can't be unmapped like any other.
   const int seals = fcntl(fd.get(), F_GET_SEALS);
+  struct statfs system;
   struct stat status;
-  if (seals < 0 || (seals & kFixedSize) != kFixedSize || fstat(fd.get(), &status) != 0 ||
+  if (seals < 0 || (seals & kFixedSize) != kFixedSize || fstatfs(fd.get(), &system) != 0 ||
+      system.f_type != TMPFS_MAGIC || fstat(fd.get(), &status) != 0 ||
       static_cast<uint64_t>(status.st_size) < size) {
     return false;
   }

@@ -73,6 +73,13 @@ ScopedFD Memory(uint64_t size, int seals, int flags = O_RDWR) {
   return ScopedFD(open(link.c_str(), flags | O_CLOEXEC));
 }
 
+// None where the system doesn't know huge pages.
+ScopedFD HugePages(int seals) {
+  ScopedFD memory(memfd_create("test", MFD_CLOEXEC | MFD_ALLOW_SEALING | MFD_HUGETLB));
+  const bool is_made = ftruncate(memory.get(), 1 << 30) == 0;
+  return is_made && fcntl(memory.get(), F_ADD_SEALS, seals) == 0 ? std::move(memory) : ScopedFD();
+}
+
 TEST(SharedMemoryTest, RefusesRegionsThatAreNotWhatTheyClaim) {
   constexpr int kFixed = F_SEAL_SHRINK | F_SEAL_GROW;
   const struct {
@@ -93,6 +100,7 @@ TEST(SharedMemoryTest, RefusesRegionsThatAreNotWhatTheyClaim) {
       {"still writable", Memory(100, kFixed), Mode::kReadOnly, 100, false},
       {"not writable", Memory(100, kFixed | F_SEAL_FUTURE_WRITE), Mode::kWritable, 100, false},
       {"opened for reading", Memory(100, kFixed, O_RDONLY), Mode::kUnsafe, 100, false},
+      {"huge pages", HugePages(kFixed), Mode::kUnsafe, 100, false},
       {"file", ScopedFD(open("/proc/self/exe", O_RDONLY | O_CLOEXEC)), Mode::kReadOnly, 9, false},
   };
   for (const auto& [name, fd, mode, size, good] : kCases) {
