@@ -13,8 +13,7 @@ namespace base {
 //
 // - a receive right is readable while a message is queued, and for ever once no sender is left;
 // - a send right is writable while there is room in the queue, and hangs up (POLLHUP, which needs
-//   no asking) when the receiver is gone. Only a right that was looked up by name never hangs up:
-//   there, sending tells.
+//   no asking) when the receiver is gone.
 
 // The one right to receive a port's messages. Releasing it destroys the port with all messages
 // still queued, and frees its name.

@@ -23,10 +23,9 @@ namespace {
 using platform::BootstrapResult;
 using platform::MachResult;
 
-// A request carries the send right for the answer and nothing else. The answer carries the rights
-// and, in the same order, their keys. A request that is not answered had none waiting for it.
-constexpr uint32_t kRequestId = 0x6d727a76;  // "mrzv"
-constexpr uint32_t kAnswerId = 0x4d525a56;   // "MRZV"
+// The answer to a call carries the rights and, in the same order, their keys. A call that is not
+// answered had none waiting for it.
+constexpr uint32_t kAnswerId = 0x4d525a56;  // "MRZV"
 
 constexpr TimeDelta kPatience = Seconds(10);
 constexpr char kPolicyVariable[] = "MACH_PORT_RENDEZVOUS_PEER_VALDATION";
@@ -65,23 +64,16 @@ std::optional<MachPortsForRendezvous> ReadAnswer(platform::MachMessage answer) {
 std::optional<MachPortsForRendezvous> FetchPorts() {
   const pid_t parent = getppid();
   const std::string name = ServerName(parent);
-  ScopedMachSendRight server;
-  const BootstrapResult found = platform::BootstrapLookUp(name, &server);
+  ScopedMachReceiveRight answers;
+  const BootstrapResult found = platform::BootstrapLookUp(name, &answers);
   if (found != BootstrapResult::kSuccess) {
     LOG(ERROR) << "bootstrap_look_up " << name << ": " << found;
     return std::nullopt;
   }
 
-  ScopedMachReceiveRight answers;
-  ScopedMachSendRight answer_here;
-  PCHECK(platform::CreateMachPort(&answers, &answer_here));
-  platform::MachHandle handles[] = {std::move(answer_here)};
   platform::MachMessage answer;
-  MachResult result = platform::SendMachMessage(server, kRequestId, {}, handles, kPatience);
-  if (result == MachResult::kSuccess) {
-    result = platform::ReceiveMachMessage(answers, &answer, kPatience);
-    if (result == MachResult::kPeerGone) return MachPortsForRendezvous();
-  }
+  const MachResult result = platform::ReceiveMachMessage(answers, &answer, kPatience);
+  if (result == MachResult::kPeerGone) return MachPortsForRendezvous();
   if (result != MachResult::kSuccess) {
     LOG(ERROR) << "mach_msg: " << result;
     return std::nullopt;
@@ -98,10 +90,10 @@ MachPortRendezvousServer& MachPortRendezvousServer::GetInstance() {
 
 MachPortRendezvousServer::MachPortRendezvousServer() : events_(epoll_create1(EPOLL_CLOEXEC)) {
   const std::string name = ServerName(getpid());
-  const BootstrapResult result = platform::BootstrapCheckIn(name, &requests_);
+  const BootstrapResult result = platform::BootstrapCheckIn(name, &port_);
   CHECK_LOGGED(result == BootstrapResult::kSuccess)
       << "bootstrap_check_in " << name << ": " << result;
-  Watch(events_, requests_.get());
+  Watch(events_, port_.get());
   source_.emplace(name, events_.get(),
                   BindRepeating(&MachPortRendezvousServer::HandleEvent, Unretained(this)));
   source_->Resume();
@@ -121,19 +113,14 @@ void MachPortRendezvousServer::HandleEvent() {
     const AutoLock hold(lock_);
     std::erase_if(clients_, [](const auto& entry) { return HasEnded(entry.second.process); });
   }
-  HandleRequest();
+  AnswerClient();
 }
 
-void MachPortRendezvousServer::HandleRequest() {
-  // Anybody can send here, so nothing that arrives is worth a record in the log.
-  platform::MachMessage request;
-  const MachResult received =
-      platform::ReceiveMachMessage(requests_, &request, TimeDelta(), /*max_bytes=*/0);
-  if (received != MachResult::kSuccess || request.id != kRequestId || request.handles.size() != 1)
-    return;
-  const auto* const answer_to = std::get_if<ScopedMachSendRight>(&request.handles[0]);
-  if (!answer_to) return;
-  std::optional<MachPortsForRendezvous> ports = TakePorts(request.sender);
+void MachPortRendezvousServer::AnswerClient() {
+  platform::BootstrapClient client;
+  if (platform::BootstrapAccept(port_, &client) != MachResult::kSuccess) return;
+  // Anybody can call, so it isn't worth a record in the log when there is nothing for him.
+  std::optional<MachPortsForRendezvous> ports = TakePorts(client.identity);
   if (!ports) return;
 
   std::vector<uint32_t> keys;
@@ -142,21 +129,20 @@ void MachPortRendezvousServer::HandleRequest() {
     keys.push_back(key);
     handles.push_back(std::move(port));
   }
-  // A new port has room, and for any other nobody should wait.
   const MachResult sent = platform::SendMachMessage(
-      *answer_to, kAnswerId,
+      client.answer_to, kAnswerId,
       {reinterpret_cast<const uint8_t*>(keys.data()), keys.size() * sizeof(uint32_t)}, handles,
       TimeDelta());
   LOG_IF(ERROR, sent != MachResult::kSuccess) << "mach_msg send: " << sent;
 }
 
 std::optional<MachPortsForRendezvous> MachPortRendezvousServer::TakePorts(
-    const platform::AuditToken& sender) {
+    const platform::AuditToken& caller) {
   const AutoLock hold(lock_);
-  const auto client = clients_.find(sender.pid());
+  const auto client = clients_.find(caller.pid());
   if (client == clients_.end()) return std::nullopt;
-  // Another user's process may have had this id when it sent the request.
-  if (sender.effective_uid() != geteuid() || HasEnded(client->second.process)) return std::nullopt;
+  // Another user's process may have had this id when it called.
+  if (caller.effective_uid() != geteuid() || HasEnded(client->second.process)) return std::nullopt;
   MachPortsForRendezvous ports = std::move(client->second.ports);
   clients_.erase(client);
   return ports;

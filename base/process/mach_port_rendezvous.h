@@ -44,14 +44,14 @@ class MachPortRendezvousServer {
   MachPortRendezvousServer();
 
   void HandleEvent();
-  void HandleRequest();
-  // Nothing when none are registered for the sender.
-  std::optional<MachPortsForRendezvous> TakePorts(const platform::AuditToken& sender);
+  void AnswerClient();
+  // Nothing when none are registered for the caller.
+  std::optional<MachPortsForRendezvous> TakePorts(const platform::AuditToken& caller);
 
   Lock lock_;
   std::map<pid_t, Client> clients_;
-  ScopedMachReceiveRight requests_;
-  // Readable when there is a request, or when a client has ended.
+  ScopedMachReceiveRight port_;
+  // Readable when a client calls, or has ended.
   ScopedFD events_;
   std::optional<DispatchSourceMach> source_;
 };

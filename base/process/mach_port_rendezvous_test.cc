@@ -1,6 +1,7 @@
 #include "base/process/mach_port_rendezvous.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -119,18 +120,17 @@ TEST(MachPortRendezvousTest, AnotherUsersProcessGetsNothingWhateverItsId) {
 // Publishes the name that its parent's server would have, and answers itself.
 TEST_CHILD(AnswerInPlaceOfTheParent) {
   SetBaseBundleID("test.impostor");
-  ScopedMachReceiveRight requests;
+  ScopedMachReceiveRight port;
   const std::string name = "test.impostor.MachPortRendezvousServer." + std::to_string(getppid());
-  if (platform::BootstrapCheckIn(name, &requests) != platform::BootstrapResult::kSuccess) return -1;
+  if (platform::BootstrapCheckIn(name, &port) != platform::BootstrapResult::kSuccess) return -1;
   std::thread impostor([&] {
-    MachMessage request;
-    EXPECT_EQ(ReceiveMachMessage(requests, &request, kPatience), MachResult::kSuccess);
+    pollfd call = {port.get(), POLLIN, 0};
+    EXPECT_EQ(poll(&call, 1, -1), 1);
+    platform::BootstrapClient client;
+    EXPECT_EQ(BootstrapAccept(port, &client), MachResult::kSuccess);
     const uint8_t key[] = {7, 0, 0, 0};
-    Port port;
-    platform::MachHandle handles[] = {std::move(port.receive)};
-    EXPECT_EQ(SendMachMessage(std::get<ScopedMachSendRight>(request.handles.at(0)), 0x4d525a56, key,
-                              handles),
-              MachResult::kSuccess);
+    platform::MachHandle handles[] = {std::move(Port().receive)};
+    EXPECT_EQ(SendMachMessage(client.answer_to, 0x4d525a56, key, handles), MachResult::kSuccess);
   });
   const int outcome = TestChildLookForKey7(argv);
   impostor.join();

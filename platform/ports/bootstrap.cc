@@ -16,17 +16,19 @@
 #include <string>
 #include <vector>
 
+#include "base/core/check.h"
 #include "base/core/scoped_fd.h"
 #include "platform/ports/port_socket.h"
 
-// A name is a socket file, and it is taken while the socket bound to it lives: connecting to a
-// datagram socket tells that without the owner noticing. So the name needs no upkeep, goes where
-// the receive right goes, and cannot outlive it. What a dead owner leaves behind is a file without
-// a socket, which the next check-in in the same directory removes.
+// A name is the file of a listening socket, and it is taken while that socket lives. So it needs no
+// upkeep, goes where the receive right goes, and cannot outlive it. What a dead owner leaves behind
+// is a file without a socket, which the next check-in in the same directory removes.
 namespace platform {
 namespace {
 
 constexpr char kLockFile[] = "lock";
+constexpr int kMaxWaitingClients = 128;
+constexpr timeval kPatience = {.tv_sec = 10};
 
 // A directory of names and the user to whom it must belong.
 struct Place {
@@ -111,15 +113,19 @@ sockaddr_un AddressOf(int directory, const std::string& file_name) {
   return address;
 }
 
-base::ScopedFD NewSocket() { return base::ScopedFD(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)); }
+base::ScopedFD NewSocket(int type) {
+  return base::ScopedFD(socket(AF_UNIX, type | SOCK_CLOEXEC, 0));
+}
 
 bool Connect(const base::ScopedFD& socket, int directory, const std::string& file_name) {
   const sockaddr_un address = AddressOf(directory, file_name);
-  return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
+  return TEMP_FAILURE_RETRY(connect(socket.get(), reinterpret_cast<const sockaddr*>(&address),
+                                    sizeof(address))) == 0;
 }
 
 void RemoveFilesOfDeadPorts(const LockedDirectory& directory) {
-  const base::ScopedFD probe = NewSocket();
+  // Of the wrong type, so that owners who live don't notice.
+  const base::ScopedFD probe = NewSocket(SOCK_DGRAM);
   DIR* files = fdopendir(fcntl(directory.get(), F_DUPFD_CLOEXEC, 0));
   if (!files) return;
   while (const dirent* file = readdir(files)) {
@@ -132,23 +138,25 @@ void RemoveFilesOfDeadPorts(const LockedDirectory& directory) {
 }
 
 BootstrapResult Publish(int directory, const std::string& file_name,
-                        base::ScopedMachReceiveRight* receive) {
-  base::ScopedFD socket = NewSocket();
+                        base::ScopedMachReceiveRight* port) {
+  base::ScopedFD socket = NewSocket(SOCK_SEQPACKET | SOCK_NONBLOCK);
   if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
-  PrepareToReceive(socket.get());
+  // The sockets that it accepts refuse them as well, from the first moment.
+  RefuseDescriptors(socket.get());
   const sockaddr_un address = AddressOf(directory, file_name);
-  // Whoever may enter the directory may send.
+  // Whoever may enter the directory may call.
   if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
+      listen(socket.get(), kMaxWaitingClients) != 0 ||
       fchmodat(directory, file_name.c_str(), 0666, 0) != 0) {
     return static_cast<BootstrapResult>(errno);
   }
-  receive->reset(socket.release());
+  port->reset(socket.release());
   return BootstrapResult::kSuccess;
 }
 
 }  // namespace
 
-BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* receive) {
+BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port) {
   const std::string file_name = FileNameOf(name);
   std::vector<LockedDirectory> directories;
   for (const Place& place : OwnPlaces()) {
@@ -161,23 +169,39 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
     directories.push_back(std::move(directory));
   }
   if (directories.empty()) return static_cast<BootstrapResult>(errno);
-  return Publish(directories.back().get(), file_name, receive);
+  return Publish(directories.back().get(), file_name, port);
 }
 
-BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachSendRight* send) {
+BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers) {
   const std::string file_name = FileNameOf(name);
-  base::ScopedFD socket = NewSocket();
+  base::ScopedFD socket = NewSocket(SOCK_SEQPACKET);
   if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
+  PrepareToReceive(socket.get());
+  setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof(kPatience));
   std::vector<Place> places = OwnPlaces();
   if (geteuid() != 0) places.push_back(PlaceOfRoot());
   for (const Place& place : places) {
     const base::ScopedFD directory = Open(place);
-    if (!directory.is_valid() || !Connect(socket, directory.get(), file_name)) continue;
-    PrepareToSend(socket.get());
-    send->reset(socket.release());
-    return BootstrapResult::kSuccess;
+    if (!directory.is_valid()) continue;
+    if (Connect(socket, directory.get(), file_name)) {
+      answers->reset(socket.release());
+      return BootstrapResult::kSuccess;
+    }
+    if (errno == EAGAIN) return static_cast<BootstrapResult>(errno);
   }
   return BootstrapResult::kUnknownName;
+}
+
+MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client) {
+  base::ScopedMachSendRight answer_to(
+      TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
+  if (!answer_to.is_valid()) return static_cast<MachResult>(errno);
+  PrepareToSend(answer_to.get());
+  ucred identity;
+  socklen_t size = sizeof(identity);
+  CHECK(getsockopt(answer_to.get(), SOL_SOCKET, SO_PEERCRED, &identity, &size) == 0);
+  *client = {std::move(answer_to), AuditToken(identity.pid, identity.uid, identity.gid)};
+  return MachResult::kSuccess;
 }
 
 }  // namespace platform

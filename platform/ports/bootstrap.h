@@ -4,11 +4,15 @@
 #include <string_view>
 
 #include "base/core/port_rights.h"
+#include "platform/ports/audit_token.h"
 #include "platform/ports/results.h"
 
 // Names by which unrelated processes find each other's ports. The names of root are one set that
 // everybody can look up; every other user has a set of his own, which only he can see. The
 // effective user counts.
+//
+// A port with a name may have strangers for clients, so it takes no messages of theirs: it learns
+// who calls and gets the right to answer. Whoever wants to hear more sends that client a right.
 namespace platform {
 
 // Makes a port and publishes it under `name`, or answers kNameInUse while another port has that
@@ -16,14 +20,24 @@ namespace platform {
 // again as soon as the right is released or its owner dies, however that happens. So a published
 // name also serves as a lock between processes.
 //
-// Strangers may send to such a port: limit what you receive. Since anybody can look it up, it
-// never runs out of senders.
-BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* receive);
+// The port is readable while clients wait for `BootstrapAccept`.
+BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port);
 
-// Finds the port that has `name`, among the user's own names first and then among those of root.
-// Never waits for the port's owner. The right does not hang up when the owner dies; whoever needs
-// to know sends a right of his own along and watches that one.
-BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachSendRight* send);
+// Finds the port that has `name`, among the user's own names first and then among those of root,
+// and calls it: only its owner can send to `answers`. These end when the owner dies or releases the
+// right to send them, which also happens to calls that it never takes.
+//
+// Doesn't wait for the owner unless 128 clients do so already; then it waits its turn, for ten
+// seconds at most.
+BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers);
+
+struct BootstrapClient {
+  base::ScopedMachSendRight answer_to;
+  AuditToken identity;
+};
+
+// Takes the next call for a port that has a name. Never waits: kTimedOut says that there is none.
+MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
 
 }  // namespace platform
 

@@ -1,6 +1,7 @@
 #include "platform/ports/bootstrap.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -30,29 +31,63 @@ bool IsFree(const std::string& name) {
   return BootstrapCheckIn(name, &port) == BootstrapResult::kSuccess;
 }
 
-// Sends to the port with this name; true when the message arrives at `port`.
+// Calls the port with this name; true when the call arrives at `port`, and an answer here.
 bool LeadsTo(const std::string& name, const base::ScopedMachReceiveRight& port) {
-  base::ScopedMachSendRight send;
-  MachMessage message;
-  return BootstrapLookUp(name, &send) == BootstrapResult::kSuccess &&
-         SendMachMessage(send, 1, {}, {}, base::TimeDelta()) == MachResult::kSuccess &&
-         ReceiveMachMessage(port, &message, base::TimeDelta()) == MachResult::kSuccess;
+  base::ScopedMachReceiveRight answers;
+  BootstrapClient client;
+  MachMessage answer;
+  return BootstrapLookUp(name, &answers) == BootstrapResult::kSuccess &&
+         BootstrapAccept(port, &client) == MachResult::kSuccess &&
+         client.identity == AuditToken(getpid(), geteuid(), getegid()) &&
+         SendMachMessage(client.answer_to, 1, {}) == MachResult::kSuccess &&
+         ReceiveMachMessage(answers, &answer) == MachResult::kSuccess;
 }
 
 TEST(BootstrapTest, NameLeadsToItsPortUntilTheRightGoes) {
   const std::string name = UniqueName();
-  base::ScopedMachSendRight send;
-  EXPECT_EQ(BootstrapLookUp(name, &send), BootstrapResult::kUnknownName);
+  base::ScopedMachReceiveRight answers;
+  EXPECT_EQ(BootstrapLookUp(name, &answers), BootstrapResult::kUnknownName);
   base::ScopedMachReceiveRight port, second;
   ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
   EXPECT_EQ(BootstrapCheckIn(name, &second), BootstrapResult::kNameInUse);
+  BootstrapClient client;
+  EXPECT_EQ(BootstrapAccept(port, &client), MachResult::kTimedOut);
   EXPECT_TRUE(LeadsTo(name, port));
 
-  ASSERT_EQ(BootstrapLookUp(name, &send), BootstrapResult::kSuccess);
   port.reset();
-  EXPECT_EQ(SendMachMessage(send, 1, {}), MachResult::kPeerGone);
-  EXPECT_EQ(BootstrapLookUp(name, &send), BootstrapResult::kUnknownName);
+  EXPECT_EQ(BootstrapLookUp(name, &answers), BootstrapResult::kUnknownName);
   EXPECT_TRUE(IsFree(name));
+}
+
+TEST(BootstrapTest, AnswersEndWhenTheOwnerHangsUpOrDies) {
+  const std::string name = UniqueName();
+  base::ScopedMachReceiveRight port;
+  ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
+  base::ScopedMachReceiveRight taken, waiting;
+  ASSERT_EQ(BootstrapLookUp(name, &taken), BootstrapResult::kSuccess);
+  ASSERT_EQ(BootstrapLookUp(name, &waiting), BootstrapResult::kSuccess);
+  BootstrapClient client;
+  ASSERT_EQ(BootstrapAccept(port, &client), MachResult::kSuccess);
+  MachMessage message;
+  for (const auto* answers : {&taken, &waiting})
+    EXPECT_EQ(ReceiveMachMessage(*answers, &message, base::TimeDelta()), MachResult::kTimedOut);
+  client.answer_to.reset();
+  EXPECT_EQ(ReceiveMachMessage(taken, &message), MachResult::kPeerGone);
+  port.reset();
+  EXPECT_EQ(ReceiveMachMessage(waiting, &message), MachResult::kPeerGone);
+}
+
+// Closing them can block the owner for as long as the client likes.
+TEST(BootstrapTest, OwnersGetNoDescriptorsOfStrangers) {
+  const std::string name = UniqueName();
+  base::ScopedMachReceiveRight port, answers;
+  ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
+  ASSERT_EQ(BootstrapLookUp(name, &answers), BootstrapResult::kSuccess);
+  MachHandle handles[] = {base::ScopedFD(dup(0))};
+  const MachResult sent =
+      SendMachMessage(base::ScopedMachSendRight(answers.release()), 0, {}, handles);
+  if (sent == MachResult::kSuccess) GTEST_SKIP() << "this system can't refuse descriptors";
+  EXPECT_EQ(sent, static_cast<MachResult>(EPERM));
 }
 
 TEST(BootstrapTest, LongNamesAndSlashesAreToldApart) {
@@ -79,41 +114,30 @@ TEST(BootstrapTest, NameMovesWithTheReceiveRight) {
   EXPECT_TRUE(IsFree(name));
 }
 
-TEST(BootstrapTest, ClientLearnsOfTheOwnersDeathByTheRightItSent) {
-  const std::string name = UniqueName();
-  base::ScopedMachReceiveRight port, answers;
-  base::ScopedMachSendRight to_port, answer_here;
-  ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
-  ASSERT_EQ(BootstrapLookUp(name, &to_port), BootstrapResult::kSuccess);
-  ASSERT_TRUE(CreateMachPort(&answers, &answer_here));
-  MachHandle handles[] = {std::move(answer_here)};
-  ASSERT_EQ(SendMachMessage(to_port, 0, {}, handles), MachResult::kSuccess);
-  MachMessage message;
-  EXPECT_EQ(ReceiveMachMessage(answers, &message, base::TimeDelta()), MachResult::kTimedOut);
-  port.reset();
-  EXPECT_EQ(ReceiveMachMessage(answers, &message, base::Seconds(60)), MachResult::kPeerGone);
-}
-
-// Clients outnumber what the queue of a published port holds.
 TEST(BootstrapTest, ClientsWaitWhileTheOwnerIsBusy) {
   constexpr int kClients = 1000;
   const std::string name = UniqueName();
   base::ScopedMachReceiveRight port;
   ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
-  std::vector<std::thread> clients;
+  std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
-    clients.emplace_back([&] {
-      for (int sent = 0; sent < kClients / 4; ++sent) {
-        base::ScopedMachSendRight send;
-        EXPECT_EQ(BootstrapLookUp(name, &send), BootstrapResult::kSuccess);
-        EXPECT_EQ(SendMachMessage(send, 1, {}, {}, base::Seconds(60)), MachResult::kSuccess);
-      }
+    threads.emplace_back([&] {
+      std::vector<base::ScopedMachReceiveRight> answers(kClients / 4);
+      for (base::ScopedMachReceiveRight& right : answers)
+        EXPECT_EQ(BootstrapLookUp(name, &right), BootstrapResult::kSuccess);
+      MachMessage message;
+      for (const base::ScopedMachReceiveRight& right : answers)
+        EXPECT_EQ(ReceiveMachMessage(right, &message), MachResult::kSuccess);
     });
   }
-  MachMessage message;
-  for (int i = 0; i < kClients; ++i)
-    EXPECT_EQ(ReceiveMachMessage(port, &message, base::Seconds(60)), MachResult::kSuccess);
-  for (std::thread& client : clients) client.join();
+  for (int i = 0; i < kClients; ++i) {
+    pollfd call = {port.get(), POLLIN, 0};
+    ASSERT_EQ(poll(&call, 1, -1), 1);
+    BootstrapClient client;
+    ASSERT_EQ(BootstrapAccept(port, &client), MachResult::kSuccess);
+    EXPECT_EQ(SendMachMessage(client.answer_to, 1, {}), MachResult::kSuccess);
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 constexpr int kReady = 3, kStay = 4;

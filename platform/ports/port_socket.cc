@@ -16,6 +16,13 @@ void PrepareToSend(int socket) {
   constexpr int kBufferSize = 4 << 20;
   if (setsockopt(socket, SOL_SOCKET, SO_SNDBUFFORCE, &kBufferSize, sizeof(kBufferSize)) != 0)
     CHECK(setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &kBufferSize, sizeof(kBufferSize)) == 0);
+  RefuseDescriptors(socket);
+}
+
+void RefuseDescriptors(int socket) {
+  // Linux 6.16 and later; the C library doesn't name it yet.
+  constexpr int kPassRights = 83, kOff = 0;
+  (void)setsockopt(socket, SOL_SOCKET, kPassRights, &kOff, sizeof(kOff));
 }
 
 }  // namespace platform

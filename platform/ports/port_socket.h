@@ -7,8 +7,13 @@ namespace platform {
 // Makes the kernel tell who sent each message. Must come before the first message.
 void PrepareToReceive(int socket);
 
-// Makes room for a thousand ordinary messages, or as many as the user may queue.
+// Makes room for a thousand ordinary messages, or as many as the user may queue, and refuses
+// descriptors in the other direction.
 void PrepareToSend(int socket);
+
+// Keeps the other side from sending descriptors, where the system can do that. Even those that
+// nobody receives are closed with the socket, and closing may take as long as their sender likes.
+void RefuseDescriptors(int socket);
 
 }  // namespace platform
 

@@ -1,6 +1,7 @@
 // Two processes that know nothing of each other but a name: one publishes a port under it, the
-// other looks it up, sends a greeting and gets an answer. Each step is one line.
+// other calls it by that name, gets a greeting and answers. Each step is one line.
 
+#include <poll.h>
 #include <stdlib.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -38,29 +39,34 @@ std::string Quoted(const platform::MachMessage& message) {
   return "\"" + std::string(message.bytes.begin(), message.bytes.end()) + "\"";
 }
 
-void Greet(const std::string& name) {
-  base::ScopedMachSendRight service, answer_here;
-  Must("find the port", platform::BootstrapLookUp(name, &service));
-  Say("found the port by its name");
+void Call(const std::string& name) {
+  base::ScopedMachReceiveRight greetings;
+  Must("find the port", platform::BootstrapLookUp(name, &greetings));
+  Say("found the port by its name and calls it");
+
+  platform::MachMessage greeting;
+  Must("get a greeting", platform::ReceiveMachMessage(greetings, &greeting, kPatience));
+  Say("was greeted " + Quoted(greeting) + ", with the right to answer");
+  const auto& answer_to = std::get<base::ScopedMachSendRight>(greeting.handles.at(0));
+  Must("answer", platform::SendMachMessage(answer_to, 2, BytesOf("Good morning too")));
+}
+
+void GreetOneCaller(const base::ScopedMachReceiveRight& port) {
+  pollfd call = {port.get(), POLLIN, 0};
+  poll(&call, 1, static_cast<int>(kPatience.InMilliseconds()));
+  platform::BootstrapClient client;
+  Must("take the call", platform::BootstrapAccept(port, &client));
+  Say("is called by process " + std::to_string(client.identity.pid()) + " of user " +
+      std::to_string(client.identity.effective_uid()));
 
   base::ScopedMachReceiveRight answers;
+  base::ScopedMachSendRight answer_here;
   if (!platform::CreateMachPort(&answers, &answer_here)) exit(1);
   platform::MachHandle handles[] = {std::move(answer_here)};
-  Say("sends a greeting, and the right to answer it");
-  Must("send", platform::SendMachMessage(service, 1, BytesOf("Good morning"), handles));
-
+  Must("greet", platform::SendMachMessage(client.answer_to, 1, BytesOf("Good morning"), handles));
   platform::MachMessage answer;
   Must("get an answer", platform::ReceiveMachMessage(answers, &answer, kPatience));
   Say("was answered " + Quoted(answer));
-}
-
-void AnswerOneGreeting(const base::ScopedMachReceiveRight& port) {
-  platform::MachMessage greeting;
-  Must("receive", platform::ReceiveMachMessage(port, &greeting, kPatience));
-  Say("got " + Quoted(greeting) + " from process " + std::to_string(greeting.sender.pid()) +
-      " of user " + std::to_string(greeting.sender.effective_uid()));
-  const auto& answer_here = std::get<base::ScopedMachSendRight>(greeting.handles.at(0));
-  Must("answer", platform::SendMachMessage(answer_here, 2, BytesOf("Good morning too")));
 }
 
 }  // namespace
@@ -74,10 +80,10 @@ int main() {
   const pid_t other = fork();
   if (other == 0) {
     port.reset();
-    Greet(name);
+    Call(name);
     return 0;
   }
-  AnswerOneGreeting(port);
+  GreetOneCaller(port);
   int status = 0;
   waitpid(other, &status, 0);
   return status == 0 ? 0 : 1;
