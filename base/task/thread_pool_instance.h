@@ -45,6 +45,9 @@ class ThreadPoolInstance {
                                OnceClosure task, TimeDelta delay) = 0;
   virtual scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(
       const TaskTraits& traits) = 0;
+
+  // Waits until no task runs or could run now. Delayed ones don't count.
+  virtual void FlushForTesting() = 0;
 };
 
 }  // namespace base

@@ -27,7 +27,7 @@ void DelayedTaskManager::Start(scoped_refptr<SingleThreadTaskRunner> service_run
                            BindOnce(&DelayedTaskManager::ScheduleWakeUp, Unretained(this)));
 }
 
-bool DelayedTaskManager::Add(PendingTask& task, scoped_refptr<Sequence> sequence) {
+bool DelayedTaskManager::Add(PooledTask& task) {
   CHECK(task.task);
   if (task.delay_policy == DelayPolicy::kPrecise &&
       task.delayed_run_time - task.queue_time >= kMaxPreciseDelay.GetWithoutCache())
@@ -38,8 +38,7 @@ bool DelayedTaskManager::Add(PendingTask& task, scoped_refptr<Sequence> sequence
     const AutoLock hold(lock_);
     if (closed_) return false;
     const WakeUp previous = NextWakeUp();
-    const scoped_refptr<SequencedTaskRunner> runner = sequence->runner();
-    tasks_.push_back({std::move(task), std::move(sequence), runner});
+    tasks_.push_back(std::move(task));
     std::push_heap(tasks_.begin(), tasks_.end(), &IsDueLater);
     if (NextWakeUp() != previous) service_runner = service_runner_;
   }
@@ -50,36 +49,36 @@ bool DelayedTaskManager::Add(PendingTask& task, scoped_refptr<Sequence> sequence
 }
 
 void DelayedTaskManager::Close() {
-  std::vector<DelayedTask> tasks;
+  std::vector<PooledTask> tasks;
   {
     const AutoLock hold(lock_);
     closed_ = true;
     tasks.swap(tasks_);
   }
   wake_up_ = {};
-  for (DelayedTask& delayed : tasks) {
-    const ScopedTaskEnvironment environment(*delayed.sequence);
-    delayed.task.task.Reset();
+  for (PooledTask& task : tasks) {
+    const ScopedTaskEnvironment environment(task);
+    task.task.Reset();
   }
 }
 
-bool DelayedTaskManager::IsDueLater(const DelayedTask& a, const DelayedTask& b) {
-  const TimeTicks time_a = a.task.latest_delayed_run_time();
-  const TimeTicks time_b = b.task.latest_delayed_run_time();
+bool DelayedTaskManager::IsDueLater(const PooledTask& a, const PooledTask& b) {
+  const TimeTicks time_a = a.latest_delayed_run_time();
+  const TimeTicks time_b = b.latest_delayed_run_time();
   if (time_a != time_b) return time_a > time_b;
   // The numbers wrap around.
-  return static_cast<int32_t>(static_cast<uint32_t>(a.task.sequence_num) -
-                              static_cast<uint32_t>(b.task.sequence_num)) > 0;
+  return static_cast<int32_t>(static_cast<uint32_t>(a.sequence_num) -
+                              static_cast<uint32_t>(b.sequence_num)) > 0;
 }
 
 DelayedTaskManager::WakeUp DelayedTaskManager::NextWakeUp() const {
   if (tasks_.empty()) return {TimeTicks::Max(), DelayPolicy::kFlexibleNoSooner};
-  return {tasks_.front().task.delayed_run_time, tasks_.front().task.delay_policy};
+  return {tasks_.front().delayed_run_time, tasks_.front().delay_policy};
 }
 
-DelayedTaskManager::DelayedTask DelayedTaskManager::PopFirst() {
+PooledTask DelayedTaskManager::PopFirst() {
   std::pop_heap(tasks_.begin(), tasks_.end(), &IsDueLater);
-  DelayedTask first = std::move(tasks_.back());
+  PooledTask first = std::move(tasks_.back());
   tasks_.pop_back();
   return first;
 }
@@ -97,17 +96,17 @@ void DelayedTaskManager::ScheduleWakeUp() {
 }
 
 void DelayedTaskManager::PostDueTasks() {
-  std::vector<DelayedTask> due;
+  std::vector<PooledTask> due;
   {
     const AutoLock hold(lock_);
     const TimeTicks now = clock_.NowTicks();
     // A cancelled task is destroyed by its sequence, and needn't wait for that.
-    while (!tasks_.empty() && (tasks_.front().task.earliest_delayed_run_time() <= now ||
-                               !tasks_.front().task.task.MaybeValid()))
+    while (!tasks_.empty() &&
+           (tasks_.front().earliest_delayed_run_time() <= now || !tasks_.front().task.MaybeValid()))
       due.push_back(PopFirst());
   }
   ScheduleWakeUp();
-  for (DelayedTask& delayed : due) post_.Run(std::move(delayed.task), std::move(delayed.sequence));
+  for (PooledTask& task : due) post_.Run(std::move(task));
 }
 
 }  // namespace base

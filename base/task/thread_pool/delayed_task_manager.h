@@ -7,7 +7,7 @@
 #include "base/core/lock.h"
 #include "base/functional/callback.h"
 #include "base/task/single_thread_task_runner.h"
-#include "base/task/thread_pool/sequence.h"
+#include "base/task/thread_pool/pooled_task.h"
 #include "base/time/tick_clock.h"
 
 namespace base {
@@ -17,7 +17,7 @@ namespace base {
 class DelayedTaskManager {
  public:
   // Receives the tasks that are due, on the service thread.
-  using PostFunction = RepeatingCallback<void(PendingTask, scoped_refptr<Sequence>)>;
+  using PostFunction = RepeatingCallback<void(PooledTask)>;
 
   explicit DelayedTaskManager(PostFunction post,
                               const TickClock* clock = DefaultTickClock::GetInstance());
@@ -28,25 +28,19 @@ class DelayedTaskManager {
   void Start(scoped_refptr<SingleThreadTaskRunner> service_runner);
 
   // From any thread. False, with `task` untouched, when the manager is closed.
-  bool Add(PendingTask& task, scoped_refptr<Sequence> sequence);
+  bool Add(PooledTask& task);
 
   // Destroys the tasks that still wait. Called once the service thread has ended.
   void Close();
 
  private:
-  struct DelayedTask {
-    PendingTask task;
-    scoped_refptr<Sequence> sequence;
-    // Sequences don't keep their runner for tasks that aren't due.
-    scoped_refptr<SequencedTaskRunner> runner;
-  };
   using WakeUp = std::pair<TimeTicks, DelayPolicy>;
 
-  static bool IsDueLater(const DelayedTask& a, const DelayedTask& b);
+  static bool IsDueLater(const PooledTask& a, const PooledTask& b);
 
   // The lock must be held for these.
   WakeUp NextWakeUp() const;
-  DelayedTask PopFirst();
+  PooledTask PopFirst();
 
   // On the service thread.
   void ScheduleWakeUp();
@@ -61,7 +55,7 @@ class DelayedTaskManager {
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
   bool closed_ = false;
   // A heap by `IsDueLater`.
-  std::vector<DelayedTask> tasks_;
+  std::vector<PooledTask> tasks_;
 };
 
 }  // namespace base

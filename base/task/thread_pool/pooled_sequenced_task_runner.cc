@@ -2,18 +2,20 @@
 
 #include <utility>
 
+#include "base/task/thread_pool/task_router.h"
+
 namespace base {
 
 PooledSequencedTaskRunner::PooledSequencedTaskRunner(const TaskTraits& traits,
                                                      scoped_refptr<TaskRouter> router)
-    : router_(std::move(router)), sequence_(MakeRefCounted<Sequence>(traits, this)) {}
+    : router_(std::move(router)), traits_(traits), priority_(PriorityForTraits(traits)) {}
 
 bool PooledSequencedTaskRunner::PostDelayedTask(const Location& from_here, OnceClosure task,
                                                 TimeDelta delay) {
-  return router_->PostDelayedTask(from_here, std::move(task), delay, sequence_);
+  return router_->PostTask(PooledTask(MakePendingTask(from_here, std::move(task), delay), *this));
 }
 
-// Tasks of the pool don't run inside each other anyway.
+// The pool doesn't run tasks inside each other.
 bool PooledSequencedTaskRunner::PostNonNestableDelayedTask(const Location& from_here,
                                                            OnceClosure task, TimeDelta delay) {
   return PostDelayedTask(from_here, std::move(task), delay);
@@ -21,13 +23,33 @@ bool PooledSequencedTaskRunner::PostNonNestableDelayedTask(const Location& from_
 
 bool PooledSequencedTaskRunner::PostDelayedTaskAt(const Location& from_here, OnceClosure task,
                                                   TimeTicks run_time, DelayPolicy policy) {
-  return router_->PostTask(PendingTask(from_here, std::move(task), TimeTicks::Now(), run_time,
-                                       kDefaultTaskLeeway, policy),
-                           sequence_);
+  PendingTask pending(from_here, std::move(task), TimeTicks::Now(), run_time, kDefaultTaskLeeway,
+                      policy);
+  return router_->PostTask(PooledTask(std::move(pending), *this));
 }
 
 bool PooledSequencedTaskRunner::RunsTasksInCurrentSequence() const {
-  return sequence_->token() == SequenceToken::GetForCurrentThread();
+  return token_ == SequenceToken::GetForCurrentThread();
+}
+
+void PooledSequencedTaskRunner::UpdatePriority(TaskPriority priority) {
+  const ThreadType previous = priority_.exchange(static_cast<ThreadType>(priority));
+  router_->OnPriorityChanged(*this, previous);
+}
+
+void PooledSequencedTaskRunner::PushTask(PooledTask* task) {
+  const AutoLock hold(lock_);
+  if (is_in_pool_) waiting_tasks_.push_back(std::exchange(*task, {}));
+  is_in_pool_ = true;
+}
+
+PooledTask PooledSequencedTaskRunner::NextTask() {
+  const AutoLock hold(lock_);
+  is_in_pool_ = !waiting_tasks_.empty();
+  if (!is_in_pool_) return {};
+  PooledTask next = waiting_tasks_.pop_front();
+  next.priority = priority();
+  return next;
 }
 
 }  // namespace base

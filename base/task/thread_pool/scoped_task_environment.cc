@@ -1,20 +1,21 @@
 #include "base/task/thread_pool/scoped_task_environment.h"
 
+#include "base/task/thread_pool/pooled_sequenced_task_runner.h"
+
 namespace base {
 
-ScopedTaskEnvironment::ScopedTaskEnvironment(Sequence& sequence)
-    : task_scope_(sequence.token()),
-      thread_type_(sequence.priority()),
-      storage_(&sequence.storage()),
+ScopedTaskEnvironment::ScopedTaskEnvironment(const PooledTask& task)
+    : task_scope_(task.token),
+      thread_type_(task.priority),
+      storage_(task.sequence ? &task.sequence->storage() : &own_storage_),
       no_outer_default_(SingleThreadTaskRunner::OverrideCurrentDefault(nullptr)) {
-  const TaskTraits& traits = sequence.traits();
-  if (traits.shutdown_behavior() == TaskShutdownBehavior::kContinueOnShutdown) {
+  if (task.traits.shutdown_behavior() == TaskShutdownBehavior::kContinueOnShutdown) {
     disallow_singleton_.emplace();
     fizzle_.emplace();
   }
-  if (!traits.may_block()) disallow_blocking_.emplace();
-  if (!traits.with_base_sync_primitives()) disallow_base_sync_primitives_.emplace();
-  if (sequence.runner()) default_runner_.emplace(sequence.runner());
+  if (!task.traits.may_block()) disallow_blocking_.emplace();
+  if (!task.traits.with_base_sync_primitives()) disallow_base_sync_primitives_.emplace();
+  if (task.sequence) default_runner_.emplace(task.sequence);
 }
 
 }  // namespace base

@@ -5,20 +5,23 @@
 
 #include "base/task/scoped_fizzle_block_shutdown_tasks.h"
 #include "base/task/single_thread_task_runner.h"
-#include "base/task/thread_pool/sequence.h"
+#include "base/task/thread_pool/pooled_task.h"
+#include "base/threading/sequence_local_storage.h"
 #include "base/threading/thread_restrictions.h"
 
 namespace base {
 
-// Makes the thread a part of a scheduled sequence, while one of the sequence's tasks runs or is
-// destroyed on it. That may also be a thread that has a sequence of its own.
+// Makes the thread what a task expects, while it runs or is destroyed there: a part of its
+// sequence. That may also be a thread that has a sequence of its own.
 class [[nodiscard]] ScopedTaskEnvironment {
  public:
-  explicit ScopedTaskEnvironment(Sequence& sequence);
+  explicit ScopedTaskEnvironment(const PooledTask& task);
 
  private:
   const TaskScope task_scope_;
   const ScopedSetTaskThreadType thread_type_;
+  // For a task that stands alone.
+  SequenceLocalStorageMap own_storage_;
   const ScopedSetSequenceLocalStorageMapForCurrentThread storage_;
   std::optional<ScopedDisallowSingleton> disallow_singleton_;
   std::optional<ScopedFizzleBlockShutdownTasks> fizzle_;

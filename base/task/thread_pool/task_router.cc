@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/diagnostics/logging.h"
+#include "base/diagnostics/stack_trace.h"
 #include "base/features.h"
 #include "base/functional/bind.h"
 #include "base/task/keep_forever.h"
+#include "base/task/thread_pool/pooled_sequenced_task_runner.h"
+#include "base/task/thread_pool_instance.h"
 
 namespace base {
 namespace {
@@ -26,9 +30,7 @@ constexpr struct {
 
 TaskRouter::TaskRouter(const std::string& pool_name)
     : delayed_tasks_(BindRepeating(
-          [](TaskRouter* router, PendingTask task, scoped_refptr<Sequence> sequence) {
-            router->PostTaskNow(std::move(task), std::move(sequence));
-          },
+          [](TaskRouter* router, PooledTask task) { router->PostTaskNow(std::move(task)); },
           this)) {
   for (const auto& [type, label, feature] : kGroups) {
     if (feature && !FeatureList::IsEnabled(*feature)) continue;
@@ -38,54 +40,55 @@ TaskRouter::TaskRouter(const std::string& pool_name)
   }
 }
 
-bool TaskRouter::PostDelayedTask(const Location& from_here, OnceClosure task, TimeDelta delay,
-                                 scoped_refptr<Sequence> sequence) {
-  const TimeTicks now = TimeTicks::Now();
-  const TimeTicks run_time = delay.is_positive() ? now + delay : TimeTicks();
-  return PostTask(PendingTask(from_here, std::move(task), now, run_time, kDefaultTaskLeeway),
-                  std::move(sequence));
-}
-
-bool TaskRouter::PostTask(PendingTask task, scoped_refptr<Sequence> sequence) {
-  CHECK(task.task);
-  if (!tracker_.WillPostTask(&task, sequence->traits().shutdown_behavior())) {
-    KeepForever(std::move(task.task));
-    return false;
+bool TaskRouter::PostTask(PooledTask&& task) {
+  CHECK(task);
+  if (tracker_.WillPostTask(&task)) {
+    if (task.delayed_run_time.is_null()) return PostTaskNow(std::move(task));
+    if (delayed_tasks_.Add(task)) return true;
   }
-  if (task.delayed_run_time.is_null()) return PostTaskNow(std::move(task), std::move(sequence));
-  if (delayed_tasks_.Add(task, std::move(sequence))) return true;
-  KeepForever(std::move(task.task));
+  Refuse(std::move(task));
   return false;
 }
 
-bool TaskRouter::PostTaskNow(PendingTask task, scoped_refptr<Sequence> sequence) {
-  RegisteredSequence registered;
-  bool accepted = tracker_.WillPostTaskNow(task, sequence->priority());
-  if (accepted) {
-    const AutoLock hold(sequence->lock());
-    if (!sequence->is_scheduled()) {
-      registered = tracker_.RegisterSequence(sequence);
-      accepted = static_cast<bool>(registered);
-    }
-    if (accepted) sequence->PushTask(std::move(task));
+bool TaskRouter::PostTaskNow(PooledTask&& task) {
+  if (!tracker_.WillQueueTask(&task)) {
+    Refuse(std::move(task));
+    return false;
   }
-  if (!accepted) KeepForever(std::move(task.task));
-  if (registered) GroupFor(*registered).Push(std::move(registered));
-  return accepted;
+  if (task.sequence) task.sequence->PushTask(&task);
+  if (task) GroupFor(task.priority, task.traits.thread_policy()).Push(std::move(task));
+  return true;
 }
 
-void TaskRouter::UpdatePriority(Sequence& sequence, TaskPriority priority) {
-  ThreadGroup& previous_group = GroupFor(sequence);
-  sequence.set_priority(static_cast<ThreadType>(priority));
-  if (RegisteredSequence queued = previous_group.Remove(sequence))
-    GroupFor(sequence).Push(std::move(queued));
+void TaskRouter::Refuse(PooledTask&& task) const {
+  KeepForever(std::move(task.task));
+  LOG_IF(ERROR, closed_ && ThreadPoolInstance::Get())
+      << "Stale pooled_task_runner_delegate_ - task not posted. This is\n"
+         "almost certainly caused by a previous test leaving a stale task\n"
+         "runner in a global object, and a subsequent test triggering the\n"
+         " global object to post a task to the stale task runner.\n"
+      << StackTrace();
 }
 
-ThreadGroup& TaskRouter::GroupFor(const Sequence& sequence) const {
+void TaskRouter::Close() {
+  for (const auto& group : groups_)
+    if (group) group->Join();
+  delayed_tasks_.Close();
+  closed_ = true;
+}
+
+void TaskRouter::OnPriorityChanged(const PooledSequencedTaskRunner& sequence, ThreadType previous) {
+  const ThreadPolicy policy = sequence.traits().thread_policy();
+  PooledTask task = GroupFor(previous, policy).Remove(sequence);
+  if (!task) return;
+  task.priority = sequence.priority();
+  GroupFor(task.priority, policy).Push(std::move(task));
+}
+
+ThreadGroup& TaskRouter::GroupFor(ThreadType priority, ThreadPolicy policy) const {
   constexpr auto kForeground = static_cast<size_t>(ThreadType::kDefault);
-  size_t type = std::min(static_cast<size_t>(sequence.priority()), groups_.size() - 1);
-  if (sequence.traits().thread_policy() == ThreadPolicy::kMustUseForeground)
-    type = std::max(type, kForeground);
+  size_t type = std::min(static_cast<size_t>(priority), groups_.size() - 1);
+  if (policy == ThreadPolicy::kMustUseForeground) type = std::max(type, kForeground);
   while (!groups_[type]) type += type < kForeground ? 1 : -1;
   return *groups_[type];
 }

@@ -2,13 +2,14 @@
 #define BASE_TASK_THREAD_POOL_TASK_ROUTER_H_
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <span>
 #include <string>
 
 #include "base/memory/ref_counted.h"
 #include "base/task/thread_pool/delayed_task_manager.h"
-#include "base/task/thread_pool/sequence.h"
+#include "base/task/thread_pool/pooled_task.h"
 #include "base/task/thread_pool/task_tracker.h"
 #include "base/task/thread_pool/thread_group.h"
 
@@ -19,20 +20,23 @@ namespace base {
 // Any thread may call anything.
 //
 // A refused task is kept for ever, since its callback may belong to a sequence that has ended.
+// Somebody who posts to a pool that is gone while there is another one finds an error in the log.
 class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
  public:
   // The name is for metrics.
   explicit TaskRouter(const std::string& pool_name);
 
   // Whether the task was accepted.
-  bool PostDelayedTask(const Location& from_here, OnceClosure task, TimeDelta delay,
-                       scoped_refptr<Sequence> sequence);
-  bool PostTask(PendingTask task, scoped_refptr<Sequence> sequence);
+  bool PostTask(PooledTask&& task);
 
-  // Applies to the tasks that already wait, too.
-  void UpdatePriority(Sequence& sequence, TaskPriority priority);
+  // Lets the waiting tasks of `sequence` follow a change of its priority.
+  void OnPriorityChanged(const PooledSequencedTaskRunner& sequence, ThreadType previous);
 
-  ThreadGroup& GroupFor(const Sequence& sequence) const;
+  ThreadGroup& GroupFor(ThreadType priority, ThreadPolicy policy) const;
+
+  // Called at the end of the pool, when its service thread has ended: ends the other threads and
+  // drops all tasks.
+  void Close();
 
   // By the type of their threads. Those of optional groups may be null.
   std::span<const std::unique_ptr<ThreadGroup>> groups() const { return groups_; }
@@ -44,11 +48,13 @@ class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
   ~TaskRouter() = default;
 
   // For a task that is due.
-  bool PostTaskNow(PendingTask task, scoped_refptr<Sequence> sequence);
+  bool PostTaskNow(PooledTask&& task);
+  void Refuse(PooledTask&& task) const;
 
   TaskTracker tracker_;
   DelayedTaskManager delayed_tasks_;
   std::array<std::unique_ptr<ThreadGroup>, 5> groups_;
+  std::atomic<bool> closed_ = false;
 };
 
 }  // namespace base

@@ -3,7 +3,7 @@
 #include "base/core/trace_event.h"
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
-#include "base/task/scoped_fizzle_block_shutdown_tasks.h"
+#include "base/task/thread_pool/pooled_sequenced_task_runner.h"
 #include "base/task/thread_pool/scoped_task_environment.h"
 
 namespace base {
@@ -16,57 +16,46 @@ bool HasSwitch(const char* name) {
 
 }  // namespace
 
-RegisteredSequence::~RegisteredSequence() {
-  if (sequence_ && sequence_->traits().shutdown_behavior() == TaskShutdownBehavior::kBlockShutdown)
-    tracker_->StopBlockingShutdown();
+void StopBlockingShutdown::operator()(TaskTracker* tracker) const {
+  std::atomic<uint32_t>& state = tracker->shutdown_state_;
+  if (state.fetch_sub(TaskTracker::kOneBlocker) ==
+      TaskTracker::kShutdownComplete + TaskTracker::kOneBlocker)
+    state.notify_all();
 }
 
 TaskTracker::TaskTracker() : log_best_effort_tasks_(HasSwitch("log-best-effort-tasks")) {}
 
-bool TaskTracker::WillPostTask(PendingTask* task, TaskShutdownBehavior behavior) {
+bool TaskTracker::WillPostTask(PooledTask* task) {
   task->sequence_num = next_sequence_num_.fetch_add(1, std::memory_order_relaxed);
-  if (HasShutdownStarted() &&
-      (behavior != TaskShutdownBehavior::kBlockShutdown || !task->delayed_run_time.is_null() ||
-       ScopedFizzleBlockShutdownTasks::IsActive()))
+  if (HasShutdownStarted() && (!MayRun(*task) || ScopedFizzleBlockShutdownTasks::IsActive()))
     return false;
   annotator_.WillQueueTask("ThreadPool_PostTask", task);
   return true;
 }
 
-bool TaskTracker::WillPostTaskNow(const PendingTask& task, ThreadType priority) const {
-  if (!task.delayed_run_time.is_null() && HasShutdownStarted()) return false;
-  LOG_IF(INFO, log_best_effort_tasks_ && priority == ThreadType::kBackground)
-      << task.posted_from.ToString();
+bool TaskTracker::WillQueueTask(PooledTask* task) {
+  if (!MayRun(*task)) return false;
+  if (task->traits.shutdown_behavior() == TaskShutdownBehavior::kBlockShutdown) {
+    task->shutdown_blocker = BlockShutdown();
+    if (!task->shutdown_blocker) return false;
+  }
+  LOG_IF(INFO, log_best_effort_tasks_ && task->priority == ThreadType::kBackground)
+      << task->posted_from.ToString();
   return true;
 }
 
-RegisteredSequence TaskTracker::RegisterSequence(scoped_refptr<Sequence> sequence) {
-  const bool accepted =
-      sequence->traits().shutdown_behavior() == TaskShutdownBehavior::kBlockShutdown
-          ? TryToBlockShutdown(/*before_start=*/false)
-          : !HasShutdownStarted();
-  return accepted ? RegisteredSequence(std::move(sequence), this) : RegisteredSequence();
-}
-
-RegisteredSequence TaskTracker::RunNextTask(RegisteredSequence sequence) {
-  const TaskShutdownBehavior behavior = sequence->traits().shutdown_behavior();
-  if (MayRunTasks(behavior)) {
-    RunTask(sequence->TakeTask(), *sequence);
-    if (behavior == TaskShutdownBehavior::kSkipOnShutdown) StopBlockingShutdown();
-  } else {
-    const ScopedTaskEnvironment environment(*sequence);
-    sequence->Clear();
+PooledTask TaskTracker::RunTask(PooledTask&& task) {
+  {
+    const ScopedTaskEnvironment environment(task);
+    const ScopedTraceSlice trace_slice("toplevel", "ThreadPool_RunTask", "posted_from",
+                                       task.posted_from);
+    if (MayRun(task)) {
+      annotator_.RunTask(task);
+    } else {
+      task.task.Reset();
+    }
   }
-  return sequence->DidProcessTask() ? std::move(sequence) : RegisteredSequence();
-}
-
-void TaskTracker::RunTask(PendingTask task, Sequence& sequence) {
-  const ScopedTaskEnvironment environment(sequence);
-  const ScopedTraceSlice trace_slice("toplevel", "ThreadPool_RunTask", "posted_from",
-                                     task.posted_from);
-  // A delayed task that became due too late.
-  if (!task.delayed_run_time.is_null() && HasShutdownStarted()) return task.task.Reset();
-  annotator_.RunTask(task);
+  return task.sequence ? task.sequence->NextTask() : PooledTask();
 }
 
 bool TaskTracker::CanRunPriority(ThreadType priority) const {
@@ -75,7 +64,10 @@ bool TaskTracker::CanRunPriority(ThreadType priority) const {
          (policy == CanRunPolicy::kAllButBestEffort && priority > ThreadType::kBackground);
 }
 
-void TaskTracker::StartShutdown() { shutdown_state_ |= kShutdownStarted; }
+ShutdownBlocker TaskTracker::StartShutdown() {
+  shutdown_state_ += kShutdownStarted + kOneBlocker;
+  return ShutdownBlocker(this);
+}
 
 void TaskTracker::CompleteShutdown() {
   CHECK(HasShutdownStarted());
@@ -85,29 +77,18 @@ void TaskTracker::CompleteShutdown() {
   }
 }
 
-bool TaskTracker::MayRunTasks(TaskShutdownBehavior behavior) {
-  switch (behavior) {
-    case TaskShutdownBehavior::kContinueOnShutdown:
-      return !HasShutdownStarted();
-    case TaskShutdownBehavior::kSkipOnShutdown:
-      return TryToBlockShutdown(/*before_start=*/true);
-    case TaskShutdownBehavior::kBlockShutdown:
-      return true;
-  }
-  NOTREACHED();
-}
-
-bool TaskTracker::TryToBlockShutdown(bool before_start) {
+ShutdownBlocker TaskTracker::BlockShutdown() {
   uint32_t state = shutdown_state_;
   do {
-    if (state == kShutdownComplete || (before_start && (state & kShutdownStarted))) return false;
+    if (state == kShutdownComplete) return nullptr;
   } while (!shutdown_state_.compare_exchange_weak(state, state + kOneBlocker));
-  return true;
+  return ShutdownBlocker(this);
 }
 
-void TaskTracker::StopBlockingShutdown() {
-  if (shutdown_state_.fetch_sub(kOneBlocker) == kShutdownComplete + kOneBlocker)
-    shutdown_state_.notify_all();
+bool TaskTracker::MayRun(const PooledTask& task) const {
+  return !HasShutdownStarted() ||
+         (task.traits.shutdown_behavior() == TaskShutdownBehavior::kBlockShutdown &&
+          task.delayed_run_time.is_null());
 }
 
 }  // namespace base

@@ -4,41 +4,11 @@
 #include <stdint.h>
 
 #include <atomic>
-#include <utility>
 
 #include "base/task/task_annotator.h"
-#include "base/task/thread_pool/sequence.h"
+#include "base/task/thread_pool/pooled_task.h"
 
 namespace base {
-
-class TaskTracker;
-
-// The admission of a task source to the pool. If the source blocks shutdown, it does so until this
-// goes. Null when the tracker refused it.
-class RegisteredSequence {
- public:
-  RegisteredSequence() = default;
-  RegisteredSequence(RegisteredSequence&&) = default;
-  RegisteredSequence& operator=(RegisteredSequence&& other) {
-    RegisteredSequence previous(std::move(*this));
-    sequence_ = std::move(other.sequence_);
-    tracker_ = other.tracker_;
-    return *this;
-  }
-  ~RegisteredSequence();
-
-  explicit operator bool() const { return static_cast<bool>(sequence_); }
-  Sequence* operator->() const { return sequence_.get(); }
-  Sequence& operator*() const { return *sequence_; }
-
- private:
-  friend class TaskTracker;
-  RegisteredSequence(scoped_refptr<Sequence> sequence, TaskTracker* tracker)
-      : sequence_(std::move(sequence)), tracker_(tracker) {}
-
-  scoped_refptr<Sequence> sequence_;
-  raw_ptr<TaskTracker> tracker_;
-};
 
 enum class CanRunPolicy {
   kAll = 0,
@@ -62,49 +32,50 @@ class TaskTracker {
   TaskTracker(const TaskTracker&) = delete;
   TaskTracker& operator=(const TaskTracker&) = delete;
 
-  // Comes first for every post. False refuses the task.
-  bool WillPostTask(PendingTask* task, TaskShutdownBehavior behavior);
-  // Comes when the task is due.
-  bool WillPostTaskNow(const PendingTask& task, ThreadType priority) const;
-  // Comes when `sequence` is about to be queued.
-  RegisteredSequence RegisterSequence(scoped_refptr<Sequence> sequence);
+  // Comes first for every post, and again when the task is due. False refuses the task.
+  bool WillPostTask(PooledTask* task);
+  bool WillQueueTask(PooledTask* task);
 
-  // Runs the next task of `sequence`, or drops all of them if they may not run any more. Returns
-  // the source if it has more tasks.
-  RegisteredSequence RunNextTask(RegisteredSequence sequence);
+  // Runs the task, or drops it if it may not run any more, and returns the next one of its
+  // sequence.
+  PooledTask RunTask(PooledTask&& task);
+
+  // How many tasks were posted so far. Wraps around.
+  int32_t posted_tasks() const { return next_sequence_num_; }
 
   void SetCanRunPolicy(CanRunPolicy policy) { policy_ = policy; }
   bool CanRunPriority(ThreadType priority) const;
 
-  void StartShutdown();
+  // From now on only tasks that block shutdown run. The result goes when those running tasks that
+  // shutdown waits for have blockers.
+  [[nodiscard]] ShutdownBlocker StartShutdown();
   // Waits until nothing blocks shutdown any more.
   void CompleteShutdown();
-  bool HasShutdownStarted() const { return shutdown_state_ & kShutdownStarted; }
-  bool IsShutdownComplete() const { return shutdown_state_ == kShutdownComplete; }
+  bool HasShutdownStarted() const {
+    return shutdown_state_.load(std::memory_order_acquire) & kShutdownStarted;
+  }
+  bool IsShutdownComplete() const {
+    return shutdown_state_.load(std::memory_order_acquire) == kShutdownComplete;
+  }
+  // Null once shutdown is complete.
+  ShutdownBlocker BlockShutdown();
 
  private:
-  friend class RegisteredSequence;
+  friend struct StopBlockingShutdown;
 
   // The rest of the state counts what blocks shutdown.
   static constexpr uint32_t kShutdownStarted = 1;
   static constexpr uint32_t kShutdownComplete = kShutdownStarted;
   static constexpr uint32_t kOneBlocker = 2;
 
-  // Whether tasks that are taken from a source now may run. Ones that are skipped on shutdown block
-  // it from here until `StopBlockingShutdown`.
-  bool MayRunTasks(TaskShutdownBehavior behavior);
-
-  // Fails when shutdown is complete, or has started if `before_start` is asked for.
-  bool TryToBlockShutdown(bool before_start);
-  void StopBlockingShutdown();
-
-  void RunTask(PendingTask task, Sequence& sequence);
+  bool MayRun(const PooledTask& task) const;
 
   TaskAnnotator annotator_;
   const bool log_best_effort_tasks_;
   std::atomic<CanRunPolicy> policy_ = CanRunPolicy::kAll;
-  std::atomic<int32_t> next_sequence_num_ = 0;
   std::atomic<uint32_t> shutdown_state_ = 0;
+  // Apart from the others, which change rarely.
+  alignas(64) std::atomic<int32_t> next_sequence_num_ = 0;
 };
 
 }  // namespace base

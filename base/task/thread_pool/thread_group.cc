@@ -1,7 +1,6 @@
 #include "base/task/thread_pool/thread_group.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "base/core/histogram_functions.h"
@@ -24,39 +23,11 @@ constexpr FeatureParam<TimeDelta> kBlockedWorkersPoll = {kThreadPoolForegroundBl
 constexpr TimeDelta kBackgroundMayBlockThreshold = Seconds(10);
 constexpr TimeDelta kBackgroundBlockedWorkersPoll = Seconds(12);
 
+constexpr size_t kMaxWorkers = 256;
+
 }  // namespace
 
-// What runs on a worker. Guarded by the group's lock, like the worker's own fields.
-struct ThreadGroup::RunningTask {
-  RunningTask(ThreadGroup& group, const Sequence& sequence)
-      : shutdown_behavior(sequence.traits().shutdown_behavior()), slot(group.tasks_) {
-    if (sequence.priority() == ThreadType::kBackground)
-      best_effort_slot.emplace(group.best_effort_tasks_);
-  }
-
-  bool is_blocked() const { return !blocked_since.is_null(); }
-  void SetBlockedSince(TimeTicks time) {
-    blocked_since = time;
-    slot.SetBlocked(is_blocked());
-    if (best_effort_slot) best_effort_slot->SetBlocked(is_blocked());
-  }
-
-  // Lets another task run beside this one.
-  void Excuse() {
-    slot.Excuse();
-    if (best_effort_slot) best_effort_slot->Excuse();
-  }
-  void TakeExcuseBack() {
-    slot.TakeExcuseBack();
-    if (best_effort_slot) best_effort_slot->TakeExcuseBack();
-  }
-
-  const TaskShutdownBehavior shutdown_behavior;
-  TimeTicks blocked_since;
-  TaskSlot slot;
-  std::optional<TaskSlot> best_effort_slot;
-};
-
+// The public fields are guarded by the group's lock.
 class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver {
  public:
   Worker(ThreadGroup& group, size_t number, bool is_surplus)
@@ -79,9 +50,9 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
     PlatformThread::SetName(group_.thread_name_);
     SetBlockingObserverForCurrentThread(this);
   }
-  RegisteredSequence GetWork() override { return group_.GetWork(*this); }
-  RegisteredSequence SwapProcessedSequence(RegisteredSequence processed) override {
-    return group_.SwapProcessedSequence(std::move(processed), *this);
+  PooledTask GetWork() override { return group_.GetWork(*this); }
+  PooledTask SwapTask(PooledTask&& next_of_sequence) override {
+    return group_.SwapTask(std::move(next_of_sequence), *this);
   }
   void OnUnnecessaryWakeUp() override {
     UmaHistogramBoolean(group_.unnecessary_wake_up_histogram_.c_str(), true);
@@ -149,20 +120,24 @@ void ThreadGroup::Start(const Settings& settings) {
   EnsureEnoughWorkers(commands);
 }
 
-void ThreadGroup::Push(RegisteredSequence sequence) {
+void ThreadGroup::Push(PooledTask&& task) {
+  {
+    const AutoLock hold(inbox_lock_);
+    inbox_.Push(std::move(task));
+    inbox_priority_.store(inbox_.top_priority(), std::memory_order_relaxed);
+  }
+  if (is_fully_awake_.load(std::memory_order_relaxed)) return;
   {
     Commands commands(*this);
     const AutoLock hold(lock_);
-    if (!joined_) {
-      queue_.Push(std::move(sequence));
-      return EnsureEnoughWorkers(commands);
-    }
+    if (!joined_) return EnsureEnoughWorkers(commands);
   }
-  RunHere(std::move(sequence));
+  RunAllHere();
 }
 
-RegisteredSequence ThreadGroup::Remove(const Sequence& sequence) {
+PooledTask ThreadGroup::Remove(const PooledSequencedTaskRunner& sequence) {
   const AutoLock hold(lock_);
+  EmptyInbox();
   return queue_.Remove(sequence);
 }
 
@@ -176,28 +151,37 @@ void ThreadGroup::OnShutdownStarted() {
   Commands commands(*this);
   const AutoLock hold(lock_);
   shutdown_started_ = true;
-  for (const auto& worker : workers_)
-    if (worker->task && (worker->task->is_blocked() || IsAbandoned(*worker->task)))
-      worker->task->Excuse();
+  for (const auto& worker : workers_) {
+    if (!worker->task) continue;
+    RunningTask& task = *worker->task;
+    if (task.shutdown_behavior == TaskShutdownBehavior::kSkipOnShutdown)
+      task.shutdown_blocker = tracker_.BlockShutdown();
+    task.SetExcused(!task.blocked_since().is_null() || IsAbandoned(task));
+  }
   EnsureEnoughWorkers(commands);
 }
 
 void ThreadGroup::Join() {
   std::vector<scoped_refptr<Worker>> workers;
-  SequenceQueue queue;
   {
     const AutoLock hold(lock_);
     joined_ = true;
+    is_fully_awake_ = false;
     workers = workers_;
     if (retired_worker_) workers.push_back(std::move(retired_worker_));
-    std::swap(queue, queue_);
   }
   for (const auto& worker : workers) worker->TellToEnd();
   for (const auto& worker : workers) worker->Join();
-  while (!queue.empty()) RunHere(queue.Pop());
+  RunAllHere();
 }
 
-RegisteredSequence ThreadGroup::GetWork(Worker& worker) {
+bool ThreadGroup::IsIdleForTesting() {
+  const AutoLock hold(lock_);
+  EmptyInbox();
+  return queue_.empty() && tasks_.running == 0;
+}
+
+PooledTask ThreadGroup::GetWork(Worker& worker) {
   Commands commands(*this);
   const AutoLock hold(lock_);
   if (!worker.is_idle) return TakeWork(worker, commands);
@@ -211,77 +195,95 @@ RegisteredSequence ThreadGroup::GetWork(Worker& worker) {
   return {};
 }
 
-RegisteredSequence ThreadGroup::SwapProcessedSequence(RegisteredSequence processed,
-                                                      Worker& worker) {
-  // Its priority may have changed.
-  if (processed) {
-    ThreadGroup& group = router_.GroupFor(*processed);
-    if (&group != this) group.Push(std::move(processed));
+PooledTask ThreadGroup::SwapTask(PooledTask&& next_of_sequence, Worker& worker) {
+  if (next_of_sequence) {
+    // The sequence's priority may have changed.
+    ThreadGroup& group =
+        router_.GroupFor(next_of_sequence.priority, next_of_sequence.traits.thread_policy());
+    if (&group != this) group.Push(std::move(next_of_sequence));
   }
   Commands commands(*this);
   const AutoLock hold(lock_);
   worker.task.reset();
-  if (processed) queue_.Push(std::move(processed));
+  if (next_of_sequence) queue_.Push(std::move(next_of_sequence));
   return TakeWork(worker, commands);
 }
 
-RegisteredSequence ThreadGroup::TakeWork(Worker& worker, Commands& commands) {
-  const size_t awake = workers_.size() - idle_workers_.size();
-  if (awake > tasks_.max || !CanRunNext()) {
+PooledTask ThreadGroup::TakeWork(Worker& worker, Commands& commands) {
+  if (awake_workers() > tasks_.max || !HasWork()) {
     MakeIdle(worker);
     return {};
   }
-  RegisteredSequence sequence = queue_.Pop();
-  worker.task.emplace(*this, *sequence);
+  PooledTask task = queue_.Pop();
+  worker.task.emplace(task, tasks_, best_effort_tasks_);
   EnsureEnoughWorkers(commands);
-  return sequence;
+  return task;
+}
+
+bool ThreadGroup::HasWork() {
+  if (inbox_priority_.load(std::memory_order_relaxed) > queue_.top_priority()) EmptyInbox();
+  if (CanRunNext()) return true;
+  // From now on those who post look for a thread themselves. What they posted before is seen here.
+  is_fully_awake_ = false;
+  EmptyInbox();
+  return CanRunNext();
 }
 
 bool ThreadGroup::CanRunNext() const {
-  if (queue_.empty() || !tracker_.CanRunPriority(queue_.top_priority())) return false;
-  return queue_.top_priority() != ThreadType::kBackground ||
-         best_effort_tasks_.running < best_effort_tasks_.max;
+  const std::optional<ThreadType> priority = queue_.top_priority();
+  if (!priority || !tracker_.CanRunPriority(*priority)) return false;
+  return priority != ThreadType::kBackground || best_effort_tasks_.running < best_effort_tasks_.max;
 }
 
-ThreadGroup::QueuedTasks ThreadGroup::CountRunnable() const {
-  const size_t best_effort = queue_.best_effort_size();
-  return {
-      .best_effort = tracker_.CanRunPriority(ThreadType::kBackground) ? best_effort : 0,
-      .others = tracker_.CanRunPriority(ThreadType::kDefault) ? queue_.size() - best_effort : 0};
+void ThreadGroup::EmptyInbox() {
+  const AutoLock hold(inbox_lock_);
+  if (queue_.empty()) std::swap(queue_, inbox_);
+  while (!inbox_.empty()) queue_.Push(inbox_.Pop());
+  inbox_priority_.store(std::nullopt, std::memory_order_relaxed);
+}
+
+size_t ThreadGroup::max_workers() const { return std::min(tasks_.max, kMaxWorkers); }
+
+bool ThreadGroup::IsFullyAwake() const {
+  return awake_workers() >= max_workers() && tasks_.blocked == 0 && best_effort_tasks_.blocked == 0;
 }
 
 void ThreadGroup::EnsureEnoughWorkers(Commands& commands) {
   if (tasks_.max == 0 || joined_) return;
+  is_fully_awake_ = IsFullyAwake();
+  if (is_fully_awake_) return;
 
-  const QueuedTasks queued = CountRunnable();
-  const size_t best_effort =
-      std::max(std::min(best_effort_tasks_.running + queued.best_effort, best_effort_tasks_.max),
-               best_effort_tasks_.running);
-  const size_t others = tasks_.running - best_effort_tasks_.running + queued.others;
-  const size_t wanted = std::min({best_effort + others, tasks_.max, kMaxWorkers});
-  const size_t awake = workers_.size() - idle_workers_.size();
+  EmptyInbox();
+  const size_t waiting_best_effort =
+      tracker_.CanRunPriority(ThreadType::kBackground) ? queue_.best_effort_size() : 0;
+  const size_t waiting_others =
+      tracker_.CanRunPriority(ThreadType::kDefault) ? queue_.size() - queue_.best_effort_size() : 0;
+  const size_t best_effort = best_effort_tasks_.running + waiting_best_effort;
+  const size_t others = tasks_.running - best_effort_tasks_.running + waiting_others;
+  const size_t allowed_best_effort =
+      std::min(best_effort, std::max(best_effort_tasks_.max, best_effort_tasks_.running));
+  const size_t wanted = std::min(allowed_best_effort + others, max_workers());
 
+  const size_t awake = awake_workers();
+  if (awake == wanted) EnsureIdleWorker(commands);
   // Not more at once: those that wake up call this again.
-  const size_t to_wake = awake < wanted ? std::min<size_t>(wanted - awake, 2) : 0;
-  for (size_t i = 0; i < to_wake; ++i) {
+  for (size_t i = awake; i < std::min(wanted, awake + 2); ++i) {
     EnsureIdleWorker(commands);
     commands.to_wake.push_back(TakeIdleWorker());
   }
-  if (awake == wanted) EnsureIdleWorker(commands);
+  is_fully_awake_ = IsFullyAwake();
 
-  const bool more_best_effort =
-      best_effort_tasks_.running + queued.best_effort > best_effort_tasks_.max;
-  const bool more_tasks = tasks_.running + queued.best_effort + queued.others + 1 > tasks_.max;
-  if ((more_best_effort && best_effort_tasks_.blocked) || (more_tasks && tasks_.blocked))
+  if ((best_effort_tasks_.blocked > 0 && best_effort > best_effort_tasks_.max) ||
+      (tasks_.blocked > 0 && best_effort + others + 1 > tasks_.max))
     RequestAdjustment(commands);
 }
 
 void ThreadGroup::RequestAdjustment(Commands& commands) {
-  if (!std::exchange(adjustment_scheduled_, true)) commands.schedule_adjustment = true;
+  if (!std::exchange(adjustment_requested_, true)) commands.schedule_adjustment = true;
 }
 
 void ThreadGroup::EnsureIdleWorker(Commands& commands) {
-  if (!idle_workers_.empty() || workers_.size() >= std::min(tasks_.max, kMaxWorkers)) return;
+  if (!idle_workers_.empty() || workers_.size() >= max_workers()) return;
   const bool is_surplus = workers_.size() >= initial_max_tasks_;
   workers_.push_back(MakeRefCounted<Worker>(*this, next_worker_number_++, is_surplus));
   MakeIdle(*workers_.back());
@@ -310,6 +312,7 @@ ThreadGroup::Worker* ThreadGroup::TakeIdleWorker() {
 void ThreadGroup::Forget(Worker& worker) {
   std::erase(idle_workers_, &worker);
   std::erase(workers_, &worker);
+  is_fully_awake_ = false;
 }
 
 void ThreadGroup::StartWorker(Worker& worker) {
@@ -317,15 +320,14 @@ void ThreadGroup::StartWorker(Worker& worker) {
   {
     Commands commands(*this);
     const AutoLock hold(lock_);
-    const bool is_last_hope = workers_.size() == 1 && !queue_.empty();
-    if (!is_last_hope) {
+    EmptyInbox();
+    if (queue_.empty() || workers_.size() > 1) {
       Forget(worker);
       if (!queue_.empty()) RequestAdjustment(commands);
       return;
     }
   }
-  // What is queued would wait for ever, and shutdown with it.
-  PCHECK(worker.Start());
+  CHECK_LOGGED(worker.Start()) << "Nobody runs the tasks of the thread pool";
 }
 
 void ThreadGroup::ScheduleAdjustment() {
@@ -336,11 +338,12 @@ void ThreadGroup::ScheduleAdjustment() {
 void ThreadGroup::AdjustMaxTasks() {
   Commands commands(*this);
   const AutoLock hold(lock_);
-  adjustment_scheduled_ = false;
+  adjustment_requested_ = false;
   const TimeTicks blocked_long = TimeTicks::Now() - may_block_threshold_;
-  for (const auto& worker : workers_)
-    if (worker->task && worker->task->is_blocked() && worker->task->blocked_since <= blocked_long)
-      worker->task->Excuse();
+  for (const auto& worker : workers_) {
+    if (!worker->task || worker->task->blocked_since().is_null()) continue;
+    if (worker->task->blocked_since() <= blocked_long) worker->task->SetExcused(true);
+  }
   EnsureEnoughWorkers(commands);
 }
 
@@ -349,9 +352,9 @@ void ThreadGroup::OnBlockingStarted(Worker& worker, BlockingType type) {
   const AutoLock hold(lock_);
   if (!worker.task) return;
   worker.task->SetBlockedSince(TimeTicks::Now());
-  if (type == BlockingType::kWillBlock) worker.task->slot.Excuse();
-  // Nobody adjusts anything any more.
-  if (shutdown_started_) worker.task->Excuse();
+  if (type == BlockingType::kWillBlock) worker.task->ExcuseFromGeneralLimit();
+  // Nobody adjusts the limits later.
+  if (shutdown_started_) worker.task->SetExcused(true);
   EnsureEnoughWorkers(commands);
 }
 
@@ -359,7 +362,7 @@ void ThreadGroup::OnBlockingTypeUpgraded(Worker& worker) {
   Commands commands(*this);
   const AutoLock hold(lock_);
   if (!worker.task) return;
-  worker.task->slot.Excuse();
+  worker.task->ExcuseFromGeneralLimit();
   EnsureEnoughWorkers(commands);
 }
 
@@ -367,15 +370,24 @@ void ThreadGroup::OnBlockingEnded(Worker& worker) {
   const AutoLock hold(lock_);
   if (!worker.task) return;
   worker.task->SetBlockedSince(TimeTicks());
-  if (!IsAbandoned(*worker.task)) worker.task->TakeExcuseBack();
+  worker.task->SetExcused(IsAbandoned(*worker.task));
 }
 
 bool ThreadGroup::IsAbandoned(const RunningTask& task) const {
   return shutdown_started_ && task.shutdown_behavior == TaskShutdownBehavior::kContinueOnShutdown;
 }
 
-void ThreadGroup::RunHere(RegisteredSequence sequence) {
-  while (sequence) sequence = tracker_.RunNextTask(std::move(sequence));
+void ThreadGroup::RunAllHere() {
+  PooledTaskQueue queue;
+  {
+    const AutoLock hold(lock_);
+    EmptyInbox();
+    std::swap(queue, queue_);
+  }
+  while (!queue.empty()) {
+    PooledTask task = queue.Pop();
+    while (task) task = tracker_.RunTask(std::move(task));
+  }
 }
 
 }  // namespace base

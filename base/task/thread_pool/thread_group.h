@@ -3,6 +3,8 @@
 
 #include <stddef.h>
 
+#include <atomic>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,23 +12,25 @@
 #include "base/core/lock.h"
 #include "base/core/scoped_blocking_call.h"
 #include "base/task/single_thread_task_runner.h"
-#include "base/task/thread_pool/sequence_queue.h"
-#include "base/task/thread_pool/task_limit.h"
+#include "base/task/thread_pool/pooled_task_queue.h"
+#include "base/task/thread_pool/running_task.h"
 #include "base/task/thread_pool/task_tracker.h"
 
 namespace base {
 
 class TaskRouter;
 
-// Threads of one type that run the sequences of one queue. The group starts threads as they are
-// needed and keeps one ready for the next task. While tasks block, others run in their place on
-// surplus threads, which end when they have been without work for long.
+// Threads of one type that run the tasks of one queue. The group starts threads as they are needed
+// and keeps one ready for the next task. While tasks block, others run in their place on surplus
+// threads, which end when they have been without work for long. A call that will block makes room
+// at once, one that only may block does so when it has lasted for a while.
+//
+// When the system has no thread left the group makes do with those it has and tries again later.
+// Tasks without any thread end the process, since shutdown could wait for them for ever.
 //
 // Any thread may call anything, apart from `Start` and `Join`, which have one caller.
 class ThreadGroup {
  public:
-  static constexpr size_t kMaxWorkers = 256;
-
   struct Settings {
     size_t max_tasks;
     size_t max_best_effort_tasks;
@@ -43,40 +47,42 @@ class ThreadGroup {
   ThreadGroup& operator=(const ThreadGroup&) = delete;
   ~ThreadGroup();
 
-  // Until then sequences are only queued.
+  // Until then tasks are only queued.
   void Start(const Settings& settings);
 
-  void Push(RegisteredSequence sequence);
-  // Null if `sequence` doesn't wait here.
-  RegisteredSequence Remove(const Sequence& sequence);
+  void Push(PooledTask&& task);
+  // The task of `sequence` that waits here, if any.
+  PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
   void OnCanRunPolicyChanged();
   void OnShutdownStarted();
 
-  // Ends the threads once their running tasks are done, then drops what is queued and what still
-  // arrives.
+  // Ends the threads once their running tasks are done. What is left in the queue, and what still
+  // arrives, runs or is dropped on the calling thread.
   void Join();
+
+  // Whether nothing waits or runs.
+  bool IsIdleForTesting();
 
  private:
   class Worker;
-  struct RunningTask;
   class Commands;
-  struct QueuedTasks {
-    size_t best_effort;
-    size_t others;
-  };
 
   // Called by workers: without a task, after one, and inside one.
-  RegisteredSequence GetWork(Worker& worker);
-  RegisteredSequence SwapProcessedSequence(RegisteredSequence processed, Worker& worker);
+  PooledTask GetWork(Worker& worker);
+  PooledTask SwapTask(PooledTask&& next_of_sequence, Worker& worker);
   void OnBlockingStarted(Worker& worker, BlockingType type);
   void OnBlockingTypeUpgraded(Worker& worker);
   void OnBlockingEnded(Worker& worker);
 
   // The lock must be held for these.
-  RegisteredSequence TakeWork(Worker& worker, Commands& commands);
+  PooledTask TakeWork(Worker& worker, Commands& commands);
+  bool HasWork();
   bool CanRunNext() const;
-  QueuedTasks CountRunnable() const;
+  void EmptyInbox();
+  size_t max_workers() const;
+  size_t awake_workers() const { return workers_.size() - idle_workers_.size(); }
+  bool IsFullyAwake() const;
   void EnsureEnoughWorkers(Commands& commands);
   void EnsureIdleWorker(Commands& commands);
   void MakeIdle(Worker& worker);
@@ -90,8 +96,7 @@ class ThreadGroup {
   void StartWorker(Worker& worker);
   void ScheduleAdjustment();
   void AdjustMaxTasks();
-  // On the calling thread.
-  void RunHere(RegisteredSequence sequence);
+  void RunAllHere();
 
   const std::string thread_name_;
   const std::string unnecessary_wake_up_histogram_;
@@ -106,16 +111,25 @@ class ThreadGroup {
   size_t initial_max_tasks_ = 0;
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
 
+  // Tasks arrive here. So those who post and those who run get in each other's way only when the
+  // queue below has run empty, or when there may be a thread to wake.
+  Lock inbox_lock_;
+  PooledTaskQueue inbox_;
+  std::atomic<std::optional<ThreadType>> inbox_priority_;
+  // Every thread that may run is awake, and looks into the inbox before it sleeps.
+  std::atomic<bool> is_fully_awake_ = false;
+
+  // Guards the rest. Taken before that of the inbox.
   Lock lock_;
-  SequenceQueue queue_;
+  PooledTaskQueue queue_;
   TaskLimit tasks_;
   TaskLimit best_effort_tasks_;
-  bool adjustment_scheduled_ = false;
+  bool adjustment_requested_ = false;
   bool shutdown_started_ = false;
   bool joined_ = false;
   size_t next_worker_number_ = 0;
   std::vector<scoped_refptr<Worker>> workers_;
-  // In the order of falling numbers: the last one is woken first.
+  // In the order of falling numbers. The last one is woken first.
   std::vector<Worker*> idle_workers_;
   // Has ended or is about to, and is joined when the next one retires.
   scoped_refptr<Worker> retired_worker_;

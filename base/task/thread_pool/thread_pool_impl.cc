@@ -21,10 +21,8 @@ ThreadPoolImpl::ThreadPoolImpl(const std::string& name)
 }
 
 ThreadPoolImpl::~ThreadPoolImpl() {
-  if (!router_->tracker().HasShutdownStarted()) Shutdown();
-  for (const auto& group : router_->groups())
-    if (group) group->Join();
-  router_->delayed_tasks().Close();
+  Shutdown();
+  router_->Close();
 }
 
 void ThreadPoolImpl::Start(const InitParams& params) {
@@ -52,26 +50,41 @@ void ThreadPoolImpl::Start(const InitParams& params) {
 }
 
 void ThreadPoolImpl::Shutdown() {
+  if (router_->tracker().HasShutdownStarted()) return;
   service_thread_.Stop();
-  router_->tracker().StartShutdown();
+  ShutdownBlocker until_groups_know = router_->tracker().StartShutdown();
   UpdateCanRunPolicy();
   for (const auto& group : router_->groups()) {
     if (!group) continue;
     group->OnShutdownStarted();
     if (!started_) group->Join();
   }
+  until_groups_know.reset();
   router_->tracker().CompleteShutdown();
 }
 
 bool ThreadPoolImpl::PostDelayedTask(const Location& from_here, const TaskTraits& traits,
                                      OnceClosure task, TimeDelta delay) {
-  return router_->PostDelayedTask(from_here, std::move(task), delay,
-                                  MakeRefCounted<Sequence>(traits));
+  return router_->PostTask(PooledTask(MakePendingTask(from_here, std::move(task), delay), traits));
 }
 
 scoped_refptr<SequencedTaskRunner> ThreadPoolImpl::CreateSequencedTaskRunner(
     const TaskTraits& traits) {
   return MakeRefCounted<PooledSequencedTaskRunner>(traits, router_);
+}
+
+void ThreadPoolImpl::FlushForTesting() {
+  const auto is_idle = [](const std::unique_ptr<ThreadGroup>& group) {
+    return !group || group->IsIdleForTesting();
+  };
+  while (true) {
+    // While no task is posted none can move to a group that was looked at before.
+    const int32_t posted_tasks = router_->tracker().posted_tasks();
+    if (std::ranges::all_of(router_->groups(), is_idle) &&
+        router_->tracker().posted_tasks() == posted_tasks)
+      return;
+    PlatformThread::Sleep(Milliseconds(1));
+  }
 }
 
 void ThreadPoolImpl::ChangeFences(int* fences, int change) {

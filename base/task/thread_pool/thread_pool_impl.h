@@ -36,6 +36,7 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   bool PostDelayedTask(const Location& from_here, const TaskTraits& traits, OnceClosure task,
                        TimeDelta delay) override;
   scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(const TaskTraits& traits) override;
+  void FlushForTesting() override;
 
   // While there are fences no tasks start, or no best-effort ones. Shutdown ignores them. For the
   // owner of the pool.

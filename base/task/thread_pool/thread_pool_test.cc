@@ -10,16 +10,16 @@
 #include <thread>
 #include <vector>
 
-#include "base/core/scoped_blocking_call.h"
 #include "base/functional/bind.h"
+#include "base/message_loop/run_loop.h"
+#include "base/task/executor/single_thread_task_executor.h"
 #include "base/task/thread_pool/pooled_sequenced_task_runner.h"
 #include "base/task/thread_pool/thread_pool_impl.h"
-#include "base/threading/sequence_checker.h"
+#include "base/threading/thread_restrictions.h"
 
 namespace base {
 namespace {
 
-constexpr TaskTraits kMayWait = {MayBlock(), WithBaseSyncPrimitives()};
 constexpr auto kContinue = TaskShutdownBehavior::kContinueOnShutdown;
 constexpr auto kSkip = TaskShutdownBehavior::kSkipOnShutdown;
 constexpr auto kBlock = TaskShutdownBehavior::kBlockShutdown;
@@ -40,28 +40,16 @@ struct Fate {
 
 class ThreadPoolTest : public testing::Test {
  protected:
+  ThreadPoolImpl& pool() { return *pool_; }
   void Start(size_t foreground_threads) {
     pool().Start(ThreadPoolInstance::InitParams(foreground_threads));
   }
-  ThreadPoolImpl& pool() { return *pool_; }
 
   template <typename Function>
   bool Post(const TaskTraits& traits, Function function, TimeDelta delay = TimeDelta()) {
     return pool().PostDelayedTask(FROM_HERE, traits, BindOnce(std::move(function)), delay);
   }
 
-  // A task that runs until `released_` is signalled; returns once it runs.
-  void Occupy(const TaskTraits& traits) {
-    WaitableEvent running;
-    Post(traits, [this, &running] {
-      running.Signal();
-      // Unlike a wait for an event this doesn't tell the pool that the thread is blocked.
-      while (!released_) std::this_thread::yield();
-    });
-    running.Wait();
-  }
-
-  std::atomic<bool> released_ = false;
   std::unique_ptr<ThreadPoolImpl> pool_ = std::make_unique<ThreadPoolImpl>("test");
 };
 
@@ -204,6 +192,173 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
     EXPECT_EQ(fate.runs, runs_in_the_end);
     EXPECT_EQ(fate.destroyed, when == kRunning ? 0 : int{accepted});
   }
+}
+
+// Knows whether it goes as a part of the sequence that it belongs to.
+struct BelongsTo {
+  BelongsTo(SequencedTaskRunner& sequence, int& gone) : sequence(sequence), gone(gone) {}
+  ~BelongsTo() {
+    EXPECT_TRUE(sequence.RunsTasksInCurrentSequence());
+    EXPECT_EQ(SequencedTaskRunner::GetCurrentDefault(), &sequence);
+    ++gone;
+  }
+  SequencedTaskRunner& sequence;
+  int& gone;
+};
+
+TEST_F(ThreadPoolTest, DropsWaitingTasksAsAPartOfTheirSequence) {
+  int gone = 0;
+  bool block_shutdown_task_ran = false;
+  {
+    const auto runner = pool().CreateSequencedTaskRunner({});
+    const auto post = [&](TimeDelta delay) {
+      const auto task = [](std::unique_ptr<BelongsTo>) { ADD_FAILURE(); };
+      runner->PostDelayedTask(FROM_HERE, BindOnce(task, std::make_unique<BelongsTo>(*runner, gone)),
+                              delay);
+    };
+    post(TimeDelta());
+    post(TimeDelta());
+    post(Hours(1));
+  }
+  // Nobody has started the pool, but this is promised.
+  Post({kBlock}, [&] { block_shutdown_task_ran = true; });
+  const SingleThreadTaskExecutor executor;
+  pool_.reset();
+  EXPECT_EQ(gone, 3);
+  EXPECT_TRUE(block_shutdown_task_ran);
+}
+
+TEST_F(ThreadPoolTest, RefusesTasksForAPoolThatIsGone) {
+  const auto runner = pool().CreateSequencedTaskRunner({kBlock});
+  pool_ = std::make_unique<ThreadPoolImpl>("");
+  EXPECT_FALSE(runner->PostTask(
+      FROM_HERE, BindOnce([](std::unique_ptr<int>) { ADD_FAILURE(); }, std::make_unique<int>(1))));
+}
+
+TEST_F(ThreadPoolTest, RunsDelayedTasksInTheOrderOfTheirTimes) {
+  const auto runner = pool().CreateSequencedTaskRunner({});
+  const TimeTicks start = TimeTicks::Now();
+  std::vector<int> order;
+  WaitableEvent done;
+  const auto post = [&](int milliseconds) {
+    const auto task = [&, milliseconds] {
+      EXPECT_GE(TimeTicks::Now(), start + Milliseconds(milliseconds));
+      order.push_back(milliseconds);
+      if (order.size() == 5) done.Signal();
+    };
+    runner->PostDelayedTask(FROM_HERE, BindOnce(task), Milliseconds(milliseconds));
+  };
+  post(60);
+  post(20);
+  Start(2);
+  post(100);
+  post(0);
+  post(40);
+  DelayedTaskHandle cancelled = runner->PostCancelableDelayedTask(
+      FROM_HERE, BindOnce([] { ADD_FAILURE(); }), Milliseconds(30));
+  runner->PostTask(FROM_HERE, BindOnce([](DelayedTaskHandle) {}, std::move(cancelled)));
+  done.Wait();
+  EXPECT_EQ(order, (std::vector<int>{0, 20, 40, 60, 100}));
+}
+
+TEST_F(ThreadPoolTest, ChoosesThreadsAndRestrictionsByTheTraits) {
+  Start(2);
+  constexpr auto kBackground = "ThreadPoolBackgroundWorker";
+  constexpr auto kForeground = "ThreadPoolForegroundWorker";
+  const struct {
+    TaskTraits traits;
+    const char* thread_name;
+    ThreadType thread_type;
+    ThreadRestrictions restrictions;
+  } kCases[] = {
+      {{}, kForeground, ThreadType::kDefault, {true, true, false}},
+      {{MayBlock()}, kForeground, ThreadType::kDefault, {false, true, false}},
+      {{TaskPriority::kUserVisible, WithBaseSyncPrimitives()},
+       kForeground,
+       ThreadType::kUtility,
+       {true, false, false}},
+      {{TaskPriority::kBestEffort, MayBlock(), kContinue},
+       kBackground,
+       ThreadType::kBackground,
+       {false, true, true}},
+      {{TaskPriority::kBestEffort, ThreadPolicy::kMustUseForeground},
+       kForeground,
+       ThreadType::kBackground,
+       {true, true, false}},
+  };
+  for (const auto& [traits, thread_name, thread_type, restrictions] : kCases) {
+    Post(traits, [&, thread_name = thread_name, type = thread_type, &expected = restrictions] {
+      EXPECT_STREQ(PlatformThread::GetName(), thread_name);
+      EXPECT_EQ(GetTaskThreadTypeForCurrentThread(), type);
+      const ThreadRestrictions& actual = ThreadRestrictions::ForCurrentThread();
+      EXPECT_EQ(actual.blocking_disallowed, expected.blocking_disallowed);
+      EXPECT_EQ(actual.base_sync_primitives_disallowed, expected.base_sync_primitives_disallowed);
+      EXPECT_EQ(actual.singletons_disallowed, expected.singletons_disallowed);
+      EXPECT_FALSE(SequencedTaskRunner::HasCurrentDefault());
+    });
+    pool().FlushForTesting();
+  }
+}
+
+TEST_F(ThreadPoolTest, RunsImportantTasksFirst) {
+  std::vector<int> order;
+  const auto post = [&](int number, TaskPriority priority) {
+    const auto runner =
+        pool().CreateSequencedTaskRunner({priority, ThreadPolicy::kMustUseForeground});
+    runner->PostTask(FROM_HERE, BindOnce([&order, number] { order.push_back(number); }));
+    return runner;
+  };
+  post(1, TaskPriority::kBestEffort);
+  post(2, TaskPriority::kUserVisible);
+  post(3, TaskPriority::kUserBlocking);
+  post(4, TaskPriority::kUserBlocking);
+  const auto promoted = post(5, TaskPriority::kBestEffort);
+  static_cast<PooledSequencedTaskRunner&>(*promoted).UpdatePriority(TaskPriority::kUserBlocking);
+  Start(1);
+  pool().FlushForTesting();
+  EXPECT_EQ(order, (std::vector<int>{3, 4, 5, 2, 1}));
+}
+
+TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
+  Start(2);
+  std::atomic<bool> best_effort_ran = false, other_ran = false;
+  pool().BeginFence();
+  pool().BeginBestEffortFence();
+  Post({TaskPriority::kBestEffort}, [&] { best_effort_ran = true; });
+  Post({}, [&] { other_ran = true; });
+  PlatformThread::Sleep(Milliseconds(20));
+  EXPECT_FALSE(other_ran);
+
+  pool().EndFence();
+  while (!other_ran) PlatformThread::YieldCurrentThread();
+  PlatformThread::Sleep(Milliseconds(20));
+  EXPECT_FALSE(best_effort_ran);
+
+  pool().EndBestEffortFence();
+  pool().FlushForTesting();
+  EXPECT_TRUE(best_effort_ran);
+}
+
+TEST(ThreadPoolInstanceTest, AnswersOnTheSequenceThatAsked) {
+  ThreadPoolInstance::Set(std::make_unique<ThreadPoolImpl>("test"));
+  ThreadPoolInstance::Get()->Start(ThreadPoolInstance::InitParams(2));
+  const SingleThreadTaskExecutor executor;
+  const PlatformThreadId main_thread = PlatformThread::CurrentId();
+  int answer = 0;
+  RunLoop run_loop;
+  ThreadPool::PostTaskAndReplyWithResult(FROM_HERE, {MayBlock()}, BindOnce([main_thread] {
+                                           EXPECT_NE(PlatformThread::CurrentId(), main_thread);
+                                           return 42;
+                                         }),
+                                         BindOnce([&](int result) {
+                                           EXPECT_EQ(PlatformThread::CurrentId(), main_thread);
+                                           answer = result;
+                                           run_loop.Quit();
+                                         }));
+  run_loop.Run();
+  EXPECT_EQ(answer, 42);
+  ThreadPoolInstance::Set(nullptr);
+  EXPECT_EQ(ThreadPoolInstance::Get(), nullptr);
 }
 
 }  // namespace

@@ -6,6 +6,15 @@
 #include <utility>
 
 namespace base {
+namespace {
+
+void ReturnUnusedMemory() {
+#ifndef TARVEL_SANITIZE  // With another heap in its place the C library's may not be set up.
+  malloc_trim(0);
+#endif
+}
+
+}  // namespace
 
 WorkerThread::WorkerThread(ThreadType type, TaskTracker& tracker) : type_(type), tracker_(tracker) {
   wake_up_.DeclareOnlyUsedWhileIdle();
@@ -44,10 +53,10 @@ void WorkerThread::ThreadMain() {
     Sleep();
     if (ShouldEnd()) return;
     UpdateThreadType();
-    RegisteredSequence sequence = GetWork();
-    if (!sequence && !ShouldEnd()) OnUnnecessaryWakeUp();
-    while (sequence) {
-      sequence = SwapProcessedSequence(tracker_.RunNextTask(std::move(sequence)));
+    PooledTask task = GetWork();
+    if (!task && !ShouldEnd()) OnUnnecessaryWakeUp();
+    while (task) {
+      task = SwapTask(tracker_.RunTask(std::move(task)));
       UpdateThreadType();
     }
   }
@@ -58,7 +67,7 @@ void WorkerThread::Sleep() {
   const TimeDelta timeout = GetSleepTimeout();
   const TimeDelta before_purge = SleepBeforePurge(TimeTicks::Now(), first_sleep);
   if (wake_up_.TimedWait(std::min(timeout, before_purge))) return;
-  malloc_trim(0);
+  ReturnUnusedMemory();
   if (before_purge < timeout) wake_up_.TimedWait(timeout - before_purge);
 }
 

@@ -33,10 +33,10 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
 
   // These are called on the thread itself.
   virtual void OnMainEntry() = 0;
-  // Called after each sleep. Null when there is nothing to do.
-  virtual RegisteredSequence GetWork() = 0;
-  // Takes a sequence back that has more tasks, or null, and returns what to do next.
-  virtual RegisteredSequence SwapProcessedSequence(RegisteredSequence processed) = 0;
+  // Called after each sleep. No task when there is nothing to do.
+  virtual PooledTask GetWork() = 0;
+  // Called after each task with the next one of its sequence, if any. Returns what to do next.
+  virtual PooledTask SwapTask(PooledTask&& next_of_sequence) = 0;
   virtual void OnUnnecessaryWakeUp() = 0;
   // After this time without being woken the thread asks for work, too.
   virtual TimeDelta GetSleepTimeout() const = 0;
