@@ -6,6 +6,7 @@
 #include <ostream>
 
 #include "base/core/check.h"
+#include "base/strings/string_split.h"
 #include "base/strings/string_util.h"
 #include "base/strings/utf_string_conversions.h"
 
@@ -83,16 +84,14 @@ FilePath FilePath::BaseName() const {
 }
 
 std::vector<std::string> FilePath::SplitComponents() const {
-  if (empty()) return {};
-  std::vector<std::string> components;
-  FilePath current = *this;
-  for (FilePath directory = DirName(); directory != current; directory = current.DirName()) {
-    const FilePath name = current.BaseName();
-    if (!name.EndsWithSeparator()) components.push_back(name.path_);
-    current = directory;
+  std::vector<std::string> components =
+      SplitString(path_, "/", WhitespaceHandling::kKeep, SplitResult::kNonEmpty);
+  if (IsAbsolute()) {
+    const size_t slashes = std::min(path_.find_first_not_of('/'), path_.size());
+    components.insert(components.begin(), slashes == 2 ? "//" : "/");
+  } else if (!components.empty() && components.front() == ".") {
+    components.erase(components.begin());
   }
-  if (current.path_ != ".") components.push_back(current.path_);
-  std::ranges::reverse(components);
   return components;
 }
 
