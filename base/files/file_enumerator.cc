@@ -1,11 +1,11 @@
 #include "base/files/file_enumerator.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <fnmatch.h>
 
 #include "base/core/check.h"
 #include "base/core/scoped_blocking_call.h"
+#include "base/files/directory_reader.h"
 
 namespace base {
 
@@ -39,15 +39,12 @@ FileEnumerator::FileInfo FileEnumerator::GetInfo() const {
 void FileEnumerator::ReadDirectory() {
   directory_ = pending_directories_.back().StripTrailingSeparators();
   pending_directories_.pop_back();
-  DIR* const stream = opendir(directory_.value().c_str());
-  if (!stream) return;
-  while (const dirent* entry = readdir(stream)) {
-    const std::string_view name = entry->d_name;
-    const bool matches =
-        pattern_.empty() || fnmatch(pattern_.c_str(), entry->d_name, FNM_NOESCAPE) == 0;
-    if (name != "." && name != ".." && matches) AddEntry(dirfd(stream), entry->d_name);
+  DirectoryReader names(AT_FDCWD, directory_.value().c_str(), /*follows_link=*/true);
+  if (!names.IsValid()) return;
+  while (const char* name = names.Next()) {
+    if (pattern_.empty() || fnmatch(pattern_.c_str(), name, FNM_NOESCAPE) == 0)
+      AddEntry(names.fd(), name);
   }
-  closedir(stream);
   pattern_.clear();
 }
 
