@@ -21,7 +21,8 @@
 // at once for one right.
 namespace platform {
 
-// What travels in a message beside its bytes.
+// What travels in a message beside its bytes. To close a handle that another user has sent may take
+// as long as he likes, so don't do that on a thread for which everybody waits.
 using MachHandle =
     std::variant<base::ScopedMachSendRight, base::ScopedMachReceiveRight, base::ScopedFD>;
 
@@ -44,6 +45,10 @@ struct MachMessage {
 // kTimedOut then says that the queue is full. On success the handles have moved into the message
 // and `handles` holds empty ones; otherwise nothing was sent and they are as they were. A handle
 // that is empty to begin with cannot be sent.
+//
+// Without privileges a user can only have as many descriptors under way as this process may open
+// (RLIMIT_NOFILE), over all his ports. Each handle is one, and so are bytes beyond 16 KiB. Sending
+// more fails with ETOOMANYREFS at once, until some have arrived.
 MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
                            std::span<const uint8_t> bytes, std::span<MachHandle> handles = {},
                            base::TimeDelta timeout = base::TimeDelta::Max());
