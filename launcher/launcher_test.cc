@@ -174,7 +174,7 @@ base::ScopedFD ListenIn(const fs::path& root) {
 class SystemLauncherTest : public testing::Test {
  protected:
   void SetUp() override {
-    if (geteuid() != 0) GTEST_SKIP() << "Skipped: only root can install the system-wide launcher";
+    if (geteuid() != 0) GTEST_SKIP() << "only root can install the system-wide launcher";
     umask(022);
     fs::remove_all(kRoot);
     fs::create_directory(kRoot);
@@ -219,12 +219,15 @@ TEST_F(SystemLauncherTest, StartsTheSameServerForEveryCaller) {
 
 TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_NICE) != 1)
-    GTEST_SKIP() << "Skipped: root may not raise priorities here";
+    GTEST_SKIP() << "root may not raise priorities here";
   const base::ScopedFD report = ListenIn(kRoot);
   const Outcome outcome = Call("UnfriendlyCaller", {kLauncher}, kNobody);
   ASSERT_EQ(outcome.status, 0) << outcome.line;
   const std::string text = ReadAll(report.get());
+  // Whoever started the tests may have chosen as well.
   cpu_set_t cpus;
+  memset(&cpus, 0xff, sizeof(cpus));
+  sched_setaffinity(0, sizeof(cpus), &cpus);
   sched_getaffinity(0, sizeof(cpus), &cpus);
   for (const std::string& line :
        {std::string("SigBlk:\t0000000000000000"), "processors " + std::to_string(CPU_COUNT(&cpus)),
@@ -264,7 +267,7 @@ TEST_F(SystemLauncherTest, LeavesTheCallersControlGroup) {
   const fs::path group = all / (fs::exists(all / "cgroup.procs") ? "" : "pids") / kRoot.filename();
   std::error_code error;
   if (!fs::create_directory(group, error))
-    GTEST_SKIP() << "Skipped: no control group can be made here (" << error.message() << ")";
+    GTEST_SKIP() << "no control group can be made here (" << error.message() << ")";
   const base::ScopedFD report = ListenIn(kRoot);
   const Outcome outcome = Call("CallerInGroup", {kLauncher, group});
   EXPECT_EQ(outcome.status, 0) << outcome.line;
@@ -355,7 +358,7 @@ TEST_F(SystemLauncherTest, RefusesAnUpdaterThatIsNotTheMakers) {
 
 TEST_F(SystemLauncherTest, RefusesAChangedRootDirectory) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1)
-    GTEST_SKIP() << "Skipped: root may not mount here, so no other root directory can be furnished";
+    GTEST_SKIP() << "root may not mount here, so no other root directory can be furnished";
   const fs::path other_root = kRoot / "other";
   for (const char* shown : {"usr", "proc"}) fs::create_directories(other_root / shown);
   for (const fs::path library : {"lib", "lib64"})
