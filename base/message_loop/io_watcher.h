@@ -13,7 +13,8 @@ class FdWatchController;
 class MachPortWatchController;
 
 // Told what has become possible on a descriptor. It may stop, restart or destroy any watch, its own
-// too, or run a nested loop.
+// too, or run a nested loop. It should not wait for data, which another watcher or a nested loop
+// may have taken meanwhile.
 class FdWatcher {
  public:
   virtual void OnFileReadable(int fd) = 0;
@@ -43,7 +44,7 @@ class IOWatcher {
  public:
   // Starts a watch that lasts until the controller stops it or goes or, if it is not `persistent`,
   // until the watcher is called for the first time. A watch of the same descriptor that the
-  // controller already has is replaced.
+  // controller already has ends in any case.
   //
   // False when the controller has a watch of another descriptor, when another controller watches
   // this one for the same, or when the system can't watch it: regular files are always ready.
