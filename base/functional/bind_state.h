@@ -57,6 +57,9 @@ class BindStateHolder {
   // Either of the two.
   bool Query(CancellationQuery query) const;
 
+  // Says that the callback is going to run soon, so that what is bound is near by then.
+  void Prefetch() const { __builtin_prefetch(bind_state_.get()); }
+
  protected:
   constexpr BindStateHolder() = default;
   explicit BindStateHolder(scoped_refptr<BindStateBase> bind_state)

@@ -70,6 +70,7 @@ class ObserverList {
   // in the order in which they were added.
   template <typename Method, typename... Args>
   void Notify(Method method, const Args&... args) {
+    if (observers_.empty()) return;
     Notification notification(*this);
     while (Observer* observer = notification.Next()) std::invoke(method, observer, args...);
   }

@@ -33,7 +33,9 @@ void AtomicFlagSet::RunActiveCallbacks() {
   // By index, since callbacks may add groups.
   for (size_t i = 0; i < groups_.size(); ++i) {
     Group& group = *groups_[i];
-    group.due |= group.active.exchange(0, std::memory_order_acquire);
+    // Mostly there is nothing, and then reading is much cheaper.
+    if (group.active.load(std::memory_order_relaxed))
+      group.due |= group.active.exchange(0, std::memory_order_acquire);
     while (group.due) {
       const int index = std::countr_zero(group.due);
       group.due &= group.due - 1;

@@ -49,17 +49,18 @@ struct PendingTask {
   TimeDelta leeway;
   DelayPolicy delay_policy = DelayPolicy::kFlexibleNoSooner;
 
-  // The places that posted the task which posted this one, and so on; the flag says that there
-  // were more. Filled by the task annotator, for crash reports.
-  std::array<const void*, 4> task_backtrace = {};
-  bool task_backtrace_overflow = false;
-
   // The IPC message during which the task was posted, if any.
   uint32_t ipc_hash = 0;
   const char* ipc_interface_name = nullptr;
 
+  // The places that posted the task which posted this one, and so on; the flag says that there
+  // were more. Filled by the task annotator, for crash reports.
+  std::array<const void*, 4> task_backtrace = {};
+
   // Orders tasks of one queue; wraps around.
   int32_t sequence_num = 0;
+
+  bool task_backtrace_overflow = false;
 };
 
 }  // namespace base

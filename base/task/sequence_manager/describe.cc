@@ -55,9 +55,10 @@ Value::Dict TaskQueueImpl::Describe(TimeTicks now) const {
   description.Set("enabled", true);
   description.Set("priority", GetQueuePriority());
 
-  AutoLock hold(lock_);
-  const TaskDeque& incoming = any_thread_.immediate_incoming_queue;
-  description.Set("any_thread_.immediate_incoming_queuesize", ToInt(incoming.size()));
+  task_runner_->WithIncomingTasks([&](const TaskDeque& incoming) {
+    description.Set("any_thread_.immediate_incoming_queuesize", ToInt(incoming.size()));
+    description.Set("immediate_incoming_queue", DescribeTasks(incoming, now));
+  });
   description.Set("delayed_incoming_queue_size", ToInt(delayed_tasks_.size()));
   description.Set("immediate_work_queue_size", ToInt(immediate_work_queue_.tasks().size()));
   description.Set("delayed_work_queue_size", ToInt(delayed_work_queue_.tasks().size()));
@@ -73,7 +74,6 @@ Value::Dict TaskQueueImpl::Describe(TimeTicks now) const {
   if (delayed_fence_)
     description.Set("delayed_fence_seconds_from_now", (*delayed_fence_ - now).InSecondsF());
 
-  description.Set("immediate_incoming_queue", DescribeTasks(incoming, now));
   description.Set("immediate_work_queue", DescribeTasks(immediate_work_queue_.tasks(), now));
   description.Set("delayed_work_queue", DescribeTasks(delayed_work_queue_.tasks(), now));
   Value::List delayed;

@@ -85,8 +85,7 @@ void SequenceManagerImpl::CompleteBinding() {
 }
 
 AtomicFlagSet::AtomicFlag SequenceManagerImpl::AddReloadFlag(TaskQueueImpl* queue) {
-  return reload_flags_.AddFlag(
-      BindRepeating(&TaskQueueImpl::ReloadEmptyImmediateWorkQueue, Unretained(queue)));
+  return reload_flags_.AddFlag(BindRepeating(&TaskQueueImpl::OnIncomingTasks, Unretained(queue)));
 }
 
 // Selecting tasks.
@@ -101,16 +100,14 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
 
   WorkQueue* const work_queue = SelectWorkQueue(option);
   if (!work_queue) return std::nullopt;
-  TaskQueueImpl* const queue = work_queue->task_queue();
-  executing_tasks_.push_back({work_queue->TakeFront(), queue, {}});
-  ExecutingTask& executing = executing_tasks_.back();
+  ExecutingTask& executing = executing_tasks_.emplace_back(*work_queue);
   NotifyWillProcessTask(executing, lazy_now);
 
   // Another thread may have cancelled it just now.
   Task& task = executing.task;
   if (task.cancellation && !task.cancellation->Finish()) task.task = DoNothing();
   CHECK(!work_tracker_.IsIdle());
-  const uint8_t priority = queue->GetQueuePriority();
+  const uint8_t priority = executing.queue->GetQueuePriority();
   return SelectedTask{task, priority, settings_.thread_type_of_priority(priority)};
 }
 

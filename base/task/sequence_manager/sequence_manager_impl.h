@@ -109,8 +109,11 @@ class SequenceManagerImpl final : public SequenceManager,
 
  private:
   struct ExecutingTask {
+    explicit ExecutingTask(WorkQueue& work_queue)
+        : queue(work_queue.task_queue()), task(work_queue.TakeFront()) {}
+
+    TaskQueueImpl* const queue;
     Task task;
-    TaskQueueImpl* queue;
     // Set when it is measured.
     std::optional<TaskTiming> timing;
   };
@@ -136,9 +139,10 @@ class SequenceManagerImpl final : public SequenceManager,
 
   const Settings settings_;
   const std::unique_ptr<ThreadController> controller_;
-  std::atomic<uint64_t> next_sequence_number_ = kFirstEnqueueOrder;
   std::atomic<const TickClock*> clock_;
-  WorkTracker work_tracker_;
+  // Written with every post, so it has a cache line of its own.
+  alignas(64) std::atomic<uint64_t> next_sequence_number_ = kFirstEnqueueOrder;
+  alignas(64) WorkTracker work_tracker_;
   // One for each queue: its immediate work queue is empty and tasks have come in.
   AtomicFlagSet reload_flags_;
 

@@ -66,14 +66,15 @@ struct Task : PendingTask {
     return (cancellation && cancellation->finished()) || task.IsCancelled();
   }
 
-  // 0 while a delayed task is not due yet.
-  uint64_t enqueue_order = 0;
   // Whether it may run inside a run loop that another task started.
   bool nestable = true;
+  // 0 while a delayed task is not due yet.
+  uint64_t enqueue_order = 0;
   // Null for tasks that nobody can cancel.
   scoped_refptr<TaskCancellation> cancellation;
 };
 
+static_assert(sizeof(Task) == 136);
 }  // namespace base::sequence_manager
 
 #endif  // BASE_TASK_SEQUENCE_MANAGER_TASK_H_

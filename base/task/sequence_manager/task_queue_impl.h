@@ -7,12 +7,12 @@
 #include <map>
 #include <optional>
 
-#include "base/core/lock.h"
 #include "base/core/raw_ptr.h"
 #include "base/observer_list/observer_list.h"
-#include "base/task/atomic_flag_set.h"
 #include "base/task/sequence_manager/task.h"
+#include "base/task/sequence_manager/task_deque.h"
 #include "base/task/sequence_manager/task_queue.h"
+#include "base/task/sequence_manager/task_queue_runner.h"
 #include "base/task/sequence_manager/wake_up_queue.h"
 #include "base/task/sequence_manager/work_queue.h"
 #include "base/values/values.h"
@@ -31,10 +31,9 @@ class SequenceManagerImpl;
 class TaskQueueImpl final : public TaskQueue {
  public:
   TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_queue, const Spec& spec);
-  ~TaskQueueImpl() override;
 
   // TaskQueue:
-  scoped_refptr<SingleThreadTaskRunner> task_runner() const override;
+  scoped_refptr<SingleThreadTaskRunner> task_runner() const override { return task_runner_; }
   const char* GetName() const override { return spec_.name; }
   bool IsEmpty() const override { return GetNumberOfPendingTasks() == 0; }
   size_t GetNumberOfPendingTasks() const override;
@@ -62,6 +61,11 @@ class TaskQueueImpl final : public TaskQueue {
   void UpdateWakeUp(LazyNow& lazy_now) override;
   void RemoveCancelledTasks() override;
 
+  // For the task runner, from any thread.
+  void PostDelayedTask(Task&& task, TimeDelta delay);
+  // Does nothing if the task isn't there any more.
+  void RemoveDelayedTask(const TaskOrder& order);
+
   // For the sequence manager and its parts:
   const Spec& spec() const { return spec_; }
   SequenceManagerImpl& manager() const { return *manager_; }
@@ -71,8 +75,8 @@ class TaskQueueImpl final : public TaskQueue {
   void UnregisterTaskQueue();
   bool is_registered() const { return wake_up_queue_ != nullptr; }
 
-  // Moves what waits in the incoming queue to the immediate work queue, which must be empty.
-  void ReloadEmptyImmediateWorkQueue();
+  // Tasks were posted while none were waiting to be taken over.
+  void OnIncomingTasks();
   void TakeImmediateIncomingQueueTasks(TaskDeque* tasks);
 
   // Brings a task back that could not run in a nested loop.
@@ -108,44 +112,21 @@ class TaskQueueImpl final : public TaskQueue {
   Value::Dict Describe(TimeTicks now) const;
 
  private:
-  class Runner;
-  class DelayedTaskCanceller;
-
-  // From any thread. The task is due after `delay`, at its delayed run time, or at once.
-  void PostTask(Task task, TimeDelta delay);
-  void PostImmediateTask(Task task);
-  void PostDelayedTask(Task task, TimeDelta delay);
-
   // Delayed tasks from other threads arrive here.
   void AcceptDelayedTask(Task task);
   void AddDelayedTask(Task task);
   void MoveReadyDelayedTasksToWorkQueue(LazyNow& lazy_now, uint64_t enqueue_order);
-  void RemoveCancelableTask(const TaskOrder& order);
   bool RemoveCancelledDelayedTasks(LazyNow& lazy_now, bool only_from_front);
 
   void SetFence(std::optional<TaskOrder> fence);
   bool IsOfLowPriority() const;
-
-  // Called under the lock whenever one of the copies may have changed.
-  void UpdateCrossThreadState();
+  std::optional<TaskOrder> FirstIncomingOrder() const;
 
   const raw_ptr<SequenceManagerImpl> manager_;
   const Spec spec_;
-  const scoped_refptr<Runner> task_runner_;
+  const scoped_refptr<TaskQueueRunner> task_runner_;
 
-  mutable Lock lock_;
-  // Guarded by `lock_`.
-  struct {
-    TaskDeque immediate_incoming_queue;
-    bool immediate_work_queue_empty = true;
-    // Whether a task wakes the thread when it is the first one.
-    bool should_schedule_work = true;
-  } any_thread_;
-
-  // Set when the first task comes into an empty queue.
-  AtomicFlagSet::AtomicFlag reload_flag_;
-
-  // The rest belongs to the manager's thread. Null once the queue is unregistered.
+  // Null once the queue is unregistered.
   raw_ptr<WakeUpQueue> wake_up_queue_;
   std::optional<WakeUpQueue::WakeUps::iterator> position_in_wake_up_queue_;
   raw_ptr<Throttler> throttler_;

@@ -1,28 +1,38 @@
 #include "base/task/sequence_manager/task_queue_selector.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace base::sequence_manager {
 namespace {
 
 constexpr int kMaxImmediateStarvation = 3;
 
+bool RunsBefore(const WorkQueue* a, const WorkQueue* b) {
+  if (a->priority() != b->priority()) return a->priority() < b->priority();
+  return a->tasks().front().order() < b->tasks().front().order();
+}
+
+// Null when there is none.
+WorkQueue* First(const std::vector<WorkQueue*>& queues) {
+  const auto first = std::ranges::min_element(queues, RunsBefore);
+  return first == queues.end() ? nullptr : *first;
+}
+
 }  // namespace
 
 WorkQueue* TaskQueueSelector::SelectWorkQueueToService(SelectTaskOption option) {
-  if (!HasWork(option)) return nullptr;
-  if (option == SelectTaskOption::kSkipDelayedTask) return immediate_.begin()->second;
+  WorkQueue* immediate = First(immediate_);
+  WorkQueue* const delayed = option == SelectTaskOption::kDefault ? First(delayed_) : nullptr;
+  // Less urgent tasks may starve.
+  if (immediate && delayed && immediate->priority() > delayed->priority()) immediate = nullptr;
 
-  const bool delayed_is_first =
-      immediate_.empty() ||
-      (!delayed_.empty() && delayed_.begin()->first < immediate_.begin()->first);
-  const bool immediate_starves = delayed_is_first && !immediate_.empty() &&
-                                 immediate_.begin()->first.first == delayed_.begin()->first.first;
-  if (!delayed_is_first ||
-      (immediate_starves && immediate_starvation_count_ >= kMaxImmediateStarvation)) {
-    immediate_starvation_count_ = 0;
-    return immediate_.begin()->second;
-  }
-  immediate_starvation_count_ = immediate_starves ? immediate_starvation_count_ + 1 : 0;
-  return delayed_.begin()->second;
+  const bool immediate_is_next =
+      !delayed || (immediate && (immediate_starvation_count_ >= kMaxImmediateStarvation ||
+                                 RunsBefore(immediate, delayed)));
+  immediate_starvation_count_ =
+      immediate && !immediate_is_next ? immediate_starvation_count_ + 1 : 0;
+  return immediate_is_next ? immediate : delayed;
 }
 
 }  // namespace base::sequence_manager

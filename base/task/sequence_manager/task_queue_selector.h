@@ -1,6 +1,8 @@
 #ifndef BASE_TASK_SEQUENCE_MANAGER_TASK_QUEUE_SELECTOR_H_
 #define BASE_TASK_SEQUENCE_MANAGER_TASK_QUEUE_SELECTOR_H_
 
+#include <vector>
+
 #include "base/task/sequence_manager/sequenced_task_source.h"
 #include "base/task/sequence_manager/work_queue.h"
 
@@ -13,8 +15,8 @@ class TaskQueueSelector {
   using SelectTaskOption = SequencedTaskSource::SelectTaskOption;
 
   // Where the work queues of each type register themselves.
-  WorkQueue::ReadySet* immediate() { return &immediate_; }
-  WorkQueue::ReadySet* delayed() { return &delayed_; }
+  std::vector<WorkQueue*>* immediate() { return &immediate_; }
+  std::vector<WorkQueue*>* delayed() { return &delayed_; }
 
   bool HasWork(SelectTaskOption option) const {
     return !immediate_.empty() || (option == SelectTaskOption::kDefault && !delayed_.empty());
@@ -27,8 +29,8 @@ class TaskQueueSelector {
   int immediate_starvation_count() const { return immediate_starvation_count_; }
 
  private:
-  WorkQueue::ReadySet immediate_;
-  WorkQueue::ReadySet delayed_;
+  std::vector<WorkQueue*> immediate_;
+  std::vector<WorkQueue*> delayed_;
   int immediate_starvation_count_ = 0;
 };
 

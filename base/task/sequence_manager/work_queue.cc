@@ -1,5 +1,7 @@
 #include "base/task/sequence_manager/work_queue.h"
 
+#include <utility>
+
 #include "base/task/sequence_manager/task_queue_impl.h"
 
 namespace base::sequence_manager {
@@ -18,19 +20,14 @@ std::vector<Task> ExtractCancelledTasks(TaskDeque& tasks) {
   return cancelled;
 }
 
-void WorkQueue::SetPriority(uint8_t priority) {
-  priority_ = priority;
-  UpdateReadySet();
-}
-
 void WorkQueue::Push(Task task) {
   tasks_.push_back(std::move(task));
-  if (tasks_.size() == 1) UpdateReadySet();
+  if (tasks_.size() == 1) UpdateReadiness();
 }
 
 void WorkQueue::PushToFront(Task task) {
   tasks_.push_front(std::move(task));
-  UpdateReadySet();
+  UpdateReadiness();
 }
 
 Task WorkQueue::TakeFront() {
@@ -56,19 +53,20 @@ bool WorkQueue::RemoveAllCancelledTasks() {
 
 void WorkQueue::TakeImmediateIncomingQueueTasks() {
   task_queue_->TakeImmediateIncomingQueueTasks(&tasks_);
-  UpdateReadySet();
+  UpdateReadiness();
 }
 
 TaskDeque WorkQueue::TakeAll() {
-  TaskDeque tasks = std::move(tasks_);
-  UpdateReadySet();
+  TaskDeque tasks;
+  tasks.swap(tasks_);
+  UpdateReadiness();
   return tasks;
 }
 
 bool WorkQueue::SetFence(std::optional<TaskOrder> fence) {
   const bool was_blocked = BlockedByFence();
   fence_ = fence;
-  UpdateReadySet();
+  UpdateReadiness();
   return was_blocked && !tasks_.empty() && !BlockedByFence();
 }
 
@@ -80,22 +78,16 @@ void WorkQueue::OnTasksTaken() {
   if (tasks_.empty() && type_ == Type::kImmediate)
     TakeImmediateIncomingQueueTasks();
   else
-    UpdateReadySet();
+    UpdateReadiness();
 }
 
-void WorkQueue::UpdateReadySet() {
-  ReadySet::node_type node;
-  if (position_) node = ready_set_->extract(*position_);
-  position_.reset();
-  if (tasks_.empty() || BlockedByFence()) return;
-
-  const ReadySet::key_type key(priority_, tasks_.front().order());
-  if (!node) {
-    position_ = ready_set_->emplace(key, this).first;
-  } else {
-    node.key() = key;
-    position_ = ready_set_->insert(std::move(node)).position;
-  }
+void WorkQueue::UpdateReadiness() {
+  const bool is_ready = !tasks_.empty() && !BlockedByFence();
+  if (is_ready == std::exchange(is_ready_, is_ready)) return;
+  if (is_ready)
+    ready_queues_->push_back(this);
+  else
+    std::erase(*ready_queues_, this);
 }
 
 }  // namespace base::sequence_manager

@@ -4,20 +4,16 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include <map>
 #include <optional>
-#include <utility>
 #include <vector>
 
-#include "base/containers/circular_deque.h"
 #include "base/core/raw_ptr.h"
 #include "base/task/sequence_manager/task.h"
+#include "base/task/sequence_manager/task_deque.h"
 
 namespace base::sequence_manager {
 
 class TaskQueueImpl;
-
-using TaskDeque = CircularDeque<Task>;
 
 // Takes the cancelled tasks out of a queue. Destroying them may do anything, so the caller first
 // brings itself in order.
@@ -29,12 +25,10 @@ class WorkQueue {
  public:
   enum class Type { kImmediate, kDelayed };
 
-  // All work queues of one type whose first task may run, by priority and by age of that task.
-  using ReadySet = std::map<std::pair<uint8_t, TaskOrder>, WorkQueue*>;
-
-  // Keeps its place in `ready_set` by itself.
-  WorkQueue(TaskQueueImpl* task_queue, Type type, ReadySet* ready_set, uint8_t priority)
-      : task_queue_(task_queue), type_(type), ready_set_(ready_set), priority_(priority) {}
+  // Enters itself into `ready_queues` whenever its first task may run, and leaves when not.
+  WorkQueue(TaskQueueImpl* task_queue, Type type, std::vector<WorkQueue*>* ready_queues,
+            uint8_t priority)
+      : task_queue_(task_queue), type_(type), ready_queues_(ready_queues), priority_(priority) {}
   WorkQueue(const WorkQueue&) = delete;
   WorkQueue& operator=(const WorkQueue&) = delete;
 
@@ -44,7 +38,7 @@ class WorkQueue {
   uint8_t priority() const { return priority_; }
   const TaskDeque& tasks() const { return tasks_; }
 
-  void SetPriority(uint8_t priority);
+  void SetPriority(uint8_t priority) { priority_ = priority; }
 
   void Push(Task task);
   void PushToFront(Task task);
@@ -71,13 +65,12 @@ class WorkQueue {
 
  private:
   void OnTasksTaken();
-  void UpdateReadySet();
+  void UpdateReadiness();
 
   const raw_ptr<TaskQueueImpl> task_queue_;
   const Type type_;
-  const raw_ptr<ReadySet> ready_set_;
-  // Set while this queue is in the set.
-  std::optional<ReadySet::iterator> position_;
+  const raw_ptr<std::vector<WorkQueue*>> ready_queues_;
+  bool is_ready_ = false;
   uint8_t priority_;
   std::optional<TaskOrder> fence_;
   TaskDeque tasks_;

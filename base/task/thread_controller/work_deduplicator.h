@@ -26,13 +26,15 @@ class WorkDeduplicator {
     return AnswerIf(state_.load(std::memory_order_acquire) == kIdle);
   }
 
-  void OnWorkStarted() { state_.exchange(kInDoWork, std::memory_order_acq_rel); }
+  // A busy thread finds nothing changed, which is cheap to see.
+  void OnWorkStarted() {
+    if (state_.load(std::memory_order_acquire) != kInDoWork)
+      state_.exchange(kInDoWork, std::memory_order_acq_rel);
+  }
   void WillCheckForMoreWork() { OnWorkStarted(); }
   Answer DidCheckForMoreWork(bool next_is_immediate) {
-    if (next_is_immediate) {
-      state_.exchange(kIdle | kPending, std::memory_order_acq_rel);
-      return Answer::kScheduleNow;
-    }
+    // The next batch follows at once, and requests need no wake-up until then.
+    if (next_is_immediate) return Answer::kScheduleNow;
     return AnswerIf((state_.fetch_and(~kRunning, std::memory_order_acq_rel) & kPending) != 0);
   }
 
