@@ -7,28 +7,26 @@
 namespace exe_delta {
 namespace {
 
-template <typename Format>
-std::unique_ptr<Disassembler> Make() {
-  return std::make_unique<Format>();
+// Null for types that nothing reads.
+std::unique_ptr<Disassembler> MakeEmptyDisassembler(ExecutableType type) {
+  switch (type) {
+    case ExecutableType::kNoOp:
+      return std::make_unique<DisassemblerNoOp>();
+    case ExecutableType::kWin32X86:
+    case ExecutableType::kWin32X64:
+      return std::make_unique<DisassemblerWin32>(type);
+    case ExecutableType::kElfX86:
+    case ExecutableType::kElfX64:
+    case ExecutableType::kElfArm32:
+    case ExecutableType::kElfArm64:
+      return std::make_unique<DisassemblerElf>(type);
+    case ExecutableType::kDex:
+      return std::make_unique<DisassemblerDex>();
+    case ExecutableType::kZtf:
+      break;
+  }
+  return nullptr;
 }
-
-// Every format that can be patched through its references.
-constexpr struct {
-  ExecutableType type;
-  std::unique_ptr<Disassembler> (*make)();
-} kFormats[] = {
-    {ExecutableType::kNoOp, &Make<DisassemblerNoOp>},
-    // Windows PE.
-    {ExecutableType::kWin32X86, &Make<DisassemblerWin32X86>},
-    {ExecutableType::kWin32X64, &Make<DisassemblerWin32X64>},
-    // ELF.
-    {ExecutableType::kElfX86, &Make<DisassemblerElfX86>},
-    {ExecutableType::kElfX64, &Make<DisassemblerElfX64>},
-    {ExecutableType::kElfArm32, &Make<DisassemblerElfArm32>},
-    {ExecutableType::kElfArm64, &Make<DisassemblerElfArm64>},
-    // Android.
-    {ExecutableType::kDex, &Make<DisassemblerDex>},
-};
 
 }  // namespace
 
@@ -41,12 +39,8 @@ bool DisassemblerNoOp::Parse(ByteView image) {
 }
 
 std::unique_ptr<Disassembler> MakeDisassemblerOfType(ByteView image, ExecutableType type) {
-  for (const auto& format : kFormats) {
-    if (format.type != type) continue;
-    std::unique_ptr<Disassembler> disassembler = format.make();
-    return disassembler->Parse(image) ? std::move(disassembler) : nullptr;
-  }
-  return nullptr;
+  std::unique_ptr<Disassembler> disassembler = MakeEmptyDisassembler(type);
+  return disassembler && disassembler->Parse(image) ? std::move(disassembler) : nullptr;
 }
 
 }  // namespace exe_delta

@@ -4,10 +4,12 @@
 #include <string.h>
 
 #include <algorithm>
+#include <iterator>
 #include <memory>
 #include <span>
 #include <utility>
 
+#include "base/core/check.h"
 #include "base/diagnostics/logging.h"
 #include "base/strings/stringprintf.h"
 #include "components/exe_delta/arm_branches.h"
@@ -87,32 +89,18 @@ struct DisassemblerElf::Machine {
   Abs32Format abs32_format() const { return {.width = reloc_type.address_width, .image_base = 0}; }
 };
 
-constexpr DisassemblerElf::Machine DisassemblerElf::kX86 = {
-    .type = ExecutableType::kElfX86,
-    .description = "ELF x86",
-    .number = EM_386,
-    .reloc_type = {4, R_386_RELATIVE},
-};
-constexpr DisassemblerElf::Machine DisassemblerElf::kX64 = {
-    .type = ExecutableType::kElfX64,
-    .description = "ELF x64",
-    .number = EM_X86_64,
-    .reloc_type = {8, R_X86_64_RELATIVE},
-};
-constexpr DisassemblerElf::Machine DisassemblerElf::kArm32 = {
-    .type = ExecutableType::kElfArm32,
-    .description = "ELF ARM",
-    .number = EM_ARM,
-    .reloc_type = {4, R_ARM_RELATIVE},
-    .branches = kArm32Branches,
-};
-constexpr DisassemblerElf::Machine DisassemblerElf::kArm64 = {
-    .type = ExecutableType::kElfArm64,
-    .description = "ELF ARM64",
-    .number = EM_AARCH64,
-    .reloc_type = {8, R_AARCH64_RELATIVE},
-    .branches = kArm64Branches,
-};
+const DisassemblerElf::Machine& DisassemblerElf::FindMachine(ExecutableType type) {
+  using enum ExecutableType;
+  static constexpr Machine kMachines[] = {
+      {kElfX86, "ELF x86", EM_386, {4, R_386_RELATIVE}},
+      {kElfX64, "ELF x64", EM_X86_64, {8, R_X86_64_RELATIVE}},
+      {kElfArm32, "ELF ARM", EM_ARM, {4, R_ARM_RELATIVE}, kArm32Branches},
+      {kElfArm64, "ELF ARM64", EM_AARCH64, {8, R_AARCH64_RELATIVE}, kArm64Branches},
+  };
+  const auto machine = std::ranges::find(kMachines, type, &Machine::type);
+  CHECK(machine != std::end(kMachines));
+  return *machine;
+}
 
 // What both classes of files have.
 struct DisassemblerElf::Headers {

@@ -24,23 +24,20 @@ namespace exe_delta {
 // What follows the last section, segment and header in the file does not belong to the image.
 class DisassemblerElf : public Disassembler {
  public:
+  // `type` is one of the ELF types.
+  explicit DisassemblerElf(ExecutableType type) : Disassembler(2), machine_(FindMachine(type)) {}
+
   ExecutableType GetExecutableType() const override;
   std::string GetDescription() const override;
   std::vector<ReferenceGroup> CollectReferenceGroups() override;
   bool Parse(ByteView image) override;
 
- protected:
+ private:
   // What differs between machines.
   struct Machine;
-  static const Machine kX86;
-  static const Machine kX64;
-  static const Machine kArm32;
-  static const Machine kArm64;
-
-  explicit DisassemblerElf(const Machine& machine) : Disassembler(2), machine_(machine) {}
-
- private:
   struct Headers;
+
+  static const Machine& FindMachine(ExecutableType type);
 
   // Cuts the image after everything that belongs to it.
   bool ParseSections(const Headers& headers);
@@ -60,26 +57,6 @@ class DisassemblerElf : public Disassembler {
 
   std::optional<LocationList> abs32_locations_;
   std::vector<LocationList> rel32_locations_;
-};
-
-class DisassemblerElfX86 : public DisassemblerElf {
- public:
-  DisassemblerElfX86() : DisassemblerElf(kX86) {}
-};
-
-class DisassemblerElfX64 : public DisassemblerElf {
- public:
-  DisassemblerElfX64() : DisassemblerElf(kX64) {}
-};
-
-class DisassemblerElfArm32 : public DisassemblerElf {
- public:
-  DisassemblerElfArm32() : DisassemblerElf(kArm32) {}
-};
-
-class DisassemblerElfArm64 : public DisassemblerElf {
- public:
-  DisassemblerElfArm64() : DisassemblerElf(kArm64) {}
 };
 
 }  // namespace exe_delta

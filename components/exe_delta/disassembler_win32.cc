@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/core/check.h"
 #include "base/diagnostics/logging.h"
 #include "components/exe_delta/x86_rel32.h"
 
@@ -57,27 +58,30 @@ struct DisassemblerWin32::Format {
   size_t directories;
 };
 
-constexpr DisassemblerWin32::Format DisassemblerWin32::kX86 = {
-    .type = ExecutableType::kWin32X86,
-    .description = "Windows PE x86",
-    .address_width = kX86AddressWidth,
-    .magic = 0x10B,
-    .optional_header_size = 224,
-    .image_base_field = 28,
-    .directory_count_field = 92,
-    .directories = 96,
-};
-
-constexpr DisassemblerWin32::Format DisassemblerWin32::kX64 = {
-    .type = ExecutableType::kWin32X64,
-    .description = "Windows PE x64",
-    .address_width = kX64AddressWidth,
-    .magic = 0x20B,
-    .optional_header_size = 240,
-    .image_base_field = 24,
-    .directory_count_field = 108,
-    .directories = 112,
-};
+const DisassemblerWin32::Format& DisassemblerWin32::FindFormat(ExecutableType type) {
+  static constexpr Format kX86 = {
+      .type = ExecutableType::kWin32X86,
+      .description = "Windows PE x86",
+      .address_width = kX86AddressWidth,
+      .magic = 0x10B,
+      .optional_header_size = 224,
+      .image_base_field = 28,
+      .directory_count_field = 92,
+      .directories = 96,
+  };
+  static constexpr Format kX64 = {
+      .type = ExecutableType::kWin32X64,
+      .description = "Windows PE x64",
+      .address_width = kX64AddressWidth,
+      .magic = 0x20B,
+      .optional_header_size = 240,
+      .image_base_field = 24,
+      .directory_count_field = 108,
+      .directories = 112,
+  };
+  CHECK(type == kX86.type || type == kX64.type);
+  return type == kX86.type ? kX86 : kX64;
+}
 
 ExecutableType DisassemblerWin32::GetExecutableType() const { return format_.type; }
 std::string DisassemblerWin32::GetDescription() const { return format_.description; }

@@ -22,20 +22,19 @@ namespace exe_delta {
 // What follows the last section in the file, like a signature, does not belong to the image.
 class DisassemblerWin32 : public Disassembler {
  public:
+  // `type` is one of the two for Windows.
+  explicit DisassemblerWin32(ExecutableType type) : Disassembler(2), format_(FindFormat(type)) {}
+
   ExecutableType GetExecutableType() const override;
   std::string GetDescription() const override;
   std::vector<ReferenceGroup> CollectReferenceGroups() override;
   bool Parse(ByteView image) override;
 
- protected:
+ private:
   // What differs between 32-bit and 64-bit images.
   struct Format;
-  static const Format kX86;
-  static const Format kX64;
+  static const Format& FindFormat(ExecutableType type);
 
-  explicit DisassemblerWin32(const Format& format) : Disassembler(2), format_(format) {}
-
- private:
   // `virtual_size` is the whole image's when it's loaded. Cuts the image after the last section.
   bool ParseSections(ByteView headers, uint32_t virtual_size);
 
@@ -55,16 +54,6 @@ class DisassemblerWin32 : public Disassembler {
   std::optional<PeRelocTable> relocs_;
   std::optional<LocationList> abs32_locations_;
   std::optional<LocationList> rel32_locations_;
-};
-
-class DisassemblerWin32X86 : public DisassemblerWin32 {
- public:
-  DisassemblerWin32X86() : DisassemblerWin32(kX86) {}
-};
-
-class DisassemblerWin32X64 : public DisassemblerWin32 {
- public:
-  DisassemblerWin32X64() : DisassemblerWin32(kX64) {}
 };
 
 }  // namespace exe_delta
