@@ -53,7 +53,7 @@ class SequenceManager {
     bool adds_queue_time_to_tasks = false;
     // Measures also the processor time of some of those tasks that are timed.
     bool samples_thread_time = false;
-    // At most 64. 0 is the most urgent one.
+    // 0 is the most urgent one.
     uint8_t priority_count = 1;
     uint8_t default_priority = 0;
     // The thread type that suits tasks of a priority; higher than that of the thread has no effect.

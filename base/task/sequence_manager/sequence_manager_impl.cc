@@ -14,11 +14,11 @@ constexpr TimeDelta kMemoryReclaimInterval = Seconds(30);
 constexpr TimeDelta kLongTask = Milliseconds(50);
 constexpr double kThreadTimeSamplingRate = 0.001;
 
-constinit thread_local SequenceManagerImpl* g_current = nullptr;
+constinit thread_local SequenceManagerImpl* t_current = nullptr;
 
 }  // namespace
 
-SequenceManager* SequenceManager::GetCurrent() { return g_current; }
+SequenceManager* SequenceManager::GetCurrent() { return t_current; }
 
 std::unique_ptr<SequenceManager> CreateUnboundSequenceManager(
     std::unique_ptr<ThreadController> controller, SequenceManager::Settings settings) {
@@ -40,7 +40,7 @@ SequenceManagerImpl::~SequenceManagerImpl() {
     active_queues_.extract(active_queues_.begin()).value()->UnregisterTaskQueue();
   if (observes_nesting_) controller_->RemoveNestingObserver(this);
   destruction_observers_.Notify(&DestructionObserver::WillDestroyCurrentMessageLoop);
-  if (g_current == this) g_current = nullptr;
+  if (t_current == this) t_current = nullptr;
 }
 
 TaskQueue::Handle SequenceManagerImpl::CreateTaskQueue(const TaskQueue::Spec& spec) {
@@ -66,8 +66,6 @@ void SequenceManagerImpl::UnregisterTaskQueue(std::unique_ptr<TaskQueueImpl> que
   unregistering->UnregisterTaskQueue();
 }
 
-// Binding.
-
 void SequenceManagerImpl::BindToMessagePump(std::unique_ptr<MessagePump> pump) {
   controller_->BindToCurrentThread(std::move(pump));
   CompleteBinding();
@@ -81,14 +79,12 @@ void SequenceManagerImpl::BindToCurrentThread() {
 void SequenceManagerImpl::CompleteBinding() {
   controller_->AddNestingObserver(this);
   observes_nesting_ = true;
-  if (GetMessagePump()) g_current = this;
+  if (GetMessagePump()) t_current = this;
 }
 
 AtomicFlagSet::AtomicFlag SequenceManagerImpl::AddReloadFlag(TaskQueueImpl* queue) {
   return reload_flags_.AddFlag(BindRepeating(&TaskQueueImpl::OnIncomingTasks, Unretained(queue)));
 }
-
-// Selecting tasks.
 
 std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNextTask(
     LazyNow& lazy_now, SelectTaskOption option) {
@@ -168,8 +164,6 @@ void SequenceManagerImpl::OnExitNestedRunLoop() {
   if (observer_) observer_->OnExitNestedRunLoop();
 }
 
-// Idle times and wake-ups.
-
 bool SequenceManagerImpl::OnIdle() {
   if (time_domain_ && time_domain_->MaybeFastForwardToWakeUp(GetNextDelayedWakeUp(),
                                                              controller_->ShouldQuitWhenIdle()))
@@ -221,8 +215,6 @@ void SequenceManagerImpl::SetTimeDomain(TimeDomain* time_domain) {
   clock_ = time_domain ? time_domain : settings_.clock;
   controller_->SetTickClock(clock_);
 }
-
-// Observers.
 
 bool SequenceManagerImpl::ShouldMeasure(const TaskQueueImpl& queue) const {
   return queue.RequiresTaskTiming() || (nesting_depth_ == 0 && !task_time_observers_.empty());

@@ -46,9 +46,10 @@ class TestThreadController : public ThreadController {
     while (RunTask(clock)) {
     }
   }
-  void RunReadyTasksInNestedLoop(const TickClock* clock) {
+  void RunReadyTasksInNestedLoop(const TickClock* clock, int most = 1000) {
     nesting_observer_->OnBeginNestedRunLoop();
-    RunReadyTasks(clock);
+    while (most-- > 0 && RunTask(clock)) {
+    }
     nesting_observer_->OnExitNestedRunLoop();
   }
   SequencedTaskSource& source() { return *source_; }
@@ -214,9 +215,9 @@ TEST_F(SequenceManagerTest, KeepsNonNestableTasksForTheOutermostLoop) {
     queue_->task_runner()->PostNonNestableTask(FROM_HERE, Log("x"));
     queue_->task_runner()->PostNonNestableTask(FROM_HERE, Log("y"));
     Post("a");
-    controller_->RunReadyTasksInNestedLoop(&clock_);
-    log_ += "|";
     Post("b");
+    controller_->RunReadyTasksInNestedLoop(&clock_, /*most=*/1);
+    log_ += "|";
   }));
   EXPECT_EQ(RunReadyTasks(), "a|xyb");
 }

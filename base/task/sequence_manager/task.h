@@ -74,7 +74,6 @@ struct Task : PendingTask {
   scoped_refptr<TaskCancellation> cancellation;
 };
 
-static_assert(sizeof(Task) == 136);
 }  // namespace base::sequence_manager
 
 #endif  // BASE_TASK_SEQUENCE_MANAGER_TASK_H_

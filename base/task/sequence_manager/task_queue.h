@@ -66,7 +66,8 @@ class TaskQueue {
    public:
     virtual void OnWakeUp(LazyNow& lazy_now) = 0;
     virtual void OnHasImmediateTask() = 0;
-    // May postpone the wake-up, drop it, or ask for one where the queue wants none.
+    // May postpone the wake-up, drop it, or ask for one where the queue wants none. Asking at once
+    // for another one that is already due would go on for ever.
     virtual std::optional<WakeUp> GetNextAllowedWakeUp(LazyNow& lazy_now,
                                                        std::optional<WakeUp> next_desired_wake_up,
                                                        bool has_ready_task) = 0;

@@ -139,6 +139,12 @@ void TaskQueueImpl::UpdateWakeUp(LazyNow& lazy_now) {
   wake_up_queue_->SetNextWakeUpForQueue(this, lazy_now, wake_up);
 }
 
+void TaskQueueImpl::ResetThrottler() {
+  throttler_ = nullptr;
+  LazyNow lazy_now(manager_->GetTickClock());
+  UpdateWakeUp(lazy_now);
+}
+
 std::optional<WakeUp> TaskQueueImpl::GetNextDesiredWakeUp() const {
   if (delayed_tasks_.empty()) return std::nullopt;
   const Task& first = delayed_tasks_.begin()->second;
@@ -199,8 +205,6 @@ std::optional<TaskOrder> TaskQueueImpl::FirstIncomingOrder() const {
   });
 }
 
-// Priorities and fences.
-
 bool TaskQueueImpl::IsOfLowPriority() const {
   return GetQueuePriority() > manager_->settings().default_priority;
 }
@@ -252,14 +256,6 @@ bool TaskQueueImpl::BlockedByFence() const {
     return false;
   const std::optional<TaskOrder> first = FirstIncomingOrder();
   return !first || *first > *fence_;
-}
-
-// Observers.
-
-void TaskQueueImpl::ResetThrottler() {
-  throttler_ = nullptr;
-  LazyNow lazy_now(manager_->GetTickClock());
-  UpdateWakeUp(lazy_now);
 }
 
 }  // namespace base::sequence_manager

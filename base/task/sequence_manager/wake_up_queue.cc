@@ -12,8 +12,9 @@ std::optional<WakeUp> WakeUpQueue::GetNextDelayedWakeUp() const {
 
 void WakeUpQueue::SetNextWakeUpForQueue(TaskQueueImpl* queue, LazyNow& lazy_now,
                                         std::optional<WakeUp> wake_up) {
-  const std::optional<WakeUp> previous_next = GetNextDelayedWakeUp();
   std::optional<WakeUps::iterator>& position = queue->position_in_wake_up_queue();
+  if (position ? (*position)->second.wake_up == wake_up : !wake_up) return;
+  const std::optional<WakeUp> previous_next = GetNextDelayedWakeUp();
   if (position) wake_ups_.erase(*position);
   position.reset();
   if (wake_up) position = wake_ups_.insert({wake_up->latest_time(), {*wake_up, queue}});

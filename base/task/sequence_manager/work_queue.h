@@ -34,7 +34,6 @@ class WorkQueue {
 
   TaskQueueImpl* task_queue() const { return task_queue_; }
   Type type() const { return type_; }
-  const char* name() const { return type_ == Type::kImmediate ? "immediate" : "delayed"; }
   uint8_t priority() const { return priority_; }
   const TaskDeque& tasks() const { return tasks_; }
 
