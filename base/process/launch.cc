@@ -13,6 +13,7 @@
 #include "base/core/scoped_fd.h"
 #include "base/core/trace_event.h"
 #include "base/files/file.h"
+#include "base/threading/platform_thread.h"
 
 namespace base {
 namespace {
@@ -38,11 +39,16 @@ class ChildSetup {
   // The new child, or 0 with errno set.
   pid_t Spawn(const std::string& program, const std::vector<std::string>& argv,
               const std::vector<std::string>& environment) const {
+    const std::vector<char*> words = ToPointers(argv), variables = ToPointers(environment);
     pid_t pid = 0;
     int error = error_;
-    if (error == 0) {
-      error = posix_spawnp(&pid, program.c_str(), &actions_, &attributes_, ToPointers(argv).data(),
-                           ToPointers(environment).data());
+    // A program that was just written may be busy for a moment: a child that another thread started
+    // meanwhile has the descriptor too, until it gets its own program.
+    for (int attempt = 0; error_ == 0 && attempt < 1000; ++attempt) {
+      error = posix_spawnp(&pid, program.c_str(), &actions_, &attributes_, words.data(),
+                           variables.data());
+      if (error != ETXTBSY) break;
+      PlatformThread::Sleep(Milliseconds(1));
     }
     errno = error;
     return error == 0 ? pid : 0;

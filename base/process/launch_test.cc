@@ -6,9 +6,12 @@
 #include <stdlib.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "base/core/scoped_fd.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
+#include "base/threading/platform_thread.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
 
@@ -180,6 +183,18 @@ TEST_F(LaunchTest, RunsScriptsThatDontNameTheirShell) {
   std::string output;
   EXPECT_TRUE(GetAppOutput({WriteScript("echo \"$1|$2\""), "a b", "*"}, &output));
   EXPECT_EQ(output, "a b|*\n");
+}
+
+TEST_F(LaunchTest, WaitsForAProgramThatIsStillBeingWritten) {
+  const std::string script = WriteScript("#!/bin/sh\necho done\n");
+  File file(FilePath(script), File::FLAG_OPEN | File::FLAG_WRITE);
+  std::thread writer([&] {
+    PlatformThread::Sleep(Milliseconds(20));
+    file.Close();
+  });
+  std::string output;
+  EXPECT_TRUE(GetAppOutput(CommandLine(script), &output));
+  writer.join();
 }
 
 TEST_F(LaunchTest, KnowsExitCodesEvenIfStartedToIgnoreThem) {
