@@ -9,10 +9,10 @@
 
 namespace base {
 
-// Calls a handler on a thread of its own, again and again as long as a descriptor is readable: the
-// receive right of a port while messages are queued. The handler takes what there is.
+// Calls a handler on a thread of its own, again and again as long as a descriptor is readable. A port
+// with a name is readable while clients call it, so the handler takes the calls.
 //
-// Meant for ports with published names. Any other port stays readable once no sender is left.
+// Other ports are readable for ever once no sender is left.
 class DispatchSourceMach : private PlatformThread::Delegate {
  public:
   // `label` names the thread. The descriptor stays open longer than this.
