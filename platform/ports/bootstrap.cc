@@ -154,10 +154,7 @@ BootstrapResult Publish(int directory, const std::string& file_name,
   return BootstrapResult::kSuccess;
 }
 
-}  // namespace
-
-BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port) {
-  const std::string file_name = FileNameOf(name);
+BootstrapResult TryToCheckIn(const std::string& file_name, base::ScopedMachReceiveRight* port) {
   std::vector<LockedDirectory> directories;
   for (const Place& place : OwnPlaces()) {
     LockedDirectory directory(place);
@@ -170,6 +167,20 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
   }
   if (directories.empty()) return static_cast<BootstrapResult>(errno);
   return Publish(directories.back().get(), file_name, port);
+}
+
+}  // namespace
+
+BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port) {
+  const std::string file_name = FileNameOf(name);
+  BootstrapResult result = TryToCheckIn(file_name, port);
+  // A child that the last owner was just starting has a copy of the right, until it gets its own
+  // program.
+  for (int attempt = 0; attempt < 50 && result == BootstrapResult::kNameInUse; ++attempt) {
+    usleep(1000);
+    result = TryToCheckIn(file_name, port);
+  }
+  return result;
 }
 
 BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers) {

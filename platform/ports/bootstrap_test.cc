@@ -59,6 +59,20 @@ TEST(BootstrapTest, NameLeadsToItsPortUntilTheRightGoes) {
   EXPECT_TRUE(IsFree(name));
 }
 
+// Such a copy is what a child has that is just being started.
+TEST(BootstrapTest, NameIsFreeThoughACopyOfTheRightLivesForAMoment) {
+  const std::string name = UniqueName();
+  base::ScopedMachReceiveRight port;
+  ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
+  std::thread child([copy = base::ScopedFD(dup(port.get()))]() mutable {
+    usleep(10000);
+    copy.reset();
+  });
+  port.reset();
+  EXPECT_TRUE(IsFree(name));
+  child.join();
+}
+
 TEST(BootstrapTest, AnswersEndWhenTheOwnerHangsUpOrDies) {
   const std::string name = UniqueName();
   base::ScopedMachReceiveRight port;
