@@ -4,7 +4,10 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
+#include <map>
 #include <string>
+#include <string_view>
 
 #include "components/exe_delta/exe_delta_apply.h"
 #include "components/exe_delta/testing/format_checks.h"
@@ -206,17 +209,39 @@ TEST(DisassemblerDexTest, ReadsReferencesOfEveryType) {
   const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
   ASSERT_TRUE(dex);
   EXPECT_EQ(dex->GetDescription(), "DEX (version 39)");
+  // Makers of patches find the same types, in this order and in these pools. Most kinds of items
+  // are there five times, but one class has no superclass and one prototype no parameters.
+  constexpr struct {
+    PoolTag pool;
+    uint32_t width;
+    size_t count;
+    Reference first;
+  } kTypes[] = {
+      {0, 4, 5, {132, 112}},   {0, 4, 5, {152, 112}},   {0, 4, 5, {216, 112}},
+      {0, 4, 5, {256, 112}},   {0, 4, 5, {308, 112}},   {0, 2, 5, {530, 112}},
+      {0, 4, 5, {534, 112}},   {1, 4, 5, {156, 132}},   {1, 2, 5, {212, 132}},
+      {1, 2, 5, {214, 140}},   {1, 2, 5, {252, 132}},   {1, 4, 5, {292, 132}},
+      {1, 4, 4, {300, 132}},   {1, 2, 10, {1032, 132}}, {1, 2, 5, {540, 132}},
+      {2, 2, 10, {558, 152}},  {2, 2, 5, {254, 152}},   {3, 2, 5, {544, 212}},
+      {3, 2, 2, {484, 220}},   {3, 4, 5, {1292, 212}},  {4, 2, 10, {548, 252}},
+      {4, 2, 3, {476, 252}},   {4, 4, 5, {1300, 252}},  {4, 4, 5, {1308, 252}},
+      {5, 2, 5, {562, 452}},   {6, 2, 5, {568, 472}},   {7, 4, 4, {160, 1028}},
+      {7, 4, 5, {304, 1028}},  {8, 4, 5, {1312, 1236}}, {9, 4, 5, {1240, 1196}},
+      {9, 4, 5, {1276, 1196}}, {9, 4, 5, {1296, 1196}}, {9, 4, 5, {1304, 1196}},
+      {10, 4, 5, {316, 1476}}, {11, 1, 5, {591, 595}},  {11, 2, 5, {576, 596}},
+      {11, 4, 10, {580, 596}}, {12, 4, 5, {112, 1604}}, {13, 4, 5, {1200, 1068}},
+      {14, 4, 5, {320, 1704}}, {15, 4, 5, {312, 1276}}, {16, 4, 5, {452, 1704}},
+  };
   const std::vector<std::vector<Reference>> references = testing::ReadAllReferences(*dex);
-  ASSERT_EQ(references.size(), 42u);
-  // Of the five items of each kind, one class has no superclass, one prototype no parameters, and
-  // handles belong to fields or methods. Type lists hold two types, and some operands are those of
-  // two instructions.
-  constexpr std::pair<size_t, size_t> kExceptions[] = {{12, 4},  {26, 4},  {18, 2},  {21, 3},
-                                                       {13, 10}, {15, 10}, {20, 10}, {36, 10}};
-  for (size_t type = 0; type < references.size(); ++type) {
-    const auto exception = std::ranges::find(kExceptions, type, &std::pair<size_t, size_t>::first);
-    const size_t expected = exception == std::end(kExceptions) ? 5 : exception->second;
-    EXPECT_EQ(references[type].size(), expected) << type;
+  const std::vector<ReferenceGroup> groups = dex->CollectReferenceGroups();
+  ASSERT_EQ(groups.size(), std::size(kTypes));
+  for (size_t type = 0; type < groups.size(); ++type) {
+    SCOPED_TRACE(type);
+    EXPECT_EQ(groups[type].pool_tag(), kTypes[type].pool);
+    EXPECT_EQ(groups[type].width(), kTypes[type].width);
+    ASSERT_EQ(references[type].size(), kTypes[type].count);
+    EXPECT_EQ(references[type][0].location, kTypes[type].first.location);
+    EXPECT_EQ(references[type][0].target, kTypes[type].first.target);
   }
   testing::ExpectReferencesCanBeWrittenBack(image, ExecutableType::kDex);
 }
@@ -371,6 +396,56 @@ TEST(DisassemblerDexTest, GoesOnAfterCodeThatMakesNoSense) {
     EXPECT_EQ(log.Take(), test_case.log);
     EXPECT_EQ(count(34), test_case.short_branches);
   }
+}
+
+TEST(DisassemblerDexTest, KnowsAllInstructions) {
+  // By opcode, in units of 16 bits; 0 if there is none.
+  constexpr std::string_view kLengths =
+      "11231231231111111112322352232112"
+      "21223331123332222222222222222200"
+      "00002222222222222222222222222222"
+      "22222222222222333330333330011111"
+      "11111111111111112222222222222222"
+      "22222222222222221111111111111111"
+      "11111111111111112222222222222222"
+      "22200000000000000000000000443322";
+  constexpr uint16_t kConstString = 0x1A;
+  // Would end the code if an instruction began there. As an operand it's a good index or distance.
+  constexpr uint16_t kNoInstruction = 0x3E;
+  DexBuilder builder(kNoInstruction);
+  Bytes image = builder.Build();
+  const MutableByteView view(image);
+  const uint32_t code = builder.code()[0] + 16;
+
+  testing::LogCapture discarded_log;
+  std::map<size_t, size_t> operands;
+  for (uint16_t opcode = 0; opcode < 256; ++opcode) {
+    const uint32_t length = kLengths[opcode] - '0';
+    const uint32_t next = code + 2 * std::max(length, 1u);
+    for (uint32_t unit = code; unit < next; unit += 2) view.Write<uint16_t>(unit, kNoInstruction);
+    view.Write<uint16_t>(code, opcode);
+    // A long index and the distances to data have an upper half.
+    for (const uint16_t long_operand : {0x1B, 0x26, 0x2B, 0x2C}) {
+      if (opcode == long_operand) view.Write<uint16_t>(code + 4, 0);
+    }
+    view.Write<uint32_t>(next, kConstString);
+
+    const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
+    ASSERT_TRUE(dex);
+    bool reached_next = false;
+    for (const ReferenceGroup& group : dex->CollectReferenceGroups()) {
+      const auto reader = group.MakeReader(code, next + 4);
+      while (const auto reference = reader->Next()) {
+        if (reference->location < next) ++operands[group.type_tag()];
+        if (reference->location == next + 2) reached_next = true;
+      }
+    }
+    EXPECT_EQ(reached_next, length > 0) << opcode;
+  }
+  const std::map<size_t, size_t> kOperandsByType = {{5, 1},   {6, 1},   {14, 7}, {15, 3},
+                                                    {17, 28}, {20, 12}, {24, 2}, {25, 1},
+                                                    {34, 1},  {35, 13}, {36, 4}};
+  EXPECT_EQ(operands, kOperandsByType);
 }
 
 TEST(DisassemblerDexTest, CountsBranchesFromTheirInstruction) {

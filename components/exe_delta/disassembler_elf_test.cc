@@ -34,6 +34,7 @@ struct Target {
   // if it begins where they do.
   const char* pattern;
   size_t reference_size;
+  const char* groups;
 };
 
 constexpr char kX86References[] =
@@ -60,14 +61,22 @@ class DisassemblerElfTest : public ::testing::TestWithParam<Target> {
 
 INSTANTIATE_TEST_SUITE_P(
     All, DisassemblerElfTest,
-    ::testing::Values(
-        Target{"x86", "i686-linux-gnu", ExecutableType::kElfX86, 4, kX86References, 4},
-        Target{"x64", "x86_64-linux-gnu", ExecutableType::kElfX64, 8, kX86References, 4},
-        Target{"Arm", "armv7a-linux-gnueabihf", ExecutableType::kElfArm32, 4, kArm32Branches, 0},
-        Target{"Thumb", "armv7a-linux-gnueabihf -mthumb", ExecutableType::kElfArm32, 4,
-               kArm32Branches, 0},
-        Target{"Arm64", "aarch64-linux-gnu", ExecutableType::kElfArm64, 8, kArm64Branches, 0}),
+    ::testing::Values(Target{"x86", "i686-linux-gnu", ExecutableType::kElfX86, 4, kX86References, 4,
+                             "4/0 4/1 4/2"},
+                      Target{"x64", "x86_64-linux-gnu", ExecutableType::kElfX64, 8, kX86References,
+                             4, "8/0 8/1 4/2"},
+                      Target{"Arm", "armv7a-linux-gnueabihf", ExecutableType::kElfArm32, 4,
+                             kArm32Branches, 0, "4/0 4/1 4/2 2/2 2/2 4/2 4/2"},
+                      Target{"Thumb", "armv7a-linux-gnueabihf -mthumb", ExecutableType::kElfArm32,
+                             4, kArm32Branches, 0, "4/0 4/1 4/2 2/2 2/2 4/2 4/2"},
+                      Target{"Arm64", "aarch64-linux-gnu", ExecutableType::kElfArm64, 8,
+                             kArm64Branches, 0, "8/0 8/1 4/2 4/2 4/2"}),
     [](const auto& info) { return info.param.name; });
+
+TEST_P(DisassemblerElfTest, HasTheGroupsThatPatchesRelyOn) {
+  const auto disassembler = MakeDisassemblerOfType(Program(), GetParam().type);
+  EXPECT_EQ(testing::DescribeGroups(*disassembler), GetParam().groups);
+}
 
 TEST_P(DisassemblerElfTest, ReadsReferencesAndWritesThemBack) {
   testing::ExpectReferencesCanBeWrittenBack(Program(), GetParam().type);
@@ -191,6 +200,13 @@ void ExpectHeadersAreChecked(const Bytes& program, ExecutableType type) {
        false},
       {"two sections at one address", [](const H& h) { h.data().sh_addr = h.code().sh_addr; },
        false},
+      // Each thread has its own, at another address.
+      {"a thread's zeros at the address of others",
+       [](const H& h) {
+         h.zeros().sh_addr = h.data().sh_addr;
+         h.zeros().sh_flags |= SHF_TLS;
+       },
+       true},
       // Each would be searched, as often as the file has room for headers.
       {"many headers for the same code",
        [](const H& h) { std::ranges::fill(h.sections.subspan(1), H(h).code()); }, false},

@@ -32,6 +32,7 @@ struct Target {
   // Where tables are from the PE signature on.
   size_t directories;
   size_t sections;
+  const char* groups;
 };
 
 class DisassemblerWin32Test : public ::testing::TestWithParam<Target> {
@@ -50,13 +51,18 @@ class DisassemblerWin32Test : public ::testing::TestWithParam<Target> {
   }
 };
 
-INSTANTIATE_TEST_SUITE_P(All, DisassemblerWin32Test,
-                         ::testing::Values(Target{"x86", "i686", ExecutableType::kWin32X86,
-                                                  ExecutableType::kWin32X64, 0x400000, 120, 248},
-                                           Target{"x64", "x86_64", ExecutableType::kWin32X64,
-                                                  ExecutableType::kWin32X86, 0x140000000, 136,
-                                                  264}),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    All, DisassemblerWin32Test,
+    ::testing::Values(Target{"x86", "i686", ExecutableType::kWin32X86, ExecutableType::kWin32X64,
+                             0x400000, 120, 248, "2/0 4/1 4/2"},
+                      Target{"x64", "x86_64", ExecutableType::kWin32X64, ExecutableType::kWin32X86,
+                             0x140000000, 136, 264, "2/0 8/1 4/2"}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_P(DisassemblerWin32Test, HasTheGroupsThatPatchesRelyOn) {
+  const auto disassembler = MakeDisassemblerOfType(Program(1), GetParam().type);
+  EXPECT_EQ(testing::DescribeGroups(*disassembler), GetParam().groups);
+}
 
 TEST_P(DisassemblerWin32Test, ReadsReferencesAndWritesThemBack) {
   testing::ExpectReferencesCanBeWrittenBack(Program(1), GetParam().type);

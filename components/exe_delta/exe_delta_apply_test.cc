@@ -6,6 +6,7 @@
 #include <functional>
 #include <numeric>
 #include <random>
+#include <string_view>
 
 #include "components/exe_delta/testing/format_checks.h"
 #include "components/exe_delta/testing/log_capture.h"
@@ -15,6 +16,7 @@
 namespace exe_delta {
 namespace {
 
+using std::string_view_literals::operator""sv;
 using testing::Bytes;
 using testing::ElementStreams;
 
@@ -38,6 +40,34 @@ Bytes Apply(const Bytes& old_image, const Bytes& new_image, ElementStreams eleme
   }
   EXPECT_EQ(ApplyImage(old_image, *reader, result), expected_status);
   return result;
+}
+
+// All other patches in tests are written by code that shares its definitions with the reader.
+TEST(ExeDeltaApplyTest, AppliesAPatchWrittenByHand) {
+  constexpr std::string_view kPatch =
+      "Zucc\2\0\7\0"                // Version 2.7.
+      "\x0A\0\0\0\xC6\xC7\x84\xA6"  // The old file's size and checksum,
+      "\x0A\0\0\0\x68\xDD\x0A\xF2"  // and the new one's.
+      "\1\0\0\0"                    // One element:
+      "\0\0\0\0\x0A\0\0\0"          // its old range,
+      "\0\0\0\0\x0A\0\0\0"          // its new range,
+      "NoOp\1\0"                    // its type and version.
+      "\2\0\0\0\x0C\x13"            // Copy from 6 on, then from 10 bytes before,
+      "\2\0\0\0\0\1"                // leave a gap of one byte in front of the second piece,
+      "\2\0\0\0\4\5"                // and copy 4 bytes and 5.
+      "\1\0\0\0-"                   // Fill the gap.
+      "\2\0\0\0\3\0"                // Correct the copied bytes 3 and 4
+      "\2\0\0\0\1\x11"              // by 1 and 17.
+      "\0\0\0\0"                    // There are no references, so targets don't matter.
+      "\1\0\0\0\3\3\0\0\0\5\xC2\1"sv;
+  constexpr std::string_view kOldImage = "0123456789", kNewImage = "678:-A1234";
+  const auto as_bytes = [](std::string_view text) { return Bytes(text.begin(), text.end()); };
+  const Bytes patch = as_bytes(kPatch);
+  const auto reader = PatchReader::Create(patch);
+  ASSERT_TRUE(reader);
+  Bytes result(kNewImage.size());
+  EXPECT_EQ(ApplyImage(as_bytes(kOldImage), *reader, result), PatchStatus::kOk);
+  EXPECT_EQ(result, as_bytes(kNewImage));
 }
 
 TEST(ExeDeltaApplyTest, FillsGapsBetweenCopiedPieces) {

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
+#include <string_view>
 
 #include "components/exe_delta/testing/log_capture.h"
 #include "components/exe_delta/testing/patch_writer.h"
@@ -71,6 +73,25 @@ TEST(PatchReaderTest, AcceptsWellFormedPatches) {
   };
   for (const auto& [what, patch] : kCases) {
     EXPECT_TRUE(PatchReader::Create(patch)) << what;
+  }
+}
+
+TEST(PatchReaderTest, KnowsTypesByTheirLetters) {
+  const struct {
+    std::string_view letters;
+    ExecutableType type;
+  } kCases[] = {
+      {"NoOp", ExecutableType::kNoOp},     {"Px86", ExecutableType::kWin32X86},
+      {"Px64", ExecutableType::kWin32X64}, {"Ex86", ExecutableType::kElfX86},
+      {"Ex64", ExecutableType::kElfX64},   {"EA32", ExecutableType::kElfArm32},
+      {"EA64", ExecutableType::kElfArm64}, {"DEX ", ExecutableType::kDex},
+  };
+  for (const auto& [letters, type] : kCases) {
+    Bytes patch = PatchOf({GoodElement()});
+    std::ranges::copy(letters, patch.begin() + kFirstElement + 16);
+    const auto reader = PatchReader::Create(patch);
+    ASSERT_TRUE(reader) << letters;
+    EXPECT_EQ(reader->elements()[0].element_match().type, type) << letters;
   }
 }
 

@@ -29,6 +29,7 @@ TEST(OffsetProjectorTest, ProjectsThroughTheNearestPiece) {
   } kCases[] = {
       {"a longer piece wins the overlap", {{0, 100, 10}, {5, 300, 20}}, 7, 302},
       {"and cuts the shorter one", {{0, 100, 10}, {5, 300, 20}}, 4, 104},
+      {"the first of two equally long ones wins", {{0, 100, 10}, {5, 300, 10}}, 7, 107},
       {"a shorter piece inside is lost", {{0, 100, 10}, {5, 300, 3}}, 7, 107},
       {"a shorter piece behind keeps its end", {{0, 100, 10}, {5, 300, 8}}, 11, 306},
       {"and no more", {{0, 100, 10}, {5, 300, 8}}, 9, 109},

@@ -45,6 +45,15 @@ std::vector<std::vector<Reference>> ReadAllReferences(Disassembler& disassembler
   return all;
 }
 
+std::string DescribeGroups(Disassembler& disassembler) {
+  std::string text;
+  for (const ReferenceGroup& group : disassembler.CollectReferenceGroups()) {
+    if (!text.empty()) text += ' ';
+    text += std::to_string(group.width()) + "/" + std::to_string(group.pool_tag());
+  }
+  return text;
+}
+
 void ExpectReferencesCanBeWrittenBack(ByteView image, ExecutableType type) {
   const auto disassembler = MakeDisassemblerOfType(image, type);
   ASSERT_TRUE(disassembler);

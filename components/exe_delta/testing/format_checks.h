@@ -4,6 +4,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#include <string>
 #include <vector>
 
 #include "components/exe_delta/byte_view.h"
@@ -15,6 +16,9 @@ namespace exe_delta::testing {
 
 // References of each group, by type tag.
 std::vector<std::vector<Reference>> ReadAllReferences(Disassembler& disassembler);
+
+// The width and the pool of each group, like "4/0 8/1". Patches rely on them and on the order.
+std::string DescribeGroups(Disassembler& disassembler);
 
 // Every group reads its references by ascending location, the same ones in one go and in
 // pieces. Written with other targets and then with the right ones, they give the same image.
