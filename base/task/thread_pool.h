@@ -11,7 +11,8 @@ namespace base {
 //
 // Tasks posted here may run at the same time and in any order; for tasks that follow each other
 // make a sequenced runner. The functions answer whether the task was accepted, as those of
-// `TaskRunner`.
+// `TaskRunner`. What the pool refuses, since it is shutting down, is kept for ever: its callback
+// may belong to a sequence that has ended.
 class ThreadPool {
  public:
   static bool PostTask(const Location& from_here, const TaskTraits& traits, OnceClosure task) {

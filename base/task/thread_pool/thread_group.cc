@@ -141,6 +141,13 @@ PooledTask ThreadGroup::Remove(const PooledSequencedTaskRunner& sequence) {
   return queue_.Remove(sequence);
 }
 
+bool ThreadGroup::ShouldYield(ThreadType priority) {
+  const AutoLock hold(lock_);
+  EmptyInbox();
+  return !tracker_.CanRunPriority(priority) ||
+         (tasks_.running >= tasks_.max && queue_.top_priority() > priority);
+}
+
 void ThreadGroup::OnCanRunPolicyChanged() {
   Commands commands(*this);
   const AutoLock hold(lock_);

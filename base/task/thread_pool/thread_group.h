@@ -54,6 +54,9 @@ class ThreadGroup {
   // The task of `sequence` that waits here, if any.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
+  // Whether a running task of this priority keeps the group from a more important one.
+  bool ShouldYield(ThreadType priority);
+
   void OnCanRunPolicyChanged();
   void OnShutdownStarted();
 
@@ -112,15 +115,16 @@ class ThreadGroup {
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
 
   // Tasks arrive here. So those who post and those who run get in each other's way only when the
-  // queue below has run empty, or when there may be a thread to wake.
-  Lock inbox_lock_;
+  // queue below has run empty, or when there may be a thread to wake. For the same reason the two
+  // parts share no cache line.
+  alignas(64) Lock inbox_lock_;
   PooledTaskQueue inbox_;
   std::atomic<std::optional<ThreadType>> inbox_priority_;
   // Every thread that may run is awake, and looks into the inbox before it sleeps.
   std::atomic<bool> is_fully_awake_ = false;
 
   // Guards the rest. Taken before that of the inbox.
-  Lock lock_;
+  alignas(64) Lock lock_;
   PooledTaskQueue queue_;
   TaskLimit tasks_;
   TaskLimit best_effort_tasks_;

@@ -26,7 +26,7 @@ ThreadPoolImpl::~ThreadPoolImpl() {
 }
 
 void ThreadPoolImpl::Start(const InitParams& params) {
-  CHECK(service_thread_.StartWithOptions({.message_pump_type = MessagePumpType::kIO}));
+  CHECK_LOGGED(service_thread_.StartWithOptions({.message_pump_type = MessagePumpType::kIO}));
   const auto& service_runner = service_thread_.task_runner();
   router_->delayed_tasks().Start(service_runner);
 

@@ -2,8 +2,10 @@
 #define BASE_TASK_THREAD_POOL_THREAD_POOL_IMPL_H_
 
 #include <string>
+#include <utility>
 
 #include "base/task/executor/thread.h"
+#include "base/task/thread_pool/job.h"
 #include "base/task/thread_pool/task_router.h"
 #include "base/task/thread_pool_instance.h"
 
@@ -37,6 +39,10 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
                        TimeDelta delay) override;
   scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(const TaskTraits& traits) override;
   void FlushForTesting() override;
+
+  scoped_refptr<Job> CreateJob(const TaskTraits& traits, Job::Callbacks callbacks) {
+    return MakeRefCounted<Job>(router_, traits, std::move(callbacks));
+  }
 
   // While there are fences no tasks start, or no best-effort ones. Shutdown ignores them. For the
   // owner of the pool.

@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/features.h"
 #include "base/functional/bind.h"
 #include "base/message_loop/run_loop.h"
 #include "base/task/executor/single_thread_task_executor.h"
@@ -300,6 +301,29 @@ TEST_F(ThreadPoolTest, ChoosesThreadsAndRestrictionsByTheTraits) {
   }
 }
 
+TEST_F(ThreadPoolTest, HasFurtherGroupsWhenTheirFeaturesAreOn) {
+  kUseUtilityThreadGroup.enabled_by_default = true;
+  kUseHighPriorityThreadGroup.enabled_by_default = true;
+  pool_ = std::make_unique<ThreadPoolImpl>("");
+  kUseUtilityThreadGroup.enabled_by_default = false;
+  kUseHighPriorityThreadGroup.enabled_by_default = false;
+  Start(2);
+  // No task is more important than the thread that posts it.
+  std::thread([this] {
+    PlatformThread::SetCurrentThreadType(ThreadType::kAudio);
+    const std::pair<TaskTraits, const char*> kCases[] = {
+        {{TaskPriority::kBestEffort}, "ThreadPoolBackgroundWorker"},
+        {{TaskPriority::kUserVisible}, "ThreadPoolUtilityWorker"},
+        {{TaskPriority::kUserVisible, ThreadPolicy::kMustUseForeground},
+         "ThreadPoolForegroundWorker"},
+        {{ThreadType::kPresentation}, "ThreadPoolPresentationWorker"},
+        {{ThreadType::kRealtime}, "ThreadPoolAudioWorker"}};
+    for (const auto& [traits, name] : kCases)
+      Post(traits, [name = name] { EXPECT_STREQ(PlatformThread::GetName(), name); });
+  }).join();
+  pool().FlushForTesting();
+}
+
 TEST_F(ThreadPoolTest, RunsImportantTasksFirst) {
   std::vector<int> order;
   const auto post = [&](int number, TaskPriority priority) {
@@ -337,6 +361,29 @@ TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
   pool().EndBestEffortFence();
   pool().FlushForTesting();
   EXPECT_TRUE(best_effort_ran);
+}
+
+TEST_F(ThreadPoolTest, DoesJobsOnSeveralThreadsWhichYieldToImportantTasks) {
+  std::atomic<int> threads = 0;
+  std::atomic<bool> both_came = false, important_task_ran = false, done = false;
+  const auto work = [&](Job& job) {
+    if (++threads == 2) {
+      both_came = true;
+      Post({}, [&] { important_task_ran = true; });
+    }
+    EXPECT_LE(threads, 2);
+    while (!both_came || (!important_task_ran && !job.ShouldYield()))
+      PlatformThread::YieldCurrentThread();
+    if (important_task_ran) done = true;
+    --threads;
+  };
+  const auto job = pool().CreateJob(
+      {TaskPriority::kUserVisible},
+      {BindRepeating(work), BindRepeating([&] { return done ? size_t{0} : size_t{2}; })});
+  EXPECT_TRUE(job->Enqueue());
+  Start(2);
+  pool().FlushForTesting();
+  EXPECT_TRUE(done);
 }
 
 TEST(ThreadPoolInstanceTest, AnswersOnTheSequenceThatAsked) {
