@@ -154,8 +154,8 @@ class DexBuilder {
     if (!has_handler) return;
     Align();
     file_.insert(file_.end(), 8, 0);
-    // One list: one typed handler, and one for everything.
-    file_.insert(file_.end(), {1, 0x7F, 0, 5, 6});
+    // Two lists: one handler for everything, then a typed one and one for everything.
+    file_.insert(file_.end(), {2, 0, 7, 0x7F, 0, 5, 6});
   }
 
   void AddHeaderAndMap() {
@@ -272,7 +272,11 @@ TEST(DisassemblerDexTest, RefusesWhatIsNoDexFile) {
       {"a table that is too long", map + 8, 0x40000001},
       {"a table beyond the end", map + 12, static_cast<uint32_t>(good.size() + 1)},
   };
-  EXPECT_TRUE(MakeDisassemblerOfType(good, ExecutableType::kDex));
+  for (const uint8_t last_digit : {'5', '7', '8', '9'}) {
+    Bytes image = good;
+    image[6] = last_digit;
+    EXPECT_TRUE(MakeDisassemblerOfType(image, ExecutableType::kDex)) << last_digit;
+  }
   for (const auto& [what, offset, value] : kCases) {
     Bytes bad = good;
     MutableByteView(bad).Write<uint32_t>(offset, value);
@@ -395,6 +399,35 @@ TEST(DisassemblerDexTest, GoesOnAfterCodeThatMakesNoSense) {
     EXPECT_EQ(count(5), test_case.strings);
     EXPECT_EQ(log.Take(), test_case.log);
     EXPECT_EQ(count(34), test_case.short_branches);
+  }
+}
+
+TEST(DisassemblerDexTest, EndsTablesAndListsAtATargetThatMakesNoSense) {
+  const Bytes good = DexBuilder(0).Build();
+  const auto good_references =
+      testing::ReadAllReferences(*MakeDisassemblerOfType(good, ExecutableType::kDex));
+  constexpr struct {
+    const char* what;
+    TypeTag type;
+    uint16_t value;
+  } kCases[] = {
+      {"an index in a table", 9, 3},
+      {"an index in a list", 13, 3},
+      {"an offset beyond the file", 37, 0xFFFF},
+  };
+  for (const auto& [what, type, value] : kCases) {
+    // Of the second reference.
+    const ImageOffset location = good_references[type][1].location;
+    Bytes image = good;
+    MutableByteView(image).Write<uint16_t>(location, value);
+    const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
+    ASSERT_TRUE(dex) << what;
+    testing::LogCapture log;
+    const auto references = testing::ReadAllReferences(*dex);
+    EXPECT_EQ(references[type].size(), 1u) << what;
+    char message[50];
+    snprintf(message, sizeof(message), "Invalid item target at %08X.\n", location);
+    EXPECT_EQ(log.Take(), message);
   }
 }
 
