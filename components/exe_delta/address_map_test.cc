@@ -31,6 +31,16 @@ TEST(AddressMapTest, GivesDanglingAddressesFakeOffsets) {
   }
 }
 
+TEST(AddressMapTest, LeavesOutBytesThatAreNotLoaded) {
+  AddressMap map;
+  // Windows sections are filled up in the file, and the second one has no bytes there.
+  ASSERT_EQ(map.Initialize({{0x400, 0x200, 0x1000, 0x150}, {0, 0, 0x3000, 0x10}}),
+            AddressMapStatus::kOk);
+  EXPECT_EQ(map.OffsetToRva(0x54F), 0x114Fu);
+  EXPECT_EQ(map.OffsetToRva(0x550), kRvaInvalid);
+  EXPECT_EQ(map.RvaToOffset(0x3000), 0x550u + 0x3000u);
+}
+
 TEST(AddressMapTest, TranslatesThroughTheRightUnit) {
   AddressMap map;
   // Offsets and addresses ascend in different orders, and the last unit has no bytes.

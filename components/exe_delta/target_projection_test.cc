@@ -45,7 +45,8 @@ TEST(OffsetProjectorTest, ProjectsThroughTheNearestPiece) {
       {"beyond the element", {{0, 0, 10}}, 1000, 2000},
       {"further beyond", {{0, 0, 10}}, 1005, 2005},
       {"the last fake offset", {{0, 0, 10}}, 0x7FFFFFFF - 1001, 0x7FFFFFFE},
-      {"too far beyond", {{0, 0, 10}}, 0x7FFFFFFE, 0x7FFFFFFE},
+      {"too far beyond", {{0, 0, 10}}, 0x7FFFFFFF - 1000, 0x7FFFFFFE},
+      {"and further", {{0, 0, 10}}, 0x7FFFFFFE, 0x7FFFFFFE},
   };
   for (const auto& [what, equivalences, offset, projected] : kCases) {
     EXPECT_EQ(MakeProjector(equivalences, 1000, 2000).ExtendedProject(offset), projected) << what;

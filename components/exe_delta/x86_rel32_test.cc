@@ -59,6 +59,8 @@ TEST(X86Rel32Test, KnowsInstructionsByTheirBytes) {
       // What looks like a call in a displacement counts only if the displacement itself doesn't.
       {{0xE8, 0xE8, 0, 0, 0, 0}, {1}, {1}},
       {{0xE8, 0, 0xE8, 0, 0, 0, 0}, {3}, {3}},
+      // The same holds for the second byte of a jump.
+      {{0x0F, 0x8B, 0x05, 0, 0x10, 0, 0}, {}, {3}},
   };
   for (const auto& [code, x86, x64] : kCases) {
     SCOPED_TRACE(::testing::PrintToString(code));
