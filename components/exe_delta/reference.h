@@ -79,10 +79,6 @@ class EmptyReader : public ReferenceReader {
  public:
   std::optional<Reference> Next() override { return std::nullopt; }
 };
-class EmptyWriter : public ReferenceWriter {
- public:
-  void Write(Reference reference) override {}
-};
 
 }  // namespace exe_delta
 
