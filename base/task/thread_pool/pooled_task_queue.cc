@@ -15,7 +15,7 @@ constexpr size_t kKeptCapacity = 1000;
 
 std::optional<ThreadType> PooledTaskQueue::top_priority() const {
   if (empty()) return std::nullopt;
-  return IsFirstInOrder() ? in_order_[first_].priority : heap_.front().priority;
+  return top().priority;
 }
 
 void PooledTaskQueue::Push(PooledTask&& task) {
@@ -54,8 +54,11 @@ PooledTask PooledTaskQueue::Remove(const PooledSequencedTaskRunner& sequence) {
   return removed;
 }
 
-bool PooledTaskQueue::GoesAfter(const PooledTask& a, const PooledTask& b) {
-  return a.priority != b.priority ? a.priority < b.priority : a.queue_time > b.queue_time;
+uint64_t PooledTaskQueue::Rank(const PooledTask& task) {
+  // By priority and then by time, whose microseconds fit for two thousand years.
+  constexpr int kTimeBits = 56;
+  return ((static_cast<uint64_t>(task.priority) + 1) << kTimeBits) -
+         static_cast<uint64_t>(task.queue_time.ToInternalValue());
 }
 
 bool PooledTaskQueue::IsFirstInOrder() const {

@@ -2,6 +2,7 @@
 #define BASE_TASK_THREAD_POOL_POOLED_TASK_QUEUE_H_
 
 #include <stddef.h>
+#include <stdint.h>
 
 #include <optional>
 #include <vector>
@@ -19,6 +20,8 @@ class PooledTaskQueue {
   size_t best_effort_size() const { return best_effort_size_; }
   // That of the next task. None is less than any.
   std::optional<ThreadType> top_priority() const;
+  // The task with the greater rank goes first. 0 without a task.
+  uint64_t top_rank() const { return empty() ? 0 : Rank(top()); }
 
   void Push(PooledTask&& task);
   // The queue must not be empty.
@@ -28,7 +31,9 @@ class PooledTaskQueue {
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
  private:
-  static bool GoesAfter(const PooledTask& a, const PooledTask& b);
+  static uint64_t Rank(const PooledTask& task);
+  static bool GoesAfter(const PooledTask& a, const PooledTask& b) { return Rank(a) < Rank(b); }
+  const PooledTask& top() const { return IsFirstInOrder() ? in_order_[first_] : heap_.front(); }
   bool IsFirstInOrder() const;
   PooledTask PopInOrder();
 

@@ -124,7 +124,7 @@ void ThreadGroup::Push(PooledTask&& task) {
   {
     const AutoLock hold(inbox_lock_);
     inbox_.Push(std::move(task));
-    inbox_priority_.store(inbox_.top_priority(), std::memory_order_relaxed);
+    inbox_rank_.store(inbox_.top_rank(), std::memory_order_relaxed);
   }
   if (is_fully_awake_.load(std::memory_order_relaxed)) return;
   {
@@ -228,7 +228,7 @@ PooledTask ThreadGroup::TakeWork(Worker& worker, Commands& commands) {
 }
 
 bool ThreadGroup::HasWork() {
-  if (inbox_priority_.load(std::memory_order_relaxed) > queue_.top_priority()) EmptyInbox();
+  if (inbox_rank_.load(std::memory_order_relaxed) > queue_.top_rank()) EmptyInbox();
   if (CanRunNext()) return true;
   // From now on those who post look for a thread themselves. What they posted before is seen here.
   is_fully_awake_ = false;
@@ -246,7 +246,7 @@ void ThreadGroup::EmptyInbox() {
   const AutoLock hold(inbox_lock_);
   if (queue_.empty()) std::swap(queue_, inbox_);
   while (!inbox_.empty()) queue_.Push(inbox_.Pop());
-  inbox_priority_.store(std::nullopt, std::memory_order_relaxed);
+  inbox_rank_.store(0, std::memory_order_relaxed);
 }
 
 size_t ThreadGroup::max_workers() const { return std::min(tasks_.max, kMaxWorkers); }

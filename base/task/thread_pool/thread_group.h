@@ -2,9 +2,9 @@
 #define BASE_TASK_THREAD_POOL_THREAD_GROUP_H_
 
 #include <stddef.h>
+#include <stdint.h>
 
 #include <atomic>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -115,11 +115,11 @@ class ThreadGroup {
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
 
   // Tasks arrive here. So those who post and those who run get in each other's way only when the
-  // queue below has run empty, or when there may be a thread to wake. For the same reason the two
-  // parts share no cache line.
+  // queue below has nothing older, or when there may be a thread to wake. For the same reason the
+  // two parts share no cache line.
   alignas(64) Lock inbox_lock_;
   PooledTaskQueue inbox_;
-  std::atomic<std::optional<ThreadType>> inbox_priority_;
+  std::atomic<uint64_t> inbox_rank_ = 0;
   // Every thread that may run is awake, and looks into the inbox before it sleeps.
   std::atomic<bool> is_fully_awake_ = false;
 

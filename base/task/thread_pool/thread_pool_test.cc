@@ -343,6 +343,21 @@ TEST_F(ThreadPoolTest, RunsImportantTasksFirst) {
   EXPECT_EQ(order, (std::vector<int>{3, 4, 5, 2, 1}));
 }
 
+// The only thread always finds a next task of the sequence.
+TEST_F(ThreadPoolTest, ABusySequenceDoesNotHoldUpOtherTasks) {
+  constexpr int kRounds = 1000;
+  const auto runner = pool().CreateSequencedTaskRunner({});
+  int round = 0, round_of_other_task = kRounds;
+  const RepeatingClosure work = BindRepeating([&] {
+    if (++round == 1) Post({}, [&] { round_of_other_task = round; });
+    if (round < kRounds) runner->PostTask(FROM_HERE, work);
+  });
+  runner->PostTask(FROM_HERE, work);
+  Start(1);
+  pool().FlushForTesting();
+  EXPECT_LT(round_of_other_task, kRounds);
+}
+
 TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
   Start(2);
   std::atomic<bool> best_effort_ran = false, other_ran = false;
