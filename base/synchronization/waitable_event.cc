@@ -66,7 +66,7 @@ bool WaitableEvent::TimedWait(TimeDelta timeout, const Location& from_here) {
   const TimeDelta deadline = Now() + timeout;
   if (only_used_while_idle_) return WaitUntil(deadline);
 
-  if (IsSignaledQuickly()) return true;
+  if (maybe_signaled_.load(std::memory_order_relaxed) && IsSignaled()) return true;
   const ScopedBlockingCallWithBaseSyncPrimitives blocking(from_here, BlockingType::kWillBlock);
   const bool signaled = WaitUntil(deadline);
   if (signaled) TraceFlow("WaitableEvent::Wait Complete");
@@ -84,7 +84,7 @@ bool WaitableEvent::WaitUntil(TimeDelta deadline) {
 
 size_t WaitableEvent::WaitMany(std::span<WaitableEvent* const> events) {
   for (size_t i = 0; i < events.size(); ++i)
-    if (events[i]->IsSignaledQuickly()) return i;
+    if (events[i]->IsSignaled()) return i;
 
   const ScopedBlockingCallWithBaseSyncPrimitives blocking(FROM_HERE, BlockingType::kWillBlock);
   std::vector<pollfd> fds;

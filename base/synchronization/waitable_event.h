@@ -57,17 +57,13 @@ class WaitableEvent {
   void DeclareOnlyUsedWhileIdle() { only_used_while_idle_ = true; }
 
  private:
-  // `IsSignaled` that may miss a signal which arrives right now, but rarely needs a system call for
-  // an event without one.
-  bool IsSignaledQuickly() {
-    return maybe_signaled_.load(std::memory_order_relaxed) && IsSignaled();
-  }
   bool WaitUntil(TimeDelta deadline);
   void TraceFlow(const char* name) const;
 
   const ResetPolicy reset_policy_;
   bool only_used_while_idle_ = false;
-  // The descriptor knows better; this saves asking it, and orders memory.
+  // Orders memory. Also saves asking the descriptor, but misses a signal that comes while somebody
+  // takes the previous one.
   std::atomic<bool> maybe_signaled_ = false;
   const ScopedFD fd_;
 };

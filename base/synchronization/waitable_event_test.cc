@@ -71,6 +71,31 @@ TEST(WaitableEventTest, WaitManyTakesTheFirstOfSeveralSignals) {
   EXPECT_EQ(WaitableEvent::WaitMany(events), 2u);
 }
 
+// The next signal comes while another thread takes the last one, and may be taken with it.
+TEST(WaitableEventTest, WaitManyFindsASignalThatCameWhileAnotherWasTaken) {
+  constexpr int kRounds = 5000;
+  WaitableEvent first(kAutomatic), second(kManual, WaitableEvent::InitialState::kSignaled);
+  WaitableEvent* const events[] = {&first, &second};
+  std::atomic<int> started = 0, taken = 0;
+  std::thread taker([&] {
+    for (int round = 1; round <= kRounds; ++round) {
+      while (started != round) std::this_thread::yield();
+      first.IsSignaled();
+      taken = round;
+    }
+  });
+  int missed = 0;
+  for (int round = 1; round <= kRounds; ++round) {
+    first.Signal();
+    started = round;
+    first.Signal();
+    while (taken != round) std::this_thread::yield();
+    missed += WaitableEvent::WaitMany(events) == 1 && first.IsSignaled();
+  }
+  taker.join();
+  EXPECT_EQ(missed, 0);
+}
+
 // Several threads compete for each signal, and the next signal is given only once somebody took the
 // last one: a signal that is lost or ends two waits stops the test or gives a wrong sum.
 TEST(WaitableEventTest, EachSignalOfAnAutomaticEventEndsOneWait) {
