@@ -330,7 +330,10 @@ void ThreadGroup::StartWorker(Worker& worker) {
     EmptyInbox();
     if (queue_.empty() || workers_.size() > 1) {
       Forget(worker);
-      if (!queue_.empty()) RequestAdjustment(commands);
+      if (queue_.empty()) return;
+      RequestAdjustment(commands);
+      // While this one counted as awake, nobody was woken in its place.
+      if (!idle_workers_.empty()) commands.to_wake.push_back(TakeIdleWorker());
       return;
     }
   }

@@ -6,7 +6,9 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <string>
+#include <utility>
 
 #include "base/core/scoped_blocking_call.h"
 #include "base/functional/bind.h"
@@ -19,6 +21,8 @@ namespace {
 
 // While it is 0 there are no more threads to be had. Otherwise it says after how many.
 std::atomic<int> g_available_threads = 1000;
+// Called once while a thread is refused.
+std::function<void()> g_on_refusal;
 
 }  // namespace
 
@@ -26,7 +30,10 @@ extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attribute
                               void* (*function)(void*), void* argument) {
   static const auto real =
       reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-  if (g_available_threads == 0) return EAGAIN;
+  if (g_available_threads == 0) {
+    if (g_on_refusal) std::exchange(g_on_refusal, nullptr)();
+    return EAGAIN;
+  }
   --g_available_threads;
   return real(thread, attributes, function, argument);
 }
@@ -192,6 +199,29 @@ TEST_F(ThreadGroupTest, MakesDoWithTheThreadsThatItCanHave) {
   ExpectConcurrency(2);
   g_available_threads = 1000;
   ExpectConcurrency(4);
+}
+
+// The only other thread gets free, and a task comes, while a further thread counts on starting.
+TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
+  g_available_threads = kServiceThread + kForegroundThread + 1;
+  Start(2);
+  WaitableEvent busy;
+  std::atomic<bool> release = false;
+  Post([&] {
+    busy.Signal();
+    while (!release) PlatformThread::YieldCurrentThread();
+  });
+  busy.Wait();
+  TimeTicks posted, ran;
+  g_on_refusal = [&] {
+    release = true;
+    pool_.FlushForTesting();
+    posted = TimeTicks::Now();
+    Post([&] { ran = TimeTicks::Now(); });
+  };
+  Post([] {});
+  pool_.FlushForTesting();
+  EXPECT_LT(ran - posted, Seconds(1));
 }
 
 TEST_CHILD(PostWithoutBackgroundThreads) {
