@@ -15,8 +15,8 @@ enum class BlockingType : int32_t {
 };
 
 // Learns on the blocked thread itself that it blocks, so that another one can take its place.
-// Nested scopes count as one: between `BlockingStarted` and `BlockingEnded` there is at most one
-// `BlockingTypeUpgraded`, when a thread that may block turns out to.
+// Nested scopes count as one. Between `BlockingStarted` and `BlockingEnded`, `BlockingTypeUpgraded`
+// tells each time that a thread which only may block is going to.
 class BlockingObserver {
  public:
   virtual ~BlockingObserver() = default;
