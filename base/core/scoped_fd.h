@@ -1,6 +1,9 @@
 #ifndef BASE_CORE_SCOPED_FD_H_
 #define BASE_CORE_SCOPED_FD_H_
 
+#include <stdint.h>
+
+#include <span>
 #include <utility>
 
 namespace base {
@@ -31,6 +34,19 @@ class ScopedFD {
  private:
   int fd_ = -1;
 };
+
+// A new pipe, whose ends children don't inherit. Both are none, with errno set, when the system has
+// no room for it.
+struct Pipe {
+  Pipe();
+
+  ScopedFD read_end;
+  ScopedFD write_end;
+};
+
+// Writes all bytes, with a single system call unless the file takes fewer at once. False, with
+// errno set, on failure; a part may be written then.
+bool WriteAll(int fd, std::span<const uint8_t> bytes);
 
 }  // namespace base
 

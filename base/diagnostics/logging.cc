@@ -20,6 +20,7 @@
 #include "base/core/trace_event.h"
 #include "base/diagnostics/crash_key.h"
 #include "base/diagnostics/vlog.h"
+#include "base/strings/string_util.h"
 #include "base/strings/stringprintf.h"
 
 // The form of strerror_r that the C library hides from C++.
@@ -59,20 +60,11 @@ bool OpenLogFile(LogFile& file) {
   return file.fd.is_valid();
 }
 
-// One call for each record as a rule, so that the lines of several processes don't mix.
-void WriteAll(int fd, std::string_view bytes) {
-  while (!bytes.empty()) {
-    const ssize_t written = write(fd, bytes.data(), bytes.size());
-    if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) return;
-    bytes.remove_prefix(static_cast<size_t>(written));
-  }
-}
-
 void WriteToLogFile(std::string_view text, LogSeverity severity) {
   LogFile& file = GetLogFile();
   file.lock.Acquire();
-  if (OpenLogFile(file)) WriteAll(file.fd.get(), text);
+  // In one piece, so that the lines of several processes don't mix.
+  if (OpenLogFile(file)) WriteAll(file.fd.get(), AsByteSpan(text));
   // A fatal record stays the last one, and no other is cut short by the end of the process.
   if (severity != log_severity::FATAL) file.lock.Release();
 }
@@ -221,7 +213,7 @@ std::string SystemErrorCodeToString(int error) {
   return StringPrintf("%s (%d)", SafeStrerror(error).c_str(), error);
 }
 
-void WriteToStderr(std::string_view bytes) { WriteAll(STDERR_FILENO, bytes); }
+void WriteToStderr(std::string_view bytes) { WriteAll(STDERR_FILENO, AsByteSpan(bytes)); }
 
 void RawLog(LogSeverity severity, const char* message) {
   if (message && severity >= GetMinimumLogLevel()) {

@@ -58,15 +58,6 @@ bool ReadToEnd(File& file, size_t max_size, std::string& text) {
   }
 }
 
-bool WriteAll(int fd, std::span<const uint8_t> data) {
-  while (!data.empty()) {
-    const ssize_t count = TEMP_FAILURE_RETRY(write(fd, data.data(), data.size()));
-    if (count < 0) return false;
-    data = data.subspan(count);
-  }
-  return true;
-}
-
 }  // namespace
 
 bool PathExists(const FilePath& path) {

@@ -156,16 +156,15 @@ bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::
   const ScopedTraceSlice trace_slice("base", "GetAppOutput");
   const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kWillBlock);
   *exit_code = 0;
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return false;
-  File out((ScopedFD(ends[0])));
-  ScopedFD in(ends[1]);
+  Pipe pipe;
+  if (!pipe.read_end.is_valid()) return false;
+  File out(std::move(pipe.read_end));
   LaunchOptions options;
-  options.fds_to_remap = {{in.get(), STDOUT_FILENO}};
-  if (with_errors) options.fds_to_remap.emplace_back(in.get(), STDERR_FILENO);
+  options.fds_to_remap = {{pipe.write_end.get(), STDOUT_FILENO}};
+  if (with_errors) options.fds_to_remap.emplace_back(pipe.write_end.get(), STDERR_FILENO);
   const Process child = LaunchProcess(argv, std::move(options));
   if (!child.IsValid()) return false;
-  in.reset();
+  pipe.write_end.reset();
 
   output->clear();
   char chunk[16 << 10];

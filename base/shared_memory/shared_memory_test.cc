@@ -50,19 +50,19 @@ TEST(SharedMemoryTest, ChildSeesChangesButCanMakeNone) {
   mapping.memory()[4999] = 'a';
   ASSERT_TRUE(region.ConvertToReadOnly());
 
-  int ready[2], go[2];
-  ASSERT_TRUE(pipe2(ready, O_CLOEXEC) == 0 && pipe2(go, O_CLOEXEC) == 0);
+  Pipe ready, go;
   const ScopedFD region_fd = region.TakeDescriptor();
-  testing::Child::Options options;
-  options.fds = {{region_fd.get(), kRegionFd}, {ready[1], kReadyFd}, {go[0], kGoFd}};
-  testing::Child child("ReadLive", {}, options);
-  for (const int fd : {ready[1], go[0]}) close(fd);
+  testing::Child child("ReadLive", {},
+                       {.fds = {{region_fd.get(), kRegionFd},
+                                {ready.write_end.get(), kReadyFd},
+                                {go.read_end.get(), kGoFd}}});
+  ready.write_end.reset();
+  go.read_end.reset();
   char byte = 0;
-  EXPECT_EQ(read(ready[0], &byte, 1), 1);
+  EXPECT_EQ(read(ready.read_end.get(), &byte, 1), 1);
   mapping.memory()[4999] = 'b';
-  EXPECT_EQ(write(go[1], &byte, 1), 1);
+  EXPECT_EQ(write(go.write_end.get(), &byte, 1), 1);
   EXPECT_EQ(child.Wait(), 0);
-  for (const int fd : {ready[0], go[1]}) close(fd);
 }
 
 ScopedFD Memory(uint64_t size, int seals, int flags = O_RDWR) {

@@ -151,12 +151,7 @@ MachResult ReceivePacket(int socket, std::span<iovec> data, base::TimeDelta time
 
 base::ScopedFD StoreInMemory(std::span<const uint8_t> bytes) {
   base::ScopedFD memory(memfd_create("message", MFD_CLOEXEC | MFD_ALLOW_SEALING));
-  while (!bytes.empty()) {
-    const ssize_t written = write(memory.get(), bytes.data(), bytes.size());
-    if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) return base::ScopedFD();
-    bytes = bytes.subspan(static_cast<size_t>(written));
-  }
+  if (!base::WriteAll(memory.get(), bytes)) return base::ScopedFD();
   constexpr int kSeals = F_SEAL_SEAL | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_WRITE;
   return fcntl(memory.get(), F_ADD_SEALS, kSeals) == 0 ? std::move(memory) : base::ScopedFD();
 }

@@ -1,6 +1,5 @@
 #include "lumet/updater/app/crash_reporting.h"
 
-#include <fcntl.h>
 #include <limits.h>
 #include <stdlib.h>
 #include <sys/stat.h>
@@ -33,7 +32,7 @@ constexpr std::string_view kEndOfReport = "\nend\n";
 
 bool StartCrashHandler(UpdaterScope scope, int report_fd) {
   base::CommandLine handler(base::GetExecutablePath().value());
-  handler.AppendSwitch("crash-handler");
+  handler.AppendSwitch(kCrashHandlerSwitch);
   if (scope == UpdaterScope::kSystem) handler.AppendSwitch("system");
   base::LaunchOptions options;
   options.fds_to_remap = {{report_fd, STDIN_FILENO}};
@@ -74,13 +73,11 @@ void KeepReport(const base::FilePath& directory, std::string_view report) {
 }  // namespace
 
 bool StartCrashReporting(UpdaterScope scope) {
-  int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return false;
-  const base::ScopedFD read_end(ends[0]);
-  base::ScopedFD write_end(ends[1]);
-  if (!StartCrashHandler(scope, read_end.get())) return false;
+  base::Pipe reports;
+  if (!reports.read_end.is_valid() || !StartCrashHandler(scope, reports.read_end.get()))
+    return false;
 
-  base::InstallCrashReporter(std::move(write_end));
+  base::InstallCrashReporter(std::move(reports.write_end));
   AddCrashKey("version", kUpdaterVersion);
   const base::CommandLine shown = WithoutSecrets(*base::CommandLine::ForCurrentProcess());
   const size_t switches = shown.argv().size() - shown.arguments().size();

@@ -4,10 +4,12 @@
 #include "lumet/updater/util/scope.h"
 
 // A process that dies can't be trusted to write files. So it hands its report to a child, which was
-// started for that while all was well: the same program with the switch "crash-handler". The child
-// keeps the last reports of its scope, one file each, in "crash_reports" in the install directory.
-// They are described in base/diagnostics/crash_reporter.h.
+// started for that while all was well: the same program with this switch. The child keeps
+// the last reports of its scope, one file each, in "crash_reports" in the install directory. They
+// are described in base/diagnostics/crash_reporter.h.
 namespace updater {
+
+inline constexpr char kCrashHandlerSwitch[] = "crash-handler";
 
 // Starts the child. From now on crashes are reported, with this build's version and the switches of
 // the command line. False when there can't be reports. Call it once.

@@ -32,7 +32,6 @@ namespace {
 
 constexpr int kNoRole = 9;
 
-constexpr char kCrashHandlerSwitch[] = "crash-handler";
 constexpr char kTestSwitch[] = "test";
 
 // The first whose switch is there runs.
