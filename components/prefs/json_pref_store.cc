@@ -1,15 +1,16 @@
 #include "components/prefs/json_pref_store.h"
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
-#include <variant>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/functional/bind.h"
 #include "base/functional/callback_helpers.h"
 #include "base/task/thread_pool.h"
+#include "base/values/json_deserializer.h"
 #include "base/values/json_reader.h"
 #include "base/values/json_writer.h"
 
@@ -25,15 +26,15 @@ PrefReadError SetAside(const base::FilePath& path, const std::string& reason) {
 }
 
 PrefReadError ReadValues(const base::FilePath& path, base::Value::Dict& values) {
-  std::string json;
-  if (!base::ReadFileToString(path, &json))
-    return base::PathExists(path) ? PrefReadError::kUnreadable : PrefReadError::kNoFile;
-  auto result = base::JSONReader::ReadWithError(json, base::kJsonParseExtensions);
-  if (const auto* error = std::get_if<base::JSONReader::Error>(&result))
-    return SetAside(path, error->message);
-  base::Value::Dict* dict = std::get<base::Value>(result).GetIfDict();
-  if (!dict) return PrefReadError::kNotAnObject;
-  values = std::move(*dict);
+  int error = 0;
+  std::string reason;
+  base::JSONFileValueDeserializer file(path, base::kJsonParseExtensions);
+  const std::unique_ptr<base::Value> value = file.Deserialize(&error, &reason);
+  if (error == base::kJsonErrorNoSuchFile) return PrefReadError::kNoFile;
+  if (error == base::kJsonErrorCannotReadFile) return PrefReadError::kUnreadable;
+  if (!value) return SetAside(path, reason);
+  if (!value->GetIfDict()) return PrefReadError::kNotAnObject;
+  values = value->TakeDict();
   return PrefReadError::kNone;
 }
 
