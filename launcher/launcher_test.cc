@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
-#include <poll.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
@@ -15,12 +14,13 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 #include <functional>
-#include <sstream>
 
+#include "base/core/scoped_fd.h"
 #include "platform/signatures/signer.h"
 #include "testing/child.h"
+#include "testing/output.h"
+#include "testing/scoped_dir.h"
 
 namespace {
 
@@ -28,6 +28,9 @@ namespace fs = std::filesystem;
 using testing::Child;
 using testing::HasSubstr;
 using testing::Not;
+using testing::ReadAll;
+using testing::ReadFile;
+using testing::WriteFile;
 
 constexpr uid_t kNobody = 65534;
 
@@ -45,30 +48,6 @@ constexpr char kCommonReport[] =
     "session own\n"
     "Umask:\t0022\n";
 
-void Write(const fs::path& path, const std::string& text) {
-  std::ofstream(path, std::ios::binary) << text;
-}
-
-std::string Read(const fs::path& path) {
-  std::stringstream text;
-  text << std::ifstream(path, std::ios::binary).rdbuf();
-  return text.str();
-}
-
-// Everything that comes through a pipe until its writers are gone; at most ten seconds for the
-// first of it.
-std::string ReadAll(int fd) {
-  std::string text;
-  for (;;) {
-    pollfd ready = {fd, POLLIN, 0};
-    char block[4096];
-    if (poll(&ready, 1, 10'000) <= 0) return text + "(nobody answered)";
-    const ssize_t got = read(fd, block, sizeof(block));
-    if (got <= 0) return text;
-    text.append(block, got);
-  }
-}
-
 // Puts into `root` what an update would put there, with the stand-in for the updater.
 void Install(const fs::path& root, const fs::path& launcher) {
   const fs::path contents = root / kBundleInRoot / "Contents";
@@ -79,7 +58,7 @@ void Install(const fs::path& root, const fs::path& launcher) {
   fs::copy_file(launcher, contents / "Helpers/launcher");
 }
 
-platform::SigningIdentity Signer() { return {Read(SIGNER), Read(SIGNER)}; }
+platform::SigningIdentity Signer() { return {ReadFile(SIGNER), ReadFile(SIGNER)}; }
 
 // Starts what its arguments say, from a process that prepared itself in an unfriendly way.
 TEST_CHILD(UnfriendlyCaller) {
@@ -92,7 +71,7 @@ TEST_CHILD(UnfriendlyCaller) {
   sched_getaffinity(0, sizeof(one_cpu), &one_cpu);
   for (int cpu = 0; CPU_COUNT(&one_cpu) > 1; ++cpu) CPU_CLR(cpu, &one_cpu);
   sched_setaffinity(0, sizeof(one_cpu), &one_cpu);
-  Write("/proc/self/oom_score_adj", "700");
+  WriteFile("/proc/self/oom_score_adj", "700");
   constexpr struct {
     __rlimit_resource resource;
     rlimit limit;
@@ -120,13 +99,8 @@ TEST_CHILD(CallerWithoutResourceRights) {
 }
 
 TEST_CHILD(CallerInGroup) {
-  Write(argv[1] + "/cgroup.procs", "0");
+  WriteFile(argv[1] + "/cgroup.procs", "0");
   execl(argv[0].c_str(), argv[0].c_str(), nullptr);
-  return 127;
-}
-
-TEST_CHILD(Caller) {
-  execl(argv[0].c_str(), argv[0].c_str(), argv.size() > 1 ? argv[1].c_str() : nullptr, nullptr);
   return 127;
 }
 
@@ -152,15 +126,13 @@ struct Outcome {
 
 Outcome Call(const char* caller, const std::vector<std::string>& arguments, uid_t user = 0,
              const std::vector<std::string>& environment = {}) {
-  int errors[2];
-  EXPECT_EQ(pipe2(errors, O_CLOEXEC), 0);
-  Child::Options options{.fds = {{errors[1], 2}}, .environment = environment};
+  base::Pipe errors;
+  Child::Options options{.fds = {{errors.write_end.get(), 2}}, .environment = environment};
   if (user != geteuid()) options.uid = user;
   Child child(caller, arguments, options);
-  close(errors[1]);
-  const base::ScopedFD output(errors[0]);
+  errors.write_end.reset();
   const int status = child.Wait();
-  return {status, ReadAll(output.get())};
+  return {status, ReadAll(errors.read_end.get())};
 }
 
 // The end of the stand-in's pipe in `root` that reports arrive at.
@@ -277,20 +249,19 @@ TEST_F(SystemLauncherTest, LeavesTheCallersControlGroup) {
 
 // Or anybody could make root read a whole bundle again and again, outside of all their own bounds.
 TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
-  Write(kExecutable, "changed");
-  int errors[2];
-  ASSERT_EQ(pipe2(errors, O_CLOEXEC | O_NONBLOCK), 0);
-  base::ScopedFD output(errors[0]);
-  const base::ScopedFD full(errors[1]);
-  while (write(full.get(), "x", 1) == 1) continue;
-  fcntl(full.get(), F_SETFL, 0);
-  Child child("UnfriendlyCaller", {kLauncher}, {.fds = {{full.get(), 2}}, .uid = kNobody});
+  WriteFile(kExecutable, "changed");
+  base::Pipe full;
+  fcntl(full.write_end.get(), F_SETFL, O_NONBLOCK);
+  while (write(full.write_end.get(), "x", 1) == 1) continue;
+  fcntl(full.write_end.get(), F_SETFL, 0);
+  Child child("UnfriendlyCaller", {kLauncher},
+              {.fds = {{full.write_end.get(), 2}}, .uid = kNobody});
   // Until it can't get rid of what it found.
   const std::string calls = "/proc/" + std::to_string(child.pid()) + "/syscall";
   const std::string writes = std::to_string(SYS_write) + " 0x2 ";
-  for (int i = 0; i < 10'000 && !Read(calls).starts_with(writes); ++i) usleep(1000);
+  for (int i = 0; i < 10'000 && !ReadFile(calls).starts_with(writes); ++i) usleep(1000);
   EXPECT_EQ(getpriority(PRIO_PROCESS, child.pid()), 15);
-  output.reset();
+  full.read_end.reset();
   EXPECT_EQ(child.Wait(), EX_CONFIG);
 }
 
@@ -321,7 +292,7 @@ TEST_F(SystemLauncherTest, RefusesAWayThatOthersCanChange) {
   for (const auto& [status, before, after, spoil] : kCases) {
     for (fs::path path = kExecutable; path != kRoot; path = path.parent_path()) {
       spoil(path);
-      const Outcome outcome = Call("Caller", {launcher});
+      const Outcome outcome = Call("Exec", {launcher});
       EXPECT_EQ(outcome.status, status) << path;
       EXPECT_EQ(outcome.line, "launcher: " + before + path.native() + after + "\n");
       fs::remove_all(path.native() + ".moved");
@@ -337,8 +308,8 @@ TEST_F(SystemLauncherTest, RefusesAnUpdaterThatIsNotTheMakers) {
     const char* line;
     std::function<void()> spoil;
   } kCases[] = {
-      {"subprocess verification failed: 5", [] { Write(kExecutable, "changed"); }},
-      {"bundle verification failed: 5", [] { Write(kBundle / "Contents/new", "added"); }},
+      {"subprocess verification failed: 5", [] { WriteFile(kExecutable, "changed"); }},
+      {"bundle verification failed: 5", [] { WriteFile(kBundle / "Contents/new", "added"); }},
       {"subprocess verification failed: 2", [] { fs::remove(kBundle / "Contents/Code.seal"); }},
       {"subprocess verification failed: 6", [] { Install("com.tarvel.Other"); }},
       {"subprocess verification failed: 4",
@@ -350,7 +321,7 @@ TEST_F(SystemLauncherTest, RefusesAnUpdaterThatIsNotTheMakers) {
   for (const auto& [line, spoil] : kCases) {
     Install();
     spoil();
-    const Outcome outcome = Call("Caller", {kLauncher}, kNobody);
+    const Outcome outcome = Call("Exec", {kLauncher}, kNobody);
     EXPECT_EQ(outcome.status, EX_CONFIG);
     EXPECT_EQ(outcome.line, std::string("launcher: ") + line + "\n");
   }
@@ -372,19 +343,17 @@ TEST_F(SystemLauncherTest, RefusesAChangedRootDirectory) {
 class UserLauncherTest : public testing::Test {
  protected:
   UserLauncherTest() {
-    std::string path = fs::temp_directory_path() / "launcher_test.XXXXXX";
-    home_ = mkdtemp(path.data());
     fs::permissions(home_, fs::perms(0755));
     ::Install(home_, LAUNCHER);
   }
-  ~UserLauncherTest() override { fs::remove_all(home_); }
 
   Outcome Launch(const std::string& home, const std::string& argument = "") {
-    return Call("Caller", {home_ / kBundleInRoot / "Contents/Helpers/launcher", argument},
+    return Call("Exec", {home_ / kBundleInRoot / "Contents/Helpers/launcher", argument},
                 geteuid() == 0 ? kNobody : geteuid(), {"HOME=" + home});
   }
 
-  fs::path home_;
+  const testing::ScopedDir dir_;
+  const fs::path home_ = dir_.path();
 };
 
 TEST_F(UserLauncherTest, StartsTheUpdaterInTheHomeDirectory) {

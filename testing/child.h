@@ -4,10 +4,10 @@
 #include <signal.h>
 #include <sys/types.h>
 
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
-
-#include "base/core/scoped_fd.h"
 
 // Real second processes for tests. A test program names what a child does, and starts itself
 // again in that role:
@@ -19,7 +19,8 @@
 //     EXPECT_EQ(child.Wait(), 0);
 //   }
 //
-// The child's main function gets the given arguments as `argv` and returns the exit code.
+// The child's main function gets the given arguments as `argv` and returns the exit code. Every
+// test program also has the child "Exec", which becomes the program that its arguments start with.
 #define TEST_CHILD(name)                                            \
   static int TestChild##name(const std::vector<std::string>& argv); \
   [[maybe_unused]] static const bool test_child_registered_##name = \
@@ -43,10 +44,10 @@ class Child {
     std::vector<std::pair<int, int>> fds;
     // "NAME=value" settings added to the environment.
     std::vector<std::string> environment;
-    // Runs as this user and group; only root can ask for that. The effective ones when they
-    // differ from the real ones.
-    uid_t uid = static_cast<uid_t>(-1);
-    uid_t effective_uid = static_cast<uid_t>(-1);
+    // Runs as this user and group; only root can ask for that.
+    std::optional<uid_t> uid;
+    // The effective ones, when they differ from the real ones.
+    std::optional<uid_t> effective_uid;
   };
 
   explicit Child(const std::string& name, const std::vector<std::string>& arguments = {})

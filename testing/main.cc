@@ -35,6 +35,19 @@ void RemapDescriptors(const std::vector<std::pair<int, int>>& fds) {
   for (size_t i = 0; i < fds.size(); ++i) CHECK(dup2(moved[i], fds[i].second) >= 0);
 }
 
+// What system calls take. Points into `words`.
+std::vector<char*> ToArgv(const std::vector<std::string>& words) {
+  std::vector<char*> argv;
+  for (const std::string& word : words) argv.push_back(const_cast<char*>(word.c_str()));
+  argv.push_back(nullptr);
+  return argv;
+}
+
+TEST_CHILD(Exec) {
+  execv(argv.front().c_str(), ToArgv(argv).data());
+  return 127;
+}
+
 }  // namespace
 
 bool RegisterChildMain(const char* name, ChildMain main) {
@@ -50,21 +63,17 @@ std::vector<std::string> ChildCommandLine(const std::string& name,
 
 Child::Child(const std::string& name, const std::vector<std::string>& arguments,
              const Options& options) {
-  std::vector<std::string> words = ChildCommandLine(name, arguments);
-  std::vector<char*> argv;
-  for (std::string& word : words) argv.push_back(word.data());
-  argv.push_back(nullptr);
-
+  const std::vector<std::string> words = ChildCommandLine(name, arguments);
+  const std::vector<char*> argv = ToArgv(words);
   pid_ = fork();
   CHECK(pid_ >= 0);
   if (pid_ > 0) return;
   RemapDescriptors(options.fds);
   for (const std::string& setting : options.environment) putenv(const_cast<char*>(setting.c_str()));
-  const auto none = static_cast<uid_t>(-1);
-  if (options.uid != none || options.effective_uid != none) {
-    const uid_t effective = options.effective_uid != none ? options.effective_uid : options.uid;
-    CHECK(setresgid(options.uid, effective, effective) == 0);
-    CHECK(setresuid(options.uid, effective, effective) == 0);
+  if (options.uid) {
+    const uid_t effective = options.effective_uid.value_or(*options.uid);
+    CHECK(setresgid(*options.uid, effective, effective) == 0);
+    CHECK(setresuid(*options.uid, effective, effective) == 0);
   }
   execv(argv.front(), argv.data());
   _exit(127);

@@ -7,12 +7,14 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <string_view>
 
 #include "base/core/check.h"
 
+// Files for tests that don't link base/files. All others use testing/file_fixture.h.
 namespace testing {
 
-// A new directory that goes with the object, for code that stands below base/files.
+// A new directory that goes with the object.
 class ScopedDir {
  public:
   ScopedDir() {
@@ -24,6 +26,7 @@ class ScopedDir {
   ScopedDir& operator=(const ScopedDir&) = delete;
   ~ScopedDir() { std::filesystem::remove_all(path_); }
 
+  const std::filesystem::path& path() const { return path_; }
   std::string operator/(const std::string& name) const { return path_ / name; }
 
  private:
@@ -31,9 +34,15 @@ class ScopedDir {
 };
 
 // The whole file, empty if there is none.
-inline std::string ReadFile(const std::string& path) {
+inline std::string ReadFile(const std::filesystem::path& path) {
   std::ifstream file(path, std::ios::binary);
   return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Makes the file and the directories above it where they are missing, and replaces what it held.
+inline void WriteFile(const std::filesystem::path& path, std::string_view text) {
+  std::filesystem::create_directories(path.parent_path());
+  std::ofstream(path, std::ios::binary) << text;
 }
 
 }  // namespace testing

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "base/strings/string_util.h"
+#include "testing/output.h"
 
 namespace {
 
@@ -222,12 +223,8 @@ TEST(GurlTest, InvalidUrls) {
 }
 
 TEST(GurlTest, AskingForTheTextOfAnInvalidUrlIsReported) {
-  testing::internal::CaptureStderr();
-  EXPECT_EQ(GURL("").spec(), "");
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-  testing::internal::CaptureStderr();
-  EXPECT_EQ(GURL("http:").spec(), "");
-  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+  EXPECT_EQ(testing::StderrOf([] { EXPECT_EQ(GURL("").spec(), ""); }), "");
+  EXPECT_THAT(testing::StderrOf([] { EXPECT_EQ(GURL("http:").spec(), ""); }),
               testing::HasSubstr("Trying to get the spec of an invalid URL!"));
 }
 

@@ -10,6 +10,7 @@
 
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/crash_key.h"
+#include "testing/output.h"
 
 namespace base {
 namespace {
@@ -69,9 +70,9 @@ constexpr int kCheckLine = __LINE__ + 1;
 [[gnu::noinline]] void Expect0(int i) { CHECK_NOT_FATAL_UNTIL(152, i == 0) << "Got " << i; }
 
 TEST_F(DumpTest, IsTakenOnceForACheckThatIsSurvived) {
-  testing::internal::CaptureStderr();
-  for (const int i : {0, 1, 2}) Expect0(i);
-  const std::string log = testing::internal::GetCapturedStderr();
+  const std::string log = testing::StderrOf([] {
+    for (const int i : {0, 1, 2}) Expect0(i);
+  });
   EXPECT_THAT(log, testing::HasSubstr("Check failed: i == 0. Got 2\n"));
   ASSERT_EQ(dumps_.size(), 1u);
   EXPECT_THAT(
@@ -126,12 +127,11 @@ void FailOften() {
 }
 
 TEST_F(DumpTest, ShowsTheKeysOfItsOwnFailureAlone) {
-  testing::internal::CaptureStderr();
-  std::vector<std::thread> threads;
-  for (void (*const fail)() : {&FailOften<0>, &FailOften<1>, &FailOften<2>, &FailOften<3>})
-    threads.emplace_back(fail);
-  for (std::thread& thread : threads) thread.join();
-  testing::internal::GetCapturedStderr();
+  testing::StderrOf([] {
+    std::vector<std::jthread> threads;
+    for (void (*const fail)() : {&FailOften<0>, &FailOften<1>, &FailOften<2>, &FailOften<3>})
+      threads.emplace_back(fail);
+  });
 
   EXPECT_EQ(dumps_.size(), 4u * (1 + 50));
   for (Keys& keys : dumps_) {

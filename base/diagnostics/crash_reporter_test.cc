@@ -19,8 +19,9 @@
 #include "base/diagnostics/stack_trace.h"
 #include "base/diagnostics/stack_walk.h"
 #include "base/strings/string_number_conversions.h"
-#include "base/strings/string_split.h"
+#include "base/strings/string_util.h"
 #include "testing/child.h"
+#include "testing/output.h"
 
 namespace base {
 namespace {
@@ -31,22 +32,12 @@ using Report = std::multimap<std::string, std::string>;
 
 std::vector<Report> ParseReports(const std::string& text) {
   std::vector<Report> reports;
-  for (const std::string& line :
-       SplitString(text, "\n", WhitespaceHandling::kKeep, SplitResult::kNonEmpty)) {
+  for (const std::string& line : testing::LinesOf(text)) {
     if (line.starts_with("crash-report ")) reports.emplace_back();
     const size_t space = std::min(line.find(' '), line.size());
     reports.back().emplace(line.substr(0, space), line.substr(std::min(space + 1, line.size())));
   }
   return reports;
-}
-
-std::string ReadAll(int fd) {
-  std::string text;
-  char buffer[4096];
-  ssize_t size;
-  while ((size = read(fd, buffer, sizeof(buffer))) > 0)
-    text.append(buffer, static_cast<size_t>(size));
-  return text;
 }
 
 [[gnu::noinline]] void CallDirectly(void (*function)()) {
@@ -133,13 +124,10 @@ bool ShowsCaller(const Report& report) {
 TEST(CrashReporterTest, ReportsDumpsAndEveryKindOfDeath) {
   for (const auto& death : kDeaths) {
     SCOPED_TRACE(death.name);
-    int ends[2];
-    ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
-    const ScopedFD read_end(ends[0]);
-    ScopedFD write_end(ends[1]);
-    testing::Child child("Dying", {death.name}, {.fds = {{write_end.get(), kReportFd}}});
-    write_end.reset();
-    const std::vector<Report> reports = ParseReports(ReadAll(read_end.get()));
+    Pipe pipe;
+    testing::Child child("Dying", {death.name}, {.fds = {{pipe.write_end.get(), kReportFd}}});
+    pipe.write_end.reset();
+    const std::vector<Report> reports = ParseReports(testing::ReadAll(pipe.read_end.get()));
     const std::string process = std::to_string(child.pid());
     EXPECT_EQ(child.Wait(), -death.signal);
 
@@ -166,17 +154,15 @@ TEST(CrashReporterTest, ReportsDumpsAndEveryKindOfDeath) {
 
 TEST(CrashReporterTest, EndsTheProcessAlsoWhenNobodyReads) {
   for (const bool reader_is_gone : {true, false}) {
-    int ends[2];
-    ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
-    ScopedFD read_end(ends[0]);
-    const ScopedFD write_end(ends[1]);
+    Pipe pipe;
+    const int write_end = pipe.write_end.get();
     if (reader_is_gone) {
-      read_end.reset();
+      pipe.read_end.reset();
     } else {
-      const std::string full(static_cast<size_t>(fcntl(ends[1], F_GETPIPE_SZ)), 'x');
-      ASSERT_EQ(write(ends[1], full.data(), full.size()), static_cast<ssize_t>(full.size()));
+      const std::string full(static_cast<size_t>(fcntl(write_end, F_GETPIPE_SZ)), 'x');
+      ASSERT_TRUE(WriteAll(write_end, AsByteSpan(full)));
     }
-    testing::Child child("Dying", {"silent check"}, {.fds = {{ends[1], kReportFd}}});
+    testing::Child child("Dying", {"silent check"}, {.fds = {{write_end, kReportFd}}});
     EXPECT_EQ(child.Wait(), -SIGILL);
   }
 }

@@ -24,8 +24,8 @@
 #include "base/core/scoped_fd.h"
 #include "base/diagnostics/check_error.h"
 #include "base/diagnostics/command_line.h"
-#include "base/strings/string_split.h"
 #include "testing/child.h"
+#include "testing/output.h"
 #include "testing/scoped_dir.h"
 
 namespace base {
@@ -44,10 +44,7 @@ std::string WithoutNumbers(const std::string& line) {
   return parts.str(1) + " " + parts.str(2);
 }
 
-Strings ReadLines(const std::string& path) {
-  return SplitString(testing::ReadFile(path), "\n", WhitespaceHandling::kKeep,
-                     SplitResult::kNonEmpty);
-}
+Strings ReadLines(const std::string& path) { return testing::LinesOf(testing::ReadFile(path)); }
 
 Strings ReadRecords(const std::string& path) {
   Strings records;
@@ -97,11 +94,9 @@ TEST(LoggingTest, WritesTheSameLinesEverywhereAndDiesOfAFailedCheck) {
 
 TEST(LoggingTest, CompletesTheFileWhenNobodyReadsStandardError) {
   const testing::ScopedDir dir;
-  int ends[2];
-  ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
-  const ScopedFD write_end(ends[1]);
-  close(ends[0]);
-  testing::Child child("Updater", {dir / ""}, {.fds = {{write_end.get(), 2}}});
+  Pipe pipe;
+  pipe.read_end.reset();
+  testing::Child child("Updater", {dir / ""}, {.fds = {{pipe.write_end.get(), 2}}});
   EXPECT_EQ(child.Wait(), -SIGILL);
   EXPECT_EQ(ReadRecords(dir / "updater.log"), UpdaterRecords());
 }
@@ -278,9 +273,10 @@ TEST_F(LogDestinationTest, DependsOnSettingsAndSeverity) {
     std::filesystem::remove(path_);
     Init(expected.destination);
     system_log_priority_ = kNoRecord;
-    testing::internal::CaptureStderr();
-    if (ShouldCreateLogMessage(expected.severity)) LogMessage("a.cc", 1, expected.severity);
-    EXPECT_EQ(!testing::internal::GetCapturedStderr().empty(), expected.standard_error);
+    const std::string standard_error = testing::StderrOf([&] {
+      if (ShouldCreateLogMessage(expected.severity)) LogMessage("a.cc", 1, expected.severity);
+    });
+    EXPECT_EQ(!standard_error.empty(), expected.standard_error);
     EXPECT_EQ(!testing::ReadFile(path_).empty(), expected.file);
     EXPECT_EQ(system_log_priority_, expected.system_log_priority);
   }

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "testing/child.h"
@@ -36,9 +34,10 @@ TEST_CHILD(HashText) { return HashStringToUint64("abc") == 0x6a810647363e99a9 ? 
 TEST(HashTest, DoesNotDependOnTheMachinesOpenSslConfiguration) {
   const testing::ScopedDir dir;
   const std::string path = dir / "openssl.cnf";
-  std::ofstream(path) << "openssl_conf = main\n"
-                         "[main]\nalg_section = algorithms\n"
-                         "[algorithms]\ndefault_properties = provider=none\n";
+  testing::WriteFile(path,
+                     "openssl_conf = main\n"
+                     "[main]\nalg_section = algorithms\n"
+                     "[algorithms]\ndefault_properties = provider=none\n");
   testing::Child child("HashText", {}, {.environment = {"OPENSSL_CONF=" + path}});
   EXPECT_EQ(child.Wait(), 0);
 }

@@ -1,6 +1,6 @@
 #include "base/important_file_writer/important_file_writer.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <optional>
 #include <string>
@@ -8,6 +8,7 @@
 #include "base/functional/bind.h"
 #include "base/task/fake_task_runner.h"
 #include "testing/file_fixture.h"
+#include "testing/output.h"
 
 namespace base {
 namespace {
@@ -61,10 +62,9 @@ TEST_F(ImportantFileWriterTest, KeepsWhoMayReadTheFile) {
 TEST_F(ImportantFileWriterTest, LeavesNothingBehindWhenItFails) {
   ASSERT_TRUE(CreateDirectory(Path("directory/full")));
   for (const char* name : {"missing/file", "directory"}) {
-    testing::internal::CaptureStderr();
-    EXPECT_FALSE(ImportantFileWriter::WriteFileAtomically(Path(name), "new"));
-    EXPECT_NE(testing::internal::GetCapturedStderr().find("Cannot write " + Path(name).value()),
-              std::string::npos);
+    const std::string log = testing::StderrOf(
+        [&] { EXPECT_FALSE(ImportantFileWriter::WriteFileAtomically(Path(name), "new")); });
+    EXPECT_THAT(log, testing::HasSubstr("Cannot write " + Path(name).value()));
   }
   EXPECT_TRUE(DeleteFile(Path("directory/full")) && DeleteFile(Path("directory")));
   EXPECT_TRUE(IsDirectoryEmpty(Path("")));

@@ -1,6 +1,6 @@
 #include "base/observer_list/observer_list.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <functional>
 #include <memory>
@@ -9,6 +9,7 @@
 
 #include "base/observer_list/observer_list_thread_safe.h"
 #include "base/task/fake_task_runner.h"
+#include "testing/output.h"
 
 namespace base {
 namespace {
@@ -89,10 +90,8 @@ TEST(ObserverListTest, ReportsObserversThatAreAddedTwice) {
   ObserverList<Observer> list;
   Observer observer(log, 'a');
   list.AddObserver(&observer);
-  testing::internal::CaptureStderr();
-  list.AddObserver(&observer);
-  EXPECT_NE(testing::internal::GetCapturedStderr().find("Observers can only be added once!"),
-            std::string::npos);
+  EXPECT_THAT(testing::StderrOf([&] { list.AddObserver(&observer); }),
+              testing::HasSubstr("Observers can only be added once!"));
   list.Notify(&Observer::OnEvent, "1 ");
   EXPECT_EQ(log, "a1 ");
   list.RemoveObserver(&observer);

@@ -1,24 +1,18 @@
 #include "base/values/json_deserializer.h"
 
-#include <gtest/gtest.h>
-
-#include <filesystem>
-#include <fstream>
-
 #include "base/values/json_reader.h"
+#include "testing/file_fixture.h"
 
 namespace base {
 namespace {
 
-TEST(JsonDeserializerTest, FileErrorsAreToldApart) {
-  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "json_files";
-  std::filesystem::create_directories(folder / "folder");
-  const auto write = [&folder](const char* name, std::string_view text) {
-    std::ofstream(folder / name) << text;
-  };
-  write("valid", "\xEF\xBB\xBF[1]");
-  write("damaged", "[1");
-  write("empty", "");
+using JsonDeserializerTest = testing::FileFixture;
+
+TEST_F(JsonDeserializerTest, FileErrorsAreToldApart) {
+  ASSERT_TRUE(CreateDirectory(Path("folder")));
+  Write("valid", "\xEF\xBB\xBF[1]");
+  Write("damaged", "[1");
+  Write("empty", "");
 
   const struct {
     const char* name;
@@ -34,7 +28,7 @@ TEST(JsonDeserializerTest, FileErrorsAreToldApart) {
       {"folder", kJsonErrorCannotReadFile, "Can't read file.", 0},
   };
   for (const auto& [name, expected_code, expected_message, size] : kCases) {
-    JSONFileValueDeserializer file(FilePath((folder / name).string()), kJsonParseExtensions);
+    JSONFileValueDeserializer file(Path(name), kJsonParseExtensions);
     int code = 0;
     std::string message;
     EXPECT_EQ(file.Deserialize(&code, &message) != nullptr, expected_code == 0) << name;
@@ -43,7 +37,6 @@ TEST(JsonDeserializerTest, FileErrorsAreToldApart) {
     EXPECT_EQ(file.LastReadSize(), size) << name;
     EXPECT_EQ(file.Deserialize(nullptr, nullptr) != nullptr, expected_code == 0) << name;
   }
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

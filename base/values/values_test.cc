@@ -6,6 +6,8 @@
 #include <limits>
 #include <sstream>
 
+#include "testing/output.h"
+
 namespace base {
 namespace {
 
@@ -159,9 +161,8 @@ TEST(ValueTest, RemovingByDottedPathRemovesWhatBecomesEmpty) {
 TEST(ValueTest, NonFiniteNumbersAreReportedAndBecomeZero) {
   for (double number :
        {std::numeric_limits<double>::quiet_NaN(), -std::numeric_limits<double>::infinity()}) {
-    testing::internal::CaptureStderr();
-    EXPECT_EQ(Value(number), 0.0);
-    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("Non-finite"));
+    EXPECT_THAT(testing::StderrOf([&] { EXPECT_EQ(Value(number), 0.0); }),
+                testing::HasSubstr("Non-finite"));
   }
 }
 

@@ -1,13 +1,12 @@
 #include "components/prefs/json_pref_store.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/mount.h>
 #include <unistd.h>
 
 #include <functional>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "base/functional/bind.h"
@@ -17,6 +16,7 @@
 #include "base/values/json_reader.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
+#include "testing/output.h"
 
 namespace prefs {
 namespace {
@@ -267,10 +267,8 @@ TEST_F(JsonPrefStoreTest, WritesOnceAFullDiskHasSpaceAgain) {
     Commit(*store);
     base::WriteFile(Path("disk/filler"), std::string(64 << 10, 'x'));
     store->SetValue("text", new_text);
-    testing::internal::CaptureStderr();
-    Commit(*store);
-    EXPECT_NE(testing::internal::GetCapturedStderr().find("No space left on device"),
-              std::string::npos);
+    EXPECT_THAT(testing::StderrOf([&] { Commit(*store); }),
+                testing::HasSubstr("No space left on device"));
     EXPECT_EQ(*ReadStore("disk/prefs.json")->GetValue("text"), Value(old_text));
 
     ASSERT_TRUE(base::DeleteFile(Path("disk/filler")));
@@ -307,16 +305,13 @@ TEST_CHILD(CommitForEver) {
 
 TEST_F(JsonPrefStoreTest, HoldsACommittedStateWhenTheProcessIsKilled) {
   for (int round = 0; round < 20; ++round) {
-    int pipe_fds[2];
-    ASSERT_EQ(pipe2(pipe_fds, O_CLOEXEC), 0);
-    const base::ScopedFD commits(pipe_fds[0]);
-    base::ScopedFD child_end(pipe_fds[1]);
+    base::Pipe commits;
     testing::Child child("CommitForEver", {Path("prefs.json").value()},
-                         {.fds = {{child_end.get(), 3}}});
-    child_end.reset();
+                         {.fds = {{commits.write_end.get(), 3}}});
+    commits.write_end.reset();
     int committed = 0;
     char byte;
-    while (committed < 10 + round && read(commits.get(), &byte, 1) == 1) {
+    while (committed < 10 + round && read(commits.read_end.get(), &byte, 1) == 1) {
       ++committed;
       // A reader never sees less than a whole state either.
       const auto file = base::JSONReader::ReadDict(Read("prefs.json"), 0);
@@ -327,7 +322,7 @@ TEST_F(JsonPrefStoreTest, HoldsACommittedStateWhenTheProcessIsKilled) {
     usleep(round * 300);
     child.Kill();
     child.Wait();
-    while (read(commits.get(), &byte, 1) == 1) ++committed;
+    while (read(commits.read_end.get(), &byte, 1) == 1) ++committed;
 
     const auto store = ReadStore();
     ASSERT_EQ(store->read_error(), PrefReadError::kNone);

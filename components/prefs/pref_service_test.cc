@@ -1,6 +1,6 @@
 #include "components/prefs/pref_service.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <memory>
 #include <string>
@@ -9,12 +9,14 @@
 #include "base/functional/bind.h"
 #include "base/task/fake_task_runner.h"
 #include "testing/file_fixture.h"
+#include "testing/output.h"
 
 namespace prefs {
 namespace {
 
 using base::FakeTaskRunner;
 using base::Value;
+using testing::HasSubstr;
 
 class PrefServiceTest : public testing::FileFixture, protected PrefService::PrefObserver {
  protected:
@@ -88,11 +90,8 @@ TEST_F(PrefServiceTest, IgnoresStoredValuesOfOtherTypes) {
   EXPECT_EQ(service->GetString("group.name"), "default");
   EXPECT_EQ(service->GetDict("apps").size(), 1u);
   EXPECT_TRUE(service->GetTime("time").is_null());
-  testing::internal::CaptureStderr();
-  service->GetBoolean("flag");
-  EXPECT_NE(testing::internal::GetCapturedStderr().find(
-                "Expected type for flag is boolean but got string in store 4"),
-            std::string::npos);
+  EXPECT_THAT(testing::StderrOf([&] { service->GetBoolean("flag"); }),
+              HasSubstr("Expected type for flag is boolean but got string in store 4"));
   store_->SetValue("time", "noon");
   EXPECT_TRUE(service->GetTime("time").is_null());
 }
@@ -106,12 +105,11 @@ TEST_F(PrefServiceTest, WantsRegisteredPreferences) {
   EXPECT_DEATH(service->GetTime("group.name"), "is_time");
   EXPECT_FALSE(service->FindPreference("unknown"));
 
-  testing::internal::CaptureStderr();
-  service->Set("unknown", 1);
-  ScopedDictPrefUpdate(*service, "unknown").Get().Set("a", 1);
-  const std::string log = testing::internal::GetCapturedStderr();
-  EXPECT_NE(log.find("Trying to write an unregistered pref: unknown"), std::string::npos);
-  EXPECT_NE(log.find("Trying to get an unregistered pref: unknown"), std::string::npos);
+  EXPECT_THAT(testing::StderrOf([&] { service->Set("unknown", 1); }),
+              HasSubstr("Trying to write an unregistered pref: unknown"));
+  EXPECT_THAT(
+      testing::StderrOf([&] { ScopedDictPrefUpdate(*service, "unknown").Get().Set("a", 1); }),
+      HasSubstr("Trying to get an unregistered pref: unknown"));
   EXPECT_TRUE(store_->values().empty());
 }
 

@@ -1,17 +1,16 @@
 #include "platform/signatures/code_signature.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 #include <functional>
-#include <sstream>
 
+#include "base/core/scoped_fd.h"
 #include "platform/signatures/signer.h"
 #include "testing/child.h"
+#include "testing/scoped_dir.h"
 
 namespace platform {
 
@@ -21,6 +20,8 @@ void PrintTo(SignatureStatus status, std::ostream* out) { *out << static_cast<in
 namespace {
 
 namespace fs = std::filesystem;
+using testing::ReadFile;
+using testing::WriteFile;
 using enum SignatureStatus;
 
 constexpr time_t kFrom = 1'000'000'000;
@@ -42,38 +43,20 @@ const SigningIdentity& Signer() {
   return signer;
 }
 
-void Write(const fs::path& path, const std::string& text) {
-  fs::create_directories(path.parent_path());
-  std::ofstream(path, std::ios::binary | std::ios::trunc) << text;
-}
-
-std::string Read(const fs::path& path) {
-  std::stringstream text;
-  text << std::ifstream(path, std::ios::binary).rdbuf();
-  return text.str();
-}
-
 class CodeSignatureTest : public testing::Test {
  protected:
-  CodeSignatureTest() {
-    std::string path = fs::temp_directory_path() / "code_signature_test.XXXXXX";
-    folder_ = mkdtemp(path.data());
-    bundle_ = folder_ / "App.app";
-  }
-  ~CodeSignatureTest() override { fs::remove_all(folder_); }
-
   // Makes a bundle anew, with a program, links, and another signed bundle inside.
   void MakeBundle(const SigningIdentity& signer = Signer(), time_t time = kSigned,
                   const std::string& identifier = "com.example.app") {
     fs::remove_all(bundle_);
-    Write(bundle_ / "Contents/MacOS/App", "program");
+    WriteFile(bundle_ / "Contents/MacOS/App", "program");
     fs::permissions(bundle_ / "Contents/MacOS/App", fs::perms::owner_all);
-    Write(bundle_ / "Contents/Resources/text", "text");
-    Write(bundle_ / "Contents/Resources/other", "text");
+    WriteFile(bundle_ / "Contents/Resources/text", "text");
+    WriteFile(bundle_ / "Contents/Resources/other", "text");
     fs::create_symlink("../Resources/text", bundle_ / "Contents/MacOS/link");
     fs::create_directory_symlink("Resources", bundle_ / "Contents/Current");
     const fs::path inner = bundle_ / "Contents/Helpers/Inner.bundle";
-    Write(inner / "Contents/MacOS/Inner", "inner program");
+    WriteFile(inner / "Contents/MacOS/Inner", "inner program");
     ASSERT_TRUE(SignCode(inner, "com.example.inner", signer, time));
     ASSERT_TRUE(SignCode(bundle_, identifier, signer, time));
   }
@@ -82,8 +65,9 @@ class CodeSignatureTest : public testing::Test {
     return CheckCode(path, Authority().certificates);
   }
 
-  fs::path folder_;
-  fs::path bundle_;
+  const testing::ScopedDir dir_;
+  const fs::path folder_ = dir_.path();
+  const fs::path bundle_ = folder_ / "App.app";
 };
 
 TEST_F(CodeSignatureTest, ABundleIsValidOnlyAsItWasSigned) {
@@ -94,8 +78,8 @@ TEST_F(CodeSignatureTest, ABundleIsValidOnlyAsItWasSigned) {
   } kCases[] = {
       {"nothing", kValid, [](const fs::path&) {}},
       {"an empty directory", kValid, [](auto& in) { fs::create_directory(in / "empty"); }},
-      {"content", kChanged, [](auto& in) { Write(in / "Resources/text", "next"); }},
-      {"added file", kChanged, [](auto& in) { Write(in / "Resources/new", ""); }},
+      {"content", kChanged, [](auto& in) { WriteFile(in / "Resources/text", "next"); }},
+      {"added file", kChanged, [](auto& in) { WriteFile(in / "Resources/new", ""); }},
       {"missing file", kChanged, [](auto& in) { fs::remove(in / "Resources/text"); }},
       {"executable bit", kChanged,
        [](auto& in) { fs::permissions(in / "Resources/text", fs::perms::owner_all); }},
@@ -155,7 +139,7 @@ TEST_F(CodeSignatureTest, LinksOutOfABundleCannotBeSealed) {
 
 TEST_F(CodeSignatureTest, CodeMayBeNamedInAnyWay) {
   MakeBundle();
-  Write(folder_ / "tool", "tool");
+  WriteFile(folder_ / "tool", "tool");
   fs::create_symlink("tool", folder_ / "link");
   const fs::path paths[] = {bundle_ / "", bundle_ / "Contents/..", folder_ / "link"};
   for (const fs::path& path : paths) {
@@ -196,31 +180,31 @@ TEST_F(CodeSignatureTest, OnlyTheAuthoritysSignersAreBelieved) {
 
 TEST_F(CodeSignatureTest, ADamagedSealIsNeverValid) {
   const fs::path program = folder_ / "tool";
-  Write(program, "tool");
+  WriteFile(program, "tool");
   ASSERT_TRUE(SignCode(program, "com.example.tool", Signer(), kSigned));
   ASSERT_EQ(Check(program).status, kValid);
   const fs::path seal = folder_ / "tool.seal";
-  const std::string whole = Read(seal);
+  const std::string whole = ReadFile(seal);
   for (size_t i = 0; i < whole.size(); ++i) {
-    Write(seal, whole.substr(0, i));
+    WriteFile(seal, whole.substr(0, i));
     EXPECT_NE(Check(program).status, kValid) << "cut at " << i;
     std::string damaged = whole;
     damaged[i] ^= 0x81;
-    Write(seal, damaged);
+    WriteFile(seal, damaged);
     EXPECT_NE(Check(program).status, kValid) << "damaged at " << i;
   }
 }
 
 TEST_F(CodeSignatureTest, AProgramIsCoveredByTheInnermostSealedBundle) {
   MakeBundle();
-  Write(bundle_ / "Contents/Resources/text", "changed");
+  WriteFile(bundle_ / "Contents/Resources/text", "changed");
   EXPECT_EQ(Check(bundle_ / "Contents/MacOS/App").signature.identifier, "com.example.app");
   EXPECT_EQ(Check(bundle_ / "Contents/MacOS/link").status, kChanged);
   const fs::path inner = bundle_ / "Contents/Helpers/Inner.bundle/Contents";
   EXPECT_EQ(Check(inner / "MacOS/Inner").signature.identifier, "com.example.inner");
   fs::remove(inner / "Code.seal");
   EXPECT_EQ(Check(inner / "MacOS/Inner").signature.identifier, "com.example.app");
-  Write(bundle_ / "Contents/MacOS/New", "program");
+  WriteFile(bundle_ / "Contents/MacOS/New", "program");
   EXPECT_EQ(Check(bundle_ / "Contents/MacOS/New").status, kChanged);
 }
 
@@ -236,7 +220,7 @@ TEST_F(CodeSignatureTest, TeamAndCategoryComeFromTheCertificates) {
       {{"1.2.840.113635.100.6.2.1"}, {}, ValidationCategory::kDevelopment},
       {{}, {"1.2.840.113635.100.6.1.9"}, ValidationCategory::kAppStore},
   };
-  Write(folder_ / "tool", "tool");
+  WriteFile(folder_ / "tool", "tool");
   for (const auto& [issuer, leaf, expected] : kCases) {
     const SigningIdentity authority = IssueCertificate({"ROOT", issuer, kFrom, kUntil});
     const SigningIdentity signer = IssueCertificate({"UNIT", leaf, kFrom, kUntil}, &authority);
@@ -292,36 +276,25 @@ TEST(RequirementTest, HoldsForTheDescribedCodeOnly) {
   EXPECT_EQ(CheckedCode().StatusUnder(*Requirement::FromText("anchor apple generic")), kNoSuchCode);
 }
 
-TEST_CHILD(Exec) {
-  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
-  return 127;
-}
-
 // Runs the program at `path`, which copies its input to its output.
 class RunningProgram {
  public:
-  explicit RunningProgram(const fs::path& path) {
-    int to_child[2];
-    int from_child[2];
-    EXPECT_EQ(pipe2(to_child, O_CLOEXEC) | pipe2(from_child, O_CLOEXEC), 0);
-    child_ = std::make_unique<testing::Child>(
-        "Exec", std::vector<std::string>{path},
-        testing::Child::Options{.fds = {{to_child[0], 0}, {from_child[1], 1}}});
-    close(to_child[0]);
-    close(from_child[1]);
-    input_ = base::ScopedFD(to_child[1]);
-    const base::ScopedFD output(from_child[0]);
+  explicit RunningProgram(const fs::path& path)
+      : child_("Exec", {path},
+               {.fds = {{input_.read_end.get(), 0}, {output_.write_end.get(), 1}}}) {
+    input_.read_end.reset();
+    output_.write_end.reset();
     char byte = 'x';
     // Once the answer comes, the program has taken the test's place in the process.
-    EXPECT_EQ(write(input_.get(), &byte, 1), 1);
-    EXPECT_EQ(read(output.get(), &byte, 1), 1);
+    EXPECT_EQ(write(input_.write_end.get(), &byte, 1), 1);
+    EXPECT_EQ(read(output_.read_end.get(), &byte, 1), 1);
   }
 
-  CheckedCode Check() const { return CheckProcess(child_->pid(), Authority().certificates); }
+  CheckedCode Check() const { return CheckProcess(child_.pid(), Authority().certificates); }
 
  private:
-  base::ScopedFD input_;
-  std::unique_ptr<testing::Child> child_;
+  base::Pipe input_, output_;
+  testing::Child child_;
 };
 
 TEST_F(CodeSignatureTest, AProcessIsCheckedByTheFileThatItRuns) {
@@ -344,7 +317,7 @@ TEST_F(CodeSignatureTest, AProcessIsCheckedByTheFileThatItRuns) {
 
 TEST_F(CodeSignatureTest, AProgramUnderAnothersSealIsRefused) {
   const fs::path program = folder_ / "program";
-  Write(program, "the real one");
+  WriteFile(program, "the real one");
   ASSERT_TRUE(SignCode(program, "com.example.cat", Signer(), kSigned));
   fs::copy_file("/bin/cat", program, fs::copy_options::overwrite_existing);
   fs::permissions(program, fs::perms::owner_all);

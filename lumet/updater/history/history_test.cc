@@ -1,6 +1,5 @@
 #include "lumet/updater/history/history.h"
 
-#include <fcntl.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -11,7 +10,6 @@
 
 #include "base/files/places.h"
 #include "base/strings/string_number_conversions.h"
-#include "base/strings/string_split.h"
 #include "base/task/thread_pool/thread_pool_impl.h"
 #include "base/values/json_reader.h"
 #include "base/values/json_writer.h"
@@ -19,6 +17,7 @@
 #include "lumet/updater/util/paths.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
+#include "testing/output.h"
 
 namespace updater {
 namespace {
@@ -45,11 +44,6 @@ class HistoryTest : public testing::FileFixture {
     text.append(size - kStart.size() - kEnd.size(), 'x');
     Write(kHistory, text.append(kEnd));
   }
-
-  static std::vector<std::string> Lines(std::string_view text) {
-    return base::SplitString(text, "\n", base::WhitespaceHandling::kKeep,
-                             base::SplitResult::kNonEmpty);
-  }
 };
 
 void WriteInstallEvent(std::string app_id) {
@@ -68,7 +62,7 @@ TEST_F(HistoryTest, TellsWhoWroteARecordAndWhen) {
   end.event_id = start.event_id;
   updater::Write(end);
 
-  const std::vector<std::string> lines = Lines(Read(kHistory));
+  const std::vector<std::string> lines = testing::LinesOf(Read(kHistory));
   ASSERT_EQ(lines.size(), 2u);
   std::optional<Value::Dict> record = base::JSONReader::ReadDict(lines[0], base::kJsonParseStrict);
   ASSERT_TRUE(record);
@@ -98,7 +92,7 @@ TEST_F(HistoryTest, WritesOnTheThreadPoolAsWell) {
   base::ThreadPoolInstance::Get()->Start(base::ThreadPoolInstance::InitParams(1));
   while (Read(kHistory).empty()) std::this_thread::yield();
   base::ThreadPoolInstance::Set(nullptr);
-  EXPECT_EQ(Lines(Read(kHistory)).size(), 1u);
+  EXPECT_EQ(testing::LinesOf(Read(kHistory)).size(), 1u);
 }
 
 TEST_F(HistoryTest, BeginsANewFileWhenTheOldOneIsTooLarge) {
@@ -107,7 +101,7 @@ TEST_F(HistoryTest, BeginsANewFileWhenTheOldOneIsTooLarge) {
     WriteHistoryOfSize(kMaxSize + is_too_large);
     InitHistoryLogging(UpdaterScope::kSystem);
     WriteInstallEvent("app");
-    EXPECT_EQ(Lines(Read(kHistory)).size(), is_too_large ? 1u : 2u);
+    EXPECT_EQ(testing::LinesOf(Read(kHistory)).size(), is_too_large ? 1u : 2u);
     EXPECT_EQ(base::PathExists(Path(kOldHistory)), is_too_large);
     int mode = 0;
     EXPECT_TRUE(base::GetPosixFilePermissions(Path(kHistory), &mode));
@@ -141,7 +135,7 @@ TEST_F(HistoryTest, LosesOneRecordWhenTheDiskIsFullForAMoment) {
   InitHistoryLogging(UpdaterScope::kSystem);  // As another process would.
   WriteInstallEvent("six");
 
-  const std::vector<std::string> lines = Lines(Read(kHistory));
+  const std::vector<std::string> lines = testing::LinesOf(Read(kHistory));
   ASSERT_EQ(lines.size(), 5u);
   const char* const kApps[] = {"one", nullptr, "four", nullptr, "six"};
   for (size_t i = 0; i < lines.size(); ++i) {
@@ -171,19 +165,17 @@ TEST_F(HistoryTest, KeepsWhatManyProcessesWriteWhileTheyMoveTheOldFileAway) {
   constexpr int kEvents = 300;
   for (int round = 0; round < 5; ++round) {
     WriteHistoryOfSize(kMaxSize + 1);
-    int gate[2];
-    ASSERT_EQ(pipe2(gate, O_CLOEXEC), 0);
-    base::ScopedFD entrance(gate[0]), barrier(gate[1]);
+    base::Pipe gate;
     std::list<testing::Child> writers;
     testing::Child::Options options;
-    options.fds = {{entrance.get(), 3}};
+    options.fds = {{gate.read_end.get(), 3}};
     const std::vector<std::string> arguments = {Path("").value(), base::NumberToString(kEvents)};
     for (int i = 0; i < kProcesses; ++i) writers.emplace_back("Writer", arguments, options);
-    barrier.reset();
+    gate.write_end.reset();
     for (testing::Child& writer : writers) EXPECT_EQ(writer.Wait(), 0);
 
     std::set<std::pair<std::string, std::string>> records;
-    for (const std::string& line : Lines(Read(kOldHistory) + Read(kHistory))) {
+    for (const std::string& line : testing::LinesOf(Read(kOldHistory) + Read(kHistory))) {
       const auto record = base::JSONReader::ReadDict(line, base::kJsonParseStrict);
       ASSERT_TRUE(record) << line;
       const std::string* const token = record->FindString("processToken");

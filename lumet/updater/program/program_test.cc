@@ -13,10 +13,10 @@
 #include <vector>
 
 #include "base/files/file_enumerator.h"
-#include "base/strings/string_split.h"
 #include "base/values/json_reader.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
+#include "testing/output.h"
 
 namespace {
 
@@ -26,20 +26,8 @@ using testing::AllOf;
 using testing::Contains;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::LinesOf;
 using testing::Not;
-
-TEST_CHILD(Updater) {
-  std::vector<char*> words;
-  for (const std::string& word : argv) words.push_back(const_cast<char*>(word.c_str()));
-  words.push_back(nullptr);
-  execv(words.front(), words.data());
-  return 127;
-}
-
-std::vector<std::string> SplitLines(const std::string& text) {
-  return base::SplitString(text, "\n", base::WhitespaceHandling::kKeep,
-                           base::SplitResult::kNonEmpty);
-}
 
 class UpdaterProgramTest : public testing::FileFixture {
  protected:
@@ -81,15 +69,15 @@ class UpdaterProgramTest : public testing::FileFixture {
     const base::ScopedFD no_input(open("/dev/null", O_RDONLY | O_CLOEXEC));
     testing::Child::Options options = {.fds = {{no_input.get(), STDIN_FILENO}}};
     if (uid_ != geteuid()) options.uid = uid_;
-    testing::Child child("Updater", arguments, options);
+    testing::Child child("Exec", arguments, options);
     const std::string pid = std::to_string(child.pid());
     Outcome outcome;
     outcome.exit_code = child.Wait();
     while (waitpid(-1, nullptr, 0) > 0) continue;
 
-    for (std::string& line : SplitLines(ReadInstalled("updater.log")))
+    for (std::string& line : LinesOf(ReadInstalled("updater.log")))
       if (line.starts_with("[" + pid + ":")) outcome.log.push_back(std::move(line));
-    for (const std::string& line : SplitLines(ReadInstalled("updater_history.jsonl"))) {
+    for (const std::string& line : LinesOf(ReadInstalled("updater_history.jsonl"))) {
       auto record = base::JSONReader::ReadDict(line, base::kJsonParseStrict);
       EXPECT_TRUE(record) << line;
       if (record && std::to_string(*record->FindInt("pid")) == pid)
@@ -154,7 +142,7 @@ TEST_F(UpdaterProgramTest, KeepsOneReportOfACrash) {
   std::string report;
   EXPECT_TRUE(base::ReadFileToString(reports.Next(), &report));
   EXPECT_EQ(reports.Next(), base::FilePath());
-  EXPECT_THAT(SplitLines(report), Contains(AllOf(HasSubstr("LOG_FATAL"), EndsWith(kCheck))));
+  EXPECT_THAT(LinesOf(report), Contains(AllOf(HasSubstr("LOG_FATAL"), EndsWith(kCheck))));
   EXPECT_THAT(report, AllOf(HasSubstr("key switch --test-crash\n"), Not(HasSubstr("secret")),
                             EndsWith("\nend\n")));
 }
