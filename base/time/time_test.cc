@@ -221,8 +221,9 @@ TEST(ClocksTest, RunForward) {
   while (ThreadTicks::Now() - start < Milliseconds(1)) {
   }
   EXPECT_GE(timer.Elapsed(), Milliseconds(1));
-  EXPECT_LT(DefaultTickClock::GetInstance()->NowTicks() - TimeTicks::Now(), Minutes(1));
-  EXPECT_LT(DefaultClock::GetInstance()->Now() - Time::Now(), Minutes(1));
+  const TimeTicks before = TimeTicks::Now();
+  EXPECT_GE(DefaultTickClock::GetInstance()->NowTicks(), before);
+  EXPECT_GT(DefaultClock::GetInstance()->Now(), At(1700000000));
 }
 
 }  // namespace
