@@ -1,7 +1,6 @@
 #ifndef URL_URL_UTIL_H_
 #define URL_URL_UTIL_H_
 
-#include <stddef.h>
 #include <stdint.h>
 
 #include <concepts>

@@ -4,7 +4,6 @@
 #include <memory>
 #include <random>
 #include <string>
-#include <vector>
 
 #include "base/containers/circular_deque.h"
 #include "base/containers/linked_list.h"

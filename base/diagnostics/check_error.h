@@ -1,8 +1,6 @@
 #ifndef BASE_DIAGNOSTICS_CHECK_ERROR_H_
 #define BASE_DIAGNOSTICS_CHECK_ERROR_H_
 
-#include <stdint.h>
-
 #include <memory>
 #include <string>
 #include <type_traits>

@@ -3,7 +3,6 @@
 
 #include <signal.h>
 #include <stddef.h>
-#include <stdint.h>
 
 #include <iosfwd>
 #include <span>

@@ -1,6 +1,5 @@
 #include "base/files/file.h"
 
-#include <errno.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 

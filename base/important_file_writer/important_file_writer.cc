@@ -2,8 +2,6 @@
 
 #include <sys/stat.h>
 
-#include <algorithm>
-#include <span>
 #include <utility>
 
 #include "base/core/histogram_functions.h"
@@ -11,6 +9,7 @@
 #include "base/files/file_util.h"
 #include "base/functional/bind.h"
 #include "base/functional/callback_helpers.h"
+#include "base/strings/string_util.h"
 #include "base/time/elapsed_timer.h"
 
 namespace base {
@@ -35,9 +34,7 @@ bool KeepReaders(const FilePath& old_file, const File& new_file) {
 bool WriteInChunks(File& file, std::string_view data) {
   while (!data.empty()) {
     const std::string_view chunk = data.substr(0, kMaxChunk);
-    if (!file.WriteAtCurrentPosAndCheck(
-            {reinterpret_cast<const uint8_t*>(chunk.data()), chunk.size()}))
-      return false;
+    if (!file.WriteAtCurrentPosAndCheck(AsByteSpan(chunk))) return false;
     data.remove_prefix(chunk.size());
   }
   return true;

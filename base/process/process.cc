@@ -8,7 +8,6 @@
 
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/core/check.h"
 #include "base/core/scoped_blocking_call.h"

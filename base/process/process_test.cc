@@ -8,7 +8,6 @@
 #include <atomic>
 #include <thread>
 
-#include "base/core/platform_thread_id.h"
 #include "base/process/launch.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <initializer_list>
-#include <limits>
 
 #include "base/strings/string_util.h"
 #include "base/time/time.h"

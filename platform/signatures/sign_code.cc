@@ -1,6 +1,5 @@
 // Signs code, and makes the authority that a development build trusts.
 
-#include <fcntl.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/stat.h>

@@ -1,7 +1,6 @@
 #include "lumet/updater/history/events.h"
 
 #include <span>
-#include <type_traits>
 
 #include "base/diagnostics/logging.h"
 #include "base/strings/string_util.h"

@@ -6,7 +6,6 @@
 #include "base/core/check.h"
 #include "base/files/places.h"
 #include "base/strings/string_number_conversions.h"
-#include "base/strings/string_util.h"
 #include "lumet/updater/settings/deployment.h"
 #include "platform/property_list/property_list.h"
 

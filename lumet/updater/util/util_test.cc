@@ -1,5 +1,4 @@
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include "base/files/places.h"
 #include "lumet/updater/util/command_line.h"
