@@ -2,6 +2,7 @@
 #define TESTING_FILE_FIXTURE_H_
 
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 
 #include <string>
 #include <string_view>
@@ -30,6 +31,29 @@ class FileFixture : public Test {
 
  private:
   base::ScopedTempDir directory_;
+};
+
+// A new directory that is a file system of its own, with room for 64 KiB, until the object goes. By
+// then nobody may use it any more.
+class SmallDisk {
+ public:
+  explicit SmallDisk(const base::FilePath& directory)
+      : path_(directory.value()),
+        is_mounted_(base::CreateDirectory(directory) &&
+                    mount("none", path_.c_str(), "tmpfs", 0, "size=64k") == 0) {}
+  SmallDisk(const SmallDisk&) = delete;
+  SmallDisk& operator=(const SmallDisk&) = delete;
+  ~SmallDisk() {
+    if (!is_mounted_) return;
+    EXPECT_EQ(umount(path_.c_str()), 0) << path_;
+  }
+
+  // False for users who may not mount: only root can limit the space.
+  bool is_mounted() const { return is_mounted_; }
+
+ private:
+  const std::string path_;
+  const bool is_mounted_;
 };
 
 }  // namespace testing

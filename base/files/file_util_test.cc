@@ -1,7 +1,6 @@
 #include "base/files/file_util.h"
 
 #include <fcntl.h>
-#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include "base/files/places.h"
@@ -37,13 +36,11 @@ TEST_F(FileUtilTest, DeletesLinksAndNotWhatTheyPointTo) {
 }
 
 TEST_F(FileUtilTest, KeepsDirectoriesAboveWhatCanNotBeDeleted) {
-  ASSERT_TRUE(CreateDirectory(Path("tree/busy")));
-  const std::string busy = Path("tree/busy").value();
-  if (mount("none", busy.c_str(), "tmpfs", 0, nullptr) != 0)
-    GTEST_SKIP() << "Only root can keep a directory busy.";
+  std::optional<testing::SmallDisk> disk(Path("tree/busy"));
+  if (!disk->is_mounted()) GTEST_SKIP() << "Only root can keep a directory busy.";
   EXPECT_FALSE(DeletePathRecursively(Path("tree")));
   EXPECT_TRUE(DirectoryExists(Path("tree/busy")));
-  EXPECT_EQ(umount(busy.c_str()), 0);
+  disk.reset();
   EXPECT_TRUE(DeletePathRecursively(Path("tree")));
 }
 

@@ -1,4 +1,3 @@
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -84,16 +83,13 @@ TEST_F(MoveTest, KeepsTheSourceWhenSomethingCanNotBeCopied) {
 }
 
 TEST_F(MoveTest, KeepsTheSourceWhenThereIsNoSpace) {
-  ASSERT_TRUE(CreateDirectory(Path("small")));
-  const std::string small = Path("small").value();
-  if (mount("none", small.c_str(), "tmpfs", 0, "size=64k") != 0)
-    GTEST_SKIP() << "Only root can limit the space.";
+  const testing::SmallDisk disk(Path("small"));
+  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
   ASSERT_TRUE(WriteFile(Memory("tree/large"), std::string(100000, 'x')));
   EXPECT_FALSE(Move(Memory("tree"), Path("small/tree")));
   EXPECT_EQ(GetFileSize(Memory("tree/large")), 100000);
   EXPECT_TRUE(IsDirectoryEmpty(Path("small")));
   EXPECT_FALSE(CopyFile(Memory("tree/large"), Path("small/copy")));
-  EXPECT_EQ(umount(small.c_str()), 0);
 }
 
 TEST_F(MoveTest, KeepsOwnersWithTheirRights) {

@@ -1,7 +1,6 @@
 #include "components/prefs/json_pref_store.h"
 
 #include <gmock/gmock.h>
-#include <sys/mount.h>
 #include <unistd.h>
 
 #include <functional>
@@ -249,10 +248,8 @@ TEST_F(JsonPrefStoreTest, LosesNothingWhenTheThreadPoolShutsDown) {
 }
 
 TEST_F(JsonPrefStoreTest, WritesOnceAFullDiskHasSpaceAgain) {
-  ASSERT_TRUE(base::CreateDirectory(Path("disk")));
-  const std::string disk = Path("disk").value();
-  if (mount("none", disk.c_str(), "tmpfs", 0, "size=64k") != 0)
-    GTEST_SKIP() << "Only root can limit the space.";
+  const testing::SmallDisk disk(Path("disk"));
+  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
   const std::string old_text(20000, 'o');
   const std::string new_text(30000, 'n');
   // What makes the store try again.
@@ -277,7 +274,6 @@ TEST_F(JsonPrefStoreTest, WritesOnceAFullDiskHasSpaceAgain) {
     files_->RunTasks();
     EXPECT_EQ(*ReadStore("disk/prefs.json")->GetValue("text"), Value(new_text));
   }
-  EXPECT_EQ(umount(disk.c_str()), 0);
 }
 
 // The states that the child below commits: every part of one tells its number.
