@@ -14,6 +14,7 @@
 
 #include "base/core/check.h"
 #include "testing/child.h"
+#include "testing/scoped_dir.h"
 
 namespace testing {
 namespace {
@@ -98,8 +99,6 @@ int Child::Wait() {
 
 int main(int argc, char** argv) {
   signal(SIGPIPE, SIG_IGN);
-  // Nothing is left in the directories that installed programs use.
-  setenv("MAC_LUMORA_TMPDIR", testing::TempDir().c_str(), /*overwrite=*/0);
   constexpr size_t kSwitchLength = sizeof(testing::kChildSwitch) - 1;
   if (argc > 1 && strncmp(argv[1], testing::kChildSwitch, kSwitchLength) == 0) {
     const auto child = testing::ChildMains().find(argv[1] + kSwitchLength);
@@ -109,5 +108,12 @@ int main(int argc, char** argv) {
   testing::InitGoogleMock(&argc, argv);
   // Children of threaded tests are started anew, not forked in the middle of something.
   GTEST_FLAG_SET(death_test_style, "threadsafe");
+  if (testing::internal::InDeathTestChild()) return RUN_ALL_TESTS();
+
+  // Takes all temporary files, also those that dying children leave behind.
+  const testing::ScopedDir scratch;
+  std::filesystem::permissions(scratch.path(), std::filesystem::perms(01777));
+  for (const char* const variable : {"TMPDIR", "MAC_LUMORA_TMPDIR"})
+    setenv(variable, scratch.path().c_str(), /*overwrite=*/1);
   return RUN_ALL_TESTS();
 }
