@@ -6,7 +6,7 @@
 namespace base {
 
 // Cancels one delayed task. Destroying the handle cancels it too. Used on the sequence that the
-// task was posted to, or on the one that posted it.
+// task was posted to. When that is a thread with a loop, other threads may use the handle as well.
 class DelayedTaskHandle {
  public:
   class Delegate {

@@ -20,8 +20,7 @@ class SequencedTaskRunner : public TaskRunner {
   virtual bool PostNonNestableDelayedTask(const Location& from_here, OnceClosure task,
                                           TimeDelta delay) = 0;
 
-  // The task runs unless the handle is cancelled or destroyed before. Only this sequence may use
-  // the handle.
+  // The task runs unless the handle is cancelled or destroyed before.
   virtual DelayedTaskHandle PostCancelableDelayedTask(const Location& from_here, OnceClosure task,
                                                       TimeDelta delay);
   virtual DelayedTaskHandle PostCancelableDelayedTaskAt(const Location& from_here, OnceClosure task,
