@@ -188,7 +188,11 @@ void ThreadControllerImpl::Run(bool application_tasks_allowed, TimeDelta timeout
   quit_pending_ = false;
   tasks_allowed_ = outer_tasks_allowed;
   quit_deadline_ = outer_deadline;
-  if (run_levels_.depth() == 0) task_source_->SetRunTaskSynchronouslyAllowed(false);
+  // Whoever ran the loop goes on, and no other thread may run tasks meanwhile.
+  if (run_levels_.depth() == 0)
+    task_source_->SetRunTaskSynchronouslyAllowed(false);
+  else
+    task_source_->OnBeginWork();
 }
 
 void ThreadControllerImpl::Quit() {

@@ -73,13 +73,17 @@ class TestTaskSource : public SequencedTaskSource {
   std::optional<WakeUp> GetPendingWakeUp(LazyNow*, SelectTaskOption) override {
     return tasks.empty() ? next_wake_up : WakeUp();
   }
-  void OnBeginWork() override {}
-  bool OnIdle() override { return false; }
+  void OnBeginWork() override { idle = false; }
+  bool OnIdle() override {
+    idle = true;
+    return false;
+  }
 
   std::deque<std::function<void()>> tasks;
   std::deque<PendingTask> running;
   std::optional<WakeUp> next_wake_up;
   bool sync_allowed = false;
+  bool idle = true;
 };
 
 class ThreadControllerTest : public testing::Test {
@@ -163,6 +167,20 @@ TEST_F(ThreadControllerTest, NestedRunsTakeTasksOnlyIfAllowed) {
     EXPECT_EQ(ran, 1);
     EXPECT_FALSE(source_.sync_allowed);
   }
+}
+
+TEST_F(ThreadControllerTest, IsBusyAgainAfterALoopThatAWatcherRan) {
+  pump_->run = [&] {
+    controller_.OnBeginWorkItem();
+    pump_->run = [&] {
+      controller_.DoWork();
+      controller_.DoIdleWork();
+      EXPECT_TRUE(source_.idle);
+    };
+    controller_.Run(/*application_tasks_allowed=*/true, TimeDelta::Max());
+    EXPECT_FALSE(source_.idle);
+  };
+  controller_.Run(/*application_tasks_allowed=*/true, TimeDelta::Max());
 }
 
 TEST_F(ThreadControllerTest, NoticesLoopsThatNobodyAnnounced) {
