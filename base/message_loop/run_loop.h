@@ -18,8 +18,9 @@ namespace base {
 class RunLoop {
  public:
   enum class Type {
+    // Runs no tasks when it is nested in one. So other threads can't stop it then, only watchers.
     kDefault,
-    // Application tasks also run when the loop is nested in one of them.
+    // Also runs tasks then.
     kNestableTasksAllowed,
   };
 
