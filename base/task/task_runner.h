@@ -18,7 +18,8 @@ struct TaskRunnerTraits {
 // A destination of posted tasks, reference-counted and usable from any thread.
 //
 // Every post answers whether the task was accepted. An accepted task runs later, unless its
-// destination ends first; a refused one is destroyed at once, on the calling thread.
+// destination ends first. A refused one is destroyed at once, on the calling thread; only the
+// thread pool keeps it for ever, since it may belong to a sequence that has ended.
 class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
  public:
   TaskRunner(const TaskRunner&) = delete;
