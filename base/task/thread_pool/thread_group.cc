@@ -244,7 +244,7 @@ bool ThreadGroup::CanRunNext() const {
 
 void ThreadGroup::EmptyInbox() {
   const AutoLock hold(inbox_lock_);
-  if (queue_.empty()) std::swap(queue_, inbox_);
+  if (queue_.size() < inbox_.size()) std::swap(queue_, inbox_);
   while (!inbox_.empty()) queue_.Push(inbox_.Pop());
   inbox_rank_.store(0, std::memory_order_relaxed);
 }
