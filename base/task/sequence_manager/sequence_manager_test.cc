@@ -1,6 +1,7 @@
 #include "base/task/sequence_manager/sequence_manager.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <atomic>
 #include <memory>
@@ -11,6 +12,7 @@
 #include "base/functional/bind.h"
 #include "base/functional/callback_helpers.h"
 #include "base/task/sequence_manager/sequenced_task_source.h"
+#include "base/task/sequence_manager/task_deque.h"
 #include "base/task/sequence_manager/thread_controller.h"
 #include "base/values/json_reader.h"
 
@@ -607,6 +609,22 @@ TEST_F(SequenceManagerTest, DescribesItself) {
     EXPECT_EQ(dict.FindDouble("delay_to_next_task_ms").value_or(0), is_fenced ? 0 : 1500);
   }
   EXPECT_EQ(description->FindDict("wake_up_queue")->FindDouble("next_delay_ms"), 1500);
+}
+
+TEST(TaskDequeTest, ForgetsTakenTasksAlsoWhenItNeverRunsEmpty) {
+  const auto used_memory = [] {
+    const struct mallinfo2 info = mallinfo2();
+    return info.uordblks + info.hblkhd;
+  };
+  TaskDeque deque;
+  const size_t before = used_memory();
+  deque.push_back(Task());
+  for (int i = 0; i < 100000; ++i) {
+    deque.push_back(Task());
+    deque.pop_front();
+  }
+  EXPECT_EQ(deque.size(), 1u);
+  EXPECT_LT(used_memory(), before + 100000);
 }
 
 }  // namespace

@@ -29,7 +29,12 @@ class TaskDeque {
   const Task& front() const { return tasks_[first_]; }
   const Task& operator[](size_t index) const { return tasks_[first_ + index]; }
 
-  void push_back(Task&& task) { tasks_.push_back(std::move(task)); }
+  void push_back(Task&& task) {
+    // Otherwise a deque that never runs empty would grow for ever.
+    if (first_ > tasks_.size() / 2 && tasks_.size() == tasks_.capacity())
+      tasks_.erase(tasks_.begin(), tasks_.begin() + std::exchange(first_, 0));
+    tasks_.push_back(std::move(task));
+  }
   // Slow unless a task was taken before.
   void push_front(Task&& task) {
     if (first_ > 0)
