@@ -16,7 +16,6 @@
 #include <fcntl.h>
 #include <glob.h>
 #include <grp.h>
-#include <linux/ioprio.h>
 #include <openssl/crypto.h>
 #include <pwd.h>
 #include <sched.h>
@@ -187,7 +186,8 @@ void UndoCallersChoices() {
   const sched_param no_priority = {};
   sched_setscheduler(0, SCHED_OTHER, &no_priority);
   setpriority(PRIO_PROCESS, 0, 0);
-  syscall(SYS_ioprio_set, IOPRIO_WHO_PROCESS, 0, 0);
+  constexpr int kOfProcess = 1;  // The C library has no name for it.
+  syscall(SYS_ioprio_set, kOfProcess, 0, 0);
   syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
   prctl(PR_SET_TIMERSLACK, 50'000);  // nanoseconds, as the first process has it
   personality(PER_LINUX);
