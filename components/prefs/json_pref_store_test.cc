@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "base/functional/bind.h"
+#include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/synchronization/waitable_event.h"
 #include "base/task/fake_task_runner.h"
-#include "base/task/thread_pool/thread_pool_impl.h"
 #include "base/values/json_reader.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"

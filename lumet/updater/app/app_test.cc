@@ -8,7 +8,7 @@
 
 #include "base/diagnostics/command_line.h"
 #include "base/functional/bind.h"
-#include "base/task/executor/single_thread_task_executor.h"
+#include "base/scheduler/executor/single_thread_task_executor.h"
 
 namespace updater {
 namespace {

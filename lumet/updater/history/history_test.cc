@@ -9,8 +9,8 @@
 #include <thread>
 
 #include "base/files/places.h"
+#include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/strings/string_number_conversions.h"
-#include "base/task/thread_pool/thread_pool_impl.h"
 #include "base/values/json_reader.h"
 #include "base/values/json_writer.h"
 #include "lumet/updater/history/events.h"

@@ -1,0 +1,31 @@
+#ifndef BASE_TASK_EXECUTOR_CURRENT_THREAD_H_
+#define BASE_TASK_EXECUTOR_CURRENT_THREAD_H_
+
+#include "base/message_loop/io_watcher.h"
+#include "base/message_loop/message_pump.h"
+#include "base/scheduler/sequence_manager/sequence_manager.h"
+
+namespace base {
+
+// What runs the calling thread's tasks.
+struct CurrentThread {
+  // Null on threads without a loop of their own, such as those of the thread pool.
+  static sequence_manager::SequenceManager* Get() {
+    return sequence_manager::SequenceManager::GetCurrent();
+  }
+};
+
+// Watches descriptors and ports on the calling thread:
+//
+//   CurrentIOThread::Get()->WatchMachReceivePort(port_, &watch_, this);
+struct CurrentIOThread {
+  // Null unless the thread's message pump is of type kIO.
+  static IOWatcher* Get() {
+    const auto* current = CurrentThread::Get();
+    return current ? current->GetMessagePump()->GetIOWatcher() : nullptr;
+  }
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_EXECUTOR_CURRENT_THREAD_H_

@@ -1,0 +1,37 @@
+#ifndef BASE_TASK_EXECUTOR_SINGLE_THREAD_TASK_EXECUTOR_H_
+#define BASE_TASK_EXECUTOR_SINGLE_THREAD_TASK_EXECUTOR_H_
+
+#include <memory>
+
+#include "base/message_loop/message_pump.h"
+#include "base/scheduler/sequence_manager/sequence_manager.h"
+#include "base/task/single_thread_task_runner.h"
+
+namespace base {
+
+// Gives a thread tasks: while it lives the thread has a default runner, whose tasks run whenever
+// the thread runs a `RunLoop`. Destroyed on that thread, together with the tasks that still wait;
+// later posts are refused.
+class SingleThreadTaskExecutor {
+ public:
+  // For the calling thread.
+  explicit SingleThreadTaskExecutor(MessagePumpType type = MessagePumpType::kDefault);
+
+  // For a thread that doesn't run yet. The runner takes tasks at once. An executor that was never
+  // bound may be destroyed anywhere.
+  struct Unbound {};
+  explicit SingleThreadTaskExecutor(Unbound);
+  void BindToCurrentThread(std::unique_ptr<MessagePump> pump);
+
+  scoped_refptr<SingleThreadTaskRunner> task_runner() const {
+    return default_queue_->task_runner();
+  }
+
+ private:
+  const std::unique_ptr<sequence_manager::SequenceManager> sequence_manager_;
+  const sequence_manager::TaskQueue::Handle default_queue_;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_EXECUTOR_SINGLE_THREAD_TASK_EXECUTOR_H_

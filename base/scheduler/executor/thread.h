@@ -1,0 +1,72 @@
+#ifndef BASE_TASK_EXECUTOR_THREAD_H_
+#define BASE_TASK_EXECUTOR_THREAD_H_
+
+#include <stddef.h>
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "base/functional/callback.h"
+#include "base/message_loop/run_loop.h"
+#include "base/scheduler/executor/single_thread_task_executor.h"
+#include "base/synchronization/waitable_event.h"
+#include "base/threading/platform_thread.h"
+
+namespace base {
+
+// A thread that runs the tasks posted to it until it is stopped. Started, stopped and destroyed by
+// one owner; the rest may happen on any thread.
+class Thread : private PlatformThread::Delegate {
+ public:
+  struct Options {
+    MessagePumpType message_pump_type = MessagePumpType::kDefault;
+    // Makes the pump instead, on the new thread.
+    OnceCallback<std::unique_ptr<MessagePump>()> message_pump_factory;
+    // 0 chooses the default.
+    size_t stack_size = 0;
+    ThreadType thread_type = ThreadType::kDefault;
+  };
+
+  explicit Thread(std::string name) : name_(std::move(name)) {}
+  // Stops the thread.
+  ~Thread() override { Stop(); }
+
+  // False when the system has no thread left; nothing has changed then. A thread that was stopped
+  // can be started again.
+  bool Start() { return StartWithOptions({}); }
+  bool StartWithOptions(Options options);
+
+  // Waits until the thread runs. False when it was not started.
+  bool WaitUntilThreadStarted();
+
+  // Makes the thread end as soon as it has nothing left to run at once. Delayed tasks that are not
+  // due by then never run. May also be called by the thread's own tasks.
+  void StopSoon();
+
+  // The same, and waits for it. Does nothing for a thread that doesn't run.
+  void Stop();
+
+  // Takes tasks as soon as `Start` has returned, and refuses them after the thread has ended. Null
+  // before the first start.
+  const scoped_refptr<SingleThreadTaskRunner>& task_runner() const { return task_runner_; }
+
+ private:
+  void ThreadMain() override;
+
+  const std::string name_;
+  PlatformThreadHandle handle_;
+  WaitableEvent started_;
+  scoped_refptr<SingleThreadTaskRunner> task_runner_;
+  // The thread runs, and nobody has told it to stop.
+  std::atomic<bool> can_be_stopped_ = false;
+
+  // Prepared by the owner, then used by the thread.
+  OnceCallback<std::unique_ptr<MessagePump>()> message_pump_factory_;
+  std::unique_ptr<SingleThreadTaskExecutor> executor_;
+  raw_ptr<RunLoop> run_loop_;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_EXECUTOR_THREAD_H_

@@ -1,0 +1,225 @@
+#include "base/scheduler/executor/thread.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "base/functional/bind.h"
+#include "base/scheduler/executor/current_thread.h"
+
+namespace base {
+namespace {
+
+constexpr MessagePumpType kPumpTypes[] = {MessagePumpType::kDefault, MessagePumpType::kIO};
+
+// Counts the tasks that exist and those that ran.
+class TaskCounter {
+ public:
+  // Ends with its task, whether that ran or not.
+  class Ticket {
+   public:
+    explicit Ticket(TaskCounter* counter) : counter_(counter) { ++counter_->existing_; }
+    ~Ticket() { --counter_->existing_; }
+    Ticket(const Ticket&) = delete;
+    Ticket& operator=(const Ticket&) = delete;
+    void Use() {
+      EXPECT_FALSE(std::exchange(used_, true));
+      ++counter_->ran_;
+    }
+
+   private:
+    TaskCounter* const counter_;
+    bool used_ = false;
+  };
+
+  std::unique_ptr<Ticket> NewTicket() { return std::make_unique<Ticket>(this); }
+  int existing() const { return existing_; }
+  int ran() const { return ran_; }
+
+ private:
+  std::atomic<int> existing_ = 0;
+  std::atomic<int> ran_ = 0;
+};
+
+TEST(ThreadTest, RunsTheTasksOfEachPosterInOrder) {
+  constexpr int kPosters = 4;
+  constexpr int kBeforeStop = 20000;
+  for (const MessagePumpType type : kPumpTypes) {
+    TaskCounter counter;
+    Thread thread("Test");
+    ASSERT_TRUE(thread.StartWithOptions({.message_pump_type = type}));
+    std::array<int, kPosters> last_ran = {};
+    std::atomic<int> accepted = 0;
+    std::atomic<int> busy_posters = kPosters;
+    std::vector<std::thread> posters;
+    for (int poster = 0; poster < kPosters; ++poster) {
+      posters.emplace_back([&, poster] {
+        const auto run = [&last_ran, poster](int number,
+                                             std::unique_ptr<TaskCounter::Ticket> ticket) {
+          EXPECT_EQ(last_ran[poster] + 1, number);
+          last_ran[poster] = number;
+          ticket->Use();
+        };
+        // The last ones come while the thread stops, or later.
+        for (int number = 1;
+             thread.task_runner()->PostTask(FROM_HERE, BindOnce(run, number, counter.NewTicket()));
+             ++number) {
+          ++accepted;
+          if (number == kBeforeStop) --busy_posters;
+          // Otherwise the thread would never be idle, and not stop.
+          if (number > kBeforeStop) std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+      });
+    }
+    while (busy_posters > 0) std::this_thread::yield();
+    thread.Stop();
+    for (std::thread& poster : posters) poster.join();
+    EXPECT_EQ(counter.existing(), 0);
+    EXPECT_GE(counter.ran(), kPosters * kBeforeStop);
+    EXPECT_LE(counter.ran(), accepted);
+  }
+}
+
+// One task goes back and forth between two threads. Each goes to sleep just when the other one
+// sends it the next task. If a single wake-up were lost, both would sleep for ever.
+TEST(ThreadTest, NeverMissesAWakeUp) {
+  constexpr int kRounds = 50000;
+  struct Player {
+    Thread thread{"Player"};
+    std::minstd_rand random;
+    // Less time than it takes to post a task and to fall asleep.
+    void Hesitate() {
+      for (std::atomic<int> steps = random() % 128; steps > 0; --steps) {
+      }
+    }
+  };
+  std::array<Player, 2> players;
+  std::atomic<int> started_rounds = 0;
+  WaitableEvent done;
+  const RepeatingCallback<void(int)> play = BindRepeating([&](int round) {
+    started_rounds = round;
+    if (round == kRounds) {
+      done.Signal();
+      return;
+    }
+    Player& self = players[round % 2];
+    Player& other = players[(round + 1) % 2];
+    self.Hesitate();
+    other.thread.task_runner()->PostTask(FROM_HERE, BindOnce(play, round + 1));
+    const TimeTicks give_up = TimeTicks::Now() + Milliseconds(1);
+    while (started_rounds == round && TimeTicks::Now() < give_up) {
+    }
+    self.Hesitate();
+  });
+  for (int i = 0; i < 2; ++i)
+    ASSERT_TRUE(players[i].thread.StartWithOptions({.message_pump_type = kPumpTypes[i]}));
+  players[0].thread.task_runner()->PostTask(FROM_HERE, BindOnce(play, 0));
+
+  for (int before = -1; !done.TimedWait(Seconds(10)); before = started_rounds)
+    ASSERT_NE(started_rounds, before) << "Both threads sleep";
+  for (Player& player : players) player.thread.Stop();
+}
+
+TEST(ThreadTest, RunsDelayedTasksInTimeUnlessTheyAreCancelled) {
+  constexpr int kTasks = 2000;
+  constexpr int kLongestDelay = 100;
+  for (const MessagePumpType type : kPumpTypes) {
+    TaskCounter counter;
+    Thread thread("Test");
+    ASSERT_TRUE(thread.StartWithOptions({.message_pump_type = type}));
+    std::vector<DelayedTaskHandle> handles(kTasks);
+    int cancelled = 0;
+    const auto post_and_cancel = [&] {
+      std::minstd_rand random;
+      for (DelayedTaskHandle& handle : handles) {
+        const TimeDelta delay = Milliseconds(random() % kLongestDelay);
+        const auto run = [](TimeTicks due, std::unique_ptr<TaskCounter::Ticket> ticket) {
+          EXPECT_GE(TimeTicks::Now(), due);
+          ticket->Use();
+        };
+        handle = thread.task_runner()->PostCancelableDelayedTask(
+            FROM_HERE, BindOnce(run, TimeTicks::Now() + delay, counter.NewTicket()), delay);
+        DelayedTaskHandle& victim = handles[random() % kTasks];
+        cancelled += victim.IsValid();
+        victim.CancelTask();
+      }
+    };
+    thread.task_runner()->PostTask(FROM_HERE, BindOnce(post_and_cancel));
+    WaitableEvent done;
+    const auto finish = [&] {
+      // All others were due before.
+      handles.clear();
+      done.Signal();
+    };
+    thread.task_runner()->PostDelayedTask(FROM_HERE, BindOnce(finish),
+                                          Milliseconds(kLongestDelay + 100));
+    done.Wait();
+    thread.Stop();
+    EXPECT_GT(cancelled, kTasks / 4);
+    EXPECT_EQ(counter.ran(), kTasks - cancelled);
+    EXPECT_EQ(counter.existing(), 0);
+  }
+}
+
+TEST(ThreadTest, SleepsWhileThereIsNothingToDo) {
+  for (const MessagePumpType type : kPumpTypes) {
+    Thread thread("Test");
+    ASSERT_TRUE(thread.StartWithOptions({.message_pump_type = type}));
+    const auto count_sleeps = [&thread] {
+      long sleeps = 0;
+      WaitableEvent done;
+      const auto count = [&] {
+        rusage usage;
+        getrusage(RUSAGE_THREAD, &usage);
+        sleeps = usage.ru_nvcsw;
+        done.Signal();
+      };
+      thread.task_runner()->PostTask(FROM_HERE, BindOnce(count));
+      done.Wait();
+      return sleeps;
+    };
+    thread.task_runner()->PostDelayedTask(FROM_HERE, BindOnce([] {}), Seconds(100));
+    const long before = count_sleeps();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_LE(count_sleeps() - before, 2);
+  }
+}
+
+TEST(ThreadTest, CanBeStoppedByItselfAndStartedAgain) {
+  Thread thread("Test");
+  EXPECT_FALSE(thread.WaitUntilThreadStarted());
+  thread.StopSoon();
+  thread.Stop();
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(thread.Start());
+    EXPECT_TRUE(thread.WaitUntilThreadStarted());
+    bool ran = false;
+    const auto stop_and_go_on = [&] {
+      thread.StopSoon();
+      thread.task_runner()->PostTask(FROM_HERE, BindOnce([&] { ran = true; }));
+    };
+    thread.task_runner()->PostTask(FROM_HERE, BindOnce(stop_and_go_on));
+    thread.Stop();
+    EXPECT_TRUE(ran);
+    EXPECT_FALSE(thread.task_runner()->PostTask(FROM_HERE, BindOnce([] {})));
+    thread.Stop();
+  }
+}
+
+TEST(ThreadTest, SurvivesThatItCannotStart) {
+  Thread thread("Test");
+  ASSERT_FALSE(thread.StartWithOptions({.stack_size = size_t{1} << 60}));
+  EXPECT_FALSE(thread.WaitUntilThreadStarted());
+  EXPECT_FALSE(thread.task_runner()->PostTask(FROM_HERE, BindOnce([] {})));
+  thread.Stop();
+  EXPECT_TRUE(thread.Start());
+}
+
+}  // namespace
+}  // namespace base

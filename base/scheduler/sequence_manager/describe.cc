@@ -1,0 +1,104 @@
+#include <string>
+
+#include "base/scheduler/sequence_manager/sequence_manager_impl.h"
+#include "base/scheduler/sequence_manager/task_queue_impl.h"
+#include "base/scheduler/sequence_manager/wake_up_queue.h"
+#include "base/strings/stringprintf.h"
+#include "base/values/json_writer.h"
+#include "base/values/values.h"
+
+// The state of a sequence manager as values, for people and tools.
+namespace base::sequence_manager {
+namespace {
+
+int ToInt(uint64_t count) { return static_cast<int>(count); }
+
+Value::Dict DescribeTask(const Task& task, TimeTicks now) {
+  Value::Dict description;
+  description.Set("posted_from", task.posted_from.ToString());
+  if (task.enqueue_order) description.Set("enqueue_order", ToInt(task.enqueue_order));
+  description.Set("sequence_num", task.sequence_num);
+  description.Set("nestable", task.nestable);
+  description.Set("is_cancelled", task.IsCancelled());
+  const bool is_delayed = !task.delayed_run_time.is_null();
+  description.Set("delayed_run_time", (task.delayed_run_time - TimeTicks()).InMillisecondsF());
+  description.Set("delayed_run_time_milliseconds_from_now",
+                  is_delayed ? (task.delayed_run_time - now).InMillisecondsF() : 0.0);
+  return description;
+}
+
+Value::List DescribeTasks(const TaskDeque& tasks, TimeTicks now) {
+  Value::List descriptions;
+  for (size_t i = 0; i < tasks.size(); ++i) descriptions.Append(DescribeTask(tasks[i], now));
+  return descriptions;
+}
+
+Value::Dict DescribeWakeUpQueue(const WakeUpQueue& queue, TimeTicks now) {
+  Value::Dict description;
+  description.Set("name", queue.name());
+  description.Set("registered_delay_count", ToInt(queue.size()));
+  if (const auto next = queue.GetNextDelayedWakeUp())
+    description.Set("next_delay_ms", (next->time - now).InMillisecondsF());
+  return description;
+}
+
+}  // namespace
+
+Value::Dict TaskQueueImpl::Describe(TimeTicks now) const {
+  Value::Dict description;
+  description.Set("name", GetName());
+  if (!is_registered()) {
+    description.Set("unregistered", true);
+    return description;
+  }
+  description.Set("task_queue_id", StringPrintf("%p", static_cast<const void*>(this)));
+  description.Set("enabled", true);
+  description.Set("priority", GetQueuePriority());
+
+  task_runner_->WithIncomingTasks([&](const TaskDeque& incoming) {
+    description.Set("any_thread_.immediate_incoming_queuesize", ToInt(incoming.size()));
+    description.Set("immediate_incoming_queue", DescribeTasks(incoming, now));
+  });
+  description.Set("delayed_incoming_queue_size", ToInt(delayed_tasks_.size()));
+  description.Set("immediate_work_queue_size", ToInt(immediate_work_queue_.tasks().size()));
+  description.Set("delayed_work_queue_size", ToInt(delayed_work_queue_.tasks().size()));
+  if (!delayed_tasks_.empty())
+    description.Set("delay_to_next_task_ms",
+                    (delayed_tasks_.begin()->second.delayed_run_time - now).InMillisecondsF());
+  if (fence_) {
+    description.Set("current_fence",
+                    Value::Dict()
+                        .Set("enqueue_order", ToInt(fence_->enqueue_order))
+                        .Set("activated_in_wake_up", !fence_->latest_delayed_run_time.is_null()));
+  }
+  if (delayed_fence_)
+    description.Set("delayed_fence_seconds_from_now", (*delayed_fence_ - now).InSecondsF());
+
+  description.Set("immediate_work_queue", DescribeTasks(immediate_work_queue_.tasks(), now));
+  description.Set("delayed_work_queue", DescribeTasks(delayed_work_queue_.tasks(), now));
+  Value::List delayed;
+  for (const auto& [order, task] : delayed_tasks_) delayed.Append(DescribeTask(task, now));
+  description.Set("delayed_incoming_queue", std::move(delayed));
+  return description;
+}
+
+std::string SequenceManagerImpl::DescribeAllPendingTasks() const {
+  const TimeTicks now = GetTickClock()->NowTicks();
+  Value::List active, to_delete;
+  for (const TaskQueueImpl* queue : active_queues_) active.Append(queue->Describe(now));
+  for (const auto& queue : queues_to_delete_) to_delete.Append(queue->Describe(now));
+  Value::Dict time_domain;
+  if (time_domain_) time_domain.Set("name", time_domain_->GetName());
+
+  Value::Dict description;
+  description.Set("active_queues", std::move(active));
+  description.Set("queues_to_delete", std::move(to_delete));
+  description.Set("selector", Value::Dict().Set("immediate_starvation_count",
+                                                selector_.immediate_starvation_count()));
+  description.Set("time_domain", std::move(time_domain));
+  description.Set("wake_up_queue", DescribeWakeUpQueue(wake_up_queue_, now));
+  description.Set("non_waking_wake_up_queue", DescribeWakeUpQueue(non_waking_wake_up_queue_, now));
+  return WriteJson(description).value_or("");
+}
+
+}  // namespace base::sequence_manager

@@ -1,0 +1,261 @@
+#include "base/scheduler/sequence_manager/task_queue_impl.h"
+
+#include <limits>
+#include <utility>
+#include <vector>
+
+#include "base/functional/bind.h"
+#include "base/scheduler/sequence_manager/sequence_manager_impl.h"
+
+namespace base::sequence_manager {
+namespace {
+
+// Wake-ups further away than this needn't be exact.
+constexpr TimeDelta kMaxPreciseDelay = Milliseconds(36);
+
+}  // namespace
+
+TaskQueueImpl::TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_queue,
+                             const Spec& spec)
+    : manager_(manager),
+      spec_(spec),
+      task_runner_(MakeRefCounted<TaskQueueRunner>(this, manager->associated_thread(),
+                                                   manager->AddReloadFlag(this))),
+      wake_up_queue_(wake_up_queue),
+      immediate_work_queue_(this, WorkQueue::Type::kImmediate, manager->selector().immediate(),
+                            manager->settings().default_priority),
+      delayed_work_queue_(this, WorkQueue::Type::kDelayed, manager->selector().delayed(),
+                          manager->settings().default_priority) {}
+
+void TaskQueueImpl::UnregisterTaskQueue() {
+  // All that is taken out here is destroyed at the end, when the queue isn't touched any more: it
+  // may go with its last task.
+  const TaskDeque incoming_tasks = task_runner_->Close();
+  LazyNow lazy_now(manager_->GetTickClock());
+  wake_up_queue_->SetNextWakeUpForQueue(this, lazy_now, std::nullopt);
+  wake_up_queue_ = nullptr;
+  throttler_ = nullptr;
+  const TaskTimingHandler on_task_started = std::exchange(on_task_started_, nullptr);
+  const TaskTimingHandler on_task_completed = std::exchange(on_task_completed_, nullptr);
+  const auto delayed_tasks = std::exchange(delayed_tasks_, {});
+  const TaskDeque immediate_tasks = immediate_work_queue_.TakeAll();
+  const TaskDeque ready_delayed_tasks = delayed_work_queue_.TakeAll();
+}
+
+void TaskQueueImpl::PostDelayedTask(Task&& task, TimeDelta delay) {
+  manager_->WillQueueTask(&task);
+  LazyNow lazy_now(manager_->GetTickClock());
+  if (!delay.is_zero()) task.delayed_run_time = lazy_now.Now() + delay;
+  if (task.delay_policy == DelayPolicy::kPrecise &&
+      task.delayed_run_time - lazy_now.Now() >= kMaxPreciseDelay)
+    task.delay_policy = DelayPolicy::kFlexibleNoSooner;
+  task.queue_time = lazy_now.Now();
+  task.sequence_num = static_cast<int32_t>(manager_->GetNextSequenceNumber());
+
+  if (task_runner_->BelongsToCurrentThread()) {
+    AddDelayedTask(std::move(task));
+    UpdateWakeUp(lazy_now);
+    return;
+  }
+  Task courier(FROM_HERE,
+               BindOnce(&TaskQueueImpl::AcceptDelayedTask, Unretained(this), std::move(task)));
+  courier.nestable = false;
+  task_runner_->PostImmediateTask(std::move(courier));
+}
+
+void TaskQueueImpl::AcceptDelayedTask(Task task) {
+  LazyNow lazy_now(manager_->GetTickClock());
+  const bool is_due = task.earliest_delayed_run_time() <= lazy_now.Now();
+  // Goes through the other delayed tasks in any case, to stay in order with them.
+  if (is_due) task.delayed_run_time = lazy_now.Now();
+  AddDelayedTask(std::move(task));
+  if (is_due)
+    MoveReadyDelayedTasksToWorkQueue(lazy_now, manager_->GetNextSequenceNumber());
+  else
+    UpdateWakeUp(lazy_now);
+}
+
+void TaskQueueImpl::AddDelayedTask(Task task) {
+  manager_->AddLeewayToTask(&task);
+  const TaskOrder order = task.order();
+  if (task.cancellation) task.cancellation->delayed_order = order;
+  delayed_tasks_.emplace(order, std::move(task));
+}
+
+void TaskQueueImpl::RemoveDelayedTask(const TaskOrder& order) {
+  // A task that is not there any more is dropped by the work queue.
+  const auto removed = delayed_tasks_.extract(order);
+  if (!removed) return;
+  LazyNow lazy_now(manager_->GetTickClock());
+  UpdateWakeUp(lazy_now);
+}
+
+bool TaskQueueImpl::RemoveCancelledDelayedTasks(LazyNow& lazy_now, bool only_from_front) {
+  std::vector<Task> cancelled;
+  for (auto position = delayed_tasks_.begin(); position != delayed_tasks_.end();) {
+    if (position->second.IsCancelled()) {
+      cancelled.push_back(std::move(position->second));
+      position = delayed_tasks_.erase(position);
+    } else if (only_from_front) {
+      break;
+    } else {
+      ++position;
+    }
+  }
+  if (cancelled.empty()) return false;
+  UpdateWakeUp(lazy_now);
+  return true;
+}
+
+void TaskQueueImpl::MoveReadyDelayedTasksToWorkQueue(LazyNow& lazy_now, uint64_t enqueue_order) {
+  std::vector<Task> cancelled;
+  while (!delayed_tasks_.empty()) {
+    Task& first = delayed_tasks_.begin()->second;
+    const bool is_cancelled = first.IsCancelled();
+    if (!is_cancelled && first.earliest_delayed_run_time() > lazy_now.Now()) break;
+    Task task = std::move(first);
+    delayed_tasks_.erase(delayed_tasks_.begin());
+    if (is_cancelled) {
+      cancelled.push_back(std::move(task));
+      continue;
+    }
+    task.enqueue_order = enqueue_order;
+    if (delayed_fence_ && task.delayed_run_time >= *delayed_fence_) SetFence(task.order());
+    delayed_work_queue_.Push(std::move(task));
+  }
+  UpdateWakeUp(lazy_now);
+}
+
+void TaskQueueImpl::OnWakeUp(LazyNow& lazy_now, uint64_t enqueue_order) {
+  MoveReadyDelayedTasksToWorkQueue(lazy_now, enqueue_order);
+  if (throttler_) throttler_->OnWakeUp(lazy_now);
+}
+
+void TaskQueueImpl::UpdateWakeUp(LazyNow& lazy_now) {
+  std::optional<WakeUp> wake_up = GetNextDesiredWakeUp();
+  if (throttler_)
+    wake_up = throttler_->GetNextAllowedWakeUp(lazy_now, wake_up,
+                                               HasTaskToRunImmediatelyOrReadyDelayedTask());
+  wake_up_queue_->SetNextWakeUpForQueue(this, lazy_now, wake_up);
+}
+
+void TaskQueueImpl::ResetThrottler() {
+  throttler_ = nullptr;
+  LazyNow lazy_now(manager_->GetTickClock());
+  UpdateWakeUp(lazy_now);
+}
+
+std::optional<WakeUp> TaskQueueImpl::GetNextDesiredWakeUp() const {
+  if (delayed_tasks_.empty()) return std::nullopt;
+  const Task& first = delayed_tasks_.begin()->second;
+  WakeUp wake_up = {first.delayed_run_time, first.leeway, first.delay_policy};
+  if (wake_up.delay_policy == DelayPolicy::kPrecise && IsOfLowPriority())
+    wake_up.delay_policy = DelayPolicy::kFlexibleNoSooner;
+  return wake_up;
+}
+
+void TaskQueueImpl::ReclaimMemory(LazyNow& lazy_now) {
+  RemoveCancelledDelayedTasks(lazy_now, /*only_from_front=*/false);
+  delayed_work_queue_.RemoveCancelledTasksFromFront();
+  immediate_work_queue_.RemoveCancelledTasksFromFront();
+}
+
+void TaskQueueImpl::RemoveCancelledTasks() {
+  const std::vector<Task> cancelled = task_runner_->WithIncomingTasks(&ExtractCancelledTasks);
+  immediate_work_queue_.RemoveAllCancelledTasks();
+  delayed_work_queue_.RemoveAllCancelledTasks();
+}
+
+void TaskQueueImpl::OnIncomingTasks() {
+  // Otherwise it takes them over when it runs empty.
+  if (immediate_work_queue_.tasks().empty())
+    immediate_work_queue_.TakeImmediateIncomingQueueTasks();
+  if (throttler_) throttler_->OnHasImmediateTask();
+}
+
+void TaskQueueImpl::TakeImmediateIncomingQueueTasks(TaskDeque* tasks) {
+  task_runner_->TakeIncomingTasks(tasks);
+  for (size_t i = 0; delayed_fence_ && i < tasks->size(); ++i)
+    if ((*tasks)[i].queue_time >= *delayed_fence_) SetFence((*tasks)[i].order());
+}
+
+void TaskQueueImpl::RequeueDeferredNonNestableTask(Task task, WorkQueue::Type type) {
+  if (!is_registered()) return;
+  (type == WorkQueue::Type::kImmediate ? immediate_work_queue_ : delayed_work_queue_)
+      .PushToFront(std::move(task));
+}
+
+size_t TaskQueueImpl::GetNumberOfPendingTasks() const {
+  return immediate_work_queue_.tasks().size() + delayed_work_queue_.tasks().size() +
+         delayed_tasks_.size() +
+         task_runner_->WithIncomingTasks([](const TaskDeque& tasks) { return tasks.size(); });
+}
+
+bool TaskQueueImpl::HasTaskToRunImmediatelyOrReadyDelayedTask() const {
+  if (!immediate_work_queue_.tasks().empty() || !delayed_work_queue_.tasks().empty()) return true;
+  if (!delayed_tasks_.empty() &&
+      delayed_tasks_.begin()->second.delayed_run_time <= manager_->GetTickClock()->NowTicks())
+    return true;
+  return FirstIncomingOrder().has_value();
+}
+
+std::optional<TaskOrder> TaskQueueImpl::FirstIncomingOrder() const {
+  return task_runner_->WithIncomingTasks([](const TaskDeque& incoming) {
+    return incoming.empty() ? std::nullopt : std::optional(incoming.front().order());
+  });
+}
+
+bool TaskQueueImpl::IsOfLowPriority() const {
+  return GetQueuePriority() > manager_->settings().default_priority;
+}
+
+void TaskQueueImpl::SetQueuePriority(uint8_t priority) {
+  CHECK(priority < manager_->settings().priority_count);
+  if (priority == GetQueuePriority()) return;
+  const bool was_of_low_priority = IsOfLowPriority();
+  immediate_work_queue_.SetPriority(priority);
+  delayed_work_queue_.SetPriority(priority);
+  if (IsOfLowPriority())
+    runnable_since_ = std::numeric_limits<uint64_t>::max();
+  else if (was_of_low_priority)
+    runnable_since_ = manager_->GetNextSequenceNumber();
+}
+
+void TaskQueueImpl::InsertFence(FencePosition position) {
+  SetFence(position == FencePosition::kNow
+               ? TaskOrder{.enqueue_order = manager_->GetNextSequenceNumber()}
+               : kBlockingFence);
+}
+
+void TaskQueueImpl::InsertFenceAt(TimeTicks time) {
+  RemoveFence();
+  delayed_fence_ = time;
+}
+
+void TaskQueueImpl::SetFence(std::optional<TaskOrder> fence) {
+  delayed_fence_.reset();
+  const std::optional<TaskOrder> previous = std::exchange(fence_, fence);
+  bool unblocked = immediate_work_queue_.SetFence(fence);
+  unblocked |= delayed_work_queue_.SetFence(fence);
+  if (previous) {
+    const std::optional<TaskOrder> first = FirstIncomingOrder();
+    unblocked |= first && *first > *previous && (!fence || *first < *fence);
+  }
+  if (!unblocked) return;
+  if (!IsOfLowPriority()) runnable_since_ = manager_->GetNextSequenceNumber();
+  manager_->OnWorkUnblocked();
+}
+
+bool TaskQueueImpl::HasActiveFence() const {
+  if (delayed_fence_) return *delayed_fence_ < manager_->GetTickClock()->NowTicks();
+  return fence_.has_value();
+}
+
+bool TaskQueueImpl::BlockedByFence() const {
+  if (!immediate_work_queue_.BlockedByFence() || !delayed_work_queue_.BlockedByFence())
+    return false;
+  const std::optional<TaskOrder> first = FirstIncomingOrder();
+  return !first || *first > *fence_;
+}
+
+}  // namespace base::sequence_manager

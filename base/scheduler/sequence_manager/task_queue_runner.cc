@@ -1,0 +1,156 @@
+#include "base/scheduler/sequence_manager/task_queue_runner.h"
+
+#include <memory>
+#include <utility>
+
+#include "base/scheduler/sequence_manager/sequence_manager_impl.h"
+#include "base/scheduler/sequence_manager/task_queue_impl.h"
+#include "base/threading/sequence_token.h"
+#include "base/threading/thread_restrictions.h"
+
+namespace base::sequence_manager {
+namespace {
+
+Task TaskAt(const Location& from_here, OnceClosure task, TimeTicks run_time, DelayPolicy policy) {
+  return Task(from_here, std::move(task), TimeTicks(), run_time, TimeDelta(), policy);
+}
+
+// Cancels a task at once on the queue's thread. Elsewhere it only marks the task, which is then
+// dropped when its turn comes.
+class DelayedTaskCanceller : public DelayedTaskHandle::Delegate {
+ public:
+  DelayedTaskCanceller(scoped_refptr<TaskCancellation> cancellation,
+                       scoped_refptr<const TaskQueueRunner> runner)
+      : cancellation_(std::move(cancellation)), runner_(std::move(runner)) {}
+
+  bool IsValid() const override { return cancellation_->IsTaskPending(); }
+  void CancelTask() override {
+    if (cancellation_->Finish() && runner_->BelongsToCurrentThread())
+      runner_->RemoveDelayedTask(cancellation_->delayed_order);
+  }
+
+ private:
+  const scoped_refptr<TaskCancellation> cancellation_;
+  const scoped_refptr<const TaskQueueRunner> runner_;
+};
+
+}  // namespace
+
+TaskQueueRunner::TaskQueueRunner(TaskQueueImpl* queue, scoped_refptr<AssociatedThreadId> thread,
+                                 AtomicFlagSet::AtomicFlag reload_flag)
+    : queue_(queue), thread_(std::move(thread)), reload_flag_(std::move(reload_flag)) {
+  operations_.StartAcceptingOperations();
+}
+
+bool TaskQueueRunner::PostDelayedTask(const Location& from_here, OnceClosure task,
+                                      TimeDelta delay) {
+  return Post(Task(from_here, std::move(task)), delay);
+}
+
+bool TaskQueueRunner::PostNonNestableDelayedTask(const Location& from_here, OnceClosure closure,
+                                                 TimeDelta delay) {
+  Task task(from_here, std::move(closure));
+  task.nestable = false;
+  return Post(std::move(task), delay);
+}
+
+bool TaskQueueRunner::PostDelayedTaskAt(const Location& from_here, OnceClosure task,
+                                        TimeTicks run_time, DelayPolicy policy) {
+  return Post(TaskAt(from_here, std::move(task), run_time, policy));
+}
+
+DelayedTaskHandle TaskQueueRunner::PostCancelableDelayedTask(const Location& from_here,
+                                                             OnceClosure task, TimeDelta delay) {
+  return PostCancelable(Task(from_here, std::move(task)), delay);
+}
+
+DelayedTaskHandle TaskQueueRunner::PostCancelableDelayedTaskAt(const Location& from_here,
+                                                               OnceClosure task, TimeTicks run_time,
+                                                               DelayPolicy policy) {
+  return PostCancelable(TaskAt(from_here, std::move(task), run_time, policy));
+}
+
+DelayedTaskHandle TaskQueueRunner::PostCancelable(Task&& task, TimeDelta delay) {
+  const auto cancellation = MakeRefCounted<TaskCancellation>();
+  task.cancellation = cancellation;
+  if (!Post(std::move(task), delay)) return DelayedTaskHandle();
+  return DelayedTaskHandle(std::make_unique<DelayedTaskCanceller>(cancellation, this));
+}
+
+bool TaskQueueRunner::Post(Task&& task, TimeDelta delay) {
+  CHECK(task.task);
+  if (delay.is_zero() && task.delayed_run_time.is_null()) return PostImmediateTask(std::move(task));
+  const auto operation = operations_.TryBeginOperation();
+  if (!operation) return false;
+  queue_->PostDelayedTask(std::move(task), delay);
+  return true;
+}
+
+bool TaskQueueRunner::PostImmediateTask(Task&& task) {
+  bool tells_manager = false;
+  {
+    const AutoLock hold(lock_);
+    if (!queue_) return false;
+    SequenceManagerImpl& manager = queue_->manager();
+    if (manager.settings().adds_queue_time_to_tasks || queue_->spec().allows_delayed_fences)
+      task.queue_time = manager.GetTickClock()->NowTicks();
+    // Drawn under the lock, so that the tasks are in order.
+    task.enqueue_order = manager.GetNextSequenceNumber();
+    task.sequence_num = static_cast<int32_t>(task.enqueue_order);
+    manager.WillQueueTask(&task);
+    incoming_tasks_.push_back(std::move(task));
+    tells_manager = std::exchange(tells_of_next_task_, false);
+    if (tells_manager) {
+      reload_flag_.SetActive(true);
+      manager.work_tracker().WillRequestReloadImmediateWorkQueue();
+    }
+  }
+  // Outside the lock, which the thread needs first of all when it wakes up.
+  if (tells_manager) {
+    if (const auto operation = operations_.TryBeginOperation()) queue_->manager().ScheduleWork();
+  }
+  return true;
+}
+
+bool TaskQueueRunner::RunOrPostTask(const Location& from_here, OnceClosure task) {
+  const auto operation = operations_.TryBeginOperation();
+  if (!operation) return false;
+  SequenceManagerImpl& manager = queue_->manager();
+  const auto authorization = manager.work_tracker().TryAcquireSyncWorkAuthorization();
+  if (!authorization) return PostImmediateTask(Task(from_here, std::move(task)));
+
+  const TaskScope task_scope(thread_->sequence_token(), /*running_synchronously=*/true);
+  const auto no_single_thread_default = SingleThreadTaskRunner::OverrideCurrentDefault(nullptr);
+  const auto sequenced_default =
+      SequencedTaskRunner::OverrideCurrentDefault(manager.GetDefaultTaskRunner());
+  thread_->StartInSequenceWithCurrentThread();
+  std::move(task).Run();
+  thread_->StopInSequenceWithCurrentThread();
+  return true;
+}
+
+bool TaskQueueRunner::RunsTasksInCurrentSequence() const {
+  return BelongsToCurrentThread() ||
+         (thread_->IsBound() && thread_->sequence_token() == SequenceToken::GetForCurrentThread());
+}
+
+void TaskQueueRunner::RemoveDelayedTask(const TaskOrder& order) const {
+  if (queue_) queue_->RemoveDelayedTask(order);
+}
+
+void TaskQueueRunner::TakeIncomingTasks(TaskDeque* tasks) {
+  const AutoLock hold(lock_);
+  incoming_tasks_.swap(*tasks);
+  tells_of_next_task_ = tasks->empty();
+}
+
+TaskDeque TaskQueueRunner::Close() {
+  const ScopedAllowBaseSyncPrimitivesOutsideBlockingScope allow_waiting;
+  operations_.ShutdownAndWaitForZeroOperations();
+  const AutoLock hold(lock_);
+  queue_ = nullptr;
+  reload_flag_.ReleaseAtomicFlag();
+  return std::exchange(incoming_tasks_, TaskDeque());
+}
+
+}  // namespace base::sequence_manager

@@ -1,0 +1,35 @@
+#include "base/scheduler/sequence_manager/work_tracker.h"
+
+namespace base::sequence_manager {
+
+WorkTracker::SyncWorkAuthorization WorkTracker::TryAcquireSyncWorkAuthorization() {
+  uint32_t expected = kSyncWorkAllowed | kIdle;
+  const bool acquired = state_.compare_exchange_strong(expected, expected | kSyncWorkActive);
+  return SyncWorkAuthorization(acquired ? this : nullptr);
+}
+
+void WorkTracker::SetRunTaskSynchronouslyAllowed(bool allowed) {
+  if (allowed)
+    state_.fetch_or(kSyncWorkAllowed);
+  else
+    Clear(kSyncWorkAllowed);
+}
+
+void WorkTracker::Clear(uint32_t flags) {
+  // Other threads take an authorization only while the manager is idle. So once a plain reading
+  // says that it is not, nothing can have begun, and busy threads are spared the atomic write.
+  uint32_t state = state_.load(std::memory_order_acquire);
+  if (!(state & (flags | kSyncWorkActive))) return;
+  state = state_.fetch_and(~flags, std::memory_order_acq_rel) & ~flags;
+  while (state & kSyncWorkActive) {
+    state_.wait(state, std::memory_order_acquire);
+    state = state_.load(std::memory_order_acquire);
+  }
+}
+
+void WorkTracker::EndSyncWork() {
+  state_.fetch_and(~kSyncWorkActive, std::memory_order_release);
+  state_.notify_all();
+}
+
+}  // namespace base::sequence_manager

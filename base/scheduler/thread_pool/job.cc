@@ -1,0 +1,40 @@
+#include "base/scheduler/thread_pool/job.h"
+
+#include <utility>
+
+#include "base/functional/bind.h"
+
+namespace base {
+
+Job::Job(scoped_refptr<TaskRouter> router, const TaskTraits& traits, Callbacks callbacks)
+    : router_(std::move(router)),
+      traits_(traits),
+      callbacks_(std::move(callbacks)),
+      priority_(PriorityForTraits(traits)) {}
+
+// The thread that comes brings the next one.
+bool Job::Enqueue() {
+  if (!WantsThread() || queued_.exchange(true)) return true;
+  PooledTask task(MakePendingTask(FROM_HERE, BindOnce(&Job::Run, this), TimeDelta()), traits_);
+  task.priority = priority_;
+  return router_->PostTask(std::move(task));
+}
+
+bool Job::ShouldYield() const {
+  return router_->GroupFor(priority_, traits_.thread_policy()).ShouldYield(priority_);
+}
+
+bool Job::WantsThread() const { return !cancelled_ && threads_ < callbacks_.max_concurrency.Run(); }
+
+void Job::Run() {
+  queued_ = false;
+  const size_t other_threads = threads_++;
+  if (!cancelled_ && other_threads < callbacks_.max_concurrency.Run()) {
+    Enqueue();
+    callbacks_.work.Run(*this);
+  }
+  --threads_;
+  Enqueue();
+}
+
+}  // namespace base

@@ -1,0 +1,78 @@
+#include "base/scheduler/thread_pool/pooled_task_queue.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
+
+namespace base {
+namespace {
+
+// An empty queue keeps room for so many tasks.
+constexpr size_t kKeptCapacity = 1000;
+
+}  // namespace
+
+std::optional<ThreadType> PooledTaskQueue::top_priority() const {
+  if (empty()) return std::nullopt;
+  return top().priority;
+}
+
+void PooledTaskQueue::Push(PooledTask&& task) {
+  best_effort_size_ += task.priority == ThreadType::kBackground;
+  if (!in_order_.empty() && GoesAfter(in_order_.back(), task)) {
+    heap_.push_back(std::move(task));
+    std::push_heap(heap_.begin(), heap_.end(), &GoesAfter);
+    return;
+  }
+  if (in_order_.size() == in_order_.capacity() && first_ > in_order_.size() / 2)
+    in_order_.erase(in_order_.begin(), in_order_.begin() + std::exchange(first_, 0));
+  in_order_.push_back(std::move(task));
+}
+
+PooledTask PooledTaskQueue::Pop() {
+  best_effort_size_ -= top_priority() == ThreadType::kBackground;
+  if (IsFirstInOrder()) return PopInOrder();
+  std::pop_heap(heap_.begin(), heap_.end(), &GoesAfter);
+  PooledTask task = std::move(heap_.back());
+  heap_.pop_back();
+  return task;
+}
+
+PooledTask PooledTaskQueue::Remove(const PooledSequencedTaskRunner& sequence) {
+  PooledTask removed;
+  PooledTaskQueue others;
+  while (!empty()) {
+    PooledTask task = Pop();
+    if (task.sequence == &sequence) {
+      removed = std::move(task);
+    } else {
+      others.Push(std::move(task));
+    }
+  }
+  *this = std::move(others);
+  return removed;
+}
+
+uint64_t PooledTaskQueue::Rank(const PooledTask& task) {
+  // By priority and then by time, whose microseconds fit for two thousand years.
+  constexpr int kTimeBits = 56;
+  return ((static_cast<uint64_t>(task.priority) + 1) << kTimeBits) -
+         static_cast<uint64_t>(task.queue_time.ToInternalValue());
+}
+
+bool PooledTaskQueue::IsFirstInOrder() const {
+  return heap_.empty() || (!in_order_.empty() && !GoesAfter(in_order_[first_], heap_.front()));
+}
+
+PooledTask PooledTaskQueue::PopInOrder() {
+  PooledTask task = std::move(in_order_[first_++]);
+  if (first_ == in_order_.size()) {
+    in_order_.clear();
+    if (in_order_.capacity() > kKeptCapacity) in_order_.shrink_to_fit();
+    first_ = 0;
+  }
+  return task;
+}
+
+}  // namespace base

@@ -1,0 +1,50 @@
+#ifndef BASE_TASK_THREAD_POOL_POOLED_TASK_QUEUE_H_
+#define BASE_TASK_THREAD_POOL_POOLED_TASK_QUEUE_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <optional>
+#include <vector>
+
+#include "base/scheduler/thread_pool/pooled_task.h"
+
+namespace base {
+
+// Tasks that wait for a thread. The most important go first, and among these the ones that were
+// posted first.
+class PooledTaskQueue {
+ public:
+  bool empty() const { return size() == 0; }
+  size_t size() const { return in_order_.size() - first_ + heap_.size(); }
+  size_t best_effort_size() const { return best_effort_size_; }
+  // That of the next task. None is less than any.
+  std::optional<ThreadType> top_priority() const;
+  // The task with the greater rank goes first. 0 without a task.
+  uint64_t top_rank() const { return empty() ? 0 : Rank(top()); }
+
+  void Push(PooledTask&& task);
+  // The queue must not be empty.
+  PooledTask Pop();
+
+  // The task of `sequence` that waits here, if any.
+  PooledTask Remove(const PooledSequencedTaskRunner& sequence);
+
+ private:
+  static uint64_t Rank(const PooledTask& task);
+  static bool GoesAfter(const PooledTask& a, const PooledTask& b) { return Rank(a) < Rank(b); }
+  const PooledTask& top() const { return IsFirstInOrder() ? in_order_[first_] : heap_.front(); }
+  bool IsFirstInOrder() const;
+  PooledTask PopInOrder();
+
+  // Most tasks come in the order in which they go. These are here, from `first_` on; a heap alone
+  // would be slow when it is large.
+  std::vector<PooledTask> in_order_;
+  size_t first_ = 0;
+  std::vector<PooledTask> heap_;
+  size_t best_effort_size_ = 0;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_THREAD_POOL_POOLED_TASK_QUEUE_H_

@@ -1,0 +1,21 @@
+#include "base/scheduler/thread_pool/scoped_task_environment.h"
+
+#include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
+
+namespace base {
+
+ScopedTaskEnvironment::ScopedTaskEnvironment(const PooledTask& task)
+    : task_scope_(task.token),
+      thread_type_(task.priority),
+      storage_(task.sequence ? &task.sequence->storage() : &own_storage_),
+      no_outer_default_(SingleThreadTaskRunner::OverrideCurrentDefault(nullptr)) {
+  if (task.traits.shutdown_behavior() == TaskShutdownBehavior::kContinueOnShutdown) {
+    disallow_singleton_.emplace();
+    fizzle_.emplace();
+  }
+  if (!task.traits.may_block()) disallow_blocking_.emplace();
+  if (!task.traits.with_base_sync_primitives()) disallow_base_sync_primitives_.emplace();
+  if (task.sequence) default_runner_.emplace(task.sequence);
+}
+
+}  // namespace base

@@ -1,0 +1,36 @@
+#ifndef BASE_TASK_THREAD_POOL_SCOPED_TASK_ENVIRONMENT_H_
+#define BASE_TASK_THREAD_POOL_SCOPED_TASK_ENVIRONMENT_H_
+
+#include <optional>
+
+#include "base/scheduler/thread_pool/pooled_task.h"
+#include "base/task/scoped_fizzle_block_shutdown_tasks.h"
+#include "base/task/single_thread_task_runner.h"
+#include "base/threading/sequence_local_storage.h"
+#include "base/threading/thread_restrictions.h"
+
+namespace base {
+
+// Makes the thread what a task expects, while it runs or is destroyed there: a part of its
+// sequence. That may also be a thread that has a sequence of its own.
+class [[nodiscard]] ScopedTaskEnvironment {
+ public:
+  explicit ScopedTaskEnvironment(const PooledTask& task);
+
+ private:
+  const TaskScope task_scope_;
+  const ScopedSetTaskThreadType thread_type_;
+  // For a task that stands alone.
+  SequenceLocalStorageMap own_storage_;
+  const ScopedSetSequenceLocalStorageMapForCurrentThread storage_;
+  std::optional<ScopedDisallowSingleton> disallow_singleton_;
+  std::optional<ScopedFizzleBlockShutdownTasks> fizzle_;
+  std::optional<ScopedDisallowBlocking> disallow_blocking_;
+  std::optional<ScopedDisallowBaseSyncPrimitives> disallow_base_sync_primitives_;
+  const SingleThreadTaskRunner::CurrentDefaultHandle no_outer_default_;
+  std::optional<SequencedTaskRunner::CurrentDefaultHandle> default_runner_;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_THREAD_POOL_SCOPED_TASK_ENVIRONMENT_H_

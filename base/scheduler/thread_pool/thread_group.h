@@ -1,0 +1,144 @@
+#ifndef BASE_TASK_THREAD_POOL_THREAD_GROUP_H_
+#define BASE_TASK_THREAD_POOL_THREAD_GROUP_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <atomic>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/core/lock.h"
+#include "base/core/scoped_blocking_call.h"
+#include "base/scheduler/thread_pool/pooled_task_queue.h"
+#include "base/scheduler/thread_pool/running_task.h"
+#include "base/scheduler/thread_pool/task_tracker.h"
+#include "base/task/single_thread_task_runner.h"
+
+namespace base {
+
+class TaskRouter;
+
+// Threads of one type that run the tasks of one queue. The group starts threads as they are needed
+// and keeps one ready for the next task. While tasks block, others run in their place on surplus
+// threads, which end when they have been without work for long. A call that will block makes room
+// at once, one that only may block does so when it has lasted for a while.
+//
+// When the system has no thread left the group makes do with those it has and tries again later.
+// Tasks without any thread end the process, since shutdown could wait for them for ever.
+//
+// Any thread may call anything, apart from `Start` and `Join`, which have one caller.
+class ThreadGroup {
+ public:
+  struct Settings {
+    size_t max_tasks;
+    size_t max_best_effort_tasks;
+    // How long surplus threads stay without work.
+    TimeDelta reclaim_time;
+    // Runs the group's own delayed tasks until the pool shuts down.
+    scoped_refptr<SingleThreadTaskRunner> service_runner;
+  };
+
+  // `label` is that of the group, `histogram_label` has the pool's in front.
+  ThreadGroup(std::string_view label, std::string_view histogram_label, ThreadType type,
+              TaskTracker& tracker, TaskRouter& router);
+  ThreadGroup(const ThreadGroup&) = delete;
+  ThreadGroup& operator=(const ThreadGroup&) = delete;
+  ~ThreadGroup();
+
+  // Until then tasks are only queued.
+  void Start(const Settings& settings);
+
+  void Push(PooledTask&& task);
+  // The task of `sequence` that waits here, if any.
+  PooledTask Remove(const PooledSequencedTaskRunner& sequence);
+
+  // Whether a running task of this priority keeps the group from a more important one.
+  bool ShouldYield(ThreadType priority);
+
+  void OnCanRunPolicyChanged();
+  void OnShutdownStarted();
+
+  // Ends the threads once their running tasks are done. What is left in the queue, and what still
+  // arrives, runs or is dropped on the calling thread.
+  void Join();
+
+  // Whether nothing waits or runs.
+  bool IsIdleForTesting();
+
+ private:
+  class Worker;
+  class Commands;
+
+  // Called by workers: without a task, after one, and inside one.
+  PooledTask GetWork(Worker& worker);
+  PooledTask SwapTask(PooledTask&& next_of_sequence, Worker& worker);
+  void OnBlockingStarted(Worker& worker, BlockingType type);
+  void OnBlockingTypeUpgraded(Worker& worker);
+  void OnBlockingEnded(Worker& worker);
+
+  // The lock must be held for these.
+  PooledTask TakeWork(Worker& worker, Commands& commands);
+  bool HasWork();
+  bool CanRunNext() const;
+  void EmptyInbox();
+  size_t max_workers() const;
+  size_t awake_workers() const { return workers_.size() - idle_workers_.size(); }
+  bool IsFullyAwake() const;
+  void EnsureEnoughWorkers(Commands& commands);
+  void EnsureIdleWorker(Commands& commands);
+  void MakeIdle(Worker& worker);
+  Worker* TakeIdleWorker();
+  void Forget(Worker& worker);
+  void RequestAdjustment(Commands& commands);
+  // Whether nobody waits for the task any more.
+  bool IsAbandoned(const RunningTask& task) const;
+
+  // The lock must not be held for these.
+  void StartWorker(Worker& worker);
+  void ScheduleAdjustment();
+  void AdjustMaxTasks();
+  void RunAllHere();
+
+  const std::string thread_name_;
+  const std::string unnecessary_wake_up_histogram_;
+  const ThreadType type_;
+  TaskTracker& tracker_;
+  TaskRouter& router_;
+
+  // Set by `Start`.
+  TimeDelta may_block_threshold_;
+  TimeDelta adjustment_period_;
+  TimeDelta reclaim_time_;
+  size_t initial_max_tasks_ = 0;
+  scoped_refptr<SingleThreadTaskRunner> service_runner_;
+
+  // Tasks arrive here. So those who post and those who run get in each other's way only when the
+  // queue below has nothing older, or when there may be a thread to wake. For the same reason the
+  // two parts share no cache line.
+  alignas(64) Lock inbox_lock_;
+  PooledTaskQueue inbox_;
+  std::atomic<uint64_t> inbox_rank_ = 0;
+  // Every thread that may run is awake, and looks into the inbox before it sleeps.
+  std::atomic<bool> is_fully_awake_ = false;
+
+  // Guards the rest. Taken before that of the inbox.
+  alignas(64) Lock lock_;
+  PooledTaskQueue queue_;
+  TaskLimit tasks_;
+  TaskLimit best_effort_tasks_;
+  bool adjustment_requested_ = false;
+  bool shutdown_started_ = false;
+  bool joined_ = false;
+  size_t next_worker_number_ = 0;
+  std::vector<scoped_refptr<Worker>> workers_;
+  // In the order of falling numbers. The last one is woken first.
+  std::vector<Worker*> idle_workers_;
+  // Has ended or is about to, and is joined when the next one retires.
+  scoped_refptr<Worker> retired_worker_;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_THREAD_POOL_THREAD_GROUP_H_

@@ -1,0 +1,253 @@
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <string>
+#include <utility>
+
+#include "base/core/scoped_blocking_call.h"
+#include "base/functional/bind.h"
+#include "base/scheduler/thread_pool/thread_pool_impl.h"
+#include "base/scheduler/thread_pool/worker_thread.h"
+#include "base/synchronization/waitable_event.h"
+#include "testing/child.h"
+
+namespace {
+
+// While it is 0 there are no more threads to be had. Otherwise it says after how many.
+std::atomic<int> g_available_threads = 1000;
+// Called once while a thread is refused.
+std::function<void()> g_on_refusal;
+
+}  // namespace
+
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes,
+                              void* (*function)(void*), void* argument) {
+  static const auto real =
+      reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+  if (g_available_threads == 0) {
+    if (g_on_refusal) std::exchange(g_on_refusal, nullptr)();
+    return EAGAIN;
+  }
+  --g_available_threads;
+  return real(thread, attributes, function, argument);
+}
+
+namespace base {
+namespace {
+
+constexpr int kServiceThread = 1, kForegroundThread = 1;
+
+class ThreadGroupTest : public testing::Test {
+ protected:
+  ~ThreadGroupTest() override { g_available_threads = 1000; }
+
+  void Start(size_t foreground_threads, TimeDelta reclaim_time = Seconds(30)) {
+    ThreadPoolInstance::InitParams params(foreground_threads);
+    params.suggested_reclaim_time = reclaim_time;
+    pool_.Start(params);
+  }
+
+  template <typename Function>
+  void Post(Function function, const TaskTraits& traits = {}) {
+    pool_.PostDelayedTask(FROM_HERE, traits, BindOnce(std::move(function)), TimeDelta());
+  }
+
+  // Whether so many tasks of this kind run at once, and no more.
+  void ExpectConcurrency(int expected, const TaskTraits& traits = {}) {
+    std::atomic<int> running = 0, most = 0;
+    const auto task = [&] {
+      const int now = ++running;
+      for (int seen = most; seen < now && !most.compare_exchange_weak(seen, now);) {
+      }
+      // Leaves the other threads time to come.
+      const TimeTicks deadline = TimeTicks::Now() + Seconds(5);
+      while (most < expected && TimeTicks::Now() < deadline) PlatformThread::YieldCurrentThread();
+      PlatformThread::Sleep(Milliseconds(10));
+      --running;
+    };
+    for (int i = 0; i < 3 * expected; ++i) Post(task, traits);
+    pool_.FlushForTesting();
+    EXPECT_EQ(most, expected);
+  }
+
+  ThreadPoolImpl pool_{"test"};
+};
+
+TEST_F(ThreadGroupTest, RunsAsManyTasksAtOnceAsAllowed) {
+  Start(4);
+  ExpectConcurrency(4);
+  ExpectConcurrency(2, {TaskPriority::kBestEffort});
+  ExpectConcurrency(2, {TaskPriority::kBestEffort, ThreadPolicy::kMustUseForeground});
+}
+
+// One task at a time is allowed, and each waits for the next one.
+TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
+  Start(1);
+  const struct {
+    const char* what;
+    BlockingType outer;
+    BlockingType inner;
+    TimeDelta least, most;
+  } kCases[] = {
+      {"will block", BlockingType::kWillBlock, BlockingType::kMayBlock, TimeDelta(), Seconds(1.1)},
+      {"turns out to", BlockingType::kMayBlock, BlockingType::kWillBlock, TimeDelta(),
+       Seconds(1.1)},
+      {"may block", BlockingType::kMayBlock, BlockingType::kMayBlock, Seconds(1), Seconds(10)},
+  };
+  for (const auto& [what, outer, inner, least, most] : kCases) {
+    SCOPED_TRACE(what);
+    const TimeTicks start = TimeTicks::Now();
+    std::atomic<int> arrived = 0;
+    for (int i = 0; i < 3; ++i)
+      Post([&, outer = outer, inner = inner] {
+        ++arrived;
+        const ScopedBlockingCall outer_scope(FROM_HERE, outer);
+        const ScopedBlockingCall inner_scope(FROM_HERE, inner);
+        while (arrived < 3) PlatformThread::YieldCurrentThread();
+      });
+    pool_.FlushForTesting();
+    EXPECT_GE(TimeTicks::Now() - start, least);
+    EXPECT_LT(TimeTicks::Now() - start, most);
+    ExpectConcurrency(1);
+  }
+}
+
+// Abandoned and blocked tasks occupy both threads, and nobody looks after limits any more.
+TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThreads) {
+  Start(2);
+  WaitableEvent abandoned_runs, blocked_runs;
+  std::atomic<bool> shut_down = false, last_task_ran = false;
+  Post(
+      [&] {
+        abandoned_runs.Signal();
+        while (!shut_down) PlatformThread::YieldCurrentThread();
+      },
+      {TaskShutdownBehavior::kContinueOnShutdown});
+  Post([&] {
+    const ScopedBlockingCall may_block(FROM_HERE, BlockingType::kMayBlock);
+    blocked_runs.Signal();
+    while (!last_task_ran) PlatformThread::YieldCurrentThread();
+  });
+  abandoned_runs.Wait();
+  blocked_runs.Wait();
+  Post([&] { last_task_ran = true; }, {TaskShutdownBehavior::kBlockShutdown});
+  pool_.Shutdown();
+  EXPECT_TRUE(last_task_ran);
+  shut_down = true;
+  pool_.FlushForTesting();
+}
+
+size_t CountThreads() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+}
+
+TEST_F(ThreadGroupTest, EndsSurplusThreadsWithoutWork) {
+  Start(2, Milliseconds(50));
+  ExpectConcurrency(2);
+  const size_t threads = CountThreads();
+  std::atomic<int> arrived = 0;
+  for (int i = 0; i < 10; ++i)
+    Post([&] {
+      const ScopedBlockingCall will_block(FROM_HERE, BlockingType::kWillBlock);
+      ++arrived;
+      while (arrived < 10) PlatformThread::YieldCurrentThread();
+    });
+  pool_.FlushForTesting();
+  EXPECT_GE(CountThreads(), threads + 8);
+  // One surplus thread may be the next to be woken.
+  while (CountThreads() > threads + 1) PlatformThread::Sleep(Milliseconds(10));
+}
+
+// Those of the pool's threads.
+int CountWakeUps() {
+  int wake_ups = 0;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::ifstream status(thread.path() / "status");
+    const std::string text(std::istreambuf_iterator<char>(status), {});
+    const std::string key = "\nvoluntary_ctxt_switches:";
+    if (text.starts_with("Name:\tThreadPool"))
+      wake_ups += std::stoi(text.substr(text.find(key) + key.size()));
+  }
+  return wake_ups;
+}
+
+TEST_F(ThreadGroupTest, SleepsWhileThereIsNothingToDo) {
+  Start(4);
+  ExpectConcurrency(4);
+  EXPECT_GT(CountWakeUps(), 0);
+  const auto wakes_up = [] {
+    const int before = CountWakeUps();
+    PlatformThread::Sleep(Milliseconds(300));
+    return CountWakeUps() > before;
+  };
+  // On a busy machine it takes the threads some time to fall asleep.
+  int tries = 0;
+  while (wakes_up()) ASSERT_LT(++tries, 20);
+}
+
+TEST_F(ThreadGroupTest, MakesDoWithTheThreadsThatItCanHave) {
+  // Without a foreground thread at first.
+  g_available_threads = kServiceThread;
+  Start(4);
+  g_available_threads = 2;
+  ExpectConcurrency(2);
+  g_available_threads = 1000;
+  ExpectConcurrency(4);
+}
+
+// The only other thread gets free, and a task comes, while a further thread counts on starting.
+TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
+  g_available_threads = kServiceThread + kForegroundThread + 1;
+  Start(2);
+  WaitableEvent busy;
+  std::atomic<bool> release = false;
+  Post([&] {
+    busy.Signal();
+    while (!release) PlatformThread::YieldCurrentThread();
+  });
+  busy.Wait();
+  TimeTicks posted, ran;
+  g_on_refusal = [&] {
+    release = true;
+    pool_.FlushForTesting();
+    posted = TimeTicks::Now();
+    Post([&] { ran = TimeTicks::Now(); });
+  };
+  Post([] {});
+  pool_.FlushForTesting();
+  EXPECT_LT(ran - posted, Seconds(1));
+}
+
+TEST_CHILD(PostWithoutBackgroundThreads) {
+  ThreadPoolImpl pool("");
+  g_available_threads = kServiceThread + kForegroundThread;
+  pool.Start(ThreadPoolInstance::InitParams(4));
+  pool.PostDelayedTask(FROM_HERE, {TaskPriority::kBestEffort}, BindOnce([] {}), TimeDelta());
+  return 0;
+}
+
+TEST(ThreadGroupDeathTest, EndsTheProcessWhenNobodyCanRunItsTasks) {
+  EXPECT_LT(testing::Child("PostWithoutBackgroundThreads").Wait(), 0);
+}
+
+TEST(WorkerThreadTest, PurgesLateWhileTheProcessIsYoungAndOnWholeSeconds) {
+  const TimeTicks first = TimeTicks() + Seconds(1000.25);
+  const struct {
+    TimeDelta since_first_sleep, before_purge;
+  } kCases[] = {{TimeDelta(), Seconds(60.75)},
+                {Seconds(0.75), Seconds(60)},
+                {Seconds(60), Seconds(60.75)},
+                {Seconds(61), Seconds(1.75)},
+                {Seconds(61.75), Seconds(1)}};
+  for (const auto& [since_first_sleep, before_purge] : kCases)
+    EXPECT_EQ(SleepBeforePurge(first + since_first_sleep, first), before_purge);
+}
+
+}  // namespace
+}  // namespace base

@@ -1,0 +1,106 @@
+#include "base/scheduler/thread_pool/thread_pool_impl.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/diagnostics/check_error.h"
+#include "base/diagnostics/command_line.h"
+#include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
+
+namespace base {
+namespace {
+
+constexpr size_t kMaxBestEffortTasks = 2;
+
+}  // namespace
+
+ThreadPoolImpl::ThreadPoolImpl(const std::string& name)
+    : router_(MakeRefCounted<TaskRouter>(name)) {
+  const CommandLine* command_line = CommandLine::ForCurrentProcess();
+  if (command_line && command_line->HasSwitch("disable-best-effort-tasks")) BeginBestEffortFence();
+}
+
+ThreadPoolImpl::~ThreadPoolImpl() {
+  Shutdown();
+  router_->Close();
+}
+
+void ThreadPoolImpl::Start(const InitParams& params) {
+  CHECK_LOGGED(service_thread_.StartWithOptions({.message_pump_type = MessagePumpType::kIO}));
+  const auto& service_runner = service_thread_.task_runner();
+  router_->delayed_tasks().Start(service_runner);
+
+  const size_t max_best_effort = std::min(params.max_foreground_threads, kMaxBestEffortTasks);
+  const struct {
+    ThreadType type;
+    size_t max_tasks;
+    size_t max_best_effort_tasks;
+  } kLimits[] = {
+      {ThreadType::kDefault, params.max_foreground_threads, max_best_effort},
+      {ThreadType::kUtility, params.max_utility_threads, max_best_effort},
+      {ThreadType::kPresentation, params.max_foreground_threads, 0},
+      {ThreadType::kAudio, params.max_background_threads, 0},
+      {ThreadType::kBackground, max_best_effort, max_best_effort},
+  };
+  for (const auto& [type, max_tasks, max_best_effort_tasks] : kLimits)
+    if (const auto& group = router_->groups()[static_cast<size_t>(type)])
+      group->Start(
+          {max_tasks, max_best_effort_tasks, params.suggested_reclaim_time, service_runner});
+  started_ = true;
+}
+
+void ThreadPoolImpl::Shutdown() {
+  if (router_->tracker().HasShutdownStarted()) return;
+  service_thread_.Stop();
+  ShutdownBlocker until_groups_know = router_->tracker().StartShutdown();
+  UpdateCanRunPolicy();
+  for (const auto& group : router_->groups()) {
+    if (!group) continue;
+    group->OnShutdownStarted();
+    if (!started_) group->Join();
+  }
+  until_groups_know.reset();
+  router_->tracker().CompleteShutdown();
+}
+
+bool ThreadPoolImpl::PostDelayedTask(const Location& from_here, const TaskTraits& traits,
+                                     OnceClosure task, TimeDelta delay) {
+  return router_->PostTask(PooledTask(MakePendingTask(from_here, std::move(task), delay), traits));
+}
+
+scoped_refptr<SequencedTaskRunner> ThreadPoolImpl::CreateSequencedTaskRunner(
+    const TaskTraits& traits) {
+  return MakeRefCounted<PooledSequencedTaskRunner>(traits, router_);
+}
+
+void ThreadPoolImpl::FlushForTesting() {
+  const auto is_idle = [](const std::unique_ptr<ThreadGroup>& group) {
+    return !group || group->IsIdleForTesting();
+  };
+  while (true) {
+    // While no task is posted none can move to a group that was looked at before.
+    const int32_t posted_tasks = router_->tracker().posted_tasks();
+    if (std::ranges::all_of(router_->groups(), is_idle) &&
+        router_->tracker().posted_tasks() == posted_tasks)
+      return;
+    PlatformThread::Sleep(Milliseconds(1));
+  }
+}
+
+void ThreadPoolImpl::ChangeFences(int* fences, int change) {
+  *fences += change;
+  UpdateCanRunPolicy();
+}
+
+void ThreadPoolImpl::UpdateCanRunPolicy() {
+  CanRunPolicy policy = CanRunPolicy::kAll;
+  if (!router_->tracker().HasShutdownStarted()) {
+    if (best_effort_fences_ > 0) policy = CanRunPolicy::kAllButBestEffort;
+    if (fences_ > 0) policy = CanRunPolicy::kNone;
+  }
+  router_->tracker().SetCanRunPolicy(policy);
+  for (const auto& group : router_->groups())
+    if (group) group->OnCanRunPolicyChanged();
+}
+
+}  // namespace base

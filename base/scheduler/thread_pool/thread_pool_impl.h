@@ -1,0 +1,68 @@
+#ifndef BASE_TASK_THREAD_POOL_THREAD_POOL_IMPL_H_
+#define BASE_TASK_THREAD_POOL_THREAD_POOL_IMPL_H_
+
+#include <string>
+#include <utility>
+
+#include "base/scheduler/executor/thread.h"
+#include "base/scheduler/thread_pool/job.h"
+#include "base/scheduler/thread_pool/task_router.h"
+#include "base/task/thread_pool_instance.h"
+
+namespace base {
+
+// The thread pool. A program makes one, starts it, and destroys it at its end:
+//
+//   ThreadPoolInstance::Set(std::make_unique<ThreadPoolImpl>("updater"));
+//   ThreadPoolInstance::Get()->Start(ThreadPoolInstance::InitParams(4));
+//   ...
+//   ThreadPoolInstance::Set(nullptr);
+//
+// Destroying it shuts it down and waits until all of its threads have ended, also for running tasks
+// that shutdown doesn't wait for. Then it drops the tasks that still wait, as a part of their
+// sequences. A pool that was never started runs those that block shutdown first, on the thread that
+// shuts it down.
+//
+// The switch "disable-best-effort-tasks" of the process keeps best-effort tasks waiting until
+// shutdown.
+class ThreadPoolImpl final : public ThreadPoolInstance {
+ public:
+  // The name is for metrics.
+  explicit ThreadPoolImpl(const std::string& name);
+  ~ThreadPoolImpl() override;
+
+  void Start(const InitParams& params) override;
+  bool WasStarted() const override { return started_; }
+  void Shutdown() override;
+
+  bool PostDelayedTask(const Location& from_here, const TaskTraits& traits, OnceClosure task,
+                       TimeDelta delay) override;
+  scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(const TaskTraits& traits) override;
+  void FlushForTesting() override;
+
+  scoped_refptr<Job> CreateJob(const TaskTraits& traits, Job::Callbacks callbacks) {
+    return MakeRefCounted<Job>(router_, traits, std::move(callbacks));
+  }
+
+  // While there are fences no tasks start, or no best-effort ones. Shutdown ignores them. For the
+  // owner of the pool.
+  void BeginFence() { ChangeFences(&fences_, +1); }
+  void EndFence() { ChangeFences(&fences_, -1); }
+  void BeginBestEffortFence() { ChangeFences(&best_effort_fences_, +1); }
+  void EndBestEffortFence() { ChangeFences(&best_effort_fences_, -1); }
+
+ private:
+  void ChangeFences(int* fences, int change);
+  void UpdateCanRunPolicy();
+
+  const scoped_refptr<TaskRouter> router_;
+  // Runs timers, and looks after blocked threads.
+  Thread service_thread_{"ThreadPoolServiceThread"};
+  std::atomic<bool> started_ = false;
+  int fences_ = 0;
+  int best_effort_fences_ = 0;
+};
+
+}  // namespace base
+
+#endif  // BASE_TASK_THREAD_POOL_THREAD_POOL_IMPL_H_

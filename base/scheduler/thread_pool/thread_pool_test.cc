@@ -1,0 +1,427 @@
+#include "base/task/thread_pool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <deque>
+#include <memory>
+#include <set>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/features.h"
+#include "base/functional/bind.h"
+#include "base/message_loop/run_loop.h"
+#include "base/scheduler/executor/single_thread_task_executor.h"
+#include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
+#include "base/scheduler/thread_pool/thread_pool_impl.h"
+#include "base/threading/thread_restrictions.h"
+
+namespace base {
+namespace {
+
+constexpr auto kContinue = TaskShutdownBehavior::kContinueOnShutdown;
+constexpr auto kSkip = TaskShutdownBehavior::kSkipOnShutdown;
+constexpr auto kBlock = TaskShutdownBehavior::kBlockShutdown;
+
+// Counts how often it runs and whether it was destroyed.
+struct Fate {
+  std::atomic<int> runs = 0;
+  std::atomic<int> destroyed = 0;
+
+  struct Witness {
+    explicit Witness(Fate& fate) : fate(fate) {}
+    ~Witness() { ++fate.destroyed; }
+    void Run() { ++fate.runs; }
+    Fate& fate;
+  };
+  OnceClosure Bind() { return BindOnce(&Witness::Run, std::make_unique<Witness>(*this)); }
+};
+
+class ThreadPoolTest : public testing::Test {
+ protected:
+  ThreadPoolImpl& pool() { return *pool_; }
+  void Start(size_t foreground_threads) {
+    pool().Start(ThreadPoolInstance::InitParams(foreground_threads));
+  }
+
+  template <typename Function>
+  bool Post(const TaskTraits& traits, Function function, TimeDelta delay = TimeDelta()) {
+    return pool().PostDelayedTask(FROM_HERE, traits, BindOnce(std::move(function)), delay);
+  }
+
+  std::unique_ptr<ThreadPoolImpl> pool_ = std::make_unique<ThreadPoolImpl>("test");
+};
+
+TEST_F(ThreadPoolTest, RunsTasksOfASequenceOneByOneInTheOrderOfEachPoster) {
+  constexpr int kPosters = 4, kTasks = 5000;
+  Start(4);
+  const auto runner = pool().CreateSequencedTaskRunner({});
+  const SequenceToken main_token = SequenceToken::GetForCurrentThread();
+
+  // Only the sequence uses these: without it the sanitizer would complain.
+  int running = 0, done = 0, next[kPosters] = {};
+  std::set<int32_t> tokens;
+  WaitableEvent all_done;
+  std::vector<std::thread> posters;
+  for (int poster = 0; poster < kPosters; ++poster)
+    posters.emplace_back([&, poster] {
+      for (int i = 0; i < kTasks; ++i)
+        runner->PostTask(FROM_HERE, BindOnce([&, poster, i] {
+                           EXPECT_EQ(++running, 1);
+                           EXPECT_EQ(next[poster]++, i);
+                           EXPECT_TRUE(runner->RunsTasksInCurrentSequence());
+                           EXPECT_EQ(SequencedTaskRunner::GetCurrentDefault(), runner);
+                           tokens.insert(SequenceToken::GetForCurrentThread().ToInternalValue());
+                           --running;
+                           if (++done == kPosters * kTasks) all_done.Signal();
+                         }));
+    });
+  for (std::thread& poster : posters) poster.join();
+  all_done.Wait();
+  EXPECT_EQ(tokens.size(), 1u);
+  EXPECT_FALSE(tokens.contains(main_token.ToInternalValue()));
+  EXPECT_FALSE(runner->RunsTasksInCurrentSequence());
+}
+
+// Tasks post further ones until the pool is destroyed in the middle of it.
+TEST_F(ThreadPoolTest, RunsOrDestroysEachAcceptedTaskOnce) {
+  constexpr int kPosters = 3;
+  for (int round = 0; round < 20; ++round) {
+    pool_ = std::make_unique<ThreadPoolImpl>("");
+    Start(4);
+    const auto runner = pool().CreateSequencedTaskRunner({});
+    std::atomic<bool> stop = false;
+    std::deque<Fate> accepted[kPosters];
+    std::vector<std::thread> posters;
+    for (std::deque<Fate>& fates : accepted)
+      posters.emplace_back([&] {
+        while (!stop) {
+          fates.emplace_back();
+          if (!runner->PostTask(FROM_HERE, fates.back().Bind())) {
+            EXPECT_EQ(fates.back().destroyed, 0);
+            fates.pop_back();
+          }
+        }
+      });
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    pool_.reset();
+    stop = true;
+    for (std::thread& poster : posters) poster.join();
+    for (const std::deque<Fate>& fates : accepted)
+      for (const Fate& fate : fates) {
+        ASSERT_EQ(fate.destroyed, 1);
+        ASSERT_LE(fate.runs, 1);
+      }
+  }
+}
+
+enum When { kQueued, kRunning, kPostedDuring, kPostedAfter, kDelayed };
+
+struct ShutdownCase {
+  TaskShutdownBehavior behavior;
+  When when;
+  bool accepted;
+  // How often it has run when shutdown is complete, and when the pool is gone.
+  int runs;
+  int runs_in_the_end;
+};
+
+constexpr ShutdownCase kShutdownCases[] = {
+    {kContinue, kQueued, true, 0, 0},        {kSkip, kQueued, true, 0, 0},
+    {kBlock, kQueued, true, 1, 1},           {kContinue, kRunning, true, 0, 1},
+    {kSkip, kRunning, true, 1, 1},           {kBlock, kRunning, true, 1, 1},
+    {kContinue, kPostedDuring, false, 0, 0}, {kSkip, kPostedDuring, false, 0, 0},
+    {kBlock, kPostedDuring, true, 1, 1},     {kContinue, kPostedAfter, false, 0, 0},
+    {kSkip, kPostedAfter, false, 0, 0},      {kBlock, kPostedAfter, false, 0, 0},
+    {kContinue, kDelayed, true, 0, 0},       {kSkip, kDelayed, true, 0, 0},
+    {kBlock, kDelayed, true, 0, 0},
+};
+
+TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
+  // Refused tasks are kept for ever, and know theirs.
+  static std::deque<Fate> fates;
+  for (const auto& [behavior, when, accepted, runs, runs_in_the_end] : kShutdownCases) {
+    SCOPED_TRACE(testing::Message() << "behaviour " << int(behavior) << ", when " << when);
+    pool_ = std::make_unique<ThreadPoolImpl>("");
+    Start(1);
+    Fate& fate = fates.emplace_back();
+    std::atomic<bool> release = false;
+    const auto wait_for_release = [&release] {
+      while (!release) std::this_thread::yield();
+    };
+    bool was_accepted = false;
+    const auto post = [&, behavior = behavior](TimeDelta delay = TimeDelta()) {
+      was_accepted = pool().PostDelayedTask(FROM_HERE, {behavior}, fate.Bind(), delay);
+    };
+
+    WaitableEvent busy;
+    if (when == kQueued || when == kPostedDuring) {
+      Post({kBlock}, [&, when = when] {
+        busy.Signal();
+        wait_for_release();
+        if (when == kQueued) return;
+        while (Post({kContinue}, [] {})) std::this_thread::yield();
+        post();
+      });
+      busy.Wait();
+    }
+    if (when == kQueued) post();
+    if (when == kDelayed) post(Hours(1));
+    if (when == kRunning) {
+      was_accepted = Post({behavior}, [&] {
+        busy.Signal();
+        wait_for_release();
+        ++fate.runs;
+      });
+      busy.Wait();
+    }
+
+    const bool shutdown_waits = !(when == kRunning && behavior == kContinue);
+    std::thread releaser([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      if (shutdown_waits) release = true;
+    });
+    pool().Shutdown();
+    if (when == kPostedAfter) post();
+    EXPECT_EQ(was_accepted, accepted);
+    EXPECT_EQ(fate.runs, runs);
+    release = true;
+    releaser.join();
+    pool_.reset();
+    EXPECT_EQ(fate.runs, runs_in_the_end);
+    EXPECT_EQ(fate.destroyed, when == kRunning ? 0 : int{accepted});
+  }
+}
+
+// Knows whether it goes as a part of the sequence that it belongs to.
+struct BelongsTo {
+  BelongsTo(SequencedTaskRunner& sequence, int& gone) : sequence(sequence), gone(gone) {}
+  ~BelongsTo() {
+    EXPECT_TRUE(sequence.RunsTasksInCurrentSequence());
+    EXPECT_EQ(SequencedTaskRunner::GetCurrentDefault(), &sequence);
+    ++gone;
+  }
+  SequencedTaskRunner& sequence;
+  int& gone;
+};
+
+TEST_F(ThreadPoolTest, DropsWaitingTasksAsAPartOfTheirSequence) {
+  int gone = 0;
+  bool block_shutdown_task_ran = false;
+  {
+    const auto runner = pool().CreateSequencedTaskRunner({});
+    const auto post = [&](TimeDelta delay) {
+      const auto task = [](std::unique_ptr<BelongsTo>) { ADD_FAILURE(); };
+      runner->PostDelayedTask(FROM_HERE, BindOnce(task, std::make_unique<BelongsTo>(*runner, gone)),
+                              delay);
+    };
+    post(TimeDelta());
+    post(TimeDelta());
+    post(Hours(1));
+  }
+  // Nobody has started the pool, but this is promised.
+  Post({kBlock}, [&] { block_shutdown_task_ran = true; });
+  const SingleThreadTaskExecutor executor;
+  pool_.reset();
+  EXPECT_EQ(gone, 3);
+  EXPECT_TRUE(block_shutdown_task_ran);
+}
+
+TEST_F(ThreadPoolTest, RefusesTasksForAPoolThatIsGone) {
+  const auto runner = pool().CreateSequencedTaskRunner({kBlock});
+  pool_ = std::make_unique<ThreadPoolImpl>("");
+  EXPECT_FALSE(runner->PostTask(
+      FROM_HERE, BindOnce([](std::unique_ptr<int>) { ADD_FAILURE(); }, std::make_unique<int>(1))));
+}
+
+TEST_F(ThreadPoolTest, RunsDelayedTasksInTheOrderOfTheirTimes) {
+  const auto runner = pool().CreateSequencedTaskRunner({});
+  const TimeTicks start = TimeTicks::Now();
+  std::vector<int> order;
+  WaitableEvent done;
+  const auto post = [&](int milliseconds) {
+    const auto task = [&, milliseconds] {
+      EXPECT_GE(TimeTicks::Now(), start + Milliseconds(milliseconds));
+      order.push_back(milliseconds);
+      if (order.size() == 5) done.Signal();
+    };
+    runner->PostDelayedTask(FROM_HERE, BindOnce(task), Milliseconds(milliseconds));
+  };
+  post(60);
+  post(20);
+  Start(2);
+  post(100);
+  post(0);
+  post(40);
+  DelayedTaskHandle cancelled = runner->PostCancelableDelayedTask(
+      FROM_HERE, BindOnce([] { ADD_FAILURE(); }), Milliseconds(30));
+  runner->PostTask(FROM_HERE, BindOnce([](DelayedTaskHandle) {}, std::move(cancelled)));
+  done.Wait();
+  EXPECT_EQ(order, (std::vector<int>{0, 20, 40, 60, 100}));
+}
+
+TEST_F(ThreadPoolTest, ChoosesThreadsAndRestrictionsByTheTraits) {
+  Start(2);
+  constexpr auto kBackground = "ThreadPoolBackgroundWorker";
+  constexpr auto kForeground = "ThreadPoolForegroundWorker";
+  const struct {
+    TaskTraits traits;
+    const char* thread_name;
+    ThreadType thread_type;
+    ThreadRestrictions restrictions;
+  } kCases[] = {
+      {{}, kForeground, ThreadType::kDefault, {true, true, false}},
+      {{MayBlock()}, kForeground, ThreadType::kDefault, {false, true, false}},
+      {{TaskPriority::kUserVisible, WithBaseSyncPrimitives()},
+       kForeground,
+       ThreadType::kUtility,
+       {true, false, false}},
+      {{TaskPriority::kBestEffort, MayBlock(), kContinue},
+       kBackground,
+       ThreadType::kBackground,
+       {false, true, true}},
+      {{TaskPriority::kBestEffort, ThreadPolicy::kMustUseForeground},
+       kForeground,
+       ThreadType::kBackground,
+       {true, true, false}},
+  };
+  for (const auto& [traits, thread_name, thread_type, restrictions] : kCases) {
+    Post(traits, [&, thread_name = thread_name, type = thread_type, &expected = restrictions] {
+      EXPECT_STREQ(PlatformThread::GetName(), thread_name);
+      EXPECT_EQ(GetTaskThreadTypeForCurrentThread(), type);
+      const ThreadRestrictions& actual = ThreadRestrictions::ForCurrentThread();
+      EXPECT_EQ(actual.blocking_disallowed, expected.blocking_disallowed);
+      EXPECT_EQ(actual.base_sync_primitives_disallowed, expected.base_sync_primitives_disallowed);
+      EXPECT_EQ(actual.singletons_disallowed, expected.singletons_disallowed);
+      EXPECT_FALSE(SequencedTaskRunner::HasCurrentDefault());
+    });
+    pool().FlushForTesting();
+  }
+}
+
+TEST_F(ThreadPoolTest, HasFurtherGroupsWhenTheirFeaturesAreOn) {
+  kUseUtilityThreadGroup.enabled_by_default = true;
+  kUseHighPriorityThreadGroup.enabled_by_default = true;
+  pool_ = std::make_unique<ThreadPoolImpl>("");
+  kUseUtilityThreadGroup.enabled_by_default = false;
+  kUseHighPriorityThreadGroup.enabled_by_default = false;
+  Start(2);
+  // No task is more important than the thread that posts it.
+  std::thread([this] {
+    PlatformThread::SetCurrentThreadType(ThreadType::kAudio);
+    const std::pair<TaskTraits, const char*> kCases[] = {
+        {{TaskPriority::kBestEffort}, "ThreadPoolBackgroundWorker"},
+        {{TaskPriority::kUserVisible}, "ThreadPoolUtilityWorker"},
+        {{TaskPriority::kUserVisible, ThreadPolicy::kMustUseForeground},
+         "ThreadPoolForegroundWorker"},
+        {{ThreadType::kPresentation}, "ThreadPoolPresentationWorker"},
+        {{ThreadType::kRealtime}, "ThreadPoolAudioWorker"}};
+    for (const auto& [traits, name] : kCases)
+      Post(traits, [name = name] { EXPECT_STREQ(PlatformThread::GetName(), name); });
+  }).join();
+  pool().FlushForTesting();
+}
+
+TEST_F(ThreadPoolTest, RunsImportantTasksFirst) {
+  std::vector<int> order;
+  const auto post = [&](int number, TaskPriority priority) {
+    const auto runner =
+        pool().CreateSequencedTaskRunner({priority, ThreadPolicy::kMustUseForeground});
+    runner->PostTask(FROM_HERE, BindOnce([&order, number] { order.push_back(number); }));
+    return runner;
+  };
+  post(1, TaskPriority::kBestEffort);
+  post(2, TaskPriority::kUserVisible);
+  post(3, TaskPriority::kUserBlocking);
+  post(4, TaskPriority::kUserBlocking);
+  const auto promoted = post(5, TaskPriority::kBestEffort);
+  static_cast<PooledSequencedTaskRunner&>(*promoted).UpdatePriority(TaskPriority::kUserBlocking);
+  Start(1);
+  pool().FlushForTesting();
+  EXPECT_EQ(order, (std::vector<int>{3, 4, 5, 2, 1}));
+}
+
+// The only thread always finds a next task of the sequence.
+TEST_F(ThreadPoolTest, ABusySequenceDoesNotHoldUpOtherTasks) {
+  constexpr int kRounds = 1000;
+  const auto runner = pool().CreateSequencedTaskRunner({});
+  int round = 0, round_of_other_task = kRounds;
+  const RepeatingClosure work = BindRepeating([&] {
+    if (++round == 1) Post({}, [&] { round_of_other_task = round; });
+    if (round < kRounds) runner->PostTask(FROM_HERE, work);
+  });
+  runner->PostTask(FROM_HERE, work);
+  Start(1);
+  pool().FlushForTesting();
+  EXPECT_LT(round_of_other_task, kRounds);
+}
+
+TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
+  Start(2);
+  std::atomic<bool> best_effort_ran = false, other_ran = false;
+  pool().BeginFence();
+  pool().BeginBestEffortFence();
+  Post({TaskPriority::kBestEffort}, [&] { best_effort_ran = true; });
+  Post({}, [&] { other_ran = true; });
+  PlatformThread::Sleep(Milliseconds(20));
+  EXPECT_FALSE(other_ran);
+
+  pool().EndFence();
+  while (!other_ran) PlatformThread::YieldCurrentThread();
+  PlatformThread::Sleep(Milliseconds(20));
+  EXPECT_FALSE(best_effort_ran);
+
+  pool().EndBestEffortFence();
+  pool().FlushForTesting();
+  EXPECT_TRUE(best_effort_ran);
+}
+
+TEST_F(ThreadPoolTest, DoesJobsOnSeveralThreadsWhichYieldToImportantTasks) {
+  std::atomic<int> threads = 0;
+  std::atomic<bool> both_came = false, important_task_ran = false, done = false;
+  const auto work = [&](Job& job) {
+    if (++threads == 2) {
+      both_came = true;
+      Post({}, [&] { important_task_ran = true; });
+    }
+    EXPECT_LE(threads, 2);
+    while (!both_came || (!important_task_ran && !job.ShouldYield()))
+      PlatformThread::YieldCurrentThread();
+    if (important_task_ran) done = true;
+    --threads;
+  };
+  const auto job = pool().CreateJob(
+      {TaskPriority::kUserVisible},
+      {BindRepeating(work), BindRepeating([&] { return done ? size_t{0} : size_t{2}; })});
+  EXPECT_TRUE(job->Enqueue());
+  Start(2);
+  pool().FlushForTesting();
+  EXPECT_TRUE(done);
+}
+
+TEST(ThreadPoolInstanceTest, AnswersOnTheSequenceThatAsked) {
+  ThreadPoolInstance::Set(std::make_unique<ThreadPoolImpl>("test"));
+  ThreadPoolInstance::Get()->Start(ThreadPoolInstance::InitParams(2));
+  const SingleThreadTaskExecutor executor;
+  const PlatformThreadId main_thread = PlatformThread::CurrentId();
+  int answer = 0;
+  RunLoop run_loop;
+  ThreadPool::PostTaskAndReplyWithResult(FROM_HERE, {MayBlock()}, BindOnce([main_thread] {
+                                           EXPECT_NE(PlatformThread::CurrentId(), main_thread);
+                                           return 42;
+                                         }),
+                                         BindOnce([&](int result) {
+                                           EXPECT_EQ(PlatformThread::CurrentId(), main_thread);
+                                           answer = result;
+                                           run_loop.Quit();
+                                         }));
+  run_loop.Run();
+  EXPECT_EQ(answer, 42);
+  ThreadPoolInstance::Set(nullptr);
+  EXPECT_EQ(ThreadPoolInstance::Get(), nullptr);
+}
+
+}  // namespace
+}  // namespace base

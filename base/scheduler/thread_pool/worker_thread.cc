@@ -1,0 +1,83 @@
+#include "base/scheduler/thread_pool/worker_thread.h"
+
+#include <malloc.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace base {
+namespace {
+
+void ReturnUnusedMemory() {
+#ifndef TARVEL_SANITIZE  // With another heap in its place the C library's may not be set up.
+  malloc_trim(0);
+#endif
+}
+
+}  // namespace
+
+WorkerThread::WorkerThread(ThreadType type, TaskTracker& tracker) : type_(type), tracker_(tracker) {
+  wake_up_.DeclareOnlyUsedWhileIdle();
+}
+
+bool WorkerThread::Start() {
+  const AutoLock hold(handle_lock_);
+  if (told_to_end_) return true;
+  return PlatformThread::CreateWithType(
+      0, this, &handle_, tracker_.HasShutdownStarted() ? ThreadType::kDefault : type_);
+}
+
+void WorkerThread::TellToEnd() {
+  told_to_end_ = true;
+  WakeUp();
+}
+
+void WorkerThread::Join() {
+  TellToEnd();
+  PlatformThreadHandle handle;
+  {
+    const AutoLock hold(handle_lock_);
+    std::swap(handle, handle_);
+  }
+  if (!handle.is_null()) PlatformThread::Join(handle);
+}
+
+void WorkerThread::UpdateThreadType() {
+  PlatformThread::SetCurrentThreadType(tracker_.HasShutdownStarted() ? ThreadType::kDefault
+                                                                     : type_);
+}
+
+void WorkerThread::ThreadMain() {
+  OnMainEntry();
+  while (!ShouldEnd()) {
+    Sleep();
+    if (ShouldEnd()) return;
+    UpdateThreadType();
+    PooledTask task = GetWork();
+    if (!task && !ShouldEnd()) OnUnnecessaryWakeUp();
+    while (task) {
+      task = SwapTask(tracker_.RunTask(std::move(task)));
+      UpdateThreadType();
+    }
+  }
+}
+
+void WorkerThread::Sleep() {
+  static const TimeTicks first_sleep = TimeTicks::Now();
+  const TimeDelta timeout = GetSleepTimeout();
+  const TimeDelta before_purge = SleepBeforePurge(TimeTicks::Now(), first_sleep);
+  if (wake_up_.TimedWait(std::min(timeout, before_purge))) return;
+  ReturnUnusedMemory();
+  if (before_purge < timeout) wake_up_.TimedWait(timeout - before_purge);
+}
+
+TimeDelta SleepBeforePurge(TimeTicks now, TimeTicks first_sleep_of_process) {
+  const TimeDelta keep = now <= first_sleep_of_process + Minutes(1) ? Minutes(1) : Seconds(1);
+  const int64_t microseconds = (now + keep).since_origin().InMicroseconds();
+  const int64_t after_last_second = microseconds % 1'000'000;
+  const TimeDelta to_whole_second =
+      after_last_second ? Microseconds(1'000'000 - after_last_second) : TimeDelta();
+  return keep + to_whole_second;
+}
+
+}  // namespace base
