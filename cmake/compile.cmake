@@ -35,6 +35,10 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # Level 2 takes a weak pointer's look at whether its object is gone for a use of the object.
   add_compile_options(-Wuse-after-free=1)
 endif()
+# Hardened as Debian hardens its own packages.
+add_compile_options(-fstack-protector-strong -fstack-clash-protection)
+add_compile_definitions(_GLIBCXX_ASSERTIONS)
+add_link_options(-Wl,-z,relro,-z,now)
 add_link_options(-rdynamic -Wl,--build-id -Wl,--as-needed)
 
 if(TARVEL_SANITIZE)

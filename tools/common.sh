@@ -7,10 +7,10 @@ say() { printf '== %s\n' "$*"; }
 build_packages=(
   g++ clang clang-format cmake ninja-build ccache pkg-config
   libssl-dev protobuf-compiler libprotobuf-dev libabsl-dev zlib1g-dev libbrotli-dev libicu-dev
-  libdouble-conversion-dev liblzma-dev libcurl4-openssl-dev
+  libdouble-conversion-dev liblzma-dev libzip-dev libcurl4-openssl-dev
   libgtest-dev libgmock-dev
 )
-test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata)
+test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata openssl ca-certificates)
 
 # Installs those of the given packages that are missing.
 install_packages() {
