@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_EXECUTOR_CURRENT_THREAD_H_
-#define BASE_TASK_EXECUTOR_CURRENT_THREAD_H_
+#ifndef BASE_SCHEDULER_EXECUTOR_CURRENT_THREAD_H_
+#define BASE_SCHEDULER_EXECUTOR_CURRENT_THREAD_H_
 
 #include "base/message_loop/io_watcher.h"
 #include "base/message_loop/message_pump.h"
@@ -28,4 +28,4 @@ struct CurrentIOThread {
 
 }  // namespace base
 
-#endif  // BASE_TASK_EXECUTOR_CURRENT_THREAD_H_
+#endif  // BASE_SCHEDULER_EXECUTOR_CURRENT_THREAD_H_

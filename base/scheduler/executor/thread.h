@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_EXECUTOR_THREAD_H_
-#define BASE_TASK_EXECUTOR_THREAD_H_
+#ifndef BASE_SCHEDULER_EXECUTOR_THREAD_H_
+#define BASE_SCHEDULER_EXECUTOR_THREAD_H_
 
 #include <stddef.h>
 
@@ -69,4 +69,4 @@ class Thread : private PlatformThread::Delegate {
 
 }  // namespace base
 
-#endif  // BASE_TASK_EXECUTOR_THREAD_H_
+#endif  // BASE_SCHEDULER_EXECUTOR_THREAD_H_

@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_SEQUENCE_MANAGER_LAZY_NOW_H_
-#define BASE_TASK_SEQUENCE_MANAGER_LAZY_NOW_H_
+#ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_LAZY_NOW_H_
+#define BASE_SCHEDULER_SEQUENCE_MANAGER_LAZY_NOW_H_
 
 #include <optional>
 
@@ -31,4 +31,4 @@ class LazyNow {
 
 }  // namespace base::sequence_manager
 
-#endif  // BASE_TASK_SEQUENCE_MANAGER_LAZY_NOW_H_
+#endif  // BASE_SCHEDULER_SEQUENCE_MANAGER_LAZY_NOW_H_

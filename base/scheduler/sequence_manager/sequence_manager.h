@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_SEQUENCE_MANAGER_SEQUENCE_MANAGER_H_
-#define BASE_TASK_SEQUENCE_MANAGER_SEQUENCE_MANAGER_H_
+#ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_SEQUENCE_MANAGER_H_
+#define BASE_SCHEDULER_SEQUENCE_MANAGER_SEQUENCE_MANAGER_H_
 
 #include <stddef.h>
 #include <stdint.h>
@@ -138,4 +138,4 @@ std::unique_ptr<SequenceManager> CreateUnboundSequenceManager(
 
 }  // namespace base::sequence_manager
 
-#endif  // BASE_TASK_SEQUENCE_MANAGER_SEQUENCE_MANAGER_H_
+#endif  // BASE_SCHEDULER_SEQUENCE_MANAGER_SEQUENCE_MANAGER_H_

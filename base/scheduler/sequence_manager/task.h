@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_SEQUENCE_MANAGER_TASK_H_
-#define BASE_TASK_SEQUENCE_MANAGER_TASK_H_
+#ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_H_
+#define BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_H_
 
 #include <stdint.h>
 
@@ -76,4 +76,4 @@ struct Task : PendingTask {
 
 }  // namespace base::sequence_manager
 
-#endif  // BASE_TASK_SEQUENCE_MANAGER_TASK_H_
+#endif  // BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_H_

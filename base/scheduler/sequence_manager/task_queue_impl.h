@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_SEQUENCE_MANAGER_TASK_QUEUE_IMPL_H_
-#define BASE_TASK_SEQUENCE_MANAGER_TASK_QUEUE_IMPL_H_
+#ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_QUEUE_IMPL_H_
+#define BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_QUEUE_IMPL_H_
 
 #include <stddef.h>
 #include <stdint.h>
@@ -150,4 +150,4 @@ class TaskQueueImpl final : public TaskQueue {
 
 }  // namespace base::sequence_manager
 
-#endif  // BASE_TASK_SEQUENCE_MANAGER_TASK_QUEUE_IMPL_H_
+#endif  // BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_QUEUE_IMPL_H_

@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_SEQUENCE_MANAGER_TASK_QUEUE_RUNNER_H_
-#define BASE_TASK_SEQUENCE_MANAGER_TASK_QUEUE_RUNNER_H_
+#ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_QUEUE_RUNNER_H_
+#define BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_QUEUE_RUNNER_H_
 
 #include "base/core/lock.h"
 #include "base/core/raw_ptr.h"
@@ -80,4 +80,4 @@ class TaskQueueRunner final : public SingleThreadTaskRunner {
 
 }  // namespace base::sequence_manager
 
-#endif  // BASE_TASK_SEQUENCE_MANAGER_TASK_QUEUE_RUNNER_H_
+#endif  // BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_QUEUE_RUNNER_H_

@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_H_
-#define BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_H_
+#ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_WAKE_UP_H_
+#define BASE_SCHEDULER_SEQUENCE_MANAGER_WAKE_UP_H_
 
 #include "base/core/time_ticks.h"
 #include "base/task/delay_policy.h"
@@ -21,4 +21,4 @@ struct WakeUp {
 
 }  // namespace base::sequence_manager
 
-#endif  // BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_H_
+#endif  // BASE_SCHEDULER_SEQUENCE_MANAGER_WAKE_UP_H_

@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_QUEUE_H_
-#define BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_QUEUE_H_
+#ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_WAKE_UP_QUEUE_H_
+#define BASE_SCHEDULER_SEQUENCE_MANAGER_WAKE_UP_QUEUE_H_
 
 #include <stddef.h>
 #include <stdint.h>
@@ -57,4 +57,4 @@ class WakeUpQueue {
 
 }  // namespace base::sequence_manager
 
-#endif  // BASE_TASK_SEQUENCE_MANAGER_WAKE_UP_QUEUE_H_
+#endif  // BASE_SCHEDULER_SEQUENCE_MANAGER_WAKE_UP_QUEUE_H_

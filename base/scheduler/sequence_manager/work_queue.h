@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_SEQUENCE_MANAGER_WORK_QUEUE_H_
-#define BASE_TASK_SEQUENCE_MANAGER_WORK_QUEUE_H_
+#ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_WORK_QUEUE_H_
+#define BASE_SCHEDULER_SEQUENCE_MANAGER_WORK_QUEUE_H_
 
 #include <stddef.h>
 #include <stdint.h>
@@ -77,4 +77,4 @@ class WorkQueue {
 
 }  // namespace base::sequence_manager
 
-#endif  // BASE_TASK_SEQUENCE_MANAGER_WORK_QUEUE_H_
+#endif  // BASE_SCHEDULER_SEQUENCE_MANAGER_WORK_QUEUE_H_

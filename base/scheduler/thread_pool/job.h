@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_THREAD_POOL_JOB_H_
-#define BASE_TASK_THREAD_POOL_JOB_H_
+#ifndef BASE_SCHEDULER_THREAD_POOL_JOB_H_
+#define BASE_SCHEDULER_THREAD_POOL_JOB_H_
 
 #include <stddef.h>
 
@@ -52,4 +52,4 @@ class Job : public RefCountedThreadSafe<Job> {
 
 }  // namespace base
 
-#endif  // BASE_TASK_THREAD_POOL_JOB_H_
+#endif  // BASE_SCHEDULER_THREAD_POOL_JOB_H_

@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_THREAD_POOL_POOLED_TASK_H_
-#define BASE_TASK_THREAD_POOL_POOLED_TASK_H_
+#ifndef BASE_SCHEDULER_THREAD_POOL_POOLED_TASK_H_
+#define BASE_SCHEDULER_THREAD_POOL_POOLED_TASK_H_
 
 #include <memory>
 
@@ -48,4 +48,4 @@ ThreadType PriorityForTraits(const TaskTraits& traits);
 
 }  // namespace base
 
-#endif  // BASE_TASK_THREAD_POOL_POOLED_TASK_H_
+#endif  // BASE_SCHEDULER_THREAD_POOL_POOLED_TASK_H_

@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_THREAD_POOL_TASK_ROUTER_H_
-#define BASE_TASK_THREAD_POOL_TASK_ROUTER_H_
+#ifndef BASE_SCHEDULER_THREAD_POOL_TASK_ROUTER_H_
+#define BASE_SCHEDULER_THREAD_POOL_TASK_ROUTER_H_
 
 #include <array>
 #include <atomic>
@@ -59,4 +59,4 @@ class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
 
 }  // namespace base
 
-#endif  // BASE_TASK_THREAD_POOL_TASK_ROUTER_H_
+#endif  // BASE_SCHEDULER_THREAD_POOL_TASK_ROUTER_H_

@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_THREAD_POOL_THREAD_GROUP_H_
-#define BASE_TASK_THREAD_POOL_THREAD_GROUP_H_
+#ifndef BASE_SCHEDULER_THREAD_POOL_THREAD_GROUP_H_
+#define BASE_SCHEDULER_THREAD_POOL_THREAD_GROUP_H_
 
 #include <stddef.h>
 #include <stdint.h>
@@ -141,4 +141,4 @@ class ThreadGroup {
 
 }  // namespace base
 
-#endif  // BASE_TASK_THREAD_POOL_THREAD_GROUP_H_
+#endif  // BASE_SCHEDULER_THREAD_POOL_THREAD_GROUP_H_

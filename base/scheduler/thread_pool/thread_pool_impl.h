@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_THREAD_POOL_THREAD_POOL_IMPL_H_
-#define BASE_TASK_THREAD_POOL_THREAD_POOL_IMPL_H_
+#ifndef BASE_SCHEDULER_THREAD_POOL_THREAD_POOL_IMPL_H_
+#define BASE_SCHEDULER_THREAD_POOL_THREAD_POOL_IMPL_H_
 
 #include <string>
 #include <utility>
@@ -65,4 +65,4 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
 
 }  // namespace base
 
-#endif  // BASE_TASK_THREAD_POOL_THREAD_POOL_IMPL_H_
+#endif  // BASE_SCHEDULER_THREAD_POOL_THREAD_POOL_IMPL_H_

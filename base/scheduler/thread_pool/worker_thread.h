@@ -1,5 +1,5 @@
-#ifndef BASE_TASK_THREAD_POOL_WORKER_THREAD_H_
-#define BASE_TASK_THREAD_POOL_WORKER_THREAD_H_
+#ifndef BASE_SCHEDULER_THREAD_POOL_WORKER_THREAD_H_
+#define BASE_SCHEDULER_THREAD_POOL_WORKER_THREAD_H_
 
 #include <atomic>
 
@@ -64,4 +64,4 @@ TimeDelta SleepBeforePurge(TimeTicks now, TimeTicks first_sleep_of_process);
 
 }  // namespace base
 
-#endif  // BASE_TASK_THREAD_POOL_WORKER_THREAD_H_
+#endif  // BASE_SCHEDULER_THREAD_POOL_WORKER_THREAD_H_
