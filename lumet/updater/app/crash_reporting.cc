@@ -78,7 +78,7 @@ bool StartCrashReporting(UpdaterScope scope) {
     return false;
 
   base::InstallCrashReporter(std::move(reports.write_end));
-  AddCrashKey("version", kUpdaterVersion);
+  AddCrashKey("version", GetUpdaterVersion());
   const base::CommandLine shown = WithoutSecrets(*base::CommandLine::ForCurrentProcess());
   const size_t switches = shown.argv().size() - shown.arguments().size();
   for (size_t i = 1; i < switches; ++i) AddCrashKey("switch", shown.argv()[i]);

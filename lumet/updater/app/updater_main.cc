@@ -86,7 +86,7 @@ void LogDiskSpace(const char* name, const base::FilePath& directory) {
 }
 
 void LogStart(UpdaterScope scope, const std::string& command_line, int parent_pid) {
-  VLOG(1) << "Version: " << kUpdaterVersion << ", opt, " << base::ProcessArchitecture()
+  VLOG(1) << "Version: " << GetUpdaterVersion() << ", opt, " << base::ProcessArchitecture()
           << ", command line: " << command_line;
   VLOG(1) << "OS version: " << base::OperatingSystemVersion()
           << ", arch: " << base::OperatingSystemArchitecture() << ", System uptime (seconds): "
@@ -102,7 +102,7 @@ UpdaterProcessStartEvent MakeStartEvent(UpdaterScope scope, const std::string& c
   UpdaterProcessStartEvent event;
   event.command_line = command_line;
   event.timestamp = base::Time::Now();
-  event.updater_version = kUpdaterVersion;
+  event.updater_version = GetUpdaterVersion();
   event.scope = scope;
   event.os_platform = base::OperatingSystemName();
   event.os_architecture = base::OperatingSystemArchitecture();

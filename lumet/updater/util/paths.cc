@@ -1,7 +1,10 @@
 #include "lumet/updater/util/paths.h"
 
+#include "base/diagnostics/logging.h"
+#include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
+#include "base/values/version.h"
 #include "lumet/updater/util/version.h"
 
 namespace updater {
@@ -9,6 +12,7 @@ namespace {
 
 constexpr char kCompany[] = "Tarvel";
 constexpr char kProduct[] = "TarvelBrowserUpdater";
+constexpr char kBundle[] = "TarvelBrowserUpdater.app";
 
 std::optional<base::FilePath> Below(const std::optional<base::FilePath>& directory,
                                     std::string_view relative) {
@@ -34,15 +38,44 @@ bool CreateInstallDirectory(UpdaterScope scope) {
 }
 
 std::optional<base::FilePath> GetVersionedInstallDirectory(UpdaterScope scope) {
-  return Below(GetInstallDirectory(scope), kUpdaterVersion);
+  return Below(GetInstallDirectory(scope), GetUpdaterVersion());
 }
 
 std::optional<base::FilePath> GetUpdaterAppBundlePath(UpdaterScope scope) {
-  return Below(GetVersionedInstallDirectory(scope), "TarvelBrowserUpdater.app");
+  return Below(GetVersionedInstallDirectory(scope), kBundle);
 }
 
 std::optional<base::FilePath> GetUpdaterExecutablePath(UpdaterScope scope) {
-  return Below(GetUpdaterAppBundlePath(scope), "Contents/MacOS/TarvelBrowserUpdater");
+  return Below(GetVersionedInstallDirectory(scope), GetExecutableRelativePath().value());
+}
+
+base::FilePath GetExecutableRelativePath() {
+  return base::FilePath(kBundle).Append("Contents/MacOS").Append(kProduct);
+}
+
+std::vector<base::FilePath> GetOtherVersionDirectories(UpdaterScope scope) {
+  const std::optional<base::FilePath> install_directory = GetInstallDirectory(scope);
+  if (!install_directory) {
+    LOG(ERROR) << "GetVersionExecutablePaths: failed to get the updater install directory.";
+    return {};
+  }
+  std::vector<base::FilePath> directories;
+  base::FileEnumerator(*install_directory, /*recursive=*/false, base::FileEnumerator::DIRECTORIES)
+      .ForEach([&](const base::FilePath& directory) {
+        const std::string name = directory.BaseName().value();
+        if (name != GetUpdaterVersion() && base::Version(name).IsValid())
+          directories.push_back(directory);
+      });
+  return directories;
+}
+
+std::vector<base::FilePath> GetVersionExecutablePaths(UpdaterScope scope) {
+  std::vector<base::FilePath> paths = GetOtherVersionDirectories(scope);
+  for (base::FilePath& path : paths) {
+    path = path.Append(GetExecutableRelativePath());
+    VLOG(1) << "GetVersionExecutablePaths : added to version_executable_paths: " << path;
+  }
+  return paths;
 }
 
 }  // namespace updater

@@ -2,6 +2,7 @@
 #define LUMET_UPDATER_UTIL_PATHS_H_
 
 #include <optional>
+#include <vector>
 
 #include "base/files/file_path.h"
 #include "lumet/updater/util/scope.h"
@@ -26,6 +27,14 @@ bool CreateInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetVersionedInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetUpdaterAppBundlePath(UpdaterScope scope);
 std::optional<base::FilePath> GetUpdaterExecutablePath(UpdaterScope scope);
+
+// Where the program lies in the directory of any version.
+base::FilePath GetExecutableRelativePath();
+
+// The directories of all other versions that are in the install directory, in no particular order,
+// and where their programs should be. These block.
+std::vector<base::FilePath> GetOtherVersionDirectories(UpdaterScope scope);
+std::vector<base::FilePath> GetVersionExecutablePaths(UpdaterScope scope);
 
 }  // namespace updater
 

@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 
 #include "base/files/places.h"
+#include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -31,8 +32,37 @@ TEST_F(PathsTest, KeepVersionsApart) {
   EXPECT_EQ(GetUpdaterExecutablePath(UpdaterScope::kUser),
             base::GetHomeDir()
                 .Append(kRelative)
-                .Append(kUpdaterVersion)
+                .Append(GetUpdaterVersion())
                 .Append("TarvelBrowserUpdater.app/Contents/MacOS/TarvelBrowserUpdater"));
+}
+
+TEST_F(PathsTest, FindTheOtherVersions) {
+  base::SetMachineRootForTests(Path("tree"));
+  const base::FilePath install = *GetInstallDirectory(UpdaterScope::kSystem);
+  for (const std::string& name :
+       {GetUpdaterVersion(), std::string("1.2.3"), std::string("Current")})
+    ASSERT_TRUE(base::CreateDirectory(install.Append(name)));
+  ASSERT_TRUE(base::WriteFile(install.Append("4.5"), "no directory"));
+  EXPECT_EQ(GetVersionExecutablePaths(UpdaterScope::kSystem),
+            std::vector{install.Append(
+                "1.2.3/TarvelBrowserUpdater.app/Contents/MacOS/TarvelBrowserUpdater")});
+}
+
+TEST(AppIdTest, IsValidIfItCanNameAFile) {
+  for (const std::string& id : std::vector<std::string>{"a", "{A-1} ~.", std::string(256, 'a')})
+    EXPECT_TRUE(IsValidAppId(id)) << id;
+  for (const std::string& id : std::vector<std::string>{"", ".a", "a/b", "a\\b", "a\n", "a\x7f",
+                                                        "\xc3\xa4", std::string(257, 'a')})
+    EXPECT_FALSE(IsValidAppId(id)) << id;
+}
+
+TEST(AppIdTest, KnowsTheUpdatersFamilyInAnyCase) {
+  EXPECT_TRUE(IsUpdaterOrCompanionApp("{D1868AE9-F180-4C46-BBEF-E20FD1AFFA67}"));
+  EXPECT_TRUE(IsUpdaterOrCompanionApp("{d6acc642-8982-441d-949b-312d5ccb559f}"));
+  EXPECT_TRUE(IsUpdaterOrCompanionApp("COM.TARVEL.VORDELL"));
+  EXPECT_FALSE(IsUpdaterOrCompanionOrHelperApp("{d6acc642-8982-441d-949b-312d5ccb559f"));
+  EXPECT_FALSE(IsUpdaterOrCompanionApp("@PLATFORM_EXPERIENCE_HELPER_APPID@"));
+  EXPECT_TRUE(IsUpdaterOrCompanionOrHelperApp("@platform_experience_helper_appid@"));
 }
 
 TEST(CommandLineTest, HidesTheTagOfAnInstallation) {

@@ -1,7 +1,19 @@
 #include "lumet/updater/util/version.h"
 
-namespace updater {
+#include <utility>
 
-const char kUpdaterVersion[] = TARVEL_VERSION;
+namespace updater {
+namespace {
+
+std::string& UpdaterVersion() {
+  static auto* const version = new std::string(TARVEL_VERSION);
+  return *version;
+}
+
+}  // namespace
+
+const std::string& GetUpdaterVersion() { return UpdaterVersion(); }
+
+void SetUpdaterVersionForTests(std::string version) { UpdaterVersion() = std::move(version); }
 
 }  // namespace updater

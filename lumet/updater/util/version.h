@@ -1,10 +1,15 @@
 #ifndef LUMET_UPDATER_UTIL_VERSION_H_
 #define LUMET_UPDATER_UTIL_VERSION_H_
 
+#include <string>
+
 namespace updater {
 
-// The version of this build, "1.2.3.4".
-extern const char kUpdaterVersion[];
+// The version of this program, "1.2.3.4". May be called on any thread.
+const std::string& GetUpdaterVersion();
+
+// Lets one build play several versions. Only test programs do that, while no other thread runs.
+void SetUpdaterVersionForTests(std::string version);
 
 }  // namespace updater
 
