@@ -48,6 +48,8 @@ class Child {
     std::optional<uid_t> uid;
     // The effective ones, when they differ from the real ones.
     std::optional<uid_t> effective_uid;
+    // The effective group, when its number is not the effective user's.
+    std::optional<gid_t> effective_gid;
   };
 
   explicit Child(const std::string& name, const std::vector<std::string>& arguments = {})

@@ -13,6 +13,7 @@
 #include <map>
 
 #include "base/core/check.h"
+#include "platform/ports/bootstrap.h"
 #include "testing/child.h"
 #include "testing/scoped_dir.h"
 
@@ -20,6 +21,8 @@ namespace testing {
 namespace {
 
 constexpr char kChildSwitch[] = "--test-child=";
+// Tells children where the names of ports are.
+constexpr char kNamesVariable[] = "TARVEL_TEST_NAMES";
 
 std::map<std::string, ChildMain>& ChildMains() {
   static auto& mains = *new std::map<std::string, ChildMain>;
@@ -49,6 +52,17 @@ TEST_CHILD(Exec) {
   return 127;
 }
 
+// So that test programs never meet each other's ports or the machine's, and leave none behind.
+void KeepNamesOfPortsIn(const std::filesystem::path& root) {
+  namespace fs = std::filesystem;
+  fs::create_directories(root / "run/user");
+  for (const fs::path& path : {root, root / "run"}) fs::permissions(path, fs::perms(0755));
+  // Children of any user can make their place.
+  fs::permissions(root / "run/user", fs::perms(01777));
+  setenv(kNamesVariable, root.c_str(), /*overwrite=*/1);
+  platform::MoveNamesForTests(root);
+}
+
 }  // namespace
 
 bool RegisterChildMain(const char* name, ChildMain main) {
@@ -73,7 +87,8 @@ Child::Child(const std::string& name, const std::vector<std::string>& arguments,
   for (const std::string& setting : options.environment) putenv(const_cast<char*>(setting.c_str()));
   if (options.uid) {
     const uid_t effective = options.effective_uid.value_or(*options.uid);
-    CHECK(setresgid(*options.uid, effective, effective) == 0);
+    const gid_t group = options.effective_gid.value_or(effective);
+    CHECK(setresgid(*options.uid, group, group) == 0);
     CHECK(setresuid(*options.uid, effective, effective) == 0);
   }
   execv(argv.front(), argv.data());
@@ -99,6 +114,7 @@ int Child::Wait() {
 
 int main(int argc, char** argv) {
   signal(SIGPIPE, SIG_IGN);
+  if (const char* const root = getenv(testing::kNamesVariable)) platform::MoveNamesForTests(root);
   constexpr size_t kSwitchLength = sizeof(testing::kChildSwitch) - 1;
   if (argc > 1 && strncmp(argv[1], testing::kChildSwitch, kSwitchLength) == 0) {
     const auto child = testing::ChildMains().find(argv[1] + kSwitchLength);
@@ -115,5 +131,6 @@ int main(int argc, char** argv) {
   std::filesystem::permissions(scratch.path(), std::filesystem::perms(01777));
   for (const char* const variable : {"TMPDIR", "MAC_LUMORA_TMPDIR"})
     setenv(variable, scratch.path().c_str(), /*overwrite=*/1);
+  testing::KeepNamesOfPortsIn(scratch.path() / "names");
   return RUN_ALL_TESTS();
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/files/file_util.h"
+#include "platform/ports/bootstrap.h"
 
 namespace base {
 namespace {
@@ -69,7 +70,12 @@ FilePath PrivateTempDir() {
 
 }  // namespace
 
-void SetMachineRootForTests(const FilePath& root) { MachineRoot() = root; }
+void SetMachineRootForTests(const FilePath& root) {
+  MachineRoot() = root;
+  platform::MoveNamesForTests(root.value());
+}
+
+FilePath GetMachineRoot() { return MachineRoot(); }
 
 FilePath GetUserDirectory(StandardDirectory directory) {
   const FilePath home = RegisteredHome();

@@ -10,9 +10,9 @@
 // Two trees have the same folders: one below the home directory of the user who runs the process,
 // and one that belongs to the whole machine, "/Library" and so on.
 //
-// The machine's root can be moved elsewhere, and the home directories with it, so that tests never
-// touch the real ones. Only the main function of a test program does that, before anything else,
-// and such programs are never installed:
+// The machine's root can be moved elsewhere, and the home directories and the names of ports with
+// it, so that tests never touch the real ones. Only the main function of a test program does that,
+// before anything else, and such programs are never installed:
 //
 //   int main(int argc, char** argv) {
 //     base::SetMachineRootForTests(base::FilePath("/var/lib/tarvel-tests/tree"));
@@ -24,6 +24,9 @@
 namespace base {
 
 void SetMachineRootForTests(const FilePath& root);
+
+// "/", unless it was moved.
+FilePath GetMachineRoot();
 
 enum class StandardDirectory {
   kLibrary,             // "Library"

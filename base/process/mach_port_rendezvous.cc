@@ -118,7 +118,12 @@ void MachPortRendezvousServer::HandleEvent() {
 
 void MachPortRendezvousServer::AnswerClient() {
   platform::BootstrapClient client;
-  if (platform::BootstrapAccept(port_, &client) != MachResult::kSuccess) return;
+  const MachResult accepted = platform::BootstrapAccept(port_, &client);
+  if (accepted != MachResult::kSuccess) {
+    // The call still waits, so this would run again at once.
+    if (accepted != MachResult::kTimedOut) PlatformThread::Sleep(Milliseconds(100));
+    return;
+  }
   // Anybody can call, so it isn't worth a record in the log when there is nothing for him.
   std::optional<MachPortsForRendezvous> ports = TakePorts(client.identity);
   if (!ports) return;

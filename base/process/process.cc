@@ -18,6 +18,7 @@
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_split.h"
 #include "base/synchronization/wait_until_readable.h"
+#include "base/threading/platform_thread.h"
 
 namespace base {
 namespace {
@@ -41,6 +42,17 @@ std::optional<int64_t> ReadState(pid_t pid, StateField field) {
 
 int ExitCodeOf(const siginfo_t& end) { return end.si_code == CLD_EXITED ? end.si_status : -1; }
 
+// For when no descriptor is left to wait on. False for a process that is no child.
+bool PollForEndOfChild(pid_t pid, TimeDelta deadline, siginfo_t* end) {
+  const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kMayBlock);
+  while (waitid(P_PID, static_cast<id_t>(pid), end, WEXITED | WNOHANG) == 0) {
+    if (end->si_pid != 0) return true;
+    if (ReadSystemClock(CLOCK_MONOTONIC) >= deadline) break;
+    PlatformThread::Sleep(Milliseconds(10));
+  }
+  return false;
+}
+
 }  // namespace
 
 Time Process::CreationTime() const {
@@ -53,14 +65,15 @@ Time Process::CreationTime() const {
 bool Process::WaitForExitWithTimeout(TimeDelta timeout, int* exit_code) const {
   if (is_current()) return false;
   const ScopedTraceSlice trace_slice("base", "Process::WaitForExitWithTimeout");
+  const TimeDelta deadline = ReadSystemClock(CLOCK_MONOTONIC) + timeout;
   const ScopedFD process = OpenProcessDescriptor(pid_);
-  if (!process.is_valid() && errno != ESRCH) return false;
-
   siginfo_t end = {};
-  if (process.is_valid()) {
+  if (!process.is_valid()) {
+    if (errno != ESRCH && !PollForEndOfChild(pid_, deadline, &end)) return false;
+  } else {
     const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kMayBlock);
     pollfd ended = {process.get(), POLLIN, 0};
-    if (!WaitUntilReadable({&ended, 1}, ReadSystemClock(CLOCK_MONOTONIC) + timeout)) return false;
+    if (!WaitUntilReadable({&ended, 1}, deadline)) return false;
     // Fails for processes that aren't, or are no longer, this one's children.
     waitid(P_PIDFD, static_cast<id_t>(process.get()), &end, WEXITED | WNOHANG);
   }

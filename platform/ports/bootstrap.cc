@@ -17,6 +17,7 @@
 
 #include "base/core/check.h"
 #include "base/core/scoped_fd.h"
+#include "platform/ports/close_aside.h"
 #include "platform/ports/port_socket.h"
 
 // A name is the file of a listening socket, and it is taken while that socket lives. So it needs no
@@ -36,7 +37,13 @@ struct Place {
   mode_t mode;
 };
 
-Place PlaceOfRoot() { return {"/run/tarvel", 0, 0755}; }
+// What stands before every path; empty but in tests.
+std::string& Root() {
+  static auto& root = *new std::string;
+  return root;
+}
+
+Place PlaceOfRoot() { return {Root() + "/run/tarvel", 0, 0755}; }
 
 std::string HomeDirectory(uid_t user) {
   passwd entry, *found = nullptr;
@@ -50,8 +57,8 @@ std::string HomeDirectory(uid_t user) {
 std::vector<Place> OwnPlaces() {
   const uid_t user = geteuid();
   if (user == 0) return {PlaceOfRoot()};
-  return {{HomeDirectory(user) + "/Library/tarvel-ports", user, 0700},
-          {"/run/user/" + std::to_string(user) + "/tarvel", user, 0700}};
+  return {{Root() + HomeDirectory(user) + "/Library/tarvel-ports", user, 0700},
+          {Root() + "/run/user/" + std::to_string(user) + "/tarvel", user, 0700}};
 }
 
 base::ScopedFD Open(const Place& place) {
@@ -68,7 +75,8 @@ base::ScopedFD Open(const Place& place) {
 class LockedDirectory {
  public:
   explicit LockedDirectory(const Place& place) {
-    mkdir(place.path.substr(0, place.path.rfind('/')).c_str(), 0700);
+    const std::string parent = place.path.substr(0, place.path.rfind('/'));
+    if (mkdir(parent.c_str(), place.mode) == 0) chmod(parent.c_str(), place.mode);
     mkdir(place.path.c_str(), place.mode);
     directory_ = Open(place);
     // The process's file mode mask may have taken too much away.
@@ -168,6 +176,16 @@ BootstrapResult TryToCheckIn(const std::string& file_name, base::ScopedMachRecei
   return Publish(directories.back().get(), file_name, port);
 }
 
+base::ScopedMachSendRight TakeCall(const base::ScopedMachReceiveRight& port) {
+  return base::ScopedMachSendRight(
+      TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
+}
+
+void HangUp(BootstrapClient* client) {
+  if (client->answer_to.is_valid() && client->identity.effective_uid() != geteuid())
+    CloseAside(std::move(client->answer_to));
+}
+
 }  // namespace
 
 BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port) {
@@ -180,6 +198,17 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
     result = TryToCheckIn(file_name, port);
   }
   return result;
+}
+
+void BootstrapRelease(base::ScopedMachReceiveRight port) {
+  if (!port.is_valid()) return;
+  // Once no call can come and those that wait are taken out, closing the port can't block.
+  shutdown(port.get(), SHUT_RDWR);
+  std::vector<MachHandle> calls;
+  for (auto call = TakeCall(port); call.is_valid(); call = TakeCall(port))
+    calls.push_back(std::move(call));
+  if (errno != EAGAIN) calls.insert(calls.begin(), std::move(port));
+  CloseAside(std::move(calls));
 }
 
 BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers) {
@@ -202,16 +231,29 @@ BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRi
   return BootstrapResult::kUnknownName;
 }
 
+BootstrapClient& BootstrapClient::operator=(BootstrapClient&& other) {
+  HangUp(this);
+  answer_to = std::move(other.answer_to);
+  identity = other.identity;
+  return *this;
+}
+
+BootstrapClient::~BootstrapClient() { HangUp(this); }
+
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client) {
-  base::ScopedMachSendRight answer_to(
-      TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
+  if (IsClosingBackedUp()) return static_cast<MachResult>(ENOBUFS);
+  base::ScopedMachSendRight answer_to = TakeCall(port);
   if (!answer_to.is_valid()) return static_cast<MachResult>(errno);
   PrepareToSend(answer_to.get());
   ucred identity;
   socklen_t size = sizeof(identity);
   CHECK(getsockopt(answer_to.get(), SOL_SOCKET, SO_PEERCRED, &identity, &size) == 0);
-  *client = {std::move(answer_to), AuditToken(identity.pid, identity.uid, identity.gid)};
+  HangUp(client);
+  client->answer_to = std::move(answer_to);
+  client->identity = AuditToken(identity.pid, identity.uid, identity.gid);
   return MachResult::kSuccess;
 }
+
+void MoveNamesForTests(std::string root) { Root() = std::move(root); }
 
 }  // namespace platform

@@ -1,6 +1,7 @@
 #ifndef PLATFORM_PORTS_BOOTSTRAP_H_
 #define PLATFORM_PORTS_BOOTSTRAP_H_
 
+#include <string>
 #include <string_view>
 
 #include "base/core/port_rights.h"
@@ -23,6 +24,10 @@ namespace platform {
 // The port is readable while clients wait for `BootstrapAccept`.
 BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port);
 
+// Releases the right of a port with a name, which is free at once. Just dropping the right does
+// the same, but then calls that were never taken can hold this thread up: see close_aside.h.
+void BootstrapRelease(base::ScopedMachReceiveRight port);
+
 // Finds the port that has `name`, among the user's own names first and then among those of root,
 // and calls it: only its owner can send to `answers`. These end when the owner dies or releases the
 // right to send them, which also happens to calls that it never takes.
@@ -31,13 +36,26 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
 // seconds at most.
 BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers);
 
+// A client of another user whose right is still here when it goes is closed aside. Whoever takes
+// the right out has to see to that himself.
 struct BootstrapClient {
+  BootstrapClient() = default;
+  BootstrapClient(BootstrapClient&&) = default;
+  BootstrapClient& operator=(BootstrapClient&& other);
+  ~BootstrapClient();
+
   base::ScopedMachSendRight answer_to;
   AuditToken identity;
 };
 
 // Takes the next call for a port that has a name. Never waits: kTimedOut says that there is none.
+// After any other failure the call still waits and the port stays readable, so pause before trying
+// again. ENOBUFS says that closing is backed up.
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
+
+// Keeps all names below `root` as if that were "/", or in their real places again when it is empty.
+// `base::SetMachineRootForTests` calls it, and the same rules hold.
+void MoveNamesForTests(std::string root);
 
 }  // namespace platform
 

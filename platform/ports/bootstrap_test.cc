@@ -1,13 +1,17 @@
 #include "platform/ports/bootstrap.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <sched.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <string>
@@ -202,6 +206,7 @@ bool RunOnMachineOfItsOwn(const std::function<void()>& body) {
     CHECK(mkdir("/run/home", 0700) == 0 && chown("/run/home", kUser, kUser) == 0);
     std::ofstream("/run/passwd") << "someone:x:" << kUser << ":" << kUser << "::/run/home:/bin/sh";
     CHECK(mount("/run/passwd", "/etc/passwd", "", MS_BIND, "") == 0);
+    MoveNamesForTests("");
     body();
     _exit(testing::Test::HasFailure());
   }
@@ -240,6 +245,40 @@ TEST(BootstrapTest, UsersNamesComeFirstAndOnlyForHim) {
     base::ScopedMachReceiveRight in_session;
     ASSERT_EQ(BootstrapCheckIn("in session", &in_session), BootstrapResult::kSuccess);
     EXPECT_TRUE(LeadsTo("in session", in_session));
+  });
+  if (!ran) GTEST_SKIP() << "mounting is forbidden here";
+}
+
+TEST(BootstrapTest, CheckInsTakeTurnsUnderALockThatNoOtherUserCanHold) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be several users";
+  const bool ran = RunOnMachineOfItsOwn([] {
+    ASSERT_TRUE(IsFree("first"));
+    EXPECT_EQ(std::filesystem::status("/run/tarvel/lock").permissions(),
+              std::filesystem::perms(0600));
+    base::ScopedFD lock(open("/run/tarvel/lock", O_RDONLY));
+    ASSERT_EQ(flock(lock.get(), LOCK_SH), 0);
+    std::atomic<bool> checked_in = false;
+    std::thread other([&] { checked_in = IsFree("second"); });
+    usleep(100'000);
+    EXPECT_FALSE(checked_in);
+    ASSERT_EQ(flock(lock.get(), LOCK_UN), 0);
+    other.join();
+    EXPECT_TRUE(checked_in);
+  });
+  if (!ran) GTEST_SKIP() << "mounting is forbidden here";
+}
+
+TEST(BootstrapTest, NamesBelowAnotherRootAreOthers) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be several users";
+  const bool ran = RunOnMachineOfItsOwn([] {
+    base::ScopedMachReceiveRight of_machine, of_tree, answers;
+    ASSERT_EQ(BootstrapCheckIn("name", &of_machine), BootstrapResult::kSuccess);
+    ASSERT_EQ(mkdir("/run/tree", 0755), 0);
+    MoveNamesForTests("/run/tree");
+    EXPECT_EQ(BootstrapLookUp("name", &answers), BootstrapResult::kUnknownName);
+    ASSERT_EQ(BootstrapCheckIn("name", &of_tree), BootstrapResult::kSuccess);
+    ASSERT_EQ(seteuid(kUser), 0);
+    EXPECT_TRUE(LeadsTo("name", of_tree));
   });
   if (!ran) GTEST_SKIP() << "mounting is forbidden here";
 }

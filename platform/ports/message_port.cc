@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "base/core/time_ticks.h"
+#include "platform/ports/close_aside.h"
 #include "platform/ports/port_socket.h"
 
 namespace platform {
@@ -192,17 +193,14 @@ base::ScopedFD FillCrate(std::span<const int> descriptors) {
 }
 
 bool EmptyCrate(const base::ScopedFD& crate, size_t count, std::vector<base::ScopedFD>* out) {
-  out->clear();
   while (out->size() < count) {
     Packet batch;
     char byte;
     iovec data = {&byte, 1};
     // Everything was packed before the crate was sent, so there is nothing to wait for.
-    if (ReceivePacket(crate.get(), {&data, 1}, base::TimeDelta(), &batch) != MachResult::kSuccess ||
-        batch.descriptors.empty()) {
-      return false;
-    }
+    const MachResult result = ReceivePacket(crate.get(), {&data, 1}, base::TimeDelta(), &batch);
     for (base::ScopedFD& descriptor : batch.descriptors) out->push_back(std::move(descriptor));
+    if (result != MachResult::kSuccess || batch.descriptors.empty()) return false;
   }
   return out->size() == count;
 }
@@ -218,9 +216,10 @@ MachHandle HandleOfKind(uint8_t kind, base::ScopedFD descriptor) {
   }
 }
 
-// Turns a packet whose payload behind the header is `payload` into a message.
+// Turns a packet whose payload behind the header is `payload` into a message. After a failure its
+// descriptors are still in `packet`.
 MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t max_bytes,
-                  Packet packet, MachMessage* message) {
+                  Packet& packet, MachMessage* message) {
   std::vector<base::ScopedFD>& descriptors = packet.descriptors;
   const size_t handle_count = header.handle_count;
   if (handle_count > kMaxMachMessageHandles || payload.size() < handle_count)
@@ -244,14 +243,32 @@ MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t
     message->bytes.assign(bytes.begin(), bytes.end());
   }
   if (in_crate) {
-    const base::ScopedFD crate = std::move(descriptors.front());
-    if (!EmptyCrate(crate, handle_count, &descriptors)) return MachResult::kMalformed;
+    base::ScopedFD crate = std::move(descriptors.front());
+    descriptors.clear();
+    const bool is_complete = EmptyCrate(crate, handle_count, &descriptors);
+    // Another user may have packed more than he said.
+    if (packet.sender.effective_uid() != geteuid()) CloseAside(std::move(crate));
+    if (!is_complete) return MachResult::kMalformed;
   }
   for (size_t i = 0; i < handle_count; ++i)
     message->handles.push_back(HandleOfKind(kinds[i], std::move(descriptors[i])));
   message->id = header.id;
   message->sender = packet.sender;
   return MachResult::kSuccess;
+}
+
+MachResult ReceiveAndUnpack(int socket, base::TimeDelta timeout, size_t max_bytes, Packet& packet,
+                            MachMessage* message) {
+  Header header;
+  uint8_t payload[kMaxMachMessageHandles + kMaxInlineBytes];
+  iovec data[] = {{&header, sizeof(header)}, {payload, sizeof(payload)}};
+  const MachResult result = ReceivePacket(socket, data, timeout, &packet);
+  if (result != MachResult::kSuccess) return result;
+  // Strangers can send empty packets too, but only the end of all senders comes from nobody.
+  if (packet.size == 0 && !packet.has_sender) return MachResult::kPeerGone;
+  if (packet.size < sizeof(header) || !packet.has_sender) return MachResult::kMalformed;
+  const size_t payload_size = packet.size - sizeof(header);
+  return Unpack(header, {payload, payload_size}, max_bytes, packet, message);
 }
 
 }  // namespace
@@ -305,17 +322,12 @@ MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMess
                               base::TimeDelta timeout, size_t max_bytes) {
   message->bytes.clear();
   message->handles.clear();
-  Header header;
-  uint8_t payload[kMaxMachMessageHandles + kMaxInlineBytes];
-  iovec data[] = {{&header, sizeof(header)}, {payload, sizeof(payload)}};
   Packet packet;
-  const MachResult result = ReceivePacket(from.get(), data, timeout, &packet);
-  if (result != MachResult::kSuccess) return result;
-  // Strangers can send empty packets too, but only the end of all senders comes from nobody.
-  if (packet.size == 0 && !packet.has_sender) return MachResult::kPeerGone;
-  if (packet.size < sizeof(header) || !packet.has_sender) return MachResult::kMalformed;
-  const size_t payload_size = packet.size - sizeof(header);
-  return Unpack(header, {payload, payload_size}, max_bytes, std::move(packet), message);
+  const MachResult result = ReceiveAndUnpack(from.get(), timeout, max_bytes, packet, message);
+  if (result == MachResult::kSuccess) return result;
+  message->bytes.clear();
+  for (base::ScopedFD& refused : packet.descriptors) message->handles.push_back(std::move(refused));
+  return result;
 }
 
 }  // namespace platform

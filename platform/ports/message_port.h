@@ -22,7 +22,7 @@
 namespace platform {
 
 // What travels in a message beside its bytes. To close a handle that another user has sent may take
-// as long as he likes, so don't do that on a thread for which everybody waits.
+// as long as he likes: see close_aside.h.
 using MachHandle =
     std::variant<base::ScopedMachSendRight, base::ScopedMachReceiveRight, base::ScopedFD>;
 
@@ -55,7 +55,8 @@ MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
 
 // Takes the next message off the queue, waiting up to `timeout` for one. What `message` held
 // before is dropped. kPeerGone comes after the last message. Any other failure but kTimedOut has
-// used a message up and released what it carried; the next one can be received as usual. Give
+// used a message up, and the next one can be received as usual; `message` then holds nothing but
+// the descriptors that came with it, for the caller to close where it suits him. Give
 // `max_bytes` where strangers can send: memory for a message is taken only up to that size.
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
                               base::TimeDelta timeout = base::TimeDelta::Max(),

@@ -234,6 +234,8 @@ TEST(MessagePortTest, RefusesForgeriesAndGoesOn) {
     SendForgery(port.send, forgery);
     ASSERT_EQ(SendMachMessage(port.send, 9, {}), MachResult::kSuccess);
     EXPECT_EQ(ReceiveMachMessage(port.receive, &message), forgery.result) << forgery.what;
+    EXPECT_EQ(OpenDescriptors(), descriptors + message.handles.size()) << forgery.what;
+    message.handles.clear();
     EXPECT_EQ(OpenDescriptors(), descriptors) << forgery.what;
     ASSERT_EQ(ReceiveMachMessage(port.receive, &message), MachResult::kSuccess) << forgery.what;
     EXPECT_EQ(message.id, 9u) << forgery.what;
@@ -253,7 +255,8 @@ TEST(MessagePortTest, MessageThatLosesHandlesIsRefused) {
   MachMessage message;
   EXPECT_EQ(ReceiveMachMessage(port.receive, &message), MachResult::kMalformed);
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
-  EXPECT_EQ(OpenDescriptors(), descriptors);
+  EXPECT_THAT(message.handles, ::testing::Not(IsEmpty()));
+  EXPECT_EQ(OpenDescriptors(), descriptors + message.handles.size());
 }
 
 // Two real processes. Children get the right to receive as descriptor 3 and to send as 4.
@@ -398,7 +401,9 @@ TEST(MessagePortProcessTest, SenderIsTheProcessThatSendsWhoeverMadeThePort) {
 TEST(MessagePortProcessTest, SenderIsTheEffectiveUser) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can start a program as another user";
   constexpr uid_t kReal = 65534, kEffective = 12345;
-  ExpectSender({.uid = kReal, .effective_uid = kEffective}, kEffective, kEffective);
+  constexpr gid_t kGroup = 23456;
+  ExpectSender({.uid = kReal, .effective_uid = kEffective, .effective_gid = kGroup}, kEffective,
+               kGroup);
 }
 
 }  // namespace
