@@ -13,7 +13,7 @@
 #include <memory>
 
 #include "base/core/scoped_fd.h"
-#include "platform/signatures/openssl_owner.h"
+#include "crypto/openssl_owner.h"
 #include "platform/signatures/seal.h"
 
 namespace platform {
@@ -30,9 +30,10 @@ constexpr char kDeveloperIdIssuer[] = "1.2.840.113635.100.6.2.6";
 constexpr char kAppStoreLeaf[] = "1.2.840.113635.100.6.1.9";
 constexpr char kDeveloperIdLeaf[] = "1.2.840.113635.100.6.1.13";
 
-using StoreOwner = std::unique_ptr<X509_STORE, OpensslDeleter<X509_STORE_free>>;
-using StoreContextOwner = std::unique_ptr<X509_STORE_CTX, OpensslDeleter<X509_STORE_CTX_free>>;
-using Chain = std::vector<CertificateOwner>;
+using StoreOwner = std::unique_ptr<X509_STORE, crypto::OpensslDeleter<X509_STORE_free>>;
+using StoreContextOwner =
+    std::unique_ptr<X509_STORE_CTX, crypto::OpensslDeleter<X509_STORE_CTX_free>>;
+using Chain = std::vector<crypto::CertificateOwner>;
 
 // What a seal says, once it's believed.
 struct TrustedSeal {
@@ -59,7 +60,7 @@ Chain ReadCertificates(std::string_view bytes) {
   const auto* next = reinterpret_cast<const uint8_t*>(bytes.data());
   const uint8_t* const end = next + bytes.size();
   while (next < end) {
-    CertificateOwner certificate(d2i_X509(nullptr, &next, end - next));
+    crypto::CertificateOwner certificate(d2i_X509(nullptr, &next, end - next));
     if (!certificate || certificates.size() == kMaxCertificates) return {};
     certificates.push_back(std::move(certificate));
   }
@@ -69,14 +70,15 @@ Chain ReadCertificates(std::string_view bytes) {
 // The certificates from the first of `sent` up to the authority, whatever their dates. Empty when
 // there is no such way or the first may not sign code.
 Chain ChainToAuthority(const Chain& sent, std::string_view authority_pem) {
-  const CertificateOwner authority(
-      PEM_read_bio_X509(ReadFrom(authority_pem).get(), nullptr, nullptr, nullptr));
+  const crypto::CertificateOwner authority(
+      PEM_read_bio_X509(crypto::ReadFrom(authority_pem).get(), nullptr, nullptr, nullptr));
   const StoreOwner store(X509_STORE_new());
   const StoreContextOwner context(X509_STORE_CTX_new());
   const std::unique_ptr<STACK_OF(X509), decltype([](STACK_OF(X509) * all) { sk_X509_free(all); })>
       between(sk_X509_new_null());
   if (!authority || !store || !context || !between) return {};
-  for (const CertificateOwner& certificate : sent) sk_X509_push(between.get(), certificate.get());
+  for (const crypto::CertificateOwner& certificate : sent)
+    sk_X509_push(between.get(), certificate.get());
   if (!X509_STORE_add_cert(store.get(), authority.get()) ||
       !X509_STORE_CTX_init(context.get(), store.get(), sent[0].get(), between.get())) {
     return {};
@@ -100,7 +102,7 @@ Chain ChainToAuthority(const Chain& sent, std::string_view authority_pem) {
 }
 
 bool IsSignedBy(X509* signer, const SealParts& seal) {
-  const DigestContextOwner context(EVP_MD_CTX_new());
+  const crypto::DigestContextOwner context(EVP_MD_CTX_new());
   const auto bytes = [](std::string_view text) {
     return reinterpret_cast<const uint8_t*>(text.data());
   };
@@ -111,7 +113,7 @@ bool IsSignedBy(X509* signer, const SealParts& seal) {
                           bytes(seal.signed_bytes), seal.signed_bytes.size()) == 1;
 }
 
-bool WasValidAt(const CertificateOwner& certificate, time_t time) {
+bool WasValidAt(const crypto::CertificateOwner& certificate, time_t time) {
   return X509_cmp_time(X509_get0_notBefore(certificate.get()), &time) < 0 &&
          X509_cmp_time(X509_get0_notAfter(certificate.get()), &time) > 0;
 }
@@ -130,7 +132,7 @@ std::string OrganizationalUnit(X509* certificate) {
   return unit;
 }
 
-CertificateFacts FactsOf(const CertificateOwner& certificate) {
+CertificateFacts FactsOf(const crypto::CertificateOwner& certificate) {
   CertificateFacts facts;
   facts.organizational_unit = OrganizationalUnit(certificate.get());
   for (int i = 0; i < X509_get_ext_count(certificate.get()); ++i) {
@@ -169,13 +171,14 @@ TrustedSeal OpenSeal(const std::string& path, std::string_view authority) {
   if (!IsSignedBy(chain[0].get(), *seal)) return {SignatureStatus::kBadSeal};
   auto statement = ReadStatement(seal->statement);
   if (!statement) return {SignatureStatus::kBadSeal};
-  for (const CertificateOwner& certificate : chain)
+  for (const crypto::CertificateOwner& certificate : chain)
     if (!WasValidAt(certificate, statement->time)) return {SignatureStatus::kUntrusted};
 
   TrustedSeal result{SignatureStatus::kValid, std::move(statement->files), {}};
   result.signature.identifier = std::move(statement->identifier);
   std::vector<CertificateFacts>& certificates = result.signature.certificates;
-  for (const CertificateOwner& certificate : chain) certificates.push_back(FactsOf(certificate));
+  for (const crypto::CertificateOwner& certificate : chain)
+    certificates.push_back(FactsOf(certificate));
   result.signature.team = certificates[0].organizational_unit;
   result.signature.category = CategoryOf(certificates);
   return result;

@@ -10,7 +10,7 @@
 #include <memory>
 
 #include "base/core/scoped_fd.h"
-#include "platform/signatures/openssl_owner.h"
+#include "crypto/openssl_owner.h"
 
 namespace platform {
 namespace {
@@ -49,7 +49,7 @@ std::optional<std::string_view> TakeText(std::string_view& rest) {
 }
 
 std::optional<std::string> HexDigest(int fd, int64_t size) {
-  const DigestContextOwner context(EVP_MD_CTX_new());
+  const crypto::DigestContextOwner context(EVP_MD_CTX_new());
   if (!context || !EVP_DigestInit_ex(context.get(), EVP_sha256(), nullptr)) return std::nullopt;
   constexpr size_t kBlock = 1 << 18;
   const auto block = std::make_unique<uint8_t[]>(kBlock);

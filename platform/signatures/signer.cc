@@ -10,26 +10,26 @@
 
 #include "base/core/check.h"
 #include "base/core/scoped_fd.h"
-#include "platform/signatures/openssl_owner.h"
+#include "crypto/openssl_owner.h"
 #include "platform/signatures/seal.h"
 
 namespace platform {
 namespace {
 
-std::string TextIn(const BioOwner& memory) {
+std::string TextIn(const crypto::BioOwner& memory) {
   char* text = nullptr;
   const long length = BIO_get_mem_data(memory.get(), &text);
   return std::string(text, length);
 }
 
-KeyOwner KeyOf(const SigningIdentity& identity) {
-  return KeyOwner(
-      PEM_read_bio_PrivateKey(ReadFrom(identity.private_key).get(), nullptr, nullptr, nullptr));
+crypto::KeyOwner KeyOf(const SigningIdentity& identity) {
+  return crypto::KeyOwner(PEM_read_bio_PrivateKey(crypto::ReadFrom(identity.private_key).get(),
+                                                  nullptr, nullptr, nullptr));
 }
 
-CertificateOwner CertificateOf(const SigningIdentity& identity) {
-  return CertificateOwner(
-      PEM_read_bio_X509(ReadFrom(identity.certificates).get(), nullptr, nullptr, nullptr));
+crypto::CertificateOwner CertificateOf(const SigningIdentity& identity) {
+  return crypto::CertificateOwner(
+      PEM_read_bio_X509(crypto::ReadFrom(identity.certificates).get(), nullptr, nullptr, nullptr));
 }
 
 void AddExtension(X509* certificate, X509* issuer, const char* name, const char* value) {
@@ -43,9 +43,9 @@ void AddExtension(X509* certificate, X509* issuer, const char* name, const char*
 
 // The certificates of `identity`, one after the other in DER form.
 std::string DerCertificates(const SigningIdentity& identity) {
-  const BioOwner source = ReadFrom(identity.certificates);
-  const BioOwner result(BIO_new(BIO_s_mem()));
-  while (const CertificateOwner certificate{
+  const crypto::BioOwner source = crypto::ReadFrom(identity.certificates);
+  const crypto::BioOwner result(BIO_new(BIO_s_mem()));
+  while (const crypto::CertificateOwner certificate{
       PEM_read_bio_X509(source.get(), nullptr, nullptr, nullptr)}) {
     CHECK(i2d_X509_bio(result.get(), certificate.get()));
   }
@@ -53,7 +53,7 @@ std::string DerCertificates(const SigningIdentity& identity) {
 }
 
 std::string Sign(EVP_PKEY* key, const std::string& bytes) {
-  const DigestContextOwner context(EVP_MD_CTX_new());
+  const crypto::DigestContextOwner context(EVP_MD_CTX_new());
   const auto* const data = reinterpret_cast<const uint8_t*>(bytes.data());
   size_t length = EVP_PKEY_get_size(key);
   std::string signature(length, '\0');
@@ -76,10 +76,10 @@ std::optional<FileDescriptions> DescribeProgram(const std::string& path) {
 }  // namespace
 
 SigningIdentity IssueCertificate(const CertificateRequest& request, const SigningIdentity* issuer) {
-  const KeyOwner key(EVP_EC_gen("P-256"));
-  const CertificateOwner certificate(X509_new());
-  const KeyOwner issuer_key = issuer ? KeyOf(*issuer) : nullptr;
-  const CertificateOwner issuer_certificate = issuer ? CertificateOf(*issuer) : nullptr;
+  const crypto::KeyOwner key(EVP_EC_gen("P-256"));
+  const crypto::CertificateOwner certificate(X509_new());
+  const crypto::KeyOwner issuer_key = issuer ? KeyOf(*issuer) : nullptr;
+  const crypto::CertificateOwner issuer_certificate = issuer ? CertificateOf(*issuer) : nullptr;
   CHECK(key && certificate && !issuer == !issuer_key && !issuer == !issuer_certificate);
   X509* const above = issuer ? issuer_certificate.get() : certificate.get();
 
@@ -113,8 +113,8 @@ SigningIdentity IssueCertificate(const CertificateRequest& request, const Signin
     AddExtension(certificate.get(), above, field.c_str(), "ASN1:NULL");
   CHECK(X509_sign(certificate.get(), issuer ? issuer_key.get() : key.get(), EVP_sha256()));
 
-  const BioOwner key_text(BIO_new(BIO_s_mem()));
-  const BioOwner certificate_text(BIO_new(BIO_s_mem()));
+  const crypto::BioOwner key_text(BIO_new(BIO_s_mem()));
+  const crypto::BioOwner certificate_text(BIO_new(BIO_s_mem()));
   CHECK(PEM_write_bio_PrivateKey(key_text.get(), key.get(), nullptr, nullptr, 0, nullptr, nullptr));
   CHECK(PEM_write_bio_X509(certificate_text.get(), certificate.get()));
   return {TextIn(key_text), TextIn(certificate_text) + (issuer ? issuer->certificates : "")};
@@ -127,7 +127,7 @@ bool SignCode(const std::string& path, const std::string& identifier, const Sign
   const std::string code = std::filesystem::canonical(path, error);
   const bool is_bundle = std::filesystem::is_directory(code, error);
   const auto files = is_bundle ? DescribeBundle(code) : DescribeProgram(code);
-  const KeyOwner key = KeyOf(signer);
+  const crypto::KeyOwner key = KeyOf(signer);
   if (!files || !key) return false;
   const std::string bytes =
       JoinSignedBytes(DerCertificates(signer), WriteStatement({identifier, time, *files}));

@@ -1,5 +1,5 @@
-#ifndef PLATFORM_SIGNATURES_OPENSSL_OWNER_H_
-#define PLATFORM_SIGNATURES_OPENSSL_OWNER_H_
+#ifndef CRYPTO_OPENSSL_OWNER_H_
+#define CRYPTO_OPENSSL_OWNER_H_
 
 #include <openssl/bio.h>
 #include <openssl/evp.h>
@@ -8,7 +8,7 @@
 #include <memory>
 #include <string_view>
 
-namespace platform {
+namespace crypto {
 
 template <auto Free>
 struct OpensslDeleter {
@@ -26,6 +26,6 @@ inline BioOwner ReadFrom(std::string_view text) {
   return BioOwner(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
 }
 
-}  // namespace platform
+}  // namespace crypto
 
-#endif  // PLATFORM_SIGNATURES_OPENSSL_OWNER_H_
+#endif  // CRYPTO_OPENSSL_OWNER_H_

@@ -1,0 +1,31 @@
+#ifndef COMPONENTS_UPDATE_CLIENT_PROTOCOL_PROTOCOL_HANDLER_H_
+#define COMPONENTS_UPDATE_CLIENT_PROTOCOL_PROTOCOL_HANDLER_H_
+
+#include <memory>
+
+#include "components/update_client/protocol/protocol_parser.h"
+#include "components/update_client/protocol/protocol_serializer.h"
+
+namespace update_client {
+
+// Makes the two halves of the protocol.
+class ProtocolHandlerFactory {
+ public:
+  virtual ~ProtocolHandlerFactory() = default;
+  virtual std::unique_ptr<ProtocolParser> CreateParser() const = 0;
+  virtual std::unique_ptr<ProtocolSerializer> CreateSerializer() const = 0;
+};
+
+class ProtocolHandlerFactoryJson : public ProtocolHandlerFactory {
+ public:
+  std::unique_ptr<ProtocolParser> CreateParser() const override {
+    return std::make_unique<ProtocolParserJson>();
+  }
+  std::unique_ptr<ProtocolSerializer> CreateSerializer() const override {
+    return std::make_unique<ProtocolSerializerJson>();
+  }
+};
+
+}  // namespace update_client
+
+#endif  // COMPONENTS_UPDATE_CLIENT_PROTOCOL_PROTOCOL_HANDLER_H_
