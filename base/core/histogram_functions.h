@@ -23,6 +23,8 @@ inline void UmaHistogramSparse(const char* name, int32_t sample) { CHECK(name); 
 inline void UmaHistogramPercentage(std::string_view name, int32_t percent) {}
 inline void UmaHistogramCounts100(std::string_view name, int32_t sample) {}
 inline void UmaHistogramCounts10M(std::string_view name, int32_t sample) {}
+inline void UmaHistogramCustomCounts(std::string_view name, int32_t sample, int32_t minimum,
+                                     int32_t maximum, uint32_t buckets) {}
 
 // Up to 10 seconds, 3 minutes and 1 hour, in milliseconds.
 inline void UmaHistogramTimes(std::string_view name, TimeDelta sample) {}
