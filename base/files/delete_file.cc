@@ -58,4 +58,9 @@ bool DeleteFile(const FilePath& path) { return Delete(path, /*recursive=*/false)
 
 bool DeletePathRecursively(const FilePath& path) { return Delete(path, /*recursive=*/true); }
 
+bool DeleteRecursivelyAt(int parent, const char* name) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return DeleteAt(parent, name, /*recursive=*/true);
+}
+
 }  // namespace base

@@ -7,7 +7,8 @@
 
 namespace base {
 
-// The names in one directory, for the code of this folder; others use FileEnumerator.
+// The names in one directory, for code that works by descriptors because others may change the
+// paths. All other code uses FileEnumerator.
 class DirectoryReader {
  public:
   // Opens the directory `name` below the directory that the descriptor `parent` stands for, which
@@ -29,6 +30,9 @@ class DirectoryReader {
   };
   std::unique_ptr<DIR, Close> stream_;
 };
+
+// `DeletePathRecursively` for the entry `name` of the directory that `parent` stands for.
+bool DeleteRecursivelyAt(int parent, const char* name);
 
 }  // namespace base
 

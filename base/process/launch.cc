@@ -106,6 +106,7 @@ class ChildSetup {
 };
 
 std::vector<std::string> MakeEnvironment(const LaunchOptions& options) {
+  if (options.exact_environment) return *options.exact_environment;
   std::map<std::string, std::string> changes = options.environment_changes;
   SetPeerValidationPolicyForChild(&changes);
   std::vector<std::string> variables;

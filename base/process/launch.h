@@ -2,6 +2,7 @@
 #define BASE_PROCESS_LAUNCH_H_
 
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -29,6 +30,9 @@ struct LaunchOptions {
   std::map<std::string, std::string> environment_changes;
   // The child has no other variables than those above.
   bool clear_environment = false;
+  // In place of both: exactly these "NAME=value" settings, also empty ones, and none of those that
+  // are passed on to children of this program's own kind.
+  std::optional<std::vector<std::string>> exact_environment;
 
   // Port rights that the child can take by key, see `MachPortRendezvousClient`. They are released
   // when it doesn't, and when there is no child.

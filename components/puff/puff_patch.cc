@@ -1,0 +1,131 @@
+#include "components/puff/puff_patch.h"
+
+#include <brotli/decode.h>
+
+#include <memory>
+
+#include "base/core/scoped_fd.h"
+#include "components/exe_delta/exe_delta_integration.h"
+#include "components/puff/deflate_stream.h"
+
+namespace puff {
+namespace {
+
+using exe_delta::BufferCursor;
+
+constexpr uint64_t kMaxImageSize = UINT32_MAX;
+
+struct Patch {
+  std::vector<Stream> old_streams;
+  std::vector<Stream> new_streams;
+  Bytes delta;
+};
+
+bool ReadStreams(BufferCursor& in, std::vector<Stream>* streams) {
+  uint32_t count = 0;
+  if (!in.ReadValue(count)) return false;
+  for (uint64_t previous_end = 0; count > 0; --count) {
+    Stream& stream = streams->emplace_back();
+    if (!in.ReadValue(stream.offset) || !in.ReadValue(stream.packed_size) ||
+        !in.ReadValue(stream.expanded_size) || stream.offset < previous_end)
+      return false;
+    previous_end = uint64_t{stream.offset} + stream.packed_size;
+  }
+  return true;
+}
+
+// Memory is taken as the bytes come, not on the word of `size`.
+bool Decompress(ByteSpan compressed, size_t size, Bytes* output) {
+  const std::unique_ptr<BrotliDecoderState, decltype(&BrotliDecoderDestroyInstance)> decoder(
+      BrotliDecoderCreateInstance(nullptr, nullptr, nullptr), &BrotliDecoderDestroyInstance);
+  if (!decoder) return false;
+  const uint8_t* next = compressed.data();
+  size_t left = compressed.size();
+  BrotliDecoderResult result;
+  do {
+    size_t no_room = 0, count = 0;
+    result = BrotliDecoderDecompressStream(decoder.get(), &left, &next, &no_room, nullptr, nullptr);
+    const uint8_t* const piece = BrotliDecoderTakeOutput(decoder.get(), &count);
+    if (count > size - output->size()) return false;
+    output->insert(output->end(), piece, piece + count);
+  } while (result == BROTLI_DECODER_RESULT_NEEDS_MORE_OUTPUT);
+  return result == BROTLI_DECODER_RESULT_SUCCESS && left == 0 && output->size() == size;
+}
+
+bool ReadPatch(ByteSpan bytes, Patch* patch) {
+  BufferCursor in(bytes);
+  uint32_t version = 0, delta_size = 0;
+  return in.TakeBytes(kPatchMagic) && in.ReadValue(version) && version == kPatchVersion &&
+         ReadStreams(in, &patch->old_streams) && ReadStreams(in, &patch->new_streams) &&
+         in.ReadValue(delta_size) && Decompress(bytes.last(in.size()), delta_size, &patch->delta);
+}
+
+PatchStatus MakeNewImage(ByteSpan old_file, const Patch& patch, Bytes* new_image) {
+  const std::optional<exe_delta::PatchReader> delta = exe_delta::PatchReader::Create(patch.delta);
+  if (!delta) return PatchStatus::kInvalidPatch;
+  Bytes old_image;
+  if (!MakeImage(old_file, patch.old_streams, &old_image) || !delta->CheckOldImage(old_image))
+    return PatchStatus::kWrongOldFile;
+  new_image->resize(delta->header().new_size);
+  return exe_delta::ApplyImage(old_image, *delta, *new_image) == exe_delta::PatchStatus::kOk
+             ? PatchStatus::kOk
+             : PatchStatus::kInvalidNewImage;
+}
+
+PatchStatus WriteFileOfImage(ByteSpan image, std::span<const Stream> streams, int output) {
+  uint64_t written = 0;
+  Bytes packed;
+  for (const Stream& stream : streams) {
+    const uint64_t gap = stream.offset - written;
+    packed.clear();
+    if (gap + stream.expanded_size > image.size() ||
+        !PackStream(image.subspan(gap, stream.expanded_size), stream.packed_size, &packed) ||
+        packed.size() != stream.packed_size)
+      return PatchStatus::kInvalidNewImage;
+    if (!base::WriteAll(output, image.first(gap)) || !base::WriteAll(output, packed))
+      return PatchStatus::kFileWriteError;
+    image = image.subspan(gap + stream.expanded_size);
+    written += gap + packed.size();
+  }
+  return base::WriteAll(output, image) ? PatchStatus::kOk : PatchStatus::kFileWriteError;
+}
+
+ByteSpan BytesOf(const exe_delta::MappedInputFile& file) {
+  return {file.region().data(), file.region().size()};
+}
+
+}  // namespace
+
+bool MakeImage(ByteSpan file, std::span<const Stream> streams, Bytes* image) {
+  size_t done = 0;
+  for (const Stream& stream : streams) {
+    const uint64_t end = uint64_t{stream.offset} + stream.packed_size;
+    if (stream.offset < done || end > file.size()) return false;
+    image->insert(image->end(), file.begin() + done, file.begin() + stream.offset);
+    const uint64_t image_end = image->size() + stream.expanded_size;
+    if (image_end > kMaxImageSize ||
+        ExpandStream(file.subspan(stream.offset, stream.packed_size), image_end, image) !=
+            stream.packed_size ||
+        image->size() != image_end)
+      return false;
+    done = end;
+  }
+  if (file.size() - done > kMaxImageSize - image->size()) return false;
+  image->insert(image->end(), file.begin() + done, file.end());
+  return true;
+}
+
+PatchStatus ApplyPuffPatch(base::File old_file, base::File patch_file, base::File output) {
+  const exe_delta::MappedInputFile old_bytes(std::move(old_file));
+  const exe_delta::MappedInputFile patch_bytes(std::move(patch_file));
+  if (old_bytes.HasError() || patch_bytes.HasError()) return PatchStatus::kFileReadError;
+  if (!output.IsValid()) return PatchStatus::kFileWriteError;
+  Patch patch;
+  if (!ReadPatch(BytesOf(patch_bytes), &patch)) return PatchStatus::kInvalidPatch;
+  Bytes new_image;
+  const PatchStatus status = MakeNewImage(BytesOf(old_bytes), patch, &new_image);
+  if (status != PatchStatus::kOk) return status;
+  return WriteFileOfImage(new_image, patch.new_streams, output.GetPlatformFile());
+}
+
+}  // namespace puff

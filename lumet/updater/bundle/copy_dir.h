@@ -1,0 +1,30 @@
+#ifndef LUMET_UPDATER_BUNDLE_COPY_DIR_H_
+#define LUMET_UPDATER_BUNDLE_COPY_DIR_H_
+
+#include <string>
+
+#include "base/files/file_path.h"
+
+// Root may use these on trees that others change meanwhile: every entry is opened without following
+// a link and without waiting, and judged by its descriptor. They fail at a file system that is
+// mounted inside the tree, and at directories nested more than 256 deep. All of them block.
+namespace updater {
+
+// Recreates the directory `source`, which is no link, inside `destination` under its own name,
+// which must not be taken there. The copy belongs to this user and has reached the disk.
+//
+// Directories, and files that their owner may execute, get mode 0755 if `world_readable` and 0700
+// if not; other files 0644 or 0600. Links keep their text. Anything else ends the copy with false,
+// and what was copied until then stays.
+bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bool world_readable);
+
+// The same for directories that are open already. The copy is called `name`.
+bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable);
+
+// Gives mode 0755 to all directories and executable files at and below `path`, and 0644 to
+// everything else except links. Stops at the first failure.
+bool SetPermissionsRecursive(const base::FilePath& path);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_BUNDLE_COPY_DIR_H_

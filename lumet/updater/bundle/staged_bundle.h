@@ -1,0 +1,52 @@
+#ifndef LUMET_UPDATER_BUNDLE_STAGED_BUNDLE_H_
+#define LUMET_UPDATER_BUNDLE_STAGED_BUNDLE_H_
+
+#include <string>
+
+#include "base/files/file.h"
+#include "base/files/file_path.h"
+
+namespace updater {
+
+// Replaces a bundle so that its path leads to the whole old or the whole new one at every moment,
+// also when the process is killed or the power fails:
+//
+//   StagedBundle bundle;
+//   return bundle.CopyFrom(source, destination, world_readable) && bundle.PutInPlace();
+//
+// The copy waits in a private directory beside the destination. Everything is done by descriptors,
+// so the destination's parent may belong to another user. All of it blocks.
+class StagedBundle {
+ public:
+  StagedBundle() = default;
+  StagedBundle(const StagedBundle&) = delete;
+  StagedBundle& operator=(const StagedBundle&) = delete;
+  // Deletes the private directory: with the old bundle, or with the copy that wasn't put in place.
+  ~StagedBundle();
+
+  // Copies the directory `source` as `CopyDir` does. The parent of `destination` must exist; what
+  // killed processes left there more than a day ago is deleted. Called once.
+  bool CopyFrom(const base::FilePath& source, const base::FilePath& destination,
+                bool world_readable);
+
+  // Leads this process to the copy, for last changes between the two steps.
+  base::FilePath path() const;
+
+  // Exchanges the copy with the directory at the destination, or moves it there if there is
+  // nothing. Fails, and the old bundle stays, where the destination is a link or a file, and on
+  // file systems that can't exchange.
+  bool PutInPlace();
+
+ private:
+  bool MakeWorkshop();
+
+  base::File parent_;
+  std::string name_;
+  base::File workshop_;
+  std::string workshop_name_;
+  bool is_copied_ = false;
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_BUNDLE_STAGED_BUNDLE_H_

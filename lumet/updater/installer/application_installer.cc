@@ -1,0 +1,164 @@
+#include "lumet/updater/installer/application_installer.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "base/diagnostics/logging.h"
+#include "base/files/file_enumerator.h"
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "base/strings/string_util.h"
+#include "lumet/updater/bundle/staged_bundle.h"
+#include "lumet/updater/installer/install_script.h"
+#include "lumet/updater/settings/external_constants.h"
+#include "platform/disk_image/disk_image.h"
+
+namespace updater {
+namespace {
+
+using base::FilePath;
+
+using ScriptNames = std::array<std::string_view, 2>;
+constexpr ScriptNames kPreinstallScripts = {".preinstall", ".vordell_preinstall"};
+constexpr ScriptNames kInstallScripts = {".install", ".vordell_install"};
+constexpr ScriptNames kPostinstallScripts = {".postinstall", ".vordell_postinstall"};
+
+bool IsBundle(const FilePath& path) { return path.FinalExtension() == ".app"; }
+
+// A broken link counts: it is a script that can't be started.
+bool IsPresent(const FilePath& path) { return base::PathExists(path) || base::IsLink(path); }
+
+bool IsScript(const FilePath& path) {
+  const std::string name = path.BaseName().value();
+  for (const ScriptNames& names : {kPreinstallScripts, kInstallScripts, kPostinstallScripts})
+    if (std::ranges::count(names, name) > 0) return IsPresent(path);
+  return false;
+}
+
+// The scripts and the bundle of a source, in their order. None if it isn't clear which bundle.
+std::vector<FilePath> FindSteps(const FilePath& source) {
+  std::vector<FilePath> steps;
+  const auto add_scripts = [&](const ScriptNames& names) {
+    for (const std::string_view name : names)
+      if (IsPresent(source.Append(name))) steps.push_back(source.Append(name));
+  };
+  add_scripts(kPreinstallScripts);
+  const size_t before_install = steps.size();
+  add_scripts(kInstallScripts);
+  if (steps.size() == before_install) {
+    using base::FileEnumerator;
+    FileEnumerator(source, /*recursive=*/false,
+                   FileEnumerator::DIRECTORIES | FileEnumerator::SHOW_SYM_LINKS, "*.app")
+        .ForEach([&](const FilePath& bundle) { steps.push_back(bundle); });
+    if (steps.size() > before_install + 1) return {};
+  }
+  add_scripts(kPostinstallScripts);
+  return steps;
+}
+
+// The member functions answer 0, or the failure's extra code.
+struct Installation {
+  int32_t InstallFrom(const FilePath& installer) const {
+    if (IsBundle(installer)) return RunSteps({installer});
+    if (base::DirectoryExists(installer)) return RunSteps(FindSteps(installer));
+    if (IsScript(installer)) return RunSteps(FindSteps(installer.DirName()));
+    if (installer.FinalExtension() != ".dmg") return kInstallerUnusable;
+    platform::DiskImage image;
+    if (image.Attach(installer, deadline)) return RunSteps(FindSteps(image.volume()));
+    return IsTimeUp() ? kInstallerTimedOut : kDiskImageUnusable;
+  }
+
+  int32_t RunSteps(const std::vector<FilePath>& steps) const {
+    if (steps.empty()) return kInstallerUnusable;
+    size_t done = 0;
+    for (const FilePath& step : steps) {
+      if (IsTimeUp()) return kInstallerTimedOut;
+      if (const int32_t failure = IsBundle(step) ? PutInPlace(step) : RunScript(step))
+        return failure;
+      progress.Run(static_cast<int32_t>(100 * ++done / steps.size()));
+    }
+    return 0;
+  }
+
+  int32_t PutInPlace(const FilePath& bundle) const {
+    const FilePath destination = app.existence_checker_path.StripTrailingSeparators();
+    if (!destination.IsAbsolute() || !IsBundle(destination) || base::IsLink(destination)) {
+      LOG(ERROR) << "No place for a bundle: " << destination;
+      return kBundleNotPutInPlace;
+    }
+    StagedBundle copy;
+    const bool is_in_place = copy.CopyFrom(bundle, destination, IsMachine()) && copy.PutInPlace();
+    return is_in_place ? 0 : kBundleNotPutInPlace;
+  }
+
+  int32_t RunScript(const FilePath& script) const {
+    const FilePath source = script.DirName();
+    std::vector<std::string> argv = {script.value(), source.value(),
+                                     app.existence_checker_path.value(), PreviousVersion()};
+    if (install_data_file) argv.push_back(install_data_file->value());
+    return RunInstallScript(argv, MakeEnvironment(source), source, deadline);
+  }
+
+  std::vector<std::string> MakeEnvironment(const FilePath& source) const {
+    const std::vector<GURL>& servers = GetExternalConstants().update_server_urls;
+    return {"PATH=/usr/bin:/bin:/usr/sbin:/sbin",
+            "HOME=" + base::GetHomeDir().value(),
+            "VD_TICKET_AP=" + app.ap,
+            "VD_TICKET_SERVER_URL=" + (servers.empty() ? "" : servers.front().spec()),
+            "VD_TICKET_XC_PATH=" + app.existence_checker_path.value(),
+            "PREVIOUS_VERSION=" + PreviousVersion(),
+            "SERVER_ARGS=" + arguments,
+            "UNPACK_DIR=" + source.value(),
+            base::StrCat({"UPDATE_IS_MACHINE=", IsMachine() ? "1" : "0"}),
+            base::StrCat({"TARVEL_USAGE_STATS_ENABLED=", usage_stats_enabled ? "1" : "0"})};
+  }
+
+  std::string PreviousVersion() const {
+    return app.version.IsValid() ? app.version.GetString() : "";
+  }
+  bool IsMachine() const { return app.scope == UpdaterScope::kSystem; }
+  bool IsTimeUp() const { return base::TimeTicks::Now() >= deadline; }
+
+  const AppInstallInfo& app;
+  const std::string& arguments;
+  const std::optional<FilePath>& install_data_file;
+  const bool usage_stats_enabled;
+  const base::TimeTicks deadline;
+  const update_client::Installer::ProgressCallback& progress;
+};
+
+}  // namespace
+
+InstallerRunResult MakeInstallFailure(int32_t extra_code) {
+  return {{update_client::ErrorCategory::kInstall, kApplicationInstallerFailed, extra_code}};
+}
+
+InstallerRunResult RunApplicationInstaller(
+    const AppInstallInfo& app, const FilePath& installer, const std::string& arguments,
+    const std::optional<FilePath>& install_data_file, bool usage_stats_enabled,
+    base::TimeDelta timeout, const update_client::Installer::ProgressCallback& progress) {
+  VLOG(1) << "Installing " << app.app_id << " from " << installer;
+  const Installation installation = {
+      app,     arguments, install_data_file, usage_stats_enabled, base::TimeTicks::Now() + timeout,
+      progress};
+  // Scripts run in another directory. No path at all must not come to mean the current one.
+  const std::optional<FilePath> path =
+      installer.empty() ? std::nullopt : base::MakeAbsoluteFilePathLexically(installer);
+  const int32_t failure = path ? installation.InstallFrom(*path) : kInstallerUnusable;
+  LOG_IF(ERROR, failure != 0) << "Cannot install " << app.app_id << ": " << failure;
+  return failure == 0 ? InstallerRunResult() : MakeInstallFailure(failure);
+}
+
+std::optional<FilePath> WriteInstallerDataToTempFile(const FilePath& directory,
+                                                     std::string_view data) {
+  if (data.empty() || !base::DirectoryExists(directory)) return std::nullopt;
+  FilePath path;
+  base::File file = base::CreateAndOpenTemporaryFileInDir(directory, &path);
+  if (!file.IsValid()) return std::nullopt;
+  if (file.WriteAtCurrentPosAndCheck(base::AsByteSpan(data))) return path;
+  base::DeleteFile(path);
+  return std::nullopt;
+}
+
+}  // namespace updater

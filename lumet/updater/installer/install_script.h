@@ -1,0 +1,21 @@
+#ifndef LUMET_UPDATER_INSTALLER_INSTALL_SCRIPT_H_
+#define LUMET_UPDATER_INSTALLER_INSTALL_SCRIPT_H_
+
+#include <stdint.h>
+
+#include <string>
+#include <vector>
+
+#include "base/core/time_ticks.h"
+#include "base/files/file_path.h"
+
+namespace updater {
+
+// Runs one script for `RunApplicationInstaller`, with exactly these "NAME=value" settings. The
+// answer is its exit code or an `InstallFailure`.
+int32_t RunInstallScript(const std::vector<std::string>& argv, std::vector<std::string> environment,
+                         const base::FilePath& directory, base::TimeTicks deadline);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_INSTALLER_INSTALL_SCRIPT_H_

@@ -1,0 +1,46 @@
+#include "lumet/updater/installer/installer.h"
+
+#include <utility>
+
+#include "base/diagnostics/logging.h"
+
+namespace updater {
+
+Installer::Installer(AppInstallInfo app, std::string client_install_data,
+                     ConsentCallback has_consent)
+    : app_(std::move(app)),
+      client_install_data_(std::move(client_install_data)),
+      has_consent_(std::move(has_consent)) {}
+
+void Installer::Install(const base::FilePath& unpack_directory, const std::string& public_key,
+                        std::optional<update_client::InstallParams> params,
+                        ProgressCallback progress, Callback done) {
+  std::move(done).Run(
+      Run(unpack_directory, params.value_or(update_client::InstallParams()), progress));
+}
+
+InstallerRunResult Installer::Run(const base::FilePath& unpack_directory,
+                                  const update_client::InstallParams& params,
+                                  const ProgressCallback& progress) const {
+  const base::FilePath run(params.run);
+  if (run.IsAbsolute() || run.ReferencesParent()) {
+    LOG(ERROR) << "The installer of " << app_.app_id << " is not in its package: " << run;
+    return MakeInstallFailure(kInstallerUnusable);
+  }
+  const std::string& data =
+      client_install_data_.empty() ? params.server_install_data : client_install_data_;
+  const std::optional<base::FilePath> data_file =
+      WriteInstallerDataToTempFile(unpack_directory, data);
+  if (!data.empty() && !data_file) {
+    LOG(ERROR) << "Cannot write the install data of " << app_.app_id;
+    return MakeInstallFailure(kInstallerUnusable);
+  }
+  return RunApplicationInstaller(app_, unpack_directory.Append(run), params.arguments, data_file,
+                                 has_consent_.Run(), kInstallerTimeout, progress);
+}
+
+std::optional<base::FilePath> Installer::GetInstalledFile(const std::string& file) {
+  return std::nullopt;
+}
+
+}  // namespace updater

@@ -1,0 +1,31 @@
+#ifndef LUMET_UPDATER_WORKERS_FACTORIES_H_
+#define LUMET_UPDATER_WORKERS_FACTORIES_H_
+
+#include <stdint.h>
+
+#include "components/update_client/model/patcher.h"
+#include "components/update_client/model/unzipper.h"
+#include "lumet/updater/util/scope.h"
+
+// Patches and xz files are read before any signature is checked, so that happens in workers: one
+// process of this version's updater for each call. There is no time limit. IPC must be running.
+namespace updater {
+
+// What a patcher answers in place of its worker.
+enum WorkerFailure : int32_t {
+  kWorkerLost = 35,  // It ended before it answered.
+  kWorkerNotFound = 71,
+  kWorkerNotStarted = 73,
+  kWorkerNotConnected = 76,
+};
+
+// A patch that isn't in the foreground gets a worker of the lowest priority.
+base::scoped_refptr<update_client::PatcherFactory> MakePatcherFactory(UpdaterScope scope);
+
+// Packages are unzipped in this process, with the links that stay inside. A decoding that fails or
+// is cancelled leaves no output file.
+base::scoped_refptr<update_client::UnzipperFactory> MakeUnzipperFactory(UpdaterScope scope);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_WORKERS_FACTORIES_H_

@@ -1,0 +1,163 @@
+#include "zip/unzip.h"
+
+#include <optional>
+#include <set>
+#include <string_view>
+
+#include "base/files/file_util.h"
+#include "base/functional/bind.h"
+#include "zip/redact.h"
+
+namespace zip {
+namespace {
+
+using base::FilePath;
+
+constexpr uint64_t kMaxLinkTargetSize = 8192;
+
+using LinkCreator = base::RepeatingCallback<bool(const FilePath& target, const FilePath& path)>;
+
+// Where the entries go.
+struct Destination {
+  WriterFactory make_writer;
+  DirectoryCreator create_directory;
+  LinkCreator create_link;  // Null if there are to be none.
+};
+
+class Extraction {
+ public:
+  Extraction(Destination destination, const ZipExtractOptions& options)
+      : destination_(std::move(destination)),
+        options_(options),
+        reader_(options.encoding, options.password) {}
+
+  bool Run(base::PlatformFile archive) {
+    if (!reader_.OpenFromPlatformFile(archive)) return false;
+    while (const ZipReader::Entry* entry = reader_.Next())
+      if (!ExtractEntry(*entry) && !options_.continue_on_error) return false;
+    return reader_.ok();
+  }
+
+ private:
+  bool ExtractEntry(const ZipReader::Entry& entry) {
+    if (entry.is_unsafe) {
+      LOG(ERROR) << "Found unsafe entry " << Redact{entry.path} << " in ZIP";
+      return false;
+    }
+    if (options_.filter && !options_.filter.Run(entry.path)) {
+      VLOG(1) << "Skipped ZIP entry " << Redact{entry.path};
+      return true;
+    }
+    if (const std::optional<FilePath> link = FindLinkAbove(entry.path)) {
+      LOG(ERROR) << "Found entry " << Redact{entry.path} << " in symlinked directory "
+                 << Redact{*link};
+      return false;
+    }
+    if (entry.is_directory) return ExtractDirectory(entry.path);
+    return entry.is_symbolic_link ? ExtractLink(entry.path) : ExtractFile(entry.path);
+  }
+
+  std::optional<FilePath> FindLinkAbove(const FilePath& path) const {
+    const std::string_view text = path.value();
+    // The slash at the end of a directory's path has nothing below it.
+    for (size_t end = text.find('/'); end < text.size() - 1; end = text.find('/', end + 1))
+      if (links_.contains(text.substr(0, end))) return FilePath(text.substr(0, end));
+    return std::nullopt;
+  }
+
+  bool ExtractDirectory(const FilePath& path) {
+    if (destination_.create_directory.Run(path)) return true;
+    LOG(ERROR) << "Cannot create directory " << Redact{path};
+    return false;
+  }
+
+  bool ExtractLink(const FilePath& path) {
+    std::string target;
+    if (!destination_.create_link) {
+      LOG(ERROR) << "Skipping symbolic link " << Redact{path};
+    } else if (!reader_.ExtractCurrentEntryToString(kMaxLinkTargetSize, &target)) {
+      LOG(ERROR) << "Failed to read link target " << Redact{path};
+    } else if (!destination_.create_link.Run(FilePath(target), path)) {
+      LOG(ERROR) << "Failed to create symbolic link " << Redact{path};
+    } else {
+      links_.insert(path.value());
+      return true;
+    }
+    return false;
+  }
+
+  bool ExtractFile(const FilePath& path) {
+    const std::unique_ptr<WriterDelegate> writer = destination_.make_writer.Run(path);
+    if (writer && reader_.ExtractCurrentEntryWithListener(*writer, options_.progress)) return true;
+    LOG(ERROR) << "Cannot extract file " << Redact{path} << " from ZIP";
+    return false;
+  }
+
+  const Destination destination_;
+  const ZipExtractOptions& options_;
+  ZipReader reader_;
+  std::set<std::string, std::less<>> links_;
+};
+
+std::unique_ptr<WriterDelegate> MakeWriterIn(const FilePath& destination, const FilePath& path) {
+  return std::make_unique<FilePathWriterDelegate>(destination.Append(path));
+}
+
+bool CreateDirectoryIn(const FilePath& destination, const FilePath& path) {
+  const FilePath directory = destination.Append(path);
+  if (base::CreateDirectory(directory)) return true;
+  PLOG(ERROR) << "Cannot create directory " << Redact{directory};
+  return false;
+}
+
+// The directories above a link are real ones, so ".." at the start of its target can be counted.
+// Behind a name it can't: the name may be another link, now or later.
+bool StaysInside(const FilePath& target, const FilePath& link) {
+  size_t depth = link.SplitComponents().size() - 1;
+  bool has_name = false;
+  for (const std::string& component : target.SplitComponents()) {
+    if (component == "..") {
+      if (has_name || depth-- == 0) return false;
+    } else if (component != ".") {
+      has_name = true;
+    }
+  }
+  return has_name || depth > 0;
+}
+
+bool CreateLinkIn(const FilePath& destination, const FilePath& target, const FilePath& path) {
+  if (target.IsAbsolute()) {
+    LOG(ERROR) << "Won't create link with an absolute target " << Redact{target};
+    return false;
+  }
+  if (!StaysInside(target, path)) {
+    LOG(ERROR) << "Won't create link with target outside extract dir " << Redact{target};
+    return false;
+  }
+  const FilePath link = destination.Append(path);
+  return base::CreateDirectory(link.DirName()) && base::CreateSymbolicLink(target, link);
+}
+
+}  // namespace
+
+bool UnzipWithWriters(base::PlatformFile archive, WriterFactory writer_factory,
+                      DirectoryCreator directory_creator, const ZipExtractOptions& options) {
+  return Extraction({std::move(writer_factory), std::move(directory_creator)}, options)
+      .Run(archive);
+}
+
+bool UnzipToDirectory(const FilePath& archive, const FilePath& destination,
+                      const ZipExtractOptions& options, bool create_links) {
+  const base::File file(archive, base::File::FLAG_OPEN | base::File::FLAG_READ);
+  if (!file.IsValid()) {
+    PLOG(ERROR) << "Cannot open " << Redact{archive} << ": "
+                << base::File::ErrorToString(file.error_details());
+    return false;
+  }
+  Destination directory = {base::BindRepeating(&MakeWriterIn, destination),
+                           base::BindRepeating(&CreateDirectoryIn, destination)};
+  if (create_links) directory.create_link = base::BindRepeating(&CreateLinkIn, destination);
+  return Extraction(std::move(directory), options).Run(file.GetPlatformFile());
+}
+
+}  // namespace zip

@@ -1,0 +1,78 @@
+#ifndef ZIP_WRITER_DELEGATE_H_
+#define ZIP_WRITER_DELEGATE_H_
+
+#include <stdint.h>
+
+#include <span>
+#include <string>
+
+#include "base/files/file.h"
+#include "base/files/file_path.h"
+#include "base/time/time.h"
+
+namespace zip {
+
+// Receives one entry of an archive. After a successful `PrepareOutput` come the bytes, and then
+// either the permissions and perhaps the time, or `OnError`. False ends the extraction.
+class WriterDelegate {
+ public:
+  virtual ~WriterDelegate() = default;
+
+  virtual bool PrepareOutput() { return true; }
+  virtual bool WriteBytes(std::span<const uint8_t> bytes) = 0;
+  virtual void SetTimeModified(base::Time time) {}
+  virtual void SetPosixFilePermissions(int mode) {}
+  virtual void OnError() {}
+};
+
+// Writes to an open file, and empties it after an error. Of the permissions only the execute bits
+// count, for those who may read the file.
+class FileWriterDelegate : public WriterDelegate {
+ public:
+  // `file` must outlive the writer.
+  explicit FileWriterDelegate(base::File* file) : file_(*file) {}
+  explicit FileWriterDelegate(base::File file = {}) : owned_file_(std::move(file)) {}
+  FileWriterDelegate(const FileWriterDelegate&) = delete;
+  FileWriterDelegate& operator=(const FileWriterDelegate&) = delete;
+
+  bool PrepareOutput() override;
+  bool WriteBytes(std::span<const uint8_t> bytes) override;
+  void SetTimeModified(base::Time time) override;
+  void SetPosixFilePermissions(int mode) override;
+  void OnError() override;
+
+ protected:
+  base::File& file() { return file_; }
+
+ private:
+  base::File owned_file_;
+  base::File& file_ = owned_file_;
+};
+
+// Makes a new file, with the directories above it, and deletes it after an error. Fails if there
+// is something at the path already.
+class FilePathWriterDelegate : public FileWriterDelegate {
+ public:
+  explicit FilePathWriterDelegate(base::FilePath path) : path_(std::move(path)) {}
+
+  bool PrepareOutput() override;
+  void OnError() override;
+
+ private:
+  const base::FilePath path_;
+};
+
+// Appends to a string, which must outlive the writer.
+class StringWriterDelegate : public WriterDelegate {
+ public:
+  explicit StringWriterDelegate(std::string* output) : output_(*output) {}
+
+  bool WriteBytes(std::span<const uint8_t> bytes) override;
+
+ private:
+  std::string& output_;
+};
+
+}  // namespace zip
+
+#endif  // ZIP_WRITER_DELEGATE_H_
