@@ -1,0 +1,62 @@
+#ifndef IPC_CORE_DRIVER_DRIVER_MEMORY_H_
+#define IPC_CORE_DRIVER_DRIVER_MEMORY_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <span>
+#include <utility>
+
+#include "ipc_core/driver/driver_object.h"
+
+namespace ipc_core {
+
+// Keeps a region of shared memory mapped, whatever becomes of its `DriverMemory`.
+class DriverMemoryMapping {
+ public:
+  DriverMemoryMapping() = default;
+  DriverMemoryMapping(DriverObject mapping, std::span<uint8_t> bytes)
+      : mapping_(std::move(mapping)), bytes_(bytes) {}
+
+  bool is_valid() const { return mapping_.is_valid(); }
+  std::span<uint8_t> bytes() const { return is_valid() ? bytes_ : std::span<uint8_t>(); }
+
+ private:
+  DriverObject mapping_;
+  std::span<uint8_t> bytes_;
+};
+
+// A region of shared memory. Whatever fails gives an empty result.
+class DriverMemory {
+ public:
+  DriverMemory() = default;
+  // Closes `object` if it isn't shared memory.
+  explicit DriverMemory(DriverObject object);
+
+  // The region is filled with zeros.
+  static DriverMemory Allocate(const IpcCoreDriver& driver, size_t size);
+
+  bool is_valid() const { return object_.is_valid(); }
+  size_t size() const { return is_valid() ? size_ : 0; }
+
+  DriverObject TakeDriverObject() { return std::move(object_); }
+
+  // Another handle to the same region. This one must not be empty.
+  DriverMemory Clone() const;
+  DriverMemoryMapping Map() const;
+
+ private:
+  DriverObject object_;
+  size_t size_ = 0;
+};
+
+struct DriverMemoryWithMapping {
+  DriverMemory memory;
+  DriverMemoryMapping mapping;
+
+  bool is_valid() const { return mapping.is_valid(); }
+};
+
+}  // namespace ipc_core
+
+#endif  // IPC_CORE_DRIVER_DRIVER_MEMORY_H_

@@ -1,0 +1,36 @@
+#ifndef IPC_CORE_NODE_RETIRED_SUBLINKS_H_
+#define IPC_CORE_NODE_RETIRED_SUBLINKS_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <unordered_set>
+
+#include "base/core/time_ticks.h"
+#include "ipc_core/ids.h"
+
+namespace ipc_core {
+
+// Remembers the sublinks that a link had lately, to tell a late parcel from an early one. Ids are
+// kept in two generations, and the older one is forgotten every five minutes.
+class RetiredSublinks {
+ public:
+  // A generation also ends when it has `max_generation_size` ids.
+  explicit RetiredSublinks(size_t max_generation_size = SIZE_MAX)
+      : max_generation_size_(max_generation_size) {}
+
+  void Add(SublinkId id, base::TimeTicks now);
+  bool Contains(SublinkId id, base::TimeTicks now);
+
+ private:
+  void RotateIfDue(base::TimeTicks now);
+
+  const size_t max_generation_size_;
+  std::unordered_set<SublinkId> newer_;
+  std::unordered_set<SublinkId> older_;
+  base::TimeTicks last_rotation_;
+};
+
+}  // namespace ipc_core
+
+#endif  // IPC_CORE_NODE_RETIRED_SUBLINKS_H_

@@ -1,0 +1,32 @@
+#ifndef IPC_CORE_STRANGER_LIMITS_H_
+#define IPC_CORE_STRANGER_LIMITS_H_
+
+#include <stddef.h>
+
+namespace ipc_core {
+
+// What a peer that was connected with `kConnectNodeToStranger` may cost us. Beyond any of these his
+// link ends, with one line in the log.
+struct StrangerLimits {
+  // One message from him. The driver sees to this.
+  size_t frame_bytes = 1 << 20;
+
+  // The link's shared memory, whichever node has made it.
+  size_t shared_memory_bytes = 4 << 20;
+  size_t buffers = 32;
+
+  size_t routes = 256;
+
+  // What is held for him. The core counts his parcels until they are destroyed, and the driver
+  // the frames that he hasn't read yet.
+  size_t held_descriptors = 16;
+  size_t held_bytes = 8 << 20;
+  // Each thing that is held counts at least this much, for the bookkeeping around it.
+  size_t min_held_bytes = 256;
+};
+
+inline constexpr StrangerLimits kStrangerLimits;
+
+}  // namespace ipc_core
+
+#endif  // IPC_CORE_STRANGER_LIMITS_H_
