@@ -134,22 +134,27 @@ class IpcThread {
   base::Thread thread_{"ipc!"};
 };
 
-int RunChosenRole(std::span<const Role> test_roles) {
+const Role* ChooseRole(std::span<const Role> test_roles) {
   for (const std::span<const Role> roles : {test_roles, std::span<const Role>(kRoles)})
     for (const Role& role : roles)
-      if (ThisCommandLine().HasSwitch(role.switch_name)) return role.make()->Run();
-  VLOG(1) << "Unknown command line switch.";
-  return kNoRole;
+      if (ThisCommandLine().HasSwitch(role.switch_name)) return &role;
+  return nullptr;
 }
 
 int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
   const bool reports_crashes = StartCrashReporting(scope);
   VLOG(1) << (reports_crashes ? "Crash reporting initialized."
                               : "Crash reporting is not available.");
+  const Role* const role = ChooseRole(test_roles);
+  if (!role) {
+    VLOG(1) << "Unknown command line switch.";
+    return kNoRole;
+  }
+  if (const int exit_code = role->before_threads ? role->before_threads() : 0) return exit_code;
   const ScopedThreadPool thread_pool;
   const IpcThread ipc_thread;
   const base::SingleThreadTaskExecutor main_thread_tasks;
-  return RunChosenRole(test_roles);
+  return role->make()->Run();
 }
 
 int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {

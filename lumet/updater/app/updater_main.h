@@ -11,6 +11,9 @@ namespace updater {
 struct Role {
   const char* switch_name;
   base::scoped_refptr<App> (*make)();
+  // What must happen while the process has a single thread, if anything. Anything but 0 is the exit
+  // code, and then the role isn't made.
+  int (*before_threads)() = nullptr;
 };
 
 // The main function of the updater's program, whatever its role: the only thing that `main` calls.

@@ -1,8 +1,6 @@
 #ifndef LUMET_UPDATER_WORKERS_FACTORIES_H_
 #define LUMET_UPDATER_WORKERS_FACTORIES_H_
 
-#include <stdint.h>
-
 #include "components/update_client/model/patcher.h"
 #include "components/update_client/model/unzipper.h"
 #include "lumet/updater/util/scope.h"
@@ -11,15 +9,8 @@
 // process of this version's updater for each call. There is no time limit. IPC must be running.
 namespace updater {
 
-// What a patcher answers in place of its worker.
-enum WorkerFailure : int32_t {
-  kWorkerLost = 35,  // It ended before it answered.
-  kWorkerNotFound = 71,
-  kWorkerNotStarted = 73,
-  kWorkerNotConnected = 76,
-};
-
-// A patch that isn't in the foreground gets a worker of the lowest priority.
+// A patch that isn't in the foreground gets a worker of the lowest priority. Its result is the
+// worker's, or a `WorkerFailure` (worker_process.h).
 base::scoped_refptr<update_client::PatcherFactory> MakePatcherFactory(UpdaterScope scope);
 
 // Packages are unzipped in this process, with the links that stay inside. A decoding that fails or
