@@ -1,0 +1,62 @@
+#include "testing/update_server/tls_identity.h"
+
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+
+#include "base/core/check.h"
+#include "base/strings/string_util.h"
+#include "testing/package_maker/test_key.h"
+
+namespace testing {
+namespace {
+
+constexpr char kAuthorityName[] = "Test authority";
+
+void SetName(X509_NAME* name, const char* text) {
+  CHECK(X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, base::AsByteSpan(text).data(), -1, -1,
+                                   0) == 1);
+}
+
+crypto::CertificateOwner Certify(const char* name, const TestKey& key, const TestKey& authority,
+                                 int extension_id, const std::string& extension_value) {
+  constexpr long kDay = 24 * 60 * 60;
+  crypto::CertificateOwner owner(X509_new());
+  X509* const certificate = owner.get();
+  X509_set_version(certificate, X509_VERSION_3);
+  ASN1_INTEGER_set(X509_get_serialNumber(certificate), extension_id);
+  X509_gmtime_adj(X509_getm_notBefore(certificate), -kDay);
+  X509_gmtime_adj(X509_getm_notAfter(certificate), 30 * kDay);
+  SetName(X509_get_subject_name(certificate), name);
+  SetName(X509_get_issuer_name(certificate), kAuthorityName);
+  X509_set_pubkey(certificate, key.get());
+  const std::unique_ptr<X509_EXTENSION, crypto::OpensslDeleter<X509_EXTENSION_free>> extension(
+      X509V3_EXT_conf_nid(nullptr, nullptr, extension_id, extension_value.c_str()));
+  CHECK(extension && X509_add_ext(certificate, extension.get(), -1) == 1);
+  CHECK(X509_sign(certificate, authority.get(), EVP_sha256()) > 0);
+  return owner;
+}
+
+std::string ToPem(X509* certificate) {
+  const crypto::BioOwner memory(BIO_new(BIO_s_mem()));
+  CHECK(PEM_write_bio_X509(memory.get(), certificate) == 1);
+  char* text = nullptr;
+  const long size = BIO_get_mem_data(memory.get(), &text);
+  return std::string(text, size);
+}
+
+}  // namespace
+
+TlsIdentity::TlsIdentity(const std::string& certified_ip_address)
+    : context(SSL_CTX_new(TLS_server_method())) {
+  const TestKey authority = TestKey::Ec();
+  authority_pem =
+      ToPem(Certify(kAuthorityName, authority, authority, NID_basic_constraints, "critical,CA:TRUE")
+                .get());
+  const TestKey key = TestKey::Ec();
+  const crypto::CertificateOwner certificate =
+      Certify("Test server", key, authority, NID_subject_alt_name, "IP:" + certified_ip_address);
+  CHECK(context && SSL_CTX_use_certificate(context.get(), certificate.get()) == 1 &&
+        SSL_CTX_use_PrivateKey(context.get(), key.get()) == 1);
+}
+
+}  // namespace testing
