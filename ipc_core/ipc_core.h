@@ -261,7 +261,7 @@ struct IpcCoreApi {
 
   // Gives 1 to `kMaxInitialPortals` portals (more is `kOutOfRange`), each the peer of the other
   // node's with the same index. Those without a peer, and all if the handshake fails, see their
-  // peer closed.
+  // peer closed. `options` is null or the `ConnectNodeOptions` of node/stranger_budget.h.
   Result (*ConnectNode)(Handle node, DriverHandle transport, size_t num_initial_portals,
                         uint32_t flags, const void* options, Handle* initial_portals);
 

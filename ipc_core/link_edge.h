@@ -15,20 +15,16 @@ namespace ipc_core {
 // Its user holds a lock, so it hands every link back instead of releasing it. Not thread-safe.
 class LinkEdge {
  public:
-  struct RetiringLink {
-    // Null if the edge began to retire before it had a link.
-    base::scoped_refptr<RouterLink> link;
-    // Parcels numbered below this are sent over it; all of them, while it is unknown.
-    std::optional<SequenceNumber> length_to;
-    // Parcels numbered below this arrive over it.
-    std::optional<SequenceNumber> length_from;
-  };
-
   RouterLink* current_link() const { return current_link_.get(); }
   RouterLink* retiring_link() const { return retiring_ ? retiring_->link.get() : nullptr; }
   bool is_retiring() const { return retiring_.has_value(); }
-  // Null unless it is retiring.
-  RetiringLink* retiring() { return retiring_ ? &*retiring_ : nullptr; }
+
+  // Whether it is retiring and hasn't been told that length yet.
+  bool awaits_length_to() const { return retiring_ && !retiring_->length_to; }
+  bool awaits_length_from() const { return retiring_ && !retiring_->length_from; }
+  bool awaits_both_lengths() const { return awaits_length_to() && awaits_length_from(); }
+  void set_length_to(SequenceNumber length) { retiring_->length_to = length; }
+  void set_length_from(SequenceNumber length) { retiring_->length_from = length; }
 
   // There is a current link and no other.
   bool is_settled() const { return current_link_ && !retiring_; }
@@ -56,6 +52,15 @@ class LinkEdge {
   [[nodiscard]] base::scoped_refptr<Router> LocalPeerOfRetiring() const;
 
  private:
+  struct RetiringLink {
+    // Null if the edge began to retire before it had a link.
+    base::scoped_refptr<RouterLink> link;
+    // Parcels numbered below this are sent over it; all of them, while it is unknown.
+    std::optional<SequenceNumber> length_to;
+    // Parcels numbered below this arrive over it.
+    std::optional<SequenceNumber> length_from;
+  };
+
   base::scoped_refptr<RouterLink> current_link_;
   std::optional<RetiringLink> retiring_;
 };

@@ -93,6 +93,21 @@ class Parcel {
   // Takes the first `handles.size()` objects.
   void ConsumeHandles(std::span<Handle> handles);
 
+  // ---- What `IpcCoreApi::Get` and `BeginGet` do with their arguments ----
+
+  // Whether a caller says that he has room and gives no buffer.
+  static bool LacksBuffer(const void* buffer, const size_t* count) {
+    return !buffer && count && *count > 0;
+  }
+
+  // Stands for the parcel between the two phases of a get or a put.
+  Transaction transaction() const { return reinterpret_cast<Transaction>(this); }
+
+  // Both take nothing unless they answer `kOk`. The first copies the bytes, the second shows them.
+  Result Read(bool partial, void* data, size_t* num_bytes, Handle* handles, size_t* num_handles);
+  Result ReadInPlace(bool partial, const void** data, size_t* num_bytes, Handle* handles,
+                     size_t* num_handles);
+
  private:
   void DropData();
 

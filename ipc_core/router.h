@@ -195,28 +195,29 @@ class Router final : public APIObject {
   // router.cc
   bool SubmitOutboundParcel(std::unique_ptr<Parcel>& parcel);
   void CloseRoute();
+  ParcelQueue::Outcome EndSequence(LinkType link_type, SequenceNumber length);
   void Disconnect() { ReceiveRouteDisconnected(LinkType::kCentral); }
   static void DisconnectLink(RouterLink* link);
-  bool HasOutwardPeer(const Router& router);
+  RouterRef OutwardPeer();
   bool IsPortalLocked() const { return !inward_edge_ && !bridge_edge_; }
   PortalStatus StatusLocked() const;
   void UpdateStatusLocked(PendingTrapEvents& events);
-  void MarkStableIfSettledLocked();
+  bool MarkStableIfSettledLocked();
   void CollectParcelsLocked(FlushWork& work);
   void CollectClosuresLocked(FlushWork& work);
-  void Perform(FlushWork& work, FlushMode mode);
+  void Perform(FlushWork& work);
 
   // router_transfer.cc
   bool DescribeWithLocalPeer(NodeLink& node_link, RouterRef peer, RouterDescriptor& descriptor);
   void DescribeForTransferAsProxy(NodeLink& node_link, bool locked_for_bypass,
                                   RouterDescriptor& descriptor);
   void DescribeSequencesLocked(RouterDescriptor& descriptor) const;
+  void AbandonDeparture(const Departure& departure);
   bool RestoreSequences(const RouterDescriptor& descriptor);
-  bool AttachToProxy(const RouterDescriptor& descriptor, NodeLink& node_link);
+  void AttachToProxy(const RouterDescriptor& descriptor, NodeLink& node_link);
   bool AttachToPeer(const RouterDescriptor& descriptor, NodeLink& node_link);
 
   // router_reduction.cc
-  static bool CanIntroduce(RemoteRouterLink& requester, RemoteRouterLink& target);
   static void JoinLocallyLocked(Router& a, Router& b);
   bool TryBypassSelf();
   void BypassSelfToLocalPeer(RouterRef peer, LinkRef inward_link, FragmentRef state);
@@ -225,6 +226,9 @@ class Router final : public APIObject {
                           base::scoped_refptr<NodeLink> node_link);
   void BypassProxyToNode(LinkRef requester, SublinkId target_sublink,
                          base::scoped_refptr<NodeLink> node_link, FragmentRef state);
+  bool StopProxyingToLocalPeer(Router& peer, SequenceNumber outbound_length);
+  bool IsSettledOnLocked(const RouterLink& outward_link) const;
+  bool IsDisconnected();
   RouterRef RetiringBridgePartner();
   RouterRef RetiringOutwardPeer();
   bool StopBridging(Router& partner, SequenceNumber inbound_length, SequenceNumber outbound_length);
