@@ -1,0 +1,133 @@
+#include "lumet/updater/bundle/staged_bundle.h"
+
+#include <gmock/gmock.h>
+#include <sys/time.h>
+
+#include <filesystem>
+#include <random>
+
+#include "testing/child.h"
+#include "testing/file_fixture.h"
+
+namespace updater {
+namespace {
+
+using base::FilePath;
+using testing::UnorderedElementsAre;
+
+constexpr int kFiles = 5;
+
+bool Replace(const FilePath& source, const FilePath& destination) {
+  StagedBundle bundle;
+  return bundle.CopyFrom(source, destination, true) && bundle.PutInPlace();
+}
+
+// Tells on its standard output when it begins.
+TEST_CHILD(ReplaceForEver) {
+  if (write(STDOUT_FILENO, "!", 1) != 1) return 1;
+  for (int i = 0; Replace(FilePath(argv[i]), FilePath(argv[2])); i = 1 - i) {
+  }
+  return 1;
+}
+
+class StagedBundleTest : public testing::FileFixture {
+ protected:
+  StagedBundleTest() {
+    EXPECT_TRUE(base::CreateDirectory(Path("apps")));
+    for (const std::string version : {"one", "two"}) {
+      EXPECT_TRUE(base::CreateDirectory(Path(version)));
+      for (int i = 0; i < kFiles; ++i) Write(version + "/" + std::to_string(i), version);
+    }
+  }
+
+  // Fails the test unless the bundle is whole.
+  std::string InstalledVersion() {
+    const std::string version = Read("apps/A.app/0");
+    for (int i = 1; i < kFiles; ++i) EXPECT_EQ(Read("apps/A.app/" + std::to_string(i)), version);
+    return version;
+  }
+
+  std::vector<std::string> ListApps() {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(Path("apps").value()))
+      names.push_back(entry.path().filename());
+    return names;
+  }
+
+  const FilePath app_ = Path("apps/A.app");
+};
+
+TEST_F(StagedBundleTest, InstallsAndReplacesWithoutLeavingAnything) {
+  Write("one/dropped", "");
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  EXPECT_EQ(InstalledVersion(), "one");
+  {
+    StagedBundle bundle;
+    ASSERT_TRUE(bundle.CopyFrom(Path("two"), app_, true));
+    EXPECT_TRUE(base::WriteFile(bundle.path().Append("added"), "later"));
+    EXPECT_EQ(InstalledVersion(), "one");
+    EXPECT_TRUE(bundle.PutInPlace());
+  }
+  EXPECT_EQ(InstalledVersion(), "two");
+  EXPECT_EQ(Read("apps/A.app/added"), "later");
+  EXPECT_FALSE(base::PathExists(Path("apps/A.app/dropped")));
+  EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
+}
+
+TEST_F(StagedBundleTest, AFailureLeavesWhatWasThere) {
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  ASSERT_TRUE(base::CreateSymbolicLink(app_, Path("apps/Link.app")));
+  EXPECT_FALSE(Replace(Path("two"), Path("apps/Link.app")));
+  ASSERT_EQ(mkfifo(Path("two/pipe").value().c_str(), 0600), 0);
+  EXPECT_FALSE(Replace(Path("two"), app_));
+  EXPECT_EQ(InstalledVersion(), "one");
+  EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app", "Link.app"));
+}
+
+TEST_F(StagedBundleTest, StaysInItsDirectoryWhenThatIsExchangedForALink) {
+  StagedBundle bundle;
+  ASSERT_TRUE(bundle.CopyFrom(Path("one"), app_, true));
+  ASSERT_TRUE(base::Move(Path("apps"), Path("moved")));
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("two"), Path("apps")));
+  EXPECT_TRUE(bundle.PutInPlace());
+  EXPECT_EQ(Read("moved/A.app/0"), "one");
+  EXPECT_FALSE(base::PathExists(Path("two/A.app")));
+}
+
+TEST_F(StagedBundleTest, DeletesOnlyItsOwnOldLeftovers) {
+  for (const auto& [name, hours] : {std::pair("apps/.tarvel-install-old", 25),
+                                    {"apps/.tarvel-install-young", 23},
+                                    {"apps/other", 25}}) {
+    ASSERT_TRUE(base::CreateDirectory(Path(name).Append("bundle/Contents")));
+    const timeval then = (base::Time::Now() - base::Hours(hours)).ToTimeVal();
+    const timeval times[] = {then, then};
+    ASSERT_EQ(utimes(Path(name).value().c_str(), times), 0);
+  }
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("apps/other"), Path("apps/.tarvel-install-link")));
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app", ".tarvel-install-young",
+                                               ".tarvel-install-link", "other"));
+  EXPECT_TRUE(base::PathExists(Path("apps/other/bundle")));
+}
+
+TEST_F(StagedBundleTest, AKillLeavesOneOfTheBundlesWhole) {
+  const base::TimeTicks start = base::TimeTicks::Now();
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  const int64_t duration = (base::TimeTicks::Now() - start).InMicroseconds();
+  std::mt19937 random(1);
+  for (int round = 0; round < 60; ++round) {
+    base::Pipe started;
+    testing::Child child("ReplaceForEver", {Path("two").value(), Path("one").value(), app_.value()},
+                         {.fds = {{started.write_end.get(), STDOUT_FILENO}}});
+    started.write_end.reset();
+    char byte;
+    ASSERT_EQ(read(started.read_end.get(), &byte, 1), 1);
+    usleep(random() % std::min<int64_t>(3 * duration + 1, 200'000));
+    child.Kill();
+    ASSERT_EQ(child.Wait(), -SIGKILL);
+    EXPECT_THAT(InstalledVersion(), testing::AnyOf("one", "two"));
+  }
+}
+
+}  // namespace
+}  // namespace updater

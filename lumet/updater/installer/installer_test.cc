@@ -1,0 +1,215 @@
+#include "lumet/updater/installer/installer.h"
+
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <signal.h>
+
+#include "base/files/places.h"
+#include "base/functional/bind.h"
+#include "base/functional/callback_helpers.h"
+#include "base/process/launch.h"
+#include "lumet/updater/settings/external_constants.h"
+#include "testing/file_fixture.h"
+#include "testing/output.h"
+
+namespace updater {
+namespace {
+
+using testing::ElementsAre;
+using testing::LinesOf;
+using update_client::InstallParams;
+
+const InstallerRunResult kSuccess;
+
+InstallerRunResult Failure(int extra) {
+  return {{update_client::ErrorCategory::kInstall, 74103, extra}};
+}
+
+// The package is unpacked in "source", and the application lives in "apps/A.app".
+class InstallerTest : public testing::FileFixture {
+ protected:
+  static void SetUpTestSuite() {
+    SetExternalConstantsForTests(
+        {.update_server_urls = {GURL("https://first.test/"), GURL("https://second.test/")}});
+  }
+
+  InstallerTest() { Reset(); }
+
+  void Reset() {
+    for (const char* const name : {"source", "apps"})
+      EXPECT_TRUE(base::DeletePathRecursively(Path(name)) && base::CreateDirectory(Path(name)));
+    Write("log", "");
+    progress_.clear();
+  }
+
+  // What it prints goes to the file "log".
+  void AddScript(const std::string& name, const std::string& commands) {
+    Write("source/" + name, "#!/bin/sh\nexec >> '" + Path("log").value() + "'\n" + commands);
+    EXPECT_TRUE(base::SetPosixFilePermissions(Path("source/" + name), 0700));
+  }
+
+  void AddBundle(const std::string& name) {
+    EXPECT_TRUE(base::CreateDirectory(Path("source/" + name)));
+    Write("source/" + name + "/version", "new");
+    EXPECT_TRUE(base::SetPosixFilePermissions(Path("source/" + name + "/version"), 0600));
+  }
+
+  InstallerRunResult Run(std::string_view path = "source",
+                         base::TimeDelta timeout = kInstallerTimeout) {
+    return RunApplicationInstaller(
+        app_, Path(path), "", std::nullopt, false, timeout,
+        base::BindRepeating([](std::vector<int>* all, int32_t percent) { all->push_back(percent); },
+                            base::Unretained(&progress_)));
+  }
+
+  InstallerRunResult Install(std::optional<InstallParams> params, std::string client_data = "") {
+    InstallerRunResult result = Failure(1000);
+    base::MakeRefCounted<Installer>(app_, client_data, base::BindRepeating([] { return true; }))
+        ->Install(Path("source"), "key", params, base::DoNothing(),
+                  base::BindOnce([](InstallerRunResult* to, InstallerRunResult r) { *to = r; },
+                                 base::Unretained(&result)));
+    return result;
+  }
+
+  // Of the process whose id a script has printed.
+  bool HasEnded(int timeout_ms) {
+    const base::ScopedFD process = base::OpenProcessDescriptor(std::stoi(Read("log")));
+    pollfd ended = {process.get(), POLLIN, 0};
+    return !process.is_valid() || poll(&ended, 1, timeout_ms) == 1;
+  }
+
+  AppInstallInfo app_ = {.scope = UpdaterScope::kSystem,
+                         .app_id = "app",
+                         .version = base::Version("1.2"),
+                         .existence_checker_path = Path("apps/A.app")};
+  std::vector<int> progress_;
+};
+
+TEST_F(InstallerTest, RunsTheScriptsInOrderAndLeavesTheBundleToThem) {
+  const std::vector<std::string> names = {".preinstall",  ".vordell_preinstall",
+                                          ".install",     ".vordell_install",
+                                          ".postinstall", ".vordell_postinstall"};
+  for (const std::string& name : names) AddScript(name, "echo " + name);
+  AddBundle("A.app");
+  EXPECT_EQ(Run("source/.vordell_install"), kSuccess);
+  EXPECT_EQ(LinesOf(Read("log")), names);
+  EXPECT_THAT(progress_, ElementsAre(16, 33, 50, 66, 83, 100));
+  EXPECT_FALSE(base::PathExists(Path("apps/A.app")));
+}
+
+TEST_F(InstallerTest, GivesScriptsTheirArgumentsAndNothingOfOurEnvironment) {
+  AddScript(".install", R"(pwd; printf '%s\n' $# "$1" "$2" "$3"; cat "$4"; echo
+                           tr '\0' '\n' < /proc/$$/environ)");
+  ASSERT_EQ(Install(InstallParams{".install", "a  b; $(exit)", "server's"}), kSuccess);
+  const std::string source = Path("source").value(), app = Path("apps/A.app").value();
+  EXPECT_THAT(
+      LinesOf(Read("log")),
+      ElementsAre(source, "4", source, app, "1.2", "server's", "PATH=/usr/bin:/bin:/usr/sbin:/sbin",
+                  "HOME=" + base::GetHomeDir().value(),
+                  "VD_TICKET_AP=", "VD_TICKET_SERVER_URL=https://first.test/",
+                  "VD_TICKET_XC_PATH=" + app, "PREVIOUS_VERSION=1.2", "SERVER_ARGS=a  b; $(exit)",
+                  "UNPACK_DIR=" + source, "UPDATE_IS_MACHINE=1", "TARVEL_USAGE_STATS_ENABLED=1"));
+}
+
+TEST_F(InstallerTest, PrefersTheClientsInstallData) {
+  AddScript(".install", R"(echo $# $(cat "${4:-/dev/null}"))");
+  EXPECT_EQ(Install(InstallParams{".install", "", "server's"}, "client's"), kSuccess);
+  EXPECT_EQ(Install(std::nullopt), kSuccess);
+  EXPECT_THAT(LinesOf(Read("log")), ElementsAre("4 client's", "3"));
+}
+
+TEST_F(InstallerTest, RunsNothingOutsideThePackage) {
+  AddScript(".install", "echo ran");
+  AddScript("other", "echo ran");
+  for (const std::string& run : {std::string("../source/.install"), Path("source/.install").value(),
+                                 std::string("other"), std::string(".postinstall")})
+    EXPECT_EQ(Install(InstallParams{run}), Failure(-3)) << run;
+  EXPECT_EQ(Read("log"), "");
+}
+
+TEST_F(InstallerTest, TheFirstFailureEndsTheRun) {
+  const struct {
+    const char* commands;
+    int mode, extra;
+  } kCases[] = {{"exit 42", 0700, 42}, {"kill -9 $$", 0700, -1}, {"", 0600, -3}};
+  for (const auto& [commands, mode, extra] : kCases) {
+    AddScript(".preinstall", commands);
+    ASSERT_TRUE(base::SetPosixFilePermissions(Path("source/.preinstall"), mode));
+    AddBundle("A.app");
+    AddScript(".postinstall", "echo ran");
+    EXPECT_EQ(Run(), Failure(extra));
+    EXPECT_EQ(Read("log"), "");
+    EXPECT_FALSE(base::PathExists(Path("apps/A.app")));
+  }
+}
+
+TEST_F(InstallerTest, PutsTheBundleInPlaceBetweenTheScripts) {
+  for (const auto& [scope, mode] :
+       {std::pair(UpdaterScope::kSystem, 0644), {UpdaterScope::kUser, 0600}}) {
+    Reset();
+    app_.scope = scope;
+    AddScript(".preinstall", "mkdir \"$2\"; echo old > \"$2/version\"");
+    AddBundle("Any name.app");
+    AddScript(".postinstall", "cat \"$2/version\"");
+    EXPECT_EQ(Run(), kSuccess);
+    EXPECT_EQ(Read("log"), "new");
+    int actual = 0;
+    EXPECT_TRUE(base::GetPosixFilePermissions(Path("apps/A.app/version"), &actual));
+    EXPECT_EQ(actual, mode);
+  }
+}
+
+TEST_F(InstallerTest, NeedsSomethingToDoAndNoChoiceOfBundles) {
+  EXPECT_EQ(Run(), Failure(-3));
+  AddBundle("A.app");
+  AddBundle("B.app");
+  AddScript(".preinstall", "echo ran");
+  EXPECT_EQ(Run(), Failure(-3));
+  EXPECT_EQ(Run("source/B.app"), kSuccess);
+  EXPECT_EQ(Read("apps/A.app/version"), "new");
+  EXPECT_EQ(Read("log"), "");
+}
+
+TEST_F(InstallerTest, ReplacesNothingButABundle) {
+  AddBundle("A.app");
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("source"), Path("apps/Link.app")));
+  for (const base::FilePath& path : {base::FilePath(), base::FilePath("A.app"), Path("apps"),
+                                     Path("apps/Link.app/"), Path("missing/A.app")}) {
+    app_.existence_checker_path = path;
+    EXPECT_EQ(Run(), Failure(-5)) << path;
+  }
+}
+
+TEST_F(InstallerTest, InstallsFromADiskImage) {
+  AddBundle("A.app");
+  AddScript(".postinstall", "echo \"$1\"");
+  std::string output;
+  ASSERT_TRUE(base::GetAppOutput(
+      {"genisoimage", "-quiet", "-R", "-D", "-o", Path("a.dmg").value(), Path("source").value()},
+      &output));
+  EXPECT_EQ(Run("a.dmg"), kSuccess);
+  EXPECT_EQ(Read("apps/A.app/version"), "new");
+  EXPECT_FALSE(base::PathExists(base::FilePath(LinesOf(Read("log")).at(0))));
+
+  Write("a.dmg", "no image");
+  EXPECT_EQ(Run("a.dmg"), Failure(-4));
+}
+
+TEST_F(InstallerTest, ATimeOutEndsTheScriptsWholeGroup) {
+  // The child outlives the script, and only a kill ends it.
+  AddScript(".install", "trap '' TERM; sleep 600 & trap - TERM; echo $!; wait");
+  for (base::TimeDelta timeout = base::Milliseconds(200); Read("log").empty();
+       timeout = timeout * 2)
+    ASSERT_EQ(Run("source", timeout), Failure(-2));
+  EXPECT_TRUE(HasEnded(60'000));
+}
+
+TEST_F(InstallerTest, WhatAScriptLeavesRunningIsLeftAlone) {
+  AddScript(".install", "sleep 600 >&2 & echo $!; head -c 1000000 /dev/zero >&2");
+  ASSERT_EQ(Run(), kSuccess);
+  ASSERT_FALSE(HasEnded(100));
+  kill(std::stoi(Read("log")), SIGKILL);
+}
+
+}  // namespace
+}  // namespace updater

@@ -1,0 +1,100 @@
+#include "zip/zip_reader.h"
+
+#include <zlib.h>
+
+#include "testing/file_fixture.h"
+#include "zip/testing/archive_builder.h"
+
+namespace zip {
+namespace {
+
+using testing::BuildArchive;
+using testing::LittleEndian;
+using testing::TestEntry;
+
+class ZipReaderTest : public ::testing::FileFixture {
+ protected:
+  // The first entry of an archive that has only this one.
+  const ZipReader::Entry* Open(const TestEntry& entry, const std::string& encoding = "") {
+    Write("archive", BuildArchive({entry}));
+    const base::File file(Path("archive"), base::File::FLAG_OPEN | base::File::FLAG_READ);
+    reader_.emplace(encoding);
+    EXPECT_TRUE(reader_->OpenFromPlatformFile(file.GetPlatformFile()));
+    return reader_->Next();
+  }
+
+  std::optional<ZipReader> reader_;
+};
+
+TEST_F(ZipReaderTest, MakesNamesSafe) {
+  const struct {
+    std::string name, path;
+    bool is_unsafe = false;
+  } kCases[] = {{"a//b", "a/b"},
+                {"../../etc/x", "UP/UP/etc/x"},
+                {"/abs/x", "ROOT/abs/x"},
+                {"//", "ROOT/"},
+                {"./a/../", "DOT/a/UP/"},
+                {"...", "..."},
+                {"..\\a:\t", "..\uFFFDa\uFFFD\uFFFD"},
+                {"\xC0\xAE\xC0\xAE/é", "\uFFFD\uFFFD\uFFFD\uFFFD/é"},
+                {"a/..", "a/UP", true},
+                {"/.", "ROOT/DOT", true},
+                {"", "", true}};
+  for (const auto& [name, path, is_unsafe] : kCases) {
+    const ZipReader::Entry* entry = Open({name});
+    ASSERT_TRUE(entry) << name;
+    EXPECT_EQ(entry->raw_path, name);
+    EXPECT_EQ(entry->path.value(), path);
+    EXPECT_EQ(entry->is_unsafe, is_unsafe) << name;
+    EXPECT_EQ(entry->is_directory, path.ends_with('/')) << name;
+    EXPECT_EQ(entry->last_modified, base::Time::UnixEpoch());
+  }
+}
+
+TEST_F(ZipReaderTest, ConvertsNames) {
+  // The second byte of the first character is a backslash in ASCII.
+  EXPECT_EQ(Open({"\x95\x5C\x8E\xA6"}, "Shift_JIS")->path.value(), "表示");
+  const std::string field = "\1" + LittleEndian(crc32(0, Z_NULL, 0), 4) + "größe";
+  const TestEntry renamed = {.extra_field = "up" + LittleEndian(field.size(), 2) + field};
+  EXPECT_EQ(Open(renamed)->path.value(), "größe");
+
+  EXPECT_FALSE(Open({"a"}, "no such encoding"));
+  EXPECT_FALSE(reader_->ok());
+}
+
+TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {
+  const struct {
+    const char* name;
+    TestEntry entry;
+    uint64_t limit;
+    bool succeeds;
+    size_t most_written;
+  } kCases[] = {
+      {"at the limit", {"a", "12345"}, 5, true, 5},
+      {"above the limit", {"a", "12345"}, 4, false, 4},
+      {"no room at all", {"a", "12345"}, 0, true, 0},
+      {"shorter than stated", {.name = "a", .content = "12345", .stated_size = 6}, 99, false, 5},
+      {"longer than stated", {.name = "a", .content = "12345", .stated_size = 2}, 99, false, 2},
+      {"damaged", {.name = "a", .content = "12345", .stated_checksum = 1}, 99, false, 5}};
+  for (const auto& [name, entry, limit, succeeds, most_written] : kCases) {
+    ASSERT_TRUE(Open(entry)) << name;
+    std::string output = "old";
+    EXPECT_EQ(reader_->ExtractCurrentEntryToString(limit, &output), succeeds) << name;
+    EXPECT_LE(output.size(), most_written) << name;
+    if (succeeds) {
+      EXPECT_EQ(output, entry.content.substr(0, limit)) << name;
+    }
+  }
+}
+
+TEST_F(ZipReaderTest, EmptiesALentFileAfterAnError) {
+  base::File file(Path("output"), base::File::FLAG_CREATE | base::File::FLAG_WRITE);
+  FileWriterDelegate writer(&file);
+  ASSERT_TRUE(Open({"a", "12345"}));
+  EXPECT_FALSE(reader_->ExtractCurrentEntry(writer, 4));
+  EXPECT_EQ(file.GetLength(), 0);
+}
+
+}  // namespace
+}  // namespace zip
