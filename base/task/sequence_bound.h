@@ -63,6 +63,14 @@ class SequenceBound {
                                         std::move(reply));
   }
 
+  // The same for a method that returns nothing.
+  template <typename Method, typename... Args>
+  void AsyncCallWithReply(const Location& from_here, OnceClosure reply, Method method,
+                          Args&&... args) const {
+    runner_->PostTaskAndReply(from_here, BindCall(method, std::forward<Args>(args)...),
+                              std::move(reply));
+  }
+
  private:
   template <typename Method, typename... Args>
   auto BindCall(Method method, Args&&... args) const {

@@ -58,7 +58,7 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   //
   // The closure cancels it, and may be run at any time and many times. The request still ends
   // through `done`: with `kUpdateCanceled` if it hadn't begun, otherwise as usual, with the
-  // cancellation as the application's error. An installer that has started isn't stopped.
+  // cancellation as the application's error. Once the package is complete it is too late.
   virtual base::RepeatingClosure Install(const std::string& id, ZnxDataCallback data_callback,
                                          ZnxStateChangeCallback state_callback, Callback done) = 0;
 
@@ -84,7 +84,7 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
 
   // Cancels running updates, installs and pings; a running check goes on. Waiting checks end with
   // `kUpdateCanceled`, and waiting updates are dropped without their completion. From now on a
-  // request that would have to wait is treated like those.
+  // request that would have to wait ends with `kUpdateCanceled`.
   virtual void Stop() = 0;
 
   // Deletes the download directories that were made before `since`, unless a request is under way.

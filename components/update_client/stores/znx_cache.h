@@ -19,7 +19,7 @@ class ZnxCacheImpl;
 
 // Keeps the last package of each application, so that the next update can be a patch against it.
 // Every file is named by its SHA-256, and one whose content doesn't match its name is never found.
-// Hashes are 64 hexadecimal digits; they and application ids ignore ASCII case.
+// Only 64 hexadecimal digits count as a hash. Application ids ignore ASCII case.
 //
 // A directory belongs to one cache in one process. A second one would delete the packages that
 // the file "metadata.json" doesn't name yet.

@@ -1,0 +1,59 @@
+#ifndef COMPONENTS_UPDATE_CLIENT_DOWNLOADS_URL_FETCHER_DOWNLOADER_H_
+#define COMPONENTS_UPDATE_CLIENT_DOWNLOADS_URL_FETCHER_DOWNLOADER_H_
+
+#include <stdint.h>
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/core/time_ticks.h"
+#include "components/update_client/downloads/znx_downloader.h"
+#include "components/update_client/net/network_fetcher.h"
+
+namespace update_client {
+
+// Stands between the name prefix and six random characters in the name of a download's directory.
+inline constexpr std::string_view kDownloadDirectoryInfix = "_lumet_url_fetcher_";
+
+// Downloads with a network fetcher, each attempt into a temporary directory of its own. An attempt
+// that fails leaves nothing behind. Cancelling ends the attempt that runs, and all later ones with
+// `kCancelled`.
+class UrlFetcherDownloader final : public ZnxDownloader {
+ public:
+  UrlFetcherDownloader(base::scoped_refptr<ZnxDownloader> successor,
+                       base::scoped_refptr<NetworkFetcherFactory> fetcher_factory,
+                       std::string name_prefix);
+
+ private:
+  struct Attempt {
+    base::FilePath directory;  // Empty when none could be made.
+    base::FilePath file;
+    std::unique_ptr<NetworkFetcher> fetcher;
+    base::OnceClosure cancel_fetch;
+    base::TimeTicks start_time;
+    // Both are -1 until the response starts.
+    int32_t response_code = -1;
+    int64_t total_bytes = -1;
+  };
+
+  ~UrlFetcherDownloader() override;
+
+  base::OnceClosure DoStartDownload(const GURL& url) override;
+  void StartURLFetch(const GURL& url, base::FilePath directory);
+  void OnResponseStarted(int response_code, int64_t content_length);
+  void OnFetchProgress(int64_t downloaded);
+  void OnNetworkFetcherComplete(int net_error, int64_t content_size);
+  void EndAttemptUnstarted(int32_t error);
+  void EndAttempt(Result result, DownloadMetrics metrics);
+  void Cancel();
+
+  const base::scoped_refptr<NetworkFetcherFactory> fetcher_factory_;
+  const std::string name_prefix_;
+  Attempt attempt_;
+  bool cancelled_ = false;
+};
+
+}  // namespace update_client
+
+#endif  // COMPONENTS_UPDATE_CLIENT_DOWNLOADS_URL_FETCHER_DOWNLOADER_H_

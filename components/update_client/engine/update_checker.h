@@ -1,0 +1,76 @@
+#ifndef COMPONENTS_UPDATE_CLIENT_ENGINE_UPDATE_CHECKER_H_
+#define COMPONENTS_UPDATE_CLIENT_ENGINE_UPDATE_CHECKER_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/containers/expected.h"
+#include "base/functional/callback.h"
+#include "base/memory/weak_ptr.h"
+#include "components/update_client/engine/update_context.h"
+#include "components/update_client/model/cancellation.h"
+#include "components/update_client/protocol/protocol_request.h"
+#include "components/update_client/protocol/protocol_response.h"
+#include "components/update_client/stores/znx_cache.h"
+
+namespace update_client {
+
+// Makes the one update check of a request: asks the server about all its components that have a
+// record, and writes cohorts, day numbers and a failure to the persisted data.
+//
+// Each address gets a request of its own, without the applications that may not be sent there. The
+// next one is tried after a transfer has failed, unless the server has asked for a pause.
+//
+// Destroying it ends the check without a word.
+class UpdateChecker {
+ public:
+  // The server's answer, or an error of the category `kUpdateCheck`.
+  using ResultsOrError = base::Expected<ParseResults, CategorizedError>;
+  // `retry_after_sec` is negative when the server said nothing about it.
+  using Callback = base::OnceCallback<void(ResultsOrError, int32_t retry_after_sec)>;
+
+  // The context lives longer.
+  explicit UpdateChecker(const UpdateContext& context);
+  UpdateChecker(const UpdateChecker&) = delete;
+  UpdateChecker& operator=(const UpdateChecker&) = delete;
+  ~UpdateChecker();
+
+  // Called once. `done` runs in a later task.
+  void CheckForUpdates(Callback done);
+
+ private:
+  void OnCachedHashes(ZnxCache::HashesByAppId hashes);
+  void OnUpdaterState(std::map<std::string, std::string> updater_state);
+  void OnActiveBits(const std::set<std::string>& active_ids);
+  void BuildAndSendRequest();
+  ProtocolRequestApp MakeApp(const std::string& id, const ZnxComponent& record) const;
+  void OnRequestSenderComplete(int error, const std::string& response, int retry_after_sec);
+  void UpdateCheckSucceeded(const ParseResults& results, int32_t retry_after_sec);
+  void UpdateCheckFailed(int32_t error, int32_t retry_after_sec);
+
+  const UpdateContext& context_;
+  Configurator& config_;
+  UpdateClientPersistedDataInterface& data_;
+  // Chooses the layout and the key, and may differ from the request's server type.
+  const UpdateServerType mode_;
+  const std::vector<GURL> urls_;
+  size_t current_url_ = 0;
+
+  ZnxCache::HashesByAppId cached_hashes_;
+  std::map<std::string, std::string> updater_state_;
+  std::set<std::string> active_ids_;
+
+  Callback done_;
+  const base::scoped_refptr<Cancellation> cancellation_ = base::MakeRefCounted<Cancellation>();
+  base::WeakPtrFactory<UpdateChecker> weak_factory_{this};
+};
+
+}  // namespace update_client
+
+#endif  // COMPONENTS_UPDATE_CLIENT_ENGINE_UPDATE_CHECKER_H_
