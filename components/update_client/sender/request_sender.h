@@ -51,7 +51,7 @@ class RequestSender : public base::RefCountedThreadSafe<RequestSender> {
   void OnResponseStarted(int status, int64_t content_length);
   void OnNetworkFetcherComplete(const GURL& url, PostRequestResult result);
   void SendInternalComplete(int error, PostRequestResult result, int retry_after_sec);
-  bool HasValidProof(const PostRequestResult& result) const;
+  bool HasValidProof(const std::string& body, const PostRequestResult& result) const;
   void Cancel();
   void HandleSendError(int error, int retry_after_sec);
   void Finish(int error, std::string response, int retry_after_sec);

@@ -9,10 +9,12 @@
 //     "root": "/var/lib/some/tree",
 //     "update_server": "http://127.0.0.1:8080/",
 //     "proof_key": "3059301306072a86...",
-//     "publisher_key_hash": "9f86d081884c7d65..."
+//     "publisher_key_hash": "9f86d081884c7d65...",
+//     "tls_authority": "/var/lib/some/authority.pem",
+//     "network_timeout_ms": 2000
 //   }
 //
-// Server and keys may be missing. The keys are in hexadecimal digits.
+// All but the root may be missing. The keys are in hexadecimal digits.
 
 #include <utility>
 
@@ -23,6 +25,7 @@
 #include "base/strings/string_number_conversions.h"
 #include "base/values/json_reader.h"
 #include "lumet/updater/app/updater_main.h"
+#include "lumet/updater/settings/deployment.h"
 #include "lumet/updater/settings/external_constants.h"
 
 namespace updater {
@@ -39,16 +42,22 @@ base::Value::Dict ReadSettings() {
 }
 
 void TrustOthers(const base::Value::Dict& settings) {
-  ExternalConstants constants;  // Without the servers and keys of the build.
+  ExternalConstants constants;  // Without the servers and publishers of the build.
   if (const std::string* server = settings.FindString("update_server")) {
     const std::vector<GURL> urls = {GURL(*server)};
     constants.update_server_urls = urls;
     constants.server_kind_urls.fill(urls);
     constants.event_logging_url = urls.front();
   }
-  if (const std::string* key = settings.FindString("proof_key")) {
-    constants.proof_keys = {{.version = 1, .der = {}}};
-    CHECK_LOGGED(base::HexStringToBytes(*key, &constants.proof_keys.front().der)) << *key;
+  if (const std::string* file = settings.FindString("tls_authority"))
+    CHECK_LOGGED(base::ReadFileToString(base::FilePath(*file), &constants.tls_authority_pem))
+        << *file;
+  if (const std::optional<int> timeout = settings.FindInt("network_timeout_ms"))
+    constants.network_timeout = base::Milliseconds(*timeout);
+  const std::string* const proof_key = settings.FindString("proof_key");
+  for (const auto& [version, key_of_build] : kDeployment.proof_keys) {
+    ProofKey& key = constants.proof_keys.emplace_back(ProofKey{.version = version});
+    CHECK_LOGGED(base::HexStringToBytes(proof_key ? proof_key->c_str() : key_of_build, &key.der));
   }
   if (const std::string* hash = settings.FindString("publisher_key_hash")) {
     constants.publisher_key_hashes = {KeyHash()};

@@ -12,17 +12,13 @@
 #include "base/core/time_delta.h"
 #include "base/files/file_path.h"
 #include "base/values/values.h"
+#include "components/update_client/model/keys.h"
 #include "url/gurl.h"
 
 namespace updater {
 
-// With what the update server signs its answers.
-struct ProofKey {
-  int version = 0;
-  std::vector<uint8_t> der;  // A SubjectPublicKeyInfo.
-};
-
-using KeyHash = std::array<uint8_t, 32>;  // The SHA-256 of a SubjectPublicKeyInfo.
+using update_client::KeyHash;
+using update_client::ProofKey;
 
 // What the updater doesn't find out by itself: where its servers are, whose signatures count, and
 // how long it waits for what. Addresses and keys come from lumet/updater/settings/deployment.h.
@@ -36,6 +32,11 @@ struct ExternalConstants {
   std::array<std::vector<GURL>, 6> server_kind_urls;  // From kind 2 on.
   GURL event_logging_url;
   GURL crash_upload_url;  // Empty: nothing is uploaded.
+
+  // Only tests set these: certificates that take the place of the machine's authorities, and one
+  // time for all the limits on connections.
+  std::string tls_authority_pem;
+  std::optional<base::TimeDelta> network_timeout;
 
   bool request_signing_enabled = true;
   std::vector<ProofKey> proof_keys;
