@@ -20,10 +20,10 @@ constexpr base::TaskTraits kInstallerTraits = {base::MayBlock(), base::WithBaseS
                                                base::TaskShutdownBehavior::kSkipOnShutdown};
 
 void DeleteThen(const base::FilePath& path, base::OnceClosure next) {
-  base::ThreadPool::PostTaskAndReply(
-      FROM_HERE, kFileTaskTraits,
-      base::BindOnce([path] { RetryFileOperation(&base::DeletePathRecursively, path); }),
-      std::move(next));
+  base::ThreadPool::PostTaskAndReply(FROM_HERE, kFileTaskTraits, base::BindOnce([path] {
+                                       RetryFileOperation(&base::DeletePathRecursively, path);
+                                     }),
+                                     std::move(next));
 }
 
 class Installation : public base::RefCounted<Installation> {

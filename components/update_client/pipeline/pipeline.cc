@@ -164,11 +164,12 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   // As a rule each file was used up by the next step, but not when that never came.
   void EndPipeline(const CategorizedError& error) {
     if (progress_.temporary_files.empty()) return FallBackOrFinish(error);
-    base::ThreadPool::PostTaskAndReply(
-        FROM_HERE, kFileTaskTraits, base::BindOnce([files = progress_.temporary_files] {
-          for (const base::FilePath& file : files) DeleteFileAndEmptyParent(file);
-        }),
-        base::BindOnce(&Pipeline::FallBackOrFinish, this, error));
+    base::ThreadPool::PostTaskAndReply(FROM_HERE, kFileTaskTraits,
+                                       base::BindOnce([files = progress_.temporary_files] {
+                                         for (const base::FilePath& file : files)
+                                           DeleteFileAndEmptyParent(file);
+                                       }),
+                                       base::BindOnce(&Pipeline::FallBackOrFinish, this, error));
   }
 
   void FallBackOrFinish(const CategorizedError& error) {
