@@ -50,13 +50,6 @@ class DriverMemory {
   size_t size_ = 0;
 };
 
-struct DriverMemoryWithMapping {
-  DriverMemory memory;
-  DriverMemoryMapping mapping;
-
-  bool is_valid() const { return mapping.is_valid(); }
-};
-
 }  // namespace ipc_core
 
 #endif  // IPC_CORE_DRIVER_DRIVER_MEMORY_H_

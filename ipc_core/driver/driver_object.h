@@ -58,6 +58,9 @@ class DriverObject {
   DriverHandle handle_ = kInvalidDriverHandle;
 };
 
+// Skips those that are invalid.
+void CloseDriverHandles(const IpcCoreDriver& driver, std::span<const DriverHandle> handles);
+
 }  // namespace ipc_core
 
 #endif  // IPC_CORE_DRIVER_DRIVER_OBJECT_H_

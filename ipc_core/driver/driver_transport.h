@@ -47,7 +47,8 @@ class DriverTransport final : public APIObject {
   DriverObject TakeDriverObject() { return std::move(transport_); }
 
   // Lets messages and errors flow to `listener`, which is kept until the driver has confirmed the
-  // deactivation. Works once, and not after `Deactivate`.
+  // deactivation. Works once, and not after `Deactivate`. The last thing that the listener gets is
+  // an error, also if the driver refuses the activation.
   [[nodiscard]] Result Activate(base::scoped_refptr<NodeMessageListener> listener);
 
   // Hands an active transport on. Called within a delivery, it holds from the next one.
@@ -59,6 +60,9 @@ class DriverTransport final : public APIObject {
   // Uses the message's driver objects up. `kFailedPrecondition` if they can't be packed,
   // `kResourceExhausted` if the message is too large.
   Result Transmit(NodeMessage& message);
+
+  // Passes an application's complaint about the peer on to the driver.
+  Result ReportBadActivity(uint64_t context);
 
   // APIObject:
   Result Close() override;

@@ -37,13 +37,13 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   static constexpr size_t kMaxFragmentSize = 1 << 20;
 
   // A fresh primary buffer, or an empty result.
-  static DriverMemoryWithMapping AllocateMemory(const IpcCoreDriver& driver);
+  static DriverMemory AllocateMemory(const IpcCoreDriver& driver);
 
   // Null if `primary_buffer` is empty or too small, or beyond `budget`, which only the link to a
   // stranger has.
   static base::scoped_refptr<NodeLinkMemory> Create(
       base::scoped_refptr<Node> node, LinkSide side, Capabilities remote_capabilities,
-      DriverMemoryMapping primary_buffer, base::scoped_refptr<StrangerBudget> budget = nullptr);
+      const DriverMemory& primary_buffer, base::scoped_refptr<StrangerBudget> budget = nullptr);
 
   // The link over which new buffers are announced. Growth waits until there is one. Null ends
   // growth for good: what waits for it, and every later request, fails.
@@ -66,7 +66,8 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   // The state of the initial portals with this index, which is below `kMaxInitialPortals`.
   FragmentRef GetInitialRouterLinkState(size_t index);
 
-  // A fresh `RouterLinkState`, or null. Calls nobody but the driver and the other node.
+  // A fresh `RouterLinkState`, or null. Call it without the lock of any router: growth sends a
+  // message and answers those who wait for it.
   FragmentRef TryAllocateRouterLinkState();
   // The same, with the answer now or after growth. Null means that memory can't be had: asking
   // again is pointless.
@@ -87,7 +88,6 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   void CancelBufferWaits();
 
  private:
-  friend struct base::DefaultRefCountedThreadSafeTraits<NodeLinkMemory>;
   friend class base::RefCountedThreadSafe<NodeLinkMemory>;
 
   NodeLinkMemory(base::scoped_refptr<Node> node, LinkSide side, Capabilities remote_capabilities,

@@ -103,7 +103,8 @@ class Node final : public APIObject {
   void NotifyIntroductionFailed(NodeLink& broker, const NodeName& name);
 
   // A `RelayRequest` on a broker, and the `RelayedMessage` that he makes of it. Both are dropped if
-  // the node that they name isn't connected. False if the inner message is malformed.
+  // the node that they name isn't connected. False if there is no inner message; one that
+  // is malformed ends the link to its sender.
   void RelayMessage(const NodeName& source, NodeMessage& request);
   bool AcceptRelayedMessage(NodeMessage& message);
 
@@ -118,6 +119,7 @@ class Node final : public APIObject {
 
   void EstablishLinkWithoutAsking(const NodeLink* asker, const NodeName& name,
                                   LinkCallback callback);
+  std::vector<base::scoped_refptr<NodeLink>> BrokersToAskLocked(const NodeLink* asker) const;
   bool IsWaitingFor(const NodeLink& broker, const NodeName& name);
   void IntroduceRemoteNodes(NodeLink& side_a, NodeLink& side_b);
   void StopWaitingFor(const NodeLink& broker, const NodeName& name);

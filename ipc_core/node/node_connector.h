@@ -3,6 +3,7 @@
 
 #include <stdint.h>
 
+#include <atomic>
 #include <vector>
 
 #include "base/functional/callback.h"
@@ -55,7 +56,7 @@ class NodeConnector : public NodeMessageListener {
 
   Node& node() const { return *request_.node; }
   DriverTransport& transport() const { return *request_.transport; }
-  bool has_flag(uint32_t flag) const { return (request_.flags & flag) != 0; }
+  
   uint32_t num_initial_portals() const;
 
   // Sends the first message. The answer can't come before this has returned.
@@ -71,6 +72,8 @@ class NodeConnector : public NodeMessageListener {
   base::scoped_refptr<NodeLink> CreateActiveLink(NodeLink::Ends ends,
                                                  const DriverMemory& primary_buffer);
 
+  void DelegateAllocationIfAsked(const base::scoped_refptr<NodeLink>& broker);
+
   // The two ways in which a handshake ends.
   void AcceptConnection(NodeConnection connection, uint32_t num_remote_portals);
   void Fail();
@@ -82,7 +85,7 @@ class NodeConnector : public NodeMessageListener {
   void EstablishInitialPortals(NodeLink* link, size_t num_remote_portals);
 
   Request request_;
-  bool is_finished_ = false;
+  std::atomic<bool> is_finished_ = false;
 };
 
 }  // namespace ipc_core

@@ -98,9 +98,9 @@ class NodeLink final : public NodeMessageListener {
   bool IsListed() const { return is_listed_.load(); }
   // For the node.
   void Unlist();
-  // For the connector, after the initial portals: until then the link doesn't end for lack of
-  // routes. Links that come of introductions call it themselves.
-  void FinishSetUp();
+  // For whoever has made the link, after its initial portals: until then the link doesn't end for lack of
+  // routes. 
+  void FinishSetUp() { RemoveUser(); }
 
   // Whether the remote node may ask us to bypass him toward `target`. A stranger may name only us.
   bool MayBypassTo(const NodeName& target) const;
@@ -112,7 +112,7 @@ class NodeLink final : public NodeMessageListener {
   // ---- Routes ----
 
   // Registers a route. Null if the link has ended, the id is taken, or a stranger has too many
-  // routes. May be called with routers locked.
+  // routes, which ends it.
   base::scoped_refptr<RemoteRouterLink> AddRemoteRouterLink(SublinkId sublink, FragmentRef state,
                                                             LinkType type, LinkSide side,
                                                             base::scoped_refptr<Router> router);
@@ -122,11 +122,13 @@ class NodeLink final : public NodeMessageListener {
   std::optional<Sublink> GetSublink(SublinkId sublink);
   base::scoped_refptr<Router> GetRouter(SublinkId sublink);
 
-  // Hands on the parcels that came for `sublink` before it was registered.
+  // Hands on the parcels that came for `sublink` before it was registered. Those of a stranger
+  // aren't kept: he could put two portals into each other, and nothing would ever free them.
   void DeliverParkedParcels(SublinkId sublink);
 
   // For `RemoteRouterLink`, whose end may be that of an unlisted link.
-  void OnRouterLinkDestroyed();
+  void AddUser() { ++num_users_; }
+  void RemoveUser();
 
   // Counts something that the remote node makes us hold. Only a stranger is ever refused, and his
   // link ends then.
@@ -177,6 +179,8 @@ class NodeLink final : public NodeMessageListener {
  private:
   enum class State { kInactive, kActive, kDeactivated };
 
+  struct Arrival;
+
   // Everything that is answered or destroyed when the link ends.
   struct Holdings {
     std::map<SublinkId, Sublink> sublinks;
@@ -194,7 +198,7 @@ class NodeLink final : public NodeMessageListener {
   bool BecomeActive();
   void EndIfUnused();
   bool IsOverBudget() const { return is_stranger() && ends_.stranger_budget->is_exceeded(); }
-  bool AdmitsRouteOf(const Router& router) const;
+  bool AdmitsRouteLocked(const Router& router) const;
   bool RelayThroughBroker(const NodeName& destination, NodeMessage& message);
 
   // NodeMessageListener:
@@ -202,7 +206,7 @@ class NodeLink final : public NodeMessageListener {
 
   bool MeetsRequirementsOf(const NodeMessage& message) const;
   bool HandleMessage(NodeMessage& message);
-  // For messages that name a sublink and are ignored if it is gone.
+  // For the messages that name a sublink and are ignored if it is gone.
   template <typename Params>
   bool HandleRouteMessage(NodeMessage& message);
 
@@ -219,12 +223,14 @@ class NodeLink final : public NodeMessageListener {
   bool AcceptBypassLink(Router* router, SublinkId new_sublink, const FragmentDescriptor& state,
                         SequenceNumber inbound_sequence_length);
 
-  // The way of a parcel, in the order in which it runs. False rejects it.
+  // The way of a parcel, in the order in which it runs (node_link_parcels.cc). False rejects it.
   bool OnDeliverParcel(NodeMessage& message);
   bool OnDeliverParcelDriverObjects(NodeMessage& message);
-  void WaitForParcelFragment(SublinkId sublink, std::unique_ptr<Parcel> parcel,
-                             const FragmentDescriptor& descriptor, bool is_split);
-  bool AcceptParcelWithData(SublinkId sublink, std::unique_ptr<Parcel> parcel, bool is_split);
+  bool RebuildAttachments(NodeMessage& message, Parcel& parcel);
+  void WaitForParcelFragment(Arrival arrival, const FragmentDescriptor& descriptor);
+  void OnParcelFragmentArrived(Arrival arrival, const FragmentDescriptor& descriptor);
+  bool AcceptParcelWithData(Arrival arrival);
+  bool AcceptParcelHalf(SublinkId sublink, ParcelAssembler::Half half, std::unique_ptr<Parcel> parcel);
   bool AcceptCompleteParcel(SublinkId sublink, std::unique_ptr<Parcel> parcel);
 
   const base::scoped_refptr<Node> node_;

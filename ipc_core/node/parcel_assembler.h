@@ -42,6 +42,9 @@ class ParcelAssembler {
   // Part 0 has one placeholder for each of the other parts, which fill them in order.
   Outcome AddSubparcel(SublinkId sublink, std::unique_ptr<Parcel> parcel);
 
+  // Destroys the subparcels that wait on a route that is gone.
+  void DropSubparcels(SublinkId sublink);
+
   // Destroys the pieces that wait, and every one that comes later.
   void ShutDown();
 

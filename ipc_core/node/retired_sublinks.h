@@ -1,10 +1,7 @@
 #ifndef IPC_CORE_NODE_RETIRED_SUBLINKS_H_
 #define IPC_CORE_NODE_RETIRED_SUBLINKS_H_
 
-#include <stddef.h>
-#include <stdint.h>
-
-#include <unordered_set>
+#include <set>
 
 #include "base/core/time_ticks.h"
 #include "ipc_core/ids.h"
@@ -15,19 +12,15 @@ namespace ipc_core {
 // kept in two generations, and the older one is forgotten every five minutes.
 class RetiredSublinks {
  public:
-  // A generation also ends when it has `max_generation_size` ids.
-  explicit RetiredSublinks(size_t max_generation_size = SIZE_MAX)
-      : max_generation_size_(max_generation_size) {}
-
   void Add(SublinkId id, base::TimeTicks now);
   bool Contains(SublinkId id, base::TimeTicks now);
 
  private:
   void RotateIfDue(base::TimeTicks now);
 
-  const size_t max_generation_size_;
-  std::unordered_set<SublinkId> newer_;
-  std::unordered_set<SublinkId> older_;
+  
+  std::set<SublinkId> newer_;
+  std::set<SublinkId> older_;
   base::TimeTicks last_rotation_;
 };
 

@@ -1,0 +1,533 @@
+#include "ipc_core/node/node_link.h"
+
+#include <set>
+#include <utility>
+
+#include "base/core/check.h"
+#include "ipc_core/node/node_connector.h"
+#include "ipc_core/node/remote_router_link.h"
+#include "ipc_core/parcel.h"
+#include "ipc_core/router.h"
+#include "ipc_core/stranger_limits.h"
+
+namespace ipc_core {
+namespace {
+
+// What each message about a route means to its router.
+
+bool TellRouter(Router& router, RemoteRouterLink& link, const msg::RouteClosed& params) {
+  return router.ReceiveRouteClosed(link.GetLinkType(), params.sequence_length);
+}
+
+bool TellRouter(Router& router, RemoteRouterLink& link, const msg::RouteDisconnected&) {
+  return router.ReceiveRouteDisconnected(link.GetLinkType());
+}
+
+bool TellRouter(Router& router, RemoteRouterLink& link, const msg::BypassPeer& params) {
+  return router.ReceiveBypassRequest(link, params.bypass_target_node, params.bypass_target_sublink);
+}
+
+bool TellRouter(Router& router, RemoteRouterLink&, const msg::StopProxying& params) {
+  return router.ReceiveStopProxying(params.inbound_sequence_length,
+                                    params.outbound_sequence_length);
+}
+
+bool TellRouter(Router& router, RemoteRouterLink&, const msg::ProxyStopping& params) {
+  return router.ReceiveProxyStopping(params.inbound_sequence_length);
+}
+
+bool TellRouter(Router& router, RemoteRouterLink&, const msg::StopProxyingToLocalPeer& params) {
+  return router.ReceiveStopProxyingToLocalPeer(params.outbound_sequence_length);
+}
+
+bool TellRouter(Router& router, RemoteRouterLink&, const msg::FlushRouter&) {
+  router.Flush(FlushMode::kForceBypassAttempt);
+  return true;
+}
+
+}  // namespace
+
+// ---- Life ----
+
+base::scoped_refptr<NodeLink> NodeLink::CreateInactive(
+    base::scoped_refptr<Node> node, const Ends& ends,
+    base::scoped_refptr<DriverTransport> transport, const DriverMemory& primary_buffer) {
+  if (!transport->driver_object().is_valid() || !ends.remote_name.is_valid() ||
+      ends.remote_name == ends.local_name) {
+    return nullptr;
+  }
+  base::scoped_refptr<NodeLinkMemory> memory = NodeLinkMemory::Create(
+      node, ends.side, ends.remote_capabilities, primary_buffer, ends.stranger_budget);
+  if (!memory) return nullptr;
+  return new NodeLink(std::move(node), ends, std::move(transport), std::move(memory));
+}
+
+base::scoped_refptr<NodeLink> NodeLink::CreateActive(base::scoped_refptr<Node> node,
+                                                     const Ends& ends,
+                                                     base::scoped_refptr<DriverTransport> transport,
+                                                     const DriverMemory& primary_buffer) {
+  base::scoped_refptr<NodeLink> link =
+      CreateInactive(std::move(node), ends, std::move(transport), primary_buffer);
+  if (link && link->BecomeActive()) link->transport_->ReplaceListener(link);
+  return link;
+}
+
+NodeLink::NodeLink(base::scoped_refptr<Node> node, const Ends& ends,
+                   base::scoped_refptr<DriverTransport> transport,
+                   base::scoped_refptr<NodeLinkMemory> memory)
+    : node_(std::move(node)),
+      ends_(ends),
+      transport_(std::move(transport)),
+      memory_(std::move(memory)),
+      is_listed_(!is_stranger()) {}
+
+NodeLink::~NodeLink() { CHECK(state_ != State::kActive); }
+
+void NodeLink::Activate() {
+  if (BecomeActive() && transport_->Activate(this) != Result::kOk) Deactivate();
+}
+
+bool NodeLink::BecomeActive() {
+  {
+    base::AutoLock lock(lock_);
+    if (state_ != State::kInactive) return false;
+    state_ = State::kActive;
+  }
+  memory_->SetNodeLink(this);
+  return true;
+}
+
+void NodeLink::OnTransportError() { Deactivate(); }
+
+void NodeLink::Deactivate() {
+  const base::scoped_refptr<NodeLink> keep_alive(this);
+  Holdings holdings;
+  {
+    base::AutoLock lock(lock_);
+    if (state_.exchange(State::kDeactivated) == State::kDeactivated) return;
+    std::swap(holdings, holdings_);
+    retired_sublinks_ = {};
+  }
+
+  // First of all, so that nobody who is told below finds this link again.
+  is_listed_ = false;
+  node_->DropConnection(*this);
+  transport_->Deactivate();
+
+  for (const auto& [id, sublink] : holdings.sublinks) {
+    sublink.router->ReceiveLinkDisconnected(*sublink.router_link);
+  }
+  for (auto& [id, callback] : holdings.referrals) std::move(callback).Run(nullptr, 0);
+  for (auto& [size, callbacks] : holdings.memory_requests) {
+    for (auto& callback : callbacks) std::move(callback).Run(DriverMemory());
+  }
+  memory_->SetNodeLink(nullptr);
+  memory_->CancelBufferWaits();
+  assembler_.ShutDown();
+}
+
+// ---- Being found by name ----
+
+void NodeLink::Unlist() {
+  is_listed_ = false;
+  EndIfUnused();
+}
+
+void NodeLink::RemoveUser() {
+  --num_users_;
+  EndIfUnused();
+}
+
+void NodeLink::EndIfUnused() {
+  if (!IsListed() && num_users_ == 0) Deactivate();
+}
+
+bool NodeLink::MayBypassTo(const NodeName& target) const {
+  return !is_stranger() || target == local_node_name();
+}
+
+bool NodeLink::CanBeBypassTargetFor(const NodeLink& inward) const {
+  // A node that is itself the target looks on the link over which the request came.
+  return this == &inward ||
+         (IsListed() && !inward.is_stranger() && remote_node_name() != inward.remote_node_name());
+}
+
+// ---- Routes ----
+
+base::scoped_refptr<RemoteRouterLink> NodeLink::AddRemoteRouterLink(
+    SublinkId sublink, FragmentRef state, LinkType type, LinkSide side,
+    base::scoped_refptr<Router> router) {
+  const base::scoped_refptr<RemoteRouterLink> link =
+      RemoteRouterLink::Create(this, sublink, std::move(state), type, side);
+  bool is_added = false;
+  {
+    base::AutoLock lock(lock_);
+    is_added = state_ != State::kDeactivated && !holdings_.sublinks.contains(sublink) &&
+               AdmitsRouteLocked(*router);
+    if (is_added) holdings_.sublinks.emplace(sublink, Sublink{link, std::move(router)});
+  }
+  if (IsOverBudget()) Deactivate();
+  if (!is_added) return nullptr;
+  // What a stranger has left under this id was meant for an earlier route.
+  if (is_stranger()) assembler_.DropSubparcels(sublink);
+  return link;
+}
+
+bool NodeLink::AdmitsRouteLocked(const Router& router) const {
+  if (!is_stranger() || holdings_.sublinks.size() < kStrangerLimits.routes) return true;
+  // A router has two sublinks while one replaces the other.
+  std::set<const Router*> routers = {&router};
+  for (const auto& [id, sublink] : holdings_.sublinks) routers.insert(sublink.router.get());
+  return ends_.stranger_budget->AllowsRoutes(routers.size());
+}
+
+void NodeLink::RemoveRemoteRouterLink(SublinkId sublink) {
+  decltype(holdings_.sublinks)::node_type removed;
+  decltype(holdings_.parked_parcels)::node_type parked;
+  {
+    base::AutoLock lock(lock_);
+    if (state_ == State::kDeactivated) return;
+    removed = holdings_.sublinks.extract(sublink);
+    parked = holdings_.parked_parcels.extract(sublink);
+    if (!is_stranger()) retired_sublinks_.Add(sublink, base::TimeTicks::Now());
+  }
+  assembler_.DropSubparcels(sublink);
+}
+
+std::optional<NodeLink::Sublink> NodeLink::GetSublink(SublinkId sublink) {
+  base::AutoLock lock(lock_);
+  const auto found = holdings_.sublinks.find(sublink);
+  if (found == holdings_.sublinks.end()) return std::nullopt;
+  return found->second;
+}
+
+base::scoped_refptr<Router> NodeLink::GetRouter(SublinkId sublink) {
+  base::AutoLock lock(lock_);
+  const auto found = holdings_.sublinks.find(sublink);
+  return found != holdings_.sublinks.end() ? found->second.router : nullptr;
+}
+
+std::optional<StrangerCharge> NodeLink::Hold(size_t bytes, size_t descriptors) {
+  if (!is_stranger()) return StrangerCharge();
+  std::optional<StrangerCharge> charge = ends_.stranger_budget->Hold(bytes, descriptors);
+  if (!charge) Deactivate();
+  return charge;
+}
+
+// ---- Sending ----
+
+bool NodeLink::Transmit(NodeMessage& message) {
+  if (IsOverBudget()) Deactivate();
+  if (state_ == State::kDeactivated) return false;
+
+  if (!message.IsTransmittableOn(*transport_)) {
+    // The receiver will look for this link by our name.
+    const base::scoped_refptr<NodeLink> broker = IsListed() ? node_->GetBrokerLink() : nullptr;
+    return broker && broker != this && broker->RelayThroughBroker(remote_node_name(), message);
+  }
+  message.SetSequenceNumber(next_outgoing_sequence_number_.fetch_add(1, std::memory_order_relaxed));
+  return transport_->Transmit(message) == Result::kOk;
+}
+
+bool NodeLink::RelayThroughBroker(const NodeName& destination, NodeMessage& message) {
+  NodeMessage request(msg::RelayRequest{});
+  request.SetParams(
+      msg::RelayRequest{.destination = destination,
+                        .data = request.AppendArray(message.bytes()),
+                        .driver_objects = request.AddDriverObjects(message.TakeDriverObjects())});
+  return Transmit(request);
+}
+
+void NodeLink::ReferNewNode(DriverObject transport, uint32_t num_initial_portals,
+                            ReferralCallback callback) {
+  uint64_t id = 0;
+  {
+    base::AutoLock lock(lock_);
+    id = next_referral_id_++;
+    if (state_ != State::kDeactivated) holdings_.referrals.emplace(id, std::move(callback));
+  }
+  if (!callback) {
+    NodeMessage message(msg::ReferNewNode{});
+    message.SetParams(
+        msg::ReferNewNode{id, num_initial_portals, message.AddDriverObject(std::move(transport))});
+    if (Transmit(message)) return;
+    callback = TakeReferral(id);
+  }
+  if (callback) std::move(callback).Run(nullptr, 0);
+}
+
+void NodeLink::RequestIntroduction(const NodeName& name) { Send(msg::IntroductionRequest{name}); }
+
+void NodeLink::AcceptIntroduction(const NodeLink& other, LinkSide side, DriverObject transport,
+                                  DriverMemory primary_buffer) {
+  NodeMessage message(msg::Introduction{});
+  message.SetParams(msg::Introduction{
+      .remote_name = other.remote_node_name(),
+      .link_side = side,
+      .remote_node_type = other.remote_node_type(),
+      .remote_protocol_version = other.ends_.remote_protocol_version,
+      .transport = message.AddDriverObject(std::move(transport)),
+      .buffer = message.AddDriverObject(primary_buffer.TakeDriverObject()),
+      .remote_capabilities = message.AppendWordArray(other.ends_.remote_capabilities)});
+  if (!Transmit(message)) SendIntroductionRejected(other.remote_node_name());
+}
+
+void NodeLink::SendIntroductionRejected(const NodeName& name) {
+  Send(msg::IntroductionRejected{name});
+}
+
+bool NodeLink::ShareBlockBuffer(BufferId id, uint32_t block_size, DriverMemory memory) {
+  NodeMessage message(msg::ShareBlockBuffer{});
+  message.SetParams(
+      msg::ShareBlockBuffer{id, block_size, message.AddDriverObject(memory.TakeDriverObject())});
+  return Transmit(message);
+}
+
+void NodeLink::OfferBypassLink(const NodeName& current_peer_node, SublinkId current_peer_sublink,
+                               SequenceNumber inbound_sequence_length, SublinkId new_sublink,
+                               FragmentRef new_link_state) {
+  Send(msg::OfferBypassLink{current_peer_node, current_peer_sublink, inbound_sequence_length,
+                            new_sublink, std::move(new_link_state).Release()});
+}
+
+void NodeLink::RequestMemory(size_t size, base::OnceCallback<void(DriverMemory)> callback) {
+  CHECK(size <= UINT32_MAX);
+  const msg::RequestMemory request{static_cast<uint32_t>(size)};
+  {
+    base::AutoLock lock(lock_);
+    if (state_ != State::kDeactivated) {
+      holdings_.memory_requests[request.size].push_back(std::move(callback));
+    }
+  }
+  if (callback) return std::move(callback).Run(DriverMemory());
+  Send(request);
+}
+
+// ---- Receiving ----
+
+bool NodeLink::DispatchMessage(NodeMessage& message) {
+  // The driver may not have noticed the end yet.
+  if (state_ == State::kDeactivated) return true;
+  if (MeetsRequirementsOf(message) && HandleMessage(message) && !IsOverBudget()) return true;
+  // At once, so that nothing that the driver has already read is believed.
+  Deactivate();
+  return false;
+}
+
+bool NodeLink::DispatchRelayedMessage(std::span<const uint8_t> data,
+                                      std::vector<DriverObject> objects) {
+  if (data.size() < sizeof(NodeMessageHeader)) return false;
+  const uint8_t id = data[offsetof(NodeMessageHeader, id)];
+  if (id != msg::ShareBlockBuffer::kId && id != msg::DeliverParcelDriverObjects::kId) return true;
+
+  // What is wrong inside is the fault of the node at the end of this link, not of the broker.
+  NodeMessage message;
+  if (!message.ParseFromRelay(data, std::move(objects)) || !DispatchMessage(message)) Deactivate();
+  return true;
+}
+
+bool NodeLink::MeetsRequirementsOf(const NodeMessage& message) const {
+  uint8_t met = remote_node_type() == NodeType::kBroker ? kFromBroker : kFromNonBroker;
+  if (node_->type() == NodeType::kBroker) met |= kToBroker;
+  if (link_side() == LinkSide::kA) met |= kToSideA;
+  if (!is_stranger()) met |= kNotFromStranger;
+  return (DescribeMessage(message.id())->link_requirements & ~met) == 0;
+}
+
+bool NodeLink::HandleMessage(NodeMessage& message) {
+  switch (message.id()) {
+    case msg::DeliverParcel::kId:
+      return OnDeliverParcel(message);
+    case msg::DeliverParcelDriverObjects::kId:
+      return OnDeliverParcelDriverObjects(message);
+    case msg::RouteClosed::kId:
+      return HandleRouteMessage<msg::RouteClosed>(message);
+    case msg::RouteDisconnected::kId:
+      return HandleRouteMessage<msg::RouteDisconnected>(message);
+
+    case msg::BypassPeer::kId:
+      return MayBypassTo(message.params<msg::BypassPeer>().bypass_target_node) &&
+             HandleRouteMessage<msg::BypassPeer>(message);
+    case msg::OfferBypassLink::kId:
+      return OnOfferBypassLink(message);
+    case msg::BypassWithLink::kId:
+      return OnBypassWithLink(message);
+    case msg::StopProxying::kId:
+      return HandleRouteMessage<msg::StopProxying>(message);
+    case msg::ProxyStopping::kId:
+      return HandleRouteMessage<msg::ProxyStopping>(message);
+    case msg::StopProxyingToLocalPeer::kId:
+      return HandleRouteMessage<msg::StopProxyingToLocalPeer>(message);
+    case msg::FlushRouter::kId:
+      return HandleRouteMessage<msg::FlushRouter>(message);
+
+    case msg::ReferNewNode::kId:
+      return OnReferNewNode(message);
+    case msg::ReferralAccepted::kId:
+      return OnReferralAccepted(message);
+    case msg::ReferralRejected::kId:
+      return OnReferralRejected(message);
+
+    case msg::IntroductionRequest::kId:
+      node_->HandleIntroductionRequest(*this,
+                                       message.params<msg::IntroductionRequest>().target_name);
+      return true;
+    case msg::IndirectIntroductionRequest::kId: {
+      const auto params = message.params<msg::IndirectIntroductionRequest>();
+      node_->HandleIndirectIntroductionRequest(params.source_name, params.target_name);
+      return true;
+    }
+    case msg::Introduction::kId:
+      return OnIntroduction(message);
+    case msg::IntroductionRejected::kId:
+      node_->NotifyIntroductionFailed(*this,
+                                      message.params<msg::IntroductionRejected>().target_name);
+      return true;
+
+    case msg::ShareBlockBuffer::kId:
+      return OnShareBlockBuffer(message);
+    case msg::RequestMemory::kId:
+      return OnRequestMemory(message);
+    case msg::GrantMemory::kId:
+      return OnGrantMemory(message);
+
+    case msg::RelayRequest::kId:
+      // The receiver would take it for a message of the link that now has the name.
+      if (IsListed()) node_->RelayMessage(remote_node_name(), message);
+      return true;
+    case msg::RelayedMessage::kId:
+      return node_->AcceptRelayedMessage(message);
+
+    default:
+      // A handshake.
+      return false;
+  }
+}
+
+template <typename Params>
+bool NodeLink::HandleRouteMessage(NodeMessage& message) {
+  const auto params = message.params<Params>();
+  const std::optional<Sublink> sublink = GetSublink(params.sublink);
+  return !sublink || TellRouter(*sublink->router, *sublink->router_link, params);
+}
+
+bool NodeLink::OnOfferBypassLink(NodeMessage& message) {
+  const auto params = message.params<msg::OfferBypassLink>();
+  const base::scoped_refptr<NodeLink> link_to_proxy = node_->GetLink(params.current_peer_node);
+  const base::scoped_refptr<Router> router =
+      link_to_proxy ? link_to_proxy->GetRouter(params.current_peer_sublink) : nullptr;
+  return AcceptBypassLink(router.get(), params.new_sublink, params.new_link_state_fragment,
+                          params.inbound_sequence_length);
+}
+
+bool NodeLink::OnBypassWithLink(NodeMessage& message) {
+  const auto params = message.params<msg::BypassWithLink>();
+  return AcceptBypassLink(GetRouter(params.sublink).get(), params.new_sublink,
+                          params.new_link_state_fragment, params.inbound_sequence_length);
+}
+
+bool NodeLink::AcceptBypassLink(Router* router, SublinkId new_sublink,
+                                const FragmentDescriptor& state_descriptor,
+                                SequenceNumber inbound_sequence_length) {
+  // Also without a router: the reference is ours to give back.
+  FragmentRef state = memory_->AdoptRouterLinkState(state_descriptor);
+  if (router && (state.is_null() || !router->ReceiveBypassLink(*this, new_sublink, std::move(state),
+                                                               inbound_sequence_length))) {
+    return false;
+  }
+  // The other side may be using the link already. If nobody has taken it, parcels on it must not
+  // wait for ever.
+  if (!GetRouter(new_sublink)) RemoveRemoteRouterLink(new_sublink);
+  return true;
+}
+
+bool NodeLink::OnReferNewNode(NodeMessage& message) {
+  const auto params = message.params<msg::ReferNewNode>();
+  DriverObject transport = message.ExtractDriverObject(params.transport);
+  return transport.is_valid() &&
+         NodeConnector::AcceptReferral(this, params.referral_id, params.num_initial_portals,
+                                       base::MakeRefCounted<DriverTransport>(std::move(transport)));
+}
+
+bool NodeLink::OnReferralAccepted(NodeMessage& message) {
+  const auto params = message.params<msg::ReferralAccepted>();
+  ReferralCallback callback = TakeReferral(params.referral_id);
+  if (!callback) return false;
+  const base::scoped_refptr<NodeLink> link = CreateInactive(
+      node_,
+      {.side = LinkSide::kA,
+       .local_name = local_node_name(),
+       .remote_name = params.referred_name,
+       .remote_type = NodeType::kNonBroker,
+       .remote_protocol_version = params.protocol_version,
+       .remote_capabilities = message.GetFirstArrayWord(params.capabilities)},
+      base::MakeRefCounted<DriverTransport>(message.ExtractDriverObject(params.transport)),
+      DriverMemory(message.ExtractDriverObject(params.buffer)));
+  std::move(callback).Run(link, link ? params.num_initial_portals : 0);
+  if (link) link->Activate();
+  return true;
+}
+
+bool NodeLink::OnReferralRejected(NodeMessage& message) {
+  ReferralCallback callback = TakeReferral(message.params<msg::ReferralRejected>().referral_id);
+  if (!callback) return false;
+  std::move(callback).Run(nullptr, 0);
+  return true;
+}
+
+NodeLink::ReferralCallback NodeLink::TakeReferral(uint64_t id) {
+  base::AutoLock lock(lock_);
+  auto referral = holdings_.referrals.extract(id);
+  return referral ? std::move(referral.mapped()) : nullptr;
+}
+
+bool NodeLink::OnIntroduction(NodeMessage& message) {
+  const auto params = message.params<msg::Introduction>();
+  base::scoped_refptr<NodeLink> link = CreateInactive(
+      node_,
+      {.side = params.link_side,
+       .local_name = local_node_name(),
+       .remote_name = params.remote_name,
+       .remote_type = params.remote_node_type,
+       .remote_protocol_version = params.remote_protocol_version,
+       .remote_capabilities = message.GetFirstArrayWord(params.remote_capabilities)},
+      base::MakeRefCounted<DriverTransport>(message.ExtractDriverObject(params.transport)),
+      DriverMemory(message.ExtractDriverObject(params.buffer)));
+  if (!link) return false;
+  node_->AcceptIntroduction(*this, std::move(link));
+  return true;
+}
+
+bool NodeLink::OnShareBlockBuffer(NodeMessage& message) {
+  const auto params = message.params<msg::ShareBlockBuffer>();
+  return memory_->AddBlockBuffer(params.buffer_id, params.block_size,
+                                 DriverMemory(message.ExtractDriverObject(params.buffer)));
+}
+
+bool NodeLink::OnRequestMemory(NodeMessage& message) {
+  const uint32_t size = message.params<msg::RequestMemory>().size;
+  if (size == 0) return false;
+  NodeMessage grant(msg::GrantMemory{});
+  grant.SetParams(msg::GrantMemory{
+      size,
+      grant.AddDriverObject(DriverMemory::Allocate(node_->driver(), size).TakeDriverObject())});
+  if (!Transmit(grant)) Send(msg::GrantMemory{size});
+  return true;
+}
+
+bool NodeLink::OnGrantMemory(NodeMessage& message) {
+  const auto params = message.params<msg::GrantMemory>();
+  base::OnceCallback<void(DriverMemory)> callback;
+  {
+    base::AutoLock lock(lock_);
+    const auto found = holdings_.memory_requests.find(params.size);
+    if (found == holdings_.memory_requests.end()) return false;
+    callback = std::move(found->second.front());
+    found->second.pop_front();
+    if (found->second.empty()) holdings_.memory_requests.erase(found);
+  }
+  std::move(callback).Run(DriverMemory(message.ExtractDriverObject(params.buffer)));
+  return true;
+}
+
+}  // namespace ipc_core

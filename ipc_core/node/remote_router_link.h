@@ -1,0 +1,92 @@
+#ifndef IPC_CORE_NODE_REMOTE_ROUTER_LINK_H_
+#define IPC_CORE_NODE_REMOTE_ROUTER_LINK_H_
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/core/lock.h"
+#include "base/functional/callback.h"
+#include "base/memory/ref_counted.h"
+#include "ipc_core/ids.h"
+#include "ipc_core/memory/fragment_ref.h"
+#include "ipc_core/link_side.h"
+#include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/router_link.h"
+#include "ipc_core/wire/messages.h"
+
+namespace ipc_core {
+
+class NodeLink;
+
+// Leads to a router on another node, as one sublink of a `NodeLink`. What must reach that router
+// becomes a message; what concerns the state of a central link is done in shared memory.
+//
+// A parcel that can't be serialized, or is too large, disconnects the route at both ends.
+class RemoteRouterLink final : public RouterLink {
+ public:
+  // For `NodeLink::AddRemoteRouterLink`. Only a central link keeps `state`. If that is pending, the
+  // link works without a state until its buffer arrives.
+  static base::scoped_refptr<RemoteRouterLink> Create(base::scoped_refptr<NodeLink> node_link,
+                                                      SublinkId sublink, FragmentRef state,
+                                                      LinkType type, LinkSide side);
+
+  NodeLink& node_link() const { return *node_link_; }
+  SublinkId sublink() const { return sublink_; }
+
+  // RouterLink:
+  LinkType GetLinkType() const override { return type_; }
+  RouterLinkState* GetSharedState() const override { return state_.load(); }
+  base::scoped_refptr<Router> GetLocalPeerRouter() override;
+  RemoteRouterLink* GetRemoteLink() override { return this; }
+  void MarkOwnSideStable() override;
+  bool TryLockStateForBypass(const NodeName& requester) override;
+  bool TryLockStateForClosure() override;
+  void UnlockState() override;
+  bool AcceptsBypassRequestFrom(const NodeName& requester) override;
+  void WhenSharedStateReady(base::OnceClosure callback) override;
+  void AllocateParcelStorage(size_t num_bytes, bool allow_partial, Parcel& parcel) override;
+  void SendParcel(std::unique_ptr<Parcel> parcel) override;
+  void SendRouteClosed(SequenceNumber sequence_length) override;
+  void SendRouteDisconnected() override;
+  bool WakeOtherSideIfWaiting() override;
+  void RequestPeerBypass(const NodeName& target_node, SublinkId target_sublink) override;
+  void SendStopProxying(SequenceNumber inbound_length, SequenceNumber outbound_length) override;
+  void SendProxyStopping(SequenceNumber inbound_length) override;
+  void SendBypassWithLink(SublinkId new_sublink, FragmentRef new_link_state,
+                          SequenceNumber inbound_length) override;
+  void SendStopProxyingToLocalPeer(SequenceNumber outbound_length) override;
+  void Deactivate() override;
+  std::string Describe() const override;
+
+ private:
+  RemoteRouterLink(base::scoped_refptr<NodeLink> node_link, SublinkId sublink, LinkType type,
+                   LinkSide side);
+  ~RemoteRouterLink() override;
+
+  void WaitForState(const FragmentDescriptor& descriptor);
+  void OnStateArrived(const FragmentDescriptor& descriptor, StrangerCharge charge);
+  void PublishState(FragmentRef state);
+
+  bool SendWithSubparcels(Parcel& parcel);
+  // `params` say which part of which parcel it is.
+  bool SendPart(Parcel& part, msg::DeliverParcel params);
+
+  const base::scoped_refptr<NodeLink> node_link_;
+  const SublinkId sublink_;
+  const LinkType type_;
+  const LinkSide side_;
+
+  std::atomic<bool> is_marked_stable_ = false;
+  // Set at most once, under the lock. It lies in `state_fragment_`.
+  std::atomic<RouterLinkState*> state_ = nullptr;
+
+  base::Lock lock_;
+  FragmentRef state_fragment_;
+  std::vector<base::OnceClosure> state_waiters_;
+};
+
+}  // namespace ipc_core
+
+#endif  // IPC_CORE_NODE_REMOTE_ROUTER_LINK_H_
