@@ -2,9 +2,7 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <array>
-#include <memory>
 
 #include "base/at_exit.h"
 #include "base/core/time_ticks.h"
@@ -15,12 +13,12 @@
 #include "base/process/process.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
 #include "base/scheduler/executor/thread.h"
-#include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/strings/byte_count.h"
 #include "base/system/sys_info.h"
 #include "base/threading/platform_thread.h"
 #include "lumet/updater/app/crash_reporting.h"
 #include "lumet/updater/app/logging.h"
+#include "lumet/updater/app/thread_pool.h"
 #include "lumet/updater/history/events.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
@@ -111,18 +109,6 @@ UpdaterProcessStartEvent MakeStartEvent(UpdaterScope scope, const std::string& c
   return event;
 }
 
-class ScopedThreadPool {
- public:
-  ScopedThreadPool() {
-    const auto others = static_cast<size_t>(base::NumberOfProcessors() - 1);
-    base::ThreadPoolInstance::Set(std::make_unique<base::ThreadPoolImpl>("updater"));
-    base::ThreadPoolInstance::Get()->Start(
-        base::ThreadPoolInstance::InitParams(std::max<size_t>(others, 3)));
-  }
-  // Waits for what has to be finished.
-  ~ScopedThreadPool() { base::ThreadPoolInstance::Set(nullptr); }
-};
-
 // Carries everything that this process and others say to each other.
 class IpcThread {
  public:
@@ -151,7 +137,7 @@ int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
     return kNoRole;
   }
   if (const int exit_code = role->before_threads ? role->before_threads() : 0) return exit_code;
-  const ScopedThreadPool thread_pool;
+  const ScopedThreadPool thread_pool("updater");
   const IpcThread ipc_thread;
   const base::SingleThreadTaskExecutor main_thread_tasks;
   return role->make()->Run();

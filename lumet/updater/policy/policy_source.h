@@ -52,7 +52,7 @@ struct PolicySource {
   // The same for the settings of one application, unless the source has some for it already.
   void AddApplication(std::string_view app_id, const base::Value::Dict& settings, bool is_alias);
 
-  const char* name;
+  const char* name;  // A literal.
   base::Value::Dict policies;
   std::map<std::string, Application> applications;  // By id in lower case.
 };

@@ -1,0 +1,409 @@
+#include "lumet/updater/policy/policy_service.h"
+
+#include <gmock/gmock.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <functional>
+#include <string>
+
+#include "base/diagnostics/command_line.h"
+#include "base/files/places.h"
+#include "base/functional/bind.h"
+#include "base/message_loop/run_loop.h"
+#include "base/scheduler/executor/single_thread_task_executor.h"
+#include "base/values/json_reader.h"
+#include "base/values/json_writer.h"
+#include "components/update_client/schemas/device_management.pb.h"
+#include "components/update_client/schemas/pellam_settings.pb.h"
+#include "lumet/updater/app/thread_pool.h"
+#include "lumet/updater/history/history.h"
+#include "lumet/updater/policy/managed_machine.h"
+#include "lumet/updater/policy/usage_stats.h"
+#include "lumet/updater/util/app_id.h"
+#include "testing/file_fixture.h"
+#include "testing/output.h"
+
+namespace updater {
+namespace {
+
+namespace cloud = wireless_korvane_enterprise_devicemanagement;
+using base::Value;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using CloudSettings = cloud::PellamSettingsClientProto;
+
+const std::string kPreferences = "Library/Managed Preferences/com.tarvel.Vordell.plist";
+const std::string kInstalled = "Library/Application Support/Tarvel/TarvelBrowserUpdater/";
+const std::string kToken = kInstalled + "DeviceManagement/dm_token";
+const std::string kCloud =
+    kInstalled + "DeviceManagement/quorbis/machine-level-pellam/PolicyFetchResponse";
+
+Value::Dict Json(std::string_view text) {
+  return base::JSONReader::ReadDict(text, base::kJsonParseStrict).value();
+}
+
+std::string Xml(const Value& value) {
+  if (value.type() == Value::Type::kString) return "<string>" + value.GetString() + "</string>";
+  if (value.type() == Value::Type::kBoolean) return value.GetBool() ? "<true/>" : "<false/>";
+  if (!value.GetIfDict()) return "<integer>" + *base::WriteJson(value) + "</integer>";
+  std::string xml = "<dict>";
+  for (const auto [key, member] : value.GetDict()) xml += "<key>" + key + "</key>" + Xml(member);
+  return xml + "</dict>";
+}
+
+std::string AsStored(const CloudSettings& settings) {
+  enterprise_management::PolicyData data;
+  data.set_policy_value(settings.SerializeAsString());
+  enterprise_management::PolicyFetchResponse response;
+  response.set_policy_data(data.SerializeAsString());
+  return response.SerializeAsString();
+}
+
+void SetScope(UpdaterScope scope) {
+  base::CommandLine::Init(0, nullptr);
+  base::CommandLine& command_line = *base::CommandLine::ForCurrentProcess();
+  command_line = base::CommandLine("updater");
+  if (scope == UpdaterScope::kSystem) command_line.AppendSwitch("system");
+}
+
+// A machine of its own, whose only policies are at first those of the dictionary.
+class PolicyTest : public testing::FileFixture {
+ protected:
+  PolicyTest() {
+    base::SetMachineRootForTests(Path(""));
+    SetScope(UpdaterScope::kSystem);
+    Put(kInstalled + "updater_history.jsonl", "");
+    InitHistoryLogging(UpdaterScope::kSystem);
+  }
+
+  void Put(const std::string& name, std::string_view content) {
+    ASSERT_TRUE(base::CreateReadableDirectory(Path(name).DirName()));
+    Write(name, content);
+    ASSERT_TRUE(base::SetPosixFilePermissions(Path(name), 0644));
+  }
+
+  base::scoped_refptr<PolicyService> Load(std::string_view dictionary = "{}") {
+    constants_.policies = Json(dictionary);
+    return base::MakeRefCounted<PolicyService>(constants_);
+  }
+
+  ExternalConstants constants_;
+};
+
+// The same with files, which only root can write.
+class ManagedMachineTest : public PolicyTest {
+ protected:
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can set policies";
+  }
+
+  void PutPreferences(std::string_view json) {
+    Put(kPreferences, "<plist>" + Xml(Json(json)) + "</plist>");
+  }
+  void PutPolicies(const std::string& json) {
+    PutPreferences(R"({"updatePolicies":)" + json + "}");
+  }
+};
+
+TEST_F(PolicyTest, WithoutPoliciesOnlyTheCheckPeriodIsSet) {
+  const auto policies = Load();
+  EXPECT_EQ(policies->LastCheckPeriod(), base::Hours(5));
+  EXPECT_FALSE(policies->GetProxyConfiguration() || policies->DownloadPreference() ||
+               policies->GetAppUpdatePolicy("a") || policies->ForceInstallAppsPolicy() ||
+               policies->AreUpdatesSuppressedNow(base::Time::Now()));
+  EXPECT_EQ(
+      *base::WriteJson(policies->GetPolicyDictionary()),
+      R"({"policiesByAppId":{},"policiesByName":{"LastCheckPeriod":{"source":"Default","value":300}}})");
+}
+
+TEST_F(PolicyTest, AnswersEachQueryWithItsOwnKey) {
+  const auto policies = Load(R"({
+      "auto_update_check_period_minutes": 0, "download_preference": "cacheable",
+      "proxy_mode": "m", "proxy_server": "s", "proxy_pac_url": "p",
+      "install_default": 4, "update_default": 2,
+      "application_settings": {"Com.App": {
+          "install": 0, "update": 3, "target_channel": "beta", "target_version_prefix": "7.",
+          "rollback_to_target_version": 1, "major_version_rollout": 1, "minor_version_rollout": 2}}})");
+  EXPECT_EQ(policies->LastCheckPeriod(), base::TimeDelta());
+  EXPECT_EQ(policies->DownloadPreference(), "cacheable");
+  EXPECT_EQ(policies->GetProxyConfiguration(), (ProxyConfiguration{"m", "s", "p"}));
+  EXPECT_EQ(policies->GetAppInstallPolicy("com.APP"), 0);
+  EXPECT_EQ(policies->GetAppUpdatePolicy("com.APP"), 3);
+  EXPECT_EQ(policies->TargetChannelPolicy("com.APP"), "beta");
+  EXPECT_EQ(policies->TargetVersionPrefixPolicy("com.APP"), "7.");
+  EXPECT_EQ(policies->RollbackToTargetVersionPolicy("com.APP"), true);
+  EXPECT_EQ(policies->MajorVersionRolloutPolicy("com.APP"), 1);
+  EXPECT_EQ(policies->MinorVersionRolloutPolicy("com.APP"), 2);
+  EXPECT_EQ(policies->GetAppInstallPolicy("other"), 4);
+  EXPECT_EQ(policies->GetAppUpdatePolicy("other"), 2);
+  EXPECT_FALSE(policies->TargetChannelPolicy("other"));
+  EXPECT_FALSE(policies->GetAppInstallPolicy(kQualificationAppId));
+  EXPECT_FALSE(policies->GetAppUpdatePolicy(kQualificationAppId));
+}
+
+TEST_F(PolicyTest, AMalformedValueCountsAsNotSetAndSpoilsNoOther) {
+  const Value::Dict expected = Load(R"({"download_preference": "x"})")->GetPolicyDictionary();
+  constexpr struct {
+    const char* member;
+    const char* named;
+  } kCases[] = {
+      {R"("auto_update_check_period_minutes": -1)", "auto_update_check_period_minutes"},
+      {R"("auto_update_check_period_minutes": 1.5)", "auto_update_check_period_minutes"},
+      {R"("install_default": 5)", "install_default"},
+      {R"("update_default": "0")", "update_default"},
+      {R"("proxy_server": 1)", "proxy_server"},
+      {R"("updates_suppressed": {"start_hour": 1, "start_minute": 0})", "updates_suppressed"},
+      {R"("updates_suppressed": {"start_hour": 24, "start_minute": 0, "duration_minutes": 1})",
+       "updates_suppressed"},
+      {R"("application_settings": [])", "application_settings"},
+      {R"("application_settings": {"a": 1})", "a"},
+      {R"("application_settings": {"a": {"install": 2}})", "a/install"},
+      {R"("application_settings": {"a": {"rollback_to_target_version": 2}})",
+       "a/rollback_to_target_version"},
+  };
+  for (const auto& [member, named] : kCases) {
+    const std::string log = testing::StderrOf([&, member = member] {
+      const std::string json =
+          R"({"unknown": 1, "download_preference": "x", )" + std::string(member) + "}";
+      EXPECT_TRUE(Load(json)->GetPolicyDictionary() == expected) << member;
+    });
+    EXPECT_THAT(testing::LinesOf(log),
+                ElementsAre(testing::AllOf(HasSubstr(":ERROR:"), HasSubstr("Dictionary"),
+                                           testing::EndsWith(named))));
+  }
+}
+
+TEST_F(PolicyTest, SuppressesUpdatesByTheLocalClock) {
+  setenv("TZ", "Europe/Berlin", /*overwrite=*/1);
+  tzset();
+  constexpr struct {
+    int hour, minute, duration;
+    const char* time;
+    bool suppressed;
+  } kCases[] = {
+      {23, 30, 60, "2026-01-10T22:29:59Z", false},
+      {23, 30, 60, "2026-01-10T22:30:00Z", true},
+      {23, 30, 60, "2026-01-10T23:29:59Z", true},
+      {23, 30, 60, "2026-01-10T23:30:00Z", false},
+      {9, 0, 0, "2026-01-10T08:00:00Z", false},
+      {9, 0, 1440, "2026-01-10T07:59:00Z", true},
+      // The clocks go from 2:00 to 3:00, and in autumn back.
+      {1, 30, 60, "2026-03-29T00:59:00Z", true},
+      {1, 30, 60, "2026-03-29T01:00:00Z", false},
+      {2, 0, 60, "2026-10-25T01:30:00Z", true},
+  };
+  for (const auto& [hour, minute, duration, time, suppressed] : kCases) {
+    const auto window =
+        Value::Dict().Set("updates_suppressed", Value::Dict()
+                                                    .Set("start_hour", hour)
+                                                    .Set("start_minute", minute)
+                                                    .Set("duration_minutes", duration));
+    EXPECT_EQ(Load(*base::WriteJson(window))->AreUpdatesSuppressedNow(*base::ParseUtcTime(time)),
+              suppressed)
+        << time;
+  }
+  unsetenv("TZ");
+  tzset();
+}
+
+TEST_F(PolicyTest, ShowsNoPasswordOfAProxy) {
+  constexpr std::pair<const char*, const char*> kCases[] = {
+      {"http://me:se@cr:et@host:80", "http://me:***@host:80"},
+      {"me:secret@host", "me:***@host"},
+      {"http://me@host:80", "http://me@host:80"},
+      {"host:80", "host:80"}};
+  for (const auto& [server, shown] : kCases) {
+    const auto policies = Load(R"({"proxy_server": ")" + std::string(server) + "\"}");
+    EXPECT_EQ(policies->GetProxyConfiguration()->server, server);
+    EXPECT_EQ(
+        *policies->GetPolicyDictionary().FindByDottedPath("policiesByName.proxy_server.value"),
+        Value(shown));
+  }
+  EXPECT_THAT(Read(kInstalled + "updater_history.jsonl"),
+              testing::AllOf(HasSubstr("me:***"), Not(HasSubstr("secret"))));
+}
+
+TEST_F(PolicyTest, UsageStatisticsNeedTheProvidersConsent) {
+  const std::pair<std::string, std::string> provider = {"Com.Browser", "Browser"};
+  const auto allowed = [](std::vector<std::string> ids, const auto& provider) {
+    return AnyAppAllowsUsageStats(UpdaterScope::kSystem, ids, provider);
+  };
+  EXPECT_FALSE(allowed({"com.browser"}, provider));
+  setenv("TARVEL_USAGE_STATS_ENABLED", "1", /*overwrite=*/1);
+  EXPECT_TRUE(allowed({}, provider));
+  EXPECT_FALSE(allowed({"com.browser"}, std::nullopt));
+  unsetenv("TARVEL_USAGE_STATS_ENABLED");
+  Put("Library/Application Support/Browser/usage_stats_enabled", "");
+  EXPECT_TRUE(allowed({"com.browser"}, provider));
+  EXPECT_FALSE(allowed({"other"}, provider));
+  EXPECT_FALSE(
+      allowed({kUpdaterAppId}, std::pair<std::string, std::string>(kUpdaterAppId, "Browser")));
+}
+
+TEST_F(ManagedMachineTest, TheFirstSourceThatSetsAPolicyHolds) {
+  PutPolicies(R"({"auto_update_check_period_minutes": 10, "download_preference": "managed",
+                  "proxy_mode": "direct", "update_default": 2,
+                  "application_settings": {"A": {"install": 1}}})");
+  CloudSettings settings;
+  settings.set_auto_update_check_period_minutes(20);
+  settings.set_download_preference("cloud");
+  settings.set_proxy_server("cloud:80");
+  settings.set_install_default(cloud::INSTALL_DEFAULT_DISABLED);
+  cloud::ApplicationSettings* const app = settings.add_application_settings();
+  app->set_app_id("a");
+  app->set_update(cloud::UPDATES_DISABLED);
+  app->set_target_channel("beta");
+
+  for (const bool cloud_first : {false, true}) {
+    SCOPED_TRACE(cloud_first);
+    settings.set_cloud_policy_overrides_platform_policy(cloud_first);
+    Put(kCloud, AsStored(settings));
+    const auto policies = Load(R"({"auto_update_check_period_minutes": 1})");
+    EXPECT_EQ(policies->LastCheckPeriod(), base::Minutes(1));
+    EXPECT_EQ(policies->DownloadPreference(), cloud_first ? "cloud" : "managed");
+    EXPECT_EQ(policies->GetProxyConfiguration(), cloud_first
+                                                     ? ProxyConfiguration{.server = "cloud:80"}
+                                                     : ProxyConfiguration{.mode = "direct"});
+    EXPECT_EQ(policies->GetAppUpdatePolicy("a"), cloud_first ? 0 : 2);
+    EXPECT_EQ(policies->GetAppInstallPolicy("a"), cloud_first ? 0 : 1);
+    EXPECT_EQ(policies->TargetChannelPolicy("a"), "beta");
+    EXPECT_EQ(*policies->GetPolicyDictionary().FindByDottedPath("policiesByAppId.a.update.source"),
+              Value(cloud_first ? "Device Management" : "Managed Preferences"));
+  }
+
+  constants_.is_machine_managed = false;
+  ASSERT_TRUE(base::DeleteFile(Path(kCloud)));
+  EXPECT_FALSE(Load()->DownloadPreference());
+}
+
+TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
+  PutPolicies(R"({"auto_update_check_period_minutes": 1099511627776, "download_preference": "d",
+      "updates_suppressed": {"start_hour": 1, "start_minute": 2, "duration_minutes": 3},
+      "proxy_mode": "m", "proxy_server": "s", "proxy_pac_url": "p", "install_default": 4, "update_default": 2,
+      "application_settings": {"app": {
+          "install": 5, "update": 3, "target_channel": "c", "target_version_prefix": "7.",
+          "rollback_to_target_version": true, "major_version_rollout": 1, "minor_version_rollout": 2}}})");
+  std::string expected = *base::WriteJson(Load()->GetPolicyDictionary());
+  EXPECT_GT(Load()->LastCheckPeriod(), base::Days(365'000));
+  for (size_t at; (at = expected.find("Managed Preferences")) != expected.npos;)
+    expected.replace(at, 19, "Device Management");
+  ASSERT_TRUE(base::DeleteFile(Path(kPreferences)));
+
+  CloudSettings settings;
+  settings.set_auto_update_check_period_minutes(int64_t{1} << 40);
+  settings.set_download_preference("d");
+  settings.mutable_updates_suppressed()->set_start_hour(1);
+  settings.mutable_updates_suppressed()->set_start_minute(2);
+  settings.mutable_updates_suppressed()->set_duration_minutes(3);
+  settings.set_proxy_mode("m");
+  settings.set_proxy_server("s");
+  settings.set_proxy_pac_url("p");
+  settings.set_install_default(cloud::INSTALL_DEFAULT_ENABLED_MACHINE_ONLY);
+  settings.set_update_default(cloud::MANUAL_UPDATES_ONLY);
+  cloud::ApplicationSettings* const app = settings.add_application_settings();
+  app->set_app_id("{Other-Name}");
+  app->set_platform_app_id("App");
+  app->set_install(cloud::INSTALL_FORCED);
+  app->set_update(cloud::AUTOMATIC_UPDATES_ONLY);
+  app->set_target_channel("c");
+  app->set_target_version_prefix("7.");
+  app->set_rollback_to_target_version(cloud::ROLLBACK_ENABLED);
+  app->set_major_version_rollout(cloud::ROLLOUT_SLOW);
+  app->set_minor_version_rollout(cloud::ROLLOUT_FAST);
+  cloud::ApplicationSettings* const second = settings.add_application_settings();
+  second->set_app_id("app");
+  second->set_target_channel("too late");
+  Put(kCloud, AsStored(settings));
+
+  const auto policies = Load();
+  EXPECT_EQ(*base::WriteJson(policies->GetPolicyDictionary()), expected);
+  EXPECT_EQ(policies->TargetChannelPolicy("{other-name}"), "c");
+  EXPECT_THAT(*policies->ForceInstallAppsPolicy(), ElementsAre("app"));
+}
+
+TEST_F(ManagedMachineTest, ForcesValidIdsOnceAndOnlyOnTheWholeMachine) {
+  PutPolicies(R"({"application_settings": {"b": {"install": 5}, "vetoed": {"install": 5}}})");
+  const auto policies = Load(R"({"application_settings": {"B": {"install": 5}, "A": {"install": 5},
+      "../c": {"install": 5}, "vetoed": {"install": 0}}})");
+  EXPECT_THAT(*policies->ForceInstallAppsPolicy(), ElementsAre("a", "b"));
+  SetScope(UpdaterScope::kUser);
+  EXPECT_FALSE(policies->ForceInstallAppsPolicy());
+}
+
+TEST_F(ManagedMachineTest, AFileCountsOnlyIfItIsWholeAndRootsAlone) {
+  using Path = const base::FilePath&;
+  const struct {
+    const char* name;
+    std::function<int(Path)> spoil;
+  } kCases[] = {
+      {"cut off", [](Path file) { return truncate(file.value().c_str(), 7); }},
+      {"too large", [](Path file) { return truncate(file.value().c_str(), 5 << 20); }},
+      {"a user's", [](Path file) { return chown(file.value().c_str(), 1234, 0); }},
+      {"for the group", [](Path file) { return chmod(file.value().c_str(), 0664); }},
+      {"for all", [](Path file) { return chmod(file.value().c_str(), 0646); }},
+      {"in a user's directory",
+       [](Path file) { return chown(file.DirName().value().c_str(), 1234, 0); }},
+      {"in an open directory",
+       [](Path file) { return chmod(file.DirName().value().c_str(), 01777); }},
+      {"a pipe",
+       [](Path file) {
+         return unlink(file.value().c_str()) || mkfifo(file.value().c_str(), 0644);
+       }},
+      {"a link",
+       [](Path file) {
+         const std::string moved = file.value() + ".moved";
+         return rename(file.value().c_str(), moved.c_str()) ||
+                symlink(moved.c_str(), file.value().c_str());
+       }},
+      {"behind a link",
+       [](Path file) {
+         const std::string directory = file.DirName().value(), moved = directory + ".moved";
+         return rename(directory.c_str(), moved.c_str()) ||
+                symlink(moved.c_str(), directory.c_str());
+       }},
+  };
+  CloudSettings settings;
+  settings.set_download_preference("cloud");
+  for (const auto& [name, spoil] : kCases) {
+    for (const std::string& spoilt : {kPreferences, kCloud}) {
+      ASSERT_TRUE(base::DeletePathRecursively(this->Path("Library")));
+      PutPolicies(R"({"update_default": 0})");
+      Put(kCloud, AsStored(settings));
+      ASSERT_EQ(spoil(this->Path(spoilt)), 0) << name;
+      base::scoped_refptr<PolicyService> policies;
+      const std::string log = testing::StderrOf([&] { policies = Load(); });
+      EXPECT_EQ(policies->GetAppUpdatePolicy("a").has_value(), spoilt != kPreferences) << name;
+      EXPECT_EQ(policies->DownloadPreference().has_value(), spoilt != kCloud) << name;
+      EXPECT_THAT(testing::LinesOf(log), ElementsAre(HasSubstr(spoilt))) << name;
+    }
+  }
+}
+
+TEST_F(ManagedMachineTest, IsEnrolledByATokenThatTheCloudHasNotTurnedAway) {
+  constexpr struct {
+    const char* device_token;  // Null for no storage at all.
+    const char* preferences;
+    bool enrolled;
+  } kCases[] = {
+      {nullptr, "{}", false},
+      {nullptr, R"({"EnrollmentToken": "secret"})", true},
+      {nullptr, R"({"CloudManagementEnrollmentToken": "secret"})", true},
+      {"", R"({"EnrollmentToken": ""})", false},
+      {"secret", "{}", true},
+      {"invalid", R"({"EnrollmentToken": "secret"})", false},
+  };
+  for (const auto& [device_token, preferences, enrolled] : kCases) {
+    if (device_token) Put(kToken, device_token);
+    PutPreferences(preferences);
+    EXPECT_EQ(IsDeviceCloudEnrolled(), enrolled) << preferences;
+    Load();
+  }
+  EXPECT_THAT(Read(kInstalled + "updater_history.jsonl"), Not(HasSubstr("secret")));
+}
+
+}  // namespace
+}  // namespace updater

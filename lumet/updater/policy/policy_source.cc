@@ -1,0 +1,134 @@
+#include "lumet/updater/policy/policy_source.h"
+
+#include <limits>
+#include <optional>
+#include <span>
+
+#include "base/diagnostics/logging.h"
+#include "base/strings/string_util.h"
+
+namespace updater {
+namespace {
+
+using base::Value;
+using namespace policy_key;
+
+// Each of these gives the value as it is kept, or nothing if it isn't one of its kind.
+
+std::optional<Value> Text(const Value& value) {
+  if (value.type() != Value::Type::kString) return std::nullopt;
+  return value.Clone();
+}
+
+template <int... kAllowed>
+std::optional<Value> OneOf(const Value& value) {
+  if (((value != Value(kAllowed)) && ...)) return std::nullopt;
+  return value.Clone();
+}
+
+std::optional<Value> Flag(const Value& value) {
+  if (value.type() == Value::Type::kBoolean) return value.Clone();
+  if (!OneOf<0, 1>(value)) return std::nullopt;
+  return value.GetInt() == 1;
+}
+
+// Numbers too large for an int come as doubles. The largest int is thousands of years.
+std::optional<Value> Minutes(const Value& value) {
+  constexpr int kLongest = std::numeric_limits<int>::max();
+  if (value.type() == Value::Type::kInteger && value.GetInt() >= 0) return value.Clone();
+  const base::ValueView view(value);
+  const double* const large = std::get_if<double>(&view.content());
+  if (large && *large > kLongest) return kLongest;
+  return std::nullopt;
+}
+
+std::optional<Value> Window(const Value& value) {
+  constexpr struct {
+    const char* key;
+    int largest;
+  } kFields[] = {{kStartHour, 23}, {kStartMinute, 59}, {kDuration, 24 * 60}};
+  const Value::Dict* const given = value.GetIfDict();
+  if (!given) return std::nullopt;
+  Value::Dict window;
+  for (const auto& [key, largest] : kFields) {
+    const int number = given->FindInt(key).value_or(-1);
+    if (number < 0 || number > largest) return std::nullopt;
+    window.Set(key, number);
+  }
+  return window;
+}
+
+struct Rule {
+  const char* key;
+  std::optional<Value> (*read)(const Value& value);
+};
+
+constexpr Rule kMachineRules[] = {
+    {kCheckPeriod, Minutes},
+    {kDownloadPreference, Text},
+    {kUpdatesSuppressed, Window},
+    {kProxyMode, Text},
+    {kProxyServer, Text},
+    {kProxyPacUrl, Text},
+    {kInstallDefault, OneOf<0, 1, 4>},
+    {kUpdateDefault, OneOf<0, 1, 2, 3>},
+};
+
+constexpr Rule kApplicationRules[] = {
+    {kInstall, OneOf<0, 1, 4, 5>},
+    {kUpdate, OneOf<0, 1, 2, 3>},
+    {kTargetChannel, Text},
+    {kTargetVersionPrefix, Text},
+    {kRollback, Flag},
+    {kMajorRollout, OneOf<0, 1, 2>},
+    {kMinorRollout, OneOf<0, 1, 2>},
+};
+
+// The value is left out of the log: it may hold a password.
+void LogMalformed(const char* source, std::string_view key) {
+  LOG(ERROR) << source << ": ignoring the malformed policy " << key;
+}
+
+Value::Dict ValidOnes(const Value::Dict& settings, std::span<const Rule> rules, const char* source,
+                      std::string_view key_prefix) {
+  Value::Dict policies;
+  for (const Rule& rule : rules) {
+    const Value* const given = settings.Find(rule.key);
+    if (!given) continue;
+    if (std::optional<Value> value = rule.read(*given)) {
+      policies.Set(rule.key, std::move(*value));
+    } else {
+      LogMalformed(source, base::StrCat({key_prefix, rule.key}));
+    }
+  }
+  return policies;
+}
+
+}  // namespace
+
+PolicySource::PolicySource(const char* name, const Value::Dict& settings)
+    : name(name), policies(ValidOnes(settings, kMachineRules, name, "")) {
+  const Value* const by_id = settings.Find(kApplications);
+  if (!by_id) return;
+  if (!by_id->GetIfDict()) {
+    LogMalformed(name, kApplications);
+    return;
+  }
+  for (const auto [app_id, entry] : by_id->GetDict()) {
+    if (entry.GetIfDict()) {
+      AddApplication(app_id, entry.GetDict(), /*is_alias=*/false);
+    } else {
+      LogMalformed(name, app_id);
+    }
+  }
+}
+
+void PolicySource::AddApplication(std::string_view app_id, const Value::Dict& settings,
+                                  bool is_alias) {
+  const auto [entry, is_first] = applications.try_emplace(base::ToLowerASCII(app_id));
+  if (!is_first) return;
+  entry->second = {ValidOnes(settings, kApplicationRules, name, base::StrCat({app_id, "/"})),
+                   is_alias};
+}
+
+}  // namespace updater
