@@ -17,6 +17,8 @@ void MessagePumpDefault::Run(Delegate* delegate) {
     if (!delayed_work_changed_) event_.TimedWait(next_work.remaining_delay());
   }
   keep_running_ = outer_keeps_running;
+  // What an outer loop knew of the next task before it went idle is out of date.
+  delayed_work_changed_ = true;
 }
 
 }  // namespace base

@@ -62,6 +62,8 @@ void MessagePumpEpoll::Run(Delegate* delegate) {
     wait = Wait::kUntilReady;
   }
   keep_running_ = outer_keeps_running;
+  // What an outer loop knew of the next task before it went idle is out of date.
+  delayed_work_changed_ = true;
 }
 
 void MessagePumpEpoll::ScheduleWork() {

@@ -112,6 +112,17 @@ TEST_P(AnyMessagePumpTest, AsksAgainWhenDelayedWorkAppearsInIdleTime) {
   pump_->Run(&delegate_);
 }
 
+TEST_P(AnyMessagePumpTest, AsksAgainAfterALoopInIdleTime) {
+  delegate_.do_idle_work = [&] {
+    if (delegate_.turns == 1) delegate_.RunOneTurn();
+  };
+  delegate_.do_work = [&] {
+    if (delegate_.turns == 3) pump_->Quit();
+  };
+  pump_->Run(&delegate_);
+  EXPECT_EQ(delegate_.turns, 3);
+}
+
 TEST_P(AnyMessagePumpTest, NestedRunEndsAlone) {
   std::string log;
   delegate_.next_run_time = TimeTicks();

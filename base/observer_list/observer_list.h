@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <functional>
+#include <type_traits>
 #include <vector>
 
 #include "base/diagnostics/check_error.h"
+#include "base/memory/weak_ptr.h"
 
 namespace base {
 
@@ -26,7 +28,8 @@ enum class ObserverListReentrancy {
 
 // Objects that want to be told about something. Observers may add and remove themselves and others,
 // notify again and even destroy the list while they are being told. They must be removed before
-// they go. Used on one sequence.
+// they go: finding one that is gone ends the process if it was a `CheckedObserver`. Used on one
+// sequence.
 //
 //   observers_.Notify(&Observer::OnStateChanged, state);
 template <typename Observer>
@@ -47,24 +50,22 @@ class ObserverList {
       DUMP_WILL_BE_NOTREACHED() << "Observers can only be added once!";
       return;
     }
-    observers_.push_back(observer);
+    observers_.emplace_back(observer);
   }
 
   // Does nothing for somebody who isn't in the list.
   void RemoveObserver(Observer* observer) {
-    const auto found = std::ranges::find(observers_, observer);
+    const auto found = std::ranges::find(observers_, observer, &Entry::Get);
     if (found == observers_.end()) return;
     // Places stay the same while a notification counts them.
-    *found = nullptr;
+    found->MarkForRemoval();
     if (!innermost_) observers_.erase(found);
   }
 
   bool HasObserver(const Observer* observer) const {
-    return std::ranges::find(observers_, observer) != observers_.end();
+    return std::ranges::find(observers_, observer, &Entry::Get) != observers_.end();
   }
-  bool empty() const {
-    return std::ranges::all_of(observers_, [](const Observer* observer) { return !observer; });
-  }
+  bool empty() const { return std::ranges::all_of(observers_, &Entry::IsMarkedForRemoval); }
 
   // Calls the method, or any function that takes a pointer to an observer first, for each observer
   // in the order in which they were added.
@@ -76,6 +77,19 @@ class ObserverList {
   }
 
  private:
+  class PlainEntry {
+   public:
+    explicit PlainEntry(Observer* observer) : observer_(observer) {}
+    void MarkForRemoval() { observer_ = nullptr; }
+    bool IsMarkedForRemoval() const { return !observer_; }
+    Observer* Get() const { return observer_; }
+
+   private:
+    Observer* observer_;
+  };
+  using Entry = std::conditional_t<std::is_base_of_v<CheckedObserver, Observer>,
+                                   CheckedObserverAdapter, PlainEntry>;
+
   struct Notification {
     explicit Notification(ObserverList& list)
         : list(&list),
@@ -87,12 +101,13 @@ class ObserverList {
     ~Notification() {
       if (!list) return;
       list->innermost_ = outer;
-      if (!outer) std::erase(list->observers_, nullptr);
+      if (!outer) std::erase_if(list->observers_, std::mem_fn(&Entry::IsMarkedForRemoval));
     }
 
     Observer* Next() {
       while (list && next < std::min(end, list->observers_.size()))
-        if (Observer* observer = list->observers_[next++]) return observer;
+        if (auto* observer = list->observers_[next++].Get())
+          return static_cast<Observer*>(observer);
       return nullptr;
     }
 
@@ -105,8 +120,8 @@ class ObserverList {
 
   const ObserverListPolicy policy_;
   const ObserverListReentrancy reentrancy_;
-  // Those that were removed during a notification are null until it ends.
-  std::vector<Observer*> observers_;
+  // Those that were removed during a notification are only marked until it ends.
+  std::vector<Entry> observers_;
   Notification* innermost_ = nullptr;
 };
 

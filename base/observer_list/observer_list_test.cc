@@ -85,6 +85,16 @@ TEST(ObserverListTest, MayBeDestroyedByAnObserver) {
   EXPECT_EQ(log, "o1 a2 ");
 }
 
+TEST(ObserverListDeathTest, NeverCallsACheckedObserverThatIsGone) {
+  struct Checked : CheckedObserver {};
+  ObserverList<Checked> list;
+  {
+    Checked observer;
+    list.AddObserver(&observer);
+  }
+  EXPECT_DEATH(list.Notify([](Checked*) {}), "");
+}
+
 TEST(ObserverListTest, ReportsObserversThatAreAddedTwice) {
   std::string log;
   ObserverList<Observer> list;

@@ -33,6 +33,19 @@ TEST(ProcessTest, ReportsHowAChildEnded) {
   }
 }
 
+TEST(ProcessTest, WaitsForAChildAlsoWithoutDescriptors) {
+  const Process child = LaunchProcess(std::vector<std::string>{"sh", "-c", "sleep 0.1; exit 3"});
+  rlimit limit;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+  const rlimit none = {0, limit.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  int exit_code = 0;
+  const bool ended = child.WaitForExit(&exit_code);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+  EXPECT_TRUE(ended);
+  EXPECT_EQ(exit_code, 3);
+}
+
 TEST(ProcessTest, GivesUpAtTheTimeout) {
   const Process child = LaunchProcess({"sleep", "1000"});
   int exit_code = kUnchanged;

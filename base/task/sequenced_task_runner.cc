@@ -79,7 +79,7 @@ DelayedTaskHandle SequencedTaskRunner::PostCancelableDelayedTask(const Location&
                                                                  OnceClosure task,
                                                                  TimeDelta delay) {
   auto delegate = std::make_unique<WeakTaskDelegate>();
-  PostDelayedTask(from_here, delegate->Bind(std::move(task)), delay);
+  if (!PostDelayedTask(from_here, delegate->Bind(std::move(task)), delay)) return {};
   return DelayedTaskHandle(std::move(delegate));
 }
 
@@ -88,7 +88,7 @@ DelayedTaskHandle SequencedTaskRunner::PostCancelableDelayedTaskAt(const Locatio
                                                                    TimeTicks run_time,
                                                                    DelayPolicy policy) {
   auto delegate = std::make_unique<WeakTaskDelegate>();
-  PostDelayedTaskAt(from_here, delegate->Bind(std::move(task)), run_time, policy);
+  if (!PostDelayedTaskAt(from_here, delegate->Bind(std::move(task)), run_time, policy)) return {};
   return DelayedTaskHandle(std::move(delegate));
 }
 

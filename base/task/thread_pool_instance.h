@@ -46,7 +46,8 @@ class ThreadPoolInstance {
   virtual scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(
       const TaskTraits& traits) = 0;
 
-  // Waits until no task runs or could run now. Delayed ones don't count.
+  // Waits until no task runs or could run now. Delayed ones don't count, and none does after
+  // shutdown.
   virtual void FlushForTesting() = 0;
 };
 

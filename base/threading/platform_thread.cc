@@ -11,6 +11,7 @@
 
 #include "base/core/scoped_blocking_call.h"
 #include "base/diagnostics/check_error.h"
+#include "base/diagnostics/stack_trace.h"
 #include "base/threading/thread_id_name_manager.h"
 #include "base/threading/thread_restrictions.h"
 
@@ -38,6 +39,7 @@ size_t GetDefaultThreadStackSize(const pthread_attr_t& attributes) {
 }
 
 void* ThreadFunction(void* argument) {
+  const ThreadStackScope stack;
   const std::unique_ptr<ThreadParameters> parameters(static_cast<ThreadParameters*>(argument));
   if (!parameters->joinable) ThreadRestrictions::ForCurrentThread().singletons_disallowed = true;
   PlatformThread::SetCurrentThreadType(parameters->type);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <signal.h>
 
 #include <functional>
 #include <string>
@@ -53,6 +54,15 @@ TEST(PlatformThreadTest, KeepsNamesAsLongAsTheirThreads) {
   PlatformThread::SetName("Main");
   EXPECT_STREQ(PlatformThread::GetName(), "Main");
   EXPECT_EQ(SystemName(), process_name);
+}
+
+// Without one, a stack overflow would end the process without a report.
+TEST(PlatformThreadTest, GivesEachThreadAStackForCrashReports) {
+  RunOnThread(ThreadType::kDefault, [] {
+    stack_t for_signals;
+    ASSERT_EQ(sigaltstack(nullptr, &for_signals), 0);
+    EXPECT_FALSE(for_signals.ss_flags & SS_DISABLE);
+  });
 }
 
 TEST(PlatformThreadTest, RunsThreadsOfEachType) {

@@ -20,7 +20,7 @@ void StopBlockingShutdown::operator()(TaskTracker* tracker) const {
   std::atomic<uint32_t>& state = tracker->shutdown_state_;
   if (state.fetch_sub(TaskTracker::kOneBlocker) ==
       TaskTracker::kShutdownComplete + TaskTracker::kOneBlocker)
-    state.notify_all();
+    tracker->shutdown_complete_.Raise();
 }
 
 TaskTracker::TaskTracker() : log_best_effort_tasks_(HasSwitch("log-best-effort-tasks")) {}
@@ -69,12 +69,9 @@ ShutdownBlocker TaskTracker::StartShutdown() {
   return ShutdownBlocker(this);
 }
 
-void TaskTracker::CompleteShutdown() {
+bool TaskTracker::CompleteShutdown(TimeDelta timeout) {
   CHECK(HasShutdownStarted());
-  while (const uint32_t state = shutdown_state_) {
-    if (state == kShutdownComplete) return;
-    shutdown_state_.wait(state);
-  }
+  return shutdown_complete_.TimedWait(timeout);
 }
 
 ShutdownBlocker TaskTracker::BlockShutdown() {

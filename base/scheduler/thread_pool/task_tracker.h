@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include "base/scheduler/thread_pool/pooled_task.h"
+#include "base/synchronization/wake_up_flag.h"
 #include "base/task/task_annotator.h"
 
 namespace base {
@@ -49,8 +50,8 @@ class TaskTracker {
   // From now on only tasks that block shutdown run. The result goes when those running tasks that
   // shutdown waits for have blockers.
   [[nodiscard]] ShutdownBlocker StartShutdown();
-  // Waits until nothing blocks shutdown any more.
-  void CompleteShutdown();
+  // Waits until nothing blocks shutdown any more. False when that takes longer than `timeout`.
+  bool CompleteShutdown(TimeDelta timeout);
   bool HasShutdownStarted() const {
     return shutdown_state_.load(std::memory_order_acquire) & kShutdownStarted;
   }
@@ -74,6 +75,7 @@ class TaskTracker {
   const bool log_best_effort_tasks_;
   std::atomic<CanRunPolicy> policy_ = CanRunPolicy::kAll;
   std::atomic<uint32_t> shutdown_state_ = 0;
+  WakeUpFlag shutdown_complete_;
   // Apart from the others, which change rarely.
   alignas(64) std::atomic<int32_t> next_sequence_num_ = 0;
 };

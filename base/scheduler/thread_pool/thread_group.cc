@@ -185,7 +185,7 @@ void ThreadGroup::Join() {
 bool ThreadGroup::IsIdleForTesting() {
   const AutoLock hold(lock_);
   EmptyInbox();
-  return queue_.empty() && tasks_.running == 0;
+  return tasks_.running == 0 && !CanRunNext();
 }
 
 PooledTask ThreadGroup::GetWork(Worker& worker) {
@@ -276,6 +276,7 @@ void ThreadGroup::EnsureEnoughWorkers(Commands& commands) {
   // Not more at once: those that wake up call this again.
   for (size_t i = awake; i < std::min(wanted, awake + 2); ++i) {
     EnsureIdleWorker(commands);
+    if (idle_workers_.empty()) break;
     commands.to_wake.push_back(TakeIdleWorker());
   }
   is_fully_awake_ = IsFullyAwake();
@@ -291,6 +292,7 @@ void ThreadGroup::RequestAdjustment(Commands& commands) {
 
 void ThreadGroup::EnsureIdleWorker(Commands& commands) {
   if (!idle_workers_.empty() || workers_.size() >= max_workers()) return;
+  if (lacks_threads_ && !workers_.empty()) return;
   const bool is_surplus = workers_.size() >= initial_max_tasks_;
   workers_.push_back(MakeRefCounted<Worker>(*this, next_worker_number_++, is_surplus));
   MakeIdle(*workers_.back());
@@ -330,10 +332,11 @@ void ThreadGroup::StartWorker(Worker& worker) {
     EmptyInbox();
     if (queue_.empty() || workers_.size() > 1) {
       Forget(worker);
-      if (queue_.empty()) return;
+      if (workers_.empty()) return;
+      lacks_threads_ = true;
       RequestAdjustment(commands);
       // While this one counted as awake, nobody was woken in its place.
-      if (!idle_workers_.empty()) commands.to_wake.push_back(TakeIdleWorker());
+      if (!queue_.empty() && !idle_workers_.empty()) commands.to_wake.push_back(TakeIdleWorker());
       return;
     }
   }
@@ -349,6 +352,7 @@ void ThreadGroup::AdjustMaxTasks() {
   Commands commands(*this);
   const AutoLock hold(lock_);
   adjustment_requested_ = false;
+  lacks_threads_ = false;
   const TimeTicks blocked_long = TimeTicks::Now() - may_block_threshold_;
   for (const auto& worker : workers_) {
     if (!worker->task || worker->task->blocked_since().is_null()) continue;

@@ -59,12 +59,15 @@ class ThreadGroup {
 
   void OnCanRunPolicyChanged();
   void OnShutdownStarted();
+  // Makes room for tasks behind those that have been blocked for long, and tries again to start
+  // threads. Until shutdown the group has this called itself.
+  void AdjustMaxTasks();
 
   // Ends the threads once their running tasks are done. What is left in the queue, and what still
   // arrives, runs or is dropped on the calling thread.
   void Join();
 
-  // Whether nothing waits or runs.
+  // Whether nothing runs or could run.
   bool IsIdleForTesting();
 
  private:
@@ -98,7 +101,6 @@ class ThreadGroup {
   // The lock must not be held for these.
   void StartWorker(Worker& worker);
   void ScheduleAdjustment();
-  void AdjustMaxTasks();
   void RunAllHere();
 
   const std::string thread_name_;
@@ -129,6 +131,8 @@ class ThreadGroup {
   TaskLimit tasks_;
   TaskLimit best_effort_tasks_;
   bool adjustment_requested_ = false;
+  // A thread couldn't be started: the live ones have to do until the next adjustment.
+  bool lacks_threads_ = false;
   bool shutdown_started_ = false;
   bool joined_ = false;
   size_t next_worker_number_ = 0;

@@ -1,6 +1,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
@@ -21,6 +22,7 @@ namespace {
 
 // While it is 0 there are no more threads to be had. Otherwise it says after how many.
 std::atomic<int> g_available_threads = 1000;
+std::atomic<int> g_refusals = 0;
 // Called once while a thread is refused.
 std::function<void()> g_on_refusal;
 
@@ -31,6 +33,7 @@ extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attribute
   static const auto real =
       reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
   if (g_available_threads == 0) {
+    ++g_refusals;
     if (g_on_refusal) std::exchange(g_on_refusal, nullptr)();
     return EAGAIN;
   }
@@ -122,11 +125,12 @@ TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
 TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThreads) {
   Start(2);
   WaitableEvent abandoned_runs, blocked_runs;
-  std::atomic<bool> shut_down = false, last_task_ran = false;
+  std::atomic<bool> shut_down = false, abandoned_ended = false, last_task_ran = false;
   Post(
       [&] {
         abandoned_runs.Signal();
         while (!shut_down) PlatformThread::YieldCurrentThread();
+        abandoned_ended = true;
       },
       {TaskShutdownBehavior::kContinueOnShutdown});
   Post([&] {
@@ -140,7 +144,7 @@ TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThread
   pool_.Shutdown();
   EXPECT_TRUE(last_task_ran);
   shut_down = true;
-  pool_.FlushForTesting();
+  while (!abandoned_ended) PlatformThread::YieldCurrentThread();
 }
 
 size_t CountThreads() {
@@ -222,6 +226,75 @@ TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
   Post([] {});
   pool_.FlushForTesting();
   EXPECT_LT(ran - posted, Seconds(1));
+}
+
+TEST_F(ThreadGroupTest, DoesNotAskForAThreadWithEveryTask) {
+  g_available_threads = kServiceThread + kForegroundThread;
+  Start(4);
+  g_refusals = 0;
+  for (int i = 0; i < 1000; ++i) Post([] {});
+  pool_.FlushForTesting();
+  EXPECT_LT(g_refusals, 100);
+}
+
+TEST_F(ThreadGroupTest, TriesAgainToStartThreadsDuringShutdown) {
+  g_available_threads = kServiceThread + kForegroundThread;
+  Start(2);
+  std::atomic<bool> second_ran = false;
+  const auto first = [&] {
+    while (!g_refusals) PlatformThread::Sleep(Milliseconds(1));
+    PlatformThread::Sleep(Milliseconds(100));
+    g_available_threads = 1000;
+    while (!second_ran) PlatformThread::Sleep(Milliseconds(1));
+  };
+  g_refusals = 0;
+  Post(first, {TaskShutdownBehavior::kBlockShutdown});
+  Post([&] { second_ran = true; }, {TaskShutdownBehavior::kBlockShutdown});
+  pool_.Shutdown();
+  EXPECT_TRUE(second_ran);
+}
+
+TEST_F(ThreadGroupTest, StartsThreadsWithoutDescriptors) {
+  Start(4);
+  // The service thread needs some, and has them once it has seen to a delayed task.
+  WaitableEvent due;
+  pool_.PostDelayedTask(FROM_HERE, {}, BindOnce([&] { due.Signal(); }), Milliseconds(1));
+  due.Wait();
+  rlimit limit;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+  const rlimit none = {0, limit.rlim_max};
+#ifdef TARVEL_SANITIZE
+  GTEST_SKIP() << "the sanitizers need descriptors themselves";
+#endif
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  ExpectConcurrency(4);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+}
+
+TEST_F(ThreadGroupTest, ARefusedTaskIsNotSaidToWait) {
+  Start(2);
+  const auto sequence = pool_.CreateSequencedTaskRunner({});
+  pool_.Shutdown();
+  EXPECT_FALSE(sequence->PostCancelableDelayedTask(FROM_HERE, BindOnce([] {}), Days(1)).IsValid());
+}
+
+TEST_F(ThreadGroupTest, FlushesOnlyWhatCanRunAndIsWaitedFor) {
+  Start(2);
+  pool_.BeginBestEffortFence();
+  Post([] { ADD_FAILURE(); }, {TaskPriority::kBestEffort});
+  pool_.FlushForTesting();
+
+  static std::atomic<bool> runs, may_end;
+  runs = may_end = false;
+  const auto run_on = [] {
+    runs = true;
+    while (!may_end) PlatformThread::Sleep(Milliseconds(1));
+  };
+  Post(run_on, {TaskShutdownBehavior::kContinueOnShutdown});
+  while (!runs) PlatformThread::Sleep(Milliseconds(1));
+  pool_.Shutdown();
+  pool_.FlushForTesting();
+  may_end = true;
 }
 
 TEST_CHILD(PostWithoutBackgroundThreads) {

@@ -60,7 +60,11 @@ void ThreadPoolImpl::Shutdown() {
     if (!started_) group->Join();
   }
   until_groups_know.reset();
-  router_->tracker().CompleteShutdown();
+  // In the place of the service thread, for workers that couldn't be started.
+  while (!router_->tracker().CompleteShutdown(Seconds(1))) {
+    for (const auto& group : router_->groups())
+      if (group) group->AdjustMaxTasks();
+  }
 }
 
 bool ThreadPoolImpl::PostDelayedTask(const Location& from_here, const TaskTraits& traits,
@@ -77,7 +81,7 @@ void ThreadPoolImpl::FlushForTesting() {
   const auto is_idle = [](const std::unique_ptr<ThreadGroup>& group) {
     return !group || group->IsIdleForTesting();
   };
-  while (true) {
+  while (!router_->tracker().IsShutdownComplete()) {
     // While no task is posted none can move to a group that was looked at before.
     const int32_t posted_tasks = router_->tracker().posted_tasks();
     if (std::ranges::all_of(router_->groups(), is_idle) &&

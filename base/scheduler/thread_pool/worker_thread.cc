@@ -16,9 +16,8 @@ void ReturnUnusedMemory() {
 
 }  // namespace
 
-WorkerThread::WorkerThread(ThreadType type, TaskTracker& tracker) : type_(type), tracker_(tracker) {
-  wake_up_.DeclareOnlyUsedWhileIdle();
-}
+WorkerThread::WorkerThread(ThreadType type, TaskTracker& tracker)
+    : type_(type), tracker_(tracker) {}
 
 bool WorkerThread::Start() {
   const AutoLock hold(handle_lock_);

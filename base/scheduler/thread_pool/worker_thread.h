@@ -6,7 +6,7 @@
 #include "base/core/lock.h"
 #include "base/memory/ref_counted.h"
 #include "base/scheduler/thread_pool/task_tracker.h"
-#include "base/synchronization/waitable_event.h"
+#include "base/synchronization/wake_up_flag.h"
 #include "base/threading/platform_thread.h"
 
 namespace base {
@@ -22,7 +22,7 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   // False when the system has no thread left. A started thread must be joined. Does nothing for one
   // that was told to end already.
   [[nodiscard]] bool Start();
-  void WakeUp() { wake_up_.Signal(); }
+  void WakeUp() { wake_up_.Raise(); }
   void TellToEnd();
   // Tells the thread to end and waits for it.
   void Join();
@@ -52,7 +52,7 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   const ThreadType type_;
   TaskTracker& tracker_;
   std::atomic<bool> told_to_end_ = false;
-  WaitableEvent wake_up_{WaitableEvent::ResetPolicy::kAutomatic};
+  WakeUpFlag wake_up_;
   Lock handle_lock_;
   PlatformThreadHandle handle_;
 };
