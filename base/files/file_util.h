@@ -63,8 +63,8 @@ bool ReplaceFile(const FilePath& from, const FilePath& to, File::Error* error);
 // if `from` can't be deleted.
 bool Move(const FilePath& from, const FilePath& to);
 
-// Makes room for a file to which several processes add lines: if it is larger than `max_size`, it is
-// renamed to "<path>.old", in place of the file there, and the next to open `path` begins anew.
+// Makes room for a file to which several processes add lines: if it is larger than `max_size`, it
+// is renamed to "<path>.old", in place of the file there, and the next to open `path` begins anew.
 // Whoever has it open goes on with the renamed file. When several processes ask at the same time,
 // the file is renamed once, so a new one never takes the place of the full one. True if there was
 // nothing to do; otherwise errno says why it failed.
@@ -113,6 +113,8 @@ bool CreateTemporaryDirInDir(const FilePath& parent, std::string_view prefix,
 bool ReadFileToString(const FilePath& path, std::string* contents);
 // Fails when the file is longer than `max_size`, with the first `max_size` bytes in `*contents`.
 bool ReadFileToStringWithMaxSize(const FilePath& path, std::string* contents, size_t max_size);
+// The same for what is left of an open file. `text` must be empty.
+bool ReadToEnd(File& file, size_t max_size, std::string& text);
 
 // Writes a new file, or over what is there. After a failure a part may be written.
 bool WriteFile(const FilePath& path, std::span<const uint8_t> data);

@@ -1,8 +1,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <set>
+
 #include "base/files/file_enumerator.h"
+#include "testing/child.h"
 #include "testing/file_fixture.h"
+#include "testing/flush_watcher.h"
 
 namespace base {
 namespace {
@@ -104,6 +108,39 @@ TEST_F(MoveTest, KeepsOwnersWithTheirRights) {
   EXPECT_EQ(info.st_mode & 07777, 04755u);
 }
 
+TEST_F(MoveTest, FlushesTheWholeCopyWhileTheOriginalIsStillThere) {
+  std::set<std::string> flushed;
+  const testing::FlushWatcher watcher([&](const std::string& path) {
+    if (PathExists(Memory("tree/sub/file"))) flushed.insert(FilePath(path).BaseName().value());
+    return true;
+  });
+  ASSERT_TRUE(Move(Memory("tree"), Path("tree")));
+  EXPECT_EQ(flushed, (std::set<std::string>{"file", "sub", "copy", Path("").BaseName().value()}));
+}
+
+TEST_CHILD(Move) { return Move(FilePath(argv[0]), FilePath(argv[1])) ? 0 : 1; }
+
+TEST_F(MoveTest, GivesAnOrdinaryUserNoRightsOfOthersAndLeavesHimNoRemains) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be several users.";
+  for (const FilePath& open : {Path(""), Memory(""), Memory("tree")})
+    ASSERT_TRUE(SetPosixFilePermissions(open, 0777));
+  ASSERT_TRUE(SetPosixFilePermissions(Memory("tree/sub"), 0555));
+  ASSERT_EQ(chmod(Memory("tree/sub/file").value().c_str(), 04755), 0);
+  const auto move_to = [&](const char* name) {
+    return testing::Child("Move", {Memory("tree").value(), Path(name).value()}, {.uid = 65534})
+        .Wait();
+  };
+
+  ASSERT_TRUE(CreateReadableDirectory(Path("full/inner")));
+  EXPECT_EQ(move_to("full"), 1);
+  ExpectNothingElseIn(Path(""), {"full"});
+
+  EXPECT_EQ(move_to("tree"), 0);
+  struct stat info;
+  ASSERT_EQ(File::Stat(Path("tree/sub/file"), &info), 0);
+  EXPECT_EQ(info.st_mode & 07777, 0755u);
+}
+
 using CopyTest = testing::FileFixture;
 
 TEST_F(CopyTest, LeavesAFileAloneThatIsItsOwnCopy) {
@@ -115,6 +152,8 @@ TEST_F(CopyTest, LeavesAFileAloneThatIsItsOwnCopy) {
   EXPECT_TRUE(CopyFile(Path("f"), Path("longer")));
   EXPECT_EQ(Read("longer"), "content");
   EXPECT_FALSE(CopyFile(Path("none"), Path("f")));
+  EXPECT_FALSE(CopyFile(Path(""), Path("f")));
+  EXPECT_EQ(Read("f"), "content");
   EXPECT_FALSE(CopyFile(Path("f"), Path("none/f")));
 }
 

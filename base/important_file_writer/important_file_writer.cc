@@ -60,7 +60,10 @@ bool ImportantFileWriter::WriteFileAtomically(const FilePath& path, std::string_
     return false;
   }
   // The new name has to reach the disk, too.
-  File(directory, File::FLAG_OPEN | File::FLAG_READ).Flush();
+  if (!File(directory, File::FLAG_OPEN | File::FLAG_READ).Flush()) {
+    PLOG(ERROR) << "Cannot flush the directory of " << path;
+    return false;
+  }
   RecordTime("ImportantFile.WriteDuration", timer);
   return true;
 }

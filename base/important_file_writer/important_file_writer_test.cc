@@ -8,6 +8,7 @@
 #include "base/functional/bind.h"
 #include "base/task/fake_task_runner.h"
 #include "testing/file_fixture.h"
+#include "testing/flush_watcher.h"
 #include "testing/output.h"
 
 namespace base {
@@ -40,6 +41,26 @@ TEST_F(ImportantFileWriterTest, ReplacesTheWholeFile) {
     EXPECT_TRUE(ImportantFileWriter::WriteFileAtomically(Path("file"), content));
     EXPECT_TRUE(Read("file") == content) << content.size();
   }
+}
+
+TEST_F(ImportantFileWriterTest, FlushesTheContentBeforeItGetsItsNameAndThenTheName) {
+  Write("file", "old");
+  std::vector<std::string> flushes;
+  const testing::FlushWatcher watcher([&](const std::string& path) {
+    const bool is_directory = DirectoryExists(FilePath(path));
+    flushes.push_back((is_directory ? "directory while " : "content while ") + Read("file"));
+    return true;
+  });
+  EXPECT_TRUE(ImportantFileWriter::WriteFileAtomically(Path("file"), "new"));
+  EXPECT_THAT(flushes, testing::ElementsAre("content while old", "directory while new"));
+}
+
+TEST_F(ImportantFileWriterTest, FailsWhenTheNameDoesNotReachTheDisk) {
+  const testing::FlushWatcher watcher(
+      [](const std::string& path) { return !DirectoryExists(FilePath(path)); });
+  const std::string log = testing::StderrOf(
+      [&] { EXPECT_FALSE(ImportantFileWriter::WriteFileAtomically(Path("file"), "new")); });
+  EXPECT_THAT(log, testing::HasSubstr("Cannot flush"));
 }
 
 TEST_F(ImportantFileWriterTest, KeepsWhoMayReadTheFile) {

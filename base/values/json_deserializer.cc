@@ -27,11 +27,14 @@ std::unique_ptr<Value> JSONFileValueDeserializer::Deserialize(int* error_code,
                                                               std::string* error_message) {
   last_read_size_ = 0;
   std::string json;
-  if (!ReadFileToString(path_, &json)) {
-    return PathExists(path_)
-               ? Fail(kJsonErrorCannotReadFile, "Can't read file.", error_code, error_message)
-               : Fail(kJsonErrorNoSuchFile, "File doesn't exist.", error_code, error_message);
+  File file(path_, File::FLAG_OPEN | File::FLAG_READ);
+  // Whoever hears that there is no file may write a new one, so nothing else counts as that.
+  if (file.error_details() == File::FILE_ERROR_NOT_FOUND ||
+      file.error_details() == File::FILE_ERROR_NOT_A_DIRECTORY) {
+    return Fail(kJsonErrorNoSuchFile, "File doesn't exist.", error_code, error_message);
   }
+  if (!file.IsValid() || !ReadToEnd(file, SIZE_MAX, json))
+    return Fail(kJsonErrorCannotReadFile, "Can't read file.", error_code, error_message);
   last_read_size_ = json.size();
   return JSONStringValueDeserializer(json, options_).Deserialize(error_code, error_message);
 }

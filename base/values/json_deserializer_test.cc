@@ -13,6 +13,7 @@ TEST_F(JsonDeserializerTest, FileErrorsAreToldApart) {
   Write("valid", "\xEF\xBB\xBF[1]");
   Write("damaged", "[1");
   Write("empty", "");
+  ASSERT_TRUE(CreateSymbolicLink(FilePath("circle"), Path("circle")));
 
   const struct {
     const char* name;
@@ -25,6 +26,8 @@ TEST_F(JsonDeserializerTest, FileErrorsAreToldApart) {
        "expected a comma or the closing bracket at line 1 column 3", 2},
       {"empty", kJsonErrorInvalidFormat, "unexpected end of the text at line 1 column 1", 0},
       {"absent", kJsonErrorNoSuchFile, "File doesn't exist.", 0},
+      {"valid/below", kJsonErrorNoSuchFile, "File doesn't exist.", 0},
+      {"circle", kJsonErrorCannotReadFile, "Can't read file.", 0},
       {"folder", kJsonErrorCannotReadFile, "Can't read file.", 0},
   };
   for (const auto& [name, expected_code, expected_message, size] : kCases) {

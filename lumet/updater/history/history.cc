@@ -47,7 +47,6 @@ class History {
     file_.Initialize(
         path, base::File::FLAG_OPEN_ALWAYS | base::File::FLAG_APPEND | base::File::FLAG_READ);
     if (!file_.IsValid()) return;
-    inside_line_ = EndsInsideLine(file_);
     // Whoever uses the machine may know what the updater does to it.
     if (scope == UpdaterScope::kSystem && fchmod(file_.GetPlatformFile(), 0644) != 0)
       VPLOG(1) << "Failed to set permissions on " << path;
@@ -59,7 +58,8 @@ class History {
       VLOG(1) << "Failed to write history event: logging not initialized";
       return;
     }
-    std::string line = inside_line_ ? "\n" : "";
+    // Or the record would be lost with the one that was cut off, by whichever process.
+    std::string line = EndsInsideLine(file_) ? "\n" : "";
     const std::optional<std::string> json = base::WriteJson(record);
     if (!json) {
       VLOG(1) << "Failed to write history event: JSON serialization failed";
@@ -82,14 +82,11 @@ class History {
       VLOG(1) << "Failed to write history event: unable to write complete JSON message. Wrote "
               << written << " out of " << size << " bytes";
     }
-    if (written > 0) inside_line_ = written < size;
     return written == size;
   }
 
   base::Lock lock_;
   base::File file_;
-  // The next record must begin a new line, or it would be lost with the one that was cut off.
-  bool inside_line_ = false;
 };
 
 // Nothing when the event lacks something.

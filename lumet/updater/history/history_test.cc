@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <list>
 #include <set>
 #include <thread>
@@ -149,6 +150,13 @@ TEST_F(HistoryTest, LosesOneRecordWhenTheDiskIsFullForAMoment) {
 
 // Waits for the end of descriptor 3, then opens the history below argv[0] and writes argv[1]
 // events.
+TEST_F(HistoryTest, BeginsANewLineAfterWhatAnotherProcessLeftUnfinished) {
+  InitHistoryLogging(UpdaterScope::kSystem);
+  std::ofstream(Path(kHistory).value(), std::ios::app) << R"({"cut)";
+  WriteInstallEvent("app");
+  EXPECT_TRUE(Read(kHistory).starts_with("{\"cut\n{")) << Read(kHistory);
+}
+
 TEST_CHILD(Writer) {
   int events = 0;
   base::StringToInt(argv[1], &events);
