@@ -9,6 +9,8 @@ set(code_authority ${TARVEL_AUTHORITY})
 set(code_signer ${TARVEL_SIGNER})
 if(NOT code_authority)
   set(code_authority ${CMAKE_BINARY_DIR}/development_authority.pem)
+  # Tests issue further certificates with it.
+  set(code_authority_key ${CMAKE_BINARY_DIR}/development_authority_key.pem)
   set(code_signer ${CMAKE_BINARY_DIR}/development_signer.pem)
 elseif(NOT code_signer)
   message(FATAL_ERROR "TARVEL_AUTHORITY needs a TARVEL_SIGNER that it vouches for")

@@ -62,19 +62,23 @@ struct Limit {
   int resource;
   rlim_t soft;
   rlim_t hard;
+  // Where root has to live with less, below which the updater couldn't work.
+  rlim_t minimum = 0;
 };
+constexpr rlim_t kGiB = 1 << 30;
 constexpr Limit kLimits[] = {
     {RLIMIT_CORE, 0, RLIM_INFINITY},
-    {RLIMIT_CPU, RLIM_INFINITY, RLIM_INFINITY},
-    {RLIMIT_FSIZE, RLIM_INFINITY, RLIM_INFINITY},
-    {RLIMIT_DATA, RLIM_INFINITY, RLIM_INFINITY},
-    {RLIMIT_STACK, 8 << 20, (64 << 20) - (16 << 10)},
+    {RLIMIT_CPU, RLIM_INFINITY, RLIM_INFINITY, 3600},
+    {RLIMIT_FSIZE, RLIM_INFINITY, RLIM_INFINITY, 4 * kGiB},
+    {RLIMIT_DATA, RLIM_INFINITY, RLIM_INFINITY, kGiB},
+    {RLIMIT_STACK, 8 << 20, (64 << 20) - (16 << 10), 1 << 20},
     {RLIMIT_RSS, RLIM_INFINITY, RLIM_INFINITY},
-    {RLIMIT_AS, RLIM_INFINITY, RLIM_INFINITY},
+    // The heap reserves far more addresses than it uses.
+    {RLIMIT_AS, RLIM_INFINITY, RLIM_INFINITY, 128 * kGiB},
     {RLIMIT_MEMLOCK, RLIM_INFINITY, RLIM_INFINITY},
-    {RLIMIT_NOFILE, 256, 10240},
+    {RLIMIT_NOFILE, 256, 10240, 256},
     // Without room for signals, setuid succeeds and leaves the rights of root to other threads.
-    {RLIMIT_SIGPENDING, RLIM_INFINITY, RLIM_INFINITY},
+    {RLIMIT_SIGPENDING, RLIM_INFINITY, RLIM_INFINITY, 512},
 };
 
 struct Request {
@@ -205,6 +209,7 @@ void RaiseLimit(const Limit& least) {
   limit = {std::min(limit.rlim_cur, old_hard), old_hard};
   if (errno != EPERM || setrlimit(least.resource, &limit) != 0)
     err(EX_OSERR, "can't set rlimit %d", least.resource);
+  if (old_hard < least.minimum) errx(EX_OSERR, "rlimit %d is too low", least.resource);
 }
 
 void RaiseProcessLimit() {

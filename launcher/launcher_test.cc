@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
 #include <sched.h>
+#include <sys/inotify.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -76,10 +78,10 @@ TEST_CHILD(UnfriendlyCaller) {
     __rlimit_resource resource;
     rlimit limit;
   } kLimits[] = {{RLIMIT_CPU, {5000, 6000}},
-                 {RLIMIT_FSIZE, {5000, 6000}},
+                 {RLIMIT_FSIZE, {5000, 6'000'000'000}},
                  {RLIMIT_STACK, {9'000'000, 10'000'000}},
-                 {RLIMIT_NOFILE, {20, 100}},
-                 {RLIMIT_SIGPENDING, {0, 0}}};
+                 {RLIMIT_NOFILE, {20, 300}},
+                 {RLIMIT_SIGPENDING, {0, 600}}};
   for (const auto& [resource, limit] : kLimits) setrlimit(resource, &limit);
   sigset_t all;
   sigfillset(&all);
@@ -96,6 +98,22 @@ TEST_CHILD(UnfriendlyCaller) {
 TEST_CHILD(CallerWithoutResourceRights) {
   prctl(PR_CAPBSET_DROP, CAP_SYS_RESOURCE);
   return TestChildUnfriendlyCaller(argv);
+}
+
+TEST_CHILD(CallerWithHardLimit) {
+  prctl(PR_CAPBSET_DROP, CAP_SYS_RESOURCE);
+  const rlim_t most = std::stoul(argv[2]);
+  const rlimit limit = {most, most};
+  setrlimit(static_cast<__rlimit_resource>(std::stoi(argv[1])), &limit);
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  return 127;
+}
+
+TEST_CHILD(CallerWithOtherGroups) {
+  constexpr gid_t kGroups[] = {1234};
+  if (setgroups(1, kGroups) != 0) return 127;
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  return 127;
 }
 
 TEST_CHILD(CallerInGroup) {
@@ -227,10 +245,56 @@ TEST_F(SystemLauncherTest, RaisesLimitsAsFarAsRootMay) {
                                   (raised ? wanted : possible) + "\n"));
     };
     expect(RLIMIT_CPU, "-1 -1", "6000 6000");
-    expect(RLIMIT_FSIZE, "-1 -1", "6000 6000");
+    expect(RLIMIT_FSIZE, "-1 -1", "6000000000 6000000000");
     expect(RLIMIT_STACK, "9000000 67092480", "9000000 10000000");
-    expect(RLIMIT_NOFILE, "256 10240", "100 100");
-    expect(RLIMIT_SIGPENDING, "-1 -1", "0 0");
+    expect(RLIMIT_NOFILE, "256 10240", "256 300");
+    expect(RLIMIT_SIGPENDING, "-1 -1", "600 600");
+  }
+}
+
+TEST_F(SystemLauncherTest, StartsNoUpdaterThatCouldNotWork) {
+  constexpr std::pair<int, int> kTooLow[] = {
+      {RLIMIT_FSIZE, 1 << 20}, {RLIMIT_NOFILE, 8}, {RLIMIT_CPU, 10}, {RLIMIT_SIGPENDING, 0}};
+  for (const auto& [resource, most] : kTooLow) {
+    const std::string number = std::to_string(resource);
+    const Outcome outcome = Call("CallerWithHardLimit", {kLauncher, number, std::to_string(most)});
+    EXPECT_EQ(outcome.status, EX_OSERR);
+    EXPECT_EQ(outcome.line, "launcher: rlimit " + number + " is too low\n");
+  }
+}
+
+TEST_F(SystemLauncherTest, DropsTheCallersGroups) {
+  const base::ScopedFD report = ListenIn(kRoot);
+  ASSERT_EQ(Call("CallerWithOtherGroups", {kLauncher}).status, 0);
+  const std::string text = ReadAll(report.get());
+  EXPECT_THAT(text, HasSubstr("\nGroups:\t0 "));
+  EXPECT_THAT(text, Not(testing::ContainsRegex("Groups:[\t0-9 ]*1234")));
+}
+
+// The C library would read this file when the dates of certificates are compared.
+TEST_F(SystemLauncherTest, OpensNothingThatTheEnvironmentNames) {
+  const fs::path bait = kRoot / "zone";
+  WriteFile(bait, "");
+  const base::ScopedFD openings(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+  ASSERT_GE(inotify_add_watch(openings.get(), bait.c_str(), IN_OPEN), 0);
+  ASSERT_EQ(Call("Exec", {kLauncher}, 0, {"TZ=:" + bait.native()}).status, 0);
+  char event[256];
+  EXPECT_EQ(read(openings.get(), event, sizeof(event)), -1);
+}
+
+TEST_F(SystemLauncherTest, RefusesOtherSignersOfTheSameAuthority) {
+  const platform::SigningIdentity authority = {ReadFile(AUTHORITY_KEY), ReadFile(AUTHORITY)};
+  if (authority.private_key.empty()) GTEST_SKIP() << "the authority is not this build's own";
+  constexpr char kMarker[] = "1.2.840.113635.100.6.1.13";
+  const struct {
+    platform::CertificateRequest signer;
+    int status;
+  } kCases[] = {{{"TRVL", {kMarker}, 0, 4'000'000'000}, 0},
+                {{"ELSE", {kMarker}, 0, 4'000'000'000}, EX_CONFIG},
+                {{"TRVL", {}, 0, 4'000'000'000}, EX_CONFIG}};
+  for (const auto& [signer, status] : kCases) {
+    Install("com.tarvel.BrowserUpdater", platform::IssueCertificate(signer, &authority));
+    EXPECT_EQ(Call("Exec", {kLauncher}, kNobody).status, status) << signer.organizational_unit;
   }
 }
 

@@ -1,16 +1,28 @@
 #include "platform/signatures/code_signature.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <functional>
+#include <utility>
 
 #include "base/core/scoped_fd.h"
 #include "platform/signatures/signer.h"
 #include "testing/child.h"
 #include "testing/scoped_dir.h"
+
+namespace {
+// Called once, when the next check looks for a seal.
+std::function<void()> g_in_the_middle_of_a_check;
+}  // namespace
+
+extern "C" int lstat(const char* path, struct stat* status) {
+  if (g_in_the_middle_of_a_check) std::exchange(g_in_the_middle_of_a_check, nullptr)();
+  return fstatat(AT_FDCWD, path, status, AT_SYMLINK_NOFOLLOW);
+}
 
 namespace platform {
 
@@ -165,6 +177,11 @@ TEST_F(CodeSignatureTest, OnlyTheAuthoritysSignersAreBelieved) {
        kUntrusted},
       {"issued by a signer", IssueCertificate({"TEAM", {}, kFrom, kUntil}, &Signer()), kSigned,
        kUntrusted},
+      {"for another purpose",
+       IssueCertificate({"TEAM", {}, kFrom, kUntil, "P-256", "serverAuth"}, &Authority()), kSigned,
+       kUntrusted},
+      {"with a weak key", IssueCertificate({"TEAM", {}, kFrom, kUntil, "P-192"}, &Authority()),
+       kSigned, kUntrusted},
       {"the authority itself", Authority(), kSigned, kUntrusted},
       {"another's certificate",
        {foreign_authority.private_key, Signer().certificates},
@@ -292,6 +309,11 @@ class RunningProgram {
 
   CheckedCode Check() const { return CheckProcess(child_.pid(), Authority().certificates); }
 
+  void End() {
+    child_.Kill();
+    child_.Wait();
+  }
+
  private:
   base::Pipe input_, output_;
   testing::Child child_;
@@ -313,6 +335,24 @@ TEST_F(CodeSignatureTest, AProcessIsCheckedByTheFileThatItRuns) {
   EXPECT_EQ(running.Check().status, kChanged);
   fs::remove(program);
   EXPECT_EQ(running.Check().status, kChanged);
+}
+
+// Its id may be another's by then.
+TEST_F(CodeSignatureTest, AProcessThatEndsDuringTheCheckIsNotValid) {
+  const fs::path program = folder_ / "program";
+  fs::copy_file("/bin/cat", program);
+  ASSERT_TRUE(SignCode(program, "com.example.cat", Signer(), kSigned));
+  RunningProgram running(program);
+  g_in_the_middle_of_a_check = [&] { running.End(); };
+  EXPECT_EQ(running.Check().status, kNoSuchCode);
+}
+
+TEST_F(CodeSignatureTest, TheLastByteOfALargeProgramCounts) {
+  const std::string beginning(3 << 20, 'x');
+  WriteFile(folder_ / "tool", beginning + "a");
+  ASSERT_TRUE(SignCode(folder_ / "tool", "tool", Signer(), kSigned));
+  WriteFile(folder_ / "tool", beginning + "b");
+  EXPECT_EQ(Check(folder_ / "tool").status, kChanged);
 }
 
 TEST_F(CodeSignatureTest, AProgramUnderAnothersSealIsRefused) {

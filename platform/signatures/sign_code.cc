@@ -15,21 +15,21 @@ constexpr char kUsage[] =
     "sign_code SIGNER IDENTIFIER PATH\n"
     "  Signs the bundle or program at PATH. SIGNER is a PEM file with a private key, its\n"
     "  certificate and those between it and the authority.\n"
-    "sign_code --make-authority AUTHORITY SIGNER\n"
-    "  Writes the certificate of a new authority, and a signer that it vouches for.\n";
+    "sign_code --make-authority AUTHORITY SIGNER KEY\n"
+    "  Writes the certificate of a new authority, a signer that it vouches for, and its own key.\n";
 
 int Fail(const char* what, const std::string& path) {
   fprintf(stderr, "sign_code: can't %s %s\n", what, path.c_str());
   return 1;
 }
 
-int MakeAuthority(const std::string& authority_path, const std::string& signer_path) {
+int MakeAuthority(const std::string& authority_path, const std::string& signer_path,
+                  const std::string& key_path) {
   constexpr time_t kDay = 24 * 60 * 60;
   const time_t now = time(nullptr);
   // The marks of a certificate for programs that are handed out directly, and of its issuer.
   platform::CertificateRequest request = {
       "", {"1.2.840.113635.100.6.2.6"}, now - kDay, now + 20 * 365 * kDay};
-  // The authority's key is forgotten with this process: nothing else can be signed in its name.
   const platform::SigningIdentity authority = platform::IssueCertificate(request);
   request.organizational_unit = "TRVL";
   request.fields = {"1.2.840.113635.100.6.1.13"};
@@ -39,6 +39,9 @@ int MakeAuthority(const std::string& authority_path, const std::string& signer_p
   std::ofstream signer_file(signer_path);
   signer_file << signer.private_key << signer.certificates;
   if (!signer_file.flush()) return Fail("write", signer_path);
+  std::ofstream key_file(key_path);
+  key_file << authority.private_key;
+  if (!key_file.flush()) return Fail("write", key_path);
   std::ofstream authority_file(authority_path);
   authority_file << authority.certificates;
   if (!authority_file.flush()) return Fail("write", authority_path);
@@ -56,7 +59,8 @@ int Sign(const std::string& signer_path, const char* identifier, const std::stri
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc == 4 && strcmp(argv[1], "--make-authority") == 0) return MakeAuthority(argv[2], argv[3]);
+  if (argc == 5 && strcmp(argv[1], "--make-authority") == 0)
+    return MakeAuthority(argv[2], argv[3], argv[4]);
   if (argc == 4) return Sign(argv[1], argv[2], argv[3]);
   fputs(kUsage, stderr);
   return 2;

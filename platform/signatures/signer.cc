@@ -76,7 +76,7 @@ std::optional<FileDescriptions> DescribeProgram(const std::string& path) {
 }  // namespace
 
 SigningIdentity IssueCertificate(const CertificateRequest& request, const SigningIdentity* issuer) {
-  const crypto::KeyOwner key(EVP_EC_gen("P-256"));
+  const crypto::KeyOwner key(EVP_EC_gen(request.curve));
   const crypto::CertificateOwner certificate(X509_new());
   const crypto::KeyOwner issuer_key = issuer ? KeyOf(*issuer) : nullptr;
   const crypto::CertificateOwner issuer_certificate = issuer ? CertificateOf(*issuer) : nullptr;
@@ -104,7 +104,8 @@ SigningIdentity IssueCertificate(const CertificateRequest& request, const Signin
   AddExtension(certificate.get(), above, "authorityKeyIdentifier", "keyid");
   if (issuer) {
     AddExtension(certificate.get(), above, "keyUsage", "critical,digitalSignature");
-    AddExtension(certificate.get(), above, "extendedKeyUsage", "critical,codeSigning");
+    AddExtension(certificate.get(), above, "extendedKeyUsage",
+                 (std::string("critical,") + request.purpose).c_str());
   } else {
     AddExtension(certificate.get(), above, "keyUsage", "critical,keyCertSign");
     AddExtension(certificate.get(), above, "basicConstraints", "critical,CA:TRUE");

@@ -15,6 +15,9 @@ struct CertificateRequest {
   std::vector<std::string> fields;
   time_t valid_from;
   time_t valid_until;
+  // Tests ask for others, to see them refused.
+  const char* curve = "P-256";
+  const char* purpose = "codeSigning";
 };
 
 // A key with its certificates, as PEM text. Keep the first of them private.
