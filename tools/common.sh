@@ -4,6 +4,14 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 say() { printf '== %s\n' "$*"; }
 
+# After "sudo", what was built belongs to whoever asked for it, so that he can delete it.
+give_back_output() {
+  if [ "$(id -u)" = 0 ] && [ -n "${SUDO_UID:-}" ] && [ -d out ]; then
+    chown -hR "$SUDO_UID:${SUDO_GID:-}" out
+  fi
+}
+trap give_back_output EXIT
+
 build_packages=(
   g++ clang clang-format cmake ninja-build ccache pkg-config
   libssl-dev protobuf-compiler libprotobuf-dev libabsl-dev zlib1g-dev libbrotli-dev libicu-dev
@@ -34,5 +42,9 @@ build() {
   shift
   say "Building ($preset)"
   cmake --preset "$preset" >/dev/null
-  ninja -C "out/$preset" --quiet "$@" | sed '/^ninja: no work to do/d'
+  if [ -t 1 ]; then
+    (cd "out/$preset" && ninja "$@") # Its progress is one line that rewrites itself.
+  else
+    ninja -C "out/$preset" --quiet "$@" | sed '/^ninja: no work to do/d'
+  fi
 }
