@@ -37,7 +37,8 @@ bool GURL::SchemeIsCryptographic() const {
 GURL GURL::ReplaceComponents(const Replacements& replacements) const {
   GURL result;
   if (is_valid_)
-    result.is_valid_ = url::ReplaceComponents(spec_, replacements, &result.spec_, &result.parsed_);
+    result.is_valid_ =
+        url::ReplaceComponents(spec_, parsed_, replacements, &result.spec_, &result.parsed_);
   return result;
 }
 

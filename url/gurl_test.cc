@@ -261,6 +261,12 @@ TEST(GurlTest, ReplacesComponents) {
   }
 }
 
+TEST(GurlTest, ReplacingTheQueryLeavesAFilesPathAlone) {
+  const GURL url("file:///.//a");
+  ASSERT_EQ(url.spec(), "file:////a");
+  EXPECT_EQ(url.ReplaceComponents({.query = "q"}).spec(), "file:////a?q");
+}
+
 TEST(GurlTest, EscapesForStrictReaders) {
   EXPECT_EQ(EscapeForStrictReaders(GURL("https://h/a|%20%zz?[b]#^")).spec(),
             "https://h/a%7C%20%25zz?%5Bb%5D#%5E");

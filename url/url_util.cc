@@ -234,8 +234,8 @@ bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed) {
   return Assembler(*parts, output, parsed).Assemble();
 }
 
-bool ReplaceComponents(std::string_view spec, const Replacements& replacements, std::string* output,
-                       Parsed* parsed) {
+bool ReplaceComponents(std::string_view spec, const Parsed& old, const Replacements& replacements,
+                       std::string* output, Parsed* parsed) {
   std::string with_new_scheme, text;
   if (replacements.scheme) {
     CanonicalizeScheme(replacements.scheme.value().value_or(""), &text);
@@ -245,6 +245,10 @@ bool ReplaceComponents(std::string_view spec, const Replacements& replacements, 
     text.clear();
   }
   Parts parts = Parse(spec).value();
+  // A file's path can begin with two slashes, which reading the text again would take for one.
+  const bool keeps_file_path =
+      parts.kind == SchemeKind::kFile && !replacements.scheme && !replacements.path;
+  if (keeps_file_path) parts.path = spec.substr(old.path.begin, old.path.len);
   Replace(replacements.username, &parts.username);
   Replace(replacements.password, &parts.password);
   Replace(replacements.host, &parts.host);
@@ -252,6 +256,7 @@ bool ReplaceComponents(std::string_view spec, const Replacements& replacements, 
   Replace(replacements.path, &parts.path);
   Replace(replacements.query, &parts.query);
   Replace(replacements.fragment, &parts.fragment);
+  if (keeps_file_path && !replacements.host) return Assembler(parts, output, parsed).Assemble();
   const bool valid = Assembler(parts, &text, parsed).Assemble();
   // The new components together may read differently, as a path that begins with two slashes does.
   return Canonicalize(text, output, parsed) && valid;

@@ -71,8 +71,8 @@ bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed);
 
 // Makes a URL of the canonical text `spec` with some components replaced. The rest of the URL is
 // read again by the rules of a new scheme. Returns whether the result is valid.
-bool ReplaceComponents(std::string_view spec, const Replacements& replacements, std::string* output,
-                       Parsed* parsed);
+bool ReplaceComponents(std::string_view spec, const Parsed& old, const Replacements& replacements,
+                       std::string* output, Parsed* parsed);
 
 }  // namespace url
 

@@ -20,10 +20,12 @@ class SharedMemoryMapping {
  public:
   // No memory, as after a failure and after being moved from.
   SharedMemoryMapping() = default;
-  SharedMemoryMapping(SharedMemoryMapping&& other) noexcept { *this = std::move(other); }
+  SharedMemoryMapping(SharedMemoryMapping&& other) noexcept
+      : pages_(std::exchange(other.pages_, {})), start_(std::exchange(other.start_, 0)) {}
   SharedMemoryMapping& operator=(SharedMemoryMapping&& other) noexcept {
-    std::swap(pages_, other.pages_);
-    std::swap(start_, other.start_);
+    SharedMemoryMapping taken(std::move(other));
+    std::swap(pages_, taken.pages_);
+    std::swap(start_, taken.start_);
     return *this;
   }
   ~SharedMemoryMapping();

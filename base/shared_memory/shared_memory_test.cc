@@ -65,6 +65,14 @@ TEST(SharedMemoryTest, ChildSeesChangesButCanMakeNone) {
   EXPECT_EQ(child.Wait(), 0);
 }
 
+TEST(SharedMemoryTest, AMappingThatWasMovedFromHoldsNothing) {
+  const Region region = Region::CreateWritable(100);
+  SharedMemoryMapping from = region.Map(), to = region.Map();
+  to = std::move(from);
+  EXPECT_TRUE(to.IsValid());
+  EXPECT_FALSE(from.IsValid());
+}
+
 ScopedFD Memory(uint64_t size, int seals, int flags = O_RDWR) {
   const ScopedFD memory(memfd_create("test", MFD_CLOEXEC | MFD_ALLOW_SEALING));
   EXPECT_EQ(ftruncate(memory.get(), static_cast<off_t>(size)), 0);

@@ -27,7 +27,10 @@ size_t PlainTextLength(std::string_view text) {
                           (kOnes * 0x80);
     if (ends) return length + std::countr_zero(ends) / 8;
   }
-  const auto is_plain = [](char c) { return c >= 0x20 && ((c != kSpecial) && ...); };
+  const auto is_plain = [](char c) {
+    const auto byte = static_cast<uint8_t>(c);
+    return byte >= 0x20 && byte < 0x80 && ((c != kSpecial) && ...);
+  };
   while (length < text.size() && is_plain(text[length])) ++length;
   return length;
 }

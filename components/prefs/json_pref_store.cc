@@ -121,6 +121,7 @@ void JsonPrefStore::RemoveValue(std::string_view key, PrefWrite write) {
 bool JsonPrefStore::StoreValue(std::string_view key, base::Value value) {
   const base::Value* old_value = GetValue(key);
   if (old_value && *old_value == value) return false;
+  if (key.ends_with('.')) key.remove_suffix(1);  // As when it is looked up.
   base::Value::Dict* dict = &values_;
   for (size_t dot; (dot = key.find('.')) != key.npos; key.remove_prefix(dot + 1))
     dict = &dict->EnsureDict(key.substr(0, dot));

@@ -69,6 +69,8 @@ TEST_F(JsonPrefStoreTest, StoresValuesByDottedPath) {
   store->RemoveValue("a.d");
   Commit(*store);
   EXPECT_EQ(Read("prefs.json"), "{}");
+  store->SetValue("a.", 1);
+  EXPECT_EQ(*store->GetValue("a."), base::Value(1));
 }
 
 TEST_F(JsonPrefStoreTest, TellsObserversOfRealChangesOnly) {

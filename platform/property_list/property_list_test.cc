@@ -88,6 +88,25 @@ TEST(PropertyListTest, ReadsTheSameFromBothForms) {
   EXPECT_EQ(Parse(FromHex(kBinary)), kJson);
 }
 
+TEST(PropertyListTest, ReadsWhatPeopleWriteByHand) {
+  const struct {
+    std::string xml;
+    base::Value expected;
+  } kCases[] = {
+      {"<integer>\n  12 </integer>", 12},
+      {"<integer>0x1F</integer>", 31},
+      {"<integer>-0X10</integer>", -16},
+      {"<real> 1.5 </real>", 1.5},
+      {"<real>nan</real>", {}},
+      {"<real>-Infinity</real>", {}},
+      {"<real>+inf</real>", {}},
+      {"<string>a<!-- <b> -->c</string>", "ac"},
+      {"<string>\uFDD0</string>", "\uFDD0"},
+  };
+  for (const auto& [xml, expected] : kCases)
+    EXPECT_TRUE(ParsePropertyList("<plist>" + xml + "</plist>") == expected) << xml;
+}
+
 TEST(PropertyListTest, RefusesWrongXml) {
   EXPECT_EQ(ParseElement("<true/>"), "true");
   constexpr const char* kElements[] = {

@@ -138,14 +138,21 @@ bool XmlReader::ReadArray(const Tag& tag, int depth, Value* value) {
 bool XmlReader::ReadNumber(const Tag& tag, Value* value) {
   std::string text;
   if (!ReadText(tag, &text)) return false;
+  const std::string number = base::ToLowerASCII(base::TrimWhitespaceASCII(text));
+  const std::string_view magnitude = base::TrimString(number, "+-", base::TrimPositions::kLeading);
   int whole = 0;
-  if (tag.name == "integer" && base::StringToInt(text, &whole)) {
-    *value = whole;
-    return true;
-  }
   double real = 0;
-  if (!base::StringToDouble(text, &real)) return false;
-  *value = FiniteNumber(real);
+  if (tag.name == "integer" && (magnitude.starts_with("0x") ? base::HexStringToInt(number, &whole)
+                                                            : base::StringToInt(number, &whole))) {
+    *value = whole;
+  } else if (tag.name == "real" &&
+             (magnitude == "nan" || magnitude == "inf" || magnitude == "infinity")) {
+    *value = Value();
+  } else if (base::StringToDouble(number, &real)) {
+    *value = FiniteNumber(real);
+  } else {
+    return false;
+  }
   return true;
 }
 
@@ -159,6 +166,8 @@ bool XmlReader::ReadText(const Tag& tag, std::string* text) {
     if (Take("<![CDATA[")) {
       if (!TakeUntil("]]>", &literal)) return false;
       text->append(literal);
+    } else if (Take("<!--")) {
+      if (!TakeUntil("-->", &literal)) return false;
     } else if (!Take("&")) {
       return ReadEnd(tag.name);
     } else if (!ReadReference(text)) {
@@ -188,10 +197,18 @@ bool XmlReader::ReadReference(std::string* text) {
   return true;
 }
 
+// Noncharacters are let through, as in the binary form.
+bool IsWellFormed(std::string_view text) {
+  char32_t code_point;
+  for (size_t i = 0; i < text.size(); ++i)
+    if (!base::ReadUnicodeCharacter(text, &i, &code_point)) return false;
+  return true;
+}
+
 }  // namespace
 
 bool ReadXmlPropertyList(std::string_view list, Value* value) {
-  return base::IsStringUTF8(list) && XmlReader(list).ReadDocument(value);
+  return IsWellFormed(list) && XmlReader(list).ReadDocument(value);
 }
 
 }  // namespace platform
