@@ -47,6 +47,34 @@ class [[nodiscard]] OriginOnStack {
   const int64_t run_time_;
 };
 
+// Reports a task that takes long to the trace, with the message that it has handled.
+class [[nodiscard]] LongTaskTracker {
+ public:
+  explicit LongTaskTracker(const PendingTask& task)
+      : task_(task), outer_(std::exchange(t_current, this)) {
+    if (TraceCategoryEnabled(kCategory)) start_ = TimeTicks::Now();
+  }
+  ~LongTaskTracker() {
+    t_current = outer_;
+    if (!TraceCategoryEnabled(kCategory)) return;
+    const TimeDelta duration = TimeTicks::Now() - start_;
+    if (duration < Milliseconds(4)) return;
+    TraceInstantEvent(kCategory, "LongTaskTracker", "duration", duration, "location",
+                      task_.posted_from, "interface", ipc.interface_name, "method", ipc.method_name,
+                      "is_response", ipc.is_response);
+  }
+
+  static inline constinit thread_local LongTaskTracker* t_current = nullptr;
+  TaskAnnotator::Ipc ipc;
+
+ private:
+  static constexpr char kCategory[] = "scheduler.long_tasks";
+
+  const PendingTask& task_;
+  LongTaskTracker* const outer_;
+  TimeTicks start_;
+};
+
 }  // namespace
 
 void TaskAnnotator::WillQueueTask(const char* trace_event_name, PendingTask* task) {
@@ -64,12 +92,23 @@ void TaskAnnotator::WillQueueTask(const char* trace_event_name, PendingTask* tas
 void TaskAnnotator::RunTask(PendingTask& task) {
   CHECK(task.task);
   const OriginOnStack origin(task);
+  LongTaskTracker tracker(task);
   const PendingTask* const outer_task = std::exchange(t_current_task, &task);
   std::move(task.task).Run();
   t_current_task = outer_task;
 }
 
 const PendingTask* TaskAnnotator::CurrentTaskForThread() { return t_current_task; }
+
+void TaskAnnotator::OnIPCReceived(const char* interface_name, const char* method_name,
+                                  bool is_response) {
+  if (LongTaskTracker* tracker = LongTaskTracker::t_current)
+    tracker->ipc = {interface_name, method_name, is_response};
+}
+
+TaskAnnotator::Ipc TaskAnnotator::CurrentIpcForThread() {
+  return LongTaskTracker::t_current ? LongTaskTracker::t_current->ipc : Ipc();
+}
 
 ScopedSetIpcHash::ScopedSetIpcHash(const char* interface_name)
     : interface_name_(interface_name), previous_(std::exchange(t_ipc_scope, this)) {}

@@ -18,6 +18,19 @@ class TaskAnnotator {
 
   // The task that `RunTask` is running on this thread, or null.
   static const PendingTask* CurrentTaskForThread();
+
+  // The message that a task handles, in constant texts. Traces name it when the task takes long.
+  struct Ipc {
+    const char* interface_name = nullptr;
+    const char* method_name = nullptr;
+    bool is_response = false;
+  };
+
+  // Says that the running task, if there is one, begins to handle this message.
+  static void OnIPCReceived(const char* interface_name, const char* method_name, bool is_response);
+
+  // The last one of the running task; no names when there was none.
+  static Ipc CurrentIpcForThread();
 };
 
 // While it lives, tasks posted on this thread are marked as caused by a message of the interface.

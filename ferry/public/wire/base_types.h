@@ -1,0 +1,68 @@
+#ifndef FERRY_PUBLIC_WIRE_BASE_TYPES_H_
+#define FERRY_PUBLIC_WIRE_BASE_TYPES_H_
+
+#include <stdint.h>
+
+#include <optional>
+#include <string>
+
+#include "base/files/file.h"
+#include "base/files/file_path.h"
+#include "base/time/time.h"
+#include "ferry/public/wire/wire.h"
+
+// How paths, times and open files travel.
+namespace ferry {
+
+// Arrives cut at its first NUL.
+template <>
+struct Wire<base::FilePath> : Conversion<base::FilePath, Boxed<std::string>> {
+  static Boxed<std::string> ToRecord(const base::FilePath& path) { return {path.value()}; }
+  static bool FromRecord(Boxed<std::string> record, base::FilePath* path) {
+    *path = base::FilePath(record.value);
+    return true;
+  }
+};
+
+template <>
+struct Wire<base::Time> : Conversion<base::Time, Boxed<int64_t>> {
+  static Boxed<int64_t> ToRecord(base::Time time) { return {time.ToInternalValue()}; }
+  static bool FromRecord(Boxed<int64_t> record, base::Time* time) {
+    *time = base::Time::FromInternalValue(record.value);
+    return true;
+  }
+};
+
+namespace wire {
+struct FileRecord {
+  std::optional<ScopedHandle> descriptor;
+  bool async = false;
+};
+}  // namespace wire
+
+template <>
+struct Record<wire::FileRecord> : Fields<&wire::FileRecord::descriptor, &wire::FileRecord::async> {
+};
+
+// An invalid file arrives as one, without its error, and so does a handle that is no descriptor.
+template <>
+struct Wire<base::File> : Conversion<base::File, wire::FileRecord> {
+  static wire::FileRecord ToRecord(base::File& file);
+  static bool FromRecord(wire::FileRecord record, base::File* file);
+};
+
+// A file through which the peer can change nothing. To send one that is invalid or open for writing
+// ends the process.
+struct ReadOnlyFile {
+  base::File file;
+};
+
+template <>
+struct Wire<ReadOnlyFile> : Conversion<ReadOnlyFile, wire::FileRecord> {
+  static wire::FileRecord ToRecord(ReadOnlyFile& read_only);
+  static bool FromRecord(wire::FileRecord record, ReadOnlyFile* read_only);
+};
+
+}  // namespace ferry
+
+#endif  // FERRY_PUBLIC_WIRE_BASE_TYPES_H_

@@ -1,0 +1,111 @@
+#ifndef FERRY_PUBLIC_WIRE_PENDING_ENDPOINTS_H_
+#define FERRY_PUBLIC_WIRE_PENDING_ENDPOINTS_H_
+
+#include <stdint.h>
+
+#include <utility>
+
+#include "ferry/public/message/connection_group.h"
+#include "ferry/public/system/message_pipe.h"
+#include "ferry/public/wire/wire.h"
+
+// The two ends of a pipe for an interface, before they are bound to a `Remote` and a `Receiver`.
+// They can be moved between sequences and sent in messages. To drop one closes the pipe.
+namespace ferry {
+
+template <typename Interface>
+class PendingReceiver;
+
+// The end from which calls are made.
+template <typename Interface>
+class PendingRemote {
+ public:
+  PendingRemote() = default;
+  explicit PendingRemote(ScopedMessagePipeHandle pipe, uint32_t version = 0)
+      : pipe_(std::move(pipe)), version_(version) {}
+  PendingRemote(PendingRemote&& other) noexcept { *this = std::move(other); }
+  PendingRemote& operator=(PendingRemote&& other) noexcept {
+    pipe_ = std::move(other.pipe_);
+    version_ = std::exchange(other.version_, 0);
+    return *this;
+  }
+
+  bool is_valid() const { return pipe_.is_valid(); }
+  explicit operator bool() const { return is_valid(); }
+
+  // The version of the interface that the other end implements; 0 when that is unknown.
+  uint32_t version() const { return version_; }
+
+  ScopedMessagePipeHandle PassPipe() { return std::move(pipe_); }
+
+  // Becomes one end of a new pipe and answers the other.
+  [[nodiscard]] PendingReceiver<Interface> InitWithNewPipeAndPassReceiver() {
+    MessagePipe pipe;
+    *this = PendingRemote(std::move(pipe.handle0));
+    return PendingReceiver<Interface>(std::move(pipe.handle1));
+  }
+
+ private:
+  ScopedMessagePipeHandle pipe_;
+  uint32_t version_ = 0;
+};
+
+// The end at which calls arrive. They wait in the pipe until it is bound.
+template <typename Interface>
+class PendingReceiver {
+ public:
+  PendingReceiver() = default;
+  explicit PendingReceiver(ScopedMessagePipeHandle pipe, ConnectionGroup::Ref group = {})
+      : pipe_(std::move(pipe)), group_(std::move(group)) {}
+
+  bool is_valid() const { return pipe_.is_valid(); }
+  explicit operator bool() const { return is_valid(); }
+
+  ScopedMessagePipeHandle PassPipe() { return std::move(pipe_); }
+
+  // Null unless the pipe came over a connection that tracks idleness, which it keeps busy.
+  ConnectionGroup::Ref PassConnectionGroup() { return std::move(group_); }
+
+  // Becomes one end of a new pipe and answers the other.
+  [[nodiscard]] PendingRemote<Interface> InitWithNewPipeAndPassRemote() {
+    PendingRemote<Interface> remote;
+    *this = remote.InitWithNewPipeAndPassReceiver();
+    return remote;
+  }
+
+ private:
+  ScopedMessagePipeHandle pipe_;
+  ConnectionGroup::Ref group_;
+};
+
+// The pipe, then the version.
+template <typename Interface>
+struct Wire<PendingRemote<Interface>> : wire::HandleField<64> {
+  static void Write(PendingRemote<Interface>& value, Message& message, size_t at) {
+    message.Store(at, message.SerializeHandle(value.PassPipe()));
+    message.Store(at + 4, value.version());
+  }
+  static bool Read(const uint8_t* at, Message& message, PendingRemote<Interface>& value) {
+    ScopedMessagePipeHandle pipe(message.DeserializeHandle(Load<uint32_t>(at)));
+    value = PendingRemote<Interface>(std::move(pipe), Load<uint32_t>(at + 4));
+    return true;
+  }
+};
+
+template <typename Interface>
+struct Wire<PendingReceiver<Interface>> : wire::HandleField<32> {
+  static void Write(PendingReceiver<Interface>& value, Message& message, size_t at) {
+    message.Store(at, message.SerializeHandle(value.PassPipe()));
+  }
+  static bool Read(const uint8_t* at, Message& message, PendingReceiver<Interface>& value) {
+    ScopedMessagePipeHandle pipe(message.DeserializeHandle(Load<uint32_t>(at)));
+    const ConnectionGroup::Ref& group = message.receiver_connection_group();
+    value = group ? PendingReceiver<Interface>(std::move(pipe), group)
+                  : PendingReceiver<Interface>(std::move(pipe));
+    return true;
+  }
+};
+
+}  // namespace ferry
+
+#endif  // FERRY_PUBLIC_WIRE_PENDING_ENDPOINTS_H_

@@ -1,0 +1,31 @@
+#include "ferry/public/wire/wire.h"
+
+#include <algorithm>
+
+namespace ferry {
+
+// The bits of a `std::vector<bool>` have no addresses, so they go through plain bools.
+
+uint64_t Wire<std::vector<bool>>::Measure(std::vector<bool>& value) {
+  return wire::ArraySize(wire::kCodec<bool>, value.size());
+}
+
+void Wire<std::vector<bool>>::Write(std::vector<bool>& value, Message& message, size_t at) {
+  const auto plain = std::make_unique<bool[]>(value.size());
+  std::copy(value.begin(), value.end(), plain.get());
+  wire::WriteArray(wire::ElementsOf(plain.get(), value.size()), message);
+}
+
+bool Wire<std::vector<bool>>::Validate(const uint8_t* at, ValidationContext& context) {
+  return wire::ValidateArray(wire::kCodec<bool>, std::nullopt, at, context);
+}
+
+bool Wire<std::vector<bool>>::Read(const uint8_t* at, Message& message, std::vector<bool>& value) {
+  const size_t count = wire::ArrayCount(at);
+  const auto plain = std::make_unique<bool[]>(count);
+  if (!wire::ReadArray(at, message, wire::ElementsOf(plain.get(), count))) return false;
+  value.assign(plain.get(), plain.get() + count);
+  return true;
+}
+
+}  // namespace ferry
