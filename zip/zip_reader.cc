@@ -147,6 +147,7 @@ bool ZipReader::OpenEntry(uint64_t index) {
     LOG(ERROR) << "Cannot convert path from encoding " << encoding_;
     return false;
   }
+  can_decrypt_entry_ = zip_encryption_method_supported(info.encryption_method, /*encode=*/0);
   const mode_t mode = attributes >> 16;
   entry_ = {.raw_path = info.name,
             .uncompressed_size = static_cast<int64_t>(info.size),
@@ -178,6 +179,11 @@ bool ZipReader::ExtractCurrentEntryToString(uint64_t limit, std::string* output)
 bool ZipReader::Extract(WriterDelegate& writer, uint64_t limit, const ProgressCallback& progress) {
   CHECK(ok_ && next_index_ > 0);
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
+  // libzip 1.7 refuses such an entry too, but loses memory over it.
+  if (!can_decrypt_entry_) {
+    LOG(ERROR) << "Cannot open file " << Redact{entry_.path} << " from ZIP: Unknown encryption";
+    return false;
+  }
   EntryData data{zip_fopen_index_encrypted(archive_->handle, next_index_ - 1, 0,
                                            entry_.is_encrypted ? password_.c_str() : nullptr)};
   if (!data.handle) {

@@ -89,6 +89,7 @@ class ZipReader {
   uint64_t next_index_ = 0;
   bool ok_ = false;
   Entry entry_;
+  bool can_decrypt_entry_ = false;
   std::vector<uint8_t> buffer_;
   base::TimeTicks next_report_time_ = base::TimeTicks::Now();
   uint64_t unreported_bytes_ = 0;
