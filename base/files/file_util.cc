@@ -164,6 +164,20 @@ bool ReadFileToStringWithMaxSize(const FilePath& path, std::string* contents, si
   return complete;
 }
 
+bool ReadRegularFileToString(const FilePath& path, std::string* contents, size_t max_size) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  contents->clear();
+  if (path.ReferencesParent()) return false;
+  const ScopedFD found(open(path.value().c_str(), O_PATH | O_CLOEXEC));
+  struct stat info;
+  if (!found.is_valid() || fstat(found.get(), &info) != 0 || !S_ISREG(info.st_mode)) return false;
+  // The very file that was looked at, whatever has its name by now. Its owner could still hold the
+  // opening up with a lease.
+  const std::string same_file = "/proc/self/fd/" + std::to_string(found.get());
+  File file(ScopedFD(open(same_file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)));
+  return file.IsValid() && ReadToEnd(file, max_size, *contents);
+}
+
 bool WriteFile(const FilePath& path, std::span<const uint8_t> data) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
   constexpr int kMode = O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC;

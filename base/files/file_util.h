@@ -113,7 +113,10 @@ bool CreateTemporaryDirInDir(const FilePath& parent, std::string_view prefix,
 bool ReadFileToString(const FilePath& path, std::string* contents);
 // Fails when the file is longer than `max_size`, with the first `max_size` bytes in `*contents`.
 bool ReadFileToStringWithMaxSize(const FilePath& path, std::string* contents, size_t max_size);
-// The same for what is left of an open file. `text` must be empty.
+// The same for paths that others control. Fails for everything but a regular file without opening
+// it: a named pipe would wait for a writer, and a device may act on being opened.
+bool ReadRegularFileToString(const FilePath& path, std::string* contents, size_t max_size);
+// Reads what is left of an open file, with such a limit. `text` must be empty.
 bool ReadToEnd(File& file, size_t max_size, std::string& text);
 
 // Writes a new file, or over what is there. After a failure a part may be written.

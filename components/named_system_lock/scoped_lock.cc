@@ -40,4 +40,6 @@ std::unique_ptr<ScopedLock> ScopedLock::Create(std::string_view name, base::Time
   return std::unique_ptr<ScopedLock>(new ScopedLock(std::move(port)));
 }
 
+ScopedLock::~ScopedLock() { platform::BootstrapRelease(std::move(port_)); }
+
 }  // namespace named_system_lock

@@ -21,11 +21,13 @@ class ScopedLock {
   // least once. Blocks.
   static std::unique_ptr<ScopedLock> Create(std::string_view name, base::TimeDelta timeout);
 
+  ~ScopedLock();
+
  private:
   explicit ScopedLock(base::ScopedMachReceiveRight port) : port_(std::move(port)) {}
 
   // Only one port at a time can be published under a name.
-  const base::ScopedMachReceiveRight port_;
+  base::ScopedMachReceiveRight port_;
 };
 
 }  // namespace named_system_lock

@@ -18,7 +18,7 @@ std::optional<base::Value> ParsePropertyList(std::string_view list) {
 
 base::Value::Dict ReadPropertyListFile(const base::FilePath& path) {
   std::string list;
-  if (!base::ReadFileToStringWithMaxSize(path, &list, kMaxPropertyListSize)) return {};
+  if (!base::ReadRegularFileToString(path, &list, kMaxPropertyListSize)) return {};
   std::optional<base::Value> value = ParsePropertyList(list);
   return value && value->GetIfDict() ? value->TakeDict() : base::Value::Dict();
 }

@@ -24,8 +24,8 @@ inline constexpr size_t kMaxPropertyListSize = 4 * 1024 * 1024;
 // Nothing if anything is wrong with the list.
 std::optional<base::Value> ParsePropertyList(std::string_view list);
 
-// The dictionary that the file holds; an empty one when it can't be read or holds something else.
-// Blocks.
+// The dictionary that the file holds; an empty one when it is no regular file, can't be read or
+// holds something else. Blocks.
 base::Value::Dict ReadPropertyListFile(const base::FilePath& path);
 
 }  // namespace platform

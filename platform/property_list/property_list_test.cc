@@ -1,5 +1,7 @@
 #include "platform/property_list/property_list.h"
 
+#include <sys/stat.h>
+
 #include <random>
 #include <string>
 #include <vector>
@@ -213,6 +215,11 @@ TEST_F(PropertyListFileTest, ReadsDictionaries) {
   EXPECT_TRUE(ReadPropertyListFile(Path("array")).empty());
   Write("dict", kXml);
   EXPECT_EQ(*ReadPropertyListFile(Path("dict")).FindString("host-prefix"), "beta-");
+}
+
+TEST_F(PropertyListFileTest, DoesNotWaitForAWriterOfANamedPipe) {
+  ASSERT_EQ(mkfifo(Path("pipe").value().c_str(), 0600), 0);
+  EXPECT_TRUE(ReadPropertyListFile(Path("pipe")).empty());
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ const base::Value::Dict* FindAppKey(std::string_view id, const base::Value::Dict
 base::Value::Dict& GetOrCreateAppKey(std::string_view id, base::Value::Dict& root);
 
 // Keeps the engine's data in preferences.
-class UpdateClientPersistedData final : public UpdateClientPersistedDataInterface {
+class UpdateClientPersistedData : public UpdateClientPersistedDataInterface {
  public:
   // Asked by every operation. While it answers null, nothing is known and nothing is written.
   using PrefServiceProvider = base::RepeatingCallback<prefs::PrefService*()>;

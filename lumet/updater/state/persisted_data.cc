@@ -1,0 +1,243 @@
+#include "lumet/updater/state/persisted_data.h"
+
+#include <utility>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/bind.h"
+#include "base/strings/string_util.h"
+#include "lumet/updater/history/events.h"
+
+namespace updater {
+namespace {
+
+using update_client::kPersistedAppsKey;
+using update_client::kPersistedDataPreference;
+
+constexpr char kHadApps[] = "had_apps";
+constexpr char kEulaRequired[] = "eula_required";
+constexpr char kNextLoggingAttemptTime[] = "next_logging_attempt_time";
+constexpr char kLastChecked[] = "last_checked";
+constexpr char kLastStarted[] = "last_started";
+constexpr char kLastOsVersion[] = "last_os_version";
+constexpr char kLoggingCookie[] = "remote_logging_cookie";
+constexpr char kCookieValue[] = "value";
+constexpr char kCookieExpiration[] = "expiration";
+
+// The updater's keys in the record of an application.
+constexpr char kVersionPath[] = "pv_path";
+constexpr char kVersionKey[] = "pv_key";
+constexpr char kAP[] = "ap";
+constexpr char kAPPath[] = "ap_path";
+constexpr char kAPKey[] = "ap_key";
+constexpr char kBrandCode[] = "bc";
+constexpr char kBrandPath[] = "bp";
+constexpr char kExistenceCheckerPath[] = "ecp";
+constexpr char kLang[] = "lang";
+
+prefs::PrefService& Required(prefs::PrefService* pref_service) {
+  CHECK(pref_service);
+  return *pref_service;
+}
+
+bool HasText(const std::optional<std::string>& text) { return text && !text->empty(); }
+
+}  // namespace
+
+void PersistedData::RegisterPrefs(prefs::PrefRegistry& registry) {
+  registry.RegisterPref(kHadApps, false);
+  registry.RegisterPref(kEulaRequired, false);
+  registry.RegisterTimePref(kNextLoggingAttemptTime);
+  registry.RegisterTimePref(kLastChecked);
+  registry.RegisterTimePref(kLastStarted);
+  registry.RegisterPref(kLastOsVersion, "");
+  registry.RegisterPref(kLoggingCookie, base::Value::Dict());
+}
+
+PersistedData::PersistedData(UpdaterScope scope, prefs::PrefService* pref_service,
+                             std::unique_ptr<update_client::ActivityDataService> activity)
+    : UpdateClientPersistedData(base::BindRepeating([pref_service] { return pref_service; }),
+                                std::move(activity)),
+      scope_(scope),
+      pref_service_(Required(pref_service)) {
+  WriteToHistory();
+}
+
+void PersistedData::WriteToHistory() const {
+  PersistedDataEvent event;
+  for (const std::string& id : GetAppIds()) {
+    event.registered_apps.push_back(
+        {id, GetProductVersion(id).GetString(), GetCohort(id), GetBrandCode(id)});
+  }
+  event.eula_required = GetEulaRequired();
+  event.last_checked = GetLastChecked();
+  event.last_started = GetLastStarted();
+  WriteAsync(event);
+}
+
+void PersistedData::RegisterApp(const RegistrationRequest& request) {
+  const std::string& id = request.app_id;
+  VLOG(2) << "RegisterApp: Registering " << id;
+  if (const base::Version version(request.version); version.IsValid()) {
+    VLOG(2) << "RegisterApp: app version " << version;
+    SetProductVersion(id, version);
+  }
+
+  const std::pair<const char*, std::string> texts[] = {
+      {kVersionPath, request.version_path.value_or(base::FilePath()).value()},
+      {kVersionKey, request.version_key.value_or("")},
+      {kExistenceCheckerPath, request.existence_checker_path.value()},
+      {kLang, request.lang.value_or("")},
+      {kBrandPath, request.brand_path.value()},
+      {kAP, request.ap},
+      {kAPPath, request.ap_path.value_or(base::FilePath()).value()},
+      {kAPKey, request.ap_key.value_or("")}};
+  for (const auto& [key, text] : texts) {
+    if (!text.empty()) SetText(id, key, text);
+  }
+  if (!request.user_id.empty()) SetUserId(id, request.user_id);
+  if (!request.brand_code.empty()) SetBrandCode(id, request.brand_code);
+
+  if (request.date_last_active || GetDateLastActive(id) == update_client::kDateUnknown)
+    SetDateLastActive(id, request.date_last_active.value_or(update_client::kDateFirstTime));
+  if (request.date_last_roll_call || GetDateLastRollCall(id) == update_client::kDateUnknown)
+    SetDateLastRollCall(id, request.date_last_roll_call.value_or(update_client::kDateFirstTime));
+  if (request.install_date) SetInstallDate(id, *request.install_date);
+
+  if (HasText(request.cohort)) SetCohort(id, *request.cohort);
+  if (HasText(request.cohort_name)) SetCohortName(id, *request.cohort_name);
+  if (HasText(request.cohort_hint)) SetCohortHint(id, *request.cohort_hint);
+  if (HasText(request.install_id)) SetInstallId(id, *request.install_id);
+}
+
+const base::Value::Dict* PersistedData::FindApps() const {
+  return pref_service_.GetDict(kPersistedDataPreference).FindDict(kPersistedAppsKey);
+}
+
+std::vector<std::string> PersistedData::GetAppIds() const {
+  std::vector<std::string> ids;
+  if (const base::Value::Dict* apps = FindApps()) {
+    for (const auto [id, record] : *apps) {
+      if (IsRegistered(id)) ids.push_back(id);
+    }
+  }
+  return ids;
+}
+
+bool PersistedData::HasApp(const std::string& id) const {
+  const base::Value::Dict* apps = FindApps();
+  return apps && apps->contains(base::ToLowerASCII(id));
+}
+
+bool PersistedData::RemoveApp(const std::string& id) {
+  if (!HasApp(id)) return false;
+  prefs::ScopedDictPrefUpdate update(pref_service_, kPersistedDataPreference);
+  return update.Get().EnsureDict(kPersistedAppsKey).Remove(base::ToLowerASCII(id));
+}
+
+std::string PersistedData::GetText(const std::string& id, std::string_view key) const {
+  const base::Value::Dict* app =
+      update_client::FindAppKey(id, pref_service_.GetDict(kPersistedDataPreference));
+  const std::string* text = app ? app->FindString(key) : nullptr;
+  return text ? *text : std::string();
+}
+
+// Unlike the engine's setters this gives a new record no install date: without a version nothing is
+// known to be installed.
+void PersistedData::SetText(const std::string& id, std::string_view key, const std::string& text) {
+  prefs::ScopedDictPrefUpdate update(pref_service_, kPersistedDataPreference);
+  update.Get().EnsureDict(kPersistedAppsKey).EnsureDict(base::ToLowerASCII(id)).Set(key, text);
+}
+
+base::FilePath PersistedData::GetProductVersionPath(const std::string& id) const {
+  return base::FilePath(GetText(id, kVersionPath));
+}
+
+void PersistedData::SetProductVersionPath(const std::string& id, const base::FilePath& path) {
+  SetText(id, kVersionPath, path.value());
+}
+
+std::string PersistedData::GetProductVersionKey(const std::string& id) const {
+  return GetText(id, kVersionKey);
+}
+
+std::string PersistedData::GetAP(const std::string& id) const { return GetText(id, kAP); }
+
+base::FilePath PersistedData::GetAPPath(const std::string& id) const {
+  return base::FilePath(GetText(id, kAPPath));
+}
+
+void PersistedData::SetAPPath(const std::string& id, const base::FilePath& path) {
+  SetText(id, kAPPath, path.value());
+}
+
+std::string PersistedData::GetAPKey(const std::string& id) const { return GetText(id, kAPKey); }
+
+std::string PersistedData::GetBrandCode(const std::string& id) const {
+  return GetText(id, kBrandCode);
+}
+
+void PersistedData::SetBrandCode(const std::string& id, const std::string& brand_code) {
+  if (GetBrandCode(id).empty()) SetText(id, kBrandCode, brand_code);
+}
+
+base::FilePath PersistedData::GetBrandPath(const std::string& id) const {
+  return base::FilePath(GetText(id, kBrandPath));
+}
+
+void PersistedData::SetBrandPath(const std::string& id, const base::FilePath& path) {
+  SetText(id, kBrandPath, path.value());
+}
+
+base::FilePath PersistedData::GetExistenceCheckerPath(const std::string& id) const {
+  return base::FilePath(GetText(id, kExistenceCheckerPath));
+}
+
+void PersistedData::SetExistenceCheckerPath(const std::string& id, const base::FilePath& path) {
+  SetText(id, kExistenceCheckerPath, path.value());
+}
+
+std::string PersistedData::GetLang(const std::string& id) const { return GetText(id, kLang); }
+
+bool PersistedData::GetEulaRequired() const { return pref_service_.GetBoolean(kEulaRequired); }
+
+void PersistedData::SetEulaRequired(bool required) { pref_service_.Set(kEulaRequired, required); }
+
+bool PersistedData::GetHadApps() const { return pref_service_.GetBoolean(kHadApps); }
+
+void PersistedData::SetHadApps() { pref_service_.Set(kHadApps, true); }
+
+base::Time PersistedData::GetLastChecked() const { return pref_service_.GetTime(kLastChecked); }
+
+void PersistedData::SetLastChecked(base::Time time) { pref_service_.SetTime(kLastChecked, time); }
+
+base::Time PersistedData::GetLastStarted() const { return pref_service_.GetTime(kLastStarted); }
+
+void PersistedData::SetLastStarted(base::Time time) { pref_service_.SetTime(kLastStarted, time); }
+
+base::Time PersistedData::GetNextLoggingAttemptTime() const {
+  return pref_service_.GetTime(kNextLoggingAttemptTime);
+}
+
+void PersistedData::SetNextLoggingAttemptTime(base::Time time) {
+  pref_service_.SetTime(kNextLoggingAttemptTime, time);
+}
+
+std::optional<RemoteLoggingCookie> PersistedData::GetRemoteLoggingCookie() const {
+  const base::Value::Dict& cookie = pref_service_.GetDict(kLoggingCookie);
+  const std::string* value = cookie.FindString(kCookieValue);
+  const std::optional<int64_t> expiration = base::ValueToInt64(cookie.Find(kCookieExpiration));
+  if (!value || !expiration) return std::nullopt;
+  return RemoteLoggingCookie{*value, base::Time::FromInternalValue(*expiration)};
+}
+
+void PersistedData::SetRemoteLoggingCookie(const RemoteLoggingCookie& cookie) {
+  pref_service_.Set(
+      kLoggingCookie,
+      base::Value::Dict()
+          .Set(kCookieValue, cookie.value)
+          .Set(kCookieExpiration, base::Int64ToValue(cookie.expiration.ToInternalValue())));
+}
+
+void PersistedData::ClearRemoteLoggingCookie() { pref_service_.ClearPref(kLoggingCookie); }
+
+}  // namespace updater

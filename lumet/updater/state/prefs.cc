@@ -1,0 +1,163 @@
+#include "lumet/updater/state/prefs.h"
+
+#include <optional>
+#include <utility>
+
+#include "base/core/time_ticks.h"
+#include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
+#include "base/functional/bind.h"
+#include "base/synchronization/waitable_event.h"
+#include "base/threading/platform_thread.h"
+#include "lumet/updater/state/persisted_data.h"
+#include "lumet/updater/util/lock.h"
+#include "lumet/updater/util/paths.h"
+
+namespace updater {
+namespace {
+
+constexpr char kFileName[] = "prefs.json";
+constexpr char kLockName[] = "{D18835E3-7FE5-4B25-BDAC-3839E70EB35E}";
+constexpr base::TimeDelta kOpenTimeout = base::Minutes(2);
+constexpr base::TimeDelta kOpenRetryInterval = base::Milliseconds(10);
+
+constexpr char kActiveVersion[] = "active_version";
+constexpr char kSwapping[] = "swapping";
+constexpr char kMigratedLegacyUpdaters[] = "converted_legacy_updaters";
+constexpr char kServerStarts[] = "server_starts";
+constexpr char kQualified[] = "qualified";
+
+constexpr int kMaxServerStarts = 25;
+
+base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
+  auto registry = base::MakeRefCounted<prefs::PrefRegistry>();
+  update_client::RegisterPersistedDataPrefs(*registry);
+  PersistedData::RegisterPrefs(*registry);
+  return registry;
+}
+
+// Later writes keep the mode of the file that they replace, so there has to be one.
+void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
+                      prefs::PrefService& service) {
+  if (store.read_error() == prefs::PrefReadError::kNoFile) {
+    store.ReportValueChanged("");
+    PrefsCommitPendingWrites(&service);
+  }
+  if (!base::SetPosixFilePermissions(file, 0644))
+    VPLOG(1) << "Failed to set permissions on " << file;
+}
+
+std::optional<UpdaterPrefs::Store> OpenStore(
+    UpdaterScope scope, const base::FilePath& directory,
+    const base::scoped_refptr<prefs::PrefRegistry>& registry, base::TimeTicks deadline) {
+  const base::FilePath file = directory.Append(kFileName);
+  auto file_task_runner = prefs::JsonPrefStore::CreateFileTaskRunner();
+  do {
+    auto store = base::MakeRefCounted<prefs::JsonPrefStore>(file, file_task_runner);
+    auto service = std::make_unique<prefs::PrefService>(store, registry);
+    const prefs::PrefInitializationStatus status = service->GetInitializationStatus();
+    if (status == prefs::PrefInitializationStatus::kSuccess ||
+        status == prefs::PrefInitializationStatus::kCreatedNewStore) {
+      if (scope == UpdaterScope::kSystem) LetEverybodyRead(file, *store, *service);
+      return UpdaterPrefs::Store{directory, std::move(file_task_runner), std::move(service), {}};
+    }
+    VLOG(1) << "pref service init failed: " << static_cast<int>(status);
+    base::PlatformThread::Sleep(kOpenRetryInterval);
+  } while (base::TimeTicks::Now() < deadline);
+  return std::nullopt;
+}
+
+}  // namespace
+
+UpdaterPrefs::UpdaterPrefs(Store store) : store_(std::move(store)) {
+  VLOG(1) << "UpdaterPrefsImpl" << (store_.lock ? " (global): " : " (local): ") << directory();
+}
+
+UpdaterPrefs::~UpdaterPrefs() {
+  VLOG(1) << "~UpdaterPrefsImpl: " << directory();
+  // The service leaves its last write to the file's sequence. The lock has to outlast that, or the
+  // next process would read an old file and have its own changes overwritten.
+  store_.service.reset();
+  if (store_.lock) store_.file_task_runner->DeleteSoon(FROM_HERE, std::move(store_.lock));
+}
+
+bool LocalPrefs::GetQualified() const { return GetPrefService()->GetBoolean(kQualified); }
+
+void LocalPrefs::SetQualified(bool qualified) { GetPrefService()->Set(kQualified, qualified); }
+
+std::string GlobalPrefs::GetActiveVersion() const {
+  return GetPrefService()->GetString(kActiveVersion);
+}
+
+void GlobalPrefs::SetActiveVersion(const std::string& version) {
+  GetPrefService()->Set(kActiveVersion, version);
+}
+
+bool GlobalPrefs::GetSwapping() const { return GetPrefService()->GetBoolean(kSwapping); }
+
+void GlobalPrefs::SetSwapping(bool swapping) { GetPrefService()->Set(kSwapping, swapping); }
+
+bool GlobalPrefs::GetMigratedLegacyUpdaters() const {
+  return GetPrefService()->GetBoolean(kMigratedLegacyUpdaters);
+}
+
+void GlobalPrefs::SetMigratedLegacyUpdaters() {
+  GetPrefService()->Set(kMigratedLegacyUpdaters, true);
+}
+
+int GlobalPrefs::CountServerStarts() {
+  int starts = GetPrefService()->GetInteger(kServerStarts);
+  if (starts < kMaxServerStarts) GetPrefService()->Set(kServerStarts, ++starts);
+  return starts;
+}
+
+base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope) {
+  VLOG(2) << "CreateGlobalPrefsInternal";
+  if (WrongUser(scope)) {
+    LOG(INFO) << "Current user is incompatible with scope " << scope
+              << "; GlobalPrefs will not be created.";
+    return nullptr;
+  }
+  const base::TimeTicks deadline = base::TimeTicks::Now() + kOpenTimeout;
+  auto lock = CreateScopedLock(kLockName, scope, kOpenTimeout);
+  if (!lock) {
+    LOG(ERROR) << "Failed to acquire GlobalPrefs";
+    return nullptr;
+  }
+  if (!CreateInstallDirectory(scope)) return nullptr;
+
+  const auto registry = MakeRegistryForPersistedData();
+  registry->RegisterPref(kActiveVersion, "0");
+  registry->RegisterPref(kSwapping, false);
+  registry->RegisterPref(kMigratedLegacyUpdaters, false);
+  registry->RegisterPref(kServerStarts, 0);
+  auto store = OpenStore(scope, *GetInstallDirectory(scope), registry, deadline);
+  if (!store) return nullptr;
+  store->lock = std::move(lock);
+  return base::MakeRefCounted<GlobalPrefs>(std::move(*store));
+}
+
+base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope) {
+  VLOG(2) << "CreateLocalPrefs";
+  const std::optional<base::FilePath> directory = GetVersionedInstallDirectory(scope);
+  const auto create =
+      scope == UpdaterScope::kSystem ? &base::CreateReadableDirectory : &base::CreateDirectory;
+  if (!directory || !create(*directory)) return nullptr;
+
+  const auto registry = MakeRegistryForPersistedData();
+  registry->RegisterPref(kQualified, false);
+  auto store = OpenStore(scope, *directory, registry, base::TimeTicks::Now() + kOpenTimeout);
+  if (!store) return nullptr;
+  return base::MakeRefCounted<LocalPrefs>(std::move(*store));
+}
+
+void PrefsCommitPendingWrites(prefs::PrefService* pref_service) {
+  base::WaitableEvent committed;
+  pref_service->CommitPendingWrite(nullptr, base::BindOnce([&committed] {
+                                     VLOG(1) << "Prefs committed.";
+                                     committed.Signal();
+                                   }));
+  committed.Wait();
+}
+
+}  // namespace updater

@@ -1,0 +1,74 @@
+#include "lumet/updater/state/prefs.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files/file_util.h"
+#include "base/scheduler/thread_pool/thread_pool_impl.h"
+#include "lumet/updater/testing/test_machine.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+class PrefsTest : public testing::Test, public TestMachine {
+ protected:
+  // As another version of the updater would find it.
+  static bool IsLockFree() {
+    const std::string name = std::string("com.tarvel.BrowserUpdater") +
+                             "{D18835E3-7FE5-4B25-BDAC-3839E70EB35E}" + ToString(scope()) + ".lock";
+    return named_system_lock::ScopedLock::Create(name, base::TimeDelta()) != nullptr;
+  }
+};
+
+TEST_F(PrefsTest, KeepTheirValuesInTwoFiles) {
+  auto global = CreateGlobalPrefsInternal(scope());
+  auto local = CreateLocalPrefs(scope());
+  EXPECT_EQ(global->GetActiveVersion(), "0");
+  EXPECT_FALSE(global->GetSwapping() || global->GetMigratedLegacyUpdaters() ||
+               local->GetQualified());
+
+  global->SetActiveVersion("1.2");
+  global->SetSwapping(true);
+  global->SetMigratedLegacyUpdaters();
+  for (int start = 1; start <= 27; ++start)
+    EXPECT_EQ(global->CountServerStarts(), std::min(start, 25));
+  local->SetQualified(true);
+  PrefsCommitPendingWrites(global->GetPrefService());
+  PrefsCommitPendingWrites(local->GetPrefService());
+  EXPECT_EQ(Read(InstallPath("prefs.json")),
+            R"({"active_version":"1.2","converted_legacy_updaters":true,)"
+            R"("server_starts":25,"swapping":true})");
+  EXPECT_EQ(Read(InstallPath(GetUpdaterVersion() + "/prefs.json")), R"({"qualified":true})");
+
+  int mode = 0;
+  ASSERT_TRUE(base::GetPosixFilePermissions(InstallPath("prefs.json"), &mode));
+  EXPECT_EQ(mode, IsRoot() ? 0644 : 0600);
+}
+
+TEST_F(PrefsTest, HoldTheLockUntilTheirLastChangeIsWritten) {
+  auto prefs = CreateGlobalPrefsInternal(scope());
+  auto last_reference = prefs;
+  prefs.reset();
+  EXPECT_FALSE(IsLockFree());
+
+  auto* pool = static_cast<base::ThreadPoolImpl*>(base::ThreadPoolInstance::Get());
+  pool->FlushForTesting();
+  pool->BeginFence();
+  last_reference->SetActiveVersion("7");
+  last_reference.reset();
+  EXPECT_FALSE(IsLockFree());
+  pool->EndFence();
+  EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), "7");
+}
+
+TEST_F(PrefsTest, BeginAnewAfterADamagedFile) {
+  Put(InstallPath("prefs.json"), R"({"active_version":"1.)");
+  EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), "0");
+}
+
+TEST_F(PrefsTest, OfTheOtherScopeAreRefused) {
+  EXPECT_FALSE(CreateGlobalPrefsInternal(IsRoot() ? UpdaterScope::kUser : UpdaterScope::kSystem));
+}
+
+}  // namespace
+}  // namespace updater
