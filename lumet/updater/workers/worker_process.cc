@@ -30,7 +30,7 @@ WorkerProcess::~WorkerProcess() {
 }
 
 base::Expected<ferry::ScopedMessagePipeHandle, WorkerFailure> WorkerProcess::Start(
-    UpdaterScope scope, const char* name, std::initializer_list<const char*> switches) {
+    UpdaterScope scope, const char* name, const std::vector<const char*>& switches) {
   CHECK(!process_.IsValid());
   const std::optional<base::FilePath> program = GetUpdaterExecutablePath(scope);
   if (!program || access(program->value().c_str(), F_OK) != 0) return WorkerFailure::kNotFound;

@@ -3,7 +3,7 @@
 
 #include <stdint.h>
 
-#include <initializer_list>
+#include <vector>
 
 #include "base/containers/expected.h"
 #include "base/process/process.h"
@@ -37,7 +37,7 @@ class WorkerProcess {
   // Starts the child with these switches, and "system" in that scope, and answers the pipe to it.
   // `name` is for the log. Called once, where blocking is allowed; IPC must be running.
   base::Expected<ferry::ScopedMessagePipeHandle, WorkerFailure> Start(
-      UpdaterScope scope, const char* name, std::initializer_list<const char*> switches);
+      UpdaterScope scope, const char* name, const std::vector<const char*>& switches);
 
   // For a child that is busy with something that nobody wants any more.
   void Kill();
