@@ -4,21 +4,22 @@
 #include <openssl/x509v3.h>
 
 #include "base/core/check.h"
+#include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "testing/package_maker/test_key.h"
 
 namespace testing {
 namespace {
 
-constexpr char kAuthorityName[] = "Test authority";
-
-void SetName(X509_NAME* name, const char* text) {
+// Each key has a name of its own, so that no authority is taken for another.
+void SetName(X509_NAME* name, const TestKey& key) {
+  const std::string text = base::HexEncodeLower(key.hash());
   CHECK(X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, base::AsByteSpan(text).data(), -1, -1,
                                    0) == 1);
 }
 
-crypto::CertificateOwner Certify(const char* name, const TestKey& key, const TestKey& authority,
-                                 int extension_id, const std::string& extension_value) {
+crypto::CertificateOwner Certify(const TestKey& key, const TestKey& authority, int extension_id,
+                                 const std::string& extension_value) {
   constexpr long kDay = 24 * 60 * 60;
   crypto::CertificateOwner owner(X509_new());
   X509* const certificate = owner.get();
@@ -26,8 +27,8 @@ crypto::CertificateOwner Certify(const char* name, const TestKey& key, const Tes
   ASN1_INTEGER_set(X509_get_serialNumber(certificate), extension_id);
   X509_gmtime_adj(X509_getm_notBefore(certificate), -kDay);
   X509_gmtime_adj(X509_getm_notAfter(certificate), 30 * kDay);
-  SetName(X509_get_subject_name(certificate), name);
-  SetName(X509_get_issuer_name(certificate), kAuthorityName);
+  SetName(X509_get_subject_name(certificate), key);
+  SetName(X509_get_issuer_name(certificate), authority);
   X509_set_pubkey(certificate, key.get());
   const std::unique_ptr<X509_EXTENSION, crypto::OpensslDeleter<X509_EXTENSION_free>> extension(
       X509V3_EXT_conf_nid(nullptr, nullptr, extension_id, extension_value.c_str()));
@@ -50,11 +51,10 @@ TlsIdentity::TlsIdentity(const std::string& certified_ip_address)
     : context(SSL_CTX_new(TLS_server_method())) {
   const TestKey authority = TestKey::Ec();
   authority_pem =
-      ToPem(Certify(kAuthorityName, authority, authority, NID_basic_constraints, "critical,CA:TRUE")
-                .get());
+      ToPem(Certify(authority, authority, NID_basic_constraints, "critical,CA:TRUE").get());
   const TestKey key = TestKey::Ec();
   const crypto::CertificateOwner certificate =
-      Certify("Test server", key, authority, NID_subject_alt_name, "IP:" + certified_ip_address);
+      Certify(key, authority, NID_subject_alt_name, "IP:" + certified_ip_address);
   CHECK(context && SSL_CTX_use_certificate(context.get(), certificate.get()) == 1 &&
         SSL_CTX_use_PrivateKey(context.get(), key.get()) == 1);
 }

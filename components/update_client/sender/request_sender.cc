@@ -24,7 +24,7 @@ bool Post(base::OnceClosure task, const base::Location& from_here = base::Locati
 
 GURL BuildUrlWithCupQuery(const GURL& url, const std::string& cup_query) {
   const std::string query =
-      url.parsed().query.len >= 0 ? base::StrCat({url.query(), "&", cup_query}) : cup_query;
+      url.parsed().query.is_present() ? base::StrCat({url.query(), "&", cup_query}) : cup_query;
   return url.ReplaceComponents({.query = query});
 }
 
