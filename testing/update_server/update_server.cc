@@ -250,7 +250,10 @@ HttpAnswer UpdateServer::AnswerPost(const HttpRequest& post) const {
 }
 
 HttpAnswer UpdateServer::AnswerDownload(const HttpRequest& request) const {
-  const std::string path = request.path();
+  std::string path = request.path();
+  // Whoever takes this server for a proxy names the whole address.
+  if (const std::string origin = http_.Url(""); path.starts_with(origin))
+    path.erase(0, origin.size());
   const auto file =
       path.starts_with(kFilesPath) ? files_.find(path.substr(kFilesPath.size())) : files_.end();
   if (file == files_.end()) return {.status = 404};

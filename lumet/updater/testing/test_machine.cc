@@ -2,9 +2,9 @@
 
 #include <unistd.h>
 
+#include "base/diagnostics/command_line.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
-#include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/strings/string_split.h"
 #include "base/values/json_reader.h"
 #include "lumet/updater/history/history.h"
@@ -13,28 +13,14 @@
 namespace updater {
 
 TestMachine::TestMachine() {
+  base::CommandLine::Init(0, nullptr);
+  base::CommandLine& command_line = *base::CommandLine::ForCurrentProcess();
+  command_line = base::CommandLine("updater");
+  if (IsRoot()) command_line.AppendSwitch("system");
   CHECK(root_.CreateUniqueTempDir() && base::SetPosixFilePermissions(root_.GetPath(), 0755));
   base::SetMachineRootForTests(root_.GetPath());
   CHECK(base::CreateDirectory(base::GetHomeDir()) && CreateInstallDirectory(scope()));
   InitHistoryLogging(scope());
-  base::ThreadPoolInstance::Set(std::make_unique<base::ThreadPoolImpl>("test"));
-  base::ThreadPoolInstance::Get()->Start(base::ThreadPoolInstance::InitParams(3));
-  executor_.emplace();
-}
-
-TestMachine::~TestMachine() {
-  Settle();
-  executor_.reset();
-  base::ThreadPoolInstance::Set(nullptr);
-}
-
-void TestMachine::Settle() {
-  for (int round = 0; round < 3; ++round) {
-    base::ThreadPoolInstance::Get()->FlushForTesting();
-    base::RunLoop loop;
-    loop.QuitWhenIdle();
-    loop.Run();
-  }
 }
 
 UpdaterScope TestMachine::scope() {

@@ -1,16 +1,13 @@
 #ifndef LUMET_UPDATER_TESTING_TEST_MACHINE_H_
 #define LUMET_UPDATER_TESTING_TEST_MACHINE_H_
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
 #include <vector>
 
 #include "base/files/scoped_temp_dir.h"
-#include "base/functional/bind.h"
-#include "base/message_loop/run_loop.h"
-#include "base/scheduler/executor/single_thread_task_executor.h"
+#include "base/scheduler/testing/task_environment.h"
 #include "base/values/values.h"
 #include "lumet/updater/util/scope.h"
 
@@ -21,7 +18,6 @@ namespace updater {
 class TestMachine {
  public:
   TestMachine();
-  ~TestMachine();
 
   // The one that this process's user may serve.
   static UpdaterScope scope();
@@ -41,32 +37,24 @@ class TestMachine {
   // The records of this type and bound that were written so far, in no particular order.
   static std::vector<base::Value::Dict> History(std::string_view type, std::string_view bound);
 
-  // Runs what nobody waits for, on the pool and on the main sequence: it may still hold things.
-  static void Settle();
-
   // Hands `start` a callback, and runs the main sequence until that has run.
   template <typename Start>
   static void Await(Start start) {
-    base::RunLoop loop;
-    start(base::OnceClosure(loop.QuitClosure()));
-    loop.Run();
+    base::TestFuture<> future;
+    start(future.GetCallback());
+    future.Wait();
   }
   // The same for a callback that takes an `Argument`, which is returned.
   template <typename Argument, typename Start>
   static std::decay_t<Argument> AwaitValue(Start start) {
-    std::optional<std::decay_t<Argument>> result;
-    base::RunLoop loop;
-    start(base::BindOnce([&](Argument argument) {
-      result = argument;
-      loop.Quit();
-    }));
-    loop.Run();
-    return *result;
+    base::TestFuture<Argument> future;
+    start(future.GetCallback());
+    return future.Get();
   }
 
  private:
   base::ScopedTempDir root_;
-  std::optional<base::SingleThreadTaskExecutor> executor_;
+  base::TaskEnvironment tasks_;
 };
 
 }  // namespace updater

@@ -1,0 +1,93 @@
+#include "lumet/updater/maintenance/cleanup_task.h"
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "base/functional/bind.h"
+#include "base/process/launch.h"
+#include "base/task/thread_pool.h"
+#include "base/threading/platform_thread.h"
+#include "components/update_client/retry/retry_file_operation.h"
+#include "components/update_client/stores/znx_cache.h"
+#include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+constexpr uint32_t kMajorVersionsKept = 8;
+constexpr base::TimeDelta kUninstallTimeout = base::Minutes(5);
+constexpr base::TimeDelta kPauseAfterUninstall = base::Seconds(3);
+constexpr int kDeleteTries = 5;
+constexpr base::TimeDelta kPauseBetweenDeleteTries = base::Seconds(30);
+
+constexpr base::TimeDelta kMaxTempDirAge = base::Days(1);
+constexpr const char* kTempDirPrefixes[] = {"_lumet_url_fetcher_", "_lumet_Unpacker_BeginUnzipping",
+                                            "_lumet_BITS_"};
+
+void RunUninstallSelf(UpdaterScope scope, const base::FilePath& directory) {
+  std::vector<std::string> argv = {directory.Append(GetExecutableRelativePath()).value(),
+                                   "--uninstall-self"};
+  if (scope == UpdaterScope::kSystem) argv.push_back("--system");
+  const base::Process process = base::LaunchProcess(argv);
+  int exit_code = 0;
+  if (!process.IsValid()) {
+    VLOG(1) << "Failed to launch uninstall process for " << directory;
+  } else if (process.WaitForExitWithTimeout(kUninstallTimeout, &exit_code) && exit_code != 0) {
+    VLOG(1) << "Failed to uninstall " << directory << " with exit code " << exit_code;
+  }
+}
+
+void RemoveVersion(UpdaterScope scope, const base::FilePath& directory) {
+  VLOG(1) << "CleanupTask cleaning up " << directory;
+  RunUninstallSelf(scope, directory);
+  base::PlatformThread::Sleep(kPauseAfterUninstall);
+  if (!update_client::RetryFileOperation(&base::DeletePathRecursively, directory, kDeleteTries,
+                                         kPauseBetweenDeleteTries)) {
+    VLOG(1) << "Failed to delete " << directory;
+  }
+}
+
+void RemoveOldVersions(UpdaterScope scope) {
+  const uint32_t major = base::Version(GetUpdaterVersion()).components().front();
+  if (major < kMajorVersionsKept) return;
+  const base::Version cut_off(std::to_string(major - kMajorVersionsKept));
+  for (const base::FilePath& directory : GetOtherVersionDirectories(scope)) {
+    if (base::Version(directory.BaseName().value()) <= cut_off) RemoveVersion(scope, directory);
+  }
+}
+
+void DeleteStaleTempDirs(const std::string& product_id) {
+  base::FilePath temp_dir;
+  if (!base::GetTempDir(&temp_dir)) return;
+  for (const char* prefix : kTempDirPrefixes) {
+    update_client::DeleteDirectoriesOlderThan(temp_dir, "*" + product_id + prefix + "*",
+                                              kMaxTempDirAge);
+  }
+}
+
+void CleanUpFiles(UpdaterScope scope, const std::string& product_id) {
+  RemoveOldVersions(scope);
+  DeleteStaleTempDirs(product_id);
+}
+
+void CleanUpStores(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
+  PersistedData& persisted_data = *config->UpdaterPersistedData();
+  config->PackageCache()->RemoveIfNot(persisted_data.GetAppIds(), std::move(done));
+  persisted_data.RemoveApp("");
+}
+
+}  // namespace
+
+void CleanupTask(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
+  base::ThreadPool::PostTaskAndReply(
+      FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()},
+      base::BindOnce(&CleanUpFiles, config->scope(), config->ProductId()),
+      base::BindOnce(&CleanUpStores, config, std::move(done)));
+}
+
+}  // namespace updater

@@ -1,0 +1,21 @@
+#ifndef LUMET_UPDATER_MAINTENANCE_CLEANUP_TASK_H_
+#define LUMET_UPDATER_MAINTENANCE_CLEANUP_TASK_H_
+
+#include "base/functional/callback.h"
+#include "lumet/updater/configurator/configurator.h"
+
+namespace updater {
+
+// Removes what nobody needs any more:
+//
+//   - versions of the updater that are at most N.0.0.0, where N is this one's first number less 8
+//   - the engine's temporary directories that are more than a day old; younger ones may be in use
+//   - cached packages of applications that aren't registered
+//
+// That can take minutes. Failures are only logged. `done` runs on the calling sequence, never
+// within the call.
+void CleanupTask(base::scoped_refptr<Configurator> config, base::OnceClosure done);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_MAINTENANCE_CLEANUP_TASK_H_

@@ -1,0 +1,244 @@
+#include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/files/file_util.h"
+#include "lumet/updater/maintenance/change_owners_task.h"
+#include "lumet/updater/maintenance/check_for_updates_task.h"
+#include "lumet/updater/maintenance/cleanup_task.h"
+#include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
+#include "lumet/updater/testing/in_process_updater.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+using base::FilePath;
+using Ids = std::vector<std::string>;
+
+constexpr uid_t kUser = 501;
+constexpr gid_t kGroup = 20;
+
+class MaintenanceTest : public testing::Test, public InProcessUpdater {
+ protected:
+  void HandleInconsistentApps() {
+    Await([&](auto done) { HandleInconsistentAppsTask(config, Migration(), std::move(done)); });
+  }
+  void RemoveUninstalledApps() {
+    Await([&](auto done) { RemoveUninstalledAppsTask(config, std::move(done)); });
+  }
+  void CleanUp() {
+    Await([&](auto done) { CleanupTask(config, std::move(done)); });
+  }
+
+  static FilePath GiveToUser(const FilePath& path) {
+    EXPECT_EQ(lchown(path.value().c_str(), kUser, kGroup), 0);
+    return path;
+  }
+  static FilePath Link(const FilePath& link, const FilePath& target) {
+    EXPECT_TRUE(base::CreateSymbolicLink(target, link));
+    return link;
+  }
+  static std::pair<uid_t, gid_t> OwnerOf(const FilePath& path) {
+    struct stat info = {};
+    EXPECT_EQ(lstat(path.value().c_str(), &info), 0);
+    return {info.st_uid, info.st_gid};
+  }
+};
+
+TEST_F(MaintenanceTest, ChecksOnlyWhenItIsDue) {
+  constexpr char kNever[] = R"({"auto_update_check_period_minutes":0})";
+  constexpr char kHalfHourly[] = R"({"auto_update_check_period_minutes":30})";
+  constexpr char kSuppressed[] =
+      R"({"updates_suppressed":{"start_hour":0,"start_minute":0,"duration_minutes":1440}})";
+  const struct {
+    const char* policies;
+    std::optional<int> hours_since_check;
+    bool checks;
+  } kCases[] = {{"{}", std::nullopt, true}, {"{}", 4, false},       {"{}", 7, true},
+                {"{}", -1, true},           {kHalfHourly, 1, true}, {kNever, 1000, false},
+                {kSuppressed, 7, false}};
+  for (const auto& [policies, hours_since_check, checks] : kCases) {
+    Start(policies);
+    data().SetLastChecked(hours_since_check ? base::Time::Now() - base::Hours(*hours_since_check)
+                                            : base::Time());
+    bool has_checked = false;
+    UpdateChecker checker = base::BindOnce([&](UpdateService::Callback done) {
+      has_checked = true;
+      std::move(done).Run(UpdateService_Result::kUpdateCheckFailed);
+    });
+    Await([&](auto done) {
+      CheckForUpdatesTask(*config, "Check", std::move(checker), std::move(done));
+    });
+    EXPECT_EQ(has_checked, checks) << policies << " " << hours_since_check.value_or(0);
+  }
+}
+
+TEST_F(MaintenanceTest, DropsApplicationsThatAreGone) {
+  Start();
+  Register("here", "1.0", Put(Path("here"), ""));
+  Register("unchecked", "1.0");
+  Register("gone", "2.0", Path("gone"));
+  Register("below.a.file", "2.0", Path("here/app"));
+  Register("unreachable", "1.0", Link(Path("loop"), Path("loop")));
+  Register(kUpdaterAppId, "1.0", Path("gone"));
+  RemoveUninstalledApps();
+  EXPECT_EQ(data().GetAppIds(), (Ids{"here", "unchecked", "unreachable", kUpdaterAppId}));
+
+  const auto starts = History("UNINSTALL", "START");
+  ASSERT_EQ(starts.size(), 2u);
+  EXPECT_EQ(*starts[0].FindString("version"), "2.0");
+  EXPECT_EQ(*starts[0].FindString("reason"), "UNINSTALLED");
+  EXPECT_EQ(History("UNINSTALL", "END").size(), 2u);
+}
+
+TEST_F(MaintenanceTest, AUserDropsWhatIsRootsAndKeepsWhatHeCannotSee) {
+  EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kUser, FilePath("/usr")),
+            UninstallReason::kUserNotAnOwner);
+  EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kSystem, FilePath("/usr")), std::nullopt);
+
+  const FilePath app = Put(Path("closed/app"), "");
+  ASSERT_TRUE(base::SetPosixFilePermissions(app.DirName(), 0));
+  const int previous_user = setfsuid(IsRoot() ? kUser : geteuid());
+  struct stat info;
+  EXPECT_TRUE(stat(app.value().c_str(), &info) != 0 && errno == EACCES);
+  EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kUser, app), std::nullopt);
+  setfsuid(static_cast<uid_t>(previous_user));
+  ASSERT_TRUE(base::SetPosixFilePermissions(app.DirName(), 0700));
+}
+
+TEST_F(MaintenanceTest, ImportsTicketsThatAreNewValidAndStillInstalled) {
+  Start();
+  Register("known", "5.0");
+  const FilePath app = Put(Path("app"), "");
+  for (const char* id : {"KNOWN", "New", "", "../evil"}) {
+    RegistrationRequest& ticket = legacy_tickets.emplace_back();
+    ticket.app_id = id;
+    ticket.version = "1.0";
+    ticket.existence_checker_path = app;
+  }
+  HandleInconsistentApps();
+  EXPECT_EQ(data().GetAppIds(), (Ids{"known", "new"}));
+  EXPECT_EQ(VersionOf("known"), "5.0");
+
+  ASSERT_TRUE(base::DeleteFile(app));
+  RemoveUninstalledApps();
+  HandleInconsistentApps();
+  EXPECT_EQ(data().GetAppIds(), Ids{"known"});
+}
+
+TEST_F(MaintenanceTest, TakesOverVersionsThatWereInstalledByHand) {
+  Start();
+  ASSERT_EQ(mkfifo(Path("pipe").value().c_str(), 0600), 0);
+  Put(Path("newer"), PropertyList("v", "3.0"));
+  Put(Path("older"), PropertyList("v", "1.0"));
+  Put(Path("no.version"), PropertyList("v", "three"));
+  const std::map<std::string, std::string> kVersionAfterwards = {
+      {"newer", "3.0"}, {"older", "1.0"}, {"no.version", "2.0"}, {"pipe", "2.0"}, {"none", "2.0"}};
+  for (const auto& [id, version] : kVersionAfterwards) {
+    RegistrationRequest request;
+    request.app_id = id;
+    request.version = "2.0";
+    request.version_path = Path(id);
+    request.version_key = "v";
+    Register(request);
+  }
+  HandleInconsistentApps();
+  for (const auto& [id, version] : kVersionAfterwards) EXPECT_EQ(VersionOf(id), version) << id;
+
+  // What happens while the files are being read holds.
+  Put(Path("newer"), PropertyList("v", "4.0"));
+  Await([&](auto done) {
+    HandleInconsistentAppsTask(config, Migration(), std::move(done));
+    data().RemoveApp("newer");
+  });
+  EXPECT_FALSE(data().HasApp("newer"));
+}
+
+TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
+  if (!IsRoot()) GTEST_SKIP() << "Only root can give files away.";
+  Start();
+  const FilePath plain = GiveToUser(Put(Path("apps/plain"), "", 04755));
+  ASSERT_EQ(chmod(plain.value().c_str(), 04755), 0);
+  const FilePath behind_roots_link = GiveToUser(Put(Path("apps/second"), ""));
+  const FilePath victim = GiveToUser(Put(Path("apps/victim"), ""));
+  const FilePath link = GiveToUser(Link(Path("link"), victim));
+  Register("a", "1", Path("missing"));
+  Register("b", "1", plain);
+  Register("c", "1", Link(Path("roots"), FilePath("apps")).Append("second"));
+  Register("d", "1", GiveToUser(Link(Path("users"), Path("apps"))).Append("victim"));
+  Register("e", "1", Link(Path("roots.to.users"), Path("users")).Append("victim"));
+  Register("f", "1", FilePath(link.value() + "/"));
+  Register("g", "1", Link(Path("loop"), Path("loop")).Append("x"));
+  const auto change_owners = [&](UpdaterScope scope) {
+    Await([&](auto done) { ChangeOwners(config->UpdaterPersistedData(), scope, std::move(done)); });
+  };
+
+  change_owners(UpdaterScope::kUser);
+  EXPECT_EQ(OwnerOf(plain).first, kUser);
+  change_owners(UpdaterScope::kSystem);
+  for (const FilePath& path : {plain, behind_roots_link, link})
+    EXPECT_EQ(OwnerOf(path), std::pair(uid_t{0}, kGroup)) << path;
+  EXPECT_EQ(OwnerOf(victim).first, kUser);
+  struct stat info;
+  ASSERT_EQ(stat(plain.value().c_str(), &info), 0);
+  EXPECT_FALSE(info.st_mode & S_ISUID);
+}
+
+TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehind) {
+  const std::string own_version = GetUpdaterVersion();
+  SetUpdaterVersionForTests("151.0.1");
+  Start();
+  Put(InstallPath("100.0.0.1").Append(GetExecutableRelativePath()),
+      "#!/bin/sh\necho \"$@\" > '" + Path("arguments").value() + "'\nexit 1\n", 0755);
+  for (const char* name : {"143", "143.0.1", "150.0.1.2", "200", "Current"})
+    Put(InstallPath(name).Append("file"), "");
+  CleanUp();
+  EXPECT_EQ(Read(Path("arguments")),
+            IsRoot() ? "--uninstall-self --system\n" : "--uninstall-self\n");
+  for (const char* name : {"100.0.0.1", "143"})
+    EXPECT_FALSE(base::PathExists(InstallPath(name))) << name;
+  for (const char* name : {"143.0.1", "150.0.1.2", "200", "Current"})
+    EXPECT_TRUE(base::PathExists(InstallPath(name))) << name;
+  Stop();
+  SetUpdaterVersionForTests(own_version);
+}
+
+TEST_F(MaintenanceTest, CleansUpWithoutDisturbingADownload) {
+  Start();
+  std::map<std::string, FilePath> cached;
+  for (const char* id : {"kept", "dropped"}) {
+    Register(id, "1.0");
+    cached[id] = InstallPath("znx_cache").Append(Publish(id, "2.0").sha256());
+    Update(id);
+  }
+  ASSERT_TRUE(base::PathExists(cached["dropped"]));
+  data().RemoveApp("dropped");
+  data().SetBrandCode("", "NONE");
+
+  Register("busy", "1.0");
+  Publish("busy", "2.0");
+  server.SpoilNextDownload(testing::Fault::kHeldMidway);
+  base::RunLoop until_download;
+  server.Observe([quit = until_download.QuitClosure()](const testing::HttpRequest& request) {
+    if (request.method == "GET") quit.Run();
+  });
+  Call update;
+  service->Update("busy", "", UpdateService_Priority::kForeground, {}, "", update.OnState(),
+                  update.OnResult());
+  until_download.Run();
+  CleanUp();
+  server.http().Release();
+  update.Wait();
+
+  EXPECT_EQ(VersionOf("busy"), "2.0");
+  EXPECT_TRUE(base::PathExists(cached["kept"]));
+  EXPECT_FALSE(base::PathExists(cached["dropped"]));
+  EXPECT_FALSE(data().HasApp(""));
+}
+
+}  // namespace
+}  // namespace updater

@@ -1,0 +1,115 @@
+#include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
+
+#include <errno.h>
+#include <sys/stat.h>
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/callback_helpers.h"
+#include "base/task/thread_pool.h"
+#include "components/update_client/update_client.h"
+#include "lumet/updater/configurator/ping.h"
+#include "lumet/updater/util/app_id.h"
+
+namespace updater {
+namespace {
+
+struct UninstallCandidate {
+  std::string app_id;
+  base::Version version;
+  base::FilePath existence_checker_path;
+  std::optional<UninstallReason> reason = {};
+};
+
+std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
+                                                std::vector<UninstallCandidate> apps) {
+  for (UninstallCandidate& app : apps)
+    app.reason = GetUninstallPingReason(scope, app.existence_checker_path);
+  std::erase_if(apps, [](const UninstallCandidate& app) { return !app.reason; });
+  return apps;
+}
+
+bool UnregisterApp(PersistedData& persisted_data, const UninstallCandidate& app) {
+  UninstallStartEvent start;
+  start.app_id = app.app_id;
+  start.version = app.version.GetString();
+  start.reason = app.reason;
+  WriteAsync(start);
+
+  UninstallEndEvent end;
+  end.event_id = start.event_id;
+  const bool removed = persisted_data.RemoveApp(app.app_id);
+  if (!removed) {
+    VLOG(0) << "Could not remove registration of app " << app.app_id;
+    end.errors.push_back({.code = 1});
+  }
+  WriteAsync(end);
+  return removed;
+}
+
+void UninstallPingSent(base::OnceClosure done, update_client::UpdateClientError error) {
+  if (error != update_client::UpdateClientError::kNone)
+    VLOG(0) << "UninstallPingSent: Error: " << update_client::ToCode(error);
+  std::move(done).Run();
+}
+
+void RemoveApps(base::scoped_refptr<Configurator> config, base::OnceClosure done,
+                const std::vector<UninstallCandidate>& apps) {
+  PersistedData& persisted_data = *config->UpdaterPersistedData();
+  const auto update_client = update_client::CreateUpdateClient(config);
+  const base::RepeatingClosure one_done = base::BarrierClosure(apps.size(), std::move(done));
+  for (const UninstallCandidate& app : apps) {
+    update_client::ZnxComponent component = MakeBareComponent(app.app_id, app.version);
+    component.ap = persisted_data.GetAP(app.app_id);
+    component.brand = persisted_data.GetBrandCode(app.app_id);
+    if (!UnregisterApp(persisted_data, app) || persisted_data.GetEulaRequired()) {
+      one_done.Run();
+      continue;
+    }
+    const auto reason = static_cast<int32_t>(*app.reason);
+    VLOG(1) << "Uninstall ping for app id: " << app.app_id << ". Ping reason: " << reason;
+    update_client->SendPing(
+        component,
+        {.event_type = kEventUninstall, .event_result = kEventSucceeded, .extra_code1 = reason},
+        base::BindOnce(&UninstallPingSent, one_done));
+  }
+}
+
+}  // namespace
+
+std::optional<UninstallReason> GetUninstallPingReason(
+    UpdaterScope scope, const base::FilePath& existence_checker_path) {
+  if (existence_checker_path.empty()) return std::nullopt;
+  const char* const path = existence_checker_path.value().c_str();
+  struct stat info;
+  // Any other failure may pass, as that of a network mount does, and a registration never comes
+  // back.
+  if (stat(path, &info) != 0 && (errno == ENOENT || errno == ENOTDIR))
+    return UninstallReason::kUninstalled;
+  if (scope == UpdaterScope::kSystem) return std::nullopt;
+  if (lstat(path, &info) != 0) {
+    VPLOG(1) << "Failed to get information on path " << existence_checker_path;
+    return std::nullopt;
+  }
+  if (info.st_uid == 0) return UninstallReason::kUserNotAnOwner;
+  return std::nullopt;
+}
+
+void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
+  const PersistedData& persisted_data = *config->UpdaterPersistedData();
+  std::vector<UninstallCandidate> candidates;
+  for (const std::string& id : persisted_data.GetAppIds()) {
+    if (id == kUpdaterAppId) continue;
+    candidates.push_back(
+        {id, persisted_data.GetProductVersion(id), persisted_data.GetExistenceCheckerPath(id)});
+  }
+  base::ThreadPool::PostTaskAndReplyWithResult(
+      FROM_HERE, {base::MayBlock()},
+      base::BindOnce(&KeepUninstalled, config->scope(), std::move(candidates)),
+      base::BindOnce(&RemoveApps, config, std::move(done)));
+}
+
+}  // namespace updater

@@ -1,0 +1,26 @@
+#ifndef LUMET_UPDATER_MAINTENANCE_REMOVE_UNINSTALLED_APPS_TASK_H_
+#define LUMET_UPDATER_MAINTENANCE_REMOVE_UNINSTALLED_APPS_TASK_H_
+
+#include <optional>
+
+#include "base/files/file_path.h"
+#include "base/functional/callback.h"
+#include "lumet/updater/configurator/configurator.h"
+#include "lumet/updater/history/events.h"
+
+namespace updater {
+
+// Why the scope's updater should drop an application with this existence checker: it is certainly
+// gone, or it has become root's and so the System scope's business. Nothing for an empty path, and
+// for one that can't be looked at just now. Blocks.
+std::optional<UninstallReason> GetUninstallPingReason(UpdaterScope scope,
+                                                      const base::FilePath& existence_checker_path);
+
+// Drops all such applications but the updater itself. Each is written to the history and, unless a
+// licence agreement is still to be accepted, reported in a ping. `done` runs after the last ping,
+// on the calling sequence and never within the call.
+void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, base::OnceClosure done);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_MAINTENANCE_REMOVE_UNINSTALLED_APPS_TASK_H_

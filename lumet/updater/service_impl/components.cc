@@ -1,0 +1,137 @@
+#include "lumet/updater/service_impl/components.h"
+
+#include <utility>
+#include <vector>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/bind.h"
+#include "base/task/thread_pool.h"
+#include "lumet/updater/configurator/ping.h"
+#include "lumet/updater/installer/installer.h"
+#include "lumet/updater/policy/usage_stats.h"
+#include "lumet/updater/state/installed_app.h"
+#include "lumet/updater/util/app_id.h"
+
+namespace updater {
+namespace {
+
+using update_client::ZnxComponent;
+using Components = std::vector<std::optional<ZnxComponent>>;
+
+constexpr char kBrandKey[] = "VDBrandID";
+
+// A component as far as the prefs and policies tell, and what is needed to finish it.
+struct Draft {
+  ZnxComponent component;
+  PropertyLocation version;
+  PropertyLocation ap;
+  PropertyLocation brand;
+  base::FilePath existence_checker_path;
+  base::RepeatingCallback<bool()> usage_stats_consent;
+};
+
+void ApplyPolicies(const PolicyService& policies, UpdateService_Priority priority,
+                   ZnxComponent& component) {
+  const std::string& id = component.app_id;
+  component.release_channel = policies.TargetChannelPolicy(id).value_or("");
+  component.target_version_prefix = policies.TargetVersionPrefixPolicy(id).value_or("");
+  component.rollback_allowed = policies.RollbackToTargetVersionPolicy(id).value_or(false);
+  component.updates_enabled = !IsUpdateRefused(policies.GetAppUpdatePolicy(id), priority);
+  if (const std::optional<int> rollout = policies.MajorVersionRolloutPolicy(id))
+    component.installer_attributes["major_version_rollout_policy"] = std::to_string(*rollout);
+  if (const std::optional<int> rollout = policies.MinorVersionRolloutPolicy(id))
+    component.installer_attributes["minor_version_rollout_policy"] = std::to_string(*rollout);
+}
+
+void ApplyOptions(const ComponentOptions& options, ZnxComponent& component) {
+  component.install_source = options.install_source;
+  component.same_version_update_allowed =
+      options.same_version_update == UpdateService_PolicySameVersionUpdate::kAllowed;
+  if (options.client_install_data.empty())
+    component.install_data_index = options.install_data_index;
+}
+
+Draft MakeDraft(const Configurator& config, const ComponentOptions& options,
+                const std::string& id) {
+  const PersistedData& data = *config.UpdaterPersistedData();
+  ZnxComponent component = MakeBareComponent(id, data.GetProductVersion(id));
+  component.name = id;
+  component.ap = data.GetAP(id);
+  component.brand = data.GetBrandCode(id);
+  component.lang = data.GetLang(id);
+  component.fingerprint = data.GetFingerprint(id);
+  component.package_format = config.constants().package_verifier_format;
+  if (const std::optional<KeyHash>& hash = config.constants().required_key_hash)
+    component.required_key_hash.assign(hash->begin(), hash->end());
+  ApplyOptions(options, component);
+  ApplyPolicies(*config.PolicyServiceRef(), options.priority, component);
+  return {.component = std::move(component),
+          .version = {data.GetProductVersionPath(id), data.GetProductVersionKey(id)},
+          .ap = {data.GetAPPath(id), data.GetAPKey(id)},
+          .brand = {data.GetBrandPath(id), kBrandKey},
+          .existence_checker_path = data.GetExistenceCheckerPath(id),
+          .usage_stats_consent = MakeUsageStatsConsent(config, id)};
+}
+
+// Blocks.
+ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_install_data,
+                              Draft draft) {
+  ZnxComponent component = std::move(draft.component);
+  VLOG(1) << "MakeZnxComponentFromAppInfo for " << component.app_id;
+  component.version = LookupVersion(draft.version, component.version);
+  if (!component.version.IsValid()) component.version = base::Version(kNullVersion);
+  component.ap = LookupString(draft.ap, component.ap);
+  component.brand = LookupString(draft.brand, component.brand);
+  component.installer = base::MakeRefCounted<Installer>(
+      AppInstallInfo{scope, component.app_id, component.ap, component.lang, component.brand,
+                     component.version, draft.existence_checker_path},
+      client_install_data, std::move(draft.usage_stats_consent));
+  return component;
+}
+
+Components MakeZnxComponents(UpdaterScope scope, const std::string& client_install_data,
+                             std::vector<Draft> drafts) {
+  Components components;
+  components.reserve(drafts.size());
+  for (Draft& draft : drafts)
+    components.push_back(MakeZnxComponent(scope, client_install_data, std::move(draft)));
+  return components;
+}
+
+void GetComponents(base::scoped_refptr<Configurator> config, const ComponentOptions& options,
+                   const std::vector<std::string>& ids,
+                   base::OnceCallback<void(const Components&)> callback) {
+  VLOG(1) << "GetComponents. Same version update: " << options.same_version_update;
+  std::vector<Draft> drafts;
+  drafts.reserve(ids.size());
+  for (const std::string& id : ids) drafts.push_back(MakeDraft(*config, options, id));
+  base::ThreadPool::PostTaskAndReplyWithResult(
+      FROM_HERE, {base::MayBlock()},
+      base::BindOnce(&MakeZnxComponents, config->scope(), options.client_install_data,
+                     std::move(drafts)),
+      std::move(callback));
+}
+
+}  // namespace
+
+update_client::ZnxDataCallback MakeComponentSource(base::scoped_refptr<Configurator> config,
+                                                   ComponentOptions options) {
+  return base::BindOnce(&GetComponents, std::move(config), std::move(options));
+}
+
+bool IsUpdateRefused(std::optional<int> update_policy, UpdateService_Priority priority) {
+  const bool is_foreground = priority == UpdateService_Priority::kForeground;
+  return update_policy == kPolicyDisabled ||
+         update_policy ==
+             (is_foreground ? kPolicyBackgroundUpdatesOnly : kPolicyForegroundUpdatesOnly);
+}
+
+base::RepeatingCallback<bool()> MakeUsageStatsConsent(const Configurator& config,
+                                                      const std::string& app_id) {
+  if (!IsUpdaterOrCompanionApp(app_id)) return base::BindRepeating([] { return false; });
+  return base::BindRepeating(&AnyAppAllowsUsageStats, config.scope(),
+                             config.UpdaterPersistedData()->GetAppIds(),
+                             config.constants().usage_stats_provider);
+}
+
+}  // namespace updater

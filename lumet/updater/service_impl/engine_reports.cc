@@ -1,0 +1,123 @@
+#include "lumet/updater/service_impl/engine_reports.h"
+
+#include <utility>
+
+#include "base/functional/bind.h"
+
+namespace updater {
+namespace {
+
+using State = UpdateState_State;
+using Result = UpdateService_Result;
+using update_client::ComponentStatus;
+using update_client::UpdateClientError;
+
+constexpr std::pair<ComponentStatus, State> kStates[] = {
+    {ComponentStatus::kNew, State::kNotStarted},
+    {ComponentStatus::kChecking, State::kCheckingForUpdates},
+    {ComponentStatus::kCanUpdate, State::kUpdateAvailable},
+    {ComponentStatus::kDownloading, State::kDownloading},
+    {ComponentStatus::kDecompressing, State::kDecompressing},
+    {ComponentStatus::kPatching, State::kPatching},
+    {ComponentStatus::kUpdating, State::kInstalling},
+    {ComponentStatus::kUpdated, State::kUpdated},
+    {ComponentStatus::kUpToDate, State::kNoUpdate},
+    {ComponentStatus::kUpdateError, State::kUpdateError},
+    {ComponentStatus::kRunAction, State::kInstalling}};
+
+constexpr std::pair<UpdateClientError, Result> kResults[] = {
+    {UpdateClientError::kNone, Result::kSuccess},
+    {UpdateClientError::kUpdateInProgress, Result::kUpdateInProgress},
+    {UpdateClientError::kUpdateCanceled, Result::kUpdateCanceled},
+    {UpdateClientError::kRetryLater, Result::kRetryLater},
+    {UpdateClientError::kServiceError, Result::kServiceFailed},
+    {UpdateClientError::kUpdateCheckError, Result::kUpdateCheckFailed},
+    {UpdateClientError::kApplicationNotFound, Result::kAppNotFound},
+    {UpdateClientError::kInvalidArgument, Result::kInvalidArgument},
+    {UpdateClientError::kBadZnxDataCallback, Result::kInvalidArgument}};
+
+template <typename From, typename To, size_t kSize>
+To Translate(const std::pair<From, To> (&table)[kSize], From value) {
+  for (const auto& [from, to] : table) {
+    if (from == value) return to;
+  }
+  return To::kUnknown;
+}
+
+bool IsFinal(State state) {
+  return state == State::kUpdated || state == State::kNoUpdate || state == State::kUpdateError;
+}
+
+void ConvertEngineItem(const base::scoped_refptr<Configurator>& config,
+                       const UpdateService::StateChangeCallback& on_state,
+                       const update_client::ZnxUpdateItem& item) {
+  UpdateState state;
+  state.app_id = item.id;
+  state.state = Translate(kStates, item.state);
+  if (state.state == State::kUnknown) return;
+  state.next_version = item.next_version.GetString();
+  state.downloaded_bytes = item.downloaded_bytes;
+  state.total_bytes = item.total_bytes;
+  state.install_progress = static_cast<int8_t>(item.install_progress);
+  state.error_category = update_client::ToCode(item.error_category);
+  state.error_code = item.error_code;
+  state.extra_code1 = item.extra_code1;
+  if (item.installer_result) {
+    state.installer_text = item.installer_result->installer_text;
+    state.installer_cmd_line = item.installer_result->installer_cmd_line;
+  }
+  if (IsFinal(state.state)) config->PrefStore()->CommitPendingWrite();
+  on_state.Run(state);
+}
+
+void ConvertEngineError(UpdateService::Callback on_result, UpdateClientError error) {
+  std::move(on_result).Run(Translate(kResults, error));
+}
+
+class NewInstall : public base::RefCounted<NewInstall> {
+ public:
+  NewInstall(base::scoped_refptr<Configurator> config, const std::string& app_id, Observer caller)
+      : config_(std::move(config)), app_id_(app_id), caller_(std::move(caller)) {}
+
+  void OnState(const UpdateState& state) {
+    if (IsFinal(state.state)) {
+      has_final_state_ = true;
+      if (state.state != State::kUpdated) Unregister();
+    }
+    caller_.on_state.Run(state);
+  }
+
+  void OnResult(Result result) {
+    if (result != Result::kSuccess && !has_final_state_) Unregister();
+    std::move(caller_.on_result).Run(result);
+  }
+
+ private:
+  void Unregister() {
+    config_->UpdaterPersistedData()->RemoveApp(app_id_);
+    config_->PrefStore()->CommitPendingWrite();
+  }
+
+  const base::scoped_refptr<Configurator> config_;
+  const std::string app_id_;
+  Observer caller_;
+  bool has_final_state_ = false;
+};
+
+}  // namespace
+
+update_client::ZnxStateChangeCallback MakeEngineStateCallback(
+    base::scoped_refptr<Configurator> config, UpdateService::StateChangeCallback on_state) {
+  return base::BindRepeating(&ConvertEngineItem, std::move(config), std::move(on_state));
+}
+
+update_client::UpdateClient::Callback MakeEngineCompletion(UpdateService::Callback on_result) {
+  return base::BindOnce(&ConvertEngineError, std::move(on_result));
+}
+
+Observer UnregisterUnlessInstalled(base::scoped_refptr<Configurator> config,
+                                   const std::string& app_id, Observer caller) {
+  return MakeObserver<NewInstall>(std::move(config), app_id, std::move(caller));
+}
+
+}  // namespace updater

@@ -1,0 +1,28 @@
+#ifndef LUMET_UPDATER_SERVICE_IMPL_ENGINE_REPORTS_H_
+#define LUMET_UPDATER_SERVICE_IMPL_ENGINE_REPORTS_H_
+
+#include <string>
+
+#include "components/update_client/update_client.h"
+#include "lumet/updater/configurator/configurator.h"
+#include "lumet/updater/service_impl/observer.h"
+
+// Turns what the engine reports into what the service's callers hear.
+namespace updater {
+
+// Has the prefs written when an application has reached a final state, and leaves out states that
+// the service has no name for.
+update_client::ZnxStateChangeCallback MakeEngineStateCallback(
+    base::scoped_refptr<Configurator> config, UpdateService::StateChangeCallback on_state);
+
+update_client::UpdateClient::Callback MakeEngineCompletion(UpdateService::Callback on_result);
+
+// For the install of an application that wasn't registered before: removes its record when it
+// turns out that it won't be installed, before `caller` hears of that. Otherwise the next
+// `UpdateAll` would install it after all.
+Observer UnregisterUnlessInstalled(base::scoped_refptr<Configurator> config,
+                                   const std::string& app_id, Observer caller);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_SERVICE_IMPL_ENGINE_REPORTS_H_

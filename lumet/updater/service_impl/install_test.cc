@@ -1,0 +1,195 @@
+#include <gtest/gtest.h>
+
+#include "base/files/file_util.h"
+#include "lumet/updater/testing/in_process_updater.h"
+
+namespace updater {
+namespace {
+
+using Result = UpdateService_Result;
+using State = UpdateState_State;
+
+class InstallTest : public testing::Test, public InProcessUpdater {
+ protected:
+  static RegistrationRequest Request(const std::string& app_id) {
+    RegistrationRequest request;
+    request.app_id = app_id;
+    request.version = "0.0.0.0";
+    return request;
+  }
+  void StartInstall(const RegistrationRequest& request, Call& call, const std::string& data = "",
+                    const std::string& data_index = "") {
+    service->Install(request, data, data_index, UpdateService_Priority::kForeground, "de",
+                     call.OnState(), call.OnResult());
+  }
+  void StartInstaller(const std::string& app_id, const std::string& script,
+                      const std::string& settings, Call& call) {
+    const base::FilePath installer =
+        Put(Path(app_id).Append(".install"), "#!/bin/sh\n" + script + "\n", 0755);
+    service->RunInstaller(app_id, installer, "--quiet", "data", settings, "", call.OnState(),
+                          call.OnResult());
+  }
+};
+
+TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
+  enum class Cancel { kNever, kAtOnce, kWhenRegistered, kDuringDownload };
+  const struct {
+    std::string name;
+    const char* script;  // Null: nothing is offered.
+    Cancel cancel;
+    Result result;
+    State last_state;
+  } kCases[] = {
+      {"done", "exit 0", Cancel::kNever, Result::kSuccess, State::kUpdated},
+      {"no.offer", nullptr, Cancel::kNever, Result::kSuccess, State::kNoUpdate},
+      {"failing", "exit 1", Cancel::kNever, Result::kSuccess, State::kUpdateError},
+      {"refused", "exit 0", Cancel::kNever, Result::kUpdateCheckFailed, State::kUpdateError},
+      {"at.once", "exit 0", Cancel::kAtOnce, Result::kUpdateCanceled, State::kUnknown},
+      {"early", "exit 0", Cancel::kWhenRegistered, Result::kUpdateCanceled, State::kUnknown},
+      {"late", "exit 0", Cancel::kDuringDownload, Result::kSuccess, State::kUpdateError}};
+  Start(R"({"application_settings":{"refused.new":{"install":0},"refused.old":{"install":0}}})");
+
+  // Cancels in the task after the one that registers, before the engine's first.
+  struct CancelWhenRegistered : prefs::PrefService::PrefObserver {
+    void OnPreferenceChanged(prefs::PrefService&, std::string_view) override {
+      if (cancel)
+        base::SequencedTaskRunner::GetCurrentDefault()->PostTask(FROM_HERE, std::move(cancel));
+    }
+    base::OnceClosure cancel;
+  } when_registered;
+  config->PrefStore()->AddPrefObserver("updateclientdata", &when_registered);
+
+  for (const auto& row : kCases) {
+    for (const bool is_new : {true, false}) {
+      const std::string id = row.name + (is_new ? ".new" : ".old");
+      SCOPED_TRACE(id);
+      if (!is_new) Register(id, "1.0");
+      server.Publish(id, {});
+      if (row.script) Publish(id, "2.0", row.script);
+
+      const auto cancel = base::BindRepeating(&UpdateService::CancelInstalls, service, id);
+      if (row.cancel == Cancel::kWhenRegistered) when_registered.cancel = cancel;
+      if (row.cancel == Cancel::kDuringDownload) {
+        server.SpoilNextDownload(testing::Fault::kHeldMidway);
+        server.Observe([this, id, main = base::SequencedTaskRunner::GetCurrentDefault()](
+                           const testing::HttpRequest& request) {
+          if (request.method == "GET")
+            main->PostTask(FROM_HERE, base::BindOnce([this, id] { service->CancelInstalls(id); }));
+        });
+      }
+      Call install;
+      StartInstall(Request(id), install);
+      service->CancelInstalls("another");
+      if (row.cancel == Cancel::kAtOnce) cancel.Run();
+
+      EXPECT_EQ(install.Wait(), row.result);
+      EXPECT_EQ(install.last_state().state, row.last_state);
+      const bool is_installed = row.last_state == State::kUpdated;
+      EXPECT_EQ(VersionOf(id), is_installed ? "2.0" : is_new ? "invalid" : "1.0");
+      EXPECT_EQ(data().HasApp(id), is_installed || !is_new);
+    }
+  }
+  config->PrefStore()->RemovePrefObserver("updateclientdata", &when_registered);
+
+  std::map<std::string, int> versions;
+  for (const auto& end : History("INSTALL", "END")) ++versions[*end.FindString("version")];
+  EXPECT_EQ(versions, (std::map<std::string, int>{{"1.0", 6}, {"2.0", 2}, {"invalid", 6}}));
+}
+
+TEST_F(InstallTest, InstallsTheSameVersionAgainAndChangesLittleOfTheRegistration) {
+  Start();
+  Register("notes", "2.0", Put(Path("notes"), ""));
+  const testing::Package package =
+      testing::MakePackage({{".install", "#!/bin/sh\ncat \"$4\" > \"$2\"\n", 0755}});
+  server.Publish("notes", {.version = "2.0",
+                           .pipelines = {server.FullPipeline(package, ".install")},
+                           .install_data = {{"index", "the server's"}}});
+  RegistrationRequest request = Request("NOTES");
+  request.ap = "beta";
+  request.existence_checker_path = Path("elsewhere");
+  for (const std::string client_data : {"the client's", ""}) {
+    Call install;
+    StartInstall(request, install, client_data, "index");
+    install.Wait();
+    EXPECT_EQ(Read(Path("notes")), client_data.empty() ? "the server's" : client_data);
+  }
+  EXPECT_EQ(data().GetAP("notes") + " " + data().GetLang("notes"), "beta de");
+  EXPECT_EQ(data().GetExistenceCheckerPath("notes"), Path("notes"));
+}
+
+TEST_F(InstallTest, ASecondInstallDoesNotTakeTheFirstOnesRegistrationAway) {
+  Start();
+  Publish("notes", "2.0");
+  server.SpoilNextAnswer(testing::Fault::kHeld);
+  Call first, second;
+  first.react = [&](const UpdateState& state) {
+    if (first.states.size() == 1) StartInstall(Request("notes"), second);
+  };
+  RegistrationRequest request = Request("notes");
+  request.brand_code = "AAAA";
+  StartInstall(request, first);
+  EXPECT_EQ(second.Wait(), Result::kUpdateInProgress);
+  server.http().Release();
+  EXPECT_EQ(first.Wait(), Result::kSuccess);
+  EXPECT_EQ(VersionOf("notes") + " " + data().GetBrandCode("notes"), "2.0 AAAA");
+}
+
+TEST_F(InstallTest, PolicyCanKeepInstallsToTheSystemScope) {
+  Start(R"({"install_default":4})");
+  for (const UpdaterScope scope : {UpdaterScope::kUser, UpdaterScope::kSystem}) {
+    service = MakeUpdateService(MakeConfigurator(CreateLocalPrefs(scope), scope), Migration());
+    Call install;
+    StartInstaller("notes", "exit 0", "", install);
+    const bool is_refused = scope == UpdaterScope::kUser;
+    EXPECT_EQ(install.Wait(), is_refused ? Result::kUpdateCheckFailed : Result::kSuccess);
+    EXPECT_EQ(static_cast<uint32_t>(install.last_state().error_code), is_refused ? 0x80040812 : 0);
+  }
+}
+
+TEST_F(InstallTest, KeepsTheOutcomeOfAnOfflineInstaller) {
+  constexpr char kVersion2[] = R"({"installer_version":"2.0"})";
+  constexpr char kSucceeds[] = R"sh(test "$SERVER_ARGS $(cat "$4")" = "--quiet data")sh";
+  const struct {
+    const char* id;
+    bool is_registered;
+    const char* script;
+    const char* settings;
+    const char* version_afterwards;
+  } kCases[] = {{"new", false, kSucceeds, kVersion2, "2.0"},
+                {"old", true, kSucceeds, kVersion2, "2.0"},
+                {"new.unversioned", false, kSucceeds, "no JSON", "invalid"},
+                {"old.unversioned", true, kSucceeds, R"({"installer_version":2})", "1.0"},
+                {"new.failing", false, "exit 7", kVersion2, "invalid"},
+                {"old.failing", true, "exit 7", kVersion2, "1.0"}};
+  Start();
+  for (const auto& [id, is_registered, script, settings, version_afterwards] : kCases) {
+    SCOPED_TRACE(id);
+    Register(id, is_registered ? "1.0" : "");
+    Call install;
+    StartInstaller(id, script, settings, install);
+    const bool succeeds = script == kSucceeds;
+    EXPECT_EQ(install.Wait(), succeeds ? Result::kSuccess : Result::kInstallFailed);
+    EXPECT_EQ(install.last_state().state, succeeds ? State::kUpdated : State::kUpdateError);
+    EXPECT_EQ(install.last_state().extra_code1, succeeds ? 0 : 7);
+    EXPECT_EQ(VersionOf(id), version_afterwards);
+    EXPECT_EQ(data().HasApp(id), data().IsRegistered(id));
+  }
+}
+
+TEST_F(InstallTest, KeepsWhatAnOfflineInstallerHasRegisteredItself) {
+  Start();
+  Put(Path("notes/.preinstall"), "#!/bin/sh\n", 0755);
+  Call install;
+  install.react = [&](const UpdateState& state) {
+    if (state.state != State::kInstalling) return;
+    RegistrationRequest request = Request("notes");
+    request.version = "3.0";
+    data().RegisterApp(request);
+  };
+  StartInstaller("notes", "exit 0", "", install);
+  EXPECT_EQ(install.Wait(), Result::kSuccess);
+  EXPECT_EQ(VersionOf("notes"), "3.0");
+}
+
+}  // namespace
+}  // namespace updater

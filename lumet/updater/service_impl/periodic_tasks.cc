@@ -1,0 +1,134 @@
+#include <iterator>
+#include <memory>
+#include <utility>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/callback_helpers.h"
+#include "base/strings/string_util.h"
+#include "base/threading/thread_restrictions.h"
+#include "lumet/updater/history/history.h"
+#include "lumet/updater/maintenance/change_owners_task.h"
+#include "lumet/updater/maintenance/check_for_updates_task.h"
+#include "lumet/updater/maintenance/cleanup_task.h"
+#include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
+#include "lumet/updater/service_impl/update_service_impl_impl.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+using Result = UpdateService_Result;
+
+// Collects the results of installs that run side by side, and keeps the first failure.
+class ForcedInstalls : public base::RefCounted<ForcedInstalls> {
+ public:
+  ForcedInstalls(size_t count, base::OnceClosure done) : left_(count), done_(std::move(done)) {
+    FinishIfNoneIsLeft();
+  }
+
+  void OnResult(Result result) {
+    if (result_ == Result::kSuccess) result_ = result;
+    --left_;
+    FinishIfNoneIsLeft();
+  }
+
+ private:
+  void FinishIfNoneIsLeft() {
+    if (left_ > 0) return;
+    VLOG(0) << "ForceInstall task complete: " << result_;
+    std::move(done_).Run();
+  }
+
+  size_t left_;
+  Result result_ = Result::kSuccess;
+  base::OnceClosure done_;
+};
+
+}  // namespace
+
+void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
+  VLOG(1) << "RunPeriodicTasks";
+  {
+    // In a server that lives long, the file may have been rotated away by others.
+    const base::ScopedAllowBlocking allow_blocking;
+    InitHistoryLogging(config_->scope());
+  }
+  persisted_data().SetLastStarted(base::Time::NowFromSystemTime());
+  VLOG(1) << "last_started updated.";
+  RegisterSelf();
+  batches_.push_back(std::move(callback));
+  if (batches_.size() == 1) ScheduleTask(0);
+}
+
+void UpdateServiceImplImpl::RegisterSelf() {
+  const base::Version registered = persisted_data().GetProductVersion(kUpdaterAppId);
+  if (registered.IsValid() && registered >= base::Version(GetUpdaterVersion())) return;
+  RegistrationRequest request;
+  request.app_id = kUpdaterAppId;
+  request.version = GetUpdaterVersion();
+  RegisterApp(request, base::DoNothing());
+}
+
+void UpdateServiceImplImpl::ScheduleTask(size_t index) {
+  base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
+      FROM_HERE,
+      base::BindOnce(kPeriodicTasks[index], this,
+                     base::BindOnce(&UpdateServiceImplImpl::OnPeriodicTaskDone, this, index)),
+      config_->StartupDelay());
+}
+
+void UpdateServiceImplImpl::OnPeriodicTaskDone(size_t index) {
+  if (index + 1 < std::size(kPeriodicTasks)) return ScheduleTask(index + 1);
+  base::OnceClosure callback = std::move(batches_.front());
+  batches_.pop_front();
+  if (!batches_.empty()) ScheduleTask(0);
+  std::move(callback).Run();
+}
+
+void UpdateServiceImplImpl::HandleInconsistentApps(base::OnceClosure done) {
+  HandleInconsistentAppsTask(config_, migrate_legacy_updaters_, std::move(done));
+}
+
+void UpdateServiceImplImpl::RemoveUninstalledApps(base::OnceClosure done) {
+  RemoveUninstalledAppsTask(config_, std::move(done));
+}
+
+void UpdateServiceImplImpl::ChangeOwnersOfApps(base::OnceClosure done) {
+  ChangeOwners(config_->UpdaterPersistedData(), config_->scope(), std::move(done));
+}
+
+void UpdateServiceImplImpl::RefreshPolicies(base::OnceClosure done) {
+  FetchPolicies(PolicyFetchReason::kScheduled,
+                base::BindOnce([](base::OnceClosure done, int result) { std::move(done).Run(); },
+                               std::move(done)));
+}
+
+void UpdateServiceImplImpl::UpdateAllIfDue(base::OnceClosure done) {
+  CheckForUpdatesTask(*config_, "UpdateAll",
+                      base::BindOnce(&UpdateServiceImplImpl::UpdateAll, this,
+                                     StateChangeCallback(base::DoNothing())),
+                      std::move(done));
+}
+
+void UpdateServiceImplImpl::ForceInstall(base::OnceClosure done) {
+  VLOG(1) << "ForceInstall";
+  std::vector<std::string> app_ids =
+      config_->PolicyServiceRef()->ForceInstallAppsPolicy().value_or(std::vector<std::string>());
+  std::erase_if(app_ids, [&](const std::string& id) { return persisted_data().IsRegistered(id); });
+  if (!app_ids.empty())
+    VLOG(1) << "ForceInstall: app_ids_to_install: " << base::JoinString(app_ids, " ");
+  const auto installs = base::MakeRefCounted<ForcedInstalls>(app_ids.size(), std::move(done));
+  for (const std::string& app_id : app_ids) {
+    InstallForPolicy(app_id, UpdateService_Priority::kBackground,
+                     base::BindOnce(&ForcedInstalls::OnResult, installs));
+  }
+}
+
+void UpdateServiceImplImpl::NoOpTask(base::OnceClosure done) { std::move(done).Run(); }
+
+void UpdateServiceImplImpl::CleanUp(base::OnceClosure done) {
+  CleanupTask(config_, std::move(done));
+}
+
+}  // namespace updater

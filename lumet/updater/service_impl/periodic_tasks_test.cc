@@ -1,0 +1,123 @@
+#include <gmock/gmock.h>
+
+#include "base/files/file_util.h"
+#include "base/values/json_writer.h"
+#include "lumet/updater/testing/in_process_updater.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+using testing::HasSubstr;
+
+class PeriodicTasksTest : public testing::Test, public InProcessUpdater {};
+
+TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDue) {
+  Start();
+  Register(kUpdaterAppId, "1.0");
+  Register("notes", "1.0");
+  Register("gone", "1.0", Path("gone"));
+  for (const char* id : {"notes", "gone"}) Publish(id, "2.0");
+  ASSERT_TRUE(base::DeleteFile(InstallPath("updater_history.jsonl")));
+
+  const auto wake = MakeInternalService(base::BindRepeating([this] { return service; }));
+  Await([&](auto done) { wake->Run(std::move(done)); });
+  EXPECT_EQ(VersionOf(kUpdaterAppId), GetUpdaterVersion());
+  EXPECT_EQ(VersionOf("notes") + " " + VersionOf("gone"), "2.0 invalid");
+  EXPECT_EQ(server.downloads().size(), 1u);
+  EXPECT_EQ(History("UPDATE", "END").size(), 2u);
+
+  // The updater's own update must not be undone by the version that installed it.
+  Register(kUpdaterAppId, "9999");
+  const base::Time first_start = data().GetLastStarted();
+  RunPeriodicTasks();
+  EXPECT_EQ(VersionOf(kUpdaterAppId), "9999");
+  EXPECT_EQ(server.checks().size(), 1u);
+  EXPECT_GT(data().GetLastStarted(), first_start);
+}
+
+TEST_F(PeriodicTasksTest, AllBatchesAnswerInOrderThoughTheServerIsDead) {
+  constants.update_server_urls = {GURL(testing::kUnreachableUrl)};
+  Start();
+  // How many checks had been tried when each batch answered.
+  std::vector<size_t> checks;
+  const auto note =
+      base::BindRepeating([&] { checks.push_back(History("UPDATE", "START").size()); });
+  Await([&](base::OnceClosure done) {
+    service->RunPeriodicTasks(note);
+    service->RunPeriodicTasks(base::BindOnce(
+        [&](base::OnceClosure done) {
+          note.Run();
+          service->RunPeriodicTasks(std::move(done));
+        },
+        std::move(done)));
+  });
+  note.Run();
+  EXPECT_EQ(checks, (std::vector<size_t>{1, 2, 3}));
+  EXPECT_TRUE(data().GetLastChecked().is_null());
+}
+
+TEST_F(PeriodicTasksTest, FollowPolicy) {
+  // The server stands in for a proxy, to which a host's name need not mean anything.
+  testing::HttpServer& proxy = server.http();
+  constants.update_server_urls = {GURL("http://updates.invalid/update")};
+  Start(R"({"proxy_server":")" + proxy.Url("") + R"(", "application_settings":{
+      "held": {"update":0},
+      "pinned": {"target_channel":"beta", "target_version_prefix":"2.", "major_version_rollout":1}
+    }})");
+  for (const char* id : {"held", "pinned"}) Register(id, "1.0");
+  Publish("pinned", "2.5");
+  const testing::Package package = Publish("held", "2.0");
+  server.Publish(
+      "held",
+      {.version = "2.0", .pipelines = {server.FullPipeline(package)}, .offered_to_all = true});
+
+  RunPeriodicTasks();
+  EXPECT_EQ(VersionOf("held") + " " + VersionOf("pinned"), "1.0 2.5");
+  ASSERT_EQ(server.checks().size(), 1u);
+  EXPECT_EQ(proxy.requests()[0].header("host"), "updates.invalid");
+  EXPECT_THAT(
+      *base::WriteJson(server.checks()[0]),
+      AllOf(HasSubstr(R"("release_channel":"beta")"), HasSubstr(R"("targetversionprefix":"2.")"),
+            HasSubstr(R"("major_version_rollout_policy":"1")"),
+            HasSubstr(R"("updatedisabled":true)")));
+  EXPECT_THAT(
+      AwaitValue<const std::string&>([&](auto done) { service->GetPoliciesJson(std::move(done)); }),
+      HasSubstr("pinned"));
+}
+
+TEST_F(PeriodicTasksTest, InstallAForcedApplicationOnce) {
+  if (!IsRoot()) GTEST_SKIP() << "Only the System scope has forced installs.";
+  Start(R"({"application_settings":{"Com.Example.Notes":{"install":5},"unknown":{"install":5}}})");
+  Publish("com.example.notes", "2.0", "echo installed >> '" + Path("log").value() + "'");
+  RunPeriodicTasks();
+  const size_t checks = server.checks().size();
+  RunPeriodicTasks();
+  EXPECT_EQ(Read(Path("log")), "installed\n");
+  EXPECT_EQ(server.checks().size(), checks + 1) << "Only the one that failed is tried again.";
+  EXPECT_EQ(VersionOf("com.example.notes") + " " + VersionOf("unknown"), "2.0 invalid");
+}
+
+TEST_F(PeriodicTasksTest, InstallTheCompanionOnAMachineThatIsToEnrol) {
+  if (!IsRoot()) GTEST_SKIP() << "Only the System scope fetches policies.";
+  Start();
+  Publish(kCompanionAppId, "3.0");
+  const auto fetch_policies = [&] {
+    return AwaitValue<int>(
+        [&](auto done) { service->FetchPolicies(PolicyFetchReason::kScheduled, std::move(done)); });
+  };
+  EXPECT_EQ(fetch_policies(), 0);
+  EXPECT_FALSE(data().HasApp(kCompanionAppId));
+
+  Put(Path("Library/Managed Preferences/com.tarvel.Vordell.plist"),
+      PropertyList("EnrollmentToken", "token"));
+  // The package's installer has put no program in place that could be asked.
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(fetch_policies(), -1);
+  EXPECT_EQ(VersionOf(kCompanionAppId), "3.0");
+  EXPECT_EQ(server.checks().size(), 1u);
+  EXPECT_FALSE(data().GetHadApps());
+}
+
+}  // namespace
+}  // namespace updater

@@ -1,0 +1,139 @@
+#include <signal.h>
+
+#include <optional>
+#include <utility>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/callback_helpers.h"
+#include "base/process/launch.h"
+#include "base/task/thread_pool.h"
+#include "components/update_client/stores/znx_cache.h"
+#include "lumet/updater/history/events.h"
+#include "lumet/updater/maintenance/check_for_updates_task.h"
+#include "lumet/updater/service_impl/post_reply.h"
+#include "lumet/updater/service_impl/services.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/paths.h"
+
+namespace updater {
+namespace {
+
+constexpr char kVersionBeforeUpdate[] = "0.1";
+constexpr char kVersionWithoutUpdate[] = "0.2";
+constexpr base::TimeDelta kLauncherTimeout = base::Seconds(10);
+
+// -1 if it couldn't be started or didn't end in time.
+int RunLauncherTest(const base::FilePath& bundle) {
+  const base::Process launcher = base::LaunchProcess(
+      std::vector<std::string>{bundle.Append("Contents/Helpers/launcher").value(), "--test"});
+  int exit_code = -1;
+  if (launcher.IsValid() && !launcher.WaitForExitWithTimeout(kLauncherTimeout, &exit_code) &&
+      kill(launcher.Pid(), SIGKILL) == 0) {
+    launcher.WaitForExitWithTimeout(kLauncherTimeout, nullptr);
+  }
+  return exit_code;
+}
+
+// A version whose launcher doesn't run here could never be started again once it has taken over.
+bool DoPlatformSpecificQualificationChecks(UpdaterScope scope) {
+  const std::optional<base::FilePath> bundle = GetUpdaterAppBundlePath(scope);
+  if (!bundle) {
+    VLOG(1) << "No app bundle path.";
+    return false;
+  }
+  const int exit_code = RunLauncherTest(*bundle);
+  if (exit_code != 0) VLOG(1) << "Launcher test run exited " << exit_code;
+  return exit_code == 0;
+}
+
+class UpdateServiceInternalImplQualifying final : public UpdateServiceInternal {
+ public:
+  UpdateServiceInternalImplQualifying(base::scoped_refptr<Configurator> config,
+                                      base::scoped_refptr<LocalPrefs> local_prefs,
+                                      LegacyMigration migrate)
+      : config_(std::move(config)),
+        local_prefs_(std::move(local_prefs)),
+        service_(MakeUpdateService(config_, std::move(migrate))) {}
+
+  void Hello(base::OnceClosure callback) override {
+    VLOG(1) << "Hello (Qualifying)";
+    std::move(callback).Run();
+  }
+
+  void Run(base::OnceClosure callback) override {
+    VLOG(1) << "Run (Qualifying)";
+    if (std::exchange(has_started_, true)) return std::move(callback).Run();
+    done_ = std::move(callback);
+    const QualifyStartEvent start;
+    WriteAsync(start);
+    end_event_.event_id = start.event_id;
+    base::ThreadPool::PostTaskAndReplyWithResult(
+        FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()},
+        base::BindOnce(&DoPlatformSpecificQualificationChecks, config_->scope()),
+        base::BindOnce(&Self::RegisterQualificationApp, this));
+  }
+
+ private:
+  using Self = UpdateServiceInternalImplQualifying;
+
+  void RegisterQualificationApp(bool passed_platform_checks) {
+    if (!passed_platform_checks) {
+      VLOG(1) << "Platfom-specific qualification checks failed.";
+      return QualificationDone(false);
+    }
+    RegistrationRequest request;
+    request.app_id = kQualificationAppId;
+    request.version =
+        config_->NextCheckDelay().is_zero() ? kVersionWithoutUpdate : kVersionBeforeUpdate;
+    service_->RegisterApp(request, base::BindOnce(&Self::UpdateQualificationApp, this));
+  }
+
+  void UpdateQualificationApp(int registration_result) {
+    if (registration_result != kRegistrationSuccess) {
+      VLOG(1) << "Registration failed: " << registration_result;
+      return QualificationDone(false);
+    }
+    CheckForUpdatesTask(
+        *config_, "Update(kQualificationAppId)",
+        base::BindOnce(&UpdateService::Update, service_, std::string(kQualificationAppId),
+                       std::string(), UpdateService_Priority::kBackground,
+                       UpdateService_PolicySameVersionUpdate::kNotAllowed, std::string(),
+                       UpdateService::StateChangeCallback(base::DoNothing())),
+        base::BindOnce(&Self::JudgeByVersion, this));
+  }
+
+  void JudgeByVersion() {
+    const base::Version version =
+        config_->UpdaterPersistedData()->GetProductVersion(kQualificationAppId);
+    VLOG(2) << "qualification_app_version: " << version;
+    QualificationDone(version > base::Version(kVersionBeforeUpdate));
+  }
+
+  void QualificationDone(bool qualified) {
+    VLOG(1) << "Qualification complete, qualified = " << qualified;
+    end_event_.qualified = qualified;
+    WriteAsync(end_event_);
+    local_prefs_->SetQualified(qualified);
+    local_prefs_->GetPrefService()->CommitPendingWrite();
+    if (!qualified) return PostReply(FROM_HERE, std::move(done_));
+    config_->PackageCache()->RemoveAll(kQualificationAppId, std::move(done_));
+  }
+
+  const base::scoped_refptr<Configurator> config_;
+  const base::scoped_refptr<LocalPrefs> local_prefs_;
+  const base::scoped_refptr<UpdateService> service_;
+  bool has_started_ = false;
+  base::OnceClosure done_;
+  QualifyEndEvent end_event_;
+};
+
+}  // namespace
+
+base::scoped_refptr<UpdateServiceInternal> MakeQualifyingInternalService(
+    base::scoped_refptr<Configurator> config, base::scoped_refptr<LocalPrefs> local_prefs,
+    LegacyMigration migrate_legacy_updaters) {
+  return base::MakeRefCounted<UpdateServiceInternalImplQualifying>(
+      std::move(config), std::move(local_prefs), std::move(migrate_legacy_updaters));
+}
+
+}  // namespace updater

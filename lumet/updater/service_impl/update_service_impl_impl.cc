@@ -1,0 +1,453 @@
+#include "lumet/updater/service_impl/update_service_impl_impl.h"
+
+#include <sys/statvfs.h>
+
+#include <utility>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/callback_helpers.h"
+#include "base/strings/string_util.h"
+#include "base/task/thread_pool.h"
+#include "base/threading/thread_restrictions.h"
+#include "base/values/json_writer.h"
+#include "lumet/updater/configurator/ping.h"
+#include "lumet/updater/policy/managed_machine.h"
+#include "lumet/updater/service_impl/engine_reports.h"
+#include "lumet/updater/service_impl/post_reply.h"
+#include "lumet/updater/service_impl/recorded_call.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+using Result = UpdateService_Result;
+using Self = UpdateServiceImplImpl;
+
+// The error codes of a refusal by policy.
+constexpr auto kInstallDisabledByPolicy = static_cast<int32_t>(0x80040812);
+constexpr auto kUpdateDisabledByPolicy = static_cast<int32_t>(0x80040813);
+constexpr auto kForegroundUpdateDisabledByPolicy = static_cast<int32_t>(0x8004081F);
+
+bool IsOnReadOnlyFileSystem(const base::FilePath& path) {
+  if (path.empty()) return false;
+  const base::ScopedAllowBlocking allow_blocking;
+  struct statvfs info;
+  if (statvfs(path.value().c_str(), &info) == 0) return info.f_flag & ST_RDONLY;
+  LOG(ERROR) << "Failed to stat: " << path;
+  return false;
+}
+
+// Completes the call if it answers true. `action` is for the log.
+bool RefuseInvalidId(const char* action, const std::string& app_id,
+                     UpdateService::Callback& callback) {
+  if (IsValidAppId(app_id)) return false;
+  VLOG(1) << "Refusing to " << action << " an invalid app ID: " << app_id;
+  PostReply(FROM_HERE, std::move(callback), Result::kInvalidArgument);
+  return true;
+}
+
+void HandleUpdateDisabledByPolicy(const std::string& app_id, int32_t error_code,
+                                  Observer observer) {
+  UpdateState state;
+  state.app_id = app_id;
+  state.state = UpdateState_State::kUpdateError;
+  state.error_category = update_client::ToCode(update_client::ErrorCategory::kInstaller);
+  state.error_code = error_code;
+  PostReply(FROM_HERE, std::move(observer.on_state), state);
+  PostReply(FROM_HERE, std::move(observer.on_result), Result::kUpdateCheckFailed);
+}
+
+void GoOnAfterPolicyFetch(base::OnceClosure next, int result) {
+  LOG_IF(ERROR, result != 0) << "FetchPolicies failed: " << result;
+  std::move(next).Run();
+}
+
+ComponentOptions OptionsOfUpdate(UpdateService_Priority priority,
+                                 UpdateService_PolicySameVersionUpdate same_version_update) {
+  ComponentOptions options = {priority, same_version_update};
+  if (options.is_foreground()) options.install_source = "ondemand";
+  return options;
+}
+
+// What an install changes in a registration that exists.
+RegistrationRequest PartForReinstall(const RegistrationRequest& registration) {
+  RegistrationRequest part;
+  part.app_id = registration.app_id;
+  part.ap = registration.ap;
+  part.install_id = registration.install_id;
+  part.lang = registration.lang;
+  return part;
+}
+
+std::vector<std::string> ListOtherVersions(UpdaterScope scope) {
+  std::vector<std::string> names;
+  for (const base::FilePath& directory : GetOtherVersionDirectories(scope))
+    names.push_back(directory.BaseName().value());
+  return names;
+}
+
+std::ostream& operator<<(std::ostream& out, const OfflineInstaller& installer) {
+  return out << installer.app_id << ": " << installer.path << ": " << installer.arguments << ": "
+             << installer.install_data << ": " << installer.install_settings;
+}
+
+}  // namespace
+
+UpdateServiceImplImpl::UpdateServiceImplImpl(base::scoped_refptr<Configurator> config,
+                                             LegacyMigration migrate_legacy_updaters)
+    : config_(std::move(config)),
+      migrate_legacy_updaters_(std::move(migrate_legacy_updaters)),
+      update_client_(update_client::CreateUpdateClient(config_)) {}
+
+UpdateServiceImplImpl::~UpdateServiceImplImpl() {
+  config_->PrefStore()->SchedulePendingLossyWrites();
+}
+
+// Policies.
+
+void UpdateServiceImplImpl::FetchPolicies(PolicyFetchReason reason,
+                                          base::OnceCallback<void(int)> callback) {
+  VLOG(1) << "FetchPolicies";
+  if (config_->IsUserScope()) {
+    VLOG(2) << "Policy fetch skipped for user updater.";
+    return std::move(callback).Run(0);
+  }
+  base::OnceClosure fetch =
+      base::BindOnce(&PolicyService::FetchPolicies, config_->PolicyServiceRef(),
+                     static_cast<int>(reason), std::move(callback));
+  if (persisted_data().IsRegistered(kCompanionAppId)) return std::move(fetch).Run();
+  base::ThreadPool::PostTaskAndReplyWithResult(
+      FROM_HERE, {base::MayBlock()}, base::BindOnce(&IsDeviceCloudEnrolled),
+      base::BindOnce(&Self::MaybeInstallEnterpriseCompanionAppOTA, this, std::move(fetch)));
+}
+
+void UpdateServiceImplImpl::MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next,
+                                                                  bool is_enrolled) {
+  VLOG(1) << "MaybeInstallEnterpriseCompanionAppOTA";
+  if (!is_enrolled) return std::move(next).Run();
+  VLOG(1) << "Starting an OTA installation of the enterprise companion app.";
+  // The registration stays also if the install fails: then the periodic check tries again.
+  RegistrationRequest request;
+  request.app_id = kCompanionAppId;
+  request.version = kNullVersion;
+  RegisterApp(request, base::BindOnce(&Self::InstallEnterpriseCompanionApp, this, std::move(next)));
+}
+
+void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next,
+                                                          int registration_result) {
+  const auto go_on = [](base::OnceClosure next, Result result) {
+    VLOG(1) << "OTA installation of the enterprise companion app completed with result: " << result;
+    std::move(next).Run();
+  };
+  InstallForPolicy(kCompanionAppId, UpdateService_Priority::kForeground,
+                   base::BindOnce(go_on, std::move(next)));
+}
+
+void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id,
+                                             UpdateService_Priority priority, Callback callback) {
+  update_client_->Install(
+      app_id, MakeComponentSource(config_, {.priority = priority, .install_source = "policy"}),
+      MakeEngineStateCallback(config_, base::DoNothing()),
+      MakeEngineCompletion(std::move(callback)));
+}
+
+// Registrations.
+
+void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
+                                        base::OnceCallback<void(int)> callback) {
+  VLOG(1) << "RegisterApp";
+  if (IsOnReadOnlyFileSystem(request.existence_checker_path)) {
+    VLOG(1) << "Existence check path " << request.existence_checker_path
+            << " is on read-only file system. Registration of " << request.app_id << " is skipped.";
+    return PostReply(FROM_HERE, std::move(callback), kRegistrationError);
+  }
+  if (!IsValidAppId(request.app_id)) {
+    VLOG(1) << "Refusing to register an invalid app ID: " << request.app_id;
+    return PostReply(FROM_HERE, std::move(callback), kRegistrationError);
+  }
+
+  NoteWhetherItIsAnApp(request.app_id);
+  const base::Version version(request.version);
+  const bool reports_install = !persisted_data().IsRegistered(request.app_id) &&
+                               version > base::Version(kNullVersion) &&
+                               !persisted_data().GetEulaRequired() &&
+                               !base::EqualsCaseInsensitiveASCII(request.app_id, kCompanionAppId);
+  persisted_data().RegisterApp(request);
+  if (!reports_install) return PostReply(FROM_HERE, std::move(callback), kRegistrationSuccess);
+
+  update_client::ZnxComponent component = MakeBareComponent(request.app_id, version);
+  component.ap = request.ap;
+  component.brand = request.brand_code;
+  component.lang = request.lang.value_or("");
+  const auto succeed = [](base::OnceCallback<void(int)> callback,
+                          update_client::UpdateClientError) {
+    std::move(callback).Run(kRegistrationSuccess);
+  };
+  update_client_->SendPing(component,
+                           {.event_type = kEventInstall, .event_result = kEventSucceeded},
+                           base::BindOnce(succeed, std::move(callback)));
+}
+
+void UpdateServiceImplImpl::NoteWhetherItIsAnApp(const std::string& app_id) {
+  if (!IsUpdaterOrCompanionApp(app_id)) persisted_data().SetHadApps();
+}
+
+void UpdateServiceImplImpl::GetAppStates(
+    base::OnceCallback<void(const std::vector<AppState>&)> callback) {
+  VLOG(1) << "GetAppStates";
+  HandleInconsistentApps(base::BindOnce(&Self::GetAppStatesImpl, this, std::move(callback)));
+}
+
+void UpdateServiceImplImpl::GetAppStatesImpl(
+    base::OnceCallback<void(const std::vector<AppState>&)> callback) {
+  VLOG(1) << "GetAppStatesImpl";
+  const PersistedData& data = persisted_data();
+  std::vector<AppState> states;
+  for (const std::string& id : data.GetAppIds()) {
+    states.push_back({.app_id = id,
+                      .version = data.GetProductVersion(id).GetString(),
+                      .ap = data.GetAP(id),
+                      .brand_code = data.GetBrandCode(id),
+                      .brand_path = data.GetBrandPath(id),
+                      .existence_checker_path = data.GetExistenceCheckerPath(id),
+                      .ap_path = data.GetAPPath(id),
+                      .ap_key = data.GetAPKey(id),
+                      .version_path = data.GetProductVersionPath(id),
+                      .version_key = data.GetProductVersionKey(id),
+                      .cohort = data.GetCohort(id)});
+  }
+  std::move(callback).Run(states);
+}
+
+// What the calls for one application have in common.
+
+void UpdateServiceImplImpl::Prepare(PolicyFetchReason reason, base::OnceClosure next) {
+  HandleInconsistentApps(base::BindOnce(&Self::FetchPolicies, this, reason,
+                                        base::BindOnce(&GoOnAfterPolicyFetch, std::move(next))));
+}
+
+bool UpdateServiceImplImpl::MayUpdate(const std::string& app_id, UpdateService_Priority priority,
+                                      Observer& observer) {
+  if (!persisted_data().IsRegistered(app_id)) {
+    VLOG(1) << "App not registered: " << app_id;
+    std::move(observer.on_result).Run(Result::kInvalidArgument);
+    return false;
+  }
+  const std::optional<int> policy = config_->PolicyServiceRef()->GetAppUpdatePolicy(app_id);
+  if (!IsUpdateRefused(policy, priority)) return true;
+  HandleUpdateDisabledByPolicy(app_id,
+                               policy == kPolicyBackgroundUpdatesOnly
+                                   ? kForegroundUpdateDisabledByPolicy
+                                   : kUpdateDisabledByPolicy,
+                               std::move(observer));
+  return false;
+}
+
+bool UpdateServiceImplImpl::MayInstall(const std::string& app_id, Observer& observer) {
+  const std::optional<int> policy = config_->PolicyServiceRef()->GetAppInstallPolicy(app_id);
+  const bool is_refused =
+      policy == kPolicyDisabled || (policy == kPolicySystemInstallsOnly && config_->IsUserScope());
+  if (is_refused)
+    HandleUpdateDisabledByPolicy(app_id, kInstallDisabledByPolicy, std::move(observer));
+  return !is_refused;
+}
+
+// Checks and updates.
+
+void UpdateServiceImplImpl::CheckForUpdate(
+    const std::string& app_id, UpdateService_Priority priority,
+    UpdateService_PolicySameVersionUpdate policy_same_version_update, const std::string& language,
+    StateChangeCallback state_update, Callback callback) {
+  VLOG(1) << "CheckForUpdate: " << app_id;
+  if (RefuseInvalidId("check update for", app_id, callback)) return;
+  Prepare(PolicyFetchReason::kUserRequest,
+          base::BindOnce(&Self::CheckForUpdateImpl, this, app_id,
+                         OptionsOfUpdate(priority, policy_same_version_update),
+                         Observer{std::move(state_update), std::move(callback)}));
+}
+
+void UpdateServiceImplImpl::CheckForUpdateImpl(const std::string& app_id, ComponentOptions options,
+                                               Observer observer) {
+  VLOG(1) << "CheckForUpdateImpl: " << app_id;
+  if (!MayUpdate(app_id, options.priority, observer)) return;
+  update_client_->CheckForUpdate(app_id, MakeComponentSource(config_, options),
+                                 MakeEngineStateCallback(config_, std::move(observer.on_state)),
+                                 options.is_foreground(), kUpdaterServerType,
+                                 MakeEngineCompletion(std::move(observer.on_result)));
+}
+
+void UpdateServiceImplImpl::Update(const std::string& app_id, const std::string& install_data_index,
+                                   UpdateService_Priority priority,
+                                   UpdateService_PolicySameVersionUpdate policy_same_version_update,
+                                   const std::string& language, StateChangeCallback state_update,
+                                   Callback callback) {
+  VLOG(1) << "Update";
+  if (RefuseInvalidId("update", app_id, callback)) return;
+  ComponentOptions options = OptionsOfUpdate(priority, policy_same_version_update);
+  options.install_data_index = install_data_index;
+  Observer observer =
+      RecordUpdate({app_id}, priority, {std::move(state_update), std::move(callback)});
+  Prepare(PolicyFetchReason::kScheduled,
+          base::BindOnce(&Self::UpdateImpl, this, app_id, std::move(options), std::move(observer)));
+}
+
+void UpdateServiceImplImpl::UpdateImpl(const std::string& app_id, ComponentOptions options,
+                                       Observer observer) {
+  VLOG(1) << "UpdateImpl";
+  if (MayUpdate(app_id, options.priority, observer))
+    UpdateInEngine({app_id}, std::move(options), std::move(observer));
+}
+
+void UpdateServiceImplImpl::UpdateInEngine(const std::vector<std::string>& app_ids,
+                                           ComponentOptions options, Observer observer) {
+  update_client_->Update(app_ids, MakeComponentSource(config_, options),
+                         MakeEngineStateCallback(config_, std::move(observer.on_state)),
+                         options.is_foreground(), kUpdaterServerType,
+                         MakeEngineCompletion(std::move(observer.on_result)));
+}
+
+void UpdateServiceImplImpl::UpdateAll(StateChangeCallback state_update, Callback callback) {
+  VLOG(1) << "UpdateAll";
+  if (!persisted_data().IsRegistered(kUpdaterAppId)) {
+    LOG(ERROR) << "UpdateAll: the updater itself is not registered.";
+    return PostReply(FROM_HERE, std::move(callback), Result::kInvalidArgument);
+  }
+  const std::vector<std::string> app_ids = persisted_data().GetAppIds();
+  const ComponentOptions options = {.priority = UpdateService_Priority::kBackground};
+  Observer observer =
+      RecordUpdate(app_ids, options.priority, {std::move(state_update), std::move(callback)});
+  observer.on_result = base::BindOnce(&Self::OnUpdatedAll, this, std::move(observer.on_result));
+  UpdateInEngine(app_ids, options, std::move(observer));
+}
+
+void UpdateServiceImplImpl::OnUpdatedAll(Callback callback, Result result) {
+  if (result == Result::kSuccess) {
+    persisted_data().SetLastChecked(base::Time::NowFromSystemTime());
+    VLOG(1) << "last_checked updated.";
+  }
+  std::move(callback).Run(result);
+}
+
+// Installs.
+
+void UpdateServiceImplImpl::Install(const RegistrationRequest& registration,
+                                    const std::string& client_install_data,
+                                    const std::string& install_data_index,
+                                    UpdateService_Priority priority, const std::string& language,
+                                    StateChangeCallback state_update, Callback callback) {
+  VLOG(1) << "Install";
+  if (RefuseInvalidId("install", registration.app_id, callback)) return;
+  // From here on, since fetching policies can take long enough for a user to change his mind.
+  const auto install = running_installs_.insert(running_installs_.end(), {registration.app_id});
+  Observer observer =
+      RecordInstall(registration.app_id, config_->UpdaterPersistedData(),
+                    {std::move(state_update),
+                     base::BindOnce(&Self::OnInstallDone, this, install, std::move(callback))});
+  RegistrationRequest with_language = registration;
+  with_language.lang = language;
+  const ComponentOptions options = {
+      .priority = priority,
+      .same_version_update = UpdateService_PolicySameVersionUpdate::kAllowed,
+      .install_source = "taggedmi",
+      .client_install_data = client_install_data,
+      .install_data_index = install_data_index};
+  Prepare(PolicyFetchReason::kUserRequest,
+          base::BindOnce(&Self::InstallImpl, this, install, std::move(with_language), options,
+                         std::move(observer)));
+}
+
+void UpdateServiceImplImpl::InstallImpl(RunningInstalls::iterator install,
+                                        RegistrationRequest registration, ComponentOptions options,
+                                        Observer observer) {
+  VLOG(1) << "InstallImpl";
+  const std::string& app_id = registration.app_id;
+  if (install->is_cancelled) return std::move(observer.on_result).Run(Result::kUpdateCanceled);
+  if (!MayInstall(app_id, observer)) return;
+
+  NoteWhetherItIsAnApp(app_id);
+  if (persisted_data().IsRegistered(app_id)) {
+    persisted_data().RegisterApp(PartForReinstall(registration));
+  } else {
+    persisted_data().RegisterApp(registration);
+    observer = UnregisterUnlessInstalled(config_, app_id, std::move(observer));
+  }
+  install->cancel_in_engine =
+      update_client_->Install(app_id, MakeComponentSource(config_, std::move(options)),
+                              MakeEngineStateCallback(config_, std::move(observer.on_state)),
+                              MakeEngineCompletion(std::move(observer.on_result)));
+}
+
+void UpdateServiceImplImpl::OnInstallDone(RunningInstalls::iterator install, Callback callback,
+                                          Result result) {
+  running_installs_.erase(install);
+  std::move(callback).Run(result);
+}
+
+void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
+  VLOG(1) << "CancelInstalls";
+  if (!IsValidAppId(app_id)) {
+    VLOG(1) << "Refusing to cancel installs for an invalid app ID: " << app_id;
+    return;
+  }
+  // The engine completes nothing during a call, so the list stays as it is.
+  for (RunningInstall& install : running_installs_) {
+    if (install.app_id != app_id) continue;
+    install.is_cancelled = true;
+    if (install.cancel_in_engine) install.cancel_in_engine.Run();
+  }
+}
+
+void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
+                                         const base::FilePath& installer_path,
+                                         const std::string& install_args,
+                                         const std::string& install_data,
+                                         const std::string& install_settings,
+                                         const std::string& language,
+                                         StateChangeCallback state_update, Callback callback) {
+  OfflineInstaller installer = {app_id,       installer_path,   install_args,
+                                install_data, install_settings, language};
+  VLOG(1) << "RunInstaller: " << installer;
+  if (RefuseInvalidId("run installer for", app_id, callback)) return;
+  Prepare(PolicyFetchReason::kUserRequest,
+          base::BindOnce(&Self::RunInstallerImpl, this, std::move(installer),
+                         Observer{std::move(state_update), std::move(callback)}));
+}
+
+void UpdateServiceImplImpl::RunInstallerImpl(OfflineInstaller installer, Observer observer) {
+  VLOG(1) << "RunInstallerImpl: " << installer;
+  if (!MayInstall(installer.app_id, observer)) return;
+  NoteWhetherItIsAnApp(installer.app_id);
+  RunOfflineInstall(config_, update_client_, std::move(installer), std::move(observer));
+}
+
+// Questions about the updater.
+
+void UpdateServiceImplImpl::GetVersion(base::OnceCallback<void(const base::Version&)> callback) {
+  VLOG(1) << "GetVersion";
+  PostReply(FROM_HERE, std::move(callback), base::Version(GetUpdaterVersion()));
+}
+
+void UpdateServiceImplImpl::GetUpdaterState(
+    base::OnceCallback<void(const UpdaterState&)> callback) {
+  VLOG(1) << "GetUpdaterState";
+  const auto answer = [](base::scoped_refptr<Configurator> config,
+                         base::OnceCallback<void(const UpdaterState&)> callback,
+                         std::vector<std::string> other_versions) {
+    const PersistedData& data = *config->UpdaterPersistedData();
+    std::move(callback).Run({GetUpdaterVersion(), std::move(other_versions), data.GetLastChecked(),
+                             data.GetLastStarted()});
+  };
+  base::ThreadPool::PostTaskAndReplyWithResult(
+      FROM_HERE, {base::MayBlock()}, base::BindOnce(&ListOtherVersions, config_->scope()),
+      base::BindOnce(answer, config_, std::move(callback)));
+}
+
+void UpdateServiceImplImpl::GetPoliciesJson(base::OnceCallback<void(const std::string&)> callback) {
+  VLOG(1) << "GetPoliciesJson";
+  PostReply(FROM_HERE, std::move(callback),
+            base::WriteJson(config_->PolicyServiceRef()->GetPolicyDictionary()).value_or(""));
+}
+
+}  // namespace updater

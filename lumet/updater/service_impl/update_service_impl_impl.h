@@ -1,0 +1,127 @@
+#ifndef LUMET_UPDATER_SERVICE_IMPL_UPDATE_SERVICE_IMPL_IMPL_H_
+#define LUMET_UPDATER_SERVICE_IMPL_UPDATE_SERVICE_IMPL_IMPL_H_
+
+#include <deque>
+#include <list>
+#include <string>
+#include <vector>
+
+#include "components/update_client/update_client.h"
+#include "lumet/updater/configurator/configurator.h"
+#include "lumet/updater/maintenance/handle_inconsistent_apps_task.h"
+#include "lumet/updater/service/update_service.h"
+#include "lumet/updater/service_impl/components.h"
+#include "lumet/updater/service_impl/observer.h"
+#include "lumet/updater/service_impl/offline_install.h"
+
+namespace updater {
+
+// The update service that does the work, behind the gate of `MakeUpdateService`.
+//
+// A completion that was lost would hold up all later batches and keep the server alive with the
+// global lock. So every step either runs the completion or hands it to exactly one next step.
+class UpdateServiceImplImpl final : public UpdateService {
+ public:
+  UpdateServiceImplImpl(base::scoped_refptr<Configurator> config,
+                        LegacyMigration migrate_legacy_updaters);
+
+  void GetVersion(base::OnceCallback<void(const base::Version&)> callback) override;
+  void FetchPolicies(PolicyFetchReason reason, base::OnceCallback<void(int)> callback) override;
+  void RegisterApp(const RegistrationRequest& request,
+                   base::OnceCallback<void(int)> callback) override;
+  void GetAppStates(base::OnceCallback<void(const std::vector<AppState>&)> callback) override;
+  void RunPeriodicTasks(base::OnceClosure callback) override;
+  void CheckForUpdate(const std::string& app_id, UpdateService_Priority priority,
+                      UpdateService_PolicySameVersionUpdate policy_same_version_update,
+                      const std::string& language, StateChangeCallback state_update,
+                      Callback callback) override;
+  void Update(const std::string& app_id, const std::string& install_data_index,
+              UpdateService_Priority priority,
+              UpdateService_PolicySameVersionUpdate policy_same_version_update,
+              const std::string& language, StateChangeCallback state_update,
+              Callback callback) override;
+  void UpdateAll(StateChangeCallback state_update, Callback callback) override;
+  void Install(const RegistrationRequest& registration, const std::string& client_install_data,
+               const std::string& install_data_index, UpdateService_Priority priority,
+               const std::string& language, StateChangeCallback state_update,
+               Callback callback) override;
+  void CancelInstalls(const std::string& app_id) override;
+  void RunInstaller(const std::string& app_id, const base::FilePath& installer_path,
+                    const std::string& install_args, const std::string& install_data,
+                    const std::string& install_settings, const std::string& language,
+                    StateChangeCallback state_update, Callback callback) override;
+  void GetUpdaterState(base::OnceCallback<void(const UpdaterState&)> callback) override;
+  void GetPoliciesJson(base::OnceCallback<void(const std::string&)> callback) override;
+
+ private:
+  // An `Install` that hasn't completed.
+  struct RunningInstall {
+    std::string app_id;
+    bool is_cancelled = false;
+    base::RepeatingClosure cancel_in_engine = {};  // Null until the engine has it.
+  };
+  using RunningInstalls = std::list<RunningInstall>;
+
+  ~UpdateServiceImplImpl() override;
+
+  PersistedData& persisted_data() const { return *config_->UpdaterPersistedData(); }
+
+  void MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next, bool is_enrolled);
+  void InstallEnterpriseCompanionApp(base::OnceClosure next, int registration_result);
+  void InstallForPolicy(const std::string& app_id, UpdateService_Priority priority,
+                        Callback callback);
+  void NoteWhetherItIsAnApp(const std::string& app_id);
+  void GetAppStatesImpl(base::OnceCallback<void(const std::vector<AppState>&)> callback);
+
+  // How the calls for one application begin: brings registrations and policies up to date.
+  void Prepare(PolicyFetchReason reason, base::OnceClosure next);
+  // And how they go on. Where these answer false, they have completed the call.
+  bool MayUpdate(const std::string& app_id, UpdateService_Priority priority, Observer& observer);
+  bool MayInstall(const std::string& app_id, Observer& observer);
+
+  void CheckForUpdateImpl(const std::string& app_id, ComponentOptions options, Observer observer);
+  void UpdateImpl(const std::string& app_id, ComponentOptions options, Observer observer);
+  void UpdateInEngine(const std::vector<std::string>& app_ids, ComponentOptions options,
+                      Observer observer);
+  void OnUpdatedAll(Callback callback, UpdateService_Result result);
+  void InstallImpl(RunningInstalls::iterator install, RegistrationRequest registration,
+                   ComponentOptions options, Observer observer);
+  void OnInstallDone(RunningInstalls::iterator install, Callback callback,
+                     UpdateService_Result result);
+  void RunInstallerImpl(OfflineInstaller installer, Observer observer);
+
+  // The batch, in periodic_tasks.cc.
+  void RegisterSelf();
+  void ScheduleTask(size_t index);
+  void OnPeriodicTaskDone(size_t index);
+  // Its tasks.
+  void HandleInconsistentApps(base::OnceClosure done);
+  void RemoveUninstalledApps(base::OnceClosure done);
+  void ChangeOwnersOfApps(base::OnceClosure done);
+  void RefreshPolicies(base::OnceClosure done);
+  void UpdateAllIfDue(base::OnceClosure done);
+  void ForceInstall(base::OnceClosure done);
+  void NoOpTask(base::OnceClosure done);
+  void CleanUp(base::OnceClosure done);
+
+  static constexpr void (UpdateServiceImplImpl::*kPeriodicTasks[])(base::OnceClosure) = {
+      &UpdateServiceImplImpl::HandleInconsistentApps,
+      &UpdateServiceImplImpl::RemoveUninstalledApps,
+      &UpdateServiceImplImpl::ChangeOwnersOfApps,
+      &UpdateServiceImplImpl::RefreshPolicies,
+      &UpdateServiceImplImpl::UpdateAllIfDue,
+      &UpdateServiceImplImpl::ForceInstall,
+      &UpdateServiceImplImpl::NoOpTask,
+      &UpdateServiceImplImpl::CleanUp};
+
+  const base::scoped_refptr<Configurator> config_;
+  const LegacyMigration migrate_legacy_updaters_;
+  const base::scoped_refptr<update_client::UpdateClient> update_client_;
+  // The completion of the batch that runs, and then those of the batches that wait.
+  std::deque<base::OnceClosure> batches_;
+  RunningInstalls running_installs_;
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_SERVICE_IMPL_UPDATE_SERVICE_IMPL_IMPL_H_

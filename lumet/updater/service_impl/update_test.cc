@@ -1,0 +1,216 @@
+#include <gmock/gmock.h>
+#include <sys/mount.h>
+
+#include "base/values/json_writer.h"
+#include "lumet/updater/testing/in_process_updater.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/version.h"
+#include "testing/file_fixture.h"
+
+namespace updater {
+namespace {
+
+using Priority = UpdateService_Priority;
+using Result = UpdateService_Result;
+using State = UpdateState_State;
+using testing::HasSubstr;
+
+constexpr char kNotes[] = "com.example.notes";
+
+class UpdateTest : public testing::Test, public InProcessUpdater {
+ protected:
+  Call Check(const std::string& app_id, Priority priority = Priority::kForeground) {
+    Call call;
+    service->CheckForUpdate(app_id, priority, {}, "", call.OnState(), call.OnResult());
+    call.Wait();
+    return call;
+  }
+  std::vector<AppState> AppStates() {
+    return AwaitValue<const std::vector<AppState>&>(
+        [&](auto done) { service->GetAppStates(std::move(done)); });
+  }
+  std::string LastCheck() { return *base::WriteJson(server.checks().back()); }
+};
+
+TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
+  Start();
+  RegistrationRequest request;
+  request.app_id = "Com.Example.Notes";
+  request.version = "1.0";
+  request.ap = "stable";
+  request.ap_path = Put(Path("ap.plist"), PropertyList("channel", "beta"));
+  request.ap_key = "channel";
+  request.brand_code = "AAAA";
+  request.brand_path = Put(Path("brand.plist"), PropertyList("VDBrandID", "BBBB"));
+  request.existence_checker_path = Put(Path("notes"), "");
+  ASSERT_EQ(Register(request), kRegistrationSuccess);
+  const testing::Package package = Publish(kNotes, "2.0", R"(echo "$3 $VD_TICKET_AP" > "$2")");
+
+  EXPECT_EQ(Check(kNotes).last_state().state, State::kUpdateAvailable);
+  EXPECT_TRUE(server.downloads().empty());
+  Call update = Update(kNotes);
+  EXPECT_EQ(update.Wait(), Result::kSuccess);
+  std::vector<State> steps;
+  for (const UpdateState& state : update.states) {
+    if (steps.empty() || steps.back() != state.state) steps.push_back(state.state);
+  }
+  EXPECT_EQ(steps, (std::vector{State::kCheckingForUpdates, State::kUpdateAvailable,
+                                State::kDownloading, State::kInstalling, State::kUpdated}));
+  EXPECT_EQ(update.last_state().next_version, "2.0");
+  EXPECT_EQ(Read(Path("notes")), "1.0 beta\n");
+  EXPECT_THAT(LastCheck(), AllOf(HasSubstr(R"("brand":"BBBB")"), HasSubstr(R"("version":"1.0")"),
+                                 HasSubstr(R"("installsource":"ondemand")")));
+
+  const auto ends = History("UPDATE", "END");
+  ASSERT_EQ(ends.size(), 1u);
+  EXPECT_EQ(*ends[0].Find("eventId"), *History("UPDATE", "START")[0].Find("eventId"));
+  EXPECT_EQ(*ends[0].FindString("result"), "SUCCESS");
+  EXPECT_EQ(*ends[0].FindString("nextVersion"), "2.0");
+  EXPECT_EQ(ends[0].FindList("updateStates")->size(), update.states.size());
+  EXPECT_THAT(Read(InstallPath("prefs.json")), HasSubstr(R"("pv":"2.0")"));
+  EXPECT_EQ(Read(InstallPath("znx_cache").Append(package.sha256())), package.bytes);
+
+  Start();
+  const std::vector<AppState> apps = AppStates();
+  ASSERT_EQ(apps.size(), 1u);
+  EXPECT_EQ(apps[0].app_id + " " + apps[0].version + " " + apps[0].ap + " " + apps[0].brand_code,
+            "com.example.notes 2.0 stable AAAA");
+  EXPECT_EQ(apps[0].ap_path, request.ap_path);
+  EXPECT_EQ(apps[0].version_key, "");
+  EXPECT_EQ(Update(kNotes).last_state().state, State::kNoUpdate);
+}
+
+TEST_F(UpdateTest, InstallsNothingThatLacksAProofOrTheRequiredSignature) {
+  constants.required_key_hash = testing::TestKey::Ec().hash();
+  Start();
+  Register(kNotes, "1.0");
+  Publish(kNotes, "2.0");
+  server.SpoilNextAnswer(testing::Fault::kWrongProof);
+  EXPECT_EQ(Update(kNotes).Wait(), Result::kUpdateCheckFailed);
+  EXPECT_TRUE(server.downloads().empty());
+
+  Call update = Update(kNotes);
+  EXPECT_EQ(update.Wait(), Result::kSuccess);
+  EXPECT_EQ(update.last_state().state, State::kUpdateError);
+  EXPECT_EQ(update.last_state().error_category, 2);
+  EXPECT_EQ(VersionOf(kNotes), "1.0");
+}
+
+TEST_F(UpdateTest, RefusesIdsThatAreInvalidOrNotRegistered) {
+  Start();
+  for (const char* id : {"", "a/b"}) EXPECT_EQ(Register(id, "1.0"), kRegistrationError);
+  EXPECT_EQ(Register(kUpdaterAppId, "1.0"), kRegistrationSuccess);
+  EXPECT_FALSE(data().GetHadApps());
+  for (const char* id : {"a/b", kNotes}) {
+    EXPECT_EQ(Check(id).Wait(), Result::kInvalidArgument);
+    EXPECT_EQ(Update(id).Wait(), Result::kInvalidArgument);
+  }
+  EXPECT_TRUE(server.checks().empty());
+  const auto ends = History("UPDATE", "END");
+  ASSERT_EQ(ends.size(), 1u);
+  EXPECT_EQ(*ends[0].FindString("result"), "INVALID_ARGUMENT");
+  Register(kNotes, "1.0");
+  EXPECT_TRUE(data().GetHadApps());
+}
+
+TEST_F(UpdateTest, DoesNotRegisterWhatLiesOnAReadOnlyDisk) {
+  const testing::SmallDisk disk(Path("disk"));
+  if (!disk.is_mounted()) GTEST_SKIP() << "Needs the right to mount.";
+  Start();
+  ASSERT_EQ(mount("", Path("disk").value().c_str(), "", MS_REMOUNT | MS_RDONLY, nullptr), 0);
+  EXPECT_EQ(Register(kNotes, "1.0", Path("disk")), kRegistrationError);
+  EXPECT_FALSE(data().HasApp(kNotes));
+}
+
+TEST_F(UpdateTest, AsksTheServerOnlyWherePolicyAllows) {
+  constexpr uint32_t kSent = 0;
+  constexpr struct {
+    int policy;
+    uint32_t in_background;
+    uint32_t in_foreground;
+  } kCases[] = {{0, 0x80040813, 0x80040813},
+                {1, kSent, kSent},
+                {2, 0x80040813, kSent},
+                {3, kSent, 0x8004081F}};
+  server.Publish(kNotes, {});
+  for (const auto& [policy, in_background, in_foreground] : kCases) {
+    Start(R"({"update_default":)" + std::to_string(policy) + "}");
+    Register(kNotes, "1.0");
+    for (const Priority priority :
+         {Priority::kUnknown, Priority::kBackground, Priority::kForeground}) {
+      SCOPED_TRACE(testing::Message() << policy << " at " << static_cast<int>(priority));
+      const uint32_t code = priority == Priority::kForeground ? in_foreground : in_background;
+      const size_t checks = server.checks().size();
+      for (Call call : {Check(kNotes, priority), Update(kNotes, priority)}) {
+        EXPECT_EQ(call.Wait(), code == kSent ? Result::kSuccess : Result::kUpdateCheckFailed);
+        EXPECT_EQ(call.last_state().state, code == kSent ? State::kNoUpdate : State::kUpdateError);
+        EXPECT_EQ(call.last_state().error_category, code == kSent ? 0 : 7);
+        EXPECT_EQ(static_cast<uint32_t>(call.last_state().error_code), code);
+      }
+      EXPECT_EQ(server.checks().size() - checks, code == kSent ? 2u : 0u);
+    }
+  }
+}
+
+TEST_F(UpdateTest, UpdatesAllOnceTheUpdaterIsRegisteredAndNotesOnlyChecksThatWereAnswered) {
+  Start();
+  for (const char* id : {"good", "bad"}) Register(id, "1.0");
+  Publish("good", "2.0");
+  Publish("bad", "2.0", "exit 3");
+  EXPECT_EQ(UpdateAll().Wait(), Result::kInvalidArgument);
+
+  Register(kUpdaterAppId, GetUpdaterVersion());
+  server.SpoilNextAnswer(testing::Fault::kServerError);
+  EXPECT_EQ(UpdateAll().Wait(), Result::kUpdateCheckFailed);
+  EXPECT_TRUE(data().GetLastChecked().is_null());
+
+  EXPECT_EQ(UpdateAll().Wait(), Result::kSuccess);
+  EXPECT_EQ(VersionOf("good") + " " + VersionOf("bad"), "2.0 1.0");
+  std::string ends;
+  for (const base::Value::Dict& end : History("UPDATE", "END")) ends += *base::WriteJson(end);
+  EXPECT_THAT(ends, HasSubstr(R"("errors":[{"category":3,"code":74103,"extracode1":3}])"));
+  EXPECT_EQ(History("UPDATE", "END").size(), 6u);
+
+  Put(InstallPath("1.2.3/file"), "");
+  const UpdaterState state = AwaitValue<const UpdaterState&>(
+      [&](auto done) { service->GetUpdaterState(std::move(done)); });
+  EXPECT_EQ(state.updater_version, GetUpdaterVersion());
+  EXPECT_EQ(state.executable_dir_names, std::vector<std::string>{"1.2.3"});
+  EXPECT_TRUE(!state.last_checked.is_null() && state.last_started.is_null());
+}
+
+TEST_F(UpdateTest, LooksForNothingUntilAnInstallAcceptsTheLicence) {
+  Start();
+  data().SetEulaRequired(true);
+  Register(kNotes, "1.0");
+  Register("gone", "1.0", Path("gone"));
+  Publish(kNotes, "2.0");
+  for (Call call : {Check(kNotes), Update(kNotes), UpdateAll()}) {
+    EXPECT_EQ(call.Wait(), Result::kEulaRequiredOrOemMode);
+    EXPECT_TRUE(call.states.empty());
+  }
+  RunPeriodicTasks();
+  EXPECT_EQ(data().GetAppIds(), std::vector<std::string>{kNotes});
+  EXPECT_TRUE(server.http().requests().empty());
+
+  RegistrationRequest other;
+  other.app_id = "other";
+  Call install;
+  service->Install(other, "", "", Priority::kForeground, "", install.OnState(), install.OnResult());
+  install.Wait();
+  EXPECT_EQ(Update(kNotes).last_state().state, State::kUpdated);
+}
+
+TEST_F(UpdateTest, AnInactiveUpdaterSaysSo) {
+  service = MakeInactiveUpdateService();
+  EXPECT_EQ(Register(kNotes, "1.0"), -1);
+  for (Call call : {Check(kNotes), Update(kNotes), UpdateAll()})
+    EXPECT_EQ(call.Wait(), Result::kInactive);
+  EXPECT_FALSE(AwaitValue<const base::Version&>([&](auto done) {
+                 service->GetVersion(std::move(done));
+               }).IsValid());
+  RunPeriodicTasks();
+}
+
+}  // namespace
+}  // namespace updater
