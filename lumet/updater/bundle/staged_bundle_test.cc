@@ -8,6 +8,7 @@
 
 #include "testing/child.h"
 #include "testing/file_fixture.h"
+#include "testing/flush_watcher.h"
 
 namespace updater {
 namespace {
@@ -82,6 +83,22 @@ TEST_F(StagedBundleTest, AFailureLeavesWhatWasThere) {
   EXPECT_FALSE(Replace(Path("two"), app_));
   EXPECT_EQ(InstalledVersion(), "one");
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app", "Link.app"));
+}
+
+TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  {
+    const testing::FlushWatcher failing([](const std::string&) { return false; });
+    EXPECT_FALSE(Replace(Path("two"), app_));
+  }
+  std::vector<std::string> flushes;
+  const testing::FlushWatcher watcher([&](const std::string& path) {
+    flushes.push_back(FilePath(path).BaseName().value() + " with " + InstalledVersion());
+    return true;
+  });
+  ASSERT_TRUE(Replace(Path("two"), app_));
+  EXPECT_THAT(flushes, UnorderedElementsAre("0 with one", "1 with one", "2 with one", "3 with one",
+                                            "4 with one", "bundle with one", "apps with two"));
 }
 
 TEST_F(StagedBundleTest, StaysInItsDirectoryWhenThatIsExchangedForALink) {
