@@ -33,8 +33,8 @@ Result DriverTransport::Activate(base::scoped_refptr<NodeMessageListener> listen
   }
   // The driver's reference, until `OnDeactivated`.
   AddRef();
-  const Result result = driver().ActivateTransport(transport_.handle(), handle(), &OnActivity, 0,
-                                                   nullptr);
+  const Result result =
+      driver().ActivateTransport(transport_.handle(), handle(), &OnActivity, 0, nullptr);
   if (result != Result::kOk) {
     OnDeactivated();
     return result;
@@ -77,12 +77,6 @@ Result DriverTransport::Transmit(NodeMessage& message) {
   }
   return driver().Transmit(transport_.handle(), bytes.data(), bytes.size(), handles.data(),
                            handles.size(), 0, nullptr);
-}
-
-Result DriverTransport::ReportBadActivity(uint64_t context) {
-  if (!transport_.is_valid()) return Result::kFailedPrecondition;
-  driver().ReportBadTransportActivity(transport_.handle(), context, 0, nullptr);
-  return Result::kOk;
 }
 
 Result DriverTransport::Close() { return Result::kInvalidArgument; }

@@ -61,9 +61,6 @@ class DriverTransport final : public APIObject {
   // `kResourceExhausted` if the message is too large.
   Result Transmit(NodeMessage& message);
 
-  // Passes an application's complaint about the peer on to the driver.
-  Result ReportBadActivity(uint64_t context);
-
   // APIObject:
   Result Close() override;
 

@@ -18,12 +18,12 @@ bool ListsFeature(const uint32_t* features, size_t count, uint32_t feature) {
 }
 
 Capabilities CapabilitiesFor(const CreateNodeOptions* options) {
-  const bool has_local_ids = options &&
-                             ListsFeature(options->enabled_features, options->num_enabled_features,
-                                          kFeatureLocalIdAllocation) &&
-                             !ListsFeature(options->disabled_features,
-                                           options->num_disabled_features,
-                                           kFeatureLocalIdAllocation);
+  const bool has_local_ids =
+      options &&
+      ListsFeature(options->enabled_features, options->num_enabled_features,
+                   kFeatureLocalIdAllocation) &&
+      !ListsFeature(options->disabled_features, options->num_disabled_features,
+                    kFeatureLocalIdAllocation);
   return has_local_ids ? kCapabilityLocalIds : 0;
 }
 
@@ -81,6 +81,7 @@ void Node::ShutDown() {
   for (auto& [name, introduction] : introductions) {
     for (LinkCallback& callback : introduction.callbacks) std::move(callback).Run(nullptr);
   }
+  for (LinkCallback& waiter : waiters) std::move(waiter).Run(nullptr);
 }
 
 // ---- Connections ----
@@ -143,8 +144,8 @@ void Node::WaitForBrokerLink(LinkCallback callback) {
   LinkRef link;
   {
     base::AutoLock lock(lock_);
-    if (!broker_link_) {
-      if (!is_closed_) broker_link_waiters_.push_back(std::move(callback));
+    if (!broker_link_ && !is_closed_) {
+      broker_link_waiters_.push_back(std::move(callback));
       return;
     }
     link = broker_link_;
@@ -310,8 +311,10 @@ void Node::FinishIntroduction(const NodeName& name, const LinkRef& link) {
 
 void Node::HandleIntroductionRequest(NodeLink& from, const NodeName& target) {
   const std::optional<NodeConnection> connection = GetConnection(target);
-  // If we wait for him and he for us, nobody would ever answer.
-  if (target == from.remote_node_name() || (!connection && IsWaitingFor(from, target))) {
+  // A broker's request may be our own, come round through others. If he waited for us while we wait
+  // for them, nobody would ever answer.
+  if (target == from.remote_node_name() ||
+      (!connection && LeadsToBroker(from) && IsAskingFor(target))) {
     return from.SendIntroductionRejected(target);
   }
   if (!connection) {
@@ -332,13 +335,9 @@ void Node::HandleIntroductionRequest(NodeLink& from, const NodeName& target) {
   IntroduceRemoteNodes(from, *link);
 }
 
-bool Node::IsWaitingFor(const NodeLink& broker, const NodeName& name) {
+bool Node::IsAskingFor(const NodeName& name) {
   base::AutoLock lock(lock_);
-  const auto found = pending_introductions_.find(name);
-  return found != pending_introductions_.end() &&
-         std::ranges::any_of(found->second.asked, [&](const LinkRef& asked) {
-           return asked->remote_node_name() == broker.remote_node_name();
-         });
+  return pending_introductions_.contains(name);
 }
 
 void Node::HandleIndirectIntroductionRequest(const NodeName& source, const NodeName& target) {

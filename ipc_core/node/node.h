@@ -71,7 +71,8 @@ class Node final : public APIObject {
   std::optional<NodeConnection> GetConnection(const NodeName& name);
   base::scoped_refptr<NodeLink> GetLink(const NodeName& name);
 
-  // Runs `callback` with the broker's link as soon as there is one; never after a shutdown.
+  // Runs `callback` with the broker's link as soon as there is one, or with null if the node shuts
+  // down before.
   void WaitForBrokerLink(LinkCallback callback);
 
   // Runs `callback` with the link to `name`: now, or when the brokers have answered.
@@ -120,7 +121,7 @@ class Node final : public APIObject {
   void EstablishLinkWithoutAsking(const NodeLink* asker, const NodeName& name,
                                   LinkCallback callback);
   std::vector<base::scoped_refptr<NodeLink>> BrokersToAskLocked(const NodeLink* asker) const;
-  bool IsWaitingFor(const NodeLink& broker, const NodeName& name);
+  bool IsAskingFor(const NodeName& name);
   void IntroduceRemoteNodes(NodeLink& side_a, NodeLink& side_b);
   void StopWaitingFor(const NodeLink& broker, const NodeName& name);
   void FinishIntroduction(const NodeName& name, const base::scoped_refptr<NodeLink>& link);

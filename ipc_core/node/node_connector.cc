@@ -137,6 +137,7 @@ class ReferringConnector final : public NodeConnector {
   }
 
   void Refer(LinkRef broker) {
+    if (!broker) return Fail();
     broker->ReferNewNode(transport().TakeDriverObject(), num_initial_portals(),
                          base::BindOnce(&ReferringConnector::OnReferred, this, broker));
   }

@@ -15,9 +15,8 @@
 namespace ipc_core {
 namespace {
 
-// A portal counts far more than its size. That also bounds how deep a stranger can nest portals
-// in each other's queues, which are destroyed recursively.
-constexpr size_t kHeldBytesPerPortal = 4096;
+// A portal whose peer is closed has no route, and only this limits how many there are.
+constexpr size_t kHeldBytesPerPortal = sizeof(Router) + 2 * sizeof(RemoteRouterLink);
 
 struct AttachmentCounts {
   size_t portals = 0;

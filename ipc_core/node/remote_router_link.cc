@@ -50,7 +50,8 @@ std::optional<Attachments> SortAttachments(Parcel& parcel, bool may_have_subparc
   return attachments;
 }
 
-// Bounds the arrays of the message, so that building it can't fail. The transport has the last word.
+// Bounds the arrays of the message, so that building it can't fail. The transport has the last
+// word.
 bool MayFitIntoMessage(Parcel& parcel) {
   return parcel.data().size() + parcel.objects().size() * sizeof(RouterDescriptor) <=
          DriverTransport::kMaxMessageBytes;
@@ -274,7 +275,10 @@ void RemoteRouterLink::SendStopProxyingToLocalPeer(SequenceNumber outbound_lengt
 
 base::scoped_refptr<Router> RemoteRouterLink::GetLocalPeerRouter() { return nullptr; }
 
-void RemoteRouterLink::Deactivate() { node_link_->RemoveRemoteRouterLink(sublink_); }
+void RemoteRouterLink::Deactivate() {
+  // A peer may have given the id to another route since the first call.
+  if (!is_deactivated_.exchange(true)) node_link_->RemoveRemoteRouterLink(sublink_);
+}
 
 std::string RemoteRouterLink::Describe() const {
   const auto id = static_cast<uint64_t>(sublink_);

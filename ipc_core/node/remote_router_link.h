@@ -10,8 +10,8 @@
 #include "base/functional/callback.h"
 #include "base/memory/ref_counted.h"
 #include "ipc_core/ids.h"
-#include "ipc_core/memory/fragment_ref.h"
 #include "ipc_core/link_side.h"
+#include "ipc_core/memory/fragment_ref.h"
 #include "ipc_core/node/stranger_budget.h"
 #include "ipc_core/router_link.h"
 #include "ipc_core/wire/messages.h"
@@ -78,6 +78,7 @@ class RemoteRouterLink final : public RouterLink {
   const LinkType type_;
   const LinkSide side_;
 
+  std::atomic<bool> is_deactivated_ = false;
   std::atomic<bool> is_marked_stable_ = false;
   // Set at most once, under the lock. It lies in `state_fragment_`.
   std::atomic<RouterLinkState*> state_ = nullptr;
