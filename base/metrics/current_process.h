@@ -13,7 +13,7 @@ class CurrentProcess {
   static constexpr int32_t kShortTypeCount = 13;
 
   static const CurrentProcess& GetInstance() {
-    static constexpr CurrentProcess kThisProcess(0);
+    static const CurrentProcess kThisProcess(0);
     return kThisProcess;
   }
 

@@ -44,6 +44,7 @@ class ScopedIPCSupport {
 class IpcSupportThread {
  public:
   explicit IpcSupportThread(const IpcConfiguration& configuration = {.is_broker_process = true});
+  ~IpcSupportThread();
 
  private:
   base::Thread thread_{"ipc!"};

@@ -12,10 +12,10 @@
 #include "base/files/places.h"
 #include "base/process/process.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
-#include "base/scheduler/executor/thread.h"
 #include "base/strings/byte_count.h"
 #include "base/system/sys_info.h"
 #include "base/threading/platform_thread.h"
+#include "ferry/public/system/ipc_support.h"
 #include "lumet/updater/app/crash_reporting.h"
 #include "lumet/updater/app/logging.h"
 #include "lumet/updater/app/thread_pool.h"
@@ -109,17 +109,6 @@ UpdaterProcessStartEvent MakeStartEvent(UpdaterScope scope, const std::string& c
   return event;
 }
 
-// Carries everything that this process and others say to each other.
-class IpcThread {
- public:
-  IpcThread() {
-    CHECK(thread_.StartWithOptions({.message_pump_type = base::MessagePumpType::kIO}));
-  }
-
- private:
-  base::Thread thread_{"ipc!"};
-};
-
 const Role* ChooseRole(std::span<const Role> test_roles) {
   for (const std::span<const Role> roles : {test_roles, std::span<const Role>(kRoles)})
     for (const Role& role : roles)
@@ -138,7 +127,7 @@ int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
   }
   if (const int exit_code = role->before_threads ? role->before_threads() : 0) return exit_code;
   const ScopedThreadPool thread_pool("updater");
-  const IpcThread ipc_thread;
+  const ferry::IpcSupportThread ipc_thread;
   const base::SingleThreadTaskExecutor main_thread_tasks;
   return role->make()->Run();
 }

@@ -1,0 +1,37 @@
+#include "components/named_ferry_ipc_server/stranger_admission.h"
+
+#include <unistd.h>
+
+#include "base/diagnostics/logging.h"
+
+namespace ferry {
+
+bool IsStranger(uid_t user) { return user != 0 && user != geteuid(); }
+
+std::unique_ptr<StrangerAdmission::Place> StrangerAdmission::Admit(uid_t user) {
+  const base::AutoLock lock(lock_);
+  if (together_.connections == kMaxTogether) {
+    LOG_IF(WARNING, !std::exchange(together_.refusal_logged, true))
+        << "Other users have " << kMaxTogether << " connections. Further ones are refused.";
+    return nullptr;
+  }
+  Count& count = by_user_[user];
+  if (count.connections == kMaxPerUser) {
+    LOG_IF(WARNING, !std::exchange(count.refusal_logged, true))
+        << "User " << user << " has " << kMaxPerUser << " connections. Further ones are refused.";
+    return nullptr;
+  }
+  ++together_.connections;
+  ++count.connections;
+  return std::make_unique<Place>(this, user);
+}
+
+void StrangerAdmission::Leave(uid_t user) {
+  const base::AutoLock lock(lock_);
+  together_ = {.connections = together_.connections - 1};
+  Count& count = by_user_[user];
+  count = {.connections = count.connections - 1};
+  if (count.connections == 0) by_user_.erase(user);
+}
+
+}  // namespace ferry

@@ -1,0 +1,57 @@
+#ifndef COMPONENTS_NAMED_FERRY_IPC_SERVER_STRANGER_ADMISSION_H_
+#define COMPONENTS_NAMED_FERRY_IPC_SERVER_STRANGER_ADMISSION_H_
+
+#include <sys/types.h>
+
+#include <map>
+#include <memory>
+#include <utility>
+
+#include "base/core/lock.h"
+#include "base/memory/ref_counted.h"
+
+namespace ferry {
+
+// Whether a client with this effective user is neither root nor this process's own user.
+bool IsStranger(uid_t user);
+
+// Counts the connections that strangers have to one server. May be used on any thread.
+class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
+ public:
+  static constexpr int kMaxPerUser = 16;
+  static constexpr int kMaxTogether = 128;
+
+  // One connection's place, which is free again when this goes.
+  class Place {
+   public:
+    Place(base::scoped_refptr<StrangerAdmission> admission, uid_t user)
+        : admission_(std::move(admission)), user_(user) {}
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+    ~Place() { admission_->Leave(user_); }
+
+   private:
+    const base::scoped_refptr<StrangerAdmission> admission_;
+    const uid_t user_;
+  };
+
+  // Null when there is no room. The log says so once, until there is room again.
+  std::unique_ptr<Place> Admit(uid_t user);
+
+ private:
+  struct Count {
+    int connections = 0;
+    bool refusal_logged = false;
+  };
+
+  void Leave(uid_t user);
+
+  base::Lock lock_;
+  Count together_;
+  // Only users who have connections.
+  std::map<uid_t, Count> by_user_;
+};
+
+}  // namespace ferry
+
+#endif  // COMPONENTS_NAMED_FERRY_IPC_SERVER_STRANGER_ADMISSION_H_

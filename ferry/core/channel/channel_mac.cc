@@ -1,0 +1,353 @@
+#include "ferry/core/channel/channel_mac.h"
+
+#include <fcntl.h>
+#include <poll.h>
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+
+#include "base/core/time_ticks.h"
+#include "base/core/trace_event.h"
+#include "base/diagnostics/logging.h"
+#include "base/functional/bind.h"
+#include "base/scheduler/executor/current_thread.h"
+#include "ipc_core/stranger_limits.h"
+#include "platform/ports/close_aside.h"
+
+namespace ferry::core {
+namespace {
+
+using platform::MachHandle;
+using platform::MachResult;
+
+constexpr base::TimeDelta kShutDownGrace = base::Seconds(1);
+
+// The user has too many descriptors under way. Nothing tells when that is over.
+constexpr auto kTooManyInFlight = static_cast<MachResult>(ETOOMANYREFS);
+constexpr base::TimeDelta kInFlightPause = base::Milliseconds(10);
+
+// Only these have seals, and asking for them never waits for whoever serves a file.
+bool IsMemoryFile(const MachHandle& handle) {
+  const auto* file = std::get_if<base::ScopedFD>(&handle);
+  return file && fcntl(file->get(), F_GET_SEALS) >= 0;
+}
+
+}  // namespace
+
+// Keeps the channels of an IO thread alive from their start to the end of their shutdown.
+class ChannelMac::RunningChannels
+    : private base::sequence_manager::SequenceManager::DestructionObserver {
+ public:
+  static RunningChannels& OfCurrentThread() {
+    if (!current_) current_ = new RunningChannels;
+    return *current_;
+  }
+
+  void Add(ChannelMac* channel) { channels_.emplace(channel, channel); }
+  void Remove(ChannelMac* channel) { channels_.extract(channel); }
+
+  void ShutDownAll() {
+    const Channels channels = channels_;
+    for (const auto& [channel, reference] : channels) {
+      channel->silent_ = true;
+      channel->BeginShutDown();
+    }
+    const base::TimeTicks deadline = base::TimeTicks::Now() + kShutDownGrace;
+    while (!channels_.empty() && base::TimeTicks::Now() < deadline) {
+      WaitForRoomInAny();
+      for (const auto& [channel, reference] : channels) channel->RetrySending();
+    }
+    for (const auto& [channel, reference] : channels) channel->FinishShutDown();
+  }
+
+ private:
+  using Channels = std::map<ChannelMac*, base::scoped_refptr<ChannelMac>>;
+
+  RunningChannels() { base::CurrentThread::Get()->AddDestructionObserver(this); }
+
+  void WillDestroyCurrentMessageLoop() override {
+    ShutDownAll();
+    base::CurrentThread::Get()->RemoveDestructionObserver(this);
+    delete std::exchange(current_, nullptr);
+  }
+
+  void WaitForRoomInAny() const {
+    std::vector<pollfd> ports;
+    for (const auto& [channel, reference] : channels_) {
+      if (!channel->lacks_descriptors_)
+        ports.push_back({.fd = channel->send_right_.get(), .events = POLLOUT});
+    }
+    (void)poll(ports.data(), ports.size(), kInFlightPause.InMilliseconds());
+  }
+
+  static inline thread_local RunningChannels* current_ = nullptr;
+  Channels channels_;
+};
+
+base::scoped_refptr<Channel> Channel::Create(
+    ChannelDelegate* delegate, ConnectionParams params,
+    base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner) {
+  return base::MakeRefCounted<ChannelMac>(delegate, std::move(params), std::move(io_task_runner));
+}
+
+void Channel::ShutDownAllOfCurrentThread() {
+  ChannelMac::RunningChannels::OfCurrentThread().ShutDownAll();
+}
+
+ChannelMac::ChannelMac(ChannelDelegate* delegate, ConnectionParams params,
+                       base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner)
+    : Channel(delegate),
+      io_task_runner_(std::move(io_task_runner)),
+      stranger_(std::move(params.stranger)),
+      leak_port_rights_(params.leak_port_rights) {
+  PlatformHandle handle = params.endpoint.TakePlatformHandle();
+  send_right_ = handle.TakeMachSendRight();
+  receive_right_ = handle.TakeMachReceiveRight();
+}
+
+ChannelMac::~ChannelMac() {
+  // Only a channel whose IO thread had ended before it could start has any.
+  if (stranger_) platform::CloseAside(TakeRights());
+}
+
+// Starting.
+
+void ChannelMac::Start() {
+  io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::StartOnIoThread, this));
+}
+
+void ChannelMac::StartOnIoThread() {
+  if (state_ != State::kCreated) return;
+  state_ = State::kRunning;
+  RunningChannels::OfCurrentThread().Add(this);
+  if (send_right_.is_valid() && !BeginHandshake()) return Fail(ChannelError::kHandshakeFailed);
+  if (!receive_right_.is_valid() ||
+      !base::CurrentIOThread::Get()->WatchMachReceivePort(receive_right_, &receive_watch_, this)) {
+    Fail(ChannelError::kHandshakeFailed);
+  }
+}
+
+bool ChannelMac::BeginHandshake() {
+  base::ScopedMachSendRight for_peer;
+  if (!platform::CreateMachPort(&receive_right_, &for_peer)) {
+    PLOG(ERROR) << "Cannot make a port for a channel";
+    return false;
+  }
+  const base::AutoLock lock(write_lock_);
+  unsent_handshake_ = std::move(for_peer);
+  handshake_done_ = true;
+  FlushLocked();
+  return !reject_writes_;
+}
+
+// Writing.
+
+void ChannelMac::WriteMessage(ChannelMessage message) {
+  const base::AutoLock lock(write_lock_);
+  if (reject_writes_) return;
+  // Whatever else is pending waits for one of these two.
+  const bool must_wait = !handshake_done_ || retry_scheduled_;
+  if (!must_wait && SendLocked(kFrameId, message.bytes(), message.handles())) return;
+  if (!reject_writes_) QueueLocked(std::move(message));
+}
+
+void ChannelMac::QueueLocked(ChannelMessage message) {
+  std::optional<ipc_core::StrangerCharge> charge(std::in_place);
+  if (stranger_) charge = stranger_->Hold(message.bytes().size(), message.handles().size());
+  if (!charge) return OnWriteErrorLocked(ChannelError::kDisconnected);
+  pending_.push_back({std::move(message), std::move(*charge)});
+}
+
+void ChannelMac::FlushLocked() {
+  if (unsent_handshake_) {
+    if (!SendLocked(kHandshakeId, {}, {&*unsent_handshake_, 1})) return;
+    unsent_handshake_.reset();
+  }
+  while (!pending_.empty()) {
+    ChannelMessage& message = pending_.front().message;
+    if (!SendLocked(kFrameId, message.bytes(), message.handles())) return;
+    pending_.pop_front();
+  }
+}
+
+bool ChannelMac::SendLocked(uint32_t id, std::span<const uint8_t> bytes,
+                            std::span<MachHandle> handles) {
+  const MachResult result =
+      platform::SendMachMessage(send_right_, id, bytes, handles, base::TimeDelta());
+  if (result == MachResult::kSuccess) return true;
+
+  lacks_descriptors_ = result == kTooManyInFlight;
+  if (result == MachResult::kTimedOut) {
+    retry_scheduled_ = true;
+    io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::WatchForRoom, this));
+  } else if (result == kTooManyInFlight) {
+    retry_scheduled_ = true;
+    io_task_runner_->PostDelayedTask(FROM_HERE, base::BindOnce(&ChannelMac::RetrySending, this),
+                                     kInFlightPause);
+  } else if (id == kHandshakeId) {
+    LOG_IF(ERROR, result != MachResult::kPeerGone) << "mach_msg send handshake: " << result;
+    OnWriteErrorLocked(ChannelError::kHandshakeFailed);
+  } else if (result == MachResult::kPeerGone) {
+    StopWritingLocked();
+    io_task_runner_->PostTask(FROM_HERE,
+                              base::BindOnce(&ChannelMac::ReceiveRestAndDisconnect, this));
+  } else {
+    LOG(ERROR) << "mach_msg send: " << result;
+    OnWriteErrorLocked(ChannelError::kDisconnected);
+  }
+  return false;
+}
+
+void ChannelMac::WatchForRoom() {
+  if (state_ == State::kShutDown ||
+      base::CurrentIOThread::Get()->WatchFileDescriptor(
+          send_right_.get(), /*persistent=*/false, base::FdWatchMode::kWrite, &room_watch_, this)) {
+    return;
+  }
+  const base::AutoLock lock(write_lock_);
+  OnWriteErrorLocked(ChannelError::kDisconnected);
+}
+
+void ChannelMac::RetrySending() {
+  {
+    const base::AutoLock lock(write_lock_);
+    retry_scheduled_ = false;
+    FlushLocked();
+  }
+  if (state_ == State::kShuttingDown && !HasUnsentFrames()) FinishShutDown();
+}
+
+void ChannelMac::StopWritingLocked() {
+  reject_writes_ = true;
+  unsent_handshake_.reset();
+  pending_ = {};
+}
+
+void ChannelMac::OnWriteErrorLocked(ChannelError error) {
+  StopWritingLocked();
+  io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::Fail, this, error));
+}
+
+bool ChannelMac::HasUnsentFrames() {
+  const base::AutoLock lock(write_lock_);
+  return handshake_done_ && !pending_.empty();
+}
+
+// Receiving.
+
+bool ChannelMac::ReceiveMessage() {
+  if (silent_) {
+    receive_watch_.StopWatchingMachPort();
+    return false;
+  }
+  const base::ScopedTraceSlice slice("disabled-by-default-toplevel.ipc", "Ferry read message");
+  platform::MachMessage message;
+  const MachResult result = platform::ReceiveMachMessage(
+      receive_right_, &message, base::TimeDelta(),
+      stranger_ ? ipc_core::kStrangerLimits.frame_bytes : platform::kMaxMachMessageBytes);
+  if (result == MachResult::kTimedOut) return false;
+
+  if (result != MachResult::kSuccess) {
+    OnReceiveFailed(result);
+  } else if (message.id == kHandshakeId) {
+    AcceptHandshake(message);
+  } else if (peer_ && message.sender != *peer_) {
+    LOG(ERROR) << "Rejecting message from unauthorized peer";
+    platform::CloseAside(std::exchange(message.handles, {}));
+  } else {
+    AcceptFrame(message);
+  }
+  if (silent_) std::ranges::move(message.handles, std::back_inserter(refused_handles_));
+  return true;
+}
+
+void ChannelMac::ReceiveRestAndDisconnect() {
+  if (!ReceiveMessage()) return Fail(ChannelError::kDisconnected);
+  io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::ReceiveRestAndDisconnect, this));
+}
+
+void ChannelMac::OnReceiveFailed(MachResult result) {
+  if (result == MachResult::kPeerGone)
+    return Fail(handshake_done_ ? ChannelError::kDisconnected : ChannelError::kHandshakeFailed);
+  LOG(ERROR) << "mach_msg receive: " << result;
+  const bool malformed = result == MachResult::kMalformed || result == MachResult::kTooLarge;
+  Fail(malformed ? ChannelError::kMalformedData : ChannelError::kDisconnected);
+}
+
+void ChannelMac::AcceptHandshake(platform::MachMessage& message) {
+  if (handshake_done_) return Fail(ChannelError::kMalformedData);
+  auto* right = message.handles.size() == 1
+                    ? std::get_if<base::ScopedMachSendRight>(&message.handles.front())
+                    : nullptr;
+  if (!right) return Fail(ChannelError::kHandshakeFailed);
+  peer_ = message.sender;
+  const base::AutoLock lock(write_lock_);
+  send_right_ = std::move(*right);
+  handshake_done_ = true;
+  FlushLocked();
+}
+
+void ChannelMac::AcceptFrame(platform::MachMessage& message) {
+  if (stranger_ && !std::ranges::all_of(message.handles, &IsMemoryFile)) {
+    LOG(ERROR) << "Disconnecting a stranger who has sent a handle that is no shared memory";
+    return Fail(ChannelError::kMalformedData);
+  }
+  if (message.id != kFrameId || !handshake_done_ ||
+      TryDispatchMessage(message.bytes, &message.handles) != FrameParseResult::kDispatched) {
+    Fail(ChannelError::kMalformedData);
+  }
+}
+
+void ChannelMac::Fail(ChannelError error) {
+  // A port without senders stays readable.
+  receive_watch_.StopWatchingMachPort();
+  if (!silent_.exchange(true)) OnError(error);
+}
+
+// Shutting down.
+
+void ChannelMac::ShutDown() {
+  silent_ = true;
+  io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::BeginShutDown, this));
+}
+
+void ChannelMac::BeginShutDown() {
+  if (state_ >= State::kShuttingDown) return;
+  state_ = State::kShuttingDown;
+  receive_watch_.StopWatchingMachPort();
+  {
+    const base::AutoLock lock(write_lock_);
+    reject_writes_ = true;
+  }
+  if (!HasUnsentFrames()) return FinishShutDown();
+  io_task_runner_->PostDelayedTask(
+      FROM_HERE, base::BindOnce(&ChannelMac::FinishShutDown, grace_period_.GetWeakPtr()),
+      kShutDownGrace);
+}
+
+void ChannelMac::FinishShutDown() {
+  if (std::exchange(state_, State::kShutDown) == State::kShutDown) return;
+  const base::scoped_refptr<ChannelMac> self(this);
+  RunningChannels::OfCurrentThread().Remove(this);
+  grace_period_.InvalidateWeakPtrs();
+  room_watch_.StopWatchingFileDescriptor();
+  std::vector<MachHandle> rights = TakeRights();
+  // The channel lasts until they are closed: so long the stranger's connection counts as open.
+  if (stranger_) platform::CloseAside(std::move(rights), [self] {});
+}
+
+std::vector<MachHandle> ChannelMac::TakeRights() {
+  const base::AutoLock lock(write_lock_);
+  StopWritingLocked();
+  if (leak_port_rights_) {
+    (void)send_right_.release();
+    (void)receive_right_.release();
+  }
+  std::vector<MachHandle> rights = std::exchange(refused_handles_, {});
+  if (receive_right_.is_valid()) rights.emplace_back(std::move(receive_right_));
+  if (send_right_.is_valid()) rights.emplace_back(std::move(send_right_));
+  return rights;
+}
+
+}  // namespace ferry::core

@@ -1,0 +1,111 @@
+#ifndef FERRY_CORE_CHANNEL_CHANNEL_MAC_H_
+#define FERRY_CORE_CHANNEL_CHANNEL_MAC_H_
+
+#include <stdint.h>
+
+#include <atomic>
+#include <optional>
+#include <vector>
+
+#include "base/containers/circular_deque.h"
+#include "base/core/lock.h"
+#include "base/message_loop/io_watcher.h"
+#include "ferry/core/channel/channel.h"
+
+namespace ferry::core {
+
+// The channel over message ports, one for each direction. The side whose endpoint is a send right
+// makes the second port, and sends the right to it as the handshake; the other side afterwards
+// listens only to the process that did so. Every further message is one frame.
+//
+// A frame leaves on the thread that writes it, unless it has to wait. All else happens on the IO
+// thread.
+class ChannelMac : public Channel, private base::MachPortWatcher, private base::FdWatcher {
+ public:
+  static constexpr uint32_t kHandshakeId = 0x6D6A6873;
+  static constexpr uint32_t kFrameId = 0x4D4F4A4F;
+
+  ChannelMac(ChannelDelegate* delegate, ConnectionParams params,
+             base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner);
+
+  void Start() override;
+  void ShutDown() override;
+
+ private:
+  friend class Channel;
+  class RunningChannels;
+
+  struct PendingMessage {
+    ChannelMessage message;
+    // What it costs a stranger.
+    ipc_core::StrangerCharge charge;
+  };
+
+  ~ChannelMac() override;
+
+  void StartOnIoThread();
+  bool BeginHandshake();
+
+  void WriteMessage(ChannelMessage message) override;
+  void QueueLocked(ChannelMessage message);
+  void FlushLocked();
+  // False when the message hasn't left: it is to be tried again, unless writing has failed.
+  bool SendLocked(uint32_t id, std::span<const uint8_t> bytes,
+                  std::span<platform::MachHandle> handles);
+  void WatchForRoom();
+  void OnFileWritable(int fd) override { RetrySending(); }
+  void OnFileReadable(int fd) override {}
+  void RetrySending();
+  void StopWritingLocked();
+  void OnWriteErrorLocked(ChannelError error);
+  bool HasUnsentFrames();
+
+  void OnMachMessageReceived(int port) override { ReceiveMessage(); }
+  // False when there was none.
+  bool ReceiveMessage();
+  void ReceiveRestAndDisconnect();
+  void OnReceiveFailed(platform::MachResult result);
+  void AcceptHandshake(platform::MachMessage& message);
+  void AcceptFrame(platform::MachMessage& message);
+  void Fail(ChannelError error);
+
+  void BeginShutDown();
+  void FinishShutDown();
+  std::vector<platform::MachHandle> TakeRights();
+
+  const base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner_;
+  const base::scoped_refptr<ipc_core::StrangerBudget> stranger_;
+  const bool leak_port_rights_;
+  // Set by the first error and by `ShutDown`: the delegate hears nothing more.
+  std::atomic<bool> silent_ = false;
+
+  // Of the IO thread.
+  enum class State { kCreated, kRunning, kShuttingDown, kShutDown } state_ = State::kCreated;
+  base::ScopedMachReceiveRight receive_right_;
+  std::optional<platform::AuditToken> peer_;
+  base::MachPortWatchController receive_watch_;
+  base::FdWatchController room_watch_;
+  // What came with the message that ended the connection. It is closed with the rights.
+  std::vector<platform::MachHandle> refused_handles_;
+
+  base::Lock write_lock_;
+  // Only the IO thread changes these two, so it may read them without the lock.
+  base::ScopedMachSendRight send_right_;
+  bool handshake_done_ = false;
+  // The right to our port, while the handshake that carries it is still to be sent.
+  std::optional<platform::MachHandle> unsent_handshake_;
+  bool reject_writes_ = false;
+  // Sending has to wait, and `RetrySending` will be called.
+  bool retry_scheduled_ = false;
+  base::CircularDeque<PendingMessage> pending_;
+  // Why it has to wait: not for room in the queue. Read without the lock.
+  std::atomic<bool> lacks_descriptors_ = false;
+
+  // For the task that ends the second after the shutdown, which must not prolong the channel's
+  // life.
+  base::WeakPtrFactory<ChannelMac> grace_period_{this};
+};
+
+}  // namespace ferry::core
+
+#endif  // FERRY_CORE_CHANNEL_CHANNEL_MAC_H_

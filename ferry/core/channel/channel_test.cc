@@ -1,0 +1,348 @@
+#include "ferry/core/channel/channel.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include "base/functional/bind.h"
+#include "base/scheduler/executor/thread.h"
+#include "ferry/core/channel/channel_mac.h"
+#include "ferry/platform/platform_channel.h"
+#include "ferry/testing/descriptors.h"
+#include "ipc_core/stranger_limits.h"
+#include "testing/child.h"
+#include "testing/lingering_socket.h"
+
+namespace ferry::core {
+namespace {
+
+using platform::MachHandle;
+using platform::MachMessage;
+using platform::MachResult;
+using test::Eventually;
+using testing::ElementsAre;
+using Bytes = std::vector<uint8_t>;
+
+Bytes BytesOf(std::string_view text) { return {text.begin(), text.end()}; }
+
+Bytes Frame(std::string_view payload, uint16_t handle_count = 0) {
+  const FrameHeader header = {.handle_count = handle_count,
+                              .total_size = static_cast<uint32_t>(16 + payload.size())};
+  return BytesOf(std::string(reinterpret_cast<const char*>(&header), 16).append(payload));
+}
+
+std::vector<PlatformHandle> OneFile(const std::string& text) {
+  std::vector<PlatformHandle> handles;
+  handles.emplace_back(test::FileWith(text));
+  return handles;
+}
+
+class IoThread : public base::Thread {
+ public:
+  IoThread() : Thread("io") {
+    CHECK(StartWithOptions({.message_pump_type = base::MessagePumpType::kIO}));
+  }
+};
+
+// A started channel, and all that it has told its delegate.
+class End : private ChannelDelegate {
+ public:
+  End(const IoThread& io, ConnectionParams params)
+      : channel_(Channel::Create(this, std::move(params), io.task_runner())) {
+    channel_->Start();
+  }
+  ~End() override {
+    ShutDown();
+    CHECK(Eventually([&] { return destroyed_.load(); }));
+  }
+
+  Channel* operator->() { return channel_.get(); }
+  void ShutDown() {
+    if (channel_) std::exchange(channel_, nullptr)->ShutDown();
+  }
+
+  // Each is a payload followed by the texts of its files, or an error.
+  std::vector<std::string> WaitForEvents(size_t count) {
+    EXPECT_TRUE(Eventually([&] {
+      const base::AutoLock lock(lock_);
+      return events_.size() >= count;
+    }));
+    const base::AutoLock lock(lock_);
+    return events_;
+  }
+
+ private:
+  void OnChannelMessage(std::span<const uint8_t> payload,
+                        std::vector<PlatformHandle> handles) override {
+    std::string event(payload.begin(), payload.end());
+    for (PlatformHandle& handle : handles) event += "+" + test::TextOf(handle.TakeFD());
+    const base::AutoLock lock(lock_);
+    events_.push_back(event);
+  }
+  void OnChannelError(ChannelError error) override {
+    constexpr const char* kNames[] = {"disconnected", "handshake failed", "malformed"};
+    const base::AutoLock lock(lock_);
+    events_.push_back(kNames[static_cast<int>(error)]);
+  }
+  void OnChannelDestroyed() override { destroyed_ = true; }
+
+  base::Lock lock_;
+  std::vector<std::string> events_;
+  std::atomic<bool> destroyed_ = false;
+  base::scoped_refptr<Channel> channel_;
+};
+
+// The other side of a channel, spoken by hand.
+struct RawPeer {
+  void Accept(PlatformChannelEndpoint endpoint) {
+    in = endpoint.TakePlatformHandle().TakeMachReceiveRight();
+    MachMessage handshake;
+    ASSERT_EQ(ReceiveMachMessage(in, &handshake), MachResult::kSuccess);
+    ASSERT_EQ(handshake.id, ChannelMac::kHandshakeId);
+    out = std::move(std::get<base::ScopedMachSendRight>(handshake.handles.at(0)));
+  }
+  void Initiate(PlatformChannelEndpoint endpoint) {
+    out = endpoint.TakePlatformHandle().TakeMachSendRight();
+    base::ScopedMachSendRight for_peer;
+    ASSERT_TRUE(platform::CreateMachPort(&in, &for_peer));
+    MachHandle handle = std::move(for_peer);
+    Send({}, {&handle, 1}, ChannelMac::kHandshakeId);
+  }
+  void Send(const Bytes& bytes, std::span<MachHandle> handles = {},
+            uint32_t id = ChannelMac::kFrameId) {
+    ASSERT_EQ(platform::SendMachMessage(out, id, bytes, handles), MachResult::kSuccess);
+  }
+  std::optional<std::string> Receive() {
+    MachMessage message;
+    if (ReceiveMachMessage(in, &message) != MachResult::kSuccess) return std::nullopt;
+    return std::string(message.bytes.begin() + 16, message.bytes.end());
+  }
+
+  base::ScopedMachReceiveRight in;
+  base::ScopedMachSendRight out;
+};
+
+// A channel to a peer that is spoken by hand.
+struct Connection {
+  explicit Connection(const IoThread& io, bool stranger = false)
+      : end(io, {ports.TakeLocalEndpoint(),
+                 stranger ? base::MakeRefCounted<ipc_core::StrangerBudget>() : nullptr}) {
+    peer.Accept(ports.TakeRemoteEndpoint());
+  }
+
+  PlatformChannel ports;
+  End end;
+  RawPeer peer;
+};
+
+// More than a port's queue takes.
+constexpr int kFlood = 3000;
+std::string FloodText(int i) { return std::to_string(i) + std::string(2000, '.'); }
+
+class ChannelTest : public testing::Test {
+ protected:
+  IoThread io_;
+  PlatformChannel ports_;
+};
+
+TEST_F(ChannelTest, CarriesFramesBothWaysAlsoThoseWrittenBeforeTheHandshake) {
+  End accepting(io_, {ports_.TakeRemoteEndpoint()});
+  std::vector<std::string> sent;
+  for (const size_t size : {0, 216, 217, 100'000}) {
+    sent.emplace_back(size, 'a' + size % 26);
+    accepting->Write(BytesOf(sent.back()));
+  }
+  End initiating(io_, {ports_.TakeLocalEndpoint()});
+  initiating->Write(BytesOf("text"), OneFile("file"));
+  EXPECT_EQ(initiating.WaitForEvents(sent.size()), sent);
+
+  initiating.ShutDown();
+  EXPECT_THAT(accepting.WaitForEvents(2), ElementsAre("text+file", "disconnected"));
+}
+
+TEST_F(ChannelTest, EndsAtTheFirstMalformedMessage) {
+  const struct {
+    const char* what;
+    Bytes bytes;
+    int files = 0;
+    uint32_t id = ChannelMac::kFrameId;
+  } kCases[] = {
+      {"no bytes", {}},
+      {"half a header", {16, 0, 0, 0}},
+      {"a header of 7 bytes", {7, 0, 0, 0, 8, 0, 0, 0}},
+      {"a total below the header", {9, 0, 0, 0, 8, 0, 0, 0, 0}},
+      {"a total beyond the message", {8, 0, 0, 0, 9, 0, 0, 0}},
+      {"too few handles", Frame("x", 2), 1},
+      {"too many handles", Frame("x", 1), 2},
+      {"an unknown id", Frame("x"), 0, 7},
+      {"a second handshake", {}, 1, ChannelMac::kHandshakeId},
+  };
+  for (const auto& [what, bytes, files, id] : kCases) {
+    Connection connection(io_);
+    connection.peer.Send({8, 0, 0, 0, 9, 0, 0, 0, 's'});
+    std::vector<MachHandle> handles;
+    for (int i = 0; i < files; ++i) handles.push_back(test::FileWith("f"));
+    connection.peer.Send(bytes, handles, id);
+    connection.peer.Send(Frame("too late"));
+    connection.end.WaitForEvents(2);
+    connection.end.ShutDown();
+    EXPECT_EQ(connection.peer.Receive(), std::nullopt);
+    EXPECT_THAT(connection.end.WaitForEvents(2), ElementsAre("s", "malformed")) << what;
+  }
+}
+
+TEST_F(ChannelTest, HandshakeFailsWithoutAPeerOrAPort) {
+  PlatformChannel other;
+  other.TakeLocalEndpoint();
+  ports_.ResetEmbeddedPlatformHandle();
+  PlatformChannelEndpoint endpoints[] = {
+      other.TakeRemoteEndpoint(), ports_.TakeLocalEndpoint(),
+      PlatformChannelEndpoint(PlatformHandle(test::FileWith("")))};
+  for (PlatformChannelEndpoint& endpoint : endpoints)
+    EXPECT_THAT(End(io_, {std::move(endpoint)}).WaitForEvents(1), ElementsAre("handshake failed"));
+}
+
+TEST_CHILD(SendFrame) {
+  return static_cast<int>(platform::SendMachMessage(base::ScopedMachSendRight(3),
+                                                    ChannelMac::kFrameId, Frame("intruder")));
+}
+
+TEST_F(ChannelTest, AcceptingSideHearsOnlyTheProcessThatShookHands) {
+  End end(io_, {ports_.TakeRemoteEndpoint()});
+  RawPeer peer;
+  peer.Initiate(ports_.TakeLocalEndpoint());
+  ASSERT_EQ(testing::Child("SendFrame", {}, {.fds = {{peer.out.get(), 3}}}).Wait(), 0);
+  peer.Send(Frame("peer"));
+  EXPECT_THAT(end.WaitForEvents(1), ElementsAre("peer"));
+}
+
+TEST_F(ChannelTest, ReadsWhatIsQueuedBeforeItReportsAFailedWrite) {
+  Connection connection(io_);
+  base::WaitableEvent go_on;
+  io_.task_runner()->PostTask(FROM_HERE, base::BindOnce([&] { go_on.Wait(); }));
+  for (const char* text : {"a", "b", "c", "d"}) connection.peer.Send(Frame(text));
+  connection.peer.in.reset();
+  connection.end->Write(BytesOf("unheard"));
+  go_on.Signal();
+  EXPECT_THAT(connection.end.WaitForEvents(5), ElementsAre("a", "b", "c", "d", "disconnected"));
+}
+
+TEST_F(ChannelTest, WaitsForASlowReaderWithoutRunning) {
+  Connection connection(io_);
+  for (int i = 0; i < kFlood; ++i) connection.end->Write(BytesOf(FloodText(i)));
+  EXPECT_TRUE(Eventually([] {
+    const clock_t before = clock();
+    usleep(200'000);
+    return clock() - before < CLOCKS_PER_SEC / 500;
+  }));
+  for (int i = 0; i < kFlood; ++i) ASSERT_EQ(connection.peer.Receive(), FloodText(i));
+}
+
+TEST_F(ChannelTest, EndOfTheLoopSendsWhatIsPendingThoughOthersNeverRead) {
+  Connection deaf(io_), reading(io_), also_deaf(io_);
+  // Only a few frames too many, so that the reader is done within the second on a busy machine too.
+  int fitting = 0;
+  RawPeer probe;
+  probe.Initiate(ports_.TakeLocalEndpoint());
+  const Bytes frame = Frame(FloodText(0));
+  while (platform::SendMachMessage(probe.out, 0, frame, {}, {}) == MachResult::kSuccess) ++fitting;
+  for (Connection* connection : {&deaf, &reading, &also_deaf})
+    for (int i = 0; i < fitting + 5; ++i) connection->end->Write(BytesOf(FloodText(0)));
+
+  io_.StopSoon();
+  usleep(50'000);
+  int received = 0;
+  while (reading.peer.Receive()) ++received;
+  EXPECT_EQ(received, fitting + 5);
+  io_.Stop();
+}
+
+TEST_F(ChannelTest, ShutDownGivesUpOnAPeerThatNeverReads) {
+  Connection connection(io_);
+  const size_t before = test::CountDescriptors();
+  for (int i = 0; i < kFlood; ++i) connection.end->Write(BytesOf(FloodText(i)));
+  connection.end->Write({}, OneFile("unsent"));
+  connection.end.ShutDown();
+  EXPECT_TRUE(Eventually([&] { return test::CountDescriptors() <= before - 2; }));
+}
+
+TEST_CHILD(WriteMoreFilesThanMayBeUnderWay) {
+  constexpr int kFiles = 60;
+  std::vector<std::vector<PlatformHandle>> files;
+  for (int i = 0; i < kFiles; ++i) files.push_back(OneFile("f"));
+  IoThread io;
+  Connection connection(io);
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit low = {.rlim_cur = kFiles / 3, .rlim_max = limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &low);
+  for (auto& file : files) connection.end->Write({}, std::move(file));
+  usleep(50'000);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  for (int i = 0; i < kFiles; ++i)
+    if (!connection.peer.Receive()) return 1;
+  return 0;
+}
+
+TEST_F(ChannelTest, TriesAgainWhenTooManyDescriptorsAreUnderWay) {
+  testing::Child::Options options;
+  if (geteuid() == 0) options.uid = 54'321;
+  EXPECT_EQ(testing::Child("WriteMoreFilesThanMayBeUnderWay", {}, options).Wait(), 0);
+}
+
+TEST_F(ChannelTest, LeakedRightsOutliveTheChannel) {
+  RawPeer peer;
+  {
+    const End end(io_, {.endpoint = ports_.TakeRemoteEndpoint(), .leak_port_rights = true});
+    peer.Initiate(ports_.TakeLocalEndpoint());
+  }
+  peer.Send(Frame("still open"));
+}
+
+// Strangers.
+
+TEST_F(ChannelTest, StrangerMaySendOnlySmallFramesAndMemory) {
+  const std::string largest(ipc_core::kStrangerLimits.frame_bytes - 16, 'x');
+  Connection large(io_, /*stranger=*/true);
+  large.peer.Send(Frame(largest));
+  large.peer.Send(Frame(largest + "x"));
+  EXPECT_TRUE(large.end.WaitForEvents(2) == std::vector<std::string>({largest, "malformed"}));
+
+  MachHandle refused[] = {base::Pipe().read_end,
+                          base::ScopedMachSendRight(test::FileWith("").release())};
+  for (MachHandle& handle : refused) {
+    Connection connection(io_, /*stranger=*/true);
+    MachHandle memory = test::FileWith("memory");
+    connection.peer.Send(Frame("", 1), {&memory, 1});
+    connection.peer.Send(Frame("", 1), {&handle, 1});
+    EXPECT_THAT(connection.end.WaitForEvents(2), ElementsAre("+memory", "malformed"));
+  }
+}
+
+TEST_F(ChannelTest, StrangerWhoNeverReadsIsDropped) {
+  Connection connection(io_, /*stranger=*/true);
+  for (int i = 0; i < 4 * kFlood; ++i) connection.end->Write(BytesOf(FloodText(i)));
+  EXPECT_THAT(connection.end.WaitForEvents(1), ElementsAre("disconnected"));
+}
+
+TEST_F(ChannelTest, LingeringSocketsOfAStrangerHoldNobodyUp) {
+  // One comes with the refused message, and the other is still in the port when that is closed.
+  testing::LingeringSocket sockets[2];
+  Connection other(io_);
+  {
+    Connection connection(io_, /*stranger=*/true);
+    base::WaitableEvent sent;
+    io_.task_runner()->PostTask(FROM_HERE, base::BindOnce([&] { sent.Wait(); }));
+    for (testing::LingeringSocket& lingering : sockets) {
+      MachHandle handle = std::move(lingering.socket);
+      connection.peer.Send(Frame("unannounced"), {&handle, 1});
+    }
+    sent.Signal();
+    EXPECT_THAT(connection.end.WaitForEvents(1), ElementsAre("malformed"));
+  }
+  other.peer.Send(Frame("served"));
+  EXPECT_THAT(other.end.WaitForEvents(1), ElementsAre("served"));
+}
+
+}  // namespace
+}  // namespace ferry::core

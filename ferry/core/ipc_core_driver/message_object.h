@@ -1,0 +1,88 @@
+#ifndef FERRY_CORE_IPC_CORE_DRIVER_MESSAGE_OBJECT_H_
+#define FERRY_CORE_IPC_CORE_DRIVER_MESSAGE_OBJECT_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "ferry/api/types.h"
+#include "ipc_core/ipc_core.h"
+
+namespace ferry::core {
+
+// A message of the C API, whose operations these are. It owns its handles and its context.
+class MessageObject {
+ public:
+  MessageObject() = default;
+  MessageObject(const MessageObject&) = delete;
+  MessageObject& operator=(const MessageObject&) = delete;
+  ~MessageObject();
+
+  static MessageObject* FromHandle(FerryMessageHandle handle) {
+    return reinterpret_cast<MessageObject*>(handle);
+  }
+  static FerryMessageHandle ToHandle(std::unique_ptr<MessageObject> message) {
+    return reinterpret_cast<FerryMessageHandle>(message.release());
+  }
+
+  // A message with a context travels as itself, in a box, until it leaves the process.
+  static FerryResult Write(ipc_core::Handle portal, std::unique_ptr<MessageObject> message);
+  static FerryResult Read(ipc_core::Handle portal, std::unique_ptr<MessageObject>* message);
+
+  FerryResult ReserveCapacity(uint32_t payload_size, uint32_t* capacity);
+  FerryResult AppendData(uint32_t additional_bytes, std::span<const FerryHandle> handles,
+                         bool commit, void** buffer, uint32_t* capacity);
+  FerryResult GetData(void** buffer, uint32_t* size);
+  // Hands the handles out as well.
+  FerryResult GetDataAndHandles(void** buffer, uint32_t* size, FerryHandle* handles,
+                                uint32_t* handle_count);
+
+  FerryResult SetContext(uintptr_t context, MessageContextSerializer serializer,
+                         MessageContextDestructor destructor);
+  uintptr_t context() const { return context_; }
+  FerryResult Serialize();
+
+  void NotifyBadMessage(std::string_view error) const;
+
+ private:
+  bool HasContents() const { return parcel_ || buffer_ || !handles_.empty(); }
+  void Reallocate(size_t capacity);
+  void CloseHandles();
+
+  ipc_core::Result PutContents(ipc_core::Handle portal);
+  static ipc_core::Result PutBoxed(ipc_core::Handle portal, std::unique_ptr<MessageObject> message);
+  ipc_core::Result SerializeForBox(void* data, size_t* size, ipc_core::Handle* handles,
+                                   size_t* handle_count);
+
+  void TakeContents(ipc_core::Handle parcel);
+  static std::unique_ptr<MessageObject> Unbox(std::unique_ptr<MessageObject> message);
+
+  // On the way, the control portals of data pipe ends follow the other handles.
+  void DetachControlPortals();
+  void ReattachControlPortals();
+
+  // What the message was read from. Kept, to know who sent it.
+  ipc_core::Handle parcel_ = ipc_core::kInvalidHandle;
+
+  // Never shared memory: what has been checked in it stays true.
+  std::unique_ptr<uint8_t[]> buffer_;
+  size_t capacity_ = 0;
+  size_t size_ = 0;
+  bool committed_ = false;
+
+  std::vector<ipc_core::Handle> handles_;
+  bool handles_taken_ = false;
+  bool control_portals_detached_ = false;
+
+  uintptr_t context_ = 0;
+  MessageContextSerializer serializer_ = nullptr;
+  MessageContextDestructor destructor_ = nullptr;
+};
+
+}  // namespace ferry::core
+
+#endif  // FERRY_CORE_IPC_CORE_DRIVER_MESSAGE_OBJECT_H_

@@ -1,0 +1,68 @@
+#ifndef FERRY_CORE_IPC_CORE_DRIVER_RING_BUFFER_H_
+#define FERRY_CORE_IPC_CORE_DRIVER_RING_BUFFER_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <algorithm>
+#include <span>
+
+namespace ferry::core {
+
+// Which bytes of some memory are filled: `size` of them from `offset` on, going on at its start.
+// The numbers are never read from that memory, so whoever shares it can't lead this astray.
+class RingBuffer {
+ public:
+  // `offset` lies within `memory`, and `size` doesn't exceed it.
+  explicit RingBuffer(std::span<uint8_t> memory, size_t offset = 0, size_t size = 0)
+      : memory_(memory), offset_(offset), size_(size) {}
+
+  size_t offset() const { return offset_; }
+  size_t size() const { return size_; }
+  size_t free_size() const { return memory_.size() - size_; }
+
+  // The oldest bytes and the next free space, as far as each is in one piece.
+  std::span<uint8_t> FirstFilled() const { return Piece(offset_, size_); }
+  std::span<uint8_t> FirstFree() const { return Piece(offset_ + size_, free_size()); }
+
+  // Both are false, and change nothing, when there isn't as much.
+  bool Extend(uint64_t count) {
+    if (count > free_size()) return false;
+    size_ += count;
+    return true;
+  }
+  bool Discard(uint64_t count) {
+    if (count > size_) return false;
+    offset_ = (offset_ + count) % memory_.size();
+    size_ -= count;
+    return true;
+  }
+
+  // There must be room for all `bytes`.
+  void Write(std::span<const uint8_t> bytes) {
+    const std::span<uint8_t> first = Piece(offset_ + size_, bytes.size());
+    std::ranges::copy(bytes.first(first.size()), first.begin());
+    std::ranges::copy(bytes.subspan(first.size()), memory_.begin());
+    size_ += bytes.size();
+  }
+
+  // Copies the oldest bytes, of which there must be enough to fill `out`.
+  void Peek(std::span<uint8_t> out) const {
+    const std::span<uint8_t> first = Piece(offset_, out.size());
+    std::ranges::copy(memory_.first(out.size() - first.size()),
+                      std::ranges::copy(first, out.begin()).out);
+  }
+
+ private:
+  std::span<uint8_t> Piece(size_t position, size_t most) const {
+    const std::span<uint8_t> rest = memory_.subspan(position % memory_.size());
+    return rest.first(std::min(rest.size(), most));
+  }
+
+  std::span<uint8_t> memory_;
+  size_t offset_, size_;
+};
+
+}  // namespace ferry::core
+
+#endif  // FERRY_CORE_IPC_CORE_DRIVER_RING_BUFFER_H_

@@ -1,0 +1,471 @@
+// Pipes between real processes.
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+#include "base/functional/bind.h"
+#include "base/synchronization/waitable_event.h"
+#include "ferry/platform/platform_channel.h"
+#include "ferry/public/system/data_pipe.h"
+#include "ferry/public/system/ipc_support.h"
+#include "ferry/public/system/message_pipe.h"
+#include "ferry/public/system/wrapped_handles.h"
+#include "ferry/public/watchers/wait.h"
+#include "ferry/testing/descriptors.h"
+#include "ferry/testing/pipes.h"
+
+namespace ferry {
+namespace {
+
+using enum FerryResult;
+using namespace test;
+using Region = base::PlatformSharedMemoryRegion;
+
+ScopedHandle WrappedFile(const std::string& text) {
+  return WrapPlatformHandle(PlatformHandle(FileWith(text)));
+}
+
+std::string RandomText(size_t size, uint32_t seed) {
+  std::minstd_rand random(seed + 1);
+  std::string text(size, 0);
+  for (char& c : text) c = static_cast<char>(random());
+  return text;
+}
+
+TEST_CHILD(Echo) {
+  const IpcSupportThread ipc;
+  Echo(ConnectToParent());
+  return 0;
+}
+
+class ConnectionTest : public testing::Test {
+ protected:
+  const IpcSupportThread ipc_;
+};
+
+TEST_F(ConnectionTest, CarriesAllSizesAndManyDescriptorsBothWaysAtOnce) {
+  constexpr struct {
+    size_t bytes, files;
+  } kMessages[] = {{0, 0},      {1, 1},   {100, 0},       {4096, 3}, {16 << 10, 0},
+                   {70'000, 0}, {0, 253}, {8 << 20, 300}, {7, 0}};
+  Peer peer("Echo");
+  ScopedHandle pipe = peer.Connect();
+  // The first ones come back while the later ones are being written.
+  for (const auto& [bytes, files] : kMessages) {
+    std::vector<ScopedHandle> handles;
+    for (size_t i = 0; i < files; ++i) handles.push_back(WrappedFile(std::to_string(i)));
+    ASSERT_EQ(Write(pipe, RandomText(bytes, files), std::move(handles)), kOk);
+  }
+  for (const auto& [bytes, files] : kMessages) {
+    std::vector<ScopedHandle> handles;
+    ASSERT_TRUE(Read(pipe, &handles) == RandomText(bytes, files)) << bytes;
+    ASSERT_EQ(handles.size(), files);
+    for (size_t i = 0; i < files; ++i)
+      ASSERT_EQ(TextOf(UnwrapPlatformHandle(std::move(handles[i])).TakeFD()), std::to_string(i));
+  }
+  pipe.reset();
+  EXPECT_EQ(peer->Wait(), 0);
+}
+
+TEST_F(ConnectionTest, HandleThatCannotTravelIsRefusedAndThePipeGoesOn) {
+  Peer peer("Echo");
+  const ScopedHandle pipe = peer.Connect();
+  Write(pipe, "hello");
+  ASSERT_EQ(Read(pipe), "hello");
+  PlatformHandleRecord nothing;
+  FerryHandle empty;
+  ASSERT_EQ(FerryWrapPlatformHandle(&nothing, nullptr, &empty), kOk);
+  EXPECT_EQ(Write(pipe, "", HandlesOf(ScopedHandle(empty))), kInvalidArgument);
+  Write(pipe, "still there");
+  EXPECT_EQ(Read(pipe), "still there");
+}
+
+TEST_F(ConnectionTest, RightsAndSharedMemoryComeBackAsTheyLeft) {
+  Peer peer("Echo");
+  const ScopedHandle pipe = peer.Connect();
+  PlatformChannel port;
+  Region region = Region::CreateWritable(5000);
+  const base::SharedMemoryMapping writable = region.Map();
+  const base::UnguessableToken guid = region.guid();
+  ASSERT_TRUE(region.ConvertToReadOnly());
+  Write(pipe, "",
+        HandlesOf(WrapPlatformHandle(port.TakeLocalEndpoint().TakePlatformHandle()),
+                  WrapPlatformHandle(port.TakeRemoteEndpoint().TakePlatformHandle()),
+                  WrapSharedMemoryRegion(std::move(region))));
+
+  std::vector<ScopedHandle> handles;
+  ASSERT_TRUE(Read(pipe, &handles));
+  ASSERT_EQ(handles.size(), 3u);
+  EXPECT_EQ(UnwrapPlatformHandle(std::move(handles[0])).type(), PlatformHandleType::kMachSendRight);
+  EXPECT_EQ(UnwrapPlatformHandle(std::move(handles[1])).type(),
+            PlatformHandleType::kMachReceiveRight);
+  region = UnwrapSharedMemoryRegion(ScopedSharedBufferHandle(std::move(handles[2])));
+  ASSERT_TRUE(region.IsValid());
+  EXPECT_EQ(region.mode(), Region::Mode::kReadOnly);
+  EXPECT_EQ(region.guid(), guid);
+  writable.memory()[4999] = 7;
+  EXPECT_EQ(region.Map().memory().back(), 7);
+}
+
+TEST_F(ConnectionTest, DataPipeLosesNothingWhileItsEndsTravel) {
+  Peer peer("Echo");
+  const ScopedHandle pipe = peer.Connect();
+  DataPipe data({.element_size = 3, .capacity = 100});
+  ScopedHandle producer = std::move(data.producer), consumer = std::move(data.consumer);
+  const std::string sent = RandomText(6000, 0);
+  std::string received;
+  for (size_t written = 0, round = 0; received.size() < sent.size(); ++round) {
+    uint32_t count = std::min<size_t>(60, sent.size() - written);
+    if (FerryWriteData(producer.get(), sent.data() + written, &count, nullptr) == kOk)
+      written += count;
+    ScopedHandle& traveller = round % 2 ? producer : consumer;
+    Write(pipe, "", HandlesOf(std::move(traveller)));
+    traveller = ReadHandle(pipe);
+    ASSERT_TRUE(traveller);
+    char bytes[42];
+    count = sizeof(bytes);
+    if (FerryReadData(consumer.get(), nullptr, bytes, &count) == kOk) received.append(bytes, count);
+  }
+  EXPECT_TRUE(received == sent);
+  producer.reset();
+  EXPECT_EQ(Wait(consumer.get(), kSignalReadable), kFailedPrecondition);
+}
+
+TEST_F(ConnectionTest, ContextIsSerializedWhenItLeavesAndTakesADataPipeAlong) {
+  Peer peer("Echo");
+  const ScopedHandle pipe = peer.Connect();
+  DataPipe data;
+  ScopedMessageHandle message = CreateMessage();
+  const auto serialize = [](FerryMessageHandle message, uintptr_t context) {
+    const FerryHandle handle = reinterpret_cast<ScopedHandle*>(context)->release();
+    constexpr Options kCommit = {.flags = kAppendCommitSize};
+    void* buffer;
+    FerryAppendMessageData(message, 2, &handle, 1, &kCommit, &buffer, nullptr);
+    memcpy(buffer, "hi", 2);
+  };
+  const auto destroy = [](uintptr_t context) { delete reinterpret_cast<ScopedHandle*>(context); };
+  FerrySetMessageContext(message.get(),
+                         reinterpret_cast<uintptr_t>(new ScopedHandle(std::move(data.consumer))),
+                         serialize, destroy, nullptr);
+  ASSERT_EQ(FerryWriteMessage(pipe.get(), message.release(), nullptr), kOk);
+
+  std::vector<ScopedHandle> handles;
+  ASSERT_EQ(Read(pipe, &handles), "hi");
+  ASSERT_EQ(handles.size(), 1u);
+  uint32_t count = 1;
+  ASSERT_EQ(FerryWriteData(data.producer.get(), "x", &count, nullptr), kOk);
+  EXPECT_EQ(Wait(handles[0].get(), kSignalReadable), kOk);
+}
+
+// Echoes on the pipe that it is sent.
+TEST_CHILD(EchoOnSentPipe) {
+  const IpcSupportThread ipc;
+  const ScopedHandle parent = ConnectToParent();
+  Echo(ReadHandle(parent));
+  return 0;
+}
+
+// Sends the pipe that it is sent a greeting, and waits for the answer.
+TEST_CHILD(GreetOnSentPipe) {
+  const IpcSupportThread ipc;
+  const ScopedHandle parent = ConnectToParent();
+  const ScopedHandle pipe = ReadHandle(parent);
+  for (int i = 0; i < 100; ++i) {
+    Write(pipe, "greeting");
+    if (Read(pipe) != "greeting") return 1;
+  }
+  return 0;
+}
+
+TEST_F(ConnectionTest, PipeBetweenTwoChildrenWorksAndCloses) {
+  Peer echo("EchoOnSentPipe"), greeter("GreetOnSentPipe");
+  const ScopedHandle to_echo = echo.Connect(), to_greeter = greeter.Connect();
+  MessagePipe between;
+  Write(to_echo, "", HandlesOf(std::move(between.handle0)));
+  Write(to_greeter, "", HandlesOf(std::move(between.handle1)));
+  EXPECT_EQ(greeter->Wait(), 0);
+  EXPECT_EQ(echo->Wait(), 0);
+}
+
+TEST_F(ConnectionTest, KilledPeerClosesEveryPipeAndLeavesNoDescriptor) {
+  std::minstd_rand random(1);
+  size_t descriptors = 0;
+  for (int round = 0; round < 30; ++round) {
+    base::WaitableEvent gone;
+    {
+      Peer peer("Echo");
+      const ScopedHandle pipe = peer.Connect(0, base::BindOnce([&] { gone.Signal(); }));
+      std::vector<ScopedHandle> kept;
+      for (int i = 0; i < 20; ++i) {
+        MessagePipe further;
+        Write(pipe, RandomText(random() % 40'000, i),
+              HandlesOf(std::move(further.handle1), WrappedFile("file"), DataPipe().consumer));
+        kept.push_back(std::move(further.handle0));
+      }
+      for (int answers = random() % 8; answers > 0; --answers) ASSERT_TRUE(Read(pipe));
+      peer->Kill();
+      while (Read(pipe)) {
+      }
+      for (const ScopedHandle& further : kept) EXPECT_EQ(Read(further), std::nullopt);
+    }
+    gone.Wait();
+    if (round == 0) descriptors = CountDescriptors();
+  }
+  EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= descriptors + 1; }));
+}
+
+constexpr int kBurst = 3000;
+
+TEST_CHILD(WriteBurstAndExit) {
+  const IpcSupportThread ipc;
+  const ScopedHandle pipe = ConnectToParent();
+  if (!Read(pipe)) return 1;
+  for (int i = 0; i < kBurst; ++i) Write(pipe, std::to_string(i));
+  return 0;
+}
+
+TEST_F(ConnectionTest, AllThatAPeerWroteBeforeItEndedArrives) {
+  Peer peer("WriteBurstAndExit");
+  const ScopedHandle pipe = peer.Connect();
+  Write(pipe, "go");
+  EXPECT_EQ(peer->Wait(), 0);
+  for (int i = 0; i < kBurst; ++i) ASSERT_EQ(Read(pipe), std::to_string(i));
+  EXPECT_EQ(Read(pipe), std::nullopt);
+}
+
+// Connects again over each endpoint that it is sent, and echoes there.
+TEST_CHILD(EchoOnFurtherConnections) {
+  const IpcSupportThread ipc;
+  const ScopedHandle parent = ConnectToParent();
+  while (ScopedHandle wrapped = ReadHandle(parent)) {
+    PlatformChannelEndpoint endpoint(UnwrapPlatformHandle(std::move(wrapped)));
+    Echo(IsolatedConnection().Connect(std::move(endpoint)));
+  }
+  return 0;
+}
+
+TEST_F(ConnectionTest, ManyConnectionsToOneProcessWorkAndLeaveNothing) {
+  const size_t unconnected = CountDescriptors();
+  Peer peer("EchoOnFurtherConnections");
+  const ScopedHandle first = peer.Connect();
+  for (int i = 0; i < 300; ++i) {
+    PlatformChannel channel;
+    Write(first, "",
+          HandlesOf(WrapPlatformHandle(channel.TakeRemoteEndpoint().TakePlatformHandle())));
+    const ScopedHandle further = IsolatedConnection().Connect(channel.TakeLocalEndpoint());
+    Write(further, "again");
+    ASSERT_EQ(Read(further), "again") << i;
+  }
+  // The first connection and the latest are left, with two ports each.
+  EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= unconnected + 4; }))
+      << CountDescriptors() - unconnected;
+}
+
+TEST_CHILD(EchoOnSecondNamedPipe) {
+  const IpcSupportThread ipc({.is_broker_process = false});
+  IncomingInvitation invitation = IncomingInvitation::Accept(TakeParentEndpoint());
+  if (Read(invitation.ExtractMessagePipe(uint64_t{2}))) return 1;
+  if (Read(invitation.ExtractMessagePipe("any name")) != "first") return 2;
+  Echo(invitation.ExtractMessagePipe(uint64_t{1}));
+  return 0;
+}
+
+TEST_F(ConnectionTest, InvitationBringsItsPipesToAProcessThatIsNoBroker) {
+  Peer peer("EchoOnSecondNamedPipe");
+  OutgoingInvitation invitation;
+  const ScopedHandle first = invitation.AttachMessagePipe("some name");
+  ScopedHandle second = invitation.AttachMessagePipe(uint64_t{1});
+  EXPECT_FALSE(invitation.AttachMessagePipe(uint64_t{7}));
+  Write(first, "first");
+  OutgoingInvitation::Send(std::move(invitation), {}, peer.TakeEndpoint());
+  Write(second, "second");
+  EXPECT_EQ(Read(second), "second");
+  second.reset();
+  EXPECT_EQ(peer->Wait(), 0);
+}
+
+TEST_F(ConnectionTest, InvitationWithAGapFailsAndReleasesEverything) {
+  PlatformChannel channel;
+  OutgoingInvitation invitation;
+  const ScopedHandle pipe = invitation.AttachMessagePipe(uint64_t{2});
+  bool gone = false;
+  OutgoingInvitation::Send(std::move(invitation), {}, channel.TakeLocalEndpoint(),
+                           base::BindOnce([&] { gone = true; }));
+  EXPECT_TRUE(gone);
+  EXPECT_EQ(Read(pipe), std::nullopt);
+  EXPECT_EQ(Read(IncomingInvitation::AcceptIsolated(channel.TakeRemoteEndpoint())), std::nullopt);
+}
+
+TEST_F(ConnectionTest, BadMessageIsReportedWithWhereItCameFrom) {
+  static std::string report;
+  FerrySetDefaultProcessErrorHandler(
+      [](const ProcessErrorDetails* details) {
+        report.assign(details->text, details->text_length);
+      },
+      nullptr);
+  FerryNotifyBadMessage(CreateMessage().get(), "local", 5, nullptr);
+  EXPECT_EQ(report, "local");
+
+  Peer peer("Echo");
+  const ScopedHandle pipe = peer.Connect();
+  Write(pipe, "");
+  ASSERT_EQ(Wait(pipe.get(), kSignalReadable), kOk);
+  FerryMessageHandle message;
+  ASSERT_EQ(FerryReadMessage(pipe.get(), nullptr, &message), kOk);
+  FerryNotifyBadMessage(ScopedMessageHandle(message).get(), "remote", 6, nullptr);
+  EXPECT_EQ(report, "Received bad user message: remote");
+  FerrySetDefaultProcessErrorHandler(nullptr, nullptr);
+}
+
+// Strangers.
+
+TEST_CHILD(Misbehave) {
+  const IpcSupportThread ipc;
+  const ScopedHandle pipe = ConnectToParent();
+  const std::string& how = argv[0];
+  std::vector<ScopedHandle> kept;
+  const auto once = [&] {
+    if (how == "large") return Write(pipe, std::string(2 << 20, 'x'));
+    if (how == "flood") return Write(pipe, "x");
+    if (how == "file") {
+      base::ScopedFD file(open("/dev/null", O_RDONLY | O_CLOEXEC));
+      return Write(pipe, "", HandlesOf(WrapPlatformHandle(PlatformHandle(std::move(file)))));
+    }
+    if (how == "memory") return Write(pipe, "", HandlesOf(WrappedFile("")));
+    if (how == "ring") return Write(pipe, "", HandlesOf(DataPipe({.capacity = 1 << 30}).consumer));
+    MessagePipe further;
+    kept.push_back(std::move(further.handle0));
+    return Write(pipe, "", HandlesOf(std::move(further.handle1)));
+  };
+  // Not before the connection stands, or all would pile up here.
+  if (!Read(pipe)) return 1;
+  const bool first_is_enough = how == "large" || how == "file" || how == "ring";
+  while (once() == kOk && !first_is_enough) {
+  }
+  Read(pipe);
+  return 0;
+}
+
+TEST_F(ConnectionTest, StrangerWhoAsksTooMuchIsDroppedWhileOthersAreServed) {
+  Peer friendly("Echo");
+  const ScopedHandle served = friendly.Connect(kInvitationStranger);
+  for (const char* how : {"large", "flood", "file", "memory", "ring", "pipes"}) {
+    SCOPED_TRACE(how);
+    base::WaitableEvent gone;
+    Peer stranger("Misbehave", {how});
+    const ScopedHandle unread =
+        stranger.Connect(kInvitationStranger, base::BindOnce([&] { gone.Signal(); }));
+    Write(unread, "go");
+    EXPECT_EQ(stranger->Wait(), 0);
+    EXPECT_EQ(Wait(unread.get(), kSignalPeerClosed), kOk);
+    while (Read(unread)) {
+    }
+    gone.Wait();
+    Write(served, how, HandlesOf(MessagePipe().handle0));
+    EXPECT_EQ(Read(served), how);
+  }
+}
+
+// Stands in a channel and damages some of what the accepting side sends.
+class Vandal {
+ public:
+  Vandal(PlatformChannelEndpoint to_accepting_side, uint32_t seed)
+      : to_peer_(to_accepting_side.TakePlatformHandle().TakeMachSendRight()), random_(seed) {
+    from_us_ = ports_.TakeRemoteEndpoint().TakePlatformHandle().TakeMachReceiveRight();
+    thread_ = std::jthread([this] { Run(); });
+  }
+
+  PlatformChannelEndpoint TakeEndpoint() { return ports_.TakeLocalEndpoint(); }
+
+ private:
+  static bool Receive(const base::ScopedMachReceiveRight& from, platform::MachMessage* message) {
+    return ReceiveMachMessage(from, message) == platform::MachResult::kSuccess;
+  }
+  static void Send(const base::ScopedMachSendRight& to, platform::MachMessage& message) {
+    (void)platform::SendMachMessage(to, message.id, message.bytes, message.handles);
+  }
+
+  void Run() {
+    platform::MachMessage message;
+    base::ScopedMachReceiveRight from_peer;
+    base::ScopedMachSendRight to_us;
+    CHECK(Receive(from_us_, &message) && platform::CreateMachPort(&from_peer, &to_us));
+    std::swap(to_us, std::get<base::ScopedMachSendRight>(message.handles[0]));
+    Send(to_peer_, message);
+    const std::jthread undamaged([this] {
+      for (platform::MachMessage ours; Receive(from_us_, &ours);) Send(to_peer_, ours);
+      to_peer_.reset();
+    });
+    // A damaged link may just idle, so the peer's silence ends it too.
+    while (ReceiveMachMessage(from_peer, &message, base::Milliseconds(100)) ==
+           platform::MachResult::kSuccess) {
+      if (random_() % 6 == 0) {
+        constexpr uint8_t kValues[] = {0, 1, 2, 3, 5, 8, 0x40, 0x7F, 0x80, 0xFF};
+        message.bytes[random_() % message.bytes.size()] = kValues[random_() % std::size(kValues)];
+      }
+      Send(to_us, message);
+    }
+    to_us.reset();
+  }
+
+  PlatformChannel ports_;
+  base::ScopedMachReceiveRight from_us_;
+  base::ScopedMachSendRight to_peer_;
+  std::minstd_rand random_;
+  std::jthread thread_;
+};
+
+TEST_F(ConnectionTest, DamagedTrafficEndsAtMostItsOwnConnection) {
+  Peer peer("EchoOnFurtherConnections");
+  const ScopedHandle control = peer.Connect();
+  for (uint32_t seed = 1; seed <= 100; ++seed) {
+    PlatformChannel channel;
+    Write(control, "",
+          HandlesOf(WrapPlatformHandle(channel.TakeRemoteEndpoint().TakePlatformHandle())));
+    Vandal vandal(channel.TakeLocalEndpoint(), seed);
+    const ScopedHandle pipe =
+        IsolatedConnection().Connect(vandal.TakeEndpoint(), {}, kInvitationStranger);
+    MessagePipe further;
+    DataPipe data;
+    Write(pipe, "pipe", HandlesOf(std::move(further.handle1)));
+    Write(pipe, "data", HandlesOf(std::move(data.producer), WrappedFile("file")));
+    Write(pipe, "memory", HandlesOf(WrapSharedMemoryRegion(Region::CreateUnsafe(100))));
+    Write(further.handle0, "follows");
+    std::vector<ScopedHandle> handles;
+    for (int i = 0; i < 3 && Read(pipe, &handles); ++i) {
+      for (const ScopedHandle& handle : handles) {
+        uint32_t count = 8;
+        FerryWriteData(handle.get(), "12345678", &count, nullptr);
+        Write(handle, "back");
+      }
+    }
+  }
+  EXPECT_FALSE(control.QuerySignalsState().satisfied & kSignalPeerClosed);
+}
+
+TEST_CHILD(Flood) {
+  const IpcSupportThread ipc;
+  const ScopedHandle pipe = ConnectToParent();
+  if (!Read(pipe)) return 1;
+  while (Write(pipe, "x") == kOk) {
+  }
+  return 0;
+}
+
+TEST(IpcSupportThreadTest, EndsThoughAPeerKeepsSending) {
+  Peer peer("Flood");
+  ScopedHandle pipe;
+  {
+    const IpcSupportThread ipc;
+    pipe = peer.Connect();
+    Write(pipe, "go");
+    ASSERT_EQ(Read(pipe), "x");
+  }
+  EXPECT_EQ(peer->Wait(), 0);
+}
+
+}  // namespace
+}  // namespace ferry

@@ -1,0 +1,42 @@
+#include "ferry/public/system/ipc_support.h"
+
+#include <mutex>
+
+#include "base/functional/bind.h"
+#include "ferry/core/channel/channel.h"
+#include "ferry/core/ferry_core.h"
+#include "ferry/core/ipc_core_driver/node.h"
+#include "ferry/core/ipc_core_driver/transport.h"
+#include "ferry/public/c/system/thunks.h"
+
+namespace ferry {
+
+void core::Init(const IpcConfiguration& configuration) {
+  CHECK(!configuration.disable_ipc_core);
+  const bool is_broker = configuration.is_broker_process;
+  CHECK(InitializeIpcCoreNode(
+      {.is_broker = is_broker,
+       .allocates_shared_memory = is_broker || configuration.allocates_shared_memory}));
+  SetSystemThunks(GetSystemThunks());
+}
+
+ScopedIPCSupport::ScopedIPCSupport(base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner,
+                                   ShutdownPolicy policy) {
+  core::SetIpcIoTaskRunner(std::move(io_task_runner));
+}
+
+IpcSupportThread::IpcSupportThread(const IpcConfiguration& configuration) {
+  static constinit std::once_flag initialized;
+  std::call_once(initialized, &core::Init, configuration);
+  CHECK(thread_.StartWithOptions({.message_pump_type = base::MessagePumpType::kIO}));
+  support_.emplace(thread_.task_runner(), ScopedIPCSupport::ShutdownPolicy::kClean);
+}
+
+IpcSupportThread::~IpcSupportThread() {
+  // The thread ends when it is idle, which it never is while some peer keeps sending.
+  core::SetIpcIoTaskRunner(nullptr);
+  thread_.task_runner()->PostTask(FROM_HERE,
+                                  base::BindOnce(&core::Channel::ShutDownAllOfCurrentThread));
+}
+
+}  // namespace ferry

@@ -1,0 +1,53 @@
+#include "ferry/testing/pipes.h"
+
+#include "ferry/platform/platform_channel.h"
+#include "ferry/public/system/message_pipe.h"
+#include "ferry/public/watchers/wait.h"
+
+namespace ferry::test {
+namespace {
+
+constexpr int kParentDescriptor = 3;
+
+}  // namespace
+
+FerryResult Write(const ScopedHandle& pipe, std::string_view text,
+                  std::vector<ScopedHandle> handles) {
+  return WriteMessageRaw(pipe.get(), {reinterpret_cast<const uint8_t*>(text.data()), text.size()},
+                         std::move(handles));
+}
+
+std::optional<std::string> Read(const ScopedHandle& pipe, std::vector<ScopedHandle>* handles) {
+  std::vector<uint8_t> bytes;
+  FerryResult result;
+  while ((result = ReadMessageRaw(pipe.get(), &bytes, handles)) == FerryResult::kShouldWait)
+    Wait(pipe.get(), kSignalReadable);
+  if (result != FerryResult::kOk) return std::nullopt;
+  return std::string(bytes.begin(), bytes.end());
+}
+
+ScopedHandle ReadHandle(const ScopedHandle& pipe) {
+  std::vector<ScopedHandle> handles;
+  return Read(pipe, &handles) && handles.size() == 1 ? std::move(handles[0]) : ScopedHandle();
+}
+
+void Echo(const ScopedHandle& pipe) {
+  std::vector<ScopedHandle> handles;
+  while (const std::optional<std::string> text = Read(pipe, &handles))
+    Write(pipe, *text, std::exchange(handles, {}));
+}
+
+Peer::Peer(const std::string& name, const std::vector<std::string>& arguments,
+           testing::Child::Options options) {
+  PlatformChannel channel;
+  endpoint_ = channel.TakeLocalEndpoint();
+  const auto remote = channel.TakeRemoteEndpoint().TakePlatformHandle().TakeMachReceiveRight();
+  options.fds.emplace_back(remote.get(), kParentDescriptor);
+  child_.emplace(name, arguments, options);
+}
+
+PlatformChannelEndpoint TakeParentEndpoint() {
+  return PlatformChannelEndpoint(PlatformHandle(base::ScopedMachReceiveRight(kParentDescriptor)));
+}
+
+}  // namespace ferry::test

@@ -1,0 +1,61 @@
+#ifndef FERRY_TESTING_PIPES_H_
+#define FERRY_TESTING_PIPES_H_
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ferry/public/system/invitation.h"
+#include "testing/child.h"
+
+// Message pipes for tests, within a process and to real children.
+namespace ferry::test {
+
+template <typename... Handles>
+std::vector<ScopedHandle> HandlesOf(Handles... handles) {
+  std::vector<ScopedHandle> list;
+  (list.push_back(std::move(handles)), ...);
+  return list;
+}
+
+FerryResult Write(const ScopedHandle& pipe, std::string_view text,
+                  std::vector<ScopedHandle> handles = {});
+
+// Waits for the next message. Nothing when the peer is closed.
+std::optional<std::string> Read(const ScopedHandle& pipe,
+                                std::vector<ScopedHandle>* handles = nullptr);
+
+// Waits for a message with one handle.
+ScopedHandle ReadHandle(const ScopedHandle& pipe);
+
+// Sends every message back, until the peer is closed.
+void Echo(const ScopedHandle& pipe);
+
+// A `TEST_CHILD` with a channel to it. It finds its end with `TakeParentEndpoint`.
+class Peer {
+ public:
+  explicit Peer(const std::string& name, const std::vector<std::string>& arguments = {},
+                testing::Child::Options options = {});
+
+  PlatformChannelEndpoint TakeEndpoint() { return std::move(endpoint_); }
+  // For a child that calls `ConnectToParent`.
+  ScopedMessagePipeHandle Connect(uint32_t flags = 0, base::OnceClosure on_gone = {}) {
+    return OutgoingInvitation::SendIsolated(TakeEndpoint(), "", {}, flags, std::move(on_gone));
+  }
+
+  testing::Child* operator->() { return &*child_; }
+
+ private:
+  PlatformChannelEndpoint endpoint_;
+  std::optional<testing::Child> child_;
+};
+
+PlatformChannelEndpoint TakeParentEndpoint();
+inline ScopedMessagePipeHandle ConnectToParent() {
+  return IncomingInvitation::AcceptIsolated(TakeParentEndpoint());
+}
+
+}  // namespace ferry::test
+
+#endif  // FERRY_TESTING_PIPES_H_
