@@ -33,6 +33,15 @@ struct Wire<base::Time> : Conversion<base::Time, Boxed<int64_t>> {
   }
 };
 
+template <>
+struct Wire<base::TimeDelta> : Conversion<base::TimeDelta, Boxed<int64_t>> {
+  static Boxed<int64_t> ToRecord(base::TimeDelta delta) { return {delta.InMicroseconds()}; }
+  static bool FromRecord(Boxed<int64_t> record, base::TimeDelta* delta) {
+    *delta = base::TimeDelta::FromInternalValue(record.value);
+    return true;
+  }
+};
+
 namespace wire {
 struct FileRecord {
   std::optional<ScopedHandle> descriptor;

@@ -1,0 +1,25 @@
+#ifndef LUMET_UPDATER_APP_APP_SERVING_H_
+#define LUMET_UPDATER_APP_APP_SERVING_H_
+
+#include <memory>
+
+#include "ferry/public/bindings/self_owning_receiver.h"
+#include "lumet/updater/app/app_worker.h"
+
+namespace updater {
+
+// A worker that hands its parent's calls to one `Service`, which names its `Interface`.
+template <typename Service>
+class AppServing : public AppWorker {
+  void Serve(ferry::ScopedMessagePipeHandle pipe) override {
+    using Interface = typename Service::Interface;
+    ferry::SelfOwningReceiver<Interface>::Create(std::make_unique<Service>(),
+                                                 ferry::PendingReceiver<Interface>(std::move(pipe)))
+        ->set_disconnect_handler(
+            base::BindOnce([self = base::scoped_refptr(this)] { self->Shutdown(0); }));
+  }
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_APP_APP_SERVING_H_

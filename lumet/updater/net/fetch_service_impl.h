@@ -1,0 +1,27 @@
+#ifndef LUMET_UPDATER_NET_FETCH_SERVICE_IMPL_H_
+#define LUMET_UPDATER_NET_FETCH_SERVICE_IMPL_H_
+
+#include <memory>
+
+#include "lumet/updater/net/fetch_service.h"
+
+namespace updater {
+
+// The worker's side. Its request ends with the object, or with the next request.
+class FetchServiceImpl {
+ public:
+  using Interface = FetchService;
+
+  void On(FetchService::PostRequest, std::string url, std::string body,
+          platform::HttpHeaders headers, int64_t max_answer_size, platform::HttpSettings settings,
+          ferry::PendingRemote<PostRequestObserver> observer);
+  void On(FetchService::DownloadToFile, std::string url, base::File destination, int64_t max_size,
+          platform::HttpSettings settings, ferry::PendingRemote<FileDownloadObserver> observer);
+
+ private:
+  std::unique_ptr<platform::HttpTransfer> transfer_;
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_NET_FETCH_SERVICE_IMPL_H_
