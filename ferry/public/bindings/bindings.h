@@ -79,13 +79,11 @@
 //   sequence is blocked in one.
 // - A message is checked whole before any of it is read. So all values are of their types, but they
 //   are the peer's: texts need not be UTF-8, paths lead anywhere, handles may be of any kind.
-// - A message that is bad, or of an unknown method, is logged and breaks its pipe, and nothing
-// else.
+// - A message that is bad, or of an unknown method, is logged and breaks its pipe, but no other.
 // - When a connection is lost, each side's disconnect handler runs once, and the callbacks of
 //   unanswered calls are destroyed unrun. Whether such a call was carried out is unknown.
 // - No callback of a remote or a receiver runs after it was reset or destroyed, so they may be
-// bound
-//   to its owner with `base::Unretained`.
+//   bound to its owner with `base::Unretained`.
 
 #include "ferry/public/bindings/receiver.h"
 #include "ferry/public/bindings/receiver_set.h"

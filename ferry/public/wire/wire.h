@@ -237,7 +237,7 @@ struct Record<Boxed<T>> : Fields<&Boxed<T>::value> {};
 template <typename T, typename As>
 struct Conversion : wire::ObjectField {
   static uint64_t Measure(T& value) {
-    As record{};
+    As record = As();
     if constexpr (requires { Wire<T>::ToRecord(std::as_const(value)); })
       record = Wire<T>::ToRecord(value);
     return Wire<As>::Measure(record);
@@ -250,7 +250,7 @@ struct Conversion : wire::ObjectField {
     return Wire<As>::Validate(at, context);
   }
   static bool Read(const uint8_t* at, Message& message, T& value) {
-    As record{};
+    As record = As();
     return Wire<As>::Read(at, message, record) && Wire<T>::FromRecord(std::move(record), &value);
   }
 };

@@ -1,5 +1,5 @@
-#ifndef FERRY_PUBLIC_WIRE_TEST_INTERFACES_H_
-#define FERRY_PUBLIC_WIRE_TEST_INTERFACES_H_
+#ifndef FERRY_PUBLIC_WIRE_TEST_TYPES_H_
+#define FERRY_PUBLIC_WIRE_TEST_TYPES_H_
 
 #include <array>
 #include <map>
@@ -47,9 +47,36 @@ struct Everything {
   std::vector<Choice> choices;
   std::optional<Choice> maybe_choice;
   base::FilePath path;
-  base::Time time;
+  base::Time time = base::Time();
   friend bool operator==(const Everything&, const Everything&) = default;
 };
+
+// With nothing left at its default.
+inline Everything Sample() {
+  const Tree tree = {"root", {{"leaf"}, {"twig", {{""}}}}};
+  return {
+      .flag = true,
+      .tiny = -3,
+      .huge = 0x0123456789ABCDEF,
+      .ratio = -0.25,
+      .maybe_flag = false,
+      .maybe_number = 0,
+      .maybe_color = Color::kBlue,
+      .mood = Mood::kGood,
+      .text = std::string("a\0b", 3),
+      .maybe_text = "",
+      .bits = {true, false, false, true, true, false, true, false, true},
+      .numbers = {1, 65535, 3},
+      .texts = {"one", std::nullopt, "three and more"},
+      .colors = {Color::kBlue, Color::kRed},
+      .triple = {-1, 0, 1},
+      .trees = {{"", {}}, {"oak", tree}},
+      .choices = {int16_t{-7}, Inner(true), Inner("inner"), tree, Color::kBlue},
+      .maybe_choice = Inner(false),
+      .path = base::FilePath("/a/b"),
+      .time = base::Time::UnixEpoch(),
+  };
+}
 
 }  // namespace ferry::test
 
@@ -75,4 +102,4 @@ struct Record<test::Everything>
 
 }  // namespace ferry
 
-#endif  // FERRY_PUBLIC_WIRE_TEST_INTERFACES_H_
+#endif  // FERRY_PUBLIC_WIRE_TEST_TYPES_H_
