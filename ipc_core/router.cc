@@ -298,8 +298,13 @@ void Router::Perform(FlushWork& work) {
   if (work.must_disconnect) return Disconnect();
 
   if (work.dead_outward_link) {
-    if (work.final_outbound_length)
+    if (work.final_outbound_length) {
       work.dead_outward_link->SendRouteClosed(*work.final_outbound_length);
+    } else if (!work.dead_outward_link->GetRemoteLink()) {
+      // A peer that has closed makes nothing of this. But another node may have ended the sequence
+      // over a link that was retiring, and then the peer would wait for ever.
+      work.dead_outward_link->SendRouteDisconnected();
+    }
     work.dead_outward_link->Deactivate();
   }
   if (work.dead_inward_link) {

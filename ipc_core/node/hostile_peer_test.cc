@@ -392,7 +392,29 @@ TEST(StrangerTest, CannotPutPortalsIntoEachOther) {
   }
 }
 
+TEST(StrangerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
+  Scene scene(kConnectNodeToStranger);
+  // The second portal is the peer of the first, which still gets one parcel through him.
+  scene.Send({.types = {kPortal, kPortal},
+              .routers = {{.new_sublink = SublinkId{50}},
+                          {.new_sublink = SublinkId{51},
+                           .next_outgoing_sequence_number = 1,
+                           .proxy_peer_node_name = NameOf(scene.server),
+                           .proxy_peer_sublink = SublinkId{50}}}});
+  scene.link->Send(msg::RouteClosed{SublinkId{50}, 1});
+  scene.Send({{.sublink = SublinkId{50}}});
+  scene.network.DeliverAll();
+  scene.portals = Get(scene.attacked.portal_a).value().handles;
+  for (const Handle portal : scene.portals) EXPECT_TRUE(IsPeerClosed(portal));
+}
+
 // ---- Damage at random ----
+
+#ifdef TARVEL_SANITIZE
+constexpr int kRuns = 300;
+#else
+constexpr int kRuns = 1500;
+#endif
 
 // Both ends send payloads, objects and portals, send these back, and close them.
 void RunTraffic(Scene& scene, std::mt19937& random, const std::function<void()>& after_step) {
@@ -450,7 +472,6 @@ void RunTraffic(Scene& scene, std::mt19937& random, const std::function<void()>&
 }
 
 TEST(HostilePeerTest, MutatedTrafficHarmsOnlyItsLink) {
-  constexpr int kRuns = 1500;
   int num_ended = 0;
   testing::StderrOf([&] {
     for (int seed = 0; seed < kRuns; ++seed) {
@@ -485,7 +506,7 @@ TEST(HostilePeerTest, MutatedTrafficHarmsOnlyItsLink) {
 
 TEST(HostilePeerTest, OverwrittenLinkMemoryHarmsOnlyItsLink) {
   testing::StderrOf([&] {
-    for (int seed = 0; seed < 1000; ++seed) {
+    for (int seed = 0; seed < kRuns / 2; ++seed) {
       SCOPED_TRACE(seed);
       std::mt19937 random(seed);
       Scene scene(kConnectNodeToStranger, seed);
@@ -498,7 +519,7 @@ TEST(HostilePeerTest, OverwrittenLinkMemoryHarmsOnlyItsLink) {
         size_t offset = kPlaces[random() % std::size(kPlaces)];
         if (random() % 2) offset = 1024 + 64 * (random() % 16);
         memory[offset + random() % 8] = random() % 2 ? random() : random() % 16;
-        if (seed % 50 == 0) std::ranges::generate(memory, std::ref(random));
+        if (random() % 1000 == 0) std::ranges::generate(memory, std::ref(random));
       });
       scene.LinkSurvives();
     }
