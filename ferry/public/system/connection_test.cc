@@ -217,7 +217,8 @@ TEST_F(ConnectionTest, KilledPeerClosesEveryPipeAndLeavesNoDescriptor) {
   EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= descriptors + 1; }));
 }
 
-constexpr int kBurst = 3000;
+// Few enough for a port: what has to wait depends on the time that the reader gets.
+constexpr int kBurst = 200;
 
 TEST_CHILD(WriteBurstAndExit) {
   const IpcSupportThread ipc;
@@ -240,6 +241,7 @@ TEST_F(ConnectionTest, AllThatAPeerWroteBeforeItEndedArrives) {
 TEST_CHILD(EchoOnFurtherConnections) {
   const IpcSupportThread ipc;
   const ScopedHandle parent = ConnectToParent();
+  Write(parent, "ready");
   while (ScopedHandle wrapped = ReadHandle(parent)) {
     PlatformChannelEndpoint endpoint(UnwrapPlatformHandle(std::move(wrapped)));
     Echo(IsolatedConnection().Connect(std::move(endpoint)));
@@ -248,9 +250,10 @@ TEST_CHILD(EchoOnFurtherConnections) {
 }
 
 TEST_F(ConnectionTest, ManyConnectionsToOneProcessWorkAndLeaveNothing) {
-  const size_t unconnected = CountDescriptors();
   Peer peer("EchoOnFurtherConnections");
   const ScopedHandle first = peer.Connect();
+  ASSERT_EQ(Read(first), "ready");
+  const size_t with_first = CountDescriptors();
   for (int i = 0; i < 300; ++i) {
     PlatformChannel channel;
     Write(first, "",
@@ -259,9 +262,8 @@ TEST_F(ConnectionTest, ManyConnectionsToOneProcessWorkAndLeaveNothing) {
     Write(further, "again");
     ASSERT_EQ(Read(further), "again") << i;
   }
-  // The first connection and the latest are left, with two ports each.
-  EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= unconnected + 4; }))
-      << CountDescriptors() - unconnected;
+  // Only the latest is left beside the first, with its two ports.
+  EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= with_first + 2; }));
 }
 
 TEST_CHILD(EchoOnSecondNamedPipe) {

@@ -1,0 +1,279 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/resource.h>
+
+#include "base/message_loop/run_loop.h"
+#include "base/scheduler/testing/task_environment.h"
+#include "components/named_ferry_ipc_server/client.h"
+#include "components/named_ferry_ipc_server/typed_ferry_ipc_server.h"
+#include "ferry/public/bindings/bindings.h"
+#include "ferry/public/system/ipc_support.h"
+#include "ferry/testing/descriptors.h"
+#include "testing/child.h"
+#include "testing/output.h"
+
+namespace ferry {
+namespace {
+
+using testing::Child;
+using testing::HasSubstr;
+
+constexpr uid_t kStranger = 54'300;
+
+struct Greeter {
+  static constexpr char kName[] = "test.Greeter";
+  // Answers with the caller's effective user, as the server sees it.
+  using WhoAmI = Method<0, "WhoAmI", SyncReply<uint32_t>()>;
+  using All = Methods<WhoAmI>;
+};
+
+// The name may take a moment to appear.
+PlatformChannelEndpoint Call(const std::string& name) {
+  PlatformChannelEndpoint endpoint;
+  CHECK(
+      test::Eventually([&] { return (endpoint = ConnectToNamedFerryIpcServer(name)).is_valid(); }));
+  return endpoint;
+}
+
+enum ClientOutcome { kServed, kRefused, kMistaken };
+
+ClientOutcome AskWhoAmI(ScopedMessagePipeHandle pipe) {
+  const base::SingleThreadTaskExecutor tasks;
+  Remote<Greeter> greeter{PendingRemote<Greeter>(std::move(pipe))};
+  const std::optional<uint32_t> user = greeter.CallSync<Greeter::WhoAmI>();
+  return !user ? kRefused : *user == geteuid() ? kServed : kMistaken;
+}
+
+TEST_CHILD(Client) {
+  const IpcSupportThread ipc;
+  return AskWhoAmI(IsolatedConnection().Connect(Call(argv[0])));
+}
+
+TEST_CHILD(ClientThatIsNoBroker) {
+  const IpcSupportThread ipc({.is_broker_process = false});
+  IncomingInvitation invitation = IncomingInvitation::Accept(Call(argv[0]));
+  return AskWhoAmI(invitation.ExtractMessagePipe("greeter"));
+}
+
+// Is served, and then waits to be dropped.
+TEST_CHILD(StayingClient) {
+  const IpcSupportThread ipc;
+  const base::SingleThreadTaskExecutor tasks;
+  Remote<Greeter> greeter{PendingRemote<Greeter>(IsolatedConnection().Connect(Call(argv[0])))};
+  base::RunLoop loop;
+  greeter.set_disconnect_handler(loop.QuitClosure());
+  greeter.Call<Greeter::WhoAmI>(base::BindOnce([](uint32_t) {}));
+  loop.Run();
+  return 0;
+}
+
+// Calls a thousand times and says nothing. Writes how many calls weren't dropped, and keeps those.
+TEST_CHILD(SilentCrowd) {
+  std::vector<base::ScopedMachReceiveRight> kept;
+  for (int i = 0; i < 1000; ++i) {
+    auto port = Call(argv[0]).TakePlatformHandle().TakeMachReceiveRight();
+    platform::MachMessage handshake;
+    if (ReceiveMachMessage(port, &handshake) != platform::MachResult::kSuccess) continue;
+    kept.push_back(std::move(port));
+    // To close the right that came with it would end the connection.
+    (void)std::get<base::ScopedMachSendRight>(handshake.handles.at(0)).release();
+  }
+  const uint8_t count = std::min<size_t>(kept.size(), 255);
+  base::WriteAll(3, {&count, 1});
+  return pause();
+}
+
+class NamedFerryIpcServerTest : public testing::Test {
+ public:
+  void On(Greeter::WhoAmI, Greeter::WhoAmI::Callback reply) {
+    ++calls_;
+    std::move(reply).Run(server_->CurrentContext().peer.audit_token.effective_uid());
+  }
+
+ protected:
+  ~NamedFerryIpcServerTest() override {
+    server_.reset();
+    EXPECT_TRUE(test::Eventually([&] { return !ConnectToNamedFerryIpcServer(name_).is_valid(); }));
+  }
+
+  void StartServer(NamedServerOptions options = {}) {
+    options.server_name = name_;
+    server_.emplace(
+        std::move(options),
+        base::BindRepeating([this](const PeerConnectionInfo&) -> Implementation<Greeter> {
+          return refuses_ ? nullptr : this;
+        }));
+    server_->SetDisconnectHandler(base::BindRepeating([this] { ++disconnections_; }));
+    server_->StartServer();
+  }
+
+  template <typename Condition>
+  void RunUntil(Condition condition) {
+    ASSERT_TRUE(test::Eventually([&] {
+      base::RunLoop loop;
+      loop.QuitWhenIdle();
+      loop.Run();
+      return condition();
+    }));
+  }
+  void RunUntilReadable(const base::ScopedFD& descriptor) {
+    pollfd wanted = {.fd = descriptor.get(), .events = POLLIN};
+    RunUntil([&] { return poll(&wanted, 1, 0) == 1; });
+  }
+  int Finish(Child& child) {
+    RunUntilReadable(base::OpenProcessDescriptor(child.pid()));
+    return child.Wait();
+  }
+  int RunChild(const std::string& name, const Child::Options& options = {}) {
+    Child child(name, {name_}, options);
+    return Finish(child);
+  }
+
+  const IpcSupportThread ipc_;
+  base::TaskEnvironment tasks_;
+  const std::string name_ = "test.greeter." + base::UnguessableToken::Create().ToString();
+  bool refuses_ = false;
+  int calls_ = 0;
+  int disconnections_ = 0;
+  std::optional<TypedFerryIpcServer<Greeter>> server_;
+};
+
+TEST_F(NamedFerryIpcServerTest, ServesClientsAndHearsThemGo) {
+  EXPECT_FALSE(ConnectToNamedFerryIpcServer(name_).is_valid());
+  StartServer();
+  Child killed("StayingClient", {name_});
+  RunUntil([&] { return calls_ == 1; });
+  EXPECT_EQ(RunChild("Client"), kServed);
+  RunUntil([&] { return disconnections_ == 1; });
+  killed.Kill();
+  RunUntil([&] { return disconnections_ == 2; });
+}
+
+TEST_F(NamedFerryIpcServerTest, RefusesWhomTheProviderRefuses) {
+  refuses_ = true;
+  StartServer();
+  Child client("Client", {name_});
+  const std::string pid = std::to_string(client.pid());
+  EXPECT_THAT(
+      testing::StderrOf([&] { EXPECT_EQ(Finish(client), kRefused); }),
+      HasSubstr("Process " + pid + " is not a trusted ferry endpoint. Connection refused."));
+  EXPECT_EQ(calls_ + disconnections_, 0);
+}
+
+TEST_F(NamedFerryIpcServerTest, StopDropsClientsAlsoThoseJustArrivingAndStartServesAgain) {
+  StartServer();
+  Child staying("StayingClient", {name_});
+  RunUntil([&] { return calls_ == 1; });
+  // Calls are taken on another thread, so this one soon waits among the tasks.
+  const size_t descriptors = test::CountDescriptors();
+  const auto arriving = Call(name_).TakePlatformHandle().TakeMachReceiveRight();
+  for (int i = 0; i < 200 && test::CountDescriptors() < descriptors + 2; ++i) usleep(1000);
+
+  server_->StopServer();
+  EXPECT_EQ(Finish(staying), 0);
+  platform::MachMessage handshake;
+  platform::MachResult result;
+  RunUntil([&] {
+    result = ReceiveMachMessage(arriving, &handshake, base::TimeDelta());
+    return result != platform::MachResult::kTimedOut;
+  });
+  EXPECT_EQ(result, platform::MachResult::kPeerGone);
+  RunUntil([&] { return !ConnectToNamedFerryIpcServer(name_).is_valid(); });
+  EXPECT_EQ(disconnections_, 0);
+
+  server_->StartServer();
+  EXPECT_EQ(RunChild("Client"), kServed);
+}
+
+TEST_F(NamedFerryIpcServerTest, DisconnectHandlerMayDestroyTheServer) {
+  StartServer();
+  server_->SetDisconnectHandler(base::BindRepeating([this] { server_.reset(); }));
+  EXPECT_EQ(RunChild("Client"), kServed);
+  RunUntil([&] { return !server_; });
+}
+
+TEST_F(NamedFerryIpcServerTest, TakesItsNameOnceThatIsFree) {
+  base::ScopedMachReceiveRight held;
+  ASSERT_EQ(platform::BootstrapCheckIn(name_, &held), platform::BootstrapResult::kSuccess);
+  const std::string log = testing::StderrOf([&] {
+    StartServer();
+    base::ThreadPoolInstance::Get()->FlushForTesting();
+  });
+  EXPECT_THAT(log, HasSubstr("bootstrap_check_in " + name_));
+  platform::BootstrapRelease(std::move(held));
+  EXPECT_EQ(RunChild("Client"), kServed);
+}
+
+TEST_F(NamedFerryIpcServerTest, NamedPipesReachClientsThatAreNoBrokers) {
+  StartServer({.message_pipe_id = "greeter"});
+  EXPECT_EQ(RunChild("ClientThatIsNoBroker"), kServed);
+  server_.reset();
+  RunUntil([&] { return !ConnectToNamedFerryIpcServer(name_).is_valid(); });
+  StartServer({.message_pipe_id = uint64_t{77}});
+  EXPECT_EQ(RunChild("ClientThatIsNoBroker"), kServed);
+}
+
+TEST_F(NamedFerryIpcServerTest, StartAllowsAllDescriptorsThatItMay) {
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = 256;
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+  StartServer();
+  getrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(limit.rlim_cur, limit.rlim_max);
+}
+
+TEST_F(NamedFerryIpcServerTest, KnowsClientsByTheirEffectiveUser) {
+  if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
+  StartServer();
+  EXPECT_EQ(RunChild("Client", {.uid = kStranger}), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = 0, .effective_uid = kStranger}), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = kStranger, .effective_uid = 0}), kServed);
+}
+
+TEST_F(NamedFerryIpcServerTest, CrowdOfOneStrangerShutsOutNobodyElse) {
+  if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
+  StartServer();
+  ASSERT_EQ(RunChild("Client"), kServed);
+  const size_t descriptors = test::CountDescriptors();
+
+  base::Pipe report;
+  std::optional<Child> crowd;
+  const std::string log = testing::StderrOf([&] {
+    crowd.emplace("SilentCrowd", std::vector{name_},
+                  Child::Options{.fds = {{report.write_end.get(), 3}}, .uid = kStranger});
+    RunUntilReadable(report.read_end);
+  });
+  uint8_t kept = 0;
+  ASSERT_EQ(read(report.read_end.get(), &kept, 1), 1);
+  EXPECT_EQ(kept, StrangerAdmission::kMaxPerUser);
+  EXPECT_THAT(testing::LinesOf(log), testing::ElementsAre(HasSubstr("Further ones are refused")));
+
+  EXPECT_EQ(RunChild("Client"), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = kStranger + 1}), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = kStranger}), kRefused);
+
+  crowd.reset();
+  RunUntil([&] { return test::CountDescriptors() <= descriptors + 2; });
+  EXPECT_TRUE(test::Eventually([&] { return RunChild("Client", {.uid = kStranger}) == kServed; }));
+}
+
+TEST(StrangerAdmissionTest, AllUsersTogetherHaveALimitToo) {
+  const auto admission = base::MakeRefCounted<StrangerAdmission>();
+  std::vector<std::unique_ptr<StrangerAdmission::Place>> places;
+  for (uid_t user = 1; user <= StrangerAdmission::kMaxTogether; ++user)
+    ASSERT_TRUE(places.emplace_back(admission->Admit(user)));
+  const std::string log = testing::StderrOf([&] {
+    for (int round = 0; round < 2; ++round) {
+      EXPECT_FALSE(admission->Admit(1));
+      EXPECT_FALSE(admission->Admit(1000));
+      places.back().reset();
+      EXPECT_TRUE(places.back() = admission->Admit(1000));
+    }
+  });
+  EXPECT_EQ(testing::LinesOf(log).size(), 2u) << log;
+}
+
+}  // namespace
+}  // namespace ferry
