@@ -5,6 +5,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
+#include "lumet/enterprise_companion/companion_client.h"
 #include "lumet/updater/history/events.h"
 #include "lumet/updater/policy/managed_machine.h"
 #include "lumet/updater/policy/policy_set.h"
@@ -61,7 +62,11 @@ void PolicyService::FetchPolicies(int reason, base::OnceCallback<void(int)> call
       base::BindOnce(&PolicyService::FetchIfEnrolled, base::scoped_refptr(this), reason));
 }
 
-void PolicyService::FetchIfEnrolled(int reason, bool is_enrolled) { Reload(is_enrolled ? -1 : 0); }
+void PolicyService::FetchIfEnrolled(int reason, bool is_enrolled) {
+  if (!is_enrolled) return Reload(/*fetch_result=*/0);
+  enterprise_companion::FetchPolicies(
+      reason, fetch_timeout_, base::BindOnce(&PolicyService::Reload, base::scoped_refptr(this)));
+}
 
 void PolicyService::Reload(int fetch_result) {
   // The reply keeps the service alive, and releases it on its own sequence.

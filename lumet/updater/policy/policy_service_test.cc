@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <stdlib.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <functional>
 #include <string>
 
@@ -14,15 +16,20 @@
 #include "base/functional/bind.h"
 #include "base/message_loop/run_loop.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
+#include "base/strings/string_util.h"
 #include "base/values/json_reader.h"
 #include "base/values/json_writer.h"
+#include "components/named_ferry_ipc_server/typed_ferry_ipc_server.h"
 #include "components/update_client/schemas/device_management.pb.h"
 #include "components/update_client/schemas/pellam_settings.pb.h"
+#include "ferry/public/system/ipc_support.h"
+#include "lumet/enterprise_companion/companion_interface.h"
 #include "lumet/updater/app/thread_pool.h"
 #include "lumet/updater/history/history.h"
 #include "lumet/updater/policy/managed_machine.h"
 #include "lumet/updater/policy/usage_stats.h"
 #include "lumet/updater/util/app_id.h"
+#include "testing/child.h"
 #include "testing/file_fixture.h"
 #include "testing/output.h"
 
@@ -403,6 +410,137 @@ TEST_F(ManagedMachineTest, IsEnrolledByATokenThatTheCloudHasNotTurnedAway) {
     Load();
   }
   EXPECT_THAT(Read(kInstalled + "updater_history.jsonl"), Not(HasSubstr("secret")));
+}
+
+// Stands in for the companion. Notes the reason of one call, behaves as it is told, and ends.
+class CompanionDouble {
+ public:
+  using Interface = enterprise_companion::EnterpriseCompanion;
+
+  CompanionDouble(base::FilePath root, std::string behaviour)
+      : root_(std::move(root)), behaviour_(std::move(behaviour)) {}
+
+  void Run() {
+    ferry::TypedFerryIpcServer<Interface> server(
+        {.server_name = enterprise_companion::kServerName},
+        base::BindRepeating([this](const ferry::PeerConnectionInfo&) {
+          return ferry::Implementation<Interface>(this);
+        }));
+    base::RunLoop loop;
+    server.SetDisconnectHandler(loop.QuitClosure());
+    server.StartServer();
+    // On a busy machine the caller may have given up by now.
+    base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, loop.QuitClosure(),
+                                                                    base::Seconds(100));
+    loop.Run();
+  }
+
+  void On(Interface::FetchPolicies, int32_t reason, Interface::FetchPolicies::Callback reply) {
+    std::ofstream(root_.Append("reasons").value(), std::ios::app) << reason << ";";
+    if (behaviour_ == "dies") _exit(1);
+    if (behaviour_ == "hangs") {
+      unanswered_ = std::move(reply);
+    } else if (behaviour_ == "fails") {
+      std::move(reply).Run(7);
+    } else {
+      CloudSettings settings;
+      settings.set_download_preference("new");
+      std::move(reply).Run(base::WriteFile(root_.Append(kCloud), AsStored(settings)) ? 0 : 1);
+    }
+  }
+
+ private:
+  const base::FilePath root_;
+  const std::string behaviour_;
+  Interface::FetchPolicies::Callback unanswered_;
+};
+
+struct Threads {
+  ScopedThreadPool pool{"test"};
+  ferry::IpcSupportThread ipc;
+  base::SingleThreadTaskExecutor main;
+};
+
+TEST_CHILD(Companion) {
+  if (argv[1] == "never serves") return 0;
+  base::SetMachineRootForTests(base::FilePath(argv[0]));
+  const Threads threads;
+  CompanionDouble(base::FilePath(argv[0]), argv[1]).Run();
+  return 0;
+}
+
+struct FetchCase {
+  const char* behaviour;
+  int result;
+  const char* preference;
+  const char* reasons;
+};
+
+class PolicyFetchTest : public ManagedMachineTest, public testing::WithParamInterface<FetchCase> {
+ protected:
+  void InstallCompanion(const std::string& behaviour) {
+    const std::string name =
+        "Library/Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion";
+    std::vector<std::string> words =
+        testing::ChildCommandLine("Companion", {Path("").value(), behaviour});
+    words.front() = base::GetExecutablePath().value();
+    Put(name, "#!/bin/sh\nexec '" + base::JoinString(words, "' '") + "'\n");
+    ASSERT_TRUE(base::SetPosixFilePermissions(Path(name),
+                                              behaviour == "is for all to write" ? 0777 : 0755));
+  }
+
+  // The companion is reaped.
+  static void WaitUntilNoChildIsLeft() {
+    siginfo_t child;
+    while (waitid(P_ALL, 0, &child, WEXITED | WNOHANG | WNOWAIT) == 0) usleep(10'000);
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(, PolicyFetchTest,
+                         testing::Values(FetchCase{"works", 0, "new", "18;"},
+                                         FetchCase{"fails", 7, "old", "18;"},
+                                         FetchCase{"dies", -2, "old", "18;"},
+                                         FetchCase{"hangs", -3, "old", nullptr},
+                                         FetchCase{"never serves", -3, "old", ""},
+                                         FetchCase{"is not installed", -1, "old", ""},
+                                         FetchCase{"is for all to write", -1, "old", ""},
+                                         FetchCase{"is not needed", 0, "old", ""}));
+
+TEST_P(PolicyFetchTest, TwoCallersShareOneFetchAndThePoliciesAreReadAgain) {
+  const auto [behaviour, result, preference, reasons] = GetParam();
+  SCOPED_TRACE(behaviour);
+  CloudSettings settings;
+  settings.set_download_preference("old");
+  Put(kCloud, AsStored(settings));
+  Put("reasons", "");
+  if (std::string_view(behaviour) != "is not needed") Put(kToken, "token");
+  if (std::string_view(behaviour) != "is not installed") InstallCompanion(behaviour);
+  constants_.policy_fetch_timeout = base::Seconds(result == -3 ? 3 : 100);
+  const Threads threads;
+  const auto policies = Load();
+  PutPolicies(R"({"update_default": 2})");
+
+  base::RunLoop loop;
+  std::vector<int> results;
+  for (const int reason : {18, 21}) {
+    policies->FetchPolicies(reason, base::BindOnce([&](int answer) {
+                              EXPECT_EQ(policies->GetAppUpdatePolicy("a"), 2);
+                              results.push_back(answer);
+                              if (results.size() == 2) loop.Quit();
+                            }));
+  }
+  loop.Run();
+  EXPECT_THAT(results, ElementsAre(result, result));
+  EXPECT_EQ(policies->DownloadPreference(), preference);
+  if (reasons) {
+    EXPECT_EQ(Read("reasons"), reasons);
+  }
+
+  const auto history = testing::LinesOf(Read(kInstalled + "updater_history.jsonl"));
+  ASSERT_EQ(history.size(), 4u);
+  const std::string error = R"("errors":[{"category":4,"code":)" + std::to_string(result);
+  EXPECT_EQ(history.back().find(error) != error.npos, result != 0) << history.back();
+  WaitUntilNoChildIsLeft();
 }
 
 }  // namespace
