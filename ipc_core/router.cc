@@ -35,6 +35,7 @@ struct Router::FlushWork {
   // First, so that handlers run after everything else is done.
   PendingTrapEvents events;
   Deliveries deliveries;
+  std::vector<std::unique_ptr<Parcel>> undeliverable;
 
   LinkRef retired_outward_link;
   LinkRef retired_inward_link;
@@ -279,6 +280,8 @@ void Router::CollectClosuresLocked(FlushWork& work) {
     work.final_outbound_length = outbound_parcels_.final_length();
   } else if (!inbound_parcels_.ExpectsMore()) {
     work.dead_outward_link = outward_edge_.TakeCurrentLink();
+    // Nobody will read what still waits for a link, and the portals in it have peers to tell.
+    while (outbound_parcels_.head()) work.undeliverable.push_back(outbound_parcels_.Pop());
   }
 
   if (!inbound_parcels_.IsFullyConsumed()) return;
