@@ -89,8 +89,9 @@ void LocalRouterLink::SendParcel(std::unique_ptr<Parcel> parcel) {
 }
 
 void LocalRouterLink::SendRouteClosed(SequenceNumber sequence_length) {
-  if (const auto peer = GetLocalPeerRouter())
-    peer->ReceiveRouteClosed(GetLinkType(), sequence_length);
+  const base::scoped_refptr<Router> peer = GetLocalPeerRouter();
+  // The two count differently if another node has lied about their sequences before it joined them.
+  if (peer && !peer->ReceiveRouteClosed(GetLinkType(), sequence_length)) SendRouteDisconnected();
 }
 
 void LocalRouterLink::SendRouteDisconnected() {

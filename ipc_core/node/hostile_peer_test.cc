@@ -408,6 +408,20 @@ TEST(StrangerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
   for (const Handle portal : scene.portals) EXPECT_TRUE(IsPeerClosed(portal));
 }
 
+TEST(StrangerTest, CannotHideAClosureByMakingJoinedPortalsCountDifferently) {
+  Scene scene(kConnectNodeToStranger);
+  scene.Send({.types = {kPortal, kPortal},
+              .routers = {{.new_sublink = SublinkId{50}, .next_incoming_sequence_number = 7},
+                          {.new_sublink = SublinkId{51},
+                           .proxy_peer_node_name = NameOf(scene.server),
+                           .proxy_peer_sublink = SublinkId{50}}}});
+  scene.network.DeliverAll();
+  const std::vector<Handle> portals = Get(scene.attacked.portal_a).value().handles;
+  Close(portals.at(1));
+  EXPECT_TRUE(IsPeerClosed(portals[0]));
+  Close(portals[0]);
+}
+
 // ---- Damage at random ----
 
 #ifdef TARVEL_SANITIZE
