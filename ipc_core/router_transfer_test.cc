@@ -227,6 +227,24 @@ TEST_F(RouterTransferTest, UnsoundDescriptorsMakeNoRouter) {
   ExpectJoined(ab_.portal_a, ab_.portal_b);
 }
 
+TEST_F(RouterTransferTest, OnlyTheNeighbourDecidesWhoReplacesHim) {
+  const Handle third = network_.AddBroker();
+  const auto ac = network_.Connect(a_, third);
+  network_.DeliverAll();
+  Router& router = *ObjectAs<Router>(ab_.portal_a);
+  const auto from_third = LinkBetween(a_, third);
+  const auto other_link = from_third->GetSublink(SublinkId{0})->router_link;
+
+  EXPECT_FALSE(router.ReceiveBypassLink(*from_third, SublinkId{100},
+                                        from_third->memory().TryAllocateRouterLinkState(), 0));
+  EXPECT_FALSE(router.ReceiveBypassRequest(*other_link, NameOf(b_), SublinkId{0}));
+  EXPECT_FALSE(router.ReceiveStopProxying(0, 0));
+  EXPECT_FALSE(router.ReceiveStopProxyingToLocalPeer(0));
+  EXPECT_FALSE(router.ReceiveProxyStopping(0));
+  ExpectJoined(ab_.portal_a, ab_.portal_b);
+  CloseAll({ac.portal_a, ac.portal_b});
+}
+
 // A neighbour who says things of the right form at the wrong time, and forges the shared states.
 TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
   for (uint64_t seed = 0; seed < 1500 && !HasFailure(); ++seed) {
