@@ -4,13 +4,13 @@
 
 #include <span>
 
-#include "ipc_core/api_object.h"
-#include "ipc_core/box.h"
 #include "ipc_core/node/node.h"
 #include "ipc_core/node/stranger_budget.h"
-#include "ipc_core/parcel_object.h"
-#include "ipc_core/router.h"
-#include "ipc_core/trap_list.h"
+#include "ipc_core/objects/api_object.h"
+#include "ipc_core/objects/box.h"
+#include "ipc_core/objects/parcel_object.h"
+#include "ipc_core/route/router.h"
+#include "ipc_core/route/trap_list.h"
 
 namespace ipc_core {
 namespace {

@@ -9,8 +9,8 @@
 
 #include "base/core/lock.h"
 #include "base/memory/ref_counted.h"
-#include "ipc_core/api_object.h"
 #include "ipc_core/driver/driver_object.h"
+#include "ipc_core/objects/api_object.h"
 
 namespace ipc_core {
 

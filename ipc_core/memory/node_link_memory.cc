@@ -10,7 +10,7 @@
 #include "ipc_core/node/node.h"
 #include "ipc_core/node/node_link.h"
 #include "ipc_core/node/stranger_budget.h"
-#include "ipc_core/router_link_state.h"
+#include "ipc_core/route/router_link_state.h"
 
 namespace ipc_core {
 namespace {

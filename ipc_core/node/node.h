@@ -14,11 +14,11 @@
 #include "base/core/lock.h"
 #include "base/functional/callback.h"
 #include "base/memory/ref_counted.h"
-#include "ipc_core/api_object.h"
 #include "ipc_core/driver/driver_memory.h"
 #include "ipc_core/ids.h"
 #include "ipc_core/ipc_core.h"
 #include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/objects/api_object.h"
 
 namespace ipc_core {
 

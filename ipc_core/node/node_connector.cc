@@ -4,7 +4,7 @@
 
 #include "base/functional/bind.h"
 #include "ipc_core/node/remote_router_link.h"
-#include "ipc_core/router.h"
+#include "ipc_core/route/router.h"
 #include "ipc_core/wire/node_message.h"
 
 namespace ipc_core {

@@ -6,8 +6,8 @@
 #include "base/core/check.h"
 #include "ipc_core/node/node_connector.h"
 #include "ipc_core/node/remote_router_link.h"
-#include "ipc_core/parcel.h"
-#include "ipc_core/router.h"
+#include "ipc_core/objects/parcel.h"
+#include "ipc_core/route/router.h"
 #include "ipc_core/stranger_limits.h"
 
 namespace ipc_core {

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "base/functional/bind.h"
-#include "ipc_core/box.h"
 #include "ipc_core/node/node_link.h"
 #include "ipc_core/node/remote_router_link.h"
-#include "ipc_core/parcel.h"
-#include "ipc_core/router.h"
+#include "ipc_core/objects/box.h"
+#include "ipc_core/objects/parcel.h"
+#include "ipc_core/route/router.h"
 #include "ipc_core/stranger_limits.h"
 
 namespace ipc_core {

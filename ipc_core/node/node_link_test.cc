@@ -7,8 +7,8 @@
 
 #include "base/functional/bind.h"
 #include "ipc_core/node/remote_router_link.h"
-#include "ipc_core/router.h"
-#include "ipc_core/router_link_state.h"
+#include "ipc_core/route/router.h"
+#include "ipc_core/route/router_link_state.h"
 #include "ipc_core/testing/test_api.h"
 #include "ipc_core/testing/test_links.h"
 #include "ipc_core/testing/test_network.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "ipc_core/box.h"
-#include "ipc_core/parcel.h"
+#include "ipc_core/objects/box.h"
+#include "ipc_core/objects/parcel.h"
 
 namespace ipc_core {
 namespace {

@@ -8,11 +8,11 @@
 
 #include "base/functional/bind.h"
 #include "base/strings/stringprintf.h"
-#include "ipc_core/box.h"
 #include "ipc_core/node/node_link.h"
-#include "ipc_core/parcel.h"
-#include "ipc_core/router.h"
-#include "ipc_core/router_link_state.h"
+#include "ipc_core/objects/box.h"
+#include "ipc_core/objects/parcel.h"
+#include "ipc_core/route/router.h"
+#include "ipc_core/route/router_link_state.h"
 
 namespace ipc_core {
 namespace {

@@ -13,7 +13,7 @@
 #include "ipc_core/link_side.h"
 #include "ipc_core/memory/fragment_ref.h"
 #include "ipc_core/node/stranger_budget.h"
-#include "ipc_core/router_link.h"
+#include "ipc_core/route/router_link.h"
 #include "ipc_core/wire/messages.h"
 
 namespace ipc_core {

@@ -6,7 +6,7 @@
 #include <map>
 
 #include "base/memory/ref_counted.h"
-#include "ipc_core/api_object.h"
+#include "ipc_core/objects/api_object.h"
 
 namespace ipc_core {
 

@@ -9,7 +9,7 @@
 #include "base/memory/ref_counted.h"
 #include "ipc_core/ipc_core.h"
 #include "ipc_core/node/node_link.h"
-#include "ipc_core/router_descriptor.h"
+#include "ipc_core/route/router_descriptor.h"
 #include "ipc_core/wire/messages.h"
 
 // For tests that look beneath the API, or say what no router would.

@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "ipc_core/router_descriptor.h"
+#include "ipc_core/route/router_descriptor.h"
 
 namespace ipc_core {
 namespace {

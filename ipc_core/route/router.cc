@@ -1,0 +1,351 @@
+// The flow of parcels through a router, and how it ends.
+
+#include "ipc_core/route/router.h"
+
+#include <algorithm>
+#include <functional>
+#include <vector>
+
+#include "base/core/check.h"
+#include "ipc_core/route/local_router_link.h"
+
+namespace ipc_core {
+namespace {
+
+using Outcome = ParcelQueue::Outcome;
+using Deliveries = std::vector<std::pair<base::scoped_refptr<RouterLink>, std::unique_ptr<Parcel>>>;
+
+void CollectDeliveries(ParcelQueue& queue, const LinkEdge& edge, Deliveries& deliveries) {
+  while (queue.head()) {
+    RouterLink* link = edge.LinkFor(queue.base());
+    if (!link) return;
+    deliveries.emplace_back(link, queue.Pop());
+  }
+}
+
+// An edge has at most one link unless a route is being shortened, and then it isn't closed.
+base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
+  return edge.current_link() ? edge.TakeCurrentLink() : edge.TakeRetiringLink();
+}
+
+}  // namespace
+
+// What a flush has decided under the lock, and does without it.
+struct Router::FlushWork {
+  // First, so that handlers run after everything else is done.
+  PendingTrapEvents events;
+  Deliveries deliveries;
+  std::vector<std::unique_ptr<Parcel>> undeliverable;
+
+  LinkRef retired_outward_link;
+  LinkRef retired_inward_link;
+  LinkRef retired_bridge_link;
+  bool became_stable = false;
+
+  // Links that have carried their last parcel, and the lengths to tell over them.
+  LinkRef dead_outward_link;
+  std::optional<SequenceNumber> final_outbound_length;
+  LinkRef dead_inward_link;
+  LinkRef dead_bridge_link;
+  SequenceNumber final_inbound_length = 0;
+  bool must_disconnect = false;
+
+  // The outward link, if it is central, stays, and may have become lockable.
+  LinkRef lockable_link;
+  bool is_proxy = false;
+  bool is_settled_bridge = false;
+};
+
+Router::MultiLock::MultiLock(std::initializer_list<Router*> routers) {
+  for (Router* router : routers) {
+    const auto end = routers_.begin() + count_;
+    const auto place = std::lower_bound(routers_.begin(), end, router, std::less());
+    if (place != end && *place == router) continue;
+    routers_[count_++] = router;
+    std::rotate(place, end, end + 1);
+  }
+  for (size_t i = 0; i < count_; ++i) routers_[i]->lock_.Acquire();
+}
+
+Router::MultiLock::~MultiLock() {
+  while (count_ > 0) routers_[--count_]->lock_.Release();
+}
+
+Router::Router() : APIObject(kKind) {}
+
+Router::~Router() = default;
+
+Router::Pair Router::OpenPair() {
+  Pair routers = {base::MakeRefCounted<Router>(), base::MakeRefCounted<Router>()};
+  auto [link_a, link_b] = LocalRouterLink::CreatePair(
+      LinkType::kCentral, *routers.first, *routers.second, LocalRouterLink::InitialState::kStable);
+  routers.first->SetOutwardLink(std::move(link_a));
+  routers.second->SetOutwardLink(std::move(link_b));
+  return routers;
+}
+
+void Router::SetOutwardLink(LinkRef link) {
+  {
+    base::AutoLock hold(lock_);
+    if (!is_disconnected_) {
+      outward_edge_.SetCurrentLink(std::move(link));
+      MarkStableIfSettledLocked();
+    }
+  }
+  if (link) return DisconnectLink(link.get());
+  Flush(FlushMode::kForceBypassAttempt);
+}
+
+// False if the route takes no more parcels. The caller then keeps this one.
+bool Router::SubmitOutboundParcel(std::unique_ptr<Parcel>& parcel) {
+  LinkRef link;
+  Outcome outcome = Outcome::kAccepted;
+  {
+    base::AutoLock hold(lock_);
+    if (inbound_parcels_.final_length()) return false;
+    const SequenceNumber number = outbound_parcels_.current_length();
+    parcel->set_sequence_number(number);
+    RouterLink* direct_link = outward_edge_.is_settled() ? outward_edge_.current_link() : nullptr;
+    if (direct_link && outbound_parcels_.TrySkipNext()) {
+      link = direct_link;
+    } else {
+      outcome = outbound_parcels_.Push(parcel);
+    }
+  }
+  if (link) {
+    link->SendParcel(std::move(parcel));
+  } else if (outcome == Outcome::kAccepted) {
+    Flush();
+  } else {
+    Disconnect();
+  }
+  return outcome == Outcome::kAccepted;
+}
+
+bool Router::ReceiveInboundParcel(std::unique_ptr<Parcel> parcel) {
+  PendingTrapEvents events;
+  Outcome outcome;
+  {
+    base::AutoLock hold(lock_);
+    const size_t available_before = inbound_parcels_.available_count();
+    outcome = inbound_parcels_.Push(parcel);
+    if (inbound_parcels_.available_count() > available_before)
+      traps_.NotifyNewLocalParcel(StatusLocked(), events);
+    // The common case: a portal on a route at rest has nothing more to do.
+    if (outcome == Outcome::kAccepted && IsPortalLocked() && outward_edge_.is_settled() &&
+        !peer_closure_received_) {
+      return true;
+    }
+  }
+  if (outcome == Outcome::kAccepted) Flush();
+  if (outcome == Outcome::kTooFarAhead) Disconnect();
+  return true;
+}
+
+bool Router::ReceiveOutboundParcel(std::unique_ptr<Parcel> parcel) {
+  Outcome outcome;
+  {
+    base::AutoLock hold(lock_);
+    outcome = outbound_parcels_.Push(parcel);
+  }
+  if (outcome == Outcome::kAccepted) Flush();
+  if (outcome == Outcome::kTooFarAhead) Disconnect();
+  return true;
+}
+
+void Router::CloseRoute() {
+  PendingTrapEvents events;
+  std::vector<std::unique_ptr<Parcel>> removed;
+  {
+    base::AutoLock hold(lock_);
+    if (!outbound_parcels_.final_length()) removed = outbound_parcels_.TerminateAtCurrentLength();
+    traps_.RemoveAll(events);
+  }
+  Flush();
+}
+
+bool Router::ReceiveRouteClosed(LinkType link_type, SequenceNumber sequence_length) {
+  const Outcome outcome = EndSequence(link_type, sequence_length);
+  if (outcome == Outcome::kAccepted) Flush();
+  if (outcome == Outcome::kTooFarAhead) Disconnect();
+  return outcome != Outcome::kRefused;
+}
+
+Outcome Router::EndSequence(LinkType link_type, SequenceNumber length) {
+  std::optional<LinkEdge> ended_bridge;
+  base::AutoLock hold(lock_);
+  ParcelQueue& queue = IsOutward(link_type) ? inbound_parcels_ : outbound_parcels_;
+  if (queue.final_length()) {
+    // A disconnection may have cut the sequence short while the notice was on its way.
+    const bool is_harmless = link_type != LinkType::kBridge && length >= *queue.final_length();
+    return is_harmless ? Outcome::kAccepted : Outcome::kRefused;
+  }
+  const Outcome outcome = queue.SetFinalLength(length);
+  if (outcome != Outcome::kAccepted) return outcome;
+  if (link_type == LinkType::kBridge) ended_bridge.swap(bridge_edge_);
+  if (IsOutward(link_type) && IsPortalLocked()) peer_closure_received_ = true;
+  return outcome;
+}
+
+bool Router::ReceiveRouteDisconnected(LinkType link_type) {
+  const RouterRef self = this;
+  std::vector<std::unique_ptr<Parcel>> removed;
+  std::vector<LinkRef> links;
+  {
+    base::AutoLock hold(lock_);
+    is_disconnected_ = true;
+    const bool is_from_inward = link_type == LinkType::kPeripheralInward && inward_edge_;
+    removed = (is_from_inward ? outbound_parcels_ : inbound_parcels_).TerminateAtCurrentLength();
+
+    const auto take_links = [&](LinkEdge& edge) {
+      links.push_back(edge.TakeCurrentLink());
+      links.push_back(edge.TakeRetiringLink());
+    };
+    take_links(outward_edge_);
+    if (inward_edge_) take_links(*inward_edge_);
+    if (bridge_edge_) take_links(*bridge_edge_);
+    if (IsPortalLocked()) peer_closure_received_ = true;
+  }
+  removed.clear();
+  for (const LinkRef& link : links) DisconnectLink(link.get());
+  Flush();
+  return true;
+}
+
+void Router::ReceiveLinkDisconnected(RouterLink& link) {
+  // `link` goes with all the others. Its node link has ended, and drops the notice.
+  ReceiveRouteDisconnected(IsOutward(link.GetLinkType()) ? LinkType::kPeripheralOutward
+                                                         : LinkType::kPeripheralInward);
+}
+
+void Router::DisconnectLink(RouterLink* link) {
+  if (!link) return;
+  link->SendRouteDisconnected();
+  link->Deactivate();
+}
+
+void Router::Flush(FlushMode mode) {
+  // The links that are dropped may hold the last references.
+  const RouterRef self = this;
+  FlushWork work;
+  {
+    base::AutoLock hold(lock_);
+    CollectParcelsLocked(work);
+    if (peer_closure_received_) UpdateStatusLocked(work.events);
+    CollectClosuresLocked(work);
+
+    RouterLink* link = outward_edge_.current_link();
+    if (link && link->GetLinkType() == LinkType::kCentral &&
+        (mode == FlushMode::kForceBypassAttempt || work.became_stable)) {
+      work.lockable_link = link;
+    }
+    work.is_proxy = inward_edge_.has_value();
+    work.is_settled_bridge = IsSettledBridgeLocked();
+  }
+  Perform(work);
+}
+
+void Router::CollectParcelsLocked(FlushWork& work) {
+  CollectDeliveries(outbound_parcels_, outward_edge_, work.deliveries);
+  work.retired_outward_link =
+      outward_edge_.TryFinishRetiring(outbound_parcels_.base(), inbound_parcels_.current_length());
+
+  if (inward_edge_) {
+    CollectDeliveries(inbound_parcels_, *inward_edge_, work.deliveries);
+    work.retired_inward_link = inward_edge_->TryFinishRetiring(inbound_parcels_.base(),
+                                                               outbound_parcels_.current_length());
+  } else if (bridge_edge_) {
+    CollectDeliveries(inbound_parcels_, *bridge_edge_, work.deliveries);
+    work.retired_bridge_link =
+        bridge_edge_->TryFinishRetiring(inbound_parcels_.base(), outbound_parcels_.base());
+    if (work.retired_bridge_link) bridge_edge_.reset();
+  }
+
+  if (work.retired_outward_link || work.retired_inward_link)
+    work.became_stable = MarkStableIfSettledLocked();
+}
+
+void Router::CollectClosuresLocked(FlushWork& work) {
+  if (outward_edge_.is_retiring()) {
+    // Nobody can close a link before this side is stable on it. Had a neighbour's word for that
+    // been taken, the routers around the retiring link would wait for each other for ever.
+    work.must_disconnect = !inbound_parcels_.ExpectsMore();
+    return;
+  }
+
+  RouterLink* link = outward_edge_.current_link();
+  if (link && link->GetLinkType() == LinkType::kCentral && outbound_parcels_.IsFullyConsumed() &&
+      link->TryLockStateForClosure()) {
+    work.dead_outward_link = outward_edge_.TakeCurrentLink();
+    work.final_outbound_length = outbound_parcels_.final_length();
+  } else if (!inbound_parcels_.ExpectsMore()) {
+    work.dead_outward_link = outward_edge_.TakeCurrentLink();
+    // Nobody will read what still waits for a link, and the portals in it have peers to tell.
+    while (outbound_parcels_.head()) work.undeliverable.push_back(outbound_parcels_.Pop());
+  }
+
+  if (!inbound_parcels_.IsFullyConsumed()) return;
+  work.final_inbound_length = inbound_parcels_.base();
+  if (inward_edge_) {
+    work.dead_inward_link = inward_edge_->TakeCurrentLink();
+  } else if (bridge_edge_) {
+    work.dead_bridge_link = TakeOnlyLink(*bridge_edge_);
+    bridge_edge_.reset();
+  }
+}
+
+void Router::Perform(FlushWork& work) {
+  for (auto& [link, parcel] : work.deliveries) link->SendParcel(std::move(parcel));
+  if (work.retired_outward_link) work.retired_outward_link->Deactivate();
+  if (work.retired_inward_link) work.retired_inward_link->Deactivate();
+  if (work.must_disconnect) return Disconnect();
+
+  if (work.dead_outward_link) {
+    if (work.final_outbound_length) {
+      work.dead_outward_link->SendRouteClosed(*work.final_outbound_length);
+    } else if (!work.dead_outward_link->GetRemoteLink()) {
+      // A peer that has closed makes nothing of this. But another node may have ended the sequence
+      // over a link that was retiring, and then the peer would wait for ever.
+      work.dead_outward_link->SendRouteDisconnected();
+    }
+    work.dead_outward_link->Deactivate();
+  }
+  if (work.dead_inward_link) {
+    work.dead_inward_link->SendRouteClosed(work.final_inbound_length);
+    work.dead_inward_link->Deactivate();
+  }
+  // The two routers of a bridge each drop their side, which frees the link.
+  if (work.dead_bridge_link) work.dead_bridge_link->SendRouteClosed(work.final_inbound_length);
+
+  if (work.is_settled_bridge) TryBypassBridge();
+  if (work.lockable_link && !(work.is_proxy && TryBypassSelf()))
+    work.lockable_link->WakeOtherSideIfWaiting();
+}
+
+// True if this router is on a central link and has no link that retires.
+bool Router::MarkStableIfSettledLocked() {
+  if (!outward_edge_.is_settled() || (inward_edge_ && inward_edge_->is_retiring())) return false;
+  RouterLink& link = *outward_edge_.current_link();
+  if (link.GetLinkType() != LinkType::kCentral) return false;
+  link.MarkOwnSideStable();
+  return true;
+}
+
+Router::RouterRef Router::OutwardPeer() {
+  base::AutoLock hold(lock_);
+  return outward_edge_.LocalPeerOfCurrent();
+}
+
+PortalStatus Router::StatusLocked() const {
+  return {.flags = status_flags_,
+          .num_local_parcels = inbound_parcels_.available_count(),
+          .num_local_bytes = inbound_parcels_.available_bytes()};
+}
+
+void Router::UpdateStatusLocked(PendingTrapEvents& events) {
+  if (!inbound_parcels_.ExpectsMore()) status_flags_ |= kPortalStatusPeerClosed;
+  if (inbound_parcels_.IsFullyConsumed()) status_flags_ |= kPortalStatusDead;
+  traps_.NotifyStatusChange(StatusLocked(), events);
+}
+
+}  // namespace ipc_core

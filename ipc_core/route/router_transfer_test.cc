@@ -1,0 +1,323 @@
+// Routes across nodes: what a random run doesn't come upon, or can't judge.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "ipc_core/memory/node_link_memory.h"
+#include "ipc_core/node/node_link.h"
+#include "ipc_core/node/remote_router_link.h"
+#include "ipc_core/route/router.h"
+#include "ipc_core/route/router_link_state.h"
+#include "ipc_core/testing/router_watch.h"
+#include "ipc_core/testing/test_api.h"
+#include "ipc_core/testing/test_links.h"
+#include "ipc_core/testing/test_network.h"
+#include "ipc_core/testing/trap_log.h"
+
+namespace ipc_core {
+namespace {
+
+std::vector<FragmentRef> TakeFreeLinkStates(NodeLinkMemory& memory) {
+  std::vector<FragmentRef> states;
+  for (FragmentRef state; !(state = memory.TryAllocateRouterLinkState()).is_null();)
+    states.push_back(std::move(state));
+  return states;
+}
+
+// Two brokers, as the updater's processes are. No router may be left at the end.
+class RouterTransferTest : public testing::Test {
+ protected:
+  RouterTransferTest() { network_.DeliverAll(); }
+  ~RouterTransferTest() override {
+    CloseAll({ab_.portal_a, ab_.portal_b});
+    EXPECT_EQ(CountRouters(), 0u);
+  }
+
+  std::pair<Handle, Handle> Open(Handle node) {
+    const auto [first, second] = OpenPortals(node);
+    return {routers_.Add(first), routers_.Add(second)};
+  }
+
+  // Sends `portal` through `from`, and returns it as `to` gets it.
+  Handle Move(Handle portal, Handle from, Handle to) {
+    EXPECT_EQ(Put(from, "", {portal}), Result::kOk);
+    network_.DeliverAll();
+    return routers_.Add(Get(to).value().handles.at(0));
+  }
+  Handle MoveToB(Handle portal) { return Move(portal, ab_.portal_a, ab_.portal_b); }
+  Handle MoveToA(Handle portal) { return Move(portal, ab_.portal_b, ab_.portal_a); }
+
+  size_t CountRouters() {
+    do network_.DeliverAll();
+    while (routers_.ForgetUnused());
+    return routers_.size();
+  }
+
+  void ExpectJoined(Handle first, Handle second) {
+    EXPECT_EQ(Put(first, "there"), Result::kOk);
+    EXPECT_EQ(Put(second, "back"), Result::kOk);
+    network_.DeliverAll();
+    EXPECT_EQ(GetText(second), "there");
+    EXPECT_EQ(GetText(first), "back");
+  }
+
+  TestNetwork network_;
+  RouterWatch routers_;
+  TrapLog traps_;
+  const Handle a_ = network_.AddBroker();
+  const Handle b_ = network_.AddBroker();
+  const TestNetwork::Connection ab_ = network_.Connect(a_, b_);
+};
+
+TEST_F(RouterTransferTest, MergesAtBothEndsOfANewConnectionLeaveOnlyThePortals) {
+  for (int deliveries_before = 0; deliveries_before < 4; ++deliveries_before) {
+    const auto connection = network_.Connect(network_.AddBroker(), b_);
+    const auto [client, client_inner] = Open(a_);
+    const auto [server, server_inner] = Open(b_);
+    ASSERT_EQ(Put(client, "request"), Result::kOk);
+    ASSERT_EQ(Api().MergePortals(routers_.Add(connection.portal_a), client_inner, 0, nullptr),
+              Result::kOk);
+    for (int i = 0; i < deliveries_before; ++i) network_.DeliverOne();
+    ASSERT_EQ(Api().MergePortals(routers_.Add(connection.portal_b), server_inner, 0, nullptr),
+              Result::kOk);
+
+    EXPECT_EQ(CountRouters(), 2u);
+    EXPECT_EQ(GetText(server), "request");
+    ExpectJoined(client, server);
+    CloseAll({client, server});
+  }
+}
+
+TEST_F(RouterTransferTest, PortalThatMovesAgainAndAgainGivesEveryLinkStateBack) {
+  NodeLinkMemory& memory = LinkBetween(a_, b_)->memory();
+  network_.RefuseMemory(true);
+  const size_t free_before = TakeFreeLinkStates(memory).size();
+
+  auto [staying, moving] = Open(a_);
+  for (int i = 0; i < 50'000; ++i) {
+    moving = MoveToA(MoveToB(moving));
+    ASSERT_EQ(CountRouters(), 2u);
+  }
+  ExpectJoined(staying, moving);
+  EXPECT_EQ(TakeFreeLinkStates(memory).size(), free_before);
+  CloseAll({staying, moving});
+}
+
+TEST_F(RouterTransferTest, ProxyServesUntilMemoryIsGranted) {
+  const Handle child = network_.AddNonBroker();
+  const auto connection = network_.Connect(a_, child, 0, kConnectNodeToAllocationDelegate);
+  network_.DeliverAll();
+  network_.SetPaused(connection.end_b, true);
+  const std::vector<FragmentRef> taken = TakeFreeLinkStates(LinkBetween(child, a_)->memory());
+
+  const auto [staying, moving] = Open(child);
+  ASSERT_EQ(Put(connection.portal_b, "", {moving}), Result::kOk);
+  ASSERT_EQ(Put(staying, "through the proxy"), Result::kOk);
+  EXPECT_EQ(CountRouters(), 2u);
+  const Handle moved = routers_.Add(Get(connection.portal_a).value().handles.at(0));
+  EXPECT_EQ(GetText(moved), "through the proxy");
+
+  network_.SetPaused(connection.end_b, false);
+  EXPECT_EQ(CountRouters(), 2u) << "the new router has come, and the proxy has gone";
+  ExpectJoined(staying, moved);
+  CloseAll({staying, moved, connection.portal_a, connection.portal_b});
+}
+
+TEST_F(RouterTransferTest, RouteThatCanNeverBeShortenedIsDisconnected) {
+  network_.RefuseMemory(true);
+  const std::vector<FragmentRef> taken = TakeFreeLinkStates(LinkBetween(a_, b_)->memory());
+  const auto [staying, moving] = Open(a_);
+  const Handle moved = MoveToB(moving);
+  EXPECT_TRUE(IsPeerClosed(staying));
+  EXPECT_TRUE(IsPeerClosed(moved));
+  CloseAll({staying, moved});
+}
+
+TEST_F(RouterTransferTest, DisconnectedPortalTakesItsUnreadParcelsAlong) {
+  const auto connection = network_.Connect(a_, network_.AddBroker());
+  ASSERT_EQ(Put(connection.portal_b, "last words"), Result::kOk);
+  network_.DeliverAll();
+  network_.Cut(connection.end_b);
+  network_.DeliverAll();
+  ASSERT_TRUE(IsPeerClosed(connection.portal_a));
+
+  const Handle moved = MoveToB(routers_.Add(connection.portal_a));
+  EXPECT_EQ(GetText(moved), "last words");
+  EXPECT_TRUE(IsPeerClosed(moved));
+  CloseAll({moved, connection.portal_b});
+}
+
+TEST_F(RouterTransferTest, PortalsThatWaitForAHandshakeAreClosedWhenItFails) {
+  const auto connection = network_.Connect(a_, network_.AddBroker());
+  const auto [staying, moving] = Open(a_);
+  ASSERT_EQ(Put(connection.portal_a, "", {moving}), Result::kOk);
+  network_.Cut(connection.end_a);
+  EXPECT_EQ(CountRouters(), 1u);
+  EXPECT_TRUE(IsPeerClosed(staying));
+  CloseAll({staying, connection.portal_a, connection.portal_b});
+}
+
+TEST_F(RouterTransferTest, TrapsAreRemovedWhenThePortalLeaves) {
+  const auto [staying, moving] = Open(a_);
+  ASSERT_EQ(traps_.Add(moving, "moving", {.flags = kTrapNewLocalParcel}), Result::kOk);
+  ASSERT_EQ(traps_.Add(staying, "staying", {.flags = kTrapPeerClosed}), Result::kOk);
+  const Handle moved = MoveToB(moving);
+  EXPECT_EQ(traps_.Take(), "moving:513 ");
+  Close(moved);
+  network_.DeliverAll();
+  EXPECT_EQ(traps_.Take(), "staying:2 ");
+  Close(staying);
+}
+
+TEST_F(RouterTransferTest, LinkThatBreaksAtAnyMomentOfAMoveLeavesNobodyWaiting) {
+  for (int moment = 0; moment < 40; ++moment) {
+    SCOPED_TRACE(moment);
+    const auto onward = network_.Connect(b_, network_.AddBroker());
+    const auto [staying, moving] = Open(a_);
+    const Handle passing = MoveToB(moving);
+    ASSERT_EQ(Put(onward.portal_a, "", {passing}), Result::kOk);
+    for (int i = 0; i < moment / 2; ++i) network_.DeliverOne();
+    network_.Cut(moment % 2 ? onward.end_a : onward.end_b);
+    network_.DeliverAll();
+
+    // It has arrived and works, or not: either way its end is heard of.
+    if (const auto parcel = Get(onward.portal_b)) Close(routers_.Add(parcel->handles.at(0)));
+    CloseAll({onward.portal_a, onward.portal_b});
+    EXPECT_EQ(CountRouters(), 1u);
+    EXPECT_TRUE(IsPeerClosed(staying));
+    Close(staying);
+  }
+}
+
+TEST_F(RouterTransferTest, UnsoundDescriptorsMakeNoRouter) {
+  using D = RouterDescriptor;
+  constexpr SublinkId kArrival{0};
+  constexpr SublinkId kNew{100};
+  constexpr SublinkId kOther{101};
+  const auto link = LinkBetween(a_, b_);
+  const auto state = [&] { return link->memory().TryAllocateRouterLinkState().Release(); };
+  const auto bypassed = [](SublinkId sublink, FragmentDescriptor state, SublinkId decaying) {
+    return D{.new_sublink = sublink,
+             .new_link_state_fragment = state,
+             .new_decaying_sublink = decaying,
+             .flags = D::kProxyAlreadyBypassed};
+  };
+  const D kCases[] = {
+      {.new_sublink = kArrival},
+      {.new_sublink = kNew, .new_link_state_fragment = state()},
+      {.new_sublink = kNew, .next_incoming_sequence_number = UINT64_MAX},
+      {.new_sublink = kNew, .next_outgoing_sequence_number = UINT64_MAX},
+      {.new_sublink = kNew, .next_incoming_sequence_number = 1, .flags = D::kPeerClosed},
+      {.closed_peer_sequence_length = 1'000'001, .new_sublink = kNew, .flags = D::kPeerClosed},
+      bypassed(kNew, state(), kNew),
+      bypassed(kNew, state(), kArrival),
+      bypassed(kNew, {}, kOther),
+      bypassed(kNew, {kPrimaryBufferId, 1028, 64}, kOther),
+      bypassed(kNew, {kPrimaryBufferId, 1 << 20, 64}, kOther),
+  };
+  for (const D& descriptor : kCases) {
+    EXPECT_FALSE(Router::CreateFromDescriptor(descriptor, *link, kArrival)) << &descriptor - kCases;
+    EXPECT_FALSE(link->GetRouter(kNew) || link->GetRouter(kOther));
+  }
+  // A sublink that is in use stays with its route.
+  EXPECT_FALSE(Router::CreateFromDescriptor(bypassed(kArrival, state(), kOther), *link, kNew));
+  EXPECT_FALSE(link->GetRouter(kOther));
+  ExpectJoined(ab_.portal_a, ab_.portal_b);
+}
+
+TEST_F(RouterTransferTest, OnlyTheNeighbourDecidesWhoReplacesHim) {
+  const Handle third = network_.AddBroker();
+  const auto ac = network_.Connect(a_, third);
+  network_.DeliverAll();
+  Router& router = *ObjectAs<Router>(ab_.portal_a);
+  const auto from_third = LinkBetween(a_, third);
+  const auto other_link = from_third->GetSublink(SublinkId{0})->router_link;
+
+  EXPECT_FALSE(router.ReceiveBypassLink(*from_third, SublinkId{100},
+                                        from_third->memory().TryAllocateRouterLinkState(), 0));
+  EXPECT_FALSE(router.ReceiveBypassRequest(*other_link, NameOf(b_), SublinkId{0}));
+  EXPECT_FALSE(router.ReceiveStopProxying(0, 0));
+  EXPECT_FALSE(router.ReceiveStopProxyingToLocalPeer(0));
+  EXPECT_FALSE(router.ReceiveProxyStopping(0));
+  ExpectJoined(ab_.portal_a, ab_.portal_b);
+  CloseAll({ac.portal_a, ac.portal_b});
+}
+
+// A neighbour who says things of the right form at the wrong time, and forges the shared states.
+TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
+  for (uint64_t seed = 0; seed < 1500 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937_64 random(seed);
+    const Handle liar = network_.AddBroker();
+    const auto connection = network_.Connect(a_, liar, kConnectNodeToStranger);
+    network_.DeliverAll();
+    const auto link = LinkBetween(liar, a_);
+
+    // A bridge, proxies for local peers, and one for a peer on a third node.
+    const auto [merged, inner] = Open(a_);
+    const auto [first, second] = Open(a_);
+    const auto [third, far] = Open(a_);
+    const Handle on_b = MoveToB(far);
+    const auto [local, sent] = Open(a_);
+    ASSERT_EQ(Api().MergePortals(routers_.Add(connection.portal_a), inner, 0, nullptr),
+              Result::kOk);
+    ASSERT_EQ(Put(merged, "", {first, second, third, sent}), Result::kOk);
+
+    const auto sublink = [&] { return SublinkId{random() % 4 ? 12 + random() % 10 : 0}; };
+    const auto length = [&] { return SequenceNumber{random() % 3}; };
+    const auto state = [&] { return link->memory().TryAllocateRouterLinkState().Release(); };
+    for (int step = 0; step < 12; ++step) {
+      if (const auto route = link->GetSublink(sublink())) {
+        if (RouterLinkState* shared = route->router_link->GetSharedState()) {
+          for (const LinkSide side : {LinkSide::kA, LinkSide::kB}) {
+            shared->MarkSideStable(side);
+            shared->Unlock(side);
+          }
+        }
+      }
+      switch (random() % 12) {
+        case 0:
+          link->Send(msg::RouteClosed{sublink(), length()});
+          break;
+        case 1:
+          link->Send(msg::BypassPeer{.sublink = sublink(),
+                                     .bypass_target_node = link->remote_node_name(),
+                                     .bypass_target_sublink = sublink()});
+          break;
+        case 2:
+          link->Send(msg::StopProxying{sublink(), length(), length()});
+          break;
+        case 3:
+          link->Send(msg::ProxyStopping{sublink(), length()});
+          break;
+        case 4:
+          link->Send(msg::BypassWithLink{sublink(), sublink(), state(), length()});
+          break;
+        case 5:
+          link->Send(msg::StopProxyingToLocalPeer{sublink(), length()});
+          break;
+        case 6:
+          link->Send(msg::FlushRouter{sublink()});
+          break;
+        default:
+          for (int i = 0; i < 3; ++i) network_.DeliverOne();
+      }
+    }
+    network_.DeliverAll();
+    Close(connection.portal_b);
+    network_.CloseNode(liar);
+    network_.DeliverAll();
+
+    for (const Handle portal : {merged, local, on_b}) {
+      EXPECT_TRUE(IsPeerClosed(portal));
+      Close(portal);
+    }
+    EXPECT_EQ(CountRouters(), 0u);
+    ExpectJoined(ab_.portal_a, ab_.portal_b);
+  }
+}
+
+}  // namespace
+}  // namespace ipc_core
