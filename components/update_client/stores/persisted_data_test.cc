@@ -3,31 +3,13 @@
 #include <gmock/gmock.h>
 
 #include "base/values/json_writer.h"
-#include "components/update_client/model/post.h"
 #include "components/update_client/testing/engine_fixture.h"
+#include "components/update_client/testing/fake_activity.h"
 
 namespace update_client {
 namespace {
 
 using base::Version;
-
-class FakeActivity : public ActivityDataService {
- public:
-  explicit FakeActivity(std::set<std::string>& active) : active_(active) {}
-
-  void GetActiveBits(const std::vector<std::string>&, ActiveBitsCallback callback) const override {
-    Post(base::BindOnce(std::move(callback), active_));
-  }
-  void GetAndClearActiveBits(const std::vector<std::string>&,
-                             ActiveBitsCallback callback) override {
-    Post(base::BindOnce(std::move(callback), std::exchange(active_, {})));
-  }
-  int32_t GetDaysSinceLastActive(const std::string&) const override { return 3; }
-  int32_t GetDaysSinceLastRollCall(const std::string&) const override { return 4; }
-
- private:
-  std::set<std::string>& active_;
-};
 
 class PersistedDataTest : public EngineFixture {
  protected:

@@ -1,0 +1,216 @@
+// What the engine makes of the pipelines that a server may send.
+
+#include "components/update_client/pipeline/pipeline.h"
+
+#include "base/functional/callback_helpers.h"
+#include "components/puff/testing/patch_maker.h"
+#include "components/update_client/downloads/znx_downloader.h"
+#include "lumet/updater/engine_tests/update_fixture.h"
+
+namespace update_client {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::Fault;
+using Step = ::testing::Operation;
+
+constexpr CategorizedError kMalformed = Categorize(ProtocolError::kMalformedPipeline);
+
+class PipelineTest : public UpdateFixture {
+ protected:
+  CategorizedError Run(std::vector<::testing::Pipeline> pipelines) {
+    server_.Publish(kNotes, {.version = "2.0", .pipelines = std::move(pipelines)});
+    return UpdateNotes();
+  }
+
+  const ::testing::Package package_ = PackageOf("2.0");
+  const Step download_ = server_.Host("package", package_.bytes);
+  const Step install_ = {.type = "znx3", .in = package_.sha256()};
+};
+
+TEST_F(PipelineTest, APipelineThatFailsSaysWhyAndLeavesNothing) {
+  const ::testing::Package old = PackageOf("1.0");
+  ASSERT_EQ(Run({server_.FullPipeline(old)}), CategorizedError());
+  installer_->TakeCalls();
+  data().SetProductVersion(kNotes, base::Version("1.0"));
+
+  const auto changed = [&](auto change) {
+    Step step = download_;
+    change(step);
+    return step;
+  };
+  const auto patch = [&](const char* type, const std::string& previous) {
+    return Step{.type = type, .out = package_.sha256(), .previous = previous};
+  };
+  const struct {
+    std::vector<Step> steps;
+    ErrorCategory category;
+    Names events;  // The last one has the error's code.
+  } kCases[] = {
+      {{}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
+      {{download_, {.type = "foo"}, install_}, ErrorCategory::kUpdateCheck, {"p:64!-10014"}},
+      {{changed([](Step& s) { s.urls.clear(); })}, ErrorCategory::kUpdateCheck, {"p:14!-10017"}},
+      {{changed([](Step& s) { s.size = 0; })}, ErrorCategory::kUpdateCheck, {"p:14!-10017"}},
+      {{changed([](Step& s) { s.out = ""; })}, ErrorCategory::kUpdateCheck, {"p:14!-10017"}},
+      {{download_, patch("puff", "")}, ErrorCategory::kUpdateCheck, {"p:62!-10017"}},
+      {{download_, {.type = "znx3"}}, ErrorCategory::kUpdateCheck, {"p:63!-10017"}},
+      {{{.type = "run"}}, ErrorCategory::kUpdateCheck, {"p:42!-10017"}},
+      // Without an input.
+      {{{.type = "xz"}, install_}, ErrorCategory::kUpdateCheck, {"p:60!-10017"}},
+      {{patch("zucc", old.sha256()), install_}, ErrorCategory::kUpdateCheck, {"p:61!-10017"}},
+      {{install_}, ErrorCategory::kUnpack, {"p:63!1"}},
+      // With the wrong one.
+      {{changed([](Step& s) { s.out = HashOf("other"); }), install_},
+       ErrorCategory::kDownload,
+       {"p:14!12"}},
+      {{changed([](Step& s) { --s.size; }), install_}, ErrorCategory::kDownload, {"p:14!200"}},
+      {{changed([](Step& s) { s.urls[0] += "-gone"; }), install_},
+       ErrorCategory::kDownload,
+       {"p:14!404"}},
+      {{download_, {.type = "xz"}, install_}, ErrorCategory::kUnpack, {"p:14", "p:60!27"}},
+      {{download_, patch("puff", old.sha256()), install_},
+       ErrorCategory::kUnpack,
+       {"p:14", "p:62!14"}},
+      {{download_, patch("zucc", old.sha256()), install_},
+       ErrorCategory::kUnpack,
+       {"p:14", "p:61!14"}},
+      {{download_, patch("puff", HashOf("other")), install_},
+       ErrorCategory::kUnpack,
+       {"p:14", "p:62!23"}},
+      {{download_, patch("puff", "../prefs.json"), install_},
+       ErrorCategory::kUnpack,
+       {"p:14", "p:62!23"}},
+  };
+  for (const auto& [steps, category, events] : kCases) {
+    SCOPED_TRACE(events.back());
+    const CategorizedError error = Run({{"p", steps}});
+    EXPECT_EQ(error.category, category);
+    Names expected = events;
+    expected.push_back("3" + events.back().substr(events.back().find('!')));
+    EXPECT_EQ(Events(), expected);
+  }
+  EXPECT_EQ(Run({}), kMalformed);
+  EXPECT_TRUE(installer_->TakeCalls().empty());
+  EXPECT_EQ(data().GetProductVersion(kNotes), base::Version("1.0"));
+  EXPECT_TRUE(base::PathExists(Path("cache").Append(old.sha256())));
+}
+
+TEST_F(PipelineTest, APatchMustGiveThePromisedFile) {
+  ASSERT_EQ(Run({{"full", {download_, install_}}}), CategorizedError());
+  const auto patch = puff::testing::MakePuffPatch(base::AsByteSpan(package_.bytes),
+                                                  base::AsByteSpan(PackageOf("6.6").bytes));
+  EXPECT_EQ(Run({{"p",
+                  {server_.Host("patch", {patch.begin(), patch.end()}),
+                   {.type = "puff", .out = HashOf("other"), .previous = package_.sha256()},
+                   {.type = "znx3", .in = HashOf("other")}}}}),
+            Categorize(UnpackerError::kPatchedHashMismatch));
+}
+
+TEST_F(PipelineTest, FallsBackFromAddressToAddressAndFromPipelineToPipeline) {
+  Step mirrored = download_;
+  mirrored.urls = {::testing::kUnreachableUrl, download_.urls[0], download_.urls[0],
+                   download_.urls[0]};
+  const Step forged = server_.Host("forged", "forged");
+  server_.ReplaceNextDownload({.body = "forged"});
+  server_.SpoilNextDownload(Fault::kServerError);
+  server_.SpoilNextDownload(Fault::kCutOff);
+  EXPECT_EQ(Run({{"a", {{.type = "foo"}}},
+                 {"b", {forged, {.type = "znx3", .in = forged.out}}},
+                 {"c", {mirrored, install_}},
+                 {"d", {download_, install_}}}),
+            CategorizedError());
+  EXPECT_THAT(Events(), ElementsAre("a:64!-10014", "b:14", "b:63!2", "c:14!-1007", "c:14!500",
+                                    "c:14!200", "c:14", "c:63", "3"));
+}
+
+TEST_F(PipelineTest, TheServerChoosesNoPath) {
+  Step nameless = download_;
+  nameless.urls[0] = server_.http().Url("/files/");
+  server_.ReplaceNextDownload({.body = package_.bytes});
+  EXPECT_EQ(Run({{"p", {nameless, {.type = "znx3", .in = "../escaped"}}}}), CategorizedError());
+  EXPECT_FALSE(base::PathExists(Path("escaped")));
+}
+
+TEST_F(PipelineTest, SkipsAllThatLeadsToACachedPackage) {
+  ASSERT_EQ(Run({{"full", {download_, install_}}}), CategorizedError());
+  EXPECT_EQ(
+      Run({{"p",
+            {download_, {.type = "xz"}, {.type = "puff", .out = "a", .previous = "b"}, install_}}}),
+      CategorizedError());
+  EXPECT_THAT(Events(), ElementsAre("p:63", "3"));
+  EXPECT_TRUE(base::PathExists(Path("cache").Append(package_.sha256())));
+}
+
+TEST_F(PipelineTest, AnActionIsReportedButNeverFailsAnUpdate) {
+  struct FailingHandler : ActionHandler {
+    void Handle(const base::FilePath& action, const std::string&, Callback done) override {
+      actions.push_back(action.value());
+      std::move(done).Run(false, 5, 0);
+    }
+    Names actions;
+  };
+  const std::vector<Step> steps = {
+      download_, install_, {.type = "run", .path = "missing"}, {.type = "run", .path = "tool"}};
+  EXPECT_EQ(Run({{"p", steps}}), CategorizedError());
+  EXPECT_THAT(Events(), ElementsAre("p:14", "p:63", "3"));
+
+  const auto handler = base::MakeRefCounted<FailingHandler>();
+  records_[kNotes].action_handler = handler;
+  EXPECT_EQ(Run({{"p", steps}}), CategorizedError());
+  EXPECT_THAT(Events(), ElementsAre("p:63", "p:42!5", "3"));
+  EXPECT_THAT(handler->actions, ElementsAre("/installed/tool"));
+}
+
+TEST_F(PipelineTest, DownloadsOnlyWithRoomToSpareAndInTheBackgroundOnlyWhatIsLarge) {
+  struct WatchingFactory : ZnxDownloaderFactory {
+    base::scoped_refptr<ZnxDownloader> MakeZnxDownloader(const std::string& prefix,
+                                                         bool background_allowed) const override {
+      ways.push_back(background_allowed ? "background" : "direct");
+      return real->MakeZnxDownloader(prefix, background_allowed);
+    }
+    base::scoped_refptr<ZnxDownloaderFactory> real;
+    mutable Names ways;
+  };
+  const auto factory = base::MakeRefCounted<WatchingFactory>();
+  factory->real = std::exchange(config_->downloaders, factory);
+
+  constexpr int64_t kLarge = 10'000'000;
+  const struct {
+    int64_t size, available;
+    bool is_foreground, enabled;
+    Names ways;
+  } kCases[] = {{kLarge, 2 * kLarge + 1, false, true, {}},
+                {kLarge, -1, false, true, {}},
+                {kLarge, 2 * kLarge + 2, false, true, {"background"}},
+                {kLarge - 1, 3 * kLarge, false, true, {"direct"}},
+                {kLarge, 3 * kLarge, true, true, {"direct"}},
+                {kLarge, 3 * kLarge, false, false, {"direct"}}};
+  for (const auto& [size, available, is_foreground, enabled, ways] : kCases) {
+    config_->background_downloads = enabled;
+    AppResult answer;
+    answer.status = "ok";
+    OperationResult& step = answer.pipelines.emplace_back().operations.emplace_back();
+    step.type = "download";
+    step.sha256_out = download_.out;
+    step.size = size;
+    step.urls = {GURL(download_.urls[0])};
+
+    base::TestFuture<PipelineOrError> starter;
+    MakePipeline({.config = config_,
+                  .get_available_space = base::BindRepeating(
+                      [](int64_t bytes, const base::FilePath&) { return bytes; }, available),
+                  .is_foreground = is_foreground,
+                  .track_state = base::DoNothing(),
+                  .add_event = base::DoNothing(),
+                  .download_progress = base::DoNothing()},
+                 answer, starter.GetCallback());
+    base::TestFuture<const CategorizedError&> error;
+    std::move(starter.Get().value()).Run(error.GetCallback());
+    EXPECT_EQ(error.Get(),
+              ways.empty() ? Categorize(ZnxDownloaderError::kDiskFull) : CategorizedError());
+    EXPECT_EQ(std::exchange(factory->ways, {}), ways);
+  }
+}
+
+}  // namespace
+}  // namespace update_client

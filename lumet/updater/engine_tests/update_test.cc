@@ -1,0 +1,321 @@
+// Whole updates, from the check to the ping.
+
+#include "base/process/launch.h"
+#include "base/scheduler/executor/current_thread.h"
+#include "base/strings/base64.h"
+#include "components/exe_delta/testing/patch_maker.h"
+#include "components/puff/testing/patch_maker.h"
+#include "lumet/updater/engine_tests/update_fixture.h"
+
+namespace update_client {
+namespace {
+
+using base::Version;
+using ::testing::ElementsAre;
+using ::testing::Package;
+using ::testing::UnorderedElementsAre;
+using enum ComponentStatus;
+
+class UpdateTest : public UpdateFixture {
+ protected:
+  std::string Compress(std::string_view content, const char* tool = "xz") {
+    Write("plain", content);
+    std::string compressed;
+    EXPECT_TRUE(base::GetAppOutput({tool, "-1c", Path("plain").value()}, &compressed));
+    return compressed;
+  }
+
+  // The application has this version from now on.
+  void ExpectInstalled(const std::string& version, const Package& package) {
+    const std::vector<RecordingInstaller::Call> calls = installer_->TakeCalls();
+    ASSERT_EQ(calls.size(), 1u);
+    EXPECT_EQ(calls[0].version, version);
+    EXPECT_EQ(data().GetProductVersion(kNotes), Version(version));
+    EXPECT_EQ(data().GetMaxPreviousProductVersion(kNotes), records_[kNotes].version);
+    base::TaskEnvironment::Flush();
+    EXPECT_THAT(List("cache"), UnorderedElementsAre("metadata.json", package.sha256()));
+    records_[kNotes].version = Version(version);
+  }
+};
+
+TEST_F(UpdateTest, InstallsAFullPackageAndThenPatchesIt) {
+  const Package two = PackageOf("2.0"), three = PackageOf("3.0"), four = PackageOf("4.0"),
+                five = PackageOf("5.0");
+  server_.Publish(kNotes, "2.0", two);
+  EXPECT_EQ(Update({kNotes}, UpdateServerType::kDefaultLegacy), UpdateClientError::kNone);
+  EXPECT_THAT(States(kNotes),
+              ElementsAre(kChecking, kCanUpdate, kDownloading, kUpdating, kUpdated));
+  EXPECT_EQ(Last(kNotes).downloaded_bytes, two.size());
+  EXPECT_EQ(Last(kNotes).total_bytes, two.size());
+  EXPECT_EQ(Last(kNotes).install_progress, 40);
+  EXPECT_EQ(Last(kNotes).component->version, Version("2.0"));
+  EXPECT_TRUE(server_.pings().empty());
+  ExpectInstalled("2.0", two);
+
+  const auto puff =
+      puff::testing::MakePuffPatch(base::AsByteSpan(two.bytes), base::AsByteSpan(three.bytes));
+  server_.Publish(
+      kNotes, {.version = "3.0",
+               .pipelines = {{"p",
+                              {server_.Host("3.puff", {puff.begin(), puff.end()}),
+                               {.type = "puff", .out = three.sha256(), .previous = two.sha256()},
+                               {.type = "znx3", .in = three.sha256()}}}}});
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  EXPECT_EQ(Json(AppOf(server_.checks().back()).Find("cached_items")),
+            R"([{"sha256":")" + two.sha256() + R"("}])");
+  EXPECT_THAT(Events(), ElementsAre("p:14", "p:62", "p:63", "3"));
+  ExpectInstalled("3.0", three);
+
+  const auto zucc = exe_delta::testing::MakePatch(
+      exe_delta::ByteView(base::AsByteSpan(three.bytes)),
+      exe_delta::ByteView(base::AsByteSpan(four.bytes)), exe_delta::ExecutableType::kNoOp);
+  server_.Publish(
+      kNotes, {.version = "4.0",
+               .pipelines = {{"z",
+                              {server_.Host("4.xz", Compress(base::AsStringView(zucc))),
+                               {.type = "xz"},
+                               {.type = "zucc", .out = four.sha256(), .previous = three.sha256()},
+                               {.type = "znx3", .in = four.sha256()}}}}});
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  EXPECT_THAT(Events(), ElementsAre("z:14", "z:60", "z:61", "z:63", "3"));
+  ExpectInstalled("4.0", four);
+
+  server_.Publish(kNotes, {.version = "5.0",
+                           .pipelines = {{"x",
+                                          {server_.Host("5.xz", Compress(five.bytes)),
+                                           {.type = "xz"},
+                                           {.type = "znx3", .in = five.sha256()}}}}});
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  ExpectInstalled("5.0", five);
+
+  EXPECT_EQ(Update({kNotes}), UpdateClientError::kNone);
+  EXPECT_THAT(States(kNotes), ElementsAre(kChecking, kUpToDate));
+  EXPECT_EQ(server_.pings().size(), 3u);
+}
+
+TEST_F(UpdateTest, AFirstInstallGetsWhatTheServerSentAndIsReportedInFull) {
+  ZnxComponent& record = records_[kNotes];
+  record.version = Version();
+  record.fingerprint = "fp";
+  record.install_data_index = "b";
+  data().SetInstallId(kNotes, "iid");
+  const Package package = PackageOf("2.0", {.verified_contents = Compress("{}", "gzip")});
+  server_.Publish(kNotes, {.version = "2.0",
+                           .pipelines = {server_.FullPipeline(package, "Notes.dmg", "--quiet")},
+                           .offered_to_all = true,
+                           .install_data = {{"a", "wrong"}, {"b", "right"}},
+                           .custom_attributes = {{"_note", "hello"}}});
+  installer_->result = {.installer_text = "done"};
+
+  base::TestFuture<UpdateClientError> result;
+  client_->Install(kNotes, Records(), Recorder(), result.GetCallback());
+  EXPECT_EQ(result.Get(), UpdateClientError::kNone);
+
+  const std::vector<RecordingInstaller::Call> calls = installer_->TakeCalls();
+  ASSERT_EQ(calls.size(), 1u);
+  EXPECT_EQ(calls[0].params, (InstallParams{"Notes.dmg", "--quiet", "right"}));
+  EXPECT_EQ(calls[0].public_key, base::Base64Encode(::testing::DeveloperKey().public_der()));
+  EXPECT_EQ(calls[0].verified_contents, "{}");
+  EXPECT_EQ(Last(kNotes).installer_result, installer_->result);
+  EXPECT_EQ(Last(kNotes).custom_updatecheck_data.at("_note"), "hello");
+  EXPECT_EQ(data().GetFingerprint(kNotes), "fp");
+
+  const base::Value::Dict app = AppOf(server_.pings().back());
+  EXPECT_EQ(Json(server_.pings().back().Find("sessionid")),
+            Json(server_.checks().back().Find("sessionid")));
+  EXPECT_EQ(Json(app.Find("iid")), R"("iid")");
+  const base::Value::List& events = *app.FindList("events");
+  ASSERT_EQ(events.size(), 3u);
+  const base::Value::Dict& download = events[0].GetDict();
+  EXPECT_EQ(Json(download.Find("downloader")), R"("direct")");
+  EXPECT_EQ(download.FindDouble("downloaded"), package.size());
+  EXPECT_EQ(download.FindDouble("total"), package.size());
+  EXPECT_EQ(Json(&events[2]), R"({"eventresult":1,"eventtype":2,"nextversion":"2.0",)"
+                              R"("previousfp":{"fingerprint":"fp"}})");
+}
+
+TEST_F(UpdateTest, NoInstallerSeesAPackageWithoutTheRightSignatures) {
+  Package changed = PackageOf("2.0");
+  changed.bytes[changed.bytes.size() - 100] ^= 1;
+  const auto stranger = ::testing::TestKey::Ec().hash();
+  const struct {
+    Package package;
+    std::vector<uint8_t> required_key;
+    CategorizedError error;
+  } kCases[] = {
+      {changed, {}, Categorize(UnpackerError::kInvalidPackage, 7)},
+      {PackageOf("2.0", {.signers = {::testing::DeveloperKey()}}),
+       {},
+       Categorize(UnpackerError::kInvalidPackage, 8)},
+      {PackageOf("2.0"),
+       {stranger.begin(), stranger.end()},
+       Categorize(UnpackerError::kInvalidPackage, 8)},
+      {PackageOf("2.0", {.magic = "ZnOD"}), {}, Categorize(UnpackerError::kInvalidPackage, 1)},
+      {::testing::SignArchive("no archive"), {}, Categorize(UnpackerError::kUnzipFailed)},
+  };
+  for (const auto& [package, required_key, error] : kCases) {
+    records_[kNotes].required_key_hash = required_key;
+    server_.Publish(kNotes, "2.0", package);
+    EXPECT_EQ(UpdateNotes(), error);
+    EXPECT_EQ(Last(kNotes).installer_result, InstallerResult{error});
+  }
+  EXPECT_TRUE(installer_->TakeCalls().empty());
+  EXPECT_FALSE(data().GetProductVersion(kNotes).IsValid());
+}
+
+TEST_F(UpdateTest, AFailedInstallIsRepeatedFromTheCacheUnlessThatIsDamaged) {
+  const Package package = PackageOf("2.0");
+  server_.Publish(kNotes, "2.0", package);
+  installer_->result = {{ErrorCategory::kInstall, 74103, 3}};
+  EXPECT_EQ(UpdateNotes(), installer_->result.error);
+  EXPECT_EQ(UpdateNotes(), installer_->result.error);
+  EXPECT_EQ(server_.downloads().size(), 1u);
+  EXPECT_FALSE(data().GetProductVersion(kNotes).IsValid());
+  EXPECT_EQ(installer_->TakeCalls().size(), 2u);
+
+  Write("cache/" + package.sha256(), "damaged");
+  installer_->result = {};
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  EXPECT_EQ(server_.downloads().size(), 2u);
+  ExpectInstalled("2.0", package);
+}
+
+TEST_F(UpdateTest, InstallsWithoutKeepingThePackage) {
+  server_.Publish(kNotes, "2.0", PackageOf("2.0"));
+  records_[kNotes].allow_cached_copies = false;
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  base::TaskEnvironment::Flush();
+  EXPECT_THAT(List("cache"), ElementsAre("metadata.json"));
+
+  config_->cache = base::MakeRefCounted<ZnxCache>(std::nullopt);
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  EXPECT_EQ(installer_->TakeCalls().size(), 2u);
+}
+
+TEST_F(UpdateTest, AnOfferIsNotTakenWhereUpdatesAreNotAllowed) {
+  server_.Publish(kNotes, {.version = "2.0",
+                           .pipelines = {server_.FullPipeline(PackageOf("2.0"))},
+                           .offered_to_all = true});
+  const struct {
+    bool enabled, allow_metered, is_metered, updates;
+  } kCases[] = {{false, true, false, false},
+                {true, false, true, false},
+                {true, false, false, true},
+                {true, true, true, true}};
+  for (const auto& [enabled, allow_metered, is_metered, updates] : kCases) {
+    records_[kNotes].updates_enabled = enabled;
+    records_[kNotes].allow_updates_on_metered_connection = allow_metered;
+    config_->is_metered = is_metered;
+    EXPECT_EQ(UpdateNotes(),
+              updates ? CategorizedError() : Categorize(ServiceError::kUpdateDisabled));
+    EXPECT_EQ(installer_->TakeCalls().size(), updates ? 1u : 0u);
+    EXPECT_EQ(Json(AppOf(server_.checks().back()).Find("updatecheck")),
+              updates ? "{}" : R"({"updatedisabled":true})");
+  }
+}
+
+TEST_F(UpdateTest, UpdatesOneApplicationAfterTheOther) {
+  server_.Publish(kNotes, "2.0", PackageOf("2.0"));
+  server_.Publish(kMail, "3.0", PackageOf("3.0"));
+  records_["impostor"] = records_[kMail];
+  EXPECT_EQ(Update({kMail, "unknown", kNotes, kMail, "impostor"}), UpdateClientError::kNone);
+
+  Names ended;
+  for (const ZnxUpdateItem& item : items_) {
+    if (item.state == kUpdated || item.state == kUpdateError) ended.push_back(item.id);
+  }
+  EXPECT_THAT(ended, ElementsAre("unknown", "impostor", kMail, kNotes));
+  EXPECT_EQ(Last("impostor").error(), Categorize(ServiceError::kComponentDataMissing));
+  EXPECT_EQ(installer_->TakeCalls().size(), 2u);
+  EXPECT_EQ(server_.checks().size(), 1u);
+  EXPECT_EQ(server_.pings().size(), 2u);
+}
+
+// Runs a closure when so many tasks of this thread have run.
+class TaskCountdown : public base::sequence_manager::TaskObserver {
+ public:
+  TaskCountdown(int tasks, base::OnceClosure closure) : left_(tasks), closure_(std::move(closure)) {
+    base::CurrentThread::Get()->AddTaskObserver(this);
+    CountDown();
+  }
+  ~TaskCountdown() override { base::CurrentThread::Get()->RemoveTaskObserver(this); }
+
+  bool has_run() const { return !closure_; }
+
+ private:
+  void WillProcessTask(const base::PendingTask&, bool) override {}
+  void DidProcessTask(const base::PendingTask&) override { CountDown(); }
+  void CountDown() {
+    if (left_-- == 0) std::move(closure_).Run();
+  }
+
+  int left_;
+  base::OnceClosure closure_;
+};
+
+TEST_F(UpdateTest, ACancelAtAnyMomentEndsAnInstallCleanly) {
+  const Package package = PackageOf("2.0");
+  server_.Publish(kNotes, {.version = "2.0",
+                           .pipelines = {{"first",
+                                          {server_.Host("2.xz", Compress(package.bytes)),
+                                           {.type = "xz"},
+                                           {.type = "znx3", .in = package.sha256()}}},
+                                         server_.FullPipeline(package)}});
+  records_[kNotes].allow_cached_copies = false;
+  std::set<ComponentStatus> interrupted;
+  for (int tasks = 0;; ++tasks) {
+    SCOPED_TRACE(tasks);
+    items_.clear();
+    base::TestFuture<UpdateClientError> result;
+    const base::RepeatingClosure cancel =
+        client_->Install(kNotes, Records(), Recorder(), result.GetCallback());
+    bool is_too_late = true;
+    const TaskCountdown countdown(tasks, base::BindOnce([&] {
+                                    ZnxUpdateItem item;
+                                    const bool runs = client_->GetUpdateState(kNotes, &item);
+                                    is_too_late =
+                                        runs ? item.state >= kUpdating && item.downloaded_bytes > 0
+                                             : !items_.empty();
+                                    interrupted.insert(item.state);
+                                    cancel.Run();
+                                    cancel.Run();
+                                  }));
+    EXPECT_EQ(result.Get(), tasks ? UpdateClientError::kNone : UpdateClientError::kUpdateCanceled);
+    EXPECT_EQ(List("tmp"), Names());
+    EXPECT_EQ(installer_->TakeCalls().size(), is_too_late ? 1u : 0u);
+    if (is_too_late) {
+      EXPECT_EQ(Last(kNotes).state, kUpdated);
+    } else if (tasks) {
+      EXPECT_THAT(Last(kNotes).error(), ::testing::AnyOf(Categorize(ServiceError::kCancelled),
+                                                         Categorize(UnpackerError::kXzFailed)));
+    }
+    if (!countdown.has_run()) break;
+  }
+  EXPECT_THAT(interrupted, UnorderedElementsAre(kNew, kChecking, kCanUpdate, kDownloading,
+                                                kDecompressing, kUpdating, kUpdated));
+  EXPECT_THAT(server_.downloads(), ::testing::Each("2.xz")) << "fell back after a cancel";
+}
+
+TEST_F(UpdateTest, ACancelEndsATransferThatWouldGoOn) {
+  const Package package = PackageOf("2.0");
+  ::testing::Pipeline pipeline = server_.FullPipeline(package);
+  std::vector<std::string>& urls = pipeline.operations[0].urls;
+  urls.push_back(urls[0]);
+  server_.Publish(kNotes, {.version = "2.0", .pipelines = {pipeline}});
+  server_.SpoilNextDownload(::testing::Fault::kHeldMidway);
+
+  base::TestFuture<UpdateClientError> result;
+  base::RepeatingClosure cancel;
+  cancel = client_->Install(kNotes, Records(), base::BindRepeating([&](const ZnxUpdateItem& item) {
+                              items_.push_back(item);
+                              if (item.downloaded_bytes > 0) cancel.Run();
+                            }),
+                            result.GetCallback());
+  result.Wait();
+  EXPECT_EQ(Last(kNotes).error(), Categorize(ServiceError::kCancelled));
+  EXPECT_EQ(server_.downloads().size(), 1u);
+  EXPECT_TRUE(server_.http().WaitForAbandonedAnswers(1));
+}
+
+}  // namespace
+}  // namespace update_client
