@@ -1,0 +1,159 @@
+#include "components/update_client/downloads/background_downloader.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <functional>
+
+#include "base/functional/callback_helpers.h"
+#include "components/update_client/downloads/znx_downloader_factory.h"
+#include "components/update_client/model/errors.h"
+#include "components/update_client/net/network_fetcher.h"
+#include "components/update_client/testing/engine_fixture.h"
+#include "platform/http/http_transfer.h"
+#include "testing/update_server/update_server.h"
+
+namespace update_client {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::Fault;
+using Session = BackgroundDownloaderSharedSessionImpl;
+using Future = base::TestFuture<Session::Outcome>;
+
+class BackgroundDownloaderTest : public EngineFixture, public base::Clock {
+ protected:
+  base::Time Now() const override { return base::Time::Now() + skipped_; }
+
+  // As a new process would.
+  void Open() { session_.emplace(Path("cache"), "tasks", this); }
+  void Start(Future& future, const GURL& url) {
+    session_->DoStartDownload(url, std::ssize(content_), future.GetCallback());
+  }
+  Session::Outcome Download() {
+    Future future;
+    Start(future, url_);
+    return future.Get();
+  }
+  std::string CachedFile() const { return "cache/" + CacheFileNameForUrl(url_); }
+
+  static void RunUntil(const std::function<bool()>& condition) {
+    while (!condition()) {
+      usleep(1000);
+      base::TaskEnvironment::Flush();
+    }
+  }
+  // Leaves a task with the first half of the file.
+  void InterruptDownload() {
+    Open();
+    server_.SpoilNextDownload(Fault::kHeldMidway);
+    session_->DoStartDownload(url_, std::ssize(content_), base::DoNothing());
+    const base::FilePath partial = Path("cache/tasks").Append(List("cache/tasks").at(0));
+    RunUntil([&] { return base::GetFileSize(partial) == std::ssize(content_) / 2; });
+    session_.reset();
+  }
+
+  ::testing::UpdateServer server_;
+  const std::string content_ = "first half, other half";
+  const GURL url_{server_.Host("file", content_).urls[0]};
+  base::TimeDelta skipped_;
+  std::optional<Session> session_;
+};
+
+TEST_F(BackgroundDownloaderTest, ALaterProcessFetchesOnlyWhatIsMissing) {
+  InterruptDownload();
+  Write("cache/tasks/broken.task", "{");
+  Open();
+  const Session::Outcome outcome = Download();
+  EXPECT_TRUE(outcome.is_handled);
+  EXPECT_EQ(outcome.result.response, Path(CachedFile()));
+  EXPECT_EQ(outcome.metrics.downloaded_bytes, 22);
+  EXPECT_EQ(outcome.metrics.total_bytes, 22);
+  EXPECT_EQ(Read(CachedFile()), content_);
+  ASSERT_EQ(server_.downloads().size(), 2u);
+  EXPECT_EQ(server_.http().requests()[1].header("range"), "bytes=11-");
+  EXPECT_EQ(List("cache/tasks"), Names());
+}
+
+TEST_F(BackgroundDownloaderTest, BeginsAnewWhenTheServerKnowsNoRanges) {
+  InterruptDownload();
+  server_.ReplaceNextDownload({.body = content_});
+  Open();
+  EXPECT_EQ(Download().result.error, 0);
+  EXPECT_EQ(Read(CachedFile()), content_);
+}
+
+TEST_F(BackgroundDownloaderTest, AFileThatNobodyWaitsForIsKeptForTwoDays) {
+  InterruptDownload();
+  Open();
+  RunUntil([&] { return base::PathExists(Path(CachedFile())); });
+  Open();
+  skipped_ = base::Hours(47);
+  session_->StartPeriodicTasks();
+  EXPECT_EQ(Download().metrics.total_bytes, 22);
+  EXPECT_EQ(server_.downloads().size(), 2u);
+
+  skipped_ = base::Hours(49);
+  session_->StartPeriodicTasks();
+  EXPECT_THAT(List("cache"), ElementsAre("tasks"));
+}
+
+TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {
+  const ::testing::HttpServer silent(
+      ::testing::HttpAnswer{.delivery = ::testing::Delivery::kSilence});
+  const auto url = [&](int number) { return GURL(silent.Url("/" + std::to_string(number))); };
+  Open();
+  Future stalled[10], duplicate, surplus, invalidated;
+  for (int i = 0; i < 10; ++i) Start(stalled[i], url(i));
+  Start(duplicate, url(3));
+  Start(surplus, url(10));
+  EXPECT_EQ(duplicate.Get().result.error, ToCode(ZnxDownloaderError::kDuplicateDownload));
+  EXPECT_EQ(surplus.Get().result.error, ToCode(ZnxDownloaderError::kTooManyTasks));
+
+  // The quarter of an hour begins when a task is first seen.
+  for (const int minutes : {60, 70, 76}) {
+    EXPECT_FALSE(stalled[0].IsReady());
+    skipped_ = base::Minutes(minutes);
+    session_->StartPeriodicTasks();
+  }
+  for (Future& future : stalled) {
+    ASSERT_TRUE(future.IsReady());
+    EXPECT_EQ(future.Get().result.error, platform::kHttpErrorCancelled);
+    EXPECT_FALSE(future.Get().is_handled);
+  }
+
+  Start(invalidated, url(0));
+  session_->InvalidateAndCancel();
+  EXPECT_EQ(invalidated.Get().result.error, platform::kHttpErrorCancelled);
+  EXPECT_EQ(Download().result.error, ToCode(ZnxDownloaderError::kNoSession));
+  EXPECT_EQ(List("cache/tasks"), Names());
+}
+
+TEST_F(BackgroundDownloaderTest, HeadsAChainThatEndsWithTheFetcher) {
+  struct NoFetchers : NetworkFetcherFactory {
+    std::unique_ptr<NetworkFetcher> Create() const override { return nullptr; }
+  };
+  const auto factory = MakeZnxDownloaderFactory(base::MakeRefCounted<NoFetchers>(), Path("cache"));
+  const auto errors = [&](bool background_allowed) {
+    const auto chain = factory->MakeZnxDownloader("Test", background_allowed);
+    base::TestFuture<ZnxDownloader::Result> result;
+    chain->StartDownload({url_}, HashOf(content_), std::ssize(content_), result.GetCallback());
+    result.Wait();
+    std::vector<std::pair<DownloaderKind, int>> attempts;
+    for (const auto& attempt : chain->GetDownloadMetrics())
+      attempts.emplace_back(attempt.downloader, attempt.error);
+    return attempts;
+  };
+  using ::testing::Pair;
+  using enum DownloaderKind;
+  server_.ReplaceNextDownload({.body = content_ + "!"});
+  EXPECT_THAT(errors(true), ElementsAre(Pair(kBackgroundSession, platform::kHttpErrorTooLarge),
+                                        Pair(kUrlFetcher, -1)));
+  server_.SpoilNextDownload(Fault::kNotFound);
+  EXPECT_THAT(errors(true), ElementsAre(Pair(kBackgroundSession, 12)));
+  EXPECT_THAT(errors(true), ElementsAre(Pair(kBackgroundSession, 0)));
+  EXPECT_THAT(errors(false), ElementsAre(Pair(kUrlFetcher, -1)));
+}
+
+}  // namespace
+}  // namespace update_client
