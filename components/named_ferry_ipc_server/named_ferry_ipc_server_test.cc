@@ -47,7 +47,10 @@ ClientOutcome AskWhoAmI(ScopedMessagePipeHandle pipe) {
 
 TEST_CHILD(Client) {
   const IpcSupportThread ipc;
-  return AskWhoAmI(IsolatedConnection().Connect(Call(argv[0])));
+  const ClientOutcome outcome = AskWhoAmI(IsolatedConnection().Connect(Call(argv[0])));
+  // The leak checker can't look into a process with two users.
+  if (getuid() != geteuid()) _exit(outcome);
+  return outcome;
 }
 
 TEST_CHILD(ClientThatIsNoBroker) {

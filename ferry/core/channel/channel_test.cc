@@ -42,6 +42,7 @@ class IoThread : public base::Thread {
   IoThread() : Thread("io") {
     CHECK(StartWithOptions({.message_pump_type = base::MessagePumpType::kIO}));
   }
+  ~IoThread() override { Stop(); }
 };
 
 // A started channel, and all that it has told its delegate.

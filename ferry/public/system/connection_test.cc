@@ -12,6 +12,7 @@
 #include "ferry/public/system/data_pipe.h"
 #include "ferry/public/system/ipc_support.h"
 #include "ferry/public/system/message_pipe.h"
+#include "ferry/public/system/trap.h"
 #include "ferry/public/system/wrapped_handles.h"
 #include "ferry/public/watchers/wait.h"
 #include "ferry/testing/descriptors.h"
@@ -158,6 +159,24 @@ TEST_F(ConnectionTest, ContextIsSerializedWhenItLeavesAndTakesADataPipeAlong) {
   uint32_t count = 1;
   ASSERT_EQ(FerryWriteData(data.producer.get(), "x", &count, nullptr), kOk);
   EXPECT_EQ(Wait(handles[0].get(), kSignalReadable), kOk);
+}
+
+TEST_F(ConnectionTest, WatchOfAPipeEndsWhenThatLeavesTheProcess) {
+  static FerryResult last_event;
+  last_event = kUnknown;
+  Peer peer("Echo");
+  const ScopedHandle pipe = peer.Connect();
+  Write(pipe, "connected");
+  ASSERT_TRUE(Read(pipe));
+  const ScopedTrapHandle trap =
+      CreateTrap([](const TrapEvent* event) { last_event = event->result; });
+  MessagePipe sent;
+  FerryAddTrigger(trap.get(), sent.handle0.get(), kSignalReadable,
+                  TriggerCondition::kSignalsSatisfied, 1, nullptr);
+  Write(pipe, "", HandlesOf(std::move(sent.handle0)));
+  EXPECT_TRUE(ReadHandle(pipe));
+  EXPECT_EQ(last_event, kCancelled);
+  EXPECT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kNotFound);
 }
 
 // Echoes on the pipe that it is sent.

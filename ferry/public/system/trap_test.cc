@@ -117,11 +117,11 @@ TEST_F(TrapTest, RefusesBadTriggers) {
 }
 
 TEST_F(TrapTest, EachTriggerEndsWithOneEventHoweverItGoes) {
-  MessagePipe removed, closed, kept;
+  MessagePipe removed, closed, fused, other;
   DataPipe data;
   uintptr_t context = 0;
   for (const ScopedHandle* handle : std::initializer_list<const ScopedHandle*>{
-           &removed.handle0, &closed.handle0, &kept.handle0, &data.consumer, &pipe_.handle0}) {
+           &removed.handle0, &closed.handle0, &fused.handle0, &data.consumer, &pipe_.handle0}) {
     ASSERT_EQ(Add(*handle, kSignalReadable, ++context), kOk);
   }
   ASSERT_EQ(Arm(), kOk);
@@ -129,11 +129,13 @@ TEST_F(TrapTest, EachTriggerEndsWithOneEventHoweverItGoes) {
   Write(removed.handle1, "unwatched");
   removed.handle0.reset();
   closed.handle0.reset();
+  FerryFuseMessagePipes(fused.handle0.release(), other.handle0.release(), nullptr);
   data.consumer.reset();
+  EXPECT_EQ(events_.size(), 4u);
   trap_.reset();
   pipe_.handle0.reset();
-  EXPECT_THAT(events_, ElementsAre(Pair(1, kCancelled), Pair(2, kCancelled), Pair(4, kCancelled),
-                                   Pair(3, kCancelled), Pair(5, kCancelled)));
+  EXPECT_THAT(events_, ElementsAre(Pair(1, kCancelled), Pair(2, kCancelled), Pair(3, kCancelled),
+                                   Pair(4, kCancelled), Pair(5, kCancelled)));
 }
 
 TEST_F(TrapTest, TriggerAddedToAnArmedTrapFiresAtOnce) {
