@@ -5,6 +5,7 @@
 #include <stdlib.h>
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -42,12 +43,19 @@ class EngineFixture : public ::testing::FileFixture {
    public:
     explicit TempDirOverride(const base::FilePath& directory) {
       EXPECT_TRUE(base::CreateDirectory(directory));
+      if (const char* value = getenv(kVariable)) previous_ = value;
       setenv(kVariable, directory.value().c_str(), /*replace=*/1);
     }
-    ~TempDirOverride() { unsetenv(kVariable); }
+    ~TempDirOverride() {
+      if (previous_)
+        setenv(kVariable, previous_->c_str(), /*replace=*/1);
+      else
+        unsetenv(kVariable);
+    }
 
    private:
     static constexpr char kVariable[] = "MAC_LUMORA_TMPDIR";
+    std::optional<std::string> previous_;
   };
 
   // The environment changes only while the pool has no threads.
