@@ -89,6 +89,16 @@ MachPortRendezvousServer& MachPortRendezvousServer::GetInstance() {
 }
 
 MachPortRendezvousServer::MachPortRendezvousServer() : events_(epoll_create1(EPOLL_CLOEXEC)) {
+  Publish();
+}
+
+void MachPortRendezvousServer::PublishAgainForTests() {
+  source_.reset();
+  platform::BootstrapRelease(std::move(port_));
+  Publish();
+}
+
+void MachPortRendezvousServer::Publish() {
   const std::string name = ServerName(getpid());
   const BootstrapResult result = platform::BootstrapCheckIn(name, &port_);
   CHECK_LOGGED(result == BootstrapResult::kSuccess)

@@ -35,6 +35,10 @@ class MachPortRendezvousServer {
   // Needs the lock.
   void RegisterPortsForPid(pid_t pid, MachPortsForRendezvous ports);
 
+  // For a test that has moved the machine's root, and with it the place where children look for the
+  // server. No child may be starting meanwhile.
+  void PublishAgainForTests();
+
  private:
   struct Client {
     ScopedFD process;
@@ -43,6 +47,7 @@ class MachPortRendezvousServer {
 
   MachPortRendezvousServer();
 
+  void Publish();
   void HandleEvent();
   void AnswerClient();
   // Nothing when none are registered for the caller.

@@ -2,8 +2,6 @@
 
 #include <unistd.h>
 
-#include <array>
-
 #include "base/at_exit.h"
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/command_line.h"
@@ -16,6 +14,7 @@
 #include "base/system/sys_info.h"
 #include "base/threading/platform_thread.h"
 #include "ferry/public/system/ipc_support.h"
+#include "lumet/updater/app/app_file_workers.h"
 #include "lumet/updater/app/crash_reporting.h"
 #include "lumet/updater/app/logging.h"
 #include "lumet/updater/app/thread_pool.h"
@@ -23,6 +22,7 @@
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
+#include "lumet/updater/workers/worker_process.h"
 #include "platform/identity/code_identity.h"
 
 namespace updater {
@@ -33,7 +33,10 @@ constexpr int kNoRole = 9;
 constexpr char kTestSwitch[] = "test";
 
 // The first whose switch is there runs.
-constexpr std::array<Role, 0> kRoles = {};
+constexpr Role kRoles[] = {
+    {kPatchWorkerSwitch, &MakeAppPatchWorker},
+    {kUnzipWorkerSwitch, &MakeAppUnzipWorker},
+};
 
 // How the log names what ran, in the order in which the switches are looked for.
 constexpr const char* kNamedSwitches[] = {"windows-service",
@@ -51,8 +54,8 @@ constexpr const char* kNamedSwitches[] = {"windows-service",
                                           "healthcheck",
                                           "handoff",
                                           "net-worker",
-                                          "unzip-worker",
-                                          "patch-worker"};
+                                          kUnzipWorkerSwitch,
+                                          kPatchWorkerSwitch};
 
 base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurrentProcess(); }
 
