@@ -300,6 +300,25 @@ TEST_F(BindingsTest, ASelfOwningReceiverGoesWithItsConnection) {
   EXPECT_FALSE(receiver);
 }
 
+TEST(BindingsShutdownTest, EndpointsAndRepliesMayOutliveTheTasksOfTheirThread) {
+  const IpcSupportThread ipc;
+  NotesImpl impl;
+  Receiver<Notes> receiver(&impl);
+  Remote<Notes> remote;
+  {
+    const base::SingleThreadTaskExecutor executor;
+    remote.Bind(receiver.BindNewPipeAndPassRemote());
+    remote.Call<Notes::Ask>(1, base::DoNothing());
+    remote.FlushForTesting();
+    remote.Call<Notes::Add>("never dispatched");
+  }
+  ASSERT_EQ(impl.replies.size(), 1u);
+  impl.replies.clear();
+  remote.reset();
+  receiver.reset();
+  EXPECT_EQ(impl.notes, "");
+}
+
 class ReceiverSetTest : public IpcTest {
  protected:
   ReceiverSetTest() {

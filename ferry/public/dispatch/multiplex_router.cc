@@ -88,6 +88,9 @@ class MultiplexRouter::RouterEndpoint final : public base::RefCountedThreadSafe<
 
 // A message to dispatch, or an endpoint to tell that its peer is gone, or neither any more.
 struct MultiplexRouter::RouterTask {
+  explicit RouterTask(Message message) : message(std::move(message)) {}
+  explicit RouterTask(RouterEndpoint* endpoint) : endpoint_to_notify(endpoint) {}
+
   Message message;
   base::scoped_refptr<RouterEndpoint> endpoint_to_notify;
 };
@@ -241,7 +244,7 @@ MultiplexRouter::RouterEndpoint& MultiplexRouter::FindOrAddEndpoint(InterfaceId 
 }
 
 void MultiplexRouter::QueueErrorNotification(RouterEndpoint& endpoint) {
-  tasks_.push_back(std::make_unique<RouterTask>(Message(), &endpoint));
+  tasks_.push_back(std::make_unique<RouterTask>(&endpoint));
 }
 
 void MultiplexRouter::MarkClosed(RouterEndpoint& endpoint) {
@@ -304,7 +307,7 @@ bool MultiplexRouter::MayTryNow(Message& message) {
 void MultiplexRouter::Enqueue(Message message) {
   const bool is_sync = message.has_flag(kFlagIsSync);
   const InterfaceId id = message.interface_id();
-  tasks_.push_back(std::make_unique<RouterTask>(std::move(message), nullptr));
+  tasks_.push_back(std::make_unique<RouterTask>(std::move(message)));
   if (!is_sync) return;
   sync_tasks_[id].push_back(tasks_.back().get());
   if (RouterEndpoint* const endpoint = FindEndpoint(id)) endpoint->UpdateSyncEvent();

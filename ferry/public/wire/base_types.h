@@ -16,10 +16,10 @@ namespace ferry {
 
 // Arrives cut at its first NUL.
 template <>
-struct Wire<base::FilePath> : Conversion<base::FilePath, Boxed<std::string>> {
-  static Boxed<std::string> ToRecord(const base::FilePath& path) { return {path.value()}; }
-  static bool FromRecord(Boxed<std::string> record, base::FilePath* path) {
-    *path = base::FilePath(record.value);
+struct Wire<base::FilePath> : Conversion<base::FilePath, BoxedText> {
+  static BoxedText ToRecord(const base::FilePath& path) { return {path.value()}; }
+  static bool FromRecord(const BoxedText& record, base::FilePath* path) {
+    *path = base::FilePath(TextOf(record));
     return true;
   }
 };

@@ -24,12 +24,10 @@ struct UrlStructTraits {
 };
 
 template <>
-struct Wire<GURL> : Conversion<GURL, Boxed<std::string>> {
-  static Boxed<std::string> ToRecord(const GURL& url) {
-    return {std::string(UrlStructTraits::url(url))};
-  }
-  static bool FromRecord(Boxed<std::string> record, GURL* url) {
-    return UrlStructTraits::Read(record.value, url);
+struct Wire<GURL> : Conversion<GURL, BoxedText> {
+  static BoxedText ToRecord(const GURL& url) { return {std::string(UrlStructTraits::url(url))}; }
+  static bool FromRecord(const BoxedText& record, GURL* url) {
+    return UrlStructTraits::Read(TextOf(record), url);
   }
 };
 

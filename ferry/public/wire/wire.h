@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <utility>
 #include <variant>
@@ -224,6 +225,12 @@ struct Boxed {
 };
 template <typename T>
 struct Record<Boxed<T>> : Fields<&Boxed<T>::value> {};
+
+// A record of one text, for which a null pointer stands as well as an empty text.
+using BoxedText = Boxed<std::optional<std::string>>;
+inline std::string_view TextOf(const BoxedText& record) {
+  return record.value ? std::string_view(*record.value) : std::string_view();
+}
 
 // For a class that travels as the record `As`:
 //

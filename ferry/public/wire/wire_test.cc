@@ -219,6 +219,9 @@ TEST_F(WireTest, UrlsAreCheckedByTheirReceiver) {
   Message shouted = Encode<Boxed<std::string>>({"HTTP://A"});
   ASSERT_TRUE(Decode<GURL>(shouted, url));
   EXPECT_EQ(url.spec(), "http://a/");
+  Message without_text = Encode<BoxedText>({});
+  ASSERT_TRUE(Decode<GURL>(without_text, url));
+  EXPECT_EQ(url.raw_spec(), "");
   EXPECT_FALSE(UrlStructTraits::Read(longest + "x", &url));
 }
 
