@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include "base/files/file_util.h"
+#include "base/files/places.h"
 #include "lumet/updater/maintenance/change_owners_task.h"
 #include "lumet/updater/maintenance/check_for_updates_task.h"
 #include "lumet/updater/maintenance/cleanup_task.h"
@@ -12,6 +14,16 @@
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
+
+// The time at which a file was made can't be set. So here a name that ends in ".old" says it.
+extern "C" int statx(int parent, const char* path, int flags, unsigned mask,
+                     struct statx* info) noexcept {
+  const long result = syscall(SYS_statx, parent, path, flags, mask, info);
+  if (result == 0 && std::string_view(path).ends_with(".old")) {
+    for (statx_timestamp* time : {&info->stx_btime, &info->stx_ctime}) time->tv_sec -= 25 * 3600;
+  }
+  return static_cast<int>(result);
+}
 
 namespace updater {
 namespace {
@@ -205,6 +217,24 @@ TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehind) {
     EXPECT_TRUE(base::PathExists(InstallPath(name))) << name;
   Stop();
   SetUpdaterVersionForTests(own_version);
+}
+
+TEST_F(MaintenanceTest, DeletesOnlyItsOwnTemporaryDirectoriesThatAreOld) {
+  constexpr struct {
+    const char* name;
+    bool stays;
+  } kCases[] = {{"x.TarvelBrowserUpdater_lumet_url_fetcher_.old", false},
+                {"x.TarvelBrowserUpdater_lumet_Unpacker_BeginUnzipping.old", false},
+                {"x.TarvelBrowserUpdater_lumet_BITS_.old", false},
+                {"x.TarvelBrowserUpdater_lumet_url_fetcher_.new", true},
+                {"x.Another_lumet_url_fetcher_.old", true}};
+  base::FilePath temp;
+  ASSERT_TRUE(base::GetTempDir(&temp));
+  for (const auto& [name, stays] : kCases) Put(temp.Append(name).Append("file"), "");
+  Start();
+  CleanUp();
+  for (const auto& [name, stays] : kCases)
+    EXPECT_EQ(base::PathExists(temp.Append(name)), stays) << name;
 }
 
 TEST_F(MaintenanceTest, CleansUpWithoutDisturbingADownload) {

@@ -231,7 +231,6 @@ void UpdateServiceImplImpl::Prepare(PolicyFetchReason reason, base::OnceClosure 
 bool UpdateServiceImplImpl::MayUpdate(const std::string& app_id, UpdateService_Priority priority,
                                       Observer& observer) {
   if (!persisted_data().IsRegistered(app_id)) {
-    VLOG(1) << "App not registered: " << app_id;
     std::move(observer.on_result).Run(Result::kInvalidArgument);
     return false;
   }
@@ -271,6 +270,8 @@ void UpdateServiceImplImpl::CheckForUpdate(
 void UpdateServiceImplImpl::CheckForUpdateImpl(const std::string& app_id, ComponentOptions options,
                                                Observer observer) {
   VLOG(1) << "CheckForUpdateImpl: " << app_id;
+  if (!persisted_data().IsRegistered(app_id))
+    VLOG(1) << "CheckForUpdateImpl: App not registered: " << app_id;
   if (!MayUpdate(app_id, options.priority, observer)) return;
   update_client_->CheckForUpdate(app_id, MakeComponentSource(config_, options),
                                  MakeEngineStateCallback(config_, std::move(observer.on_state)),
