@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/values/json_writer.h"
+#include "components/update_client/protocol/request_builder.h"
 #include "components/update_client/testing/engine_fixture.h"
 #include "components/update_client/testing/fake_activity.h"
 
@@ -33,6 +34,23 @@ class PersistedDataTest : public EngineFixture {
   std::unique_ptr<prefs::PrefService> service_;
   std::unique_ptr<UpdateClientPersistedData> data_;
 };
+
+TEST_F(PersistedDataTest, GivesAPingCountsOfDaysUntilThereAreDates) {
+  const ProtocolPing first = MakeProtocolPing("notes", *data_, /*send_active=*/true);
+  EXPECT_EQ(first.days_since_last_active, 3);
+  EXPECT_EQ(first.days_since_last_roll_call, 4);
+  EXPECT_FALSE(first.date_last_active || first.date_last_roll_call);
+
+  RollCall({"notes"}, 7000);
+  data_->SetDateLastActive("notes", 6999);
+  const ProtocolPing later = MakeProtocolPing("notes", *data_, /*send_active=*/true);
+  EXPECT_EQ(later.date_last_active, 6999);
+  EXPECT_EQ(later.date_last_roll_call, 7000);
+  EXPECT_EQ(later.ping_freshness, data_->GetPingFreshness("notes"));
+
+  const ProtocolPing unused = MakeProtocolPing("notes", *data_, /*send_active=*/false);
+  EXPECT_FALSE(unused.date_last_active || unused.days_since_last_active);
+}
 
 TEST_F(PersistedDataTest, KeepsEachValueUnderItsKey) {
   const std::string id = "com.Example.Notes";

@@ -15,10 +15,12 @@
 #include "base/threading/platform_thread.h"
 #include "ferry/public/system/ipc_support.h"
 #include "lumet/updater/app/app_file_workers.h"
+#include "lumet/updater/app/app_net_worker.h"
 #include "lumet/updater/app/crash_reporting.h"
 #include "lumet/updater/app/logging.h"
 #include "lumet/updater/app/thread_pool.h"
 #include "lumet/updater/history/events.h"
+#include "lumet/updater/net/worker_transfer.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -36,6 +38,7 @@ constexpr char kTestSwitch[] = "test";
 constexpr Role kRoles[] = {
     {kPatchWorkerSwitch, &MakeAppPatchWorker},
     {kUnzipWorkerSwitch, &MakeAppUnzipWorker},
+    {kNetWorkerSwitch, &MakeAppNetWorker, &DropNetWorkerPrivileges},
 };
 
 // How the log names what ran, in the order in which the switches are looked for.
@@ -53,7 +56,7 @@ constexpr const char* kNamedSwitches[] = {"windows-service",
                                           "wake-all",
                                           "healthcheck",
                                           "handoff",
-                                          "net-worker",
+                                          kNetWorkerSwitch,
                                           kUnzipWorkerSwitch,
                                           kPatchWorkerSwitch};
 

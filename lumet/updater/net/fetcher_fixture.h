@@ -8,6 +8,7 @@
 #include "base/functional/callback_helpers.h"
 #include "base/scheduler/testing/task_environment.h"
 #include "components/update_client/net/network_fetcher.h"
+#include "lumet/updater/testing/test_machine.h"
 #include "testing/file_fixture.h"
 
 namespace updater {
@@ -48,7 +49,7 @@ class FetcherFixture : public testing::FileFixture {
     return outcome.Get();
   }
 
-  base::TaskEnvironment tasks_;
+  TestMachine machine_;
 };
 
 }  // namespace updater

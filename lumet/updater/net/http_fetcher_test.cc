@@ -4,13 +4,10 @@
 
 #include <random>
 
-#include "base/files/places.h"
 #include "base/functional/callback_helpers.h"
 #include "base/scheduler/testing/task_environment.h"
 #include "components/update_client/schemas/usage_stats.pb.h"
-#include "lumet/updater/history/history.h"
 #include "lumet/updater/net/fetcher_fixture.h"
-#include "lumet/updater/util/paths.h"
 #include "testing/output.h"
 #include "testing/update_server/update_server.h"
 
@@ -82,7 +79,7 @@ TEST_F(HttpFetcherTest, CancellingClosesTheConnectionAndStartsNoFallback) {
   const auto fetcher = MakeFetcher();
   base::TestFuture<Downloaded> outcome;
   base::OnceClosure cancel = StartDownload(*fetcher, server.Url(), "file", outcome.GetCallback());
-  tasks_.Flush();
+  base::TaskEnvironment::Flush();
   ASSERT_TRUE(server.WaitForRequests(1));
   std::move(cancel).Run();
   EXPECT_EQ(outcome.Get(), Downloaded(-1, platform::kHttpErrorCancelled, 0));
@@ -109,7 +106,7 @@ TEST_F(HttpFetcherTest, CompletesAtMostOnceWheneverItIsCancelledOrDestroyed) {
     loop.Run();
     if (destroys) fetcher.reset();
     std::move(cancel).Run();
-    tasks_.Flush();
+    base::TaskEnvironment::Flush();
     ASSERT_TRUE(completions == 1 || (destroys && completions == 0)) << round;
   }
   EXPECT_EQ(fallbacks_started_, 0);
@@ -135,18 +132,14 @@ TEST_F(NetworkTest, UsesTheProxyThatThePolicyChooses) {
 }
 
 TEST_F(NetworkTest, WritesTheBodiesOfAPostToTheHistoryButNoHeaders) {
-  base::SetMachineRootForTests(Path(""));
-  ASSERT_TRUE(CreateInstallDirectory(UpdaterScope::kSystem));
-  InitHistoryLogging(UpdaterScope::kSystem);
   HttpServer server(HttpAnswer{.headers = {{"Set-Cookie", "secret"}}, .body = "\xFF\xFE"});
   HttpServer cutting(HttpAnswer{.body = "half", .delivery = Delivery::kCutOff});
   const auto factory = MakeNetworkFetcherFactory({});
   EXPECT_EQ(Post(*factory->Create(), server.Url()).set_cookie, "secret");
   Post(*factory->Create(), cutting.Url());
-  tasks_.Flush();
+  base::TaskEnvironment::Flush();
 
-  const std::string history =
-      Read("Library/Application Support/Tarvel/TarvelBrowserUpdater/updater_history.jsonl");
+  const std::string history = machine_.Read(machine_.InstallPath("updater_history.jsonl"));
   EXPECT_EQ(testing::LinesOf(history).size(), 4u);
   EXPECT_THAT(history, HasSubstr(R"("request":"request")"));
   EXPECT_THAT(history, HasSubstr(R"("response":"//4=")"));

@@ -2,10 +2,12 @@
 
 #include <atomic>
 
+#include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "lumet/updater/net/history_logging_network_fetcher.h"
 #include "lumet/updater/net/http_fetcher.h"
+#include "lumet/updater/net/worker_transfer.h"
 
 namespace updater {
 namespace {
@@ -42,6 +44,9 @@ base::scoped_refptr<update_client::NetworkFetcherFactory> MakeNetworkFetcherFact
   HttpFetcherConfig config = {.settings = {.authority_pem = constants.tls_authority_pem},
                               .transports = {base::BindRepeating(&platform::StartHttpTransfer)},
                               .on_network_event = std::move(on_network_event)};
+  // The command line tells the scope, and so where the worker's program is.
+  if (base::CommandLine::InitializedForCurrentProcess())
+    config.transports.push_back(base::BindRepeating(&StartWorkerTransfer, GetUpdaterScope()));
   if (proxy) config.settings.proxy = ChooseProxy(*proxy);
   if (const std::optional<base::TimeDelta> timeout = constants.network_timeout)
     config.settings.timeouts = {*timeout, *timeout, *timeout};

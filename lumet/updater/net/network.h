@@ -32,7 +32,8 @@ using NetworkEventCallback = base::RepeatingCallback<void(const proto::NetworkEv
 // response has started, a child process without privileges tries once more. Posts are written to
 // the history, with their bodies and without their headers.
 //
-// What is needed of `constants` is copied. The fetchers need the thread pool.
+// What is needed of `constants` is copied. The fetchers need the thread pool, and IPC for the
+// child.
 base::scoped_refptr<update_client::NetworkFetcherFactory> MakeNetworkFetcherFactory(
     const ExternalConstants& constants, std::optional<ProxyConfiguration> proxy = std::nullopt,
     NetworkEventCallback on_network_event = nullptr);

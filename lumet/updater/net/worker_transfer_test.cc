@@ -1,0 +1,144 @@
+// The fetchers of the real factory, with real workers.
+
+#include <gmock/gmock.h>
+#include <pwd.h>
+#include <signal.h>
+#include <sys/prctl.h>
+
+#include <atomic>
+
+#include "base/files/file_enumerator.h"
+#include "base/strings/stringprintf.h"
+#include "lumet/updater/net/fetcher_fixture.h"
+#include "lumet/updater/net/network.h"
+#include "lumet/updater/util/paths.h"
+#include "lumet/updater/workers/testing/worker_program.h"
+#include "platform/http/http_transfer.h"
+#include "testing/child.h"
+#include "testing/update_server/http_server.h"
+
+namespace updater {
+namespace {
+
+using testing::Delivery;
+using testing::HasSubstr;
+using testing::HttpAnswer;
+using testing::HttpServer;
+
+// Fails the attempt of this process, so that `answer` goes to the worker.
+HttpServer::Handler OnlyAtTheSecondAttempt(HttpAnswer answer,
+                                           base::RepeatingClosure on_second = base::DoNothing()) {
+  return [=, count = std::make_shared<std::atomic<int>>()](const testing::HttpRequest&) {
+    if (++*count == 1) return HttpAnswer{.delivery = Delivery::kHangUp};
+    on_second.Run();
+    return answer;
+  };
+}
+
+class NetWorkerTest : public FetcherFixture {
+ protected:
+  static std::unique_ptr<NetworkFetcher> MakeFetcher() {
+    return MakeNetworkFetcherFactory({})->Create();
+  }
+
+  WorkerProgram program_{machine_};
+};
+
+TEST_F(NetWorkerTest, PostsWithTheSettingsOfItsParentAndLeavesOnePairOfEvents) {
+  HttpServer server(OnlyAtTheSecondAttempt({.headers = {{"ETag", "tag"}, {"X-Retry-After", "5"}},
+                                            .body = std::string(3'000'000, 'a')}),
+                    {.https = true});
+  const auto factory = MakeNetworkFetcherFactory({.tls_authority_pem = server.authority_pem()});
+  const update_client::PostRequestResult result = Post(*factory->Create(), server.Url());
+  EXPECT_EQ(result.net_error, 0);
+  EXPECT_TRUE(result.body == std::string(3'000'000, 'a'));
+  EXPECT_EQ(result.etag, "tag");
+  EXPECT_EQ(result.retry_after_sec, 5);
+  EXPECT_EQ(server.requests().at(1).body, "request");
+  EXPECT_EQ(server.requests().at(1).headers, server.requests().at(0).headers);
+  EXPECT_EQ(program_.starts().size(), 1u);
+  EXPECT_EQ(machine_.History("POST_REQUEST", "START").size(), 1u);
+  EXPECT_EQ(machine_.History("POST_REQUEST", "END").size(), 1u);
+}
+
+TEST_F(NetWorkerTest, DownloadsIntoAFileThatOnlyItsParentCanOpen) {
+  HttpServer server(OnlyAtTheSecondAttempt({.body = "content"}));
+  EXPECT_EQ(Download(*MakeFetcher(), server.Url(), "file"), Downloaded(200, 0, 7));
+  EXPECT_EQ(Read("file"), "content");
+
+  HttpServer endless(OnlyAtTheSecondAttempt({.delivery = Delivery::kEndless}));
+  EXPECT_EQ(std::get<1>(Download(*MakeFetcher(), endless.Url(), "file")),
+            platform::kHttpErrorTooLarge);
+}
+
+TEST_F(NetWorkerTest, LeavesTheFirstErrorStandingWhenItIsLostOrMissing) {
+  constexpr int kEmptyReply = -1052;
+  base::RunLoop asked;
+  HttpServer server(OnlyAtTheSecondAttempt({.delivery = Delivery::kSilence}, asked.QuitClosure()));
+  const auto fetcher = MakeFetcher();
+  base::TestFuture<Downloaded> outcome;
+  StartDownload(*fetcher, server.Url(), "file", outcome.GetCallback());
+  asked.Run();
+  kill(program_.starts().at(0).pid, SIGKILL);
+  EXPECT_EQ(outcome.Get(), Downloaded(-1, kEmptyReply, 0));
+
+  program_.ReplaceBy("exit 1");
+  EXPECT_EQ(Post(*MakeFetcher(), testing::kUnreachableUrl).net_error,
+            platform::kHttpErrorCannotConnect);
+  ASSERT_TRUE(base::DeleteFile(*GetUpdaterExecutablePath(machine_.scope())));
+  EXPECT_EQ(Post(*MakeFetcher(), testing::kUnreachableUrl).net_error,
+            platform::kHttpErrorCannotConnect);
+}
+
+TEST_F(NetWorkerTest, IsNobodyInEveryThreadAndEndsWhenCancelled) {
+  base::RunLoop asked;
+  HttpServer server(OnlyAtTheSecondAttempt({.delivery = Delivery::kSilence}, asked.QuitClosure()));
+  const auto fetcher = MakeFetcher();
+  base::TestFuture<Downloaded> outcome;
+  base::OnceClosure cancel = StartDownload(*fetcher, server.Url(), "file", outcome.GetCallback());
+  asked.Run();
+
+  if (machine_.IsRoot()) {
+    const passwd nobody = *getpwnam("nobody");
+    const auto four_times = [](unsigned id) {
+      return base::StringPrintf("\t%u\t%u\t%u\t%u\n", id, id, id, id);
+    };
+    const base::FilePath threads(base::StringPrintf("/proc/%d/task", program_.starts().at(0).pid));
+    int count = 0;
+    base::FileEnumerator(threads, false, base::FileEnumerator::DIRECTORIES)
+        .ForEach([&](const base::FilePath& thread) {
+          const std::string status = machine_.Read(thread.Append("status"));
+          if (status.empty()) return;  // It has just ended.
+          EXPECT_THAT(status, HasSubstr("Uid:" + four_times(nobody.pw_uid)));
+          EXPECT_THAT(status, HasSubstr("Gid:" + four_times(nobody.pw_gid)));
+          EXPECT_THAT(status, testing::ContainsRegex("Groups:[\t ]*\n"));
+          EXPECT_THAT(status, HasSubstr("CapPrm:\t0000000000000000"));
+          ++count;
+        });
+    EXPECT_GE(count, 3);
+  }
+
+  std::move(cancel).Run();
+  EXPECT_EQ(outcome.Get(), Downloaded(-1, platform::kHttpErrorCancelled, 0));
+  EXPECT_TRUE(server.WaitForAbandonedAnswers(1));
+}
+
+constexpr int kCannotPrepare = 100;
+
+TEST_CHILD(ExecUnableToChangeUser) {
+  constexpr int kSetUidCapability = 7;
+  if (prctl(PR_CAPBSET_DROP, kSetUidCapability) != 0) return kCannotPrepare;
+  execl(argv[0].c_str(), argv[0].c_str(), "--net-worker", "--system", nullptr);
+  return 1;
+}
+
+TEST_F(NetWorkerTest, DoesNotWorkAsRoot) {
+  const int exit_code = testing::Child("ExecUnableToChangeUser",
+                                       {GetUpdaterExecutablePath(machine_.scope())->value()})
+                            .Wait();
+  if (exit_code == kCannotPrepare) GTEST_SKIP() << "Needs root.";
+  EXPECT_EQ(exit_code, 85);
+}
+
+}  // namespace
+}  // namespace updater
