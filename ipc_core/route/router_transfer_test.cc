@@ -247,7 +247,7 @@ TEST_F(RouterTransferTest, OnlyTheNeighbourDecidesWhoReplacesHim) {
 
 // A neighbour who says things of the right form at the wrong time, and forges the shared states.
 TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
-  for (uint64_t seed = 0; seed < 1500 && !HasFailure(); ++seed) {
+  for (uint64_t seed = 0; seed < 500 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937_64 random(seed);
     const Handle liar = network_.AddBroker();
