@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/hash/metrics_hashes.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "testing/child.h"
@@ -40,6 +41,13 @@ TEST(HashTest, DoesNotDependOnTheMachinesOpenSslConfiguration) {
                      "[algorithms]\ndefault_properties = provider=none\n");
   testing::Child child("HashText", {}, {.environment = {"OPENSSL_CONF=" + path}});
   EXPECT_EQ(child.Wait(), 0);
+}
+
+TEST(HashTest, NamesOfMetricsAndTrialsAreTheStartOfTheirDigest) {
+  EXPECT_EQ(HashMetricName("abc"), 0x900150983CD24FB0u);
+  EXPECT_EQ(HashMetricName(""), 0xD41D8CD98F00B204u);
+  EXPECT_EQ(HashMetricNameAs32Bits("abc"), 0x90015098u);
+  EXPECT_EQ(HashFieldTrialName("abc"), 0x363E99A9u);
 }
 
 }  // namespace
