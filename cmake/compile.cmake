@@ -42,7 +42,8 @@ add_link_options(-Wl,-z,relro,-z,now)
 add_link_options(-rdynamic -Wl,--build-id -Wl,--as-needed)
 
 if(TARVEL_SANITIZE)
-  add_compile_options(-fsanitize=${TARVEL_SANITIZE} -fno-sanitize-recover=all)
+  # Compiles much faster than the usual level, and shows more.
+  add_compile_options(-O1 -fsanitize=${TARVEL_SANITIZE} -fno-sanitize-recover=all)
   add_link_options(-fsanitize=${TARVEL_SANITIZE})
   add_compile_definitions(TARVEL_SANITIZE=1)
   # The sanitizers' own code defeats these two analyses of g++.
