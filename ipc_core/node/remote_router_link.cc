@@ -164,12 +164,11 @@ void RemoteRouterLink::AllocateParcelStorage(size_t num_bytes, bool allow_partia
 void RemoteRouterLink::SendParcel(std::unique_ptr<Parcel> parcel) {
   if (SendWithSubparcels(*parcel)) return;
 
-  // The reader would wait at this gap for ever. A router tells all its links itself.
-  if (const auto router = node_link_->GetRouter(sublink_)) {
-    router->ReceiveRouteDisconnected(type_);
-  } else {
-    SendRouteDisconnected();
-  }
+  // The reader would wait at this gap for ever. The router tells only the links that it still has,
+  // and a proxy has let go of this one if the parcel was its last.
+  const auto router = node_link_->GetRouter(sublink_);
+  SendRouteDisconnected();
+  if (router) router->ReceiveRouteDisconnected(type_);
 }
 
 bool RemoteRouterLink::SendWithSubparcels(Parcel& parcel) {

@@ -73,7 +73,11 @@ Router::MultiLock::~MultiLock() {
 
 Router::Router() : APIObject(kKind) {}
 
-Router::~Router() = default;
+Router::~Router() {
+  // One thread may have added a trap while another was closing the portal.
+  PendingTrapEvents events;
+  traps_.RemoveAll(events);
+}
 
 Router::Pair Router::OpenPair() {
   Pair routers = {base::MakeRefCounted<Router>(), base::MakeRefCounted<Router>()};

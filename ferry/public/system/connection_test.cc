@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <random>
 #include <thread>
@@ -285,6 +286,33 @@ TEST_F(ConnectionTest, ManyConnectionsToOneProcessWorkAndLeaveNothing) {
   EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= with_first + 2; }));
 }
 
+TEST_CHILD(EchoOnSentPipeThenToParent) {
+  const IpcSupportThread ipc;
+  const ScopedHandle parent = ConnectToParent();
+  Echo(ReadHandle(parent));
+  Echo(parent);
+  return 0;
+}
+
+TEST_F(ConnectionTest, MessageThatNoPortTakesBreaksOnlyItsOwnPipe) {
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = limit.rlim_max;
+  if (limit.rlim_max < 2 * platform::kMaxMachMessageHandles) GTEST_SKIP() << "Too few descriptors.";
+  setrlimit(RLIMIT_NOFILE, &limit);
+
+  Peer peer("EchoOnSentPipeThenToParent");
+  const ScopedHandle pipe = peer.Connect();
+  MessagePipe further;
+  Write(pipe, "", HandlesOf(std::move(further.handle1)));
+  std::vector<ScopedHandle> files(platform::kMaxMachMessageHandles + 1);
+  for (ScopedHandle& file : files) file = WrappedFile("");
+  Write(further.handle0, "too much", std::move(files));
+  EXPECT_EQ(Read(further.handle0), std::nullopt);
+  Write(pipe, "still there");
+  EXPECT_EQ(Read(pipe), "still there");
+}
+
 TEST_CHILD(EchoOnSecondNamedPipe) {
   const IpcSupportThread ipc({.is_broker_process = false});
   IncomingInvitation invitation = IncomingInvitation::Accept(TakeParentEndpoint());
@@ -305,6 +333,41 @@ TEST_F(ConnectionTest, InvitationBringsItsPipesToAProcessThatIsNoBroker) {
   Write(second, "second");
   EXPECT_EQ(Read(second), "second");
   second.reset();
+  EXPECT_EQ(peer->Wait(), 0);
+}
+
+TEST_CHILD(EchoWithInheritedBroker) {
+  const IpcSupportThread ipc({.is_broker_process = false});
+  const ScopedHandle parent =
+      IncomingInvitation::Accept(TakeParentEndpoint(), kInvitationShareBroker)
+          .ExtractMessagePipe("");
+  Echo(ReadHandle(parent));
+  return 0;
+}
+
+TEST_CHILD(PassPipeOnToOwnChild) {
+  const IpcSupportThread ipc({.is_broker_process = false});
+  const ScopedHandle parent =
+      IncomingInvitation::Accept(TakeParentEndpoint()).ExtractMessagePipe("");
+  Peer child("EchoWithInheritedBroker");
+  OutgoingInvitation invitation;
+  invitation.set_extra_flags(kInvitationShareBroker);
+  const ScopedHandle to_child = invitation.AttachMessagePipe("");
+  OutgoingInvitation::Send(std::move(invitation), {}, child.TakeEndpoint());
+  Write(to_child, "", HandlesOf(ReadHandle(parent)));
+  return child->Wait();
+}
+
+TEST_F(ConnectionTest, ChildSharesItsBrokerWithAGrandchild) {
+  Peer peer("PassPipeOnToOwnChild");
+  OutgoingInvitation invitation;
+  const ScopedHandle to_child = invitation.AttachMessagePipe("");
+  OutgoingInvitation::Send(std::move(invitation), {}, peer.TakeEndpoint());
+  MessagePipe to_grandchild;
+  Write(to_child, "", HandlesOf(std::move(to_grandchild.handle1)));
+  Write(to_grandchild.handle0, "far", HandlesOf(WrappedFile("file")));
+  EXPECT_EQ(TextOf(UnwrapPlatformHandle(ReadHandle(to_grandchild.handle0)).TakeFD()), "file");
+  to_grandchild.handle0.reset();
   EXPECT_EQ(peer->Wait(), 0);
 }
 
