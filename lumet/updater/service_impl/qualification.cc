@@ -23,9 +23,9 @@ constexpr char kVersionWithoutUpdate[] = "0.2";
 constexpr base::TimeDelta kLauncherTimeout = base::Seconds(10);
 
 // -1 if it couldn't be started or didn't end in time.
-int RunLauncherTest(const base::FilePath& bundle) {
-  const base::Process launcher = base::LaunchProcess(
-      std::vector<std::string>{bundle.Append("Contents/Helpers/launcher").value(), "--test"});
+int RunLauncherTest(const base::FilePath& path) {
+  const base::Process launcher =
+      base::LaunchProcess(std::vector<std::string>{path.value(), "--test"});
   int exit_code = -1;
   if (launcher.IsValid() && !launcher.WaitForExitWithTimeout(kLauncherTimeout, &exit_code) &&
       kill(launcher.Pid(), SIGKILL) == 0) {
@@ -36,12 +36,12 @@ int RunLauncherTest(const base::FilePath& bundle) {
 
 // A version whose launcher doesn't run here could never be started again once it has taken over.
 bool DoPlatformSpecificQualificationChecks(UpdaterScope scope) {
-  const std::optional<base::FilePath> bundle = GetUpdaterAppBundlePath(scope);
-  if (!bundle) {
+  const std::optional<base::FilePath> launcher = GetLauncherPath(scope);
+  if (!launcher) {
     VLOG(1) << "No app bundle path.";
     return false;
   }
-  const int exit_code = RunLauncherTest(*bundle);
+  const int exit_code = RunLauncherTest(*launcher);
   if (exit_code != 0) VLOG(1) << "Launcher test run exited " << exit_code;
   return exit_code == 0;
 }

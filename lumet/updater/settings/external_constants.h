@@ -50,6 +50,7 @@ struct ExternalConstants {
   base::TimeDelta startup_delay = base::Seconds(1);
   base::TimeDelta server_task_completion_delay = base::Seconds(10);
   base::TimeDelta server_idle_timeout = base::Seconds(300);
+  base::TimeDelta connection_timeout = base::Minutes(3);  // No client waits longer for a server.
   base::TimeDelta install_server_connection_timeout = base::Minutes(2);
   base::TimeDelta policy_fetch_timeout = base::Seconds(30);
   base::TimeDelta event_logging_cooldown = base::Minutes(15);

@@ -22,4 +22,12 @@ base::CommandLine WithoutSecrets(const base::CommandLine& command_line) {
   return shown;
 }
 
+base::CommandLine MakeUpdaterCommandLine(const base::FilePath& program,
+                                         std::string_view role_switch, UpdaterScope scope) {
+  base::CommandLine command_line(program.value());
+  command_line.AppendSwitch(role_switch);
+  if (scope == UpdaterScope::kSystem) command_line.AppendSwitch("system");
+  return command_line;
+}
+
 }  // namespace updater

@@ -1,13 +1,21 @@
 #ifndef LUMET_UPDATER_UTIL_COMMAND_LINE_H_
 #define LUMET_UPDATER_UTIL_COMMAND_LINE_H_
 
+#include <string_view>
+
 #include "base/diagnostics/command_line.h"
+#include "base/files/file_path.h"
+#include "lumet/updater/util/scope.h"
 
 namespace updater {
 
 // The command line as it may be logged, kept and reported. The tag of an installation can carry the
 // token with which a machine enrols with its organisation, so nothing of it is shown.
 base::CommandLine WithoutSecrets(const base::CommandLine& command_line);
+
+// What starts the updater at `program` in the role of `role_switch`, for this scope.
+base::CommandLine MakeUpdaterCommandLine(const base::FilePath& program,
+                                         std::string_view role_switch, UpdaterScope scope);
 
 }  // namespace updater
 

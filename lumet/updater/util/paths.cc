@@ -13,6 +13,7 @@ namespace {
 constexpr char kCompany[] = "Tarvel";
 constexpr char kProduct[] = "TarvelBrowserUpdater";
 constexpr char kBundle[] = "TarvelBrowserUpdater.app";
+constexpr char kLauncherInBundle[] = "Contents/Helpers/launcher";
 
 std::optional<base::FilePath> Below(const std::optional<base::FilePath>& directory,
                                     std::string_view relative) {
@@ -47,6 +48,14 @@ std::optional<base::FilePath> GetUpdaterAppBundlePath(UpdaterScope scope) {
 
 std::optional<base::FilePath> GetUpdaterExecutablePath(UpdaterScope scope) {
   return Below(GetVersionedInstallDirectory(scope), GetExecutableRelativePath().value());
+}
+
+std::optional<base::FilePath> GetLauncherPath(UpdaterScope scope) {
+  return Below(GetUpdaterAppBundlePath(scope), kLauncherInBundle);
+}
+
+std::optional<base::FilePath> GetCurrentLauncherPath(UpdaterScope scope) {
+  return Below(Below(Below(GetInstallDirectory(scope), "Current"), kBundle), kLauncherInBundle);
 }
 
 base::FilePath GetExecutableRelativePath() {

@@ -27,6 +27,10 @@ bool CreateInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetVersionedInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetUpdaterAppBundlePath(UpdaterScope scope);
 std::optional<base::FilePath> GetUpdaterExecutablePath(UpdaterScope scope);
+std::optional<base::FilePath> GetLauncherPath(UpdaterScope scope);
+
+// The launcher of whichever version the link "Current" leads to.
+std::optional<base::FilePath> GetCurrentLauncherPath(UpdaterScope scope);
 
 // Where the program lies in the directory of any version.
 base::FilePath GetExecutableRelativePath();

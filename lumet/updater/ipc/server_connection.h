@@ -1,0 +1,179 @@
+#ifndef LUMET_UPDATER_IPC_SERVER_CONNECTION_H_
+#define LUMET_UPDATER_IPC_SERVER_CONNECTION_H_
+
+#include <algorithm>
+#include <memory>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/bind.h"
+#include "base/memory/ref_counted.h"
+#include "base/task/sequenced_task_runner.h"
+#include "ferry/public/bindings/remote.h"
+#include "lumet/updater/ipc/dialer.h"
+
+namespace updater {
+
+// Carries a proxy's calls to a server that comes and goes. It connects when there is a call, and
+// again for those that were left without an answer. Belongs to one sequence.
+template <typename Interface>
+class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Interface>> {
+ public:
+  // A call that can be sent again. It keeps the connection alive.
+  class Call {
+   public:
+    virtual ~Call() = default;
+
+   protected:
+    // For when the reply has come: the call now belongs to whoever has the result.
+    std::unique_ptr<Call> Leave() { return connection_->Remove(this); }
+
+    // For a call that has left, and then lost the server after all.
+    static void Resubmit(std::unique_ptr<Call> call) {
+      const base::scoped_refptr<ServerConnection> connection = call->connection_;
+      connection->OnCallLost(std::move(call));
+    }
+
+   private:
+    friend class ServerConnection;
+
+    // The call lives longer than callbacks given to `remote`, unless it leaves.
+    virtual void Send(ferry::Remote<Interface>& remote) = 0;
+    // Tells the caller that the last attempt has failed.
+    virtual void GiveUp() = 0;
+
+    base::scoped_refptr<ServerConnection> connection_;
+    int failures_ = 0;
+    int sent_over_pipe_ = 0;
+  };
+
+  ServerConnection(ServerAddress address, base::TimeDelta timeout)
+      : address_(address), timeout_(timeout) {}
+
+  void Submit(std::unique_ptr<Call> call) {
+    call->connection_ = this;
+    Call* const added = calls_.emplace_back(std::move(call)).get();
+    if (remote_) return Send(added);
+    if (!std::exchange(is_dialing_, true)) Dial();
+  }
+
+  // Submits method `M`. `done` gets its reply, or else `failure`.
+  template <typename M, typename... Results, typename... Params>
+  void Ask(base::OnceCallback<void(Results...)> done, std::tuple<std::decay_t<Results>...> failure,
+           Params... params) {
+    class Question final : public Call {
+     public:
+      Question(decltype(done) done, decltype(failure) failure, Params... params)
+          : done_(std::move(done)), failure_(std::move(failure)), params_(std::move(params)...) {}
+
+     private:
+      void Send(ferry::Remote<Interface>& remote) override {
+        const auto send = [&](const Params&... params) {
+          remote.template Call<M>(params...,
+                                  base::BindOnce(&Question::OnReply, base::Unretained(this)));
+        };
+        std::apply(send, params_);
+      }
+      void OnReply(std::decay_t<Results>... results) {
+        const auto self = this->Leave();
+        std::move(done_).Run(std::move(results)...);
+      }
+      void GiveUp() override {
+        std::apply([this](auto&... results) { std::move(done_).Run(results...); }, failure_);
+      }
+
+      base::OnceCallback<void(Results...)> done_;
+      std::tuple<std::decay_t<Results>...> failure_;
+      const std::tuple<Params...> params_;
+    };
+    Submit(std::make_unique<Question>(std::move(done), std::move(failure), std::move(params)...));
+  }
+
+ private:
+  friend class base::RefCountedThreadSafe<ServerConnection>;
+  using Calls = std::vector<std::unique_ptr<Call>>;
+
+  static constexpr int kMaxAttempts = 3;
+  // A server that ends drops its clients a moment before it gives up its name. Without a pause, all
+  // attempts could be spent on it.
+  static constexpr base::TimeDelta kPauseAfterLoss = base::Milliseconds(250);
+
+  ~ServerConnection() = default;
+
+  void Dial() {
+    DialUpdater(address_, timeout_, base::BindOnce(&ServerConnection::OnDialed, this));
+  }
+
+  void OnDialed(ferry::ScopedMessagePipeHandle pipe) {
+    is_dialing_ = false;
+    if (!pipe.is_valid()) return TryAgain(base::TimeDelta());
+    ++pipe_number_;
+    remote_.Bind(ferry::PendingRemote<Interface>(std::move(pipe)));
+    remote_.set_disconnect_handler(
+        base::BindOnce(&ServerConnection::OnDisconnected, base::Unretained(this)));
+    // A call without a reply leaves as it is sent.
+    std::vector<Call*> waiting;
+    for (const auto& call : calls_) waiting.push_back(call.get());
+    for (Call* const call : waiting) Send(call);
+  }
+
+  void Send(Call* call) {
+    call->sent_over_pipe_ = pipe_number_;
+    call->Send(remote_);
+  }
+
+  std::unique_ptr<Call> Remove(Call* call) {
+    const auto place = std::ranges::find(calls_, call, &std::unique_ptr<Call>::get);
+    std::unique_ptr<Call> removed = std::move(*place);
+    calls_.erase(place);
+    return removed;
+  }
+
+  void OnCallLost(std::unique_ptr<Call> call) {
+    if (remote_ && call->sent_over_pipe_ == pipe_number_) {
+      // The news that this pipe is gone as well is still on its way.
+      calls_.insert(calls_.begin(), std::move(call));
+      return OnDisconnected();
+    }
+    if (++call->failures_ == kMaxAttempts) return call->GiveUp();
+    Call* const added = calls_.emplace_back(std::move(call)).get();
+    if (remote_) return Send(added);
+    DialAfter(kPauseAfterLoss);
+  }
+
+  void OnDisconnected() {
+    if (!calls_.empty()) VLOG(1) << "Lost the connection to " << address_.Name() << ".";
+    remote_.reset();
+    TryAgain(kPauseAfterLoss);
+  }
+
+  // Counts a failure for every call. Those that give up do so last, since that may bring new calls
+  // or destroy this object.
+  void TryAgain(base::TimeDelta pause) {
+    Calls exhausted;
+    for (auto& call : std::exchange(calls_, {}))
+      (++call->failures_ == kMaxAttempts ? exhausted : calls_).push_back(std::move(call));
+    if (!calls_.empty()) DialAfter(pause);
+    for (const auto& call : exhausted) call->GiveUp();
+  }
+
+  void DialAfter(base::TimeDelta pause) {
+    if (std::exchange(is_dialing_, true)) return;
+    base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
+        FROM_HERE, base::BindOnce(&ServerConnection::Dial, this), pause);
+  }
+
+  const ServerAddress address_;
+  const base::TimeDelta timeout_;
+  // In their order. While `remote_` is bound all have been sent, and otherwise none.
+  Calls calls_;
+  ferry::Remote<Interface> remote_;
+  int pipe_number_ = 0;
+  bool is_dialing_ = false;
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_IPC_SERVER_CONNECTION_H_

@@ -1,0 +1,28 @@
+#ifndef LUMET_UPDATER_IPC_UPDATE_SERVICE_INTERNAL_STUB_H_
+#define LUMET_UPDATER_IPC_UPDATE_SERVICE_INTERNAL_STUB_H_
+
+#include <memory>
+
+#include "base/functional/callback.h"
+#include "lumet/updater/service/update_service_internal.h"
+#include "lumet/updater/util/scope.h"
+
+namespace updater {
+
+// Like `UpdateServiceStub`, under the name of this build's version. It refuses nobody: its calls
+// only start what the wake job would start anyway.
+class UpdateServiceInternalStub {
+ public:
+  UpdateServiceInternalStub(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
+                            base::RepeatingClosure task_started, base::RepeatingClosure task_ended);
+  ~UpdateServiceInternalStub();
+
+ private:
+  class Dispatch;
+
+  const std::unique_ptr<Dispatch> dispatch_;
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_IPC_UPDATE_SERVICE_INTERNAL_STUB_H_

@@ -1,0 +1,37 @@
+#ifndef LUMET_UPDATER_IPC_UPDATE_SERVICE_STUB_H_
+#define LUMET_UPDATER_IPC_UPDATE_SERVICE_STUB_H_
+
+#include <memory>
+
+#include "base/functional/callback.h"
+#include "lumet/updater/service/update_service.h"
+#include "lumet/updater/util/scope.h"
+
+namespace updater {
+
+// Offers an `UpdateService` to other processes, under the name of its scope, for as long as it
+// exists. Calls that are under way when it goes run on, but their callers are cut off.
+//
+// Every user may call the System scope's server. Those whose effective user isn't the server's can
+// look, and have updated what is registered; `RegisterApp`, `Install` and `RunInstaller` answer
+// them kPermissionDenied, and `CancelInstalls` does nothing.
+//
+// `task_started` runs when a call arrives, and `task_ended` once for each of these: when its result
+// has been sent, also if the caller has gone by then.
+//
+// Belongs to the service's sequence. Needs the thread pool and IPC support.
+class UpdateServiceStub {
+ public:
+  UpdateServiceStub(base::scoped_refptr<UpdateService> service, UpdaterScope scope,
+                    base::RepeatingClosure task_started, base::RepeatingClosure task_ended);
+  ~UpdateServiceStub();
+
+ private:
+  class Dispatch;
+
+  const std::unique_ptr<Dispatch> dispatch_;
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_IPC_UPDATE_SERVICE_STUB_H_
