@@ -1,0 +1,50 @@
+#ifndef LUMET_UPDATER_SETUP_SETUP_H_
+#define LUMET_UPDATER_SETUP_SETUP_H_
+
+#include "base/functional/callback.h"
+#include "lumet/updater/util/scope.h"
+
+// How the updater comes onto a machine and leaves it. A version goes through these steps:
+//
+//   InstallCandidate       its bundle lies beside the other versions, and is woken every hour
+//   NewCurrent             it has qualified or is the first: clients start it from now on
+//   UninstallThisVersion   a newer one has taken over
+//   Uninstall              nothing is left to update
+//
+// The process may be killed at any moment: a version's bundle is there whole or not at all,
+// "Current" is the old version or the new one, and every step can be repeated. The caller holds the
+// locks, and has checked that its user fits the scope. The results are exit codes, 0 for success.
+// Everything but `InstallCandidate` blocks.
+namespace updater {
+
+enum SetupError : int {
+  kErrorFailedToDeleteFolder = 16,
+  kErrorFailedToRemoveWakeJob = 23,
+  kErrorFailedToCopyBundle = 101,
+  kErrorFailedToSetModes = 102,
+  kErrorFailedToCreateWakeJob = 103,
+  kErrorFailedToLinkCurrent = 104,
+};
+
+// Copies the bundle from which this process runs into this version's directory, unless it runs from
+// there, and installs the wake job. In the System scope everybody can read the copy, and its
+// launcher is set-user-id.
+int DoSetup(UpdaterScope scope);
+
+// The same on the thread pool. `callback` runs on the calling sequence.
+void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
+
+// Points the link "Current" at this version's directory. Fails if its program isn't there.
+int NewCurrent(UpdaterScope scope);
+
+// Delete this version's directory. One that isn't there counts as deleted.
+bool DeleteVersionedInstallDirectory(UpdaterScope scope);
+int UninstallThisVersion(UpdaterScope scope);
+
+// Removes this version, the wake job, the legacy shims and the install directory with all that is
+// in it. Every step is tried, but only the first two count, and of these the wake job first.
+int Uninstall(UpdaterScope scope);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_SETUP_SETUP_H_

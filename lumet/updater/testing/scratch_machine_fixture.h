@@ -1,0 +1,56 @@
+#ifndef LUMET_UPDATER_TESTING_SCRATCH_MACHINE_FIXTURE_H_
+#define LUMET_UPDATER_TESTING_SCRATCH_MACHINE_FIXTURE_H_
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <optional>
+#include <string>
+
+#include "lumet/updater/testing/scratch_machine.h"
+
+// Tests with the updater's real processes, each on a machine of its own, once in each scope:
+//
+//   using InstallTest = ScratchMachineFixture;
+//   INSTANTIATE_IN_BOTH_SCOPES(InstallTest);
+//
+//   TEST_P(InstallTest, Works) {
+//     EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--install"}).exit_code, 0);
+//   }
+//
+// A sanitizer's report from any process fails the test. A test that fails shows the log's end.
+#define INSTANTIATE_IN_BOTH_SCOPES(suite)                                                  \
+  INSTANTIATE_TEST_SUITE_P(                                                                \
+      , suite,                                                                             \
+      ::testing::Values(::updater::UpdaterScope::kUser, ::updater::UpdaterScope::kSystem), \
+      ::testing::PrintToStringParamName())
+
+namespace updater {
+
+class ScratchMachineFixture : public testing::TestWithParam<UpdaterScope> {
+ protected:
+  void SetUp() override {
+    if (!ScratchMachine::CanServe(GetParam())) GTEST_SKIP() << "Only root serves the System scope";
+    machine.emplace(GetParam());
+  }
+
+  void TearDown() override {
+    if (!machine) return;
+    machine->KillAll();
+    const std::string reports = machine->SanitizerReports();
+    EXPECT_TRUE(reports.empty()) << reports;
+    if (!HasFailure()) return;
+    constexpr size_t kShown = 8000;
+    const std::string log = machine->Log();
+    ADD_FAILURE() << "The log ends with:\n"
+                  << log.substr(log.size() - std::min(log.size(), kShown));
+  }
+
+  static bool IsSystem() { return GetParam() == UpdaterScope::kSystem; }
+
+  std::optional<ScratchMachine> machine;
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_TESTING_SCRATCH_MACHINE_FIXTURE_H_

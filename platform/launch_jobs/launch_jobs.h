@@ -1,0 +1,37 @@
+#ifndef PLATFORM_LAUNCH_JOBS_LAUNCH_JOBS_H_
+#define PLATFORM_LAUNCH_JOBS_LAUNCH_JOBS_H_
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Jobs that the machine starts by itself. Each is a pair of systemd units named after its label: a
+// service, and the timer or socket that starts it. They lie in "/etc/systemd/system" or
+// "~/.config/systemd/user", below the machine's root.
+//
+// Where systemd doesn't run, for a user also while he isn't logged in, only the files change, and
+// that counts as success. Both functions can be repeated after a process was killed in them. They
+// block, and log why they fail.
+namespace platform {
+
+enum class JobDomain {
+  kSystem,  // The job runs as root.
+  kUser,    // As this process's user, while he is logged in.
+};
+
+// What starts a job.
+enum class JobTrigger { kTimer, kSocket };
+
+// Has `command`, whose first word is an absolute path, run once in every hour, from now on and
+// after every boot. The minute is drawn when the label is new, so that not all machines call at
+// once. What the command leaves running is left alone.
+bool InstallHourlyJob(JobDomain domain, std::string_view label,
+                      const std::vector<std::string>& command);
+
+// The job isn't started any more, and its files go. A run that is under way goes on, so a job can
+// remove itself. One that isn't there counts as removed.
+bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger);
+
+}  // namespace platform
+
+#endif  // PLATFORM_LAUNCH_JOBS_LAUNCH_JOBS_H_
