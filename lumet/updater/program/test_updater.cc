@@ -24,7 +24,7 @@
 #include "base/files/places.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/values/json_reader.h"
-#include "lumet/updater/app/updater_main.h"
+#include "lumet/updater/roles/updater_main.h"
 #include "lumet/updater/settings/deployment.h"
 #include "lumet/updater/settings/external_constants.h"
 

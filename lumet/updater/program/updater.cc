@@ -1,3 +1,3 @@
-#include "lumet/updater/app/updater_main.h"
+#include "lumet/updater/roles/updater_main.h"
 
 int main(int argc, char** argv) { return updater::UpdaterMain(argc, argv); }

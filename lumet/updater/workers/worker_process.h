@@ -24,8 +24,8 @@ enum class WorkerFailure : int32_t {
   kNotConnected = 76,
 };
 
-// A child that runs this version's updater in a worker's role (lumet/updater/app/app_worker.h). It
-// serves one pipe and ends when that is closed. Used by one sequence at a time.
+// A child that runs this version's updater in a worker's role (lumet/updater/roles/app_worker.h).
+// It serves one pipe and ends when that is closed. Used by one sequence at a time.
 class WorkerProcess {
  public:
   WorkerProcess() = default;

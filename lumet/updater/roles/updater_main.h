@@ -1,5 +1,5 @@
-#ifndef LUMET_UPDATER_APP_UPDATER_MAIN_H_
-#define LUMET_UPDATER_APP_UPDATER_MAIN_H_
+#ifndef LUMET_UPDATER_ROLES_UPDATER_MAIN_H_
+#define LUMET_UPDATER_ROLES_UPDATER_MAIN_H_
 
 #include <span>
 
@@ -25,4 +25,4 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_APP_UPDATER_MAIN_H_
+#endif  // LUMET_UPDATER_ROLES_UPDATER_MAIN_H_

@@ -1,10 +1,10 @@
-#ifndef LUMET_UPDATER_APP_APP_SERVING_H_
-#define LUMET_UPDATER_APP_APP_SERVING_H_
+#ifndef LUMET_UPDATER_ROLES_APP_SERVING_H_
+#define LUMET_UPDATER_ROLES_APP_SERVING_H_
 
 #include <memory>
 
 #include "ferry/public/bindings/self_owning_receiver.h"
-#include "lumet/updater/app/app_worker.h"
+#include "lumet/updater/roles/app_worker.h"
 
 namespace updater {
 
@@ -22,4 +22,4 @@ class AppServing : public AppWorker {
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_APP_APP_SERVING_H_
+#endif  // LUMET_UPDATER_ROLES_APP_SERVING_H_

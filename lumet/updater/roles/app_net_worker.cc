@@ -1,4 +1,4 @@
-#include "lumet/updater/app/app_net_worker.h"
+#include "lumet/updater/roles/app_net_worker.h"
 
 #include <grp.h>
 #include <pwd.h>
@@ -6,8 +6,8 @@
 
 #include "base/diagnostics/logging.h"
 #include "base/process/mach_port_rendezvous.h"
-#include "lumet/updater/app/app_serving.h"
 #include "lumet/updater/net/fetch_service_impl.h"
+#include "lumet/updater/roles/app_serving.h"
 
 namespace updater {
 namespace {

@@ -1,5 +1,5 @@
-#ifndef LUMET_UPDATER_APP_APP_FILE_WORKERS_H_
-#define LUMET_UPDATER_APP_APP_FILE_WORKERS_H_
+#ifndef LUMET_UPDATER_ROLES_APP_FILE_WORKERS_H_
+#define LUMET_UPDATER_ROLES_APP_FILE_WORKERS_H_
 
 #include "lumet/updater/app/app.h"
 
@@ -14,4 +14,4 @@ base::scoped_refptr<App> MakeAppUnzipWorker();
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_APP_APP_FILE_WORKERS_H_
+#endif  // LUMET_UPDATER_ROLES_APP_FILE_WORKERS_H_

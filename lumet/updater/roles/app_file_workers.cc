@@ -1,10 +1,10 @@
-#include "lumet/updater/app/app_file_workers.h"
+#include "lumet/updater/roles/app_file_workers.h"
 
 #include "base/diagnostics/command_line.h"
 #include "base/process/process.h"
 #include "components/services/patch/file_patcher_impl.h"
 #include "components/services/unzip/unzipper_impl.h"
-#include "lumet/updater/app/app_serving.h"
+#include "lumet/updater/roles/app_serving.h"
 #include "lumet/updater/workers/worker_process.h"
 
 namespace updater {

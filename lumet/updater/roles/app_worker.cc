@@ -1,4 +1,4 @@
-#include "lumet/updater/app/app_worker.h"
+#include "lumet/updater/roles/app_worker.h"
 
 #include "ferry/platform/platform_channel.h"
 #include "ferry/public/system/invitation.h"

@@ -1,5 +1,5 @@
-#ifndef LUMET_UPDATER_APP_APP_NET_WORKER_H_
-#define LUMET_UPDATER_APP_APP_NET_WORKER_H_
+#ifndef LUMET_UPDATER_ROLES_APP_NET_WORKER_H_
+#define LUMET_UPDATER_ROLES_APP_NET_WORKER_H_
 
 #include "lumet/updater/app/app.h"
 
@@ -16,4 +16,4 @@ int DropNetWorkerPrivileges();
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_APP_APP_NET_WORKER_H_
+#endif  // LUMET_UPDATER_ROLES_APP_NET_WORKER_H_

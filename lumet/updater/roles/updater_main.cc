@@ -1,4 +1,4 @@
-#include "lumet/updater/app/updater_main.h"
+#include "lumet/updater/roles/updater_main.h"
 
 #include <unistd.h>
 
@@ -14,13 +14,13 @@
 #include "base/system/sys_info.h"
 #include "base/threading/platform_thread.h"
 #include "ferry/public/system/ipc_support.h"
-#include "lumet/updater/app/app_file_workers.h"
-#include "lumet/updater/app/app_net_worker.h"
 #include "lumet/updater/app/crash_reporting.h"
 #include "lumet/updater/app/logging.h"
 #include "lumet/updater/app/thread_pool.h"
 #include "lumet/updater/history/events.h"
 #include "lumet/updater/net/worker_transfer.h"
+#include "lumet/updater/roles/app_file_workers.h"
+#include "lumet/updater/roles/app_net_worker.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"

@@ -1,5 +1,5 @@
-#ifndef LUMET_UPDATER_APP_APP_WORKER_H_
-#define LUMET_UPDATER_APP_APP_WORKER_H_
+#ifndef LUMET_UPDATER_ROLES_APP_WORKER_H_
+#define LUMET_UPDATER_ROLES_APP_WORKER_H_
 
 #include "ferry/platform/platform_channel_endpoint.h"
 #include "ferry/public/system/handle.h"
@@ -28,4 +28,4 @@ class AppWorker : public App {
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_APP_APP_WORKER_H_
+#endif  // LUMET_UPDATER_ROLES_APP_WORKER_H_
