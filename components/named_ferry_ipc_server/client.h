@@ -10,7 +10,7 @@ namespace ferry {
 // Calls the `NamedFerryIpcServer` of this name, which may block for ten seconds. Empty when there
 // is none. Otherwise the client goes on, on any sequence, with
 //
-//   Remote<Service> service(PendingRemote<Service>(IsolatedConnection().Connect(endpoint)));
+//   remote.Bind(PendingRemote<Service>(IsolatedConnection().Connect(std::move(endpoint))));
 //
 // A server that refuses him just lets that pipe close.
 inline PlatformChannelEndpoint ConnectToNamedFerryIpcServer(std::string_view server_name) {
