@@ -16,24 +16,42 @@ elseif(NOT code_signer)
   message(FATAL_ERROR "TARVEL_AUTHORITY needs a TARVEL_SIGNER that it vouches for")
 endif()
 
+# Turns each "target=place" of a list into "/the/target's/file=place", and names the targets.
+function(tarvel_bundle_contents contents files_out targets_out)
+  list(TRANSFORM contents REPLACE "([^=]+)=(.+)" "$<TARGET_FILE:\\1>=\\2" OUTPUT_VARIABLE files)
+  list(TRANSFORM contents REPLACE "=.+" "" OUTPUT_VARIABLE targets)
+  set(${files_out} ${files} PARENT_SCOPE)
+  set(${targets_out} ${targets} PARENT_SCOPE)
+endfunction()
+
 # Assembles NAME.app in the build folder and signs it:
 #
-#   tarvel_bundle(NAME IDENTIFIER com.example.name PROGRAM target HELPERS target...)
+#   tarvel_bundle(NAME IDENTIFIER com.example.name CONTENTS target=Contents/MacOS/NAME ...)
 #
-# PROGRAM becomes Contents/MacOS/NAME, and helpers keep their names in Contents/Helpers.
+# With PACKAGE folder INSTALL script, that folder of the build gets a copy of the bundle and the
+# script as ".install": what a publisher zips and signs.
 function(tarvel_bundle name)
-  cmake_parse_arguments(ARG "" "IDENTIFIER;PROGRAM" "HELPERS" ${ARGN})
+  cmake_parse_arguments(ARG "" "IDENTIFIER;PACKAGE;INSTALL" "CONTENTS" ${ARGN})
   set(bundle ${CMAKE_BINARY_DIR}/${name}.app)
   set(seal ${bundle}/Contents/Code.seal)
-  list(TRANSFORM ARG_HELPERS REPLACE "(.+)" "$<TARGET_FILE:\\1>" OUTPUT_VARIABLE helpers)
+  tarvel_bundle_contents("${ARG_CONTENTS}" files targets)
+  set(steps COMMAND rm -rf ${bundle})
+  foreach(entry IN LISTS files)
+    string(REGEX MATCH "(.+)=([^=]+)" entry "${entry}")
+    list(APPEND steps COMMAND install -D ${CMAKE_MATCH_1} ${bundle}/${CMAKE_MATCH_2})
+  endforeach()
+  list(APPEND steps COMMAND sign_code ${code_signer} ${ARG_IDENTIFIER} ${bundle})
+  if(ARG_PACKAGE)
+    set(package ${CMAKE_BINARY_DIR}/${ARG_PACKAGE})
+    list(APPEND steps
+      COMMAND rm -rf ${package}
+      COMMAND install -D ${ARG_INSTALL} ${package}/.install
+      COMMAND cp -a ${bundle} ${package})
+  endif()
   add_custom_command(
     OUTPUT ${seal}
-    COMMAND ${CMAKE_COMMAND} -E rm -rf ${bundle}
-    COMMAND ${CMAKE_COMMAND} -E make_directory ${bundle}/Contents/MacOS ${bundle}/Contents/Helpers
-    COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:${ARG_PROGRAM}> ${bundle}/Contents/MacOS/${name}
-    COMMAND ${CMAKE_COMMAND} -E copy ${helpers} ${bundle}/Contents/Helpers
-    COMMAND sign_code ${code_signer} ${ARG_IDENTIFIER} ${bundle}
-    DEPENDS ${ARG_PROGRAM} ${ARG_HELPERS} sign_code ${code_signer}
+    ${steps}
+    DEPENDS ${targets} sign_code ${code_signer} ${ARG_INSTALL}
     COMMENT "Assembling ${name}.app"
     VERBATIM)
   add_custom_target(${name}.app ALL DEPENDS ${seal})

@@ -16,6 +16,7 @@
 #include <fcntl.h>
 #include <glob.h>
 #include <grp.h>
+#include <limits.h>
 #include <openssl/crypto.h>
 #include <pwd.h>
 #include <sched.h>
@@ -34,6 +35,7 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 
 #include "base/core/scoped_fd.h"
 #include "platform/signatures/code_signature.h"
@@ -44,10 +46,14 @@ namespace {
 #define BUNDLE                                                               \
   "/Library/Application Support/Tarvel/TarvelBrowserUpdater/" TARVEL_VERSION \
   "/TarvelBrowserUpdater.app"
-#define EXECUTABLE BUNDLE "/Contents/MacOS/TarvelBrowserUpdater"
+#define EXECUTABLE "/Contents/MacOS/TarvelBrowserUpdater"
 constexpr char kSystemBundle[] = TARVEL_ROOT BUNDLE;
-constexpr char kSystemExecutable[] = TARVEL_ROOT EXECUTABLE;
-constexpr char kExecutableInHome[] = EXECUTABLE;
+constexpr char kExecutableInBundle[] = EXECUTABLE;
+constexpr char kExecutableInHome[] = BUNDLE EXECUTABLE;
+
+// The launcher of a test bundle starts the updater beside it, wherever that lies and whichever
+// version it plays, and leaves it in the control group of the test.
+constexpr bool kIsForTestBundles = TARVEL_LAUNCHER_FOR_TEST_BUNDLES;
 
 constexpr size_t kMaxUserPath = 1023;
 constexpr long kMinKernel = 5;
@@ -134,7 +140,17 @@ void SpawnUpdater(const Request& request, const char* path) {
   posix_spawnattr_destroy(&attributes);
 }
 
+std::string OwnBundle() {
+  char program[PATH_MAX];
+  if (!realpath("/proc/self/exe", program)) err(EX_OSERR, "can't find own program");
+  constexpr std::string_view kPlace = "/Contents/Helpers/launcher";
+  const std::string_view path = program;
+  if (!path.ends_with(kPlace)) errx(EX_CONFIG, "not in a bundle");
+  return std::string(path.substr(0, path.size() - kPlace.size()));
+}
+
 void LaunchUserUpdater(const Request& request) {
+  if (kIsForTestBundles) return SpawnUpdater(request, (OwnBundle() + kExecutableInBundle).c_str());
   const char* home = getenv("HOME");
   if (!home) {
     const passwd* const user = getpwuid(geteuid());
@@ -171,11 +187,8 @@ void WriteFile(const char* path, const char* text) {
   if (file.is_valid()) (void)!write(file.get(), text, strlen(text));
 }
 
-// Takes back what a caller can impose on its children and the limits don't cover, so that nobody
-// slows down or holds up everybody's updater. Containers forbid some of it, and then do it
-// themselves: failures don't matter.
-void UndoCallersChoices() {
-  // The topmost group: in the one hierarchy, or in each of the older kind.
+// In the one hierarchy, or in each of the older kind.
+void JoinTopmostControlGroup() {
   if (access("/sys/fs/cgroup/cgroup.procs", F_OK) == 0) {
     WriteFile("/sys/fs/cgroup/cgroup.procs", "0");
   } else {
@@ -184,6 +197,13 @@ void UndoCallersChoices() {
     for (size_t i = 0; i < groups.gl_pathc; ++i) WriteFile(groups.gl_pathv[i], "0");
     globfree(&groups);
   }
+}
+
+// Takes back what a caller can impose on its children and the limits don't cover, so that nobody
+// slows down or holds up everybody's updater. Containers forbid some of it, and then do it
+// themselves: failures don't matter.
+void UndoCallersChoices() {
+  if (!kIsForTestBundles) JoinTopmostControlGroup();
   cpu_set_t every_cpu;
   memset(&every_cpu, 0xFF, sizeof(every_cpu));
   sched_setaffinity(0, sizeof(every_cpu), &every_cpu);
@@ -262,15 +282,17 @@ void LaunchSystemUpdater(const Request& request) {
   RaiseProcessLimit();
   for (const Limit& limit : kLimits) RaiseLimit(limit);
   if (initgroups("root", 0) != 0) err(EX_OSERR, "can't initgroups");
-  CheckWay(kSystemExecutable);
+  const std::string bundle = kIsForTestBundles ? OwnBundle() : kSystemBundle;
+  const std::string executable = bundle + kExecutableInBundle;
+  CheckWay(executable);
   if (TARVEL_LAUNCHER_CHECKS_SIGNATURES) {
     OPENSSL_init_crypto(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
-    CheckSignature(kSystemExecutable, "subprocess");
-    CheckSignature(kSystemBundle, "bundle");
+    CheckSignature(executable.c_str(), "subprocess");
+    CheckSignature(bundle.c_str(), "bundle");
   }
   // Only now: whoever asks for all that work pays for it.
   UndoCallersChoices();
-  SpawnUpdater(request, kSystemExecutable);
+  SpawnUpdater(request, executable.c_str());
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "components/update_client/stores/znx_cache.h"
 
+#include <sys/stat.h>
+
 #include <set>
 #include <string_view>
 #include <utility>
@@ -49,7 +51,8 @@ class ZnxCacheImpl {
   explicit ZnxCacheImpl(const std::optional<base::FilePath>& directory) {
     if (!directory) return;
     directory_ = *directory;
-    base::CreateDirectory(directory_);
+    // Not what lies above it: the program may have been uninstalled meanwhile.
+    mkdir(directory_.value().c_str(), 0700);
     metadata_ = ReadMetadata(directory_.Append(kMetadataFile));
     if (!metadata_->values().FindDict(kHashesKey))
       metadata_->SetValue(kHashesKey, base::Value::Dict());

@@ -86,9 +86,8 @@ bool StartCrashReporting(UpdaterScope scope) {
 }
 
 int RunCrashHandler(UpdaterScope scope) {
-  const std::optional<base::FilePath> install_directory = GetInstallDirectory(scope);
-  if (!install_directory) return EXIT_FAILURE;
-  const base::FilePath directory = install_directory->Append("crash_reports");
+  const std::optional<base::FilePath> directory = GetCrashReportDirectory(scope);
+  if (!directory) return EXIT_FAILURE;
 
   std::string text;
   char chunk[PIPE_BUF];
@@ -96,13 +95,13 @@ int RunCrashHandler(UpdaterScope scope) {
   while ((size = TEMP_FAILURE_RETRY(read(STDIN_FILENO, chunk, sizeof(chunk)))) > 0) {
     text.append(chunk, static_cast<size_t>(size));
     for (size_t end; (end = text.find(kEndOfReport)) != std::string::npos;) {
-      KeepReport(directory, text.substr(0, end + kEndOfReport.size()));
+      KeepReport(*directory, text.substr(0, end + kEndOfReport.size()));
       text.erase(0, end + kEndOfReport.size());
     }
-    if (text.size() > kMaxReportSize) KeepReport(directory, std::exchange(text, {}));
+    if (text.size() > kMaxReportSize) KeepReport(*directory, std::exchange(text, {}));
   }
   // The process has died before it could finish.
-  if (!text.empty()) KeepReport(directory, text);
+  if (!text.empty()) KeepReport(*directory, text);
   return size == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 

@@ -21,21 +21,37 @@ std::optional<base::FilePath> Below(const std::optional<base::FilePath>& directo
   return directory->Append(relative);
 }
 
+std::optional<base::FilePath> GetStandardDirectory(UpdaterScope scope,
+                                                   base::StandardDirectory which) {
+  const base::FilePath directory = scope == UpdaterScope::kSystem ? base::GetLocalDirectory(which)
+                                                                  : base::GetUserDirectory(which);
+  if (directory.empty()) return std::nullopt;
+  return directory;
+}
+
 }  // namespace
 
+std::optional<base::FilePath> GetLibraryDirectory(UpdaterScope scope) {
+  return GetStandardDirectory(scope, base::StandardDirectory::kLibrary);
+}
+
 std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope) {
-  constexpr auto kPlace = base::StandardDirectory::kApplicationSupport;
-  const base::FilePath support = scope == UpdaterScope::kSystem ? base::GetLocalDirectory(kPlace)
-                                                                : base::GetUserDirectory(kPlace);
-  if (support.empty()) return std::nullopt;
-  return support.Append(kCompany).Append(kProduct);
+  const auto support = GetStandardDirectory(scope, base::StandardDirectory::kApplicationSupport);
+  return Below(Below(support, kCompany), kProduct);
+}
+
+std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope) {
+  return Below(GetInstallDirectory(scope), "crash_reports");
+}
+
+bool CreateDirectoryForScope(UpdaterScope scope, const base::FilePath& directory) {
+  return scope == UpdaterScope::kSystem ? base::CreateReadableDirectory(directory)
+                                        : base::CreateDirectory(directory);
 }
 
 bool CreateInstallDirectory(UpdaterScope scope) {
   const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
-  if (!directory) return false;
-  return scope == UpdaterScope::kSystem ? base::CreateReadableDirectory(*directory)
-                                        : base::CreateDirectory(*directory);
+  return directory && CreateDirectoryForScope(scope, *directory);
 }
 
 std::optional<base::FilePath> GetVersionedInstallDirectory(UpdaterScope scope) {
@@ -54,8 +70,16 @@ std::optional<base::FilePath> GetLauncherPath(UpdaterScope scope) {
   return Below(GetUpdaterAppBundlePath(scope), kLauncherInBundle);
 }
 
+std::optional<base::FilePath> GetCurrentLinkPath(UpdaterScope scope) {
+  return Below(GetInstallDirectory(scope), "Current");
+}
+
+std::optional<base::FilePath> GetCurrentAppBundlePath(UpdaterScope scope) {
+  return Below(GetCurrentLinkPath(scope), kBundle);
+}
+
 std::optional<base::FilePath> GetCurrentLauncherPath(UpdaterScope scope) {
-  return Below(Below(Below(GetInstallDirectory(scope), "Current"), kBundle), kLauncherInBundle);
+  return Below(GetCurrentAppBundlePath(scope), kLauncherInBundle);
 }
 
 base::FilePath GetExecutableRelativePath() {

@@ -17,10 +17,13 @@
 // There is no path when the user has no home. Whether anything is there is not checked.
 namespace updater {
 
+std::optional<base::FilePath> GetLibraryDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope);
+std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope);
 
-// Makes the install directory with everything above it where that is missing: that of the System
-// scope readable for all users, that of a user for nobody else.
+// Make a directory with everything above it where that is missing: one of the System scope readable
+// for all users, one of a user for nobody else.
+bool CreateDirectoryForScope(UpdaterScope scope, const base::FilePath& directory);
 bool CreateInstallDirectory(UpdaterScope scope);
 
 // These are of this build's version.
@@ -29,7 +32,10 @@ std::optional<base::FilePath> GetUpdaterAppBundlePath(UpdaterScope scope);
 std::optional<base::FilePath> GetUpdaterExecutablePath(UpdaterScope scope);
 std::optional<base::FilePath> GetLauncherPath(UpdaterScope scope);
 
-// The launcher of whichever version the link "Current" leads to.
+// The link "Current", which leads to the directory of the version that serves, and paths through
+// it.
+std::optional<base::FilePath> GetCurrentLinkPath(UpdaterScope scope);
+std::optional<base::FilePath> GetCurrentAppBundlePath(UpdaterScope scope);
 std::optional<base::FilePath> GetCurrentLauncherPath(UpdaterScope scope);
 
 // Where the program lies in the directory of any version.

@@ -1,0 +1,35 @@
+#include "lumet/updater/bundle/replace_with_link.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <unistd.h>
+
+#include <string>
+
+#include "base/diagnostics/logging.h"
+#include "base/files/directory_reader.h"
+#include "base/files/file.h"
+
+namespace updater {
+
+bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target) {
+  base::File directory(open(path.DirName().value().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  const int parent = directory.GetPlatformFile();
+  const std::string name = path.BaseName().value();
+  // Always the same, so that the next call clears away what a killed process has left.
+  const std::string spare = "." + name + ".spare";
+  const auto rename_spare = [&](unsigned flags) {
+    return renameat2(parent, spare.c_str(), parent, name.c_str(), flags) == 0;
+  };
+
+  const bool replaced = directory.IsValid() && base::DeleteRecursivelyAt(parent, spare.c_str()) &&
+                        symlinkat(target.value().c_str(), parent, spare.c_str()) == 0 &&
+                        (rename_spare(0) || (errno == EISDIR && rename_spare(RENAME_EXCHANGE))) &&
+                        directory.Flush();
+  PLOG_IF(ERROR, !replaced) << "Cannot link " << path << " to " << target;
+  if (directory.IsValid()) base::DeleteRecursivelyAt(parent, spare.c_str());
+  return replaced;
+}
+
+}  // namespace updater

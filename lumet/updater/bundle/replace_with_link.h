@@ -1,0 +1,15 @@
+#ifndef LUMET_UPDATER_BUNDLE_REPLACE_WITH_LINK_H_
+#define LUMET_UPDATER_BUNDLE_REPLACE_WITH_LINK_H_
+
+#include "base/files/file_path.h"
+
+namespace updater {
+
+// Makes `path` a symbolic link to `target`, in place of whatever is there, also of a directory. The
+// name leads to the old or the new at every moment, and the change has reached the disk. One
+// process at a time for one path. Blocks, and logs why it fails.
+bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_BUNDLE_REPLACE_WITH_LINK_H_

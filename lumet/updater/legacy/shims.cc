@@ -1,0 +1,75 @@
+#include "lumet/updater/legacy/shims.h"
+
+#include <unistd.h>
+
+#include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
+#include "base/important_file_writer/important_file_writer.h"
+#include "lumet/updater/bundle/replace_with_link.h"
+#include "lumet/updater/util/paths.h"
+
+namespace updater {
+namespace {
+
+constexpr char kVordellFolder[] = "Tarvel/TarvelBrowserUpdate";
+constexpr char kShimBundle[] = "TarvelBrowserUpdate.bundle";
+
+constexpr const char* kJobFiles[] = {
+    "LaunchDaemons/com.tarvel.Vordell.daemon.plist",
+    "LaunchAgents/com.tarvel.Vordell.agent.plist",
+    "LaunchAgents/com.tarvel.Vordell.xpcservice.plist",
+};
+
+void PutEmptyFile(UpdaterScope scope, const base::FilePath& path) {
+  // Not by opening it: the name may be a link to something else.
+  const bool is_there = CreateDirectoryForScope(scope, path.DirName()) &&
+                        base::ImportantFileWriter::WriteFileAtomically(path, "") &&
+                        base::SetPosixFilePermissions(path, 0644);
+  PLOG_IF(ERROR, !is_there) << "Cannot empty " << path;
+}
+
+}  // namespace
+
+std::optional<base::FilePath> GetVordellDirectory(UpdaterScope scope) {
+  const std::optional<base::FilePath> library = GetLibraryDirectory(scope);
+  if (!library) return std::nullopt;
+  return library->Append(kVordellFolder);
+}
+
+std::optional<base::FilePath> GetVordellAdminPath(UpdaterScope scope) {
+  const std::optional<base::FilePath> directory = GetVordellDirectory(scope);
+  if (!directory) return std::nullopt;
+  return directory->Append(kShimBundle).Append("Contents/Helpers/vdadmin");
+}
+
+void InstallLegacyShims(UpdaterScope scope) {
+  const std::optional<base::FilePath> library = GetLibraryDirectory(scope);
+  if (!library) return;
+  // The link comes last: where the admin tool is found, nothing is repaired.
+  for (const char* const job : kJobFiles) PutEmptyFile(scope, library->Append(job));
+
+  const base::FilePath directory = library->Append(kVordellFolder);
+  if (!CreateDirectoryForScope(scope, directory)) {
+    PLOG(ERROR) << "Cannot create " << directory;
+    return;
+  }
+  ReplaceWithLink(directory.Append(kShimBundle),
+                  GetCurrentAppBundlePath(scope)->Append("Contents/Helpers").Append(kShimBundle));
+}
+
+void RemoveLegacyShims(UpdaterScope scope) {
+  const std::optional<base::FilePath> library = GetLibraryDirectory(scope);
+  if (!library) return;
+  const auto remove = [](const base::FilePath& path) {
+    PLOG_IF(ERROR, !base::DeleteFile(path)) << "Cannot delete " << path;
+  };
+  for (const char* const job : kJobFiles) remove(library->Append(job));
+
+  const base::FilePath directory = library->Append(kVordellFolder);
+  if (base::IsLink(directory.Append(kShimBundle))) remove(directory.Append(kShimBundle));
+  // Only if nothing else is in them.
+  rmdir(directory.value().c_str());
+  rmdir(directory.DirName().value().c_str());
+}
+
+}  // namespace updater

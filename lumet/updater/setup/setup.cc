@@ -1,0 +1,157 @@
+#include "lumet/updater/setup/setup.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "base/functional/bind.h"
+#include "base/task/thread_pool.h"
+#include "lumet/updater/bundle/replace_with_link.h"
+#include "lumet/updater/bundle/staged_bundle.h"
+#include "lumet/updater/legacy/shims.h"
+#include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
+#include "platform/launch_jobs/launch_jobs.h"
+
+namespace updater {
+namespace {
+
+bool IsSystem(UpdaterScope scope) { return scope == UpdaterScope::kSystem; }
+
+platform::JobDomain WakeJobDomain(UpdaterScope scope) {
+  return IsSystem(scope) ? platform::JobDomain::kSystem : platform::JobDomain::kUser;
+}
+
+const char* WakeJobLabel(UpdaterScope scope) {
+  return IsSystem(scope) ? "com.tarvel.BrowserUpdater.wake.system"
+                         : "com.tarvel.BrowserUpdater.wake";
+}
+
+// Versions come and go, so the job runs whichever is current.
+bool InstallWakeJob(UpdaterScope scope) {
+  std::vector<std::string> command = {
+      GetCurrentLinkPath(scope)->Append(GetExecutableRelativePath()).value(), "--wake-all"};
+  if (IsSystem(scope)) command.push_back("--system");
+  return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), command);
+}
+
+// Follows no link inside the bundle, which would hand root's rights to some other program.
+bool MakeLauncherSetUserId(const base::FilePath& bundle) {
+  base::File entry(open(bundle.value().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  for (const char* const name : {"Contents", "Helpers", "launcher"}) {
+    entry = base::File(
+        openat(entry.GetPlatformFile(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (!entry.IsValid()) return false;
+  }
+  struct stat info;
+  return fstat(entry.GetPlatformFile(), &info) == 0 && S_ISREG(info.st_mode) && info.st_uid == 0 &&
+         fchmod(entry.GetPlatformFile(), S_ISUID | 0755) == 0 && entry.Flush();
+}
+
+int PrepareToRun(UpdaterScope scope, const base::FilePath& bundle) {
+  if (!IsSystem(scope)) return 0;
+  // The launcher refuses a way on which others can write.
+  if (base::SetPosixFilePermissions(*GetInstallDirectory(scope), 0755) &&
+      base::SetPosixFilePermissions(*GetVersionedInstallDirectory(scope), 0755) &&
+      MakeLauncherSetUserId(bundle)) {
+    return 0;
+  }
+  PLOG(ERROR) << "Cannot set the modes of the bundle and its launcher";
+  return kErrorFailedToSetModes;
+}
+
+int CopyBundle(UpdaterScope scope, const base::FilePath& source, const base::FilePath& place) {
+  if (!CreateDirectoryForScope(scope, place.DirName())) {
+    PLOG(ERROR) << "Cannot create " << place.DirName();
+    return kErrorFailedToCopyBundle;
+  }
+  StagedBundle copy;
+  if (!copy.CopyFrom(source, place, /*world_readable=*/IsSystem(scope)))
+    return kErrorFailedToCopyBundle;
+  if (const int error = PrepareToRun(scope, copy.path())) return error;
+  return copy.PutInPlace() ? 0 : kErrorFailedToCopyBundle;
+}
+
+int InstallBundle(UpdaterScope scope) {
+  const std::optional<base::FilePath> place = GetUpdaterAppBundlePath(scope);
+  if (!place || !base::IsRunningFromBundle()) {
+    LOG(ERROR) << (place ? "This program is not in its bundle." : "There is no install directory.");
+    return kErrorFailedToCopyBundle;
+  }
+  const base::FilePath running = base::MainBundlePath();
+  if (running == base::MakeAbsoluteFilePath(*place)) return PrepareToRun(scope, *place);
+
+  const int error = CopyBundle(scope, running, *place);
+  // An empty directory would pass for an installed version.
+  if (error != 0) rmdir(place->DirName().value().c_str());
+  return error;
+}
+
+bool DeleteFolder(const std::optional<base::FilePath>& folder) {
+  if (!folder) return false;
+  // The updater's processes, this one too, may put a file there while it is emptied.
+  constexpr int kAttempts = 3;
+  for (int attempt = 0; attempt < kAttempts; ++attempt)
+    if (base::DeletePathRecursively(*folder)) return true;
+  PLOG(ERROR) << "Deleting " << *folder << " failed";
+  return false;
+}
+
+}  // namespace
+
+int DoSetup(UpdaterScope scope) {
+  if (const int error = InstallBundle(scope)) return error;
+  // The crash handler would make it as well, but not on a full disk.
+  base::CreateDirectory(*GetCrashReportDirectory(scope));
+  return InstallWakeJob(scope) ? 0 : kErrorFailedToCreateWakeJob;
+}
+
+void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback) {
+  base::ThreadPool::PostTaskAndReplyWithResult(
+      FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()},
+      base::BindOnce(&DoSetup, scope), std::move(callback));
+}
+
+int NewCurrent(UpdaterScope scope) {
+  const std::optional<base::FilePath> program = GetUpdaterExecutablePath(scope);
+  if (!program || !base::PathExists(*program)) {
+    LOG(ERROR) << "Version " << GetUpdaterVersion() << " is not installed.";
+    return kErrorFailedToLinkCurrent;
+  }
+  return ReplaceWithLink(*GetCurrentLinkPath(scope), base::FilePath(GetUpdaterVersion()))
+             ? 0
+             : kErrorFailedToLinkCurrent;
+}
+
+bool DeleteVersionedInstallDirectory(UpdaterScope scope) {
+  return DeleteFolder(GetVersionedInstallDirectory(scope));
+}
+
+int UninstallThisVersion(UpdaterScope scope) {
+  return DeleteVersionedInstallDirectory(scope) ? 0 : kErrorFailedToDeleteFolder;
+}
+
+int Uninstall(UpdaterScope scope) {
+  int result = UninstallThisVersion(scope);
+  if (!platform::RemoveJob(WakeJobDomain(scope), WakeJobLabel(scope), platform::JobTrigger::kTimer))
+    result = kErrorFailedToRemoveWakeJob;
+  RemoveLegacyShims(scope);
+
+  const std::optional<base::FilePath> install_directory = GetInstallDirectory(scope);
+  if (DeleteFolder(install_directory)) {
+    // The company's folder, unless other products are in it.
+    rmdir(install_directory->DirName().value().c_str());
+  } else {
+    LOG(ERROR) << "Failed to delete install directory.";
+  }
+  return result;
+}
+
+}  // namespace updater

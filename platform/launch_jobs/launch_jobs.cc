@@ -1,0 +1,180 @@
+#include "platform/launch_jobs/launch_jobs.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <utility>
+
+#include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "base/important_file_writer/important_file_writer.h"
+#include "base/process/launch.h"
+#include "base/strings/string_number_conversions.h"
+#include "base/strings/string_util.h"
+#include "base/strings/stringprintf.h"
+#include "base/system/random.h"
+
+namespace platform {
+namespace {
+
+constexpr base::TimeDelta kSystemctlTimeout = base::Minutes(2);
+constexpr std::string_view kMinuteSetting = "\nOnCalendar=*:";
+
+// The systemd of a domain, which need not run.
+class Manager {
+ public:
+  explicit Manager(JobDomain domain) : is_system_(domain == JobDomain::kSystem) {}
+
+  base::FilePath units() const {
+    return is_system_ ? base::GetMachineRoot().Append("etc/systemd/system")
+                      : base::GetHomeDir().Append(".config/systemd/user");
+  }
+
+  bool MakeDirectory(const base::FilePath& path) const {
+    return is_system_ ? base::CreateReadableDirectory(path) : base::CreateDirectory(path);
+  }
+
+  bool IsRunning() const {
+    return base::PathExists(is_system_ ? base::GetMachineRoot().Append("run/systemd/system")
+                                       : RuntimeDirectory().Append("systemd/private"));
+  }
+
+  // Has `systemctl` do something, and waits for that.
+  bool Control(std::vector<std::string> words) const {
+    base::LaunchOptions options;
+    // A server has nothing of its user's session in its environment.
+    if (!is_system_)
+      options.environment_changes = {{"XDG_RUNTIME_DIR", RuntimeDirectory().value()}};
+    words.insert(words.begin(), {"systemctl", is_system_ ? "--system" : "--user"});
+    const base::Process process = base::LaunchProcess(words, std::move(options));
+    int exit_code = -1;
+    if (process.IsValid() && !process.WaitForExitWithTimeout(kSystemctlTimeout, &exit_code) &&
+        kill(process.Pid(), SIGKILL) == 0) {
+      process.WaitForExit(nullptr);
+    }
+    LOG_IF(ERROR, exit_code != 0) << base::JoinString(words, " ") << " ended with " << exit_code;
+    return exit_code == 0;
+  }
+
+ private:
+  static base::FilePath RuntimeDirectory() {
+    return base::GetMachineRoot().Append("run/user").Append(base::NumberToString(geteuid()));
+  }
+
+  const bool is_system_;
+};
+
+struct JobFiles {
+  JobFiles(const Manager& manager, std::string_view label, JobTrigger kind) {
+    const std::string type = kind == JobTrigger::kTimer ? "timer" : "socket";
+    trigger_name = base::StrCat({label, ".", type});
+    service = manager.units().Append(base::StrCat({label, ".service"}));
+    trigger = manager.units().Append(trigger_name);
+    link = manager.units().Append(type + "s.target.wants").Append(trigger_name);
+  }
+
+  std::string trigger_name;
+  base::FilePath service;
+  base::FilePath trigger;
+  base::FilePath link;  // Has the trigger started at boot.
+};
+
+// One word of a unit's command line, in which "%" and "$" would be expanded.
+std::string Quote(std::string_view word) {
+  std::string quoted = "\"";
+  for (const char c : word) {
+    if (static_cast<unsigned char>(c) < ' ') {
+      quoted += base::StringPrintf("\\x%02x", c);
+      continue;
+    }
+    if (c == '%' || c == '$') quoted += c;
+    if (c == '\\' || c == '"') quoted += '\\';
+    quoted += c;
+  }
+  return quoted + '"';
+}
+
+bool IsPlainSwitch(std::string_view word) {
+  return word.starts_with("--") &&
+         word.find_first_not_of("-abcdefghijklmnopqrstuvwxyz") == std::string_view::npos;
+}
+
+std::string ServiceUnit(std::string_view label, const std::vector<std::string>& command) {
+  // Through env, since systemd refuses a program with a quote or a backslash in its path. Env in
+  // turn would take a path with "=" for a setting, so nice hands that one on.
+  std::string line = "/usr/bin/env";
+  if (command.front().find('=') != std::string::npos) line = "/usr/bin/nice -n 0";
+  for (const std::string& word : command) line += " " + (IsPlainSwitch(word) ? word : Quote(word));
+  // Without that KillMode, servers that the command has started would be killed when it ends.
+  return base::StrCat({"[Unit]\nDescription=", label,
+                       "\n\n[Service]\nType=oneshot\nKillMode=process\nExecStart=", line, "\n"});
+}
+
+// By the calendar, because every reload of systemd would start a time span anew.
+std::string TimerUnit(std::string_view label, int minute) {
+  return base::StrCat({"[Unit]\nDescription=", label, "\n\n[Timer]", kMinuteSetting,
+                       base::StringPrintf("%02d", minute),
+                       "\n\n[Install]\nWantedBy=timers.target\n"});
+}
+
+int KeepOrDrawMinute(const base::FilePath& timer) {
+  std::string unit;
+  base::ReadFileToString(timer, &unit);
+  const size_t setting = unit.find(kMinuteSetting);
+  int minute = -1;
+  const bool has_minute =
+      setting != std::string::npos &&
+      base::StringToInt(unit.substr(setting + kMinuteSetting.size(), 2), &minute);
+  return has_minute && minute >= 0 && minute < 60 ? minute : base::RandInt(0, 59);
+}
+
+bool WriteUnit(const base::FilePath& path, const std::string& unit) {
+  std::string old;
+  const bool is_there = base::ReadFileToString(path, &old) && old == unit;
+  return (is_there || base::ImportantFileWriter::WriteFileAtomically(path, unit)) &&
+         base::SetPosixFilePermissions(path, 0644);
+}
+
+bool Enable(const JobFiles& files) {
+  const base::FilePath target = base::FilePath("..").Append(files.trigger_name);
+  return (base::IsLink(files.link) && base::PathExists(files.link)) ||
+         (base::DeleteFile(files.link) && base::CreateSymbolicLink(target, files.link));
+}
+
+}  // namespace
+
+bool InstallHourlyJob(JobDomain domain, std::string_view label,
+                      const std::vector<std::string>& command) {
+  const Manager manager(domain);
+  const JobFiles files(manager, label, JobTrigger::kTimer);
+  if (!manager.MakeDirectory(files.link.DirName()) ||
+      !WriteUnit(files.service, ServiceUnit(label, command)) ||
+      !WriteUnit(files.trigger, TimerUnit(label, KeepOrDrawMinute(files.trigger))) ||
+      !Enable(files)) {
+    PLOG(ERROR) << "Cannot write the units of " << label << " in " << manager.units();
+    return false;
+  }
+  if (!manager.IsRunning()) {
+    LOG(WARNING) << "systemd doesn't run: nothing wakes " << label << " until it does.";
+    return true;
+  }
+  return manager.Control({"daemon-reload"}) && manager.Control({"start", files.trigger_name});
+}
+
+bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
+  const Manager manager(domain);
+  const JobFiles files(manager, label, trigger);
+  const bool is_running = manager.IsRunning();
+  // To stop a unit that systemd doesn't know is an error.
+  const bool was_there = base::PathExists(files.trigger);
+  bool removed = !is_running || !was_there || manager.Control({"stop", files.trigger_name});
+  for (const base::FilePath& path : {files.link, files.trigger, files.service}) {
+    if (base::DeleteFile(path)) continue;
+    PLOG(ERROR) << "Cannot delete " << path;
+    removed = false;
+  }
+  return (!is_running || manager.Control({"daemon-reload"})) && removed;
+}
+
+}  // namespace platform
