@@ -55,6 +55,14 @@ TEST_F(HttpFetcherTest, FailsWithoutAskingWhenThereIsNoFileOrNoAddress) {
   EXPECT_TRUE(fallback_.requests().empty());
 }
 
+TEST_F(HttpFetcherTest, DownloadsThroughNoLink) {
+  Write("precious", "kept");
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("precious"), Path("link")));
+  EXPECT_EQ(Download(*MakeFetcher(), fallback_.Url(), "link"),
+            Downloaded(-1, platform::kHttpErrorCannotWrite, 0));
+  EXPECT_EQ(Read("precious"), "kept");
+}
+
 TEST_F(HttpFetcherTest, FallsBackOnlyIfNoResponseHasStarted) {
   EXPECT_EQ(Post(*MakeFetcher(), testing::kUnreachableUrl).body, "fallback");
   EXPECT_EQ(Download(*MakeFetcher(), testing::kUnreachableUrl, "file"), Downloaded(200, 0, 8));

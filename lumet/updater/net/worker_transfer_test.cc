@@ -1,6 +1,7 @@
 // The fetchers of the real factory, with real workers.
 
 #include <gmock/gmock.h>
+#include <grp.h>
 #include <pwd.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -91,6 +92,8 @@ TEST_F(NetWorkerTest, LeavesTheFirstErrorStandingWhenItIsLostOrMissing) {
 }
 
 TEST_F(NetWorkerTest, IsNobodyInEveryThreadAndEndsWhenCancelled) {
+  constexpr gid_t kGroupToLose = 1234;
+  ASSERT_TRUE(!machine_.IsRoot() || setgroups(1, &kGroupToLose) == 0);
   base::RunLoop asked;
   HttpServer server(OnlyAtTheSecondAttempt({.delivery = Delivery::kSilence}, asked.QuitClosure()));
   const auto fetcher = MakeFetcher();
