@@ -178,6 +178,15 @@ bool ReadRegularFileToString(const FilePath& path, std::string* contents, size_t
   return file.IsValid() && ReadToEnd(file, max_size, *contents);
 }
 
+bool ReadFromFD(int fd, char* buffer, size_t size) {
+  for (size_t done = 0; done < size;) {
+    const ssize_t count = TEMP_FAILURE_RETRY(read(fd, buffer + done, size - done));
+    if (count <= 0) return false;
+    done += static_cast<size_t>(count);
+  }
+  return true;
+}
+
 bool WriteFile(const FilePath& path, std::span<const uint8_t> data) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
   constexpr int kMode = O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC;

@@ -79,6 +79,8 @@ bool CopyFileContents(File& from, File& to);
 // into what is there and overwrites files. An existing `to` receives a whole tree as a subdirectory
 // of the same name. A directory can't be copied into itself.
 bool CopyDirectory(const FilePath& from, const FilePath& to, bool recursive);
+// The same, but if `open_exclusive` it fails at the first file or directory that is there already.
+bool DoCopyDirectory(const FilePath& from, const FilePath& to, bool recursive, bool open_exclusive);
 
 // Creation.
 
@@ -118,6 +120,9 @@ bool ReadFileToStringWithMaxSize(const FilePath& path, std::string* contents, si
 bool ReadRegularFileToString(const FilePath& path, std::string* contents, size_t max_size);
 // Reads what is left of an open file, with such a limit. `text` must be empty.
 bool ReadToEnd(File& file, size_t max_size, std::string& text);
+
+// Reads exactly `size` bytes. False when the file ends before.
+bool ReadFromFD(int fd, char* buffer, size_t size);
 
 // Writes a new file, or over what is there. After a failure a part may be written.
 bool WriteFile(const FilePath& path, std::span<const uint8_t> data);

@@ -97,13 +97,32 @@ bool MoveToOtherFileSystem(const FilePath& from, const FilePath& to) {
   return is_moved;
 }
 
+// `info` is that of `source`.
+bool CopyOpenFile(File& source, const struct stat& info, const FilePath& to, bool exclusive) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  const int flags = O_WRONLY | O_CREAT | O_CLOEXEC | (exclusive ? O_EXCL : 0);
+  const mode_t mode = (info.st_mode | 0600) & 0777;
+  File copy(ScopedFD(TEMP_FAILURE_RETRY(open(to.value().c_str(), flags, mode))));
+  struct stat copy_info;
+  if (fstat(copy.GetPlatformFile(), &copy_info) != 0) return false;
+  const bool is_same_file = info.st_dev == copy_info.st_dev && info.st_ino == copy_info.st_ino;
+  return is_same_file || (copy.SetLength(0) && CopyFileContents(source, copy));
+}
+
 // Copies one item of a directory, if it is a file or a directory.
-bool CopyItem(const FilePath& from, const FilePath& to) {
+bool CopyItem(const FilePath& from, const FilePath& to, bool exclusive) {
   struct stat info;
   if (lstat(from.value().c_str(), &info) != 0) return false;
-  if (S_ISREG(info.st_mode)) return CopyFile(from, to);
-  if (!S_ISDIR(info.st_mode)) return true;
-  return mkdir(to.value().c_str(), (info.st_mode & 01077) | 0700) == 0 || errno == EEXIST;
+  if (S_ISDIR(info.st_mode)) {
+    return mkdir(to.value().c_str(), (info.st_mode & 01077) | 0700) == 0 ||
+           (errno == EEXIST && !exclusive);
+  }
+  if (!S_ISREG(info.st_mode)) return true;
+  // By now it may be a link, or a named pipe that would wait for a writer.
+  constexpr int kReadMode = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+  File source(ScopedFD(TEMP_FAILURE_RETRY(open(from.value().c_str(), kReadMode))));
+  if (fstat(source.GetPlatformFile(), &info) != 0) return false;
+  return !S_ISREG(info.st_mode) || CopyOpenFile(source, info, to, exclusive);
 }
 
 }  // namespace
@@ -128,15 +147,7 @@ bool CopyFile(const FilePath& from, const FilePath& to) {
   struct stat info;
   if (to.ReferencesParent() || fstat(source.GetPlatformFile(), &info) != 0 || S_ISDIR(info.st_mode))
     return false;
-
-  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
-  const mode_t mode = (info.st_mode | 0600) & 0777;
-  File copy(
-      ScopedFD(TEMP_FAILURE_RETRY(open(to.value().c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, mode))));
-  struct stat copy_info;
-  if (fstat(copy.GetPlatformFile(), &copy_info) != 0) return false;
-  const bool is_same_file = info.st_dev == copy_info.st_dev && info.st_ino == copy_info.st_ino;
-  return is_same_file || (copy.SetLength(0) && CopyFileContents(source, copy));
+  return CopyOpenFile(source, info, to, /*exclusive=*/false);
 }
 
 bool CopyFileContents(File& from, File& to) {
@@ -149,6 +160,12 @@ bool CopyFileContents(File& from, File& to) {
 }
 
 bool CopyDirectory(const FilePath& from, const FilePath& to, bool recursive) {
+  return DoCopyDirectory(from, to, recursive, /*open_exclusive=*/false);
+}
+
+bool DoCopyDirectory(const FilePath& from, const FilePath& to, bool recursive,
+                     bool open_exclusive) {
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
   const bool to_exists = DirectoryExists(to);
   const FilePath source = MakeAbsoluteFilePath(from);
   const FilePath destination = MakeAbsoluteFilePath(PathExists(to) ? to : to.DirName());
@@ -156,14 +173,17 @@ bool CopyDirectory(const FilePath& from, const FilePath& to, bool recursive) {
       source.IsParent(destination))
     return false;
 
-  const FilePath copy = recursive && to_exists ? to.Append(source.BaseName()) : to;
-  if (!CopyItem(source, copy)) return false;
+  // A link lends its own name to the copy, but ".." would lead out of the destination.
+  const FilePath name = (from.BaseName().ReferencesParent() ? source : from).BaseName();
+  const FilePath copy = recursive && to_exists ? to.Append(name) : to;
+  if (!CopyItem(source, copy, open_exclusive)) return false;
   constexpr int kFiles = FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS;
   FileEnumerator items(source, recursive,
                        recursive ? kFiles | FileEnumerator::DIRECTORIES : kFiles);
   for (FilePath item = items.Next(); !item.empty(); item = items.Next()) {
     FilePath item_copy = copy;
-    if (!source.AppendRelativePath(item, &item_copy) || !CopyItem(item, item_copy)) return false;
+    if (!source.AppendRelativePath(item, &item_copy) || !CopyItem(item, item_copy, open_exclusive))
+      return false;
   }
   return true;
 }

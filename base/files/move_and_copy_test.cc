@@ -170,6 +170,16 @@ TEST_F(CopyTest, CopiesDirectoriesButNeverIntoThemselves) {
   EXPECT_EQ(Read("new/f") + Read("new/sub/f") + Read("new/a/f") + Read("new/a/sub/f"), "1212");
   EXPECT_FALSE(CopyDirectory(Path("a"), Path("a/sub/copy"), /*recursive=*/true));
   EXPECT_FALSE(CopyDirectory(Path("a"), Path("a"), /*recursive=*/true));
+
+  ASSERT_TRUE(CreateSymbolicLink(Path("a"), Path("alias")));
+  EXPECT_TRUE(CopyDirectory(Path("alias"), Path("new/../flat"), /*recursive=*/true));
+  EXPECT_TRUE(CopyDirectory(Path("a/sub/.."), Path("flat"), /*recursive=*/true));
+  EXPECT_EQ(Read("flat/alias/sub/f") + Read("flat/a/f"), "21");
+
+  EXPECT_TRUE(DoCopyDirectory(Path("a"), Path("only"), true, /*open_exclusive=*/true));
+  EXPECT_FALSE(DoCopyDirectory(Path("a"), Path("only"), false, /*open_exclusive=*/true));
+  EXPECT_FALSE(DoCopyDirectory(Path("a/sub/f"), Path("only/f"), false, /*open_exclusive=*/true));
+  EXPECT_EQ(Read("only/f"), "1");
 }
 
 }  // namespace

@@ -1,6 +1,10 @@
 #include "base/identity/device_management.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <vector>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
@@ -25,6 +29,40 @@ bool HasDomainSettings() {
   constexpr const char* kFiles[] = {"/etc/krb5.keytab", "/etc/sssd/sssd.conf", "/etc/nslcd.conf"};
   return std::ranges::any_of(kFiles, [](const char* file) { return PathExists(FilePath(file)); });
 }
+
+// The words of the lines of a file, without comments.
+std::vector<std::vector<std::string>> ReadTable(const char* file, std::string_view separators) {
+  std::string text;
+  ReadFileToString(FilePath(file), &text);
+  std::vector<std::vector<std::string>> rows;
+  for (const std::string& line :
+       SplitString(text, "\n", WhitespaceHandling::kTrim, SplitResult::kNonEmpty))
+    rows.push_back(SplitString(line.substr(0, line.find('#')), separators,
+                               WhitespaceHandling::kTrim, SplitResult::kNonEmpty));
+  return rows;
+}
+
+bool LooksUsersUpInDirectory() {
+  constexpr std::string_view kServices[] = {"sss", "ldap", "winbind"};
+  return std::ranges::any_of(ReadTable("/etc/nsswitch.conf", ": \t"), [&](const auto& row) {
+    return !row.empty() && row[0] == "passwd" &&
+           std::ranges::find_first_of(row, kServices) != row.end();
+  });
+}
+
+// The system knows him, but not from its own list.
+bool IsDirectoryUser() {
+  if (!LooksUsersUpInDirectory()) return false;
+  passwd entry, *user = nullptr;
+  std::vector<char> buffer(1 << 16);
+  if (getpwuid_r(getuid(), &entry, buffer.data(), buffer.size(), &user) != 0 || !user) return false;
+  const auto local_users = ReadTable("/etc/passwd", ":");
+  return !local_users.empty() && std::ranges::none_of(local_users, [&](const auto& row) {
+    return !row.empty() && row[0] == user->pw_name;
+  });
+}
+
+DomainJoinState ReadDomainJoinState() { return {HasDomainSettings(), IsDirectoryUser()}; }
 
 DeviceManagementState ParseEnrollment(std::string_view text) {
   using enum DeviceManagementState;
@@ -52,7 +90,7 @@ DeviceManagementState ParseEnrollment(std::string_view text) {
 }  // namespace
 
 constinit DeviceManagementSources g_device_management_sources = {
-    .read_enrollment = &ReadEnrollment, .is_domain_joined = &HasDomainSettings};
+    .read_enrollment = &ReadEnrollment, .read_domain_join_state = &ReadDomainJoinState};
 
 DeviceManagementState GetDeviceManagementState() {
   static const DeviceManagementState state = [] {
@@ -66,11 +104,14 @@ DeviceManagementState GetDeviceManagementState() {
 
 bool IsMdmEnrolled() { return GetDeviceManagementState() >= DeviceManagementState::kEnrolled; }
 
-bool IsDomainJoined() {
-  static const bool joined = g_device_management_sources.is_domain_joined();
-  return joined;
+DomainJoinState GetDomainJoinState() {
+  static const DomainJoinState state = g_device_management_sources.read_domain_join_state();
+  return state;
 }
 
-bool IsManagedOrDomainJoinedDevice() { return IsMdmEnrolled() || IsDomainJoined(); }
+bool IsManagedOrDomainJoinedDevice() {
+  return IsMdmEnrolled() || GetDomainJoinState().device_joined ||
+         GetDomainJoinState().user_in_directory;
+}
 
 }  // namespace base

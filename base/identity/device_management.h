@@ -23,8 +23,13 @@ enum class DeviceManagementState : int32_t {
 DeviceManagementState GetDeviceManagementState();
 bool IsMdmEnrolled();
 
-// Whether the machine's users, or some of them, come from a directory service.
-bool IsDomainJoined();
+struct DomainJoinState {
+  // The machine is bound to a directory service.
+  bool device_joined = false;
+  // The account of the user who runs this process comes from one.
+  bool user_in_directory = false;
+};
+DomainJoinState GetDomainJoinState();
 
 bool IsManagedOrDomainJoinedDevice();
 
@@ -35,7 +40,7 @@ struct DeviceManagementSources {
   //   MDM enrollment: Yes (User Approved)
   // False when it fails. A machine without the tool is not enrolled.
   bool (*read_enrollment)(std::string* text);
-  bool (*is_domain_joined)();
+  DomainJoinState (*read_domain_join_state)();
 };
 extern DeviceManagementSources g_device_management_sources;
 

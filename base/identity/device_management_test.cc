@@ -15,12 +15,16 @@ std::string& Text() {
 // Answers are kept, so each has a process of its own: the state, and 10 more for managed machines.
 TEST_CHILD(TellState) {
   Text() = argv.at(0);
-  g_device_management_sources = {.read_enrollment =
-                                     [](std::string* text) {
-                                       *text = Text();
-                                       return Text() != "failure";
-                                     },
-                                 .is_domain_joined = [] { return Text() == "failure"; }};
+  g_device_management_sources = {
+      .read_enrollment =
+          [](std::string* text) {
+            *text = Text();
+            return Text() != "failure";
+          },
+      .read_domain_join_state =
+          [] {
+            return DomainJoinState{Text() == "failure", Text() == "user: remote"};
+          }};
   const DeviceManagementState state = GetDeviceManagementState();
   const int answer = static_cast<int>(state) + (IsManagedOrDomainJoinedDevice() ? 10 : 0);
   Text() = "MDM enrollment: Yes";
@@ -33,6 +37,7 @@ TEST(DeviceManagementTest, UnderstandsTheAgent) {
     int answer;
   } kCases[] = {
       {"failure", 10},
+      {"user: remote", 12},
       {"", 2},
       {"Enrolled via DEP: No\nMDM enrollment: No\n", 2},
       {"Enrolled via DEP: No\n MDM enrollment : Yes \n", 13},

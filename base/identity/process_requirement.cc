@@ -3,13 +3,37 @@
 #include <algorithm>
 
 #include "base/core/histogram_functions.h"
+#include "base/diagnostics/check_error.h"
 #include "base/diagnostics/logging.h"
+#include "base/strings/string_util.h"
 
 namespace base {
 namespace {
 
 constexpr int32_t kNobodyToAsk = -1;
 constexpr int32_t kNotAsRequired = -2;
+
+constexpr struct Category {
+  int32_t number;
+  const char* clause;
+} kCategories[] = {
+    {3, "(anchor apple generic and certificate 1[field.1.2.840.113635.100.6.2.1] exists)"},
+    {4, "(anchor apple generic and certificate leaf[field.1.2.840.113635.100.6.1.9] exists)"},
+    {6,
+     "(anchor apple generic and certificate 1[field.1.2.840.113635.100.6.2.6] exists and "
+     "certificate leaf[field.1.2.840.113635.100.6.1.13] exists)"},
+};
+
+// Null for a category that proves nothing.
+const Category* FindCategory(int32_t number) {
+  const Category* const found = std::ranges::find(kCategories, number, &Category::number);
+  return found == std::end(kCategories) ? nullptr : found;
+}
+
+std::string Quoted(const std::string& name) {
+  CHECK_LOGGED(name.find('"') == name.npos) << name;
+  return '"' + name + '"';
+}
 
 bool Meets(const CodeIdentity& code, const ProcessRequirement& requirement) {
   const auto& [identifiers, team, category] = requirement;
@@ -23,10 +47,28 @@ constinit IdentifyProcessFunction g_identify_process_function = [](pid_t) {
   return CodeIdentity{.status = kNobodyToAsk};
 };
 
+std::optional<std::string> ProcessRequirement::AsSecRequirement() const {
+  if (validation_category == 1 || validation_category == 10) {
+    VLOG(2) << "ProcessRequirement::AsSecRequirement -> nullptr";
+    return std::nullopt;
+  }
+  std::vector<std::string> clauses;
+  for (const std::string& identifier : identifiers)
+    clauses.push_back("identifier " + Quoted(identifier));
+  if (clauses.size() > 1) clauses = {'(' + JoinString(clauses, " or ") + ')'};
+  if (!team_identifier.empty())
+    clauses.push_back("certificate leaf[subject.OU] = " + Quoted(team_identifier));
+  const Category* const category = FindCategory(validation_category);
+  CHECK_LOGGED(category) << validation_category;
+  clauses.push_back(category->clause);
+  const std::string text = JoinString(clauses, " and ");
+  VLOG(2) << "ProcessRequirement::AsSecRequirement -> " << text;
+  return text;
+}
+
 bool ProcessIsSignedAndFulfillsRequirement(const ProcessRequirement& requirement,
                                            const platform::AuditToken& process) {
-  const int32_t category = requirement.validation_category;
-  const bool can_be_met = category == 3 || category == 4 || category == 6;
+  const bool can_be_met = FindCategory(requirement.validation_category) != nullptr;
   UmaHistogramBoolean("Mac.ProcessRequirement.ValidationRequired", can_be_met);
   int32_t status = kNotAsRequired;
   if (can_be_met) {

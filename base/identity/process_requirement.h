@@ -4,6 +4,7 @@
 #include <stdint.h>
 #include <sys/types.h>
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -29,6 +30,11 @@ extern IdentifyProcessFunction g_identify_process_function;
 
 // What code another process must run.
 struct ProcessRequirement {
+  // The same as a text for `platform::Requirement`. Nothing for the categories 1 (the system's own
+  // code) and 10 (no signature). Any other unknown one ends the process, as does a name with a
+  // double quote in it.
+  std::optional<std::string> AsSecRequirement() const;
+
   // Any of these; all when there are none.
   std::vector<std::string> identifiers;
   // Empty for any team.

@@ -36,5 +36,23 @@ TEST(ProcessRequirementTest, AdmitsOnlyWhatIsRequired) {
   }
 }
 
+TEST(ProcessRequirementTest, CanBeSaidInTheLanguageOfSignatures) {
+  const std::string store =
+      "(anchor apple generic and certificate leaf[field.1.2.840.113635.100.6.1.9] exists)";
+  const struct {
+    ProcessRequirement requirement;
+    std::optional<std::string> text;
+  } kCases[] = {
+      {{{}, "", 4}, store},
+      {{{"a"}, "", 4}, R"(identifier "a" and )" + store},
+      {{{"a", "b"}, "T", 4},
+       R"((identifier "a" or identifier "b") and certificate leaf[subject.OU] = "T" and )" + store},
+      {{{"a"}, "T", 10}, std::nullopt},
+  };
+  for (const auto& [requirement, text] : kCases) EXPECT_EQ(requirement.AsSecRequirement(), text);
+  const ProcessRequirement smuggled = {{"a\" or identifier \"b"}, "", 4};
+  EXPECT_DEATH(smuggled.AsSecRequirement(), "");
+}
+
 }  // namespace
 }  // namespace base

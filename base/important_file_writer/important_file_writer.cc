@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <array>
 #include <utility>
 
 #include "base/core/histogram_functions.h"
@@ -19,10 +21,15 @@ constexpr size_t kMaxChunk = 8 << 20;
 constexpr int kMaxDeleteAttempts = 8;
 constexpr TimeDelta kDeleteRetryDelay = Milliseconds(250);
 
-void RecordTime(std::string_view name, const ElapsedTimer& timer) {
+// A sample goes to the histogram of its kind of file and to that of all.
+std::array<std::string, 2> HistogramNames(const std::string& name, std::string_view suffix) {
+  return {suffix.empty() ? name : JoinString({name, suffix}, "."), name + ".All"};
+}
+
+void RecordTime(const char* name, std::string_view suffix, const ElapsedTimer& timer) {
   const TimeDelta time = timer.Elapsed();
-  UmaHistogramTimes(name, time);
-  UmaHistogramTimes(std::string(name) + ".All", time);
+  for (const std::string& full_name : HistogramNames(name, suffix))
+    UmaHistogramTimes(full_name, time);
 }
 
 bool KeepReaders(const FilePath& old_file, const File& new_file) {
@@ -40,60 +47,106 @@ bool WriteInChunks(File& file, std::string_view data) {
   return true;
 }
 
-void WriteProducedData(const FilePath& path, ImportantFileWriter::DataProducer producer,
-                       const std::shared_ptr<std::atomic<bool>>& failed) {
-  if (const std::optional<std::string> data = std::move(producer).Run())
-    *failed = !ImportantFileWriter::WriteFileAtomically(path, *data);
+void ReportFailure(const FilePath& path) { PLOG(ERROR) << "Cannot write " << path; }
+
+// Gives a complete temporary file the name `path`.
+bool MoveIntoPlace(const FilePath& temporary_path, const FilePath& path) {
+  if (!ReplaceFile(temporary_path, path, nullptr)) {
+    ReportFailure(path);
+    DeleteTemporaryFileWithRetry(temporary_path);
+    return false;
+  }
+  // The new name has to reach the disk, too.
+  const bool is_flushed = File(path.DirName(), File::FLAG_OPEN | File::FLAG_READ).Flush();
+  PLOG_IF(ERROR, !is_flushed) << "Cannot flush the directory of " << path;
+  return is_flushed;
 }
 
 }  // namespace
 
-bool ImportantFileWriter::WriteFileAtomically(const FilePath& path, std::string_view data) {
+// What goes to the sequence of the file.
+struct ImportantFileWriter::Write {
+  void Run() {
+    const std::optional<std::string> data = std::move(producer).Run();
+    if (!data) return;
+    if (before) std::move(before).Run();
+    const bool success = WriteFileAtomically(path, *data, histogram_suffix);
+    *failed = !success;
+    if (after) std::move(after).Run(success);
+  }
+
+  FilePath path;
+  std::string histogram_suffix;
+  DataProducer producer;
+  OnceClosure before;
+  OnceCallback<void(bool)> after;
+  std::shared_ptr<std::atomic<bool>> failed;
+};
+
+bool ImportantFileWriter::WriteFileAtomically(const FilePath& path, std::string_view data,
+                                              std::string_view histogram_suffix) {
   const ElapsedTimer timer;
-  const FilePath directory = path.DirName();
   FilePath temporary_path;
-  File file = CreateAndOpenTemporaryFileInDir(directory, &temporary_path);
-  if (!file.IsValid() || !KeepReaders(path, file) || !WriteInChunks(file, data) || !file.Flush() ||
-      !ReplaceFile(temporary_path, path, nullptr)) {
-    PLOG(ERROR) << "Cannot write " << path;
+  File file = CreateAndOpenTemporaryFileInDir(path.DirName(), &temporary_path);
+  if (!file.IsValid() || !KeepReaders(path, file) || !WriteInChunks(file, data) || !file.Flush()) {
+    ReportFailure(path);
     if (file.IsValid()) DeleteTemporaryFileWithRetry(temporary_path);
     return false;
   }
-  // The new name has to reach the disk, too.
-  if (!File(directory, File::FLAG_OPEN | File::FLAG_READ).Flush()) {
-    PLOG(ERROR) << "Cannot flush the directory of " << path;
-    return false;
-  }
-  RecordTime("ImportantFile.WriteDuration", timer);
-  return true;
+  const bool success = MoveIntoPlace(temporary_path, path);
+  RecordTime("ImportantFile.WriteDuration", histogram_suffix, timer);
+  return success;
 }
 
 ImportantFileWriter::ImportantFileWriter(FilePath path,
                                          scoped_refptr<SequencedTaskRunner> task_runner,
-                                         Snapshot take_snapshot, TimeDelta commit_interval)
+                                         Snapshot take_snapshot, TimeDelta commit_interval,
+                                         std::string histogram_suffix)
     : path_(std::move(path)),
       task_runner_(std::move(task_runner)),
       take_snapshot_(std::move(take_snapshot)),
-      commit_interval_(commit_interval) {}
+      commit_interval_(commit_interval),
+      histogram_suffix_(std::move(histogram_suffix)) {}
 
-void ImportantFileWriter::ScheduleWrite() {
+void ImportantFileWriter::ScheduleWrite(DataSerializer serializer) {
+  serializer_ = std::move(serializer);
   scheduled_ = true;
   if (!timer_.IsRunning())
     timer_.Start(FROM_HERE, commit_interval_,
                  BindOnce(&ImportantFileWriter::WriteNow, Unretained(this)));
 }
 
+void ImportantFileWriter::RegisterOnNextWriteCallbacks(OnceClosure before_next_write,
+                                                       OnceCallback<void(bool)> after_next_write) {
+  before_next_write_ = std::move(before_next_write);
+  after_next_write_ = std::move(after_next_write);
+}
+
 void ImportantFileWriter::WriteNow() {
   timer_.Stop();
   scheduled_ = false;
   const ElapsedTimer timer;
-  DataProducer producer = take_snapshot_.Run();
-  RecordTime("ImportantFile.SerializationDuration", timer);
+  DataProducer producer = GetProducer();
+  if (!producer) return;
+  RecordTime("ImportantFile.SerializationDuration", histogram_suffix_, timer);
 
+  auto write = std::make_unique<Write>(Write{path_, histogram_suffix_, std::move(producer),
+                                             std::move(before_next_write_),
+                                             std::move(after_next_write_), last_write_failed_});
   // A refused task is lost, so a copy stays here.
-  const RepeatingClosure write = BarrierClosure(
-      1, BindOnce(&WriteProducedData, path_, std::move(producer), last_write_failed_));
-  if (!task_runner_->PostTask(FROM_HERE, write)) write.Run();
+  const RepeatingClosure task = BarrierClosure(1, BindOnce(&Write::Run, std::move(write)));
+  if (!task_runner_->PostTask(FROM_HERE, task)) task.Run();
+}
+
+ImportantFileWriter::DataProducer ImportantFileWriter::GetProducer() {
+  if (!serializer_) return take_snapshot_.Run();
+  std::optional<std::string> data = serializer_.Run();
+  if (!data) return nullptr;
+  const auto size = static_cast<int32_t>(std::min<size_t>(data->size(), INT32_MAX));
+  for (const std::string& name :
+       HistogramNames("ImportantFile.SerializationSize", histogram_suffix_))
+    UmaHistogramCounts10M(name, size);
+  return BindOnce([](std::optional<std::string> data) { return data; }, std::move(data));
 }
 
 void DeleteTemporaryFileWithRetry(const FilePath& path, int failed_attempts) {

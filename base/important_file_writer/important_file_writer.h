@@ -32,19 +32,32 @@ class ImportantFileWriter {
   // Called on the owner's sequence when it is time to write. The producer runs on the sequence of
   // the file, so it owns a copy of all that it needs.
   using Snapshot = RepeatingCallback<DataProducer()>;
+  // The other way: makes the content on the owner's sequence, or nothing.
+  using DataSerializer = RepeatingCallback<std::optional<std::string>()>;
+
+  static constexpr TimeDelta kCommitInterval = Seconds(10);
 
   // Returns true once the file holds `data` and this has reached the disk. Otherwise the reason is
   // logged and the old file is still there. Whoever else may read the old file may read the new
-  // one; a file that didn't exist is for this user alone. Blocks.
-  static bool WriteFileAtomically(const FilePath& path, std::string_view data);
+  // one; a file that didn't exist is for this user alone. Blocks. The suffix ends the names of
+  // metrics.
+  static bool WriteFileAtomically(const FilePath& path, std::string_view data,
+                                  std::string_view histogram_suffix = {});
 
   // `task_runner` may block. It runs all tasks that it accepts, also at shutdown; once it refuses
   // them, writes happen on the owner's sequence.
   ImportantFileWriter(FilePath path, scoped_refptr<SequencedTaskRunner> task_runner,
-                      Snapshot take_snapshot, TimeDelta commit_interval = Seconds(10));
+                      Snapshot take_snapshot, TimeDelta commit_interval = kCommitInterval,
+                      std::string histogram_suffix = {});
 
   // Writes when the commit interval has passed since the first call after the last write.
-  void ScheduleWrite();
+  // What the last call says counts: with a serializer no snapshot is taken.
+  void ScheduleWrite(DataSerializer serializer = nullptr);
+
+  // For the next write only, in place of earlier ones; either may be null. They run on the sequence
+  // of the file, and not at all if its producer makes nothing.
+  void RegisterOnNextWriteCallbacks(OnceClosure before_next_write,
+                                    OnceCallback<void(bool success)> after_next_write);
 
   // Whether a write is scheduled, or the last one failed.
   bool HasPendingWrite() const { return scheduled_ || *last_write_failed_; }
@@ -53,10 +66,19 @@ class ImportantFileWriter {
   void WriteNow();
 
  private:
+  struct Write;
+
+  // Null when the serializer has made nothing.
+  DataProducer GetProducer();
+
   const FilePath path_;
   const scoped_refptr<SequencedTaskRunner> task_runner_;
   const Snapshot take_snapshot_;
   const TimeDelta commit_interval_;
+  const std::string histogram_suffix_;
+  DataSerializer serializer_;
+  OnceClosure before_next_write_;
+  OnceCallback<void(bool)> after_next_write_;
   bool scheduled_ = false;
   // Set on the sequence of the file.
   const std::shared_ptr<std::atomic<bool>> last_write_failed_ =

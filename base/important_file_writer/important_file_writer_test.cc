@@ -118,6 +118,26 @@ TEST_F(ImportantFileWriterTest, WritesOnceForAllChangesWithinTheInterval) {
   EXPECT_EQ(Read("file"), "third");
 }
 
+TEST_F(ImportantFileWriterTest, CallsBackAroundTheNextWriteOnly) {
+  Write("file", "old");
+  ImportantFileWriter writer = MakeWriter();
+  std::string log;
+  writer.RegisterOnNextWriteCallbacks(
+      BindOnce([&] { log += Read("file"); }),
+      BindOnce([&](bool success) { log += success ? " " + Read("file") : " failed"; }));
+  for (const std::optional<std::string>& text :
+       {std::optional<std::string>(), {"first"}, {"second"}}) {
+    writer.ScheduleWrite(BindRepeating([&] {
+      EXPECT_FALSE(files_->RunsTasksInCurrentSequence());
+      return text;
+    }));
+    Wait(Seconds(10));
+    EXPECT_FALSE(writer.HasPendingWrite());
+    EXPECT_EQ(Read("file"), text.value_or("old"));
+  }
+  EXPECT_EQ(log, "old first");
+}
+
 TEST_F(ImportantFileWriterTest, KeepsAFailedWritePending) {
   ImportantFileWriter writer = MakeWriter();
   content_ = "text";

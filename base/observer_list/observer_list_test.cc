@@ -162,5 +162,16 @@ TEST_F(ObserverListThreadSafeTest, AnObserverAddedByAnotherOneHearsTheSame) {
   EXPECT_EQ(log_, "a1 b1 ");
 }
 
+TEST_F(ObserverListThreadSafeTest, UnlessTheListIsForExistingObserversOnly) {
+  const auto list =
+      MakeRefCounted<ObserverListThreadSafe<Observer>>(ObserverListPolicy::kExistingOnly);
+  Observer added(log_, 'b');
+  Observer a(log_, 'a', [&] { list->AddObserver(&added); });
+  one_->Run([&] { list->AddObserver(&a); });
+  list->Notify(FROM_HERE, &Observer::OnEvent, "1 ");
+  one_->RunTasks();
+  EXPECT_EQ(log_, "a1 ");
+}
+
 }  // namespace
 }  // namespace base

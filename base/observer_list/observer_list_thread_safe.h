@@ -8,6 +8,7 @@
 
 #include "base/core/lock.h"
 #include "base/functional/bind.h"
+#include "base/observer_list/observer_list.h"
 #include "base/task/sequenced_task_runner.h"
 
 namespace base {
@@ -18,16 +19,18 @@ namespace base {
 template <typename Observer>
 class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSafe<Observer>> {
  public:
-  ObserverListThreadSafe() = default;
+  explicit ObserverListThreadSafe(ObserverListPolicy policy = ObserverListPolicy::kAll)
+      : policy_(policy) {}
 
   // Returns whether there were observers before. Adding one again moves it to this sequence. An
-  // observer that is added while this thread tells another one is told the same.
+  // observer that is added while this thread tells another one is told the same, unless the policy
+  // is kExistingOnly.
   bool AddObserver(Observer* observer) {
     Registration registration = {SequencedTaskRunner::GetCurrentDefault(), 0};
     const AutoLock hold(lock_);
     const bool had_observers = !observers_.empty();
     registration.number = ++last_number_;
-    if (t_current && t_current->list == this)
+    if (policy_ == ObserverListPolicy::kAll && t_current && t_current->list == this)
       Post(observer, registration, t_current->from_here, t_current->call);
     // What was there before goes after the lock.
     std::swap(observers_[observer], registration);
@@ -94,6 +97,7 @@ class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSaf
   // What this thread is telling an observer right now.
   constinit static inline thread_local const Notification* t_current = nullptr;
 
+  const ObserverListPolicy policy_;
   Lock lock_;
   uint64_t last_number_ = 0;
   std::unordered_map<Observer*, Registration> observers_;

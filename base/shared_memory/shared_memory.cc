@@ -22,6 +22,10 @@ constexpr int kReadOnlySeals = F_SEAL_WRITE | F_SEAL_FUTURE_WRITE;
 constexpr uint64_t kMaxMappedBytes = uint64_t{32} << 30;
 constinit std::atomic<uint64_t> g_mapped_bytes = 0;
 
+size_t RoundUpToPages(size_t size) {
+  return (size + GetPageSize() - 1) / GetPageSize() * GetPageSize();
+}
+
 bool Fits(PlatformSharedMemoryRegion::Mode mode, const ScopedFD& fd, uint64_t size) {
   // Only memory has seals, and memory of huge pages can't be unmapped like any other.
   const int seals = fcntl(fd.get(), F_GET_SEALS);
@@ -42,7 +46,7 @@ bool Fits(PlatformSharedMemoryRegion::Mode mode, const ScopedFD& fd, uint64_t si
 SharedMemoryMapping::~SharedMemoryMapping() {
   if (!IsValid()) return;
   PCHECK(munmap(pages_.data(), pages_.size()) == 0);
-  g_mapped_bytes -= pages_.size();
+  g_mapped_bytes -= RoundUpToPages(pages_.size());
 }
 
 PlatformSharedMemoryRegion PlatformSharedMemoryRegion::Create(Mode mode, uint64_t size) {
@@ -87,13 +91,14 @@ SharedMemoryMapping PlatformSharedMemoryRegion::MapAt(uint64_t offset, uint64_t 
   const size_t start = offset % GetPageSize();
   const size_t length = start + size;
   const int protection = mode_ == Mode::kReadOnly ? PROT_READ : PROT_READ | PROT_WRITE;
-  if (g_mapped_bytes.fetch_add(length) + length < kMaxMappedBytes) {
+  const size_t reserved = RoundUpToPages(length);
+  if (g_mapped_bytes.fetch_add(reserved) + reserved < kMaxMappedBytes) {
     void* const pages = mmap(nullptr, length, protection, MAP_SHARED, fd_.get(),
                              static_cast<off_t>(offset - start));
     if (pages != MAP_FAILED)
       return SharedMemoryMapping({static_cast<uint8_t*>(pages), length}, start);
   }
-  g_mapped_bytes -= length;
+  g_mapped_bytes -= reserved;
   return {};
 }
 

@@ -150,7 +150,7 @@ TEST(SharedMemoryTest, LimitsWhatIsMappedAtOnce) {
   std::vector<SharedMemoryMapping> mappings;
   while (mappings.size() < 20 && (mappings.empty() || mappings.back().IsValid()))
     mappings.push_back(region.Map());
-  EXPECT_EQ(mappings.size(), 17u);
+  EXPECT_EQ(mappings.size(), 16u);
   mappings.clear();
   EXPECT_TRUE(region.Map().IsValid());
 }

@@ -23,6 +23,8 @@ std::string NumberToString(double value);
 // `NumberToString` is, from 1e60 on, and for more than 100 digits.
 std::string NumberToStringWithFixedPrecision(double value, int digits);
 
+constexpr std::string_view BoolToString(bool value) { return value ? "true" : "false"; }
+
 // The parsers return true only when the whole text is a number in range, without whitespace
 // around it. `output` is set in any case: to the number read before the first wrong character, to
 // the nearest limit on overflow, to 0 when there is no number.

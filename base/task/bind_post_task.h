@@ -5,9 +5,13 @@
 #include <utility>
 
 #include "base/functional/bind.h"
-#include "base/task/destroyed_on_sequence.h"
+#include "base/task/sequenced_task_runner.h"
 
 namespace base {
+
+// Posts `task` so that it is destroyed on the runner's sequence also when it is refused or dropped.
+void PostTaskThatEndsThere(const Location& from_here,
+                           const scoped_refptr<SequencedTaskRunner>& runner, OnceClosure task);
 
 template <typename... Args>
 class PostTaskTrampoline {
@@ -23,10 +27,8 @@ class PostTaskTrampoline {
   }
 
   void Run(Args... args) {
-    DestroyedOnSequence<OnceClosure> task(
-        from_here_, runner_, BindOnce(std::move(callback_), std::forward<Args>(args)...));
-    const auto run = [](DestroyedOnSequence<OnceClosure> task) { std::move(*task).Run(); };
-    runner_->PostTask(from_here_, BindOnce(run, std::move(task)));
+    PostTaskThatEndsThere(from_here_, runner_,
+                          BindOnce(std::move(callback_), std::forward<Args>(args)...));
   }
 
  private:
@@ -36,7 +38,8 @@ class PostTaskTrampoline {
 };
 
 // Returns a callback for any thread that posts `callback`, with the arguments it gets, to `runner`.
-// `callback`, which must not be null, is destroyed there too, run or not.
+// `callback`, which must not be null, is destroyed there too, run or not. The posted task counts as
+// cancelled when `callback` is.
 template <typename... Args>
 OnceCallback<void(Args...)> BindPostTask(scoped_refptr<SequencedTaskRunner> runner,
                                          OnceCallback<void(Args...)> callback,

@@ -125,6 +125,26 @@ TEST(BindPostTaskTest, RunsAndDestroysTheCallbackOnItsSequence) {
   }
 }
 
+TEST(BindPostTaskTest, TheTaskIsCancelledWithTheCallback) {
+  struct Keeper : FakeTaskRunner {
+    bool PostDelayedTask(const Location&, OnceClosure posted, TimeDelta) override {
+      task = std::move(posted);
+      return true;
+    }
+    void Take(int) {}
+    OnceClosure task;
+  };
+  const auto runner = MakeRefCounted<Keeper>();
+  WeakPtrFactory<Keeper> weak_factory(runner.get());
+  BindPostTask(runner, BindOnce(&Keeper::Take, weak_factory.GetWeakPtr())).Run(1);
+  runner->Run([&] {
+    EXPECT_FALSE(runner->task.IsCancelled());
+    weak_factory.InvalidateWeakPtrs();
+    EXPECT_TRUE(runner->task.IsCancelled());
+    runner->task.Reset();
+  });
+}
+
 TEST(BindPostTaskTest, PassesArgumentsOn) {
   const auto runner = MakeRefCounted<FakeTaskRunner>();
   std::string text;

@@ -1,11 +1,15 @@
 #include "base/task/single_thread_task_runner.h"
 
+#include <mutex>
 #include <utility>
 
 namespace base {
 namespace {
 
 constinit thread_local SingleThreadTaskRunner::CurrentDefaultHandle* t_current_default = nullptr;
+
+constinit std::mutex g_main_thread_mutex;
+constinit SingleThreadTaskRunner* g_main_thread_default = nullptr;
 
 }  // namespace
 
@@ -35,6 +39,24 @@ SingleThreadTaskRunner::CurrentDefaultHandle::CurrentDefaultHandle(
 SingleThreadTaskRunner::CurrentDefaultHandle::~CurrentDefaultHandle() {
   CHECK(t_current_default == this);
   t_current_default = previous_;
+}
+
+scoped_refptr<SingleThreadTaskRunner> SingleThreadTaskRunner::GetMainThreadDefault() {
+  const std::lock_guard hold(g_main_thread_mutex);
+  return g_main_thread_default;
+}
+
+SingleThreadTaskRunner::MainThreadDefaultHandle::MainThreadDefaultHandle(
+    scoped_refptr<SingleThreadTaskRunner> runner)
+    : runner_(std::move(runner)) {
+  const std::lock_guard hold(g_main_thread_mutex);
+  CHECK(!g_main_thread_default);
+  g_main_thread_default = runner_.get();
+}
+
+SingleThreadTaskRunner::MainThreadDefaultHandle::~MainThreadDefaultHandle() {
+  const std::lock_guard hold(g_main_thread_mutex);
+  g_main_thread_default = nullptr;
 }
 
 }  // namespace base

@@ -37,6 +37,21 @@ class SingleThreadTaskRunner : public SequencedTaskRunner {
     return CurrentDefaultHandle(std::move(runner), CurrentDefaultHandle::MayAlreadyExist());
   }
 
+  // Null while no `MainThreadDefaultHandle` lives. From any thread.
+  static scoped_refptr<SingleThreadTaskRunner> GetMainThreadDefault();
+
+  // Makes `runner` known to the process as that of its main thread. A second one ends the process.
+  class MainThreadDefaultHandle {
+   public:
+    explicit MainThreadDefaultHandle(scoped_refptr<SingleThreadTaskRunner> runner);
+    ~MainThreadDefaultHandle();
+    MainThreadDefaultHandle(const MainThreadDefaultHandle&) = delete;
+    MainThreadDefaultHandle& operator=(const MainThreadDefaultHandle&) = delete;
+
+   private:
+    const scoped_refptr<SingleThreadTaskRunner> runner_;
+  };
+
  protected:
   ~SingleThreadTaskRunner() override = default;
 };

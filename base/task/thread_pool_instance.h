@@ -4,11 +4,22 @@
 #include <stddef.h>
 
 #include <memory>
+#include <string_view>
 
 #include "base/task/sequenced_task_runner.h"
 #include "base/task/task_traits.h"
 
 namespace base {
+
+// Told on each worker thread of the pool, first and last of all.
+class WorkerThreadObserver {
+ public:
+  virtual void OnWorkerThreadMainEntry() = 0;
+  virtual void OnWorkerThreadMainExit() = 0;
+
+ protected:
+  ~WorkerThreadObserver() = default;
+};
 
 // The process's thread pool, as its owner sees it. Everybody else posts through
 // base/task/thread_pool.h.
@@ -33,8 +44,12 @@ class ThreadPoolInstance {
   // Destroys the previous pool first. Not while other threads may still post.
   static void Set(std::unique_ptr<ThreadPoolInstance> instance);
 
-  // Called once. Tasks posted before run from now on.
-  virtual void Start(const InitParams& params) = 0;
+  // Sets a new pool that isn't started yet. The name is for metrics. Comes with the library of
+  // base/scheduler/thread_pool.
+  static void Create(std::string_view name);
+
+  // Called once. Tasks posted before run from now on. An observer must outlive the pool.
+  virtual void Start(const InitParams& params, WorkerThreadObserver* observer = nullptr) = 0;
   virtual bool WasStarted() const = 0;
 
   // Refuses new tasks, apart from those that shutdown waits for, and returns when the latter have
@@ -46,9 +61,14 @@ class ThreadPoolInstance {
   virtual scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(
       const TaskTraits& traits) = 0;
 
-  // Waits until no task runs or could run now. Delayed ones don't count, and none does after
-  // shutdown.
+  // How many tasks were meant to run at once, not counting those that are blocked.
+  virtual size_t GetMaxConcurrentNonBlockedTasksDeprecated(const TaskTraits& traits) const = 0;
+
+  // Waits until no task runs or waits, and lifts fences meanwhile. Delayed tasks don't count, and
+  // none does after shutdown.
   virtual void FlushForTesting() = 0;
+  // Runs `done` then instead, on any thread; at once if it is so already. Lifts no fence.
+  virtual void FlushAsyncForTesting(OnceClosure done) = 0;
 };
 
 }  // namespace base

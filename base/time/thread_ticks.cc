@@ -4,6 +4,10 @@
 
 namespace base {
 
-ThreadTicks ThreadTicks::Now() { return ThreadTicks() + ReadSystemClock(CLOCK_THREAD_CPUTIME_ID); }
+constinit ThreadTicksNowFunction g_thread_ticks_now_function = [] {
+  return ThreadTicks() + ReadSystemClock(CLOCK_THREAD_CPUTIME_ID);
+};
+
+ThreadTicks ThreadTicks::Now() { return g_thread_ticks_now_function(); }
 
 }  // namespace base

@@ -11,6 +11,10 @@ class ThreadTicks : public TimePoint<ThreadTicks> {
   static ThreadTicks Now();
 };
 
+// The clock behind it. It can be replaced as a whole, before other threads run.
+using ThreadTicksNowFunction = ThreadTicks (*)();
+extern ThreadTicksNowFunction g_thread_ticks_now_function;
+
 }  // namespace base
 
 #endif  // BASE_TIME_THREAD_TICKS_H_

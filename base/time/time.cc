@@ -15,9 +15,16 @@ constexpr int64_t DivideRoundingDown(int64_t value, int64_t divisor) {
   return value / divisor - (value % divisor < 0);
 }
 
+Time ReadWallClock() { return Time::UnixEpoch() + ReadSystemClock(CLOCK_REALTIME); }
+
 }  // namespace
 
-Time Time::Now() { return UnixEpoch() + ReadSystemClock(CLOCK_REALTIME); }
+constinit TimeNowFunction g_time_now_function = &ReadWallClock;
+constinit TimeNowFunction g_time_now_from_system_time_function = &ReadWallClock;
+
+Time Time::Now() { return g_time_now_function(); }
+
+Time Time::NowFromSystemTime() { return g_time_now_from_system_time_function(); }
 
 void Time::Explode(bool is_local, Exploded* exploded) const {
   const int64_t milliseconds = ToRoundedDownMillisecondsSinceUnixEpoch();

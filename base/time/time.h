@@ -30,7 +30,7 @@ class Time : public TimePoint<Time> {
   };
 
   static Time Now();
-  static Time NowFromSystemTime() { return Now(); }
+  static Time NowFromSystemTime();
 
   // 1970-01-01 00:00 UTC.
   static constexpr Time UnixEpoch() { return FromInternalValue(11644473600000000); }
@@ -63,6 +63,12 @@ class Time : public TimePoint<Time> {
   // local time. Leaves `*time` alone on failure.
   static bool FromString(std::string_view text, Time* time);
 };
+
+// The clocks behind `Time::Now` and `Time::NowFromSystemTime`. They can be replaced as a whole,
+// before other threads run.
+using TimeNowFunction = Time (*)();
+extern TimeNowFunction g_time_now_function;
+extern TimeNowFunction g_time_now_from_system_time_function;
 
 // Like `Time::FromString`, but text that names no time zone means UTC.
 std::optional<Time> ParseUtcTime(std::string_view text);

@@ -1,5 +1,6 @@
 #include "components/prefs/json_pref_store.h"
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,6 +17,15 @@
 
 namespace prefs {
 namespace {
+
+// Only some files have metrics of their own.
+std::string HistogramSuffix(const base::FilePath& path) {
+  constexpr std::string_view kKnown[] = {"Secure_Preferences", "Preferences", "Local_State",
+                                         "AccountPreferences"};
+  std::string name = path.BaseName().value();
+  std::ranges::replace(name, ' ', '_');
+  return std::ranges::count(kKnown, name) ? name : std::string();
+}
 
 PrefReadError SetAside(const base::FilePath& path, const std::string& reason) {
   const base::FilePath backup = path.ReplaceExtension("bad");
@@ -65,7 +75,8 @@ JsonPrefStore::JsonPrefStore(base::FilePath path,
       file_task_runner_(std::move(file_task_runner)),
       read_only_(read_only),
       writer_(path_, file_task_runner_,
-              base::BindRepeating(&JsonPrefStore::TakeSnapshot, base::Unretained(this))) {}
+              base::BindRepeating(&JsonPrefStore::TakeSnapshot, base::Unretained(this)),
+              base::ImportantFileWriter::kCommitInterval, HistogramSuffix(path_)) {}
 
 JsonPrefStore::~JsonPrefStore() {
   DUMP_WILL_BE_CHECK(observers_.empty());
@@ -84,7 +95,8 @@ PrefReadError JsonPrefStore::ReadPrefs() {
   return read_error_;
 }
 
-void JsonPrefStore::ReadPrefsAsync() {
+void JsonPrefStore::ReadPrefsAsync(std::unique_ptr<ReadErrorDelegate> error_delegate) {
+  error_delegate_ = std::move(error_delegate);
   initialized_ = false;
   const bool posted = file_task_runner_->PostTaskAndReplyWithResult(
       FROM_HERE, base::BindOnce(&JsonPrefStore::ReadFile, path_),
@@ -98,6 +110,8 @@ void JsonPrefStore::OnFileRead(ReadResult result) {
   if (read_error_ == PrefReadError::kNotAnObject || read_error_ == PrefReadError::kUnreadable)
     read_only_ = true;
   initialized_ = result.directory_exists;
+  if (initialized_ && read_error_ != PrefReadError::kNone && error_delegate_ && *error_delegate_)
+    (*error_delegate_)->OnError(read_error_);
   observers_.Notify(&Observer::OnInitializationCompleted, initialized_);
 }
 
@@ -116,6 +130,11 @@ void JsonPrefStore::SetValueSilently(std::string_view key, base::Value value, Pr
 
 void JsonPrefStore::RemoveValue(std::string_view key, PrefWrite write) {
   if (values_.RemoveByDottedPath(key)) ReportValueChanged(key, write);
+}
+
+void JsonPrefStore::RemoveValuesByPrefixSilently(std::string_view prefix) {
+  values_.RemoveByDottedPath(prefix);
+  ScheduleWrite(PrefWrite::kSoon);
 }
 
 bool JsonPrefStore::StoreValue(std::string_view key, base::Value value) {
@@ -139,7 +158,9 @@ void JsonPrefStore::ScheduleWrite(PrefWrite write) {
 }
 
 void JsonPrefStore::SchedulePendingLossyWrites() {
-  if (has_lossy_changes_) writer_.ScheduleWrite();
+  if (has_lossy_changes_)
+    writer_.ScheduleWrite(
+        base::BindRepeating(&JsonPrefStore::SerializeData, base::Unretained(this)));
 }
 
 void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosure done) {
@@ -158,6 +179,11 @@ void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosur
 base::ImportantFileWriter::DataProducer JsonPrefStore::TakeSnapshot() {
   has_lossy_changes_ = false;
   return base::BindOnce(&Serialize, path_, values_.Clone());
+}
+
+std::optional<std::string> JsonPrefStore::SerializeData() {
+  has_lossy_changes_ = false;
+  return Serialize(path_, values_);
 }
 
 }  // namespace prefs

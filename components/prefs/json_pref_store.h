@@ -1,6 +1,11 @@
 #ifndef COMPONENTS_PREFS_JSON_PREF_STORE_H_
 #define COMPONENTS_PREFS_JSON_PREF_STORE_H_
 
+#include <stdint.h>
+
+#include <memory>
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/files/file_path.h"
@@ -14,18 +19,18 @@
 
 namespace prefs {
 
-// How a read went.
-enum class PrefReadError {
-  kNone,
+// How a read went. The numbers in between stand for errors that other systems have.
+enum class PrefReadError : int32_t {
+  kNone = 0,
   // There was no file; the first change makes one.
-  kNoFile,
+  kNoFile = 6,
   // The file was no JSON. It is now called "name.bad", in place of an earlier one in the second
   // case, and the store starts anew.
-  kNotJson,
-  kNotJsonAgain,
+  kNotJson = 1,
+  kNotJsonAgain = 7,
   // The file's values can't be had. It is left alone: nothing is ever written to it.
-  kNotAnObject,
-  kUnreadable,
+  kNotAnObject = 2,
+  kUnreadable = 4,
 };
 
 // What a change costs.
@@ -56,6 +61,12 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
     ~Observer() = default;
   };
 
+  class ReadErrorDelegate {
+   public:
+    virtual ~ReadErrorDelegate() = default;
+    virtual void OnError(PrefReadError error) = 0;
+  };
+
   // A sequence of the thread pool that the process doesn't end without.
   static base::scoped_refptr<base::SequencedTaskRunner> CreateFileTaskRunner();
 
@@ -67,10 +78,14 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
 
   void AddObserver(Observer* observer) { observers_.AddObserver(observer); }
   void RemoveObserver(Observer* observer) { observers_.RemoveObserver(observer); }
+  bool HasObservers() const { return !observers_.empty(); }
 
   // Takes the values from the file. The first form blocks.
   PrefReadError ReadPrefs();
-  void ReadPrefsAsync();
+  // The delegate hears of an error before the observers, unless the directory doesn't exist.
+  void ReadPrefsAsync(std::unique_ptr<ReadErrorDelegate> error_delegate = nullptr);
+  // Whether that was ever called, even with null.
+  bool HasReadErrorDelegate() const { return error_delegate_.has_value(); }
   // Whether the file was read, or would have been if it existed.
   bool IsInitializationComplete() const { return initialized_; }
   PrefReadError read_error() const { return read_error_; }
@@ -91,6 +106,8 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
                         PrefWrite write = PrefWrite::kSoon);
   // Also removes the dictionaries that become empty.
   void RemoveValue(std::string_view key, PrefWrite write = PrefWrite::kSoon);
+  // The same without telling the observers. Schedules a write even if there was nothing to remove.
+  void RemoveValuesByPrefixSilently(std::string_view prefix);
 
   // Has pending changes written now. Afterwards `reply` runs on the calling sequence and `done` on
   // that of the file, whether or not there was something to write or the write succeeded.
@@ -110,12 +127,14 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
   bool StoreValue(std::string_view key, base::Value value);
   void ScheduleWrite(PrefWrite write);
   base::ImportantFileWriter::DataProducer TakeSnapshot();
+  std::optional<std::string> SerializeData();
 
   const base::FilePath path_;
   const base::scoped_refptr<base::SequencedTaskRunner> file_task_runner_;
   bool read_only_;
   bool initialized_ = false;
   PrefReadError read_error_ = PrefReadError::kNone;
+  std::optional<std::unique_ptr<ReadErrorDelegate>> error_delegate_;
   base::Value::Dict values_;
   bool has_lossy_changes_ = false;
   base::ImportantFileWriter writer_;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/diagnostics/check_error.h"
+#include "base/diagnostics/crash_key.h"
 
 namespace prefs {
 namespace {
@@ -13,18 +14,24 @@ constexpr int kUserStoreNumber = 4;
 }  // namespace
 
 PrefService::PrefService(base::scoped_refptr<JsonPrefStore> user_store,
-                         base::scoped_refptr<const PrefRegistry> registry)
-    : user_store_(std::move(user_store)), registry_(std::move(registry)) {
+                         base::scoped_refptr<const PrefRegistry> registry,
+                         ReadErrorCallback read_error_callback)
+    : user_store_(std::move(user_store)),
+      registry_(std::move(registry)),
+      read_error_callback_(std::move(read_error_callback)) {
   if (!user_store_->IsInitializationComplete()) user_store_->ReadPrefs();
   user_store_->AddObserver(this);
+  initialization_failed_ = !user_store_->IsInitializationComplete();
+  ReportReadError();
 }
 
 PrefService::PrefService(base::scoped_refptr<JsonPrefStore> user_store,
                          base::scoped_refptr<const PrefRegistry> registry,
-                         base::OnceClosure on_read)
+                         base::OnceClosure on_read, ReadErrorCallback read_error_callback)
     : user_store_(std::move(user_store)),
       registry_(std::move(registry)),
-      on_read_(std::move(on_read)) {
+      on_read_(std::move(on_read)),
+      read_error_callback_(std::move(read_error_callback)) {
   user_store_->AddObserver(this);
   if (user_store_->IsInitializationComplete()) {
     OnInitializationCompleted(true);
@@ -33,7 +40,14 @@ PrefService::PrefService(base::scoped_refptr<JsonPrefStore> user_store,
   }
 }
 
-PrefService::~PrefService() { user_store_->RemoveObserver(this); }
+PrefService::~PrefService() {
+  user_store_->RemoveObserver(this);
+  LOG_IF(WARNING, !init_observers_.empty()) << "Init observer found at shutdown.";
+}
+
+void PrefService::AddPrefInitObserver(base::OnceCallback<void(bool)> callback) {
+  init_observers_.push_back(std::move(callback));
+}
 
 PrefInitializationStatus PrefService::GetInitializationStatus() const {
   if (!user_store_->IsInitializationComplete()) return PrefInitializationStatus::kWaiting;
@@ -99,34 +113,57 @@ void PrefService::RemovePrefObserver(std::string_view path, PrefObserver* observ
 }
 
 void PrefService::OnPrefValueChanged(std::string_view key) {
+  if (!FindPreference(key)) return;
+  observers_of_all_.Notify(&PrefObserver::OnPreferenceChanged, std::ref(*this), key);
   const auto found = observers_.find(key);
   if (found != observers_.end())
     found->second.Notify(&PrefObserver::OnPreferenceChanged, std::ref(*this), key);
 }
 
 void PrefService::OnInitializationCompleted(bool succeeded) {
+  if (!initialization_failed_) {
+    initialization_failed_ = !succeeded;
+    for (auto& callback : std::exchange(init_observers_, {})) std::move(callback).Run(succeeded);
+  }
+  ReportReadError();
   if (on_read_) std::move(on_read_).Run();
 }
 
-ScopedDictPrefUpdate::~ScopedDictPrefUpdate() {
+void PrefService::ReportReadError() {
+  if (read_error_callback_ && user_store_->IsInitializationComplete())
+    std::move(read_error_callback_).Run(user_store_->read_error());
+}
+
+ScopedUserPrefUpdateBase::~ScopedUserPrefUpdateBase() {
   if (used_) service_.user_store_->ReportValueChanged(path_, service_.GetPreference(path_).write);
 }
 
-base::Value::Dict& ScopedDictPrefUpdate::Get() {
+base::Value& ScopedUserPrefUpdateBase::GetValue() {
   const PrefRegistry::Preference* preference = service_.FindPreference(path_);
   if (!preference) {
-    DUMP_WILL_BE_NOTREACHED() << "Trying to get an unregistered pref: " << path_;
-    return unregistered_;
+    ReportUnregistered();
+    return fallback_;
   }
+  CHECK_EQ(preference->default_value.type(), fallback_.type()) << path_;
   used_ = true;
   // Looked up each time: the preference may have been replaced meanwhile.
   JsonPrefStore& store = *service_.user_store_;
-  base::Value* value = store.GetMutableValue(path_);
-  if (!value || !value->GetIfDict()) {
-    store.SetValueSilently(path_, preference->default_value.GetDict().Clone(), preference->write);
-    value = store.GetMutableValue(path_);
-  }
-  return value->GetDict();
+  const base::Value* value = store.GetValue(path_);
+  if (!value || value->type() != fallback_.type())
+    store.SetValueSilently(path_, preference->default_value.Clone(), preference->write);
+  return *store.GetMutableValue(path_);
+}
+
+void ScopedUserPrefUpdateBase::ReportUnregistered() const {
+  static base::CrashKeyString* const keys[] = {
+      AllocateCrashKeyString("ScopedUserPrefUpdate-PrevServiceStatus", base::CrashKeySize::k32),
+      AllocateCrashKeyString("ScopedUserPrefUpdate-FindPreference", base::CrashKeySize::k32),
+      AllocateCrashKeyString("ScopedUserPrefUpdate-Type", base::CrashKeySize::k32)};
+  const base::ScopedCrashKeyString status(
+      keys[0], std::to_string(static_cast<int>(service_.GetInitializationStatus())));
+  const base::ScopedCrashKeyString is_known(keys[1], "No");
+  const base::ScopedCrashKeyString type(keys[2], "-1");
+  DUMP_WILL_BE_NOTREACHED() << "Trying to get an unregistered pref: " << path_;
 }
 
 }  // namespace prefs

@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/functional/callback.h"
 #include "base/memory/ref_counted.h"
@@ -39,18 +40,25 @@ class PrefService final : private JsonPrefStore::Observer {
     ~PrefObserver() = default;
   };
 
+  // Told once how the read went, also if it went well, but not if the directory doesn't exist.
+  using ReadErrorCallback = base::OnceCallback<void(PrefReadError)>;
+
   // Reads the store now, unless it has been read.
   PrefService(base::scoped_refptr<JsonPrefStore> user_store,
-              base::scoped_refptr<const PrefRegistry> registry);
+              base::scoped_refptr<const PrefRegistry> registry,
+              ReadErrorCallback read_error_callback = nullptr);
   // Doesn't block. Until `on_read` runs, all preferences have their defaults and must not be
   // changed.
   PrefService(base::scoped_refptr<JsonPrefStore> user_store,
-              base::scoped_refptr<const PrefRegistry> registry, base::OnceClosure on_read);
+              base::scoped_refptr<const PrefRegistry> registry, base::OnceClosure on_read,
+              ReadErrorCallback read_error_callback = nullptr);
   PrefService(const PrefService&) = delete;
   PrefService& operator=(const PrefService&) = delete;
   ~PrefService();
 
   PrefInitializationStatus GetInitializationStatus() const;
+  // Runs when the store's next read ends, with whether it could be initialized.
+  void AddPrefInitObserver(base::OnceCallback<void(bool succeeded)> callback);
 
   // References are valid until the preference changes.
   const base::Value& GetValue(std::string_view path) const;
@@ -58,6 +66,7 @@ class PrefService final : private JsonPrefStore::Observer {
   int GetInteger(std::string_view path) const { return GetValue(path).GetInt(); }
   const std::string& GetString(std::string_view path) const { return GetValue(path).GetString(); }
   const base::Value::Dict& GetDict(std::string_view path) const { return GetValue(path).GetDict(); }
+  const base::Value::List& GetList(std::string_view path) const { return GetValue(path).GetList(); }
   // The null time when something else is stored.
   base::Time GetTime(std::string_view path) const;
 
@@ -78,45 +87,75 @@ class PrefService final : private JsonPrefStore::Observer {
   // Told after each change of this preference.
   void AddPrefObserver(std::string_view path, PrefObserver* observer);
   void RemovePrefObserver(std::string_view path, PrefObserver* observer);
+  // Told of changes of any preference, before the others.
+  void AddPrefObserverAllPrefs(PrefObserver* observer) { observers_of_all_.AddObserver(observer); }
+  void RemovePrefObserverAllPrefs(PrefObserver* observer) {
+    observers_of_all_.RemoveObserver(observer);
+  }
 
  private:
-  friend class ScopedDictPrefUpdate;
+  friend class ScopedUserPrefUpdateBase;
 
   void OnPrefValueChanged(std::string_view key) override;
   void OnInitializationCompleted(bool succeeded) override;
+  void ReportReadError();
 
   const PrefRegistry::Preference& GetPreference(std::string_view path) const;
 
   const base::scoped_refptr<JsonPrefStore> user_store_;
   const base::scoped_refptr<const PrefRegistry> registry_;
   base::OnceClosure on_read_;
+  ReadErrorCallback read_error_callback_;
+  // After a read that has failed, no other is reported.
+  bool initialization_failed_ = false;
+  std::vector<base::OnceCallback<void(bool)>> init_observers_;
+  base::ObserverList<PrefObserver> observers_of_all_;
   std::map<std::string, base::ObserverList<PrefObserver>, std::less<>> observers_;
 };
 
-// Changes a dictionary preference in place. Observers hear of it, and the store writes it, when
-// the object goes:
+// Changes a dictionary or list preference in place. Observers hear of it, and the store writes it,
+// when the object goes:
 //
 //   prefs::ScopedDictPrefUpdate update(service, "apps");
 //   update.Get().EnsureDict(id).Set("version", "1.2");
 //
 // The service lives longer.
-class ScopedDictPrefUpdate {
+class ScopedUserPrefUpdateBase {
  public:
-  ScopedDictPrefUpdate(PrefService& service, std::string_view path)
-      : service_(service), path_(path) {}
-  ScopedDictPrefUpdate(const ScopedDictPrefUpdate&) = delete;
-  ScopedDictPrefUpdate& operator=(const ScopedDictPrefUpdate&) = delete;
-  ~ScopedDictPrefUpdate();
+  ScopedUserPrefUpdateBase(const ScopedUserPrefUpdateBase&) = delete;
+  ScopedUserPrefUpdateBase& operator=(const ScopedUserPrefUpdateBase&) = delete;
 
-  // The stored dictionary, at first a copy of the default. For a preference that isn't registered
-  // it is one that nobody else sees, and that is reported.
-  base::Value::Dict& Get();
+ protected:
+  // `empty` says which type is wanted.
+  ScopedUserPrefUpdateBase(PrefService& service, std::string_view path, base::Value empty)
+      : service_(service), path_(path), fallback_(std::move(empty)) {}
+  ~ScopedUserPrefUpdateBase();
+
+  // The stored value, at first a copy of the default. For a preference that isn't registered it is
+  // one that nobody else sees, and that is reported.
+  base::Value& GetValue();
 
  private:
+  void ReportUnregistered() const;
+
   PrefService& service_;
   const std::string path_;
   bool used_ = false;
-  base::Value::Dict unregistered_;
+  base::Value fallback_;
+};
+
+class ScopedDictPrefUpdate : private ScopedUserPrefUpdateBase {
+ public:
+  ScopedDictPrefUpdate(PrefService& service, std::string_view path)
+      : ScopedUserPrefUpdateBase(service, path, base::Value::Dict()) {}
+  base::Value::Dict& Get() { return GetValue().GetDict(); }
+};
+
+class ScopedListPrefUpdate : private ScopedUserPrefUpdateBase {
+ public:
+  ScopedListPrefUpdate(PrefService& service, std::string_view path)
+      : ScopedUserPrefUpdateBase(service, path, base::Value::List()) {}
+  base::Value::List& Get() { return GetValue().GetList(); }
 };
 
 }  // namespace prefs

@@ -171,5 +171,56 @@ TEST_F(PrefServiceTest, SaysHowReadingWent) {
   EXPECT_EQ(read, 2);
 }
 
+TEST_F(PrefServiceTest, ChangesAListInPlaceAndTellsThoseWhoObserveEverything) {
+  registry_->RegisterPref("list", Value::List());
+  Write("prefs.json", R"({"list":"no list","other":{"a":1}})");
+  const auto service = MakeService();
+  service->AddPrefObserverAllPrefs(this);
+  for (int number : {1, 2}) ScopedListPrefUpdate(*service, "list").Get().Append(number);
+  store_->SetValue("other.b", 2);
+  service->Set("count", 6);
+  store_->RemoveValuesByPrefixSilently("other");
+  store_->RemoveValuesByPrefixSilently("count");
+  service->RemovePrefObserverAllPrefs(this);
+  EXPECT_THAT(changes_, testing::ElementsAre("list", "list", "count"));
+  EXPECT_EQ(Committed(*service), R"({"list":[1,2]})");
+}
+
+TEST_F(PrefServiceTest, TellsHowTheReadWent) {
+  struct Delegate : JsonPrefStore::ReadErrorDelegate {
+    explicit Delegate(std::string& log) : log(log) {}
+    void OnError(PrefReadError error) override { log += std::to_string(static_cast<int>(error)); }
+    std::string& log;
+  };
+  Write("good.json", "{}");
+  Write("list.json", "[]");
+  constexpr struct {
+    const char* file;
+    const char* service_tells;
+    const char* store_tells;
+  } kCases[] = {{"good.json", "ready 0", ""},
+                {"list.json", "ready 2", "2"},
+                {"new.json", "ready 6", "6"},
+                {"missing/new.json", "failed ", ""}};
+  for (const auto& [file, service_tells, store_tells] : kCases) {
+    std::string log;
+    const auto read = [&] {
+      files_->RunTasks();
+      owner_->RunTasks();
+      return std::exchange(log, "");
+    };
+    store_ = base::MakeRefCounted<JsonPrefStore>(Path(file), files_);
+    PrefService service(store_, registry_, base::OnceClosure(),
+                        base::BindOnce([&](PrefReadError error) { Delegate(log).OnError(error); }));
+    service.AddPrefInitObserver(base::BindOnce([&](bool ok) { log += ok ? "ready " : "failed "; }));
+    EXPECT_EQ(read(), service_tells);
+    store_->ReadPrefsAsync(std::make_unique<Delegate>(log));
+    EXPECT_EQ(read(), store_tells);
+  }
+  EXPECT_THAT(
+      testing::StderrOf([&] { MakeService()->AddPrefInitObserver(base::BindOnce([](bool) {})); }),
+      HasSubstr("Init observer found at shutdown."));
+}
+
 }  // namespace
 }  // namespace prefs

@@ -3,6 +3,7 @@
 #include "base/files/file_util.h"
 #include "base/identity/process_requirement.h"
 #include "base/process/launch.h"
+#include "platform/signatures/code_signature.h"
 #include "platform/signatures/signer.h"
 #include "testing/file_fixture.h"
 
@@ -29,10 +30,12 @@ TEST_F(CodeIdentityTest, TellsASignedProgramFromOthers) {
                 {"/bin/sleep", "TRVL", false}};
   for (const auto& [path, team, admitted] : kCases) {
     const base::Process process = base::LaunchProcess({path, "1000"});
-    EXPECT_EQ(
-        base::ProcessIsSignedAndFulfillsRequirement(
-            {{"com.example.sleep"}, team, 6}, AuditToken(process.Pid(), geteuid(), getegid())),
-        admitted)
+    const base::ProcessRequirement requirement = {{"com.example.sleep"}, team, 6};
+    const Requirement compiled = Requirement::FromText(*requirement.AsSecRequirement()).value();
+    EXPECT_EQ(compiled.IsMetBy(CheckProcess(process.Pid()).signature), admitted);
+    EXPECT_EQ(base::ProcessIsSignedAndFulfillsRequirement(
+                  requirement, AuditToken(process.Pid(), geteuid(), getegid())),
+              admitted)
         << path << " " << team;
     kill(process.Pid(), SIGKILL);
     process.WaitForExit(nullptr);

@@ -13,12 +13,21 @@ struct CurrentThread {
   static sequence_manager::SequenceManager* Get() {
     return sequence_manager::SequenceManager::GetCurrent();
   }
+  static bool HasPumpOfType(MessagePumpType type) {
+    return Get() && Get()->settings().message_pump_type == type;
+  }
+};
+
+struct CurrentUIThread {
+  static bool IsSet() { return CurrentThread::HasPumpOfType(MessagePumpType::kUI); }
 };
 
 // Watches descriptors and ports on the calling thread:
 //
 //   CurrentIOThread::Get()->WatchMachReceivePort(port_, &watch_, this);
 struct CurrentIOThread {
+  static bool IsSet() { return CurrentThread::HasPumpOfType(MessagePumpType::kIO); }
+
   // Null unless the thread's message pump is of type kIO.
   static IOWatcher* Get() {
     const auto* current = CurrentThread::Get();

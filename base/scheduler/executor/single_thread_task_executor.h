@@ -14,13 +14,18 @@ namespace base {
 // later posts are refused.
 class SingleThreadTaskExecutor {
  public:
-  // For the calling thread.
-  explicit SingleThreadTaskExecutor(MessagePumpType type = MessagePumpType::kDefault);
+  using Settings = sequence_manager::SequenceManager::Settings;
+
+  // For the calling thread. At most one executor of a process says that this is the main thread.
+  explicit SingleThreadTaskExecutor(MessagePumpType type = MessagePumpType::kDefault,
+                                    bool is_main_thread = false);
 
   // For a thread that doesn't run yet. The runner takes tasks at once. An executor that was never
   // bound may be destroyed anywhere.
-  struct Unbound {};
-  explicit SingleThreadTaskExecutor(Unbound);
+  struct Unbound {
+    Settings settings;
+  };
+  explicit SingleThreadTaskExecutor(const Unbound& unbound);
   void BindToCurrentThread(std::unique_ptr<MessagePump> pump);
 
   scoped_refptr<SingleThreadTaskRunner> task_runner() const {

@@ -5,12 +5,14 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "base/functional/callback.h"
 #include "base/message_loop/run_loop.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
 #include "base/synchronization/waitable_event.h"
+#include "base/synchronization/wake_up_flag.h"
 #include "base/threading/platform_thread.h"
 
 namespace base {
@@ -26,11 +28,16 @@ class Thread : private PlatformThread::Delegate {
     // 0 chooses the default.
     size_t stack_size = 0;
     ThreadType thread_type = ThreadType::kDefault;
+    // Otherwise `Stop` doesn't wait, and the process may end while the thread runs.
+    bool joinable = true;
+    // For the thread's sequence manager, which otherwise learns only the type of the pump.
+    std::optional<SingleThreadTaskExecutor::Settings> sequence_manager_settings;
   };
 
   explicit Thread(std::string name) : name_(std::move(name)) {}
-  // Stops the thread.
-  ~Thread() override { Stop(); }
+  // Stops the thread, and waits also for one that isn't joinable. A derived class calls `Stop` in
+  // its own destructor.
+  ~Thread() override;
 
   // False when the system has no thread left; nothing has changed then. A thread that was stopped
   // can be started again.
@@ -44,18 +51,34 @@ class Thread : private PlatformThread::Delegate {
   // due by then never run. May also be called by the thread's own tasks.
   void StopSoon();
 
-  // The same, and waits for it. Does nothing for a thread that doesn't run.
+  // The same, and waits for it if it is joinable. Does nothing for a thread that doesn't run.
   void Stop();
+
+  // Of the thread that was started last. Waits until that exists; 0 before the first start.
+  PlatformThreadId GetThreadId();
 
   // Takes tasks as soon as `Start` has returned, and refuses them after the thread has ended. Null
   // before the first start.
   const scoped_refptr<SingleThreadTaskRunner>& task_runner() const { return task_runner_; }
 
+ protected:
+  // Called on the thread, in this order, while it has its default runner. It counts as started
+  // after the first.
+  virtual void Init() {}
+  virtual void Run(RunLoop* run_loop) { run_loop->Run(); }
+  virtual void CleanUp() {}
+
  private:
   void ThreadMain() override;
+  void WaitForDetachedThread();
 
   const std::string name_;
   PlatformThreadHandle handle_;
+  // A thread that isn't joinable may still use this object, until it raises the flag.
+  bool is_detached_ = false;
+  WakeUpFlag detached_thread_ended_;
+  // 0 until the thread exists.
+  std::atomic<PlatformThreadId> id_ = 0;
   WaitableEvent started_;
   scoped_refptr<SingleThreadTaskRunner> task_runner_;
   // The thread runs, and nobody has told it to stop.

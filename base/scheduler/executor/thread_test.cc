@@ -221,5 +221,60 @@ TEST(ThreadTest, SurvivesThatItCannotStart) {
   EXPECT_TRUE(thread.Start());
 }
 
+TEST(ThreadTest, CallsItsHooksOnTheThreadAroundItsTasks) {
+  struct HookedThread : Thread {
+    HookedThread() : Thread("hooked") {}
+    ~HookedThread() override { Stop(); }
+    void Init() override { Note("init "); }
+    void Run(RunLoop* loop) override {
+      Note("run ");
+      Thread::Run(loop);
+    }
+    void CleanUp() override { Note("clean-up"); }
+    void Note(const char* step) {
+      EXPECT_TRUE(CurrentIOThread::IsSet());
+      EXPECT_FALSE(CurrentUIThread::IsSet());
+      id = PlatformThread::CurrentId();
+      log += step;
+    }
+    PlatformThreadId id = 0;
+    std::string log;
+  } thread;
+  EXPECT_EQ(thread.GetThreadId(), 0u);
+  ASSERT_TRUE(thread.StartWithOptions({.message_pump_type = MessagePumpType::kIO}));
+  const PlatformThreadId id = thread.GetThreadId();
+  thread.task_runner()->PostTask(FROM_HERE, BindOnce([&] { thread.Note("task "); }));
+  thread.Stop();
+  EXPECT_EQ(thread.log, "init run task clean-up");
+  EXPECT_EQ(thread.id, id);
+}
+
+TEST(ThreadTest, OneThatIsNotJoinableIsWaitedForOnlyByTheDestructor) {
+  WaitableEvent stopped;
+  int priorities = 0;
+  {
+    Thread thread("detached");
+    ASSERT_TRUE(thread.StartWithOptions(
+        {.joinable = false, .sequence_manager_settings = {{.priority_count = 3}}}));
+    thread.task_runner()->PostTask(FROM_HERE, BindOnce([&] {
+                                     stopped.Wait();
+                                     priorities = CurrentThread::Get()->settings().priority_count;
+                                   }));
+    thread.Stop();
+    stopped.Signal();
+  }
+  EXPECT_EQ(priorities, 3);
+}
+
+TEST(MainThreadTest, AProcessHasAtMostOne) {
+  {
+    const SingleThreadTaskExecutor executor(MessagePumpType::kDefault, /*is_main_thread=*/true);
+    EXPECT_EQ(SingleThreadTaskRunner::GetMainThreadDefault(), executor.task_runner());
+    EXPECT_DEATH(SingleThreadTaskRunner::MainThreadDefaultHandle{executor.task_runner()}, "");
+  }
+  const SingleThreadTaskExecutor executor;
+  EXPECT_FALSE(SingleThreadTaskRunner::GetMainThreadDefault());
+}
+
 }  // namespace
 }  // namespace base

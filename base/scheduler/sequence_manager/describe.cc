@@ -52,10 +52,10 @@ Value::Dict TaskQueueImpl::Describe(TimeTicks now) const {
     return description;
   }
   description.Set("task_queue_id", StringPrintf("%p", static_cast<const void*>(this)));
-  description.Set("enabled", true);
+  description.Set("enabled", IsQueueEnabled());
   description.Set("priority", GetQueuePriority());
 
-  task_runner_->WithIncomingTasks([&](const TaskDeque& incoming) {
+  poster_->WithIncomingTasks([&](const TaskDeque& incoming) {
     description.Set("any_thread_.immediate_incoming_queuesize", ToInt(incoming.size()));
     description.Set("immediate_incoming_queue", DescribeTasks(incoming, now));
   });

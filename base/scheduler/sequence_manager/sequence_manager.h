@@ -20,6 +20,7 @@
 
 namespace base::sequence_manager {
 
+class SequenceManager;
 class ThreadController;
 
 // Told when each outermost task ran, if it comes from a queue that notifies observers.
@@ -34,6 +35,8 @@ class TaskTimeObserver : public CheckedObserver {
 class TimeDomain : public TickClock {
  public:
   virtual const char* GetName() const = 0;
+  // From now on `manager` runs on this clock.
+  virtual void OnAssignedToSequenceManager(SequenceManager* manager) {}
   // The thread is idle. Answers whether time has moved on so that there is work now.
   virtual bool MaybeFastForwardToWakeUp(std::optional<WakeUp> next_wake_up,
                                         bool quit_when_idle_requested) = 0;
@@ -48,6 +51,12 @@ class TimeDomain : public TickClock {
 class SequenceManager {
  public:
   struct Settings {
+    // That of the pump which the manager is going to be bound to.
+    MessagePumpType message_pump_type = MessagePumpType::kDefault;
+    // Its default runner becomes that of the main thread. A process has at most one such manager.
+    bool is_main_thread = false;
+    // The manager is in the `ExecutionFenceRegistry` while it lives.
+    bool registers_with_execution_fences = false;
     const TickClock* clock = DefaultTickClock::GetInstance();
     // Notes for each task when it was posted.
     bool adds_queue_time_to_tasks = false;
@@ -92,6 +101,7 @@ class SequenceManager {
 
   // What the thread's tasks find as their current default runner.
   virtual void SetDefaultTaskRunner(scoped_refptr<SingleThreadTaskRunner> runner) = 0;
+  void SetDefaultTaskQueue(TaskQueue* queue) { SetDefaultTaskRunner(queue->task_runner()); }
 
   // Binds the manager to the calling thread, with or without a pump that runs it.
   virtual void BindToMessagePump(std::unique_ptr<MessagePump> pump) = 0;
@@ -109,6 +119,9 @@ class SequenceManager {
 
   // The most tasks that run before the message pump gets its turn; 1 unless set.
   virtual void SetWorkBatchSize(int size) = 0;
+
+  // Reserves a crash key for the manager. `name` must live for ever.
+  virtual void EnableCrashKeys(const char* name) = 0;
 
   // Runs the manager on other time; null brings back the clock of the settings.
   virtual void SetTimeDomain(TimeDomain* time_domain) = 0;

@@ -5,6 +5,7 @@
 #include "base/core/trace_event.h"
 #include "base/functional/bind.h"
 #include "base/functional/callback_helpers.h"
+#include "base/scheduler/sequence_manager/execution_fence_registry.h"
 #include "base/system/random.h"
 
 namespace base::sequence_manager {
@@ -32,9 +33,11 @@ SequenceManagerImpl::SequenceManagerImpl(std::unique_ptr<ThreadController> contr
       clock_(settings_.clock),
       next_memory_reclaim_(settings_.clock->NowTicks() + kMemoryReclaimInterval) {
   controller_->SetTaskSource(this);
+  if (settings_.registers_with_execution_fences) ExecutionFenceRegistry::Get().Add(this);
 }
 
 SequenceManagerImpl::~SequenceManagerImpl() {
+  if (settings_.registers_with_execution_fences) ExecutionFenceRegistry::Get().Remove(this);
   // The tasks that go with a queue may own the handle of another one.
   while (!active_queues_.empty())
     active_queues_.extract(active_queues_.begin()).value()->UnregisterTaskQueue();
@@ -211,6 +214,7 @@ void SequenceManagerImpl::AddLeewayToTask(Task* task) const {
 }
 
 void SequenceManagerImpl::SetTimeDomain(TimeDomain* time_domain) {
+  if (time_domain) time_domain->OnAssignedToSequenceManager(this);
   time_domain_ = time_domain;
   clock_ = time_domain ? time_domain : settings_.clock;
   controller_->SetTickClock(clock_);

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "base/core/raw_ptr.h"
+#include "base/diagnostics/crash_key.h"
 #include "base/message_loop/run_loop.h"
 #include "base/observer_list/observer_list.h"
 #include "base/scheduler/sequence_manager/sequence_manager.h"
@@ -61,6 +62,9 @@ class SequenceManagerImpl final : public SequenceManager,
     task_time_observers_.RemoveObserver(observer);
   }
   void SetWorkBatchSize(int size) override { controller_->SetWorkBatchSize(size); }
+  void EnableCrashKeys(const char* name) override {
+    crash_key_ = AllocateCrashKeyString(name, CrashKeySize::k64);
+  }
   void SetTimeDomain(TimeDomain* time_domain) override;
   const TickClock* GetTickClock() const override { return clock_.load(std::memory_order_acquire); }
   std::optional<WakeUp> GetNextDelayedWakeUp() const override {
@@ -163,6 +167,7 @@ class SequenceManagerImpl final : public SequenceManager,
   std::deque<ExecutingTask> executing_tasks_;
   std::vector<DeferredTask> deferred_non_nestable_tasks_;
 
+  raw_ptr<CrashKeyString> crash_key_;
   bool is_quiescent_ = true;
   bool observes_nesting_ = false;
   raw_ptr<Observer> observer_;

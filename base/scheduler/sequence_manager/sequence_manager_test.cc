@@ -11,6 +11,7 @@
 
 #include "base/functional/bind.h"
 #include "base/functional/callback_helpers.h"
+#include "base/scheduler/sequence_manager/execution_fence_registry.h"
 #include "base/scheduler/sequence_manager/sequenced_task_source.h"
 #include "base/scheduler/sequence_manager/task_deque.h"
 #include "base/scheduler/sequence_manager/thread_controller.h"
@@ -70,6 +71,8 @@ class TestThreadController : public ThreadController {
   void SetTaskSource(SequencedTaskSource* source) override { source_ = source; }
   void BindToCurrentThread(std::unique_ptr<MessagePump>) override {}
   void SetTickClock(const TickClock*) override {}
+  void AllowTasksInNativeNestedLoop(bool) override {}
+  bool TaskExecutionAllowed() const override { return true; }
   MessagePump* BoundPump() const override { return nullptr; }
   bool ShouldQuitWhenIdle() override { return false; }
   void SetDefaultTaskRunner(scoped_refptr<SingleThreadTaskRunner> runner) override {
@@ -569,6 +572,65 @@ TEST_F(SequenceManagerTest, ReclaimsMemoryOfCancelledTasksWhenIdle) {
   EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 1u);
 }
 
+TEST_F(SequenceManagerTest, AQueueRunsOnlyWhileNoVoterIsAgainstIt) {
+  const auto first = queue_->CreateQueueEnabledVoter();
+  auto second = queue_->CreateQueueEnabledVoter();
+  Post("a");
+  Post("b");
+  Post("c", Seconds(1));
+  ASSERT_TRUE(controller_->RunTask(&clock_));
+  first->SetVoteToEnable(false);
+  second->SetVoteToEnable(false);
+  first->SetVoteToEnable(true);
+  EXPECT_FALSE(queue_->IsQueueEnabled());
+  EXPECT_EQ(GetPendingWakeUp(), std::nullopt);
+
+  controller_->source().SetRunTaskSynchronouslyAllowed(true);
+  controller_->source().OnIdle();
+  EXPECT_TRUE(queue_->task_runner()->RunOrPostTask(FROM_HERE, Log("d")));
+  EXPECT_EQ(RunReadyTasksAfter(Seconds(2)), "a");
+
+  controller_->TakeScheduleWorkCount();
+  second.reset();
+  EXPECT_GT(controller_->TakeScheduleWorkCount(), 0);
+  EXPECT_EQ(RunReadyTasks(), "bdc");
+  queue_.reset();
+  first->SetVoteToEnable(false);
+}
+
+TEST_F(SequenceManagerTest, HandlersSeeImmediateTasksWithTheTypeOfTheirRunner) {
+  std::vector<int> types;
+  const auto note = BindRepeating([&](const Task& task) { types.push_back(task.task_type); });
+  auto handle = queue_->AddOnTaskPostedHandler(note);
+  const auto typed = queue_->CreateTaskRunner(7);
+  Post("a");
+  typed->PostTask(FROM_HERE, Log("b"));
+  Post("later", Seconds(1));
+  std::thread([&] { typed->PostDelayedTask(FROM_HERE, Log("later"), Seconds(1)); }).join();
+  handle.reset();
+  Post("c");
+  EXPECT_EQ(types, std::vector({0, 7, 7}));
+  EXPECT_EQ(RunReadyTasks(), "abc");
+
+  handle = queue_->AddOnTaskPostedHandler(note);
+  queue_.reset();
+  EXPECT_FALSE(typed->PostTask(FROM_HERE, Log("d")));
+}
+
+TEST_F(SequenceManagerTest, TakesPartInExecutionFencesOnlyIfAsked) {
+  EXPECT_TRUE(ExecutionFenceRegistry::Get().managers().empty());
+  CreateManager({.registers_with_execution_fences = true});
+  EXPECT_EQ(ExecutionFenceRegistry::Get().managers(), std::vector({manager_.get()}));
+  CreateManager({});
+  EXPECT_TRUE(ExecutionFenceRegistry::Get().managers().empty());
+}
+
+TEST(QueueNameTest, HasATextForEveryNumber) {
+  EXPECT_STREQ(QueueNameToString(QueueName::kDefault), "DEFAULT_TQ");
+  EXPECT_STREQ(QueueNameToString(QueueName{67}), "NETWORK_SERVICE_THREAD_HIGHEST_TQ");
+  EXPECT_STREQ(QueueNameToString(QueueName{68}), "PBZERO_UNKNOWN_ENUM_VALUE");
+}
+
 TEST_F(SequenceManagerTest, RunsOnOtherTime) {
   struct TestDomain : TimeDomain {
     TimeTicks NowTicks() const override { return now; }
@@ -578,9 +640,12 @@ TEST_F(SequenceManagerTest, RunsOnOtherTime) {
       now = wake_up->time;
       return true;
     }
+    void OnAssignedToSequenceManager(SequenceManager* assigned) override { manager = assigned; }
+    SequenceManager* manager = nullptr;
     TimeTicks now = TimeTicks() + Seconds(5);
   } domain;
   manager_->SetTimeDomain(&domain);
+  EXPECT_EQ(domain.manager, manager_.get());
   Post("a", Days(1));
   controller_->RunReadyTasks(&domain);
   EXPECT_EQ(log_, "");
@@ -594,7 +659,7 @@ TEST_F(SequenceManagerTest, RunsOnOtherTime) {
 TEST_F(SequenceManagerTest, DescribesItself) {
   Post("a");
   Post("b", Milliseconds(1500));
-  const TaskQueue::Handle fenced = manager_->CreateTaskQueue({.name = "FENCED_TQ"});
+  const TaskQueue::Handle fenced = manager_->CreateTaskQueue({.name = QueueName::kTest});
   fenced->InsertFence(TaskQueue::FencePosition::kBeginningOfTime);
   std::optional<Value::Dict> description =
       JSONReader::ReadDict(manager_->DescribeAllPendingTasks(), 0);
@@ -603,7 +668,7 @@ TEST_F(SequenceManagerTest, DescribesItself) {
   ASSERT_EQ(queues.size(), 2u);
   for (Value& queue : queues) {
     const Value::Dict& dict = queue.GetDict();
-    const bool is_fenced = *dict.FindString("name") == "FENCED_TQ";
+    const bool is_fenced = *dict.FindString("name") == "TEST_TQ";
     EXPECT_EQ(dict.contains("current_fence"), is_fenced);
     EXPECT_EQ(dict.FindList("immediate_incoming_queue")->size(), is_fenced ? 0u : 1u);
     EXPECT_EQ(dict.FindDouble("delay_to_next_task_ms").value_or(0), is_fenced ? 0 : 1500);

@@ -68,6 +68,8 @@ struct Task : PendingTask {
 
   // Whether it may run inside a run loop that another task started.
   bool nestable = true;
+  // That of the runner which it was posted to.
+  uint8_t task_type = 0;
   // 0 while a delayed task is not due yet.
   uint64_t enqueue_order = 0;
   // Null for tasks that nobody can cancel.

@@ -10,12 +10,15 @@
 #include "base/core/time_ticks.h"
 #include "base/functional/callback.h"
 #include "base/scheduler/sequence_manager/lazy_now.h"
+#include "base/scheduler/sequence_manager/queue_name.h"
 #include "base/scheduler/sequence_manager/wake_up.h"
 #include "base/task/pending_task.h"
 #include "base/task/single_thread_task_runner.h"
 #include "base/time/thread_ticks.h"
 
 namespace base::sequence_manager {
+
+struct Task;
 
 // Told of tasks just before and after they run.
 class TaskObserver {
@@ -42,14 +45,16 @@ struct TaskTiming {
 class TaskQueue {
  public:
   struct Spec {
-    // A text that lives for ever, for traces and descriptions.
-    const char* name = "DEFAULT_TQ";
+    // For traces and descriptions.
+    QueueName name = QueueName::kDefault;
     // Whether running one of its tasks clears the manager's quiescence.
     bool monitors_quiescence = false;
     // Whether observers, time observers and handlers are told of its tasks.
     bool notifies_observers = true;
     // Whether `InsertFenceAt` also finds immediate tasks. Each of them then costs a clock reading.
     bool allows_delayed_fences = false;
+    // Means nothing to the scheduler; the queue's owner can ask for it.
+    bool is_marked = true;
     // Its delayed tasks don't wake the thread; they run when it is awake anyway.
     bool non_waking = false;
   };
@@ -76,6 +81,21 @@ class TaskQueue {
     ~Throttler() = default;
   };
 
+  // A queue is enabled while none of its voters is against it. A disabled one takes tasks, but runs
+  // none and wakes nobody. A voter is for it at first, and may outlive the queue.
+  class QueueEnabledVoter {
+   public:
+    virtual ~QueueEnabledVoter() = default;
+    virtual void SetVoteToEnable(bool enable) = 0;
+  };
+
+  // Removes its handler when it goes, on any thread and also after the queue.
+  class OnTaskPostedCallbackHandle {
+   public:
+    virtual ~OnTaskPostedCallbackHandle() = default;
+  };
+  using OnTaskPostedHandler = RepeatingCallback<void(const Task&)>;
+
   enum class FencePosition {
     // Behind everything that was posted.
     kNow,
@@ -89,8 +109,22 @@ class TaskQueue {
 
   // From any thread. The runner may outlive the queue.
   virtual scoped_refptr<SingleThreadTaskRunner> task_runner() const = 0;
+  // A further one, whose tasks carry this type instead of 0.
+  virtual scoped_refptr<SingleThreadTaskRunner> CreateTaskRunner(uint8_t task_type) const = 0;
+
+  // From any thread. The handler sees each immediate task on the thread that posts it, while the
+  // queue is locked: it must not use the queue.
+  [[nodiscard]] virtual std::unique_ptr<OnTaskPostedCallbackHandle> AddOnTaskPostedHandler(
+      OnTaskPostedHandler handler) = 0;
+
+  virtual std::unique_ptr<QueueEnabledVoter> CreateQueueEnabledVoter() = 0;
+  virtual bool IsQueueEnabled() const = 0;
+  // Whether immediate tasks that are posted while the queue is disabled show in the trace. Can be
+  // turned on only while the category "disabled-by-default-lifecycles" is enabled.
+  virtual void SetShouldReportPostedTasksWhenDisabled(bool report) = 0;
 
   virtual const char* GetName() const = 0;
+  virtual bool IsMarked() const = 0;
   virtual bool IsEmpty() const = 0;
   virtual size_t GetNumberOfPendingTasks() const = 0;
   virtual bool HasTaskToRunImmediatelyOrReadyDelayedTask() const = 0;

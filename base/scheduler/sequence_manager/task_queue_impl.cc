@@ -1,9 +1,11 @@
 #include "base/scheduler/sequence_manager/task_queue_impl.h"
 
 #include <limits>
+#include <string>
 #include <utility>
 #include <vector>
 
+#include "base/diagnostics/crash_key.h"
 #include "base/functional/bind.h"
 #include "base/scheduler/sequence_manager/sequence_manager_impl.h"
 
@@ -13,14 +15,48 @@ namespace {
 // Wake-ups further away than this needn't be exact.
 constexpr TimeDelta kMaxPreciseDelay = Milliseconds(36);
 
+// Tells crash reports how long a queue was before and after its cancelled tasks were removed.
+class SizeCrashKeys {
+ public:
+  SizeCrashKeys(const char* before, const char* after)
+      : before_(AllocateCrashKeyString(before, CrashKeySize::k32)),
+        after_(AllocateCrashKeyString(after, CrashKeySize::k32)) {}
+
+  void SetAround(const TaskDeque& tasks, auto remove) const {
+    SetCrashKeyString(before_, std::to_string(tasks.size()));
+    remove();
+    SetCrashKeyString(after_, std::to_string(tasks.size()));
+  }
+
+ private:
+  CrashKeyString* const before_;
+  CrashKeyString* const after_;
+};
+
 }  // namespace
+
+class TaskQueueImpl::Voter final : public QueueEnabledVoter {
+ public:
+  explicit Voter(WeakPtr<TaskQueueImpl> queue) : queue_(std::move(queue)) {}
+  ~Voter() override { SetVoteToEnable(true); }
+
+  void SetVoteToEnable(bool enable) override {
+    if (std::exchange(enables_, enable) != enable && queue_)
+      queue_->CountVotesToDisable(enable ? -1 : +1);
+  }
+
+ private:
+  const WeakPtr<TaskQueueImpl> queue_;
+  bool enables_ = true;
+};
 
 TaskQueueImpl::TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_queue,
                              const Spec& spec)
     : manager_(manager),
       spec_(spec),
-      task_runner_(MakeRefCounted<TaskQueueRunner>(this, manager->associated_thread(),
-                                                   manager->AddReloadFlag(this))),
+      poster_(MakeRefCounted<GuardedTaskPoster>(this, manager->associated_thread(),
+                                                manager->AddReloadFlag(this))),
+      task_runner_(CreateTaskRunner(0)),
       wake_up_queue_(wake_up_queue),
       immediate_work_queue_(this, WorkQueue::Type::kImmediate, manager->selector().immediate(),
                             manager->settings().default_priority),
@@ -30,7 +66,8 @@ TaskQueueImpl::TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_
 void TaskQueueImpl::UnregisterTaskQueue() {
   // All that is taken out here is destroyed at the end, when the queue isn't touched any more: it
   // may go with its last task.
-  const TaskDeque incoming_tasks = task_runner_->Close();
+  voter_weak_factory_.InvalidateWeakPtrs();
+  const GuardedTaskPoster::Remains remains = poster_->Close();
   LazyNow lazy_now(manager_->GetTickClock());
   wake_up_queue_->SetNextWakeUpForQueue(this, lazy_now, std::nullopt);
   wake_up_queue_ = nullptr;
@@ -40,6 +77,24 @@ void TaskQueueImpl::UnregisterTaskQueue() {
   const auto delayed_tasks = std::exchange(delayed_tasks_, {});
   const TaskDeque immediate_tasks = immediate_work_queue_.TakeAll();
   const TaskDeque ready_delayed_tasks = delayed_work_queue_.TakeAll();
+}
+
+std::unique_ptr<TaskQueue::QueueEnabledVoter> TaskQueueImpl::CreateQueueEnabledVoter() {
+  CHECK(is_registered());
+  return std::make_unique<Voter>(voter_weak_factory_.GetWeakPtr());
+}
+
+void TaskQueueImpl::CountVotesToDisable(int change) {
+  const bool was_enabled = IsQueueEnabled();
+  votes_to_disable_ += change;
+  const bool enabled = IsQueueEnabled();
+  if (enabled == was_enabled) return;
+  poster_->SetQueueEnabled(enabled);
+  immediate_work_queue_.UpdateReadiness();
+  delayed_work_queue_.UpdateReadiness();
+  LazyNow lazy_now(manager_->GetTickClock());
+  UpdateWakeUp(lazy_now);
+  if (enabled && HasTaskToRunImmediatelyOrReadyDelayedTask() && !BlockedByFence()) OnUnblocked();
 }
 
 void TaskQueueImpl::PostDelayedTask(Task&& task, TimeDelta delay) {
@@ -52,15 +107,17 @@ void TaskQueueImpl::PostDelayedTask(Task&& task, TimeDelta delay) {
   task.queue_time = lazy_now.Now();
   task.sequence_num = static_cast<int32_t>(manager_->GetNextSequenceNumber());
 
-  if (task_runner_->BelongsToCurrentThread()) {
+  if (poster_->BelongsToCurrentThread()) {
     AddDelayedTask(std::move(task));
     UpdateWakeUp(lazy_now);
     return;
   }
+  const uint8_t task_type = task.task_type;
   Task courier(FROM_HERE,
                BindOnce(&TaskQueueImpl::AcceptDelayedTask, Unretained(this), std::move(task)));
   courier.nestable = false;
-  task_runner_->PostImmediateTask(std::move(courier));
+  courier.task_type = task_type;
+  poster_->PostImmediateTask(std::move(courier));
 }
 
 void TaskQueueImpl::AcceptDelayedTask(Task task) {
@@ -133,7 +190,7 @@ void TaskQueueImpl::OnWakeUp(LazyNow& lazy_now, uint64_t enqueue_order) {
 
 void TaskQueueImpl::UpdateWakeUp(LazyNow& lazy_now) {
   std::optional<WakeUp> wake_up = GetNextDesiredWakeUp();
-  if (throttler_)
+  if (throttler_ && IsQueueEnabled())
     wake_up = throttler_->GetNextAllowedWakeUp(lazy_now, wake_up,
                                                HasTaskToRunImmediatelyOrReadyDelayedTask());
   wake_up_queue_->SetNextWakeUpForQueue(this, lazy_now, wake_up);
@@ -146,7 +203,7 @@ void TaskQueueImpl::ResetThrottler() {
 }
 
 std::optional<WakeUp> TaskQueueImpl::GetNextDesiredWakeUp() const {
-  if (delayed_tasks_.empty()) return std::nullopt;
+  if (delayed_tasks_.empty() || !IsQueueEnabled()) return std::nullopt;
   const Task& first = delayed_tasks_.begin()->second;
   WakeUp wake_up = {first.delayed_run_time, first.leeway, first.delay_policy};
   if (wake_up.delay_policy == DelayPolicy::kPrecise && IsOfLowPriority())
@@ -161,20 +218,31 @@ void TaskQueueImpl::ReclaimMemory(LazyNow& lazy_now) {
 }
 
 void TaskQueueImpl::RemoveCancelledTasks() {
-  const std::vector<Task> cancelled = task_runner_->WithIncomingTasks(&ExtractCancelledTasks);
-  immediate_work_queue_.RemoveAllCancelledTasks();
-  delayed_work_queue_.RemoveAllCancelledTasks();
+  static const SizeCrashKeys incoming_keys("pre_rct_immediate_incoming_queue_size",
+                                           "post_rct_immediate_incoming_queue_size");
+  static const SizeCrashKeys immediate_keys("pre_rct_immediate_work_queue_size",
+                                            "post_rct_immediate_work_queue_size");
+  static const SizeCrashKeys delayed_keys("pre_rct_delayed_work_queue_size",
+                                          "post_rct_delayed_work_queue_size");
+  std::vector<Task> cancelled;
+  poster_->WithIncomingTasks([&](TaskDeque& tasks) {
+    incoming_keys.SetAround(tasks, [&] { cancelled = ExtractCancelledTasks(tasks); });
+  });
+  immediate_keys.SetAround(immediate_work_queue_.tasks(),
+                           [this] { immediate_work_queue_.RemoveAllCancelledTasks(); });
+  delayed_keys.SetAround(delayed_work_queue_.tasks(),
+                         [this] { delayed_work_queue_.RemoveAllCancelledTasks(); });
 }
 
 void TaskQueueImpl::OnIncomingTasks() {
   // Otherwise it takes them over when it runs empty.
   if (immediate_work_queue_.tasks().empty())
     immediate_work_queue_.TakeImmediateIncomingQueueTasks();
-  if (throttler_) throttler_->OnHasImmediateTask();
+  if (throttler_ && IsQueueEnabled()) throttler_->OnHasImmediateTask();
 }
 
 void TaskQueueImpl::TakeImmediateIncomingQueueTasks(TaskDeque* tasks) {
-  task_runner_->TakeIncomingTasks(tasks);
+  poster_->TakeIncomingTasks(tasks);
   for (size_t i = 0; delayed_fence_ && i < tasks->size(); ++i)
     if ((*tasks)[i].queue_time >= *delayed_fence_) SetFence((*tasks)[i].order());
 }
@@ -188,7 +256,7 @@ void TaskQueueImpl::RequeueDeferredNonNestableTask(Task task, WorkQueue::Type ty
 size_t TaskQueueImpl::GetNumberOfPendingTasks() const {
   return immediate_work_queue_.tasks().size() + delayed_work_queue_.tasks().size() +
          delayed_tasks_.size() +
-         task_runner_->WithIncomingTasks([](const TaskDeque& tasks) { return tasks.size(); });
+         poster_->WithIncomingTasks([](const TaskDeque& tasks) { return tasks.size(); });
 }
 
 bool TaskQueueImpl::HasTaskToRunImmediatelyOrReadyDelayedTask() const {
@@ -200,7 +268,7 @@ bool TaskQueueImpl::HasTaskToRunImmediatelyOrReadyDelayedTask() const {
 }
 
 std::optional<TaskOrder> TaskQueueImpl::FirstIncomingOrder() const {
-  return task_runner_->WithIncomingTasks([](const TaskDeque& incoming) {
+  return poster_->WithIncomingTasks([](const TaskDeque& incoming) {
     return incoming.empty() ? std::nullopt : std::optional(incoming.front().order());
   });
 }
@@ -241,7 +309,10 @@ void TaskQueueImpl::SetFence(std::optional<TaskOrder> fence) {
     const std::optional<TaskOrder> first = FirstIncomingOrder();
     unblocked |= first && *first > *previous && (!fence || *first < *fence);
   }
-  if (!unblocked) return;
+  if (unblocked && IsQueueEnabled()) OnUnblocked();
+}
+
+void TaskQueueImpl::OnUnblocked() {
   if (!IsOfLowPriority()) runnable_since_ = manager_->GetNextSequenceNumber();
   manager_->OnWorkUnblocked();
 }

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "base/core/raw_ptr.h"
+#include "base/memory/weak_ptr.h"
 #include "base/observer_list/observer_list.h"
 #include "base/scheduler/sequence_manager/task.h"
 #include "base/scheduler/sequence_manager/task_deque.h"
@@ -34,7 +35,20 @@ class TaskQueueImpl final : public TaskQueue {
 
   // TaskQueue:
   scoped_refptr<SingleThreadTaskRunner> task_runner() const override { return task_runner_; }
-  const char* GetName() const override { return spec_.name; }
+  scoped_refptr<SingleThreadTaskRunner> CreateTaskRunner(uint8_t task_type) const override {
+    return MakeRefCounted<TaskQueueRunner>(poster_, task_type);
+  }
+  std::unique_ptr<OnTaskPostedCallbackHandle> AddOnTaskPostedHandler(
+      OnTaskPostedHandler handler) override {
+    return poster_->AddOnTaskPostedHandler(std::move(handler));
+  }
+  std::unique_ptr<QueueEnabledVoter> CreateQueueEnabledVoter() override;
+  bool IsQueueEnabled() const override { return votes_to_disable_ == 0; }
+  void SetShouldReportPostedTasksWhenDisabled(bool report) override {
+    poster_->SetReportsPostsWhenDisabled(report);
+  }
+  const char* GetName() const override { return QueueNameToString(spec_.name); }
+  bool IsMarked() const override { return spec_.is_marked; }
   bool IsEmpty() const override { return GetNumberOfPendingTasks() == 0; }
   size_t GetNumberOfPendingTasks() const override;
   bool HasTaskToRunImmediatelyOrReadyDelayedTask() const override;
@@ -61,7 +75,7 @@ class TaskQueueImpl final : public TaskQueue {
   void UpdateWakeUp(LazyNow& lazy_now) override;
   void RemoveCancelledTasks() override;
 
-  // For the task runner, from any thread.
+  // For the poster, from any thread.
   void PostDelayedTask(Task&& task, TimeDelta delay);
   // Does nothing if the task isn't there any more.
   void RemoveDelayedTask(const TaskOrder& order);
@@ -112,6 +126,10 @@ class TaskQueueImpl final : public TaskQueue {
   Value::Dict Describe(TimeTicks now) const;
 
  private:
+  class Voter;
+
+  void CountVotesToDisable(int change);
+
   // Delayed tasks from other threads arrive here.
   void AcceptDelayedTask(Task task);
   void AddDelayedTask(Task task);
@@ -119,17 +137,20 @@ class TaskQueueImpl final : public TaskQueue {
   bool RemoveCancelledDelayedTasks(LazyNow& lazy_now, bool only_from_front);
 
   void SetFence(std::optional<TaskOrder> fence);
+  void OnUnblocked();
   bool IsOfLowPriority() const;
   std::optional<TaskOrder> FirstIncomingOrder() const;
 
   const raw_ptr<SequenceManagerImpl> manager_;
   const Spec spec_;
-  const scoped_refptr<TaskQueueRunner> task_runner_;
+  const scoped_refptr<GuardedTaskPoster> poster_;
+  const scoped_refptr<SingleThreadTaskRunner> task_runner_;
 
   // Null once the queue is unregistered.
   raw_ptr<WakeUpQueue> wake_up_queue_;
   std::optional<WakeUpQueue::WakeUps::iterator> position_in_wake_up_queue_;
   raw_ptr<Throttler> throttler_;
+  int votes_to_disable_ = 0;
 
   WorkQueue immediate_work_queue_;
   WorkQueue delayed_work_queue_;
@@ -146,6 +167,7 @@ class TaskQueueImpl final : public TaskQueue {
   ObserverList<TaskObserver> task_observers_;
   TaskTimingHandler on_task_started_;
   TaskTimingHandler on_task_completed_;
+  WeakPtrFactory<TaskQueueImpl> voter_weak_factory_{this};
 };
 
 }  // namespace base::sequence_manager

@@ -3,6 +3,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/core/trace_event.h"
 #include "base/scheduler/sequence_manager/sequence_manager_impl.h"
 #include "base/scheduler/sequence_manager/task_queue_impl.h"
 #include "base/threading/sequence_token.h"
@@ -11,73 +12,57 @@
 namespace base::sequence_manager {
 namespace {
 
-Task TaskAt(const Location& from_here, OnceClosure task, TimeTicks run_time, DelayPolicy policy) {
-  return Task(from_here, std::move(task), TimeTicks(), run_time, TimeDelta(), policy);
-}
+constexpr char kLifecycles[] = "disabled-by-default-lifecycles";
 
 // Cancels a task at once on the queue's thread. Elsewhere it only marks the task, which is then
 // dropped when its turn comes.
 class DelayedTaskCanceller : public DelayedTaskHandle::Delegate {
  public:
   DelayedTaskCanceller(scoped_refptr<TaskCancellation> cancellation,
-                       scoped_refptr<const TaskQueueRunner> runner)
-      : cancellation_(std::move(cancellation)), runner_(std::move(runner)) {}
+                       scoped_refptr<const GuardedTaskPoster> poster)
+      : cancellation_(std::move(cancellation)), poster_(std::move(poster)) {}
 
   bool IsValid() const override { return cancellation_->IsTaskPending(); }
   void CancelTask() override {
-    if (cancellation_->Finish() && runner_->BelongsToCurrentThread())
-      runner_->RemoveDelayedTask(cancellation_->delayed_order);
+    if (cancellation_->Finish() && poster_->BelongsToCurrentThread())
+      poster_->RemoveDelayedTask(cancellation_->delayed_order);
   }
 
  private:
   const scoped_refptr<TaskCancellation> cancellation_;
-  const scoped_refptr<const TaskQueueRunner> runner_;
+  const scoped_refptr<const GuardedTaskPoster> poster_;
 };
 
 }  // namespace
 
-TaskQueueRunner::TaskQueueRunner(TaskQueueImpl* queue, scoped_refptr<AssociatedThreadId> thread,
-                                 AtomicFlagSet::AtomicFlag reload_flag)
+class GuardedTaskPoster::HandlerHandle final : public TaskQueue::OnTaskPostedCallbackHandle {
+ public:
+  explicit HandlerHandle(GuardedTaskPoster* poster) : poster_(poster) {}
+  ~HandlerHandle() override {
+    // Goes after the lock.
+    Handlers::node_type handler;
+    const AutoLock hold(poster_->lock_);
+    handler = poster_->handlers_.extract(this);
+  }
+
+ private:
+  const scoped_refptr<GuardedTaskPoster> poster_;
+};
+
+GuardedTaskPoster::GuardedTaskPoster(TaskQueueImpl* queue, scoped_refptr<AssociatedThreadId> thread,
+                                     AtomicFlagSet::AtomicFlag reload_flag)
     : queue_(queue), thread_(std::move(thread)), reload_flag_(std::move(reload_flag)) {
   operations_.StartAcceptingOperations();
 }
 
-bool TaskQueueRunner::PostDelayedTask(const Location& from_here, OnceClosure task,
-                                      TimeDelta delay) {
-  return Post(Task(from_here, std::move(task)), delay);
-}
-
-bool TaskQueueRunner::PostNonNestableDelayedTask(const Location& from_here, OnceClosure closure,
-                                                 TimeDelta delay) {
-  Task task(from_here, std::move(closure));
-  task.nestable = false;
-  return Post(std::move(task), delay);
-}
-
-bool TaskQueueRunner::PostDelayedTaskAt(const Location& from_here, OnceClosure task,
-                                        TimeTicks run_time, DelayPolicy policy) {
-  return Post(TaskAt(from_here, std::move(task), run_time, policy));
-}
-
-DelayedTaskHandle TaskQueueRunner::PostCancelableDelayedTask(const Location& from_here,
-                                                             OnceClosure task, TimeDelta delay) {
-  return PostCancelable(Task(from_here, std::move(task)), delay);
-}
-
-DelayedTaskHandle TaskQueueRunner::PostCancelableDelayedTaskAt(const Location& from_here,
-                                                               OnceClosure task, TimeTicks run_time,
-                                                               DelayPolicy policy) {
-  return PostCancelable(TaskAt(from_here, std::move(task), run_time, policy));
-}
-
-DelayedTaskHandle TaskQueueRunner::PostCancelable(Task&& task, TimeDelta delay) {
+DelayedTaskHandle GuardedTaskPoster::PostCancelable(Task&& task, TimeDelta delay) {
   const auto cancellation = MakeRefCounted<TaskCancellation>();
   task.cancellation = cancellation;
   if (!Post(std::move(task), delay)) return DelayedTaskHandle();
   return DelayedTaskHandle(std::make_unique<DelayedTaskCanceller>(cancellation, this));
 }
 
-bool TaskQueueRunner::Post(Task&& task, TimeDelta delay) {
+bool GuardedTaskPoster::Post(Task&& task, TimeDelta delay) {
   CHECK(task.task);
   if (delay.is_zero() && task.delayed_run_time.is_null()) return PostImmediateTask(std::move(task));
   const auto operation = operations_.TryBeginOperation();
@@ -86,7 +71,7 @@ bool TaskQueueRunner::Post(Task&& task, TimeDelta delay) {
   return true;
 }
 
-bool TaskQueueRunner::PostImmediateTask(Task&& task) {
+bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
   bool tells_manager = false;
   {
     const AutoLock hold(lock_);
@@ -98,6 +83,7 @@ bool TaskQueueRunner::PostImmediateTask(Task&& task) {
     task.enqueue_order = manager.GetNextSequenceNumber();
     task.sequence_num = static_cast<int32_t>(task.enqueue_order);
     manager.WillQueueTask(&task);
+    AnnouncePost(task);
     incoming_tasks_.push_back(std::move(task));
     tells_manager = std::exchange(tells_of_next_task_, false);
     if (tells_manager) {
@@ -112,45 +98,104 @@ bool TaskQueueRunner::PostImmediateTask(Task&& task) {
   return true;
 }
 
-bool TaskQueueRunner::RunOrPostTask(const Location& from_here, OnceClosure task) {
+void GuardedTaskPoster::AnnouncePost(const Task& task) const {
+  for (const auto& [handle, handler] : handlers_) handler.Run(task);
+  if (reports_posts_when_disabled_ && !queue_enabled_)
+    TraceInstantEvent(kLifecycles, "TaskPostedToDisabledQueue", "posted_from", task.posted_from);
+}
+
+std::unique_ptr<TaskQueue::OnTaskPostedCallbackHandle> GuardedTaskPoster::AddOnTaskPostedHandler(
+    TaskQueue::OnTaskPostedHandler handler) {
+  auto handle = std::make_unique<HandlerHandle>(this);
+  const AutoLock hold(lock_);
+  handlers_.emplace(handle.get(), std::move(handler));
+  return handle;
+}
+
+void GuardedTaskPoster::SetReportsPostsWhenDisabled(bool reports) {
+  if (reports && !TraceCategoryEnabled(kLifecycles)) return;
+  const AutoLock hold(lock_);
+  reports_posts_when_disabled_ = reports;
+}
+
+bool GuardedTaskPoster::RunOrPost(Task&& task) {
   const auto operation = operations_.TryBeginOperation();
   if (!operation) return false;
   SequenceManagerImpl& manager = queue_->manager();
   const auto authorization = manager.work_tracker().TryAcquireSyncWorkAuthorization();
-  if (!authorization) return PostImmediateTask(Task(from_here, std::move(task)));
+  if (!authorization || !queue_enabled_) return PostImmediateTask(std::move(task));
 
   const TaskScope task_scope(thread_->sequence_token(), /*running_synchronously=*/true);
   const auto no_single_thread_default = SingleThreadTaskRunner::OverrideCurrentDefault(nullptr);
   const auto sequenced_default =
       SequencedTaskRunner::OverrideCurrentDefault(manager.GetDefaultTaskRunner());
   thread_->StartInSequenceWithCurrentThread();
-  std::move(task).Run();
+  std::move(task.task).Run();
   thread_->StopInSequenceWithCurrentThread();
   return true;
 }
 
-bool TaskQueueRunner::RunsTasksInCurrentSequence() const {
+bool GuardedTaskPoster::RunsTasksInCurrentSequence() const {
   return BelongsToCurrentThread() ||
          (thread_->IsBound() && thread_->sequence_token() == SequenceToken::GetForCurrentThread());
 }
 
-void TaskQueueRunner::RemoveDelayedTask(const TaskOrder& order) const {
+void GuardedTaskPoster::RemoveDelayedTask(const TaskOrder& order) const {
   if (queue_) queue_->RemoveDelayedTask(order);
 }
 
-void TaskQueueRunner::TakeIncomingTasks(TaskDeque* tasks) {
+void GuardedTaskPoster::TakeIncomingTasks(TaskDeque* tasks) {
   const AutoLock hold(lock_);
   incoming_tasks_.swap(*tasks);
   tells_of_next_task_ = tasks->empty();
 }
 
-TaskDeque TaskQueueRunner::Close() {
+GuardedTaskPoster::Remains GuardedTaskPoster::Close() {
   const ScopedAllowBaseSyncPrimitivesOutsideBlockingScope allow_waiting;
   operations_.ShutdownAndWaitForZeroOperations();
   const AutoLock hold(lock_);
   queue_ = nullptr;
   reload_flag_.ReleaseAtomicFlag();
-  return std::exchange(incoming_tasks_, TaskDeque());
+  return {std::exchange(incoming_tasks_, TaskDeque()), std::exchange(handlers_, {})};
+}
+
+Task TaskQueueRunner::MakeTask(const Location& from_here, OnceClosure closure, TimeTicks run_time,
+                               DelayPolicy policy) const {
+  Task task(from_here, std::move(closure), TimeTicks(), run_time, TimeDelta(), policy);
+  task.task_type = task_type_;
+  return task;
+}
+
+bool TaskQueueRunner::PostDelayedTask(const Location& from_here, OnceClosure task,
+                                      TimeDelta delay) {
+  return poster_->Post(MakeTask(from_here, std::move(task)), delay);
+}
+
+bool TaskQueueRunner::PostNonNestableDelayedTask(const Location& from_here, OnceClosure closure,
+                                                 TimeDelta delay) {
+  Task task = MakeTask(from_here, std::move(closure));
+  task.nestable = false;
+  return poster_->Post(std::move(task), delay);
+}
+
+bool TaskQueueRunner::PostDelayedTaskAt(const Location& from_here, OnceClosure task,
+                                        TimeTicks run_time, DelayPolicy policy) {
+  return poster_->Post(MakeTask(from_here, std::move(task), run_time, policy));
+}
+
+DelayedTaskHandle TaskQueueRunner::PostCancelableDelayedTask(const Location& from_here,
+                                                             OnceClosure task, TimeDelta delay) {
+  return poster_->PostCancelable(MakeTask(from_here, std::move(task)), delay);
+}
+
+DelayedTaskHandle TaskQueueRunner::PostCancelableDelayedTaskAt(const Location& from_here,
+                                                               OnceClosure task, TimeTicks run_time,
+                                                               DelayPolicy policy) {
+  return poster_->PostCancelable(MakeTask(from_here, std::move(task), run_time, policy));
+}
+
+bool TaskQueueRunner::RunOrPostTask(const Location& from_here, OnceClosure task) {
+  return poster_->RunOrPost(MakeTask(from_here, std::move(task)));
 }
 
 }  // namespace base::sequence_manager

@@ -1,11 +1,18 @@
 #ifndef BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_QUEUE_RUNNER_H_
 #define BASE_SCHEDULER_SEQUENCE_MANAGER_TASK_QUEUE_RUNNER_H_
 
+#include <stdint.h>
+
+#include <atomic>
+#include <map>
+#include <memory>
+
 #include "base/core/lock.h"
 #include "base/core/raw_ptr.h"
 #include "base/scheduler/common/operations_controller.h"
 #include "base/scheduler/sequence_manager/task.h"
 #include "base/scheduler/sequence_manager/task_deque.h"
+#include "base/scheduler/sequence_manager/task_queue.h"
 #include "base/task/atomic_flag_set.h"
 #include "base/task/single_thread_task_runner.h"
 #include "base/threading/associated_thread_id.h"
@@ -16,29 +23,30 @@ class TaskQueueImpl;
 
 // The way into a task queue from all threads. Belongs to everybody who posts, and refuses tasks
 // once the queue has gone.
-class TaskQueueRunner final : public SingleThreadTaskRunner {
+class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
  public:
-  // The flag tells the manager that tasks have come in.
-  TaskQueueRunner(TaskQueueImpl* queue, scoped_refptr<AssociatedThreadId> thread,
-                  AtomicFlagSet::AtomicFlag reload_flag);
+  using Handlers =
+      std::map<const TaskQueue::OnTaskPostedCallbackHandle*, TaskQueue::OnTaskPostedHandler>;
 
-  // SingleThreadTaskRunner:
-  bool PostDelayedTask(const Location& from_here, OnceClosure task, TimeDelta delay) override;
-  bool PostNonNestableDelayedTask(const Location& from_here, OnceClosure task,
-                                  TimeDelta delay) override;
-  bool PostDelayedTaskAt(const Location& from_here, OnceClosure task, TimeTicks run_time,
-                         DelayPolicy policy) override;
-  DelayedTaskHandle PostCancelableDelayedTask(const Location& from_here, OnceClosure task,
-                                              TimeDelta delay) override;
-  DelayedTaskHandle PostCancelableDelayedTaskAt(const Location& from_here, OnceClosure task,
-                                                TimeTicks run_time, DelayPolicy policy) override;
-  bool RunOrPostTask(const Location& from_here, OnceClosure task) override;
-  bool RunsTasksInCurrentSequence() const override;
-  bool BelongsToCurrentThread() const override { return thread_->IsBoundToCurrentThread(); }
+  // The flag tells the manager that tasks have come in.
+  GuardedTaskPoster(TaskQueueImpl* queue, scoped_refptr<AssociatedThreadId> thread,
+                    AtomicFlagSet::AtomicFlag reload_flag);
+
+  // The task is due after `delay`, at its delayed run time, or at once.
+  bool Post(Task&& task, TimeDelta delay = TimeDelta());
+  DelayedTaskHandle PostCancelable(Task&& task, TimeDelta delay = TimeDelta());
+  bool RunOrPost(Task&& task);
+  bool RunsTasksInCurrentSequence() const;
+  bool BelongsToCurrentThread() const { return thread_->IsBoundToCurrentThread(); }
 
   // For the queue, and for handles of delayed tasks:
 
   bool PostImmediateTask(Task&& task);
+
+  std::unique_ptr<TaskQueue::OnTaskPostedCallbackHandle> AddOnTaskPostedHandler(
+      TaskQueue::OnTaskPostedHandler handler);
+  void SetQueueEnabled(bool enabled) { queue_enabled_ = enabled; }
+  void SetReportsPostsWhenDisabled(bool reports);
 
   // On the queue's thread, if the queue still exists.
   void RemoveDelayedTask(const TaskOrder& order) const;
@@ -54,16 +62,22 @@ class TaskQueueRunner final : public SingleThreadTaskRunner {
     return function(incoming_tasks_);
   }
 
-  // Refuses tasks from now on, and waits until nobody uses the queue any more. Returns the tasks
-  // that it hasn't taken over.
-  TaskDeque Close();
+  // Refuses tasks from now on, and waits until nobody uses the queue any more. Returns what
+  // was kept for it.
+  struct Remains {
+    TaskDeque tasks;
+    Handlers handlers;
+  };
+  Remains Close();
 
  private:
-  ~TaskQueueRunner() override = default;
+  friend class RefCountedThreadSafe<GuardedTaskPoster>;
+  class HandlerHandle;
 
-  // The task is due after `delay`, at its delayed run time, or at once.
-  bool Post(Task&& task, TimeDelta delay = TimeDelta());
-  DelayedTaskHandle PostCancelable(Task&& task, TimeDelta delay = TimeDelta());
+  ~GuardedTaskPoster() = default;
+
+  // The lock must be held.
+  void AnnouncePost(const Task& task) const;
 
   // Null once closed. Both an operation and the lock keep the queue and its manager alive; most
   // posts need only the lock.
@@ -71,11 +85,44 @@ class TaskQueueRunner final : public SingleThreadTaskRunner {
   OperationsController operations_;
   const scoped_refptr<AssociatedThreadId> thread_;
   AtomicFlagSet::AtomicFlag reload_flag_;
+  std::atomic<bool> queue_enabled_ = true;
 
   Lock lock_;
   TaskDeque incoming_tasks_;
   // Whether the queue has run out of immediate tasks.
   bool tells_of_next_task_ = true;
+  bool reports_posts_when_disabled_ = false;
+  Handlers handlers_;
+};
+
+// Posts tasks of one type to a queue.
+class TaskQueueRunner final : public SingleThreadTaskRunner {
+ public:
+  TaskQueueRunner(scoped_refptr<GuardedTaskPoster> poster, uint8_t task_type)
+      : poster_(std::move(poster)), task_type_(task_type) {}
+
+  // SingleThreadTaskRunner:
+  bool PostDelayedTask(const Location& from_here, OnceClosure task, TimeDelta delay) override;
+  bool PostNonNestableDelayedTask(const Location& from_here, OnceClosure task,
+                                  TimeDelta delay) override;
+  bool PostDelayedTaskAt(const Location& from_here, OnceClosure task, TimeTicks run_time,
+                         DelayPolicy policy) override;
+  DelayedTaskHandle PostCancelableDelayedTask(const Location& from_here, OnceClosure task,
+                                              TimeDelta delay) override;
+  DelayedTaskHandle PostCancelableDelayedTaskAt(const Location& from_here, OnceClosure task,
+                                                TimeTicks run_time, DelayPolicy policy) override;
+  bool RunOrPostTask(const Location& from_here, OnceClosure task) override;
+  bool RunsTasksInCurrentSequence() const override { return poster_->RunsTasksInCurrentSequence(); }
+  bool BelongsToCurrentThread() const override { return poster_->BelongsToCurrentThread(); }
+
+ private:
+  ~TaskQueueRunner() override = default;
+
+  Task MakeTask(const Location& from_here, OnceClosure closure, TimeTicks run_time = TimeTicks(),
+                DelayPolicy policy = DelayPolicy::kFlexibleNoSooner) const;
+
+  const scoped_refptr<GuardedTaskPoster> poster_;
+  const uint8_t task_type_;
 };
 
 }  // namespace base::sequence_manager

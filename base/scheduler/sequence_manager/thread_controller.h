@@ -41,6 +41,10 @@ class ThreadController {
   // Replaces the clock that all times are read from.
   virtual void SetTickClock(const TickClock* clock) = 0;
 
+  // Lets tasks run inside a loop that the running task starts without `RunLoop`, and ends that.
+  virtual void AllowTasksInNativeNestedLoop(bool allowed) = 0;
+  virtual bool TaskExecutionAllowed() const = 0;
+
   virtual MessagePump* BoundPump() const = 0;
   virtual bool ShouldQuitWhenIdle() = 0;
 

@@ -82,7 +82,7 @@ void WorkQueue::OnTasksTaken() {
 }
 
 void WorkQueue::UpdateReadiness() {
-  const bool is_ready = !tasks_.empty() && !BlockedByFence();
+  const bool is_ready = !tasks_.empty() && !BlockedByFence() && task_queue_->IsQueueEnabled();
   if (is_ready == std::exchange(is_ready_, is_ready)) return;
   if (is_ready)
     ready_queues_->push_back(this);

@@ -62,9 +62,11 @@ class WorkQueue {
   // An empty queue with a fence counts as blocked.
   bool BlockedByFence() const;
 
+  // Called when the task queue was enabled or disabled.
+  void UpdateReadiness();
+
  private:
   void OnTasksTaken();
-  void UpdateReadiness();
 
   const raw_ptr<TaskQueueImpl> task_queue_;
   const Type type_;

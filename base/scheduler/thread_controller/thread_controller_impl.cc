@@ -1,6 +1,7 @@
 #include "base/scheduler/thread_controller/thread_controller_impl.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "base/core/check.h"
@@ -41,6 +42,17 @@ void ThreadControllerImpl::BindToCurrentThread(std::unique_ptr<MessagePump> pump
   if (work_deduplicator_.BindToCurrentThread() == Answer::kScheduleNow) pump_->ScheduleWork();
 }
 
+void ThreadControllerImpl::AllowTasksInNativeNestedLoop(bool allowed) {
+  if (allowed) {
+    // The batch that runs now won't ask for more work before that loop has ended.
+    std::ignore = work_deduplicator_.OnWorkRequested();
+    pump_->ScheduleWork();
+  } else {
+    work_deduplicator_.OnWorkStarted();
+  }
+  tasks_allowed_ = allowed;
+}
+
 bool ThreadControllerImpl::ShouldQuitWhenIdle() {
   return run_levels_.depth() > 0 && RunLoop::Delegate::ShouldQuitWhenIdle();
 }
@@ -62,6 +74,7 @@ void ThreadControllerImpl::InstallCurrentDefault() {
   const scoped_refptr<SingleThreadTaskRunner> runner = DefaultTaskRunner();
   if (!runner) return;
   current_default_.emplace(runner);
+  if (is_main_thread_) main_thread_default_.emplace(runner);
   power_observer_.BindToCurrentThread();
 }
 

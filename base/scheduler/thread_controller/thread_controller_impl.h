@@ -23,7 +23,8 @@ class ThreadControllerImpl : public ThreadController,
                              public MessagePump::Delegate,
                              public RunLoop::Delegate {
  public:
-  explicit ThreadControllerImpl(const TickClock* clock) : clock_(clock) {}
+  explicit ThreadControllerImpl(const TickClock* clock, bool is_main_thread = false)
+      : clock_(clock), is_main_thread_(is_main_thread) {}
 
   // ThreadController:
   void SetWorkBatchSize(int batch_size) override { work_batch_size_ = batch_size; }
@@ -33,6 +34,8 @@ class ThreadControllerImpl : public ThreadController,
   void SetTaskSource(SequencedTaskSource* source) override { task_source_ = source; }
   void BindToCurrentThread(std::unique_ptr<MessagePump> pump) override;
   void SetTickClock(const TickClock* clock) override { clock_ = clock; }
+  void AllowTasksInNativeNestedLoop(bool allowed) override;
+  bool TaskExecutionAllowed() const override { return tasks_allowed_; }
   MessagePump* BoundPump() const override { return pump_.get(); }
   bool ShouldQuitWhenIdle() override;
   void SetDefaultTaskRunner(scoped_refptr<SingleThreadTaskRunner> runner) override;
@@ -62,6 +65,7 @@ class ThreadControllerImpl : public ThreadController,
   void InstallCurrentDefault();
 
   raw_ptr<const TickClock> clock_;
+  const bool is_main_thread_;
   raw_ptr<SequencedTaskSource> task_source_;
   // Written with every batch, so it has a cache line apart from what all posts read above.
   alignas(64) WorkDeduplicator work_deduplicator_;
@@ -82,6 +86,7 @@ class ThreadControllerImpl : public ThreadController,
   // What the thread has while it is bound. The values of its sequence still find their runner when
   // they are destroyed.
   std::optional<SingleThreadTaskRunner::CurrentDefaultHandle> current_default_;
+  std::optional<SingleThreadTaskRunner::MainThreadDefaultHandle> main_thread_default_;
   ThreadPowerObserver power_observer_;
   SequenceLocalStorageMap sequence_local_storage_;
   std::optional<ScopedSetSequenceLocalStorageMapForCurrentThread> sequence_local_storage_scope_;

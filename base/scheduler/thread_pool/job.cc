@@ -1,5 +1,6 @@
 #include "base/scheduler/thread_pool/job.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/functional/bind.h"
@@ -17,11 +18,12 @@ bool Job::Enqueue() {
   if (!WantsThread() || queued_.exchange(true)) return true;
   PooledTask task(MakePendingTask(FROM_HERE, BindOnce(&Job::Run, this), TimeDelta()), traits_);
   task.priority = priority_;
+  task.worker_count = static_cast<uint8_t>(std::min<size_t>(threads_, UINT8_MAX));
   return router_->PostTask(std::move(task));
 }
 
 bool Job::ShouldYield() const {
-  return router_->GroupFor(priority_, traits_.thread_policy()).ShouldYield(priority_);
+  return router_->GroupFor(priority_, traits_.thread_policy()).ShouldYield(priority_, threads_);
 }
 
 bool Job::WantsThread() const { return !cancelled_ && threads_ < callbacks_.max_concurrency.Run(); }

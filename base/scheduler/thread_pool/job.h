@@ -31,7 +31,8 @@ class Job : public RefCountedThreadSafe<Job> {
   // Applies to threads that come from now on.
   void UpdatePriority(TaskPriority priority) { priority_ = static_cast<ThreadType>(priority); }
 
-  // Whether the calling thread is needed for more important tasks. The job gets one back later.
+  // Whether the calling thread is needed for other tasks, or no longer suits the job's priority.
+  // The job gets one back later.
   bool ShouldYield() const;
 
  private:

@@ -32,6 +32,8 @@ struct PooledTask : PendingTask {
   explicit operator bool() const { return static_cast<bool>(task); }
 
   TaskTraits traits;
+  // For the task that brings a further thread to a job: how many that has already.
+  uint8_t worker_count = 0;
   ThreadType priority = ThreadType::kDefault;
   SequenceToken token;
   // Null for a task that stands alone.

@@ -55,9 +55,10 @@ PooledTask PooledTaskQueue::Remove(const PooledSequencedTaskRunner& sequence) {
 }
 
 uint64_t PooledTaskQueue::Rank(const PooledTask& task) {
-  // By priority and then by time, whose microseconds fit for two thousand years.
-  constexpr int kTimeBits = 56;
-  return ((static_cast<uint64_t>(task.priority) + 1) << kTimeBits) -
+  // By priority, threads and time, whose microseconds fit for more than a century.
+  constexpr int kTimeBits = 52, kWorkerCountBits = 8;
+  return ((static_cast<uint64_t>(task.priority) + 1) << (kWorkerCountBits + kTimeBits)) -
+         (uint64_t{task.worker_count} << kTimeBits) -
          static_cast<uint64_t>(task.queue_time.ToInternalValue());
 }
 

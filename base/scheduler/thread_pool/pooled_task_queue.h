@@ -11,8 +11,8 @@
 
 namespace base {
 
-// Tasks that wait for a thread. The most important go first, and among these the ones that were
-// posted first.
+// Tasks that wait for a thread. The most important go first, among these the ones whose work has
+// the fewest threads, and then the ones that were posted first.
 class PooledTaskQueue {
  public:
   bool empty() const { return size() == 0; }
@@ -25,6 +25,7 @@ class PooledTaskQueue {
 
   void Push(PooledTask&& task);
   // The queue must not be empty.
+  const PooledTask& top() const { return IsFirstInOrder() ? in_order_[first_] : heap_.front(); }
   PooledTask Pop();
 
   // The task of `sequence` that waits here, if any.
@@ -33,7 +34,6 @@ class PooledTaskQueue {
  private:
   static uint64_t Rank(const PooledTask& task);
   static bool GoesAfter(const PooledTask& a, const PooledTask& b) { return Rank(a) < Rank(b); }
-  const PooledTask& top() const { return IsFirstInOrder() ? in_order_[first_] : heap_.front(); }
   bool IsFirstInOrder() const;
   PooledTask PopInOrder();
 

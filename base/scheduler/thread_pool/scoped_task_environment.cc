@@ -6,6 +6,9 @@ namespace base {
 
 ScopedTaskEnvironment::ScopedTaskEnvironment(const PooledTask& task)
     : task_scope_(task.token),
+      // The traits don't follow a change of priority, but only they know it beside an importance.
+      priority_(task.traits.importance() ? task.traits.priority()
+                                         : static_cast<TaskPriority>(task.priority)),
       thread_type_(task.priority),
       storage_(task.sequence ? &task.sequence->storage() : &own_storage_),
       no_outer_default_(SingleThreadTaskRunner::OverrideCurrentDefault(nullptr)) {

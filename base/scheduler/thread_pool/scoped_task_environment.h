@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/scheduler/thread_pool/pooled_task.h"
+#include "base/task/current_task_priority.h"
 #include "base/task/scoped_fizzle_block_shutdown_tasks.h"
 #include "base/task/single_thread_task_runner.h"
 #include "base/threading/sequence_local_storage.h"
@@ -19,6 +20,7 @@ class [[nodiscard]] ScopedTaskEnvironment {
 
  private:
   const TaskScope task_scope_;
+  const ScopedSetTaskPriority priority_;
   const ScopedSetTaskThreadType thread_type_;
   // For a task that stands alone.
   SequenceLocalStorageMap own_storage_;

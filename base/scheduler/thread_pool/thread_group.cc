@@ -11,6 +11,7 @@
 #include "base/functional/bind.h"
 #include "base/scheduler/thread_pool/task_router.h"
 #include "base/scheduler/thread_pool/worker_thread.h"
+#include "base/task/thread_pool_instance.h"
 
 namespace base {
 namespace {
@@ -24,6 +25,9 @@ constexpr TimeDelta kBackgroundMayBlockThreshold = Seconds(10);
 constexpr TimeDelta kBackgroundBlockedWorkersPoll = Seconds(12);
 
 constexpr size_t kMaxWorkers = 256;
+
+// Null on threads that are no workers.
+constinit thread_local const ThreadGroup* t_current_group = nullptr;
 
 }  // namespace
 
@@ -47,8 +51,13 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
 
  private:
   void OnMainEntry() override {
+    if (group_.observer_) group_.observer_->OnWorkerThreadMainEntry();
     PlatformThread::SetName(group_.thread_name_);
+    t_current_group = &group_;
     SetBlockingObserverForCurrentThread(this);
+  }
+  void OnMainExit() override {
+    if (group_.observer_) group_.observer_->OnWorkerThreadMainExit();
   }
   PooledTask GetWork() override { return group_.GetWork(*this); }
   PooledTask SwapTask(PooledTask&& next_of_sequence) override {
@@ -115,8 +124,18 @@ void ThreadGroup::Start(const Settings& settings) {
   reclaim_time_ = settings.reclaim_time;
   service_runner_ = settings.service_runner;
   initial_max_tasks_ = std::min(settings.max_tasks, kMaxWorkers);
-  tasks_.max = settings.max_tasks;
+  observer_ = settings.observer;
+  tasks_.max = baseline_max_tasks_ = settings.max_tasks;
   best_effort_tasks_.max = settings.max_best_effort_tasks;
+  EnsureEnoughWorkers(commands);
+}
+
+void ThreadGroup::SetMaxTasks(size_t max_tasks) {
+  Commands commands(*this);
+  const AutoLock hold(lock_);
+  const size_t excused = tasks_.max - baseline_max_tasks_;
+  baseline_max_tasks_ = std::min(max_tasks, initial_max_tasks_);
+  tasks_.max = baseline_max_tasks_ + excused;
   EnsureEnoughWorkers(commands);
 }
 
@@ -141,11 +160,17 @@ PooledTask ThreadGroup::Remove(const PooledSequencedTaskRunner& sequence) {
   return queue_.Remove(sequence);
 }
 
-bool ThreadGroup::ShouldYield(ThreadType priority) {
+bool ThreadGroup::ShouldYield(ThreadType priority, size_t worker_count) {
+  if (t_current_group && t_current_group != this) return true;
+  if (!tracker_.CanRunPriority(priority)) return true;
   const AutoLock hold(lock_);
   EmptyInbox();
-  return !tracker_.CanRunPriority(priority) ||
-         (tasks_.running >= tasks_.max && queue_.top_priority() > priority);
+  if (tasks_.running < tasks_.max || queue_.empty()) return false;
+  const PooledTask& next = queue_.top();
+  if (next.priority == ThreadType::kBackground || next.priority < priority) return false;
+  // With a difference of one the two would only change places.
+  if (next.priority == priority && worker_count <= next.worker_count + 1u) return false;
+  return std::exchange(yielded_to_, next.sequence_num) != next.sequence_num;
 }
 
 void ThreadGroup::OnCanRunPolicyChanged() {
@@ -185,7 +210,7 @@ void ThreadGroup::Join() {
 bool ThreadGroup::IsIdleForTesting() {
   const AutoLock hold(lock_);
   EmptyInbox();
-  return tasks_.running == 0 && !CanRunNext();
+  return tasks_.running == 0 && queue_.empty();
 }
 
 PooledTask ThreadGroup::GetWork(Worker& worker) {

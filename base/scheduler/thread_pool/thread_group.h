@@ -5,6 +5,7 @@
 #include <stdint.h>
 
 #include <atomic>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,7 @@
 namespace base {
 
 class TaskRouter;
+class WorkerThreadObserver;
 
 // Threads of one type that run the tasks of one queue. The group starts threads as they are needed
 // and keeps one ready for the next task. While tasks block, others run in their place on surplus
@@ -38,6 +40,8 @@ class ThreadGroup {
     TimeDelta reclaim_time;
     // Runs the group's own delayed tasks until the pool shuts down.
     scoped_refptr<SingleThreadTaskRunner> service_runner;
+    // May be null.
+    WorkerThreadObserver* observer;
   };
 
   // `label` is that of the group, `histogram_label` has the pool's in front.
@@ -50,12 +54,21 @@ class ThreadGroup {
   // Until then tasks are only queued.
   void Start(const Settings& settings);
 
+  ThreadType type() const { return type_; }
+  // The limit that the group was started with, as far as it can have threads for it.
+  size_t initial_max_tasks() const { return initial_max_tasks_; }
+  // Changes the limit, up to the initial one. Running tasks go on, and blocked ones still make
+  // room.
+  void SetMaxTasks(size_t max_tasks);
+
   void Push(PooledTask&& task);
   // The task of `sequence` that waits here, if any.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
-  // Whether a running task of this priority keeps the group from a more important one.
-  bool ShouldYield(ThreadType priority);
+  // Asked by work that belongs to this group and runs on `worker_count` threads: whether the
+  // calling one is of another group, or is needed for a task that is more important or has far
+  // fewer threads. Only one is told so for each task that waits.
+  bool ShouldYield(ThreadType priority, size_t worker_count);
 
   void OnCanRunPolicyChanged();
   void OnShutdownStarted();
@@ -67,7 +80,7 @@ class ThreadGroup {
   // arrives, runs or is dropped on the calling thread.
   void Join();
 
-  // Whether nothing runs or could run.
+  // Whether nothing runs or waits.
   bool IsIdleForTesting();
 
  private:
@@ -115,6 +128,7 @@ class ThreadGroup {
   TimeDelta reclaim_time_;
   size_t initial_max_tasks_ = 0;
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
+  WorkerThreadObserver* observer_ = nullptr;
 
   // Tasks arrive here. So those who post and those who run get in each other's way only when the
   // queue below has nothing older, or when there may be a thread to wake. For the same reason the
@@ -130,6 +144,10 @@ class ThreadGroup {
   PooledTaskQueue queue_;
   TaskLimit tasks_;
   TaskLimit best_effort_tasks_;
+  // The limit of tasks while none is excused.
+  size_t baseline_max_tasks_ = 0;
+  // The number of the last task that a thread was told to make way for.
+  std::optional<int32_t> yielded_to_;
   bool adjustment_requested_ = false;
   // A thread couldn't be started: the live ones have to do until the next adjustment.
   bool lacks_threads_ = false;

@@ -89,6 +89,15 @@ TEST_F(ThreadGroupTest, RunsAsManyTasksAtOnceAsAllowed) {
   ExpectConcurrency(2, {TaskPriority::kBestEffort, ThreadPolicy::kMustUseForeground});
 }
 
+TEST_F(ThreadGroupTest, RunsFewerTasksAtOnceWhileRestricted) {
+  Start(4);
+  pool_.BeginRestrictedTasks();
+  ExpectConcurrency(2);
+  ExpectConcurrency(1, {TaskPriority::kBestEffort});
+  pool_.EndRestrictedTasks();
+  ExpectConcurrency(4);
+}
+
 // One task at a time is allowed, and each waits for the next one.
 TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
   Start(1);
@@ -278,11 +287,14 @@ TEST_F(ThreadGroupTest, ARefusedTaskIsNotSaidToWait) {
   EXPECT_FALSE(sequence->PostCancelableDelayedTask(FROM_HERE, BindOnce([] {}), Days(1)).IsValid());
 }
 
-TEST_F(ThreadGroupTest, FlushesOnlyWhatCanRunAndIsWaitedFor) {
+TEST_F(ThreadGroupTest, FlushesPastFencesButOnlyWhatIsWaitedFor) {
   Start(2);
   pool_.BeginBestEffortFence();
-  Post([] { ADD_FAILURE(); }, {TaskPriority::kBestEffort});
+  bool ran = false;
+  Post([&] { ran = true; }, {TaskPriority::kBestEffort});
   pool_.FlushForTesting();
+  EXPECT_TRUE(ran);
+  Post([] { ADD_FAILURE() << "The fence is gone"; }, {TaskPriority::kBestEffort});
 
   static std::atomic<bool> runs, may_end;
   runs = may_end = false;

@@ -5,14 +5,20 @@
 
 #include "base/diagnostics/check_error.h"
 #include "base/diagnostics/command_line.h"
+#include "base/functional/bind.h"
 #include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
 
 namespace base {
 namespace {
 
 constexpr size_t kMaxBestEffortTasks = 2;
+constexpr TimeDelta kFlushPollPeriod = Milliseconds(1);
 
 }  // namespace
+
+void ThreadPoolInstance::Create(std::string_view name) {
+  Set(std::make_unique<ThreadPoolImpl>(std::string(name)));
+}
 
 ThreadPoolImpl::ThreadPoolImpl(const std::string& name)
     : router_(MakeRefCounted<TaskRouter>(name)) {
@@ -25,7 +31,7 @@ ThreadPoolImpl::~ThreadPoolImpl() {
   router_->Close();
 }
 
-void ThreadPoolImpl::Start(const InitParams& params) {
+void ThreadPoolImpl::Start(const InitParams& params, WorkerThreadObserver* observer) {
   CHECK_LOGGED(service_thread_.StartWithOptions({.message_pump_type = MessagePumpType::kIO}));
   const auto& service_runner = service_thread_.task_runner();
   router_->delayed_tasks().Start(service_runner);
@@ -44,9 +50,10 @@ void ThreadPoolImpl::Start(const InitParams& params) {
   };
   for (const auto& [type, max_tasks, max_best_effort_tasks] : kLimits)
     if (const auto& group = router_->groups()[static_cast<size_t>(type)])
-      group->Start(
-          {max_tasks, max_best_effort_tasks, params.suggested_reclaim_time, service_runner});
+      group->Start({max_tasks, max_best_effort_tasks, params.suggested_reclaim_time, service_runner,
+                    observer});
   started_ = true;
+  PollAsyncFlushes();
 }
 
 void ThreadPoolImpl::Shutdown() {
@@ -65,6 +72,7 @@ void ThreadPoolImpl::Shutdown() {
     for (const auto& group : router_->groups())
       if (group) group->AdjustMaxTasks();
   }
+  PollAsyncFlushes();
 }
 
 bool ThreadPoolImpl::PostDelayedTask(const Location& from_here, const TaskTraits& traits,
@@ -77,18 +85,59 @@ scoped_refptr<SequencedTaskRunner> ThreadPoolImpl::CreateSequencedTaskRunner(
   return MakeRefCounted<PooledSequencedTaskRunner>(traits, router_);
 }
 
+size_t ThreadPoolImpl::GetMaxConcurrentNonBlockedTasksDeprecated(const TaskTraits&) const {
+  return router_->groups()[static_cast<size_t>(ThreadType::kDefault)]->initial_max_tasks();
+}
+
+void ThreadPoolImpl::BeginRestrictedTasks() {
+  for (const auto& group : router_->groups())
+    if (group) group->SetMaxTasks(group->type() == ThreadType::kDefault ? 2 : 1);
+}
+
+void ThreadPoolImpl::EndRestrictedTasks() {
+  for (const auto& group : router_->groups())
+    if (group) group->SetMaxTasks(group->initial_max_tasks());
+}
+
 void ThreadPoolImpl::FlushForTesting() {
+  const bool is_fenced = !router_->tracker().CanRunPriority(ThreadType::kBackground);
+  if (is_fenced) ApplyCanRunPolicy(CanRunPolicy::kAll);
+  while (!IsFlushed()) PlatformThread::Sleep(kFlushPollPeriod);
+  if (is_fenced) UpdateCanRunPolicy();
+}
+
+void ThreadPoolImpl::FlushAsyncForTesting(OnceClosure done) {
+  {
+    const AutoLock hold(flush_lock_);
+    flush_callbacks_.push_back(std::move(done));
+  }
+  PollAsyncFlushes();
+}
+
+bool ThreadPoolImpl::IsFlushed() const {
+  if (router_->tracker().IsShutdownComplete()) return true;
   const auto is_idle = [](const std::unique_ptr<ThreadGroup>& group) {
     return !group || group->IsIdleForTesting();
   };
-  while (!router_->tracker().IsShutdownComplete()) {
-    // While no task is posted none can move to a group that was looked at before.
-    const int32_t posted_tasks = router_->tracker().posted_tasks();
-    if (std::ranges::all_of(router_->groups(), is_idle) &&
-        router_->tracker().posted_tasks() == posted_tasks)
-      return;
-    PlatformThread::Sleep(Milliseconds(1));
+  // While no task is posted none can move to a group that was looked at before.
+  const int32_t posted_tasks = router_->tracker().posted_tasks();
+  return std::ranges::all_of(router_->groups(), is_idle) &&
+         router_->tracker().posted_tasks() == posted_tasks;
+}
+
+// Polling spares the tasks of real programs a counter that all threads would write.
+void ThreadPoolImpl::PollAsyncFlushes() {
+  std::vector<OnceClosure> due;
+  {
+    const AutoLock hold(flush_lock_);
+    if (flush_callbacks_.empty()) return;
+    if (IsFlushed()) due.swap(flush_callbacks_);
   }
+  if (due.empty() && started_) {
+    service_thread_.task_runner()->PostDelayedTask(
+        FROM_HERE, BindOnce(&ThreadPoolImpl::PollAsyncFlushes, Unretained(this)), kFlushPollPeriod);
+  }
+  for (OnceClosure& done : due) std::move(done).Run();
 }
 
 void ThreadPoolImpl::ChangeFences(int* fences, int change) {
@@ -102,6 +151,10 @@ void ThreadPoolImpl::UpdateCanRunPolicy() {
     if (best_effort_fences_ > 0) policy = CanRunPolicy::kAllButBestEffort;
     if (fences_ > 0) policy = CanRunPolicy::kNone;
   }
+  ApplyCanRunPolicy(policy);
+}
+
+void ThreadPoolImpl::ApplyCanRunPolicy(CanRunPolicy policy) {
   router_->tracker().SetCanRunPolicy(policy);
   for (const auto& group : router_->groups())
     if (group) group->OnCanRunPolicyChanged();

@@ -3,6 +3,7 @@
 
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/scheduler/executor/thread.h"
 #include "base/scheduler/thread_pool/job.h"
@@ -13,7 +14,7 @@ namespace base {
 
 // The thread pool. A program makes one, starts it, and destroys it at its end:
 //
-//   ThreadPoolInstance::Set(std::make_unique<ThreadPoolImpl>("updater"));
+//   ThreadPoolInstance::Create("updater");
 //   ThreadPoolInstance::Get()->Start(ThreadPoolInstance::InitParams(4));
 //   ...
 //   ThreadPoolInstance::Set(nullptr);
@@ -31,14 +32,16 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   explicit ThreadPoolImpl(const std::string& name);
   ~ThreadPoolImpl() override;
 
-  void Start(const InitParams& params) override;
+  void Start(const InitParams& params, WorkerThreadObserver* observer = nullptr) override;
   bool WasStarted() const override { return started_; }
   void Shutdown() override;
 
   bool PostDelayedTask(const Location& from_here, const TaskTraits& traits, OnceClosure task,
                        TimeDelta delay) override;
   scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(const TaskTraits& traits) override;
+  size_t GetMaxConcurrentNonBlockedTasksDeprecated(const TaskTraits& traits) const override;
   void FlushForTesting() override;
+  void FlushAsyncForTesting(OnceClosure done) override;
 
   scoped_refptr<Job> CreateJob(const TaskTraits& traits, Job::Callbacks callbacks) {
     return MakeRefCounted<Job>(router_, traits, std::move(callbacks));
@@ -51,9 +54,17 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   void BeginBestEffortFence() { ChangeFences(&best_effort_fences_, +1); }
   void EndBestEffortFence() { ChangeFences(&best_effort_fences_, -1); }
 
+  // In between, two foreground tasks run at once and one of each other group, apart from those
+  // that are blocked. For the owner of a started pool.
+  void BeginRestrictedTasks();
+  void EndRestrictedTasks();
+
  private:
+  bool IsFlushed() const;
+  void PollAsyncFlushes();
   void ChangeFences(int* fences, int change);
   void UpdateCanRunPolicy();
+  void ApplyCanRunPolicy(CanRunPolicy policy);
 
   const scoped_refptr<TaskRouter> router_;
   // Runs timers, and looks after blocked threads.
@@ -61,6 +72,9 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   std::atomic<bool> started_ = false;
   int fences_ = 0;
   int best_effort_fences_ = 0;
+
+  Lock flush_lock_;
+  std::vector<OnceClosure> flush_callbacks_;
 };
 
 }  // namespace base

@@ -16,6 +16,7 @@
 #include "base/scheduler/executor/single_thread_task_executor.h"
 #include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
+#include "base/task/current_task_priority.h"
 #include "base/threading/thread_restrictions.h"
 
 namespace base {
@@ -399,6 +400,79 @@ TEST_F(ThreadPoolTest, DoesJobsOnSeveralThreadsWhichYieldToImportantTasks) {
   Start(2);
   pool().FlushForTesting();
   EXPECT_TRUE(done);
+}
+
+TEST_F(ThreadPoolTest, OnlyOneThreadOfAJobYieldsAndOnlyIfItHasFarMore) {
+  for (const auto& [threads, yields] : {std::pair(1, 0), std::pair(2, 1), std::pair(3, 1)}) {
+    SCOPED_TRACE(threads);
+    ThreadPoolImpl pool("");
+    pool.Start(ThreadPoolInstance::InitParams(threads));
+    std::atomic<int> arrived = 0, asked = 0, told_to_yield = 0;
+    std::atomic<bool> other_task_waits = false;
+    const auto work = [&](Job& job) {
+      if (++arrived > threads) return;
+      while (!other_task_waits) PlatformThread::YieldCurrentThread();
+      told_to_yield += job.ShouldYield();
+      for (++asked; asked < threads;) PlatformThread::YieldCurrentThread();
+    };
+    const auto wanted = [&]() -> size_t { return other_task_waits ? 0 : threads; };
+    pool.CreateJob({}, {BindRepeating(work), BindRepeating(wanted)})->Enqueue();
+    while (arrived < threads) PlatformThread::YieldCurrentThread();
+    pool.PostDelayedTask(FROM_HERE, {}, BindOnce([] {}), TimeDelta());
+    other_task_waits = true;
+    pool.FlushForTesting();
+    EXPECT_EQ(told_to_yield, yields);
+  }
+}
+
+TEST_F(ThreadPoolTest, AJobThatChangesItsPriorityMovesToTheOtherGroup) {
+  Start(2);
+  std::atomic<int> turns = 0;
+  const auto work = [&](Job& job) {
+    EXPECT_EQ(GetTaskPriorityForCurrentThread(),
+              turns == 0 ? TaskPriority::kUserVisible : TaskPriority::kBestEffort);
+    job.UpdatePriority(TaskPriority::kBestEffort);
+    EXPECT_EQ(job.ShouldYield(), turns == 0);
+    ++turns;
+  };
+  const auto wanted = [&]() -> size_t { return turns < 2; };
+  pool()
+      .CreateJob({TaskPriority::kUserVisible}, {BindRepeating(work), BindRepeating(wanted)})
+      ->Enqueue();
+  pool().FlushForTesting();
+  EXPECT_EQ(turns, 2);
+}
+
+TEST_F(ThreadPoolTest, TellsWhenItIsFlushed) {
+  Start(2);
+  std::atomic<int> flushes = 0;
+  std::atomic<bool> may_end = false, ended = false;
+  pool().FlushAsyncForTesting(BindOnce([&] { ++flushes; }));
+  EXPECT_EQ(flushes, 1);
+  Post({}, [&] {
+    while (!may_end) PlatformThread::YieldCurrentThread();
+    ended = true;
+  });
+  pool().FlushAsyncForTesting(BindOnce([&] {
+    EXPECT_TRUE(ended);
+    ++flushes;
+  }));
+  may_end = true;
+  while (flushes < 2) PlatformThread::YieldCurrentThread();
+}
+
+TEST(ThreadPoolInstanceTest, TellsItsObserverOfEveryWorker) {
+  struct : WorkerThreadObserver {
+    void OnWorkerThreadMainEntry() override { ++entries; }
+    void OnWorkerThreadMainExit() override { ++exits; }
+    std::atomic<int> entries = 0, exits = 0;
+  } observer;
+  ThreadPoolInstance::Create("test");
+  ThreadPoolInstance::Get()->Start(ThreadPoolInstance::InitParams(300), &observer);
+  EXPECT_EQ(ThreadPoolInstance::Get()->GetMaxConcurrentNonBlockedTasksDeprecated({}), 256u);
+  ThreadPoolInstance::Set(nullptr);
+  EXPECT_EQ(observer.entries, 2);
+  EXPECT_EQ(observer.exits, 2);
 }
 
 TEST(ThreadPoolInstanceTest, AnswersOnTheSequenceThatAsked) {

@@ -50,7 +50,7 @@ void WorkerThread::ThreadMain() {
   OnMainEntry();
   while (!ShouldEnd()) {
     Sleep();
-    if (ShouldEnd()) return;
+    if (ShouldEnd()) break;
     UpdateThreadType();
     PooledTask task = GetWork();
     if (!task && !ShouldEnd()) OnUnnecessaryWakeUp();
@@ -59,6 +59,7 @@ void WorkerThread::ThreadMain() {
       UpdateThreadType();
     }
   }
+  OnMainExit();
 }
 
 void WorkerThread::Sleep() {

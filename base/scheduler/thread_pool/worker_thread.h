@@ -33,6 +33,7 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
 
   // These are called on the thread itself.
   virtual void OnMainEntry() = 0;
+  virtual void OnMainExit() = 0;
   // Called after each sleep. No task when there is nothing to do.
   virtual PooledTask GetWork() = 0;
   // Called after each task with the next one of its sequence, if any. Returns what to do next.

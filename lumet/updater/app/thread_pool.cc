@@ -1,16 +1,15 @@
 #include "lumet/updater/app/thread_pool.h"
 
 #include <algorithm>
-#include <memory>
 
-#include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/system/sys_info.h"
+#include "base/task/thread_pool_instance.h"
 
 namespace updater {
 
 void InitializeThreadPool(const std::string& name) {
   const auto others = static_cast<size_t>(base::NumberOfProcessors() - 1);
-  base::ThreadPoolInstance::Set(std::make_unique<base::ThreadPoolImpl>(name));
+  base::ThreadPoolInstance::Create(name);
   base::ThreadPoolInstance::Get()->Start(
       base::ThreadPoolInstance::InitParams(std::max<size_t>(others, 3)));
 }

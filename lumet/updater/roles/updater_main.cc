@@ -134,7 +134,8 @@ int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
   if (const int exit_code = role->before_threads ? role->before_threads() : 0) return exit_code;
   const ScopedThreadPool thread_pool("updater");
   const ferry::IpcSupportThread ipc_thread;
-  const base::SingleThreadTaskExecutor main_thread_tasks;
+  const base::SingleThreadTaskExecutor main_thread_tasks(base::MessagePumpType::kDefault,
+                                                         /*is_main_thread=*/true);
   return role->make()->Run();
 }
 
