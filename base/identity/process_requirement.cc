@@ -1,7 +1,11 @@
 #include "base/identity/process_requirement.h"
 
-#include <algorithm>
+#include <unistd.h>
 
+#include <algorithm>
+#include <utility>
+
+#include "base/core/check.h"
 #include "base/core/histogram_functions.h"
 #include "base/diagnostics/check_error.h"
 #include "base/diagnostics/logging.h"
@@ -35,6 +39,11 @@ std::string Quoted(const std::string& name) {
   return '"' + name + '"';
 }
 
+CodeIdentity OwnIdentity() {
+  const CodeIdentity own = g_identify_process_function(getpid());
+  return own.status == 0 ? own : CodeIdentity{.status = own.status};
+}
+
 bool Meets(const CodeIdentity& code, const ProcessRequirement& requirement) {
   const auto& [identifiers, team, category] = requirement;
   return (identifiers.empty() || std::ranges::count(identifiers, code.identifier) > 0) &&
@@ -64,6 +73,42 @@ std::optional<std::string> ProcessRequirement::AsSecRequirement() const {
   const std::string text = JoinString(clauses, " and ");
   VLOG(2) << "ProcessRequirement::AsSecRequirement -> " << text;
   return text;
+}
+
+std::string GetCurrentProcessTeamIdentifier() { return OwnIdentity().team_identifier; }
+
+int32_t GetCurrentProcessValidationCategory() { return OwnIdentity().validation_category; }
+
+ProcessRequirement::Builder ProcessRequirement::Builder::Identifiers(
+    std::vector<std::string> identifiers) && {
+  CHECK(requirement_.identifiers.empty() && std::ranges::count(identifiers, "") == 0);
+  requirement_.identifiers = std::move(identifiers);
+  return std::move(*this);
+}
+
+ProcessRequirement::Builder ProcessRequirement::Builder::HasSameTeamIdentifier() && {
+  CHECK(requirement_.team_identifier.empty());
+  requirement_.team_identifier = GetCurrentProcessTeamIdentifier();
+  return std::move(*this);
+}
+
+ProcessRequirement::Builder ProcessRequirement::Builder::HasSameCertificateType() && {
+  CHECK(requirement_.validation_category == 0);
+  requirement_.validation_category = GetCurrentProcessValidationCategory();
+  return std::move(*this);
+}
+
+std::optional<ProcessRequirement> ProcessRequirement::Builder::Build() && {
+  const bool has_category = FindCategory(requirement_.validation_category) != nullptr;
+  const bool has_team = !requirement_.team_identifier.empty();
+  if (has_category && has_team) return std::move(requirement_);
+  VLOG(2) << "ProcessRequirement::Builder::Build: "
+          << (has_category ? "have validation category but kernel returned empty team ID"
+              : has_team
+                  ? "have team ID but kernel returned validation category of none or platform"
+                  : "failed validation")
+          << " -> nullopt";
+  return std::nullopt;
 }
 
 bool ProcessIsSignedAndFulfillsRequirement(const ProcessRequirement& requirement,

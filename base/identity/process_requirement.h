@@ -30,6 +30,8 @@ extern IdentifyProcessFunction g_identify_process_function;
 
 // What code another process must run.
 struct ProcessRequirement {
+  class Builder;
+
   // The same as a text for `platform::Requirement`. Nothing for the categories 1 (the system's own
   // code) and 10 (no signature). Any other unknown one ends the process, as does a name with a
   // double quote in it.
@@ -42,6 +44,30 @@ struct ProcessRequirement {
   // Never met unless it is one of the three above: a service that isn't signed itself must not
   // trust everybody.
   int32_t validation_category = 0;
+};
+
+// What this process's own signature says: empty, and 0, if it has no valid one. These block.
+std::string GetCurrentProcessTeamIdentifier();
+int32_t GetCurrentProcessValidationCategory();
+
+// Requires of others that they are signed like this process. Each step is taken once at most, and
+// those that look at the signature block.
+//
+//   ProcessRequirement::Builder().Identifiers({"a", "b"})
+//       .HasSameTeamIdentifier().HasSameCertificateType().Build()
+class ProcessRequirement::Builder {
+ public:
+  // None of them may be empty.
+  Builder Identifiers(std::vector<std::string> identifiers) &&;
+  Builder HasSameTeamIdentifier() &&;
+  Builder HasSameCertificateType() &&;
+
+  // Nothing without a team and a kind of signature that proves something: whoever isn't signed
+  // himself can't tell his own kind from others.
+  std::optional<ProcessRequirement> Build() &&;
+
+ private:
+  ProcessRequirement requirement_;
 };
 
 // Whether the process that sent a message meets the requirement; if not, a record in the log says

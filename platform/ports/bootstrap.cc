@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <pwd.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -186,6 +187,22 @@ void HangUp(BootstrapClient* client) {
     CloseAside(std::move(client->answer_to));
 }
 
+// What was meant for this process is not passed on to its children.
+std::string TakeVariable(const char* name) {
+  const char* const found = secure_getenv(name);
+  const std::string value = found ? found : "";
+  unsetenv(name);
+  return value;
+}
+
+// 0 for what is no socket.
+int SocketOption(int socket, int option) {
+  int value = 0;
+  socklen_t size = sizeof(value);
+  getsockopt(socket, SOL_SOCKET, option, &value, &size);
+  return value;
+}
+
 }  // namespace
 
 BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port) {
@@ -198,6 +215,20 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
     result = TryToCheckIn(file_name, port);
   }
   return result;
+}
+
+base::ScopedMachReceiveRight BootstrapAdopt() {
+  constexpr int kPassed = 3;
+  const bool is_ours =
+      TakeVariable("LISTEN_PID") == std::to_string(getpid()) && TakeVariable("LISTEN_FDS") == "1";
+  if (!is_ours || SocketOption(kPassed, SO_TYPE) != SOCK_SEQPACKET ||
+      !SocketOption(kPassed, SO_ACCEPTCONN)) {
+    return base::ScopedMachReceiveRight();
+  }
+  // It arrives blocking and inheritable.
+  CHECK(fcntl(kPassed, F_SETFL, O_NONBLOCK) == 0 && fcntl(kPassed, F_SETFD, FD_CLOEXEC) == 0);
+  RefuseDescriptors(kPassed);
+  return base::ScopedMachReceiveRight(kPassed);
 }
 
 void BootstrapRelease(base::ScopedMachReceiveRight port) {

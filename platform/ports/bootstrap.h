@@ -24,6 +24,11 @@ namespace platform {
 // The port is readable while clients wait for `BootstrapAccept`.
 BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port);
 
+// For a service that is started on demand: systemd has published its name, and started it for the
+// first call. Takes that port over, once and before other threads run. None if the process was
+// started in another way. The name stays taken as long as systemd keeps its socket unit.
+base::ScopedMachReceiveRight BootstrapAdopt();
+
 // Releases the right of a port with a name, which is free at once. Just dropping the right does
 // the same, but then calls that were never taken can hold this thread up: see close_aside.h.
 void BootstrapRelease(base::ScopedMachReceiveRight port);

@@ -23,4 +23,11 @@ base::Value::Dict ReadPropertyListFile(const base::FilePath& path) {
   return value && value->GetIfDict() ? value->TakeDict() : base::Value::Dict();
 }
 
+std::optional<std::string> ReadValueFromPlist(const base::FilePath& path, std::string_view key) {
+  if (path.empty() || key.empty()) return std::nullopt;
+  const base::Value::Dict properties = ReadPropertyListFile(path);
+  const std::string* const text = properties.FindString(key);
+  return text ? std::optional(*text) : std::nullopt;
+}
+
 }  // namespace platform

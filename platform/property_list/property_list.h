@@ -4,6 +4,7 @@
 #include <stddef.h>
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/files/file_path.h"
@@ -27,6 +28,9 @@ std::optional<base::Value> ParsePropertyList(std::string_view list);
 // The dictionary that the file holds; an empty one when it is no regular file, can't be read or
 // holds something else. Blocks.
 base::Value::Dict ReadPropertyListFile(const base::FilePath& path);
+
+// The text that this dictionary has at `key`; nothing if that is empty or has no text.
+std::optional<std::string> ReadValueFromPlist(const base::FilePath& path, std::string_view key);
 
 }  // namespace platform
 

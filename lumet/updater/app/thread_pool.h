@@ -1,6 +1,8 @@
 #ifndef LUMET_UPDATER_APP_THREAD_POOL_H_
 #define LUMET_UPDATER_APP_THREAD_POOL_H_
 
+#include <stddef.h>
+
 #include <string>
 
 namespace updater {
@@ -13,6 +15,7 @@ void InitializeThreadPool(const std::string& name);
 class [[nodiscard]] ScopedThreadPool {
  public:
   explicit ScopedThreadPool(const std::string& name) { InitializeThreadPool(name); }
+  ScopedThreadPool(const std::string& name, size_t threads);
   ScopedThreadPool(const ScopedThreadPool&) = delete;
   ScopedThreadPool& operator=(const ScopedThreadPool&) = delete;
   ~ScopedThreadPool();

@@ -5,10 +5,7 @@
 namespace updater {
 
 std::string LookupString(const PropertyLocation& location, std::string fallback) {
-  if (location.path.empty() || location.key.empty()) return fallback;
-  const base::Value::Dict properties = platform::ReadPropertyListFile(location.path);
-  const std::string* text = properties.FindString(location.key);
-  return text ? *text : fallback;
+  return platform::ReadValueFromPlist(location.path, location.key).value_or(fallback);
 }
 
 base::Version LookupVersion(const PropertyLocation& location, base::Version fallback) {

@@ -1,0 +1,63 @@
+#include "lumet/updater/bundle/tree_entry.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include "base/diagnostics/logging.h"
+#include "base/files/directory_reader.h"
+#include "base/strings/string_number_conversions.h"
+
+namespace updater {
+namespace {
+
+constexpr int kMaxDepth = 256;
+
+}  // namespace
+
+std::optional<TreeEntry> TreeEntry::Open(int parent, const char* name) {
+  base::ScopedFD fd(openat(parent, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  struct statx info;
+  if (!fd.is_valid() ||
+      statx(fd.get(), "", AT_EMPTY_PATH, STATX_TYPE | STATX_MODE | STATX_UID, &info) != 0) {
+    return std::nullopt;
+  }
+  return TreeEntry{std::move(fd), info.stx_mode, info.stx_uid,
+                   (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0};
+}
+
+std::optional<TreeEntry> TreeEntry::Open(const base::FilePath& path) {
+  return Open(AT_FDCWD, path.StripTrailingSeparators().value().c_str());
+}
+
+std::optional<TreeEntry> TreeEntry::Find(const base::FilePath& relative) const {
+  std::optional<TreeEntry> entry;
+  for (const std::string& name : relative.SplitComponents()) {
+    // The descriptor of a link is no directory.
+    entry = Open(entry ? entry->fd.get() : fd.get(), name.c_str());
+    if (!entry || entry->is_mount) return std::nullopt;
+  }
+  return entry;
+}
+
+std::string TreeEntry::Path() const { return "/proc/self/fd/" + base::NumberToString(fd.get()); }
+
+bool TreeEntry::SetStandardMode() const {
+  return S_ISLNK(mode) || chmod(Path().c_str(), S_ISDIR(mode) || (mode & 0111) ? 0755 : 0644) == 0;
+}
+
+bool ForEachEntry(int directory, int depth,
+                  const std::function<bool(const char*, const TreeEntry&)>& visit) {
+  base::DirectoryReader names(directory, ".", /*follows_link=*/false);
+  if (depth > kMaxDepth || !names.IsValid()) return false;
+  while (const char* name = names.Next()) {
+    const std::optional<TreeEntry> entry = TreeEntry::Open(names.fd(), name);
+    if (!entry || entry->is_mount || !visit(name, *entry)) {
+      VLOG(1) << "Stopped at " << name;
+      return false;
+    }
+  }
+  return errno == 0;
+}
+
+}  // namespace updater

@@ -1,0 +1,47 @@
+#ifndef LUMET_UPDATER_BUNDLE_TREE_ENTRY_H_
+#define LUMET_UPDATER_BUNDLE_TREE_ENTRY_H_
+
+#include <sys/types.h>
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/core/scoped_fd.h"
+#include "base/files/file_path.h"
+
+namespace updater {
+
+// One entry of a tree that others may change meanwhile. The descriptor only pins it: not even a
+// device notices. A link is the link itself, never what it leads to. All of this blocks.
+struct TreeEntry {
+  // `parent` is a directory's descriptor, or AT_FDCWD.
+  static std::optional<TreeEntry> Open(int parent, const char* name);
+  // Only the last component of `path` is taken as it is: links before it are followed.
+  static std::optional<TreeEntry> Open(const base::FilePath& path);
+
+  // What lies at `relative`, which has no "..", below this directory. Nothing if the way there
+  // leads through a link or into another mount.
+  std::optional<TreeEntry> Find(const base::FilePath& relative) const;
+
+  // Leads to this very entry, whatever has become of its name.
+  std::string Path() const;
+
+  // Gives mode 0755 to a directory or an executable file, and 0644 to all else but a link.
+  bool SetStandardMode() const;
+
+  base::ScopedFD fd;
+  // As they were when it was opened.
+  mode_t mode;
+  uid_t owner;
+  bool is_mount;
+};
+
+// Calls `visit` with the name and the entry of everything in a directory, until it answers false.
+// Also false at a mount, and when `depth`, which the caller counts, is above 256.
+bool ForEachEntry(int directory, int depth,
+                  const std::function<bool(const char*, const TreeEntry&)>& visit);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_BUNDLE_TREE_ENTRY_H_

@@ -1,0 +1,50 @@
+#include "lumet/updater/privileged_helper/listener.h"
+
+#include <utility>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/bind.h"
+
+namespace updater {
+namespace {
+
+// A call that can't be taken keeps the port readable.
+constexpr base::TimeDelta kPauseAfterFailure = base::Milliseconds(100);
+
+std::optional<base::ProcessRequirement> BuildBrowserRequirement() {
+  return base::ProcessRequirement::Builder()
+      .Identifiers({"com.tarvel.browser", "com.tarvel.browser.beta", "com.tarvel.browser.dev",
+                    "com.tarvel.browser.canary"})
+      .HasSameTeamIdentifier()
+      .HasSameCertificateType()
+      .Build();
+}
+
+}  // namespace
+
+HelperListener::HelperListener(base::ScopedMachReceiveRight port, BrowserCallback on_browser)
+    : port_(std::move(port)),
+      on_browser_(std::move(on_browser)),
+      requirement_(BuildBrowserRequirement()) {
+  LOG_IF(ERROR, !requirement_) << "The helper has no valid signature, and refuses all callers.";
+  source_.emplace("HelperListener", port_.get(),
+                  base::BindRepeating(&HelperListener::TakeCall, base::Unretained(this)));
+  source_->Resume();
+}
+
+HelperListener::~HelperListener() {
+  source_.reset();
+  platform::BootstrapRelease(std::move(port_));
+}
+
+void HelperListener::TakeCall() {
+  platform::BootstrapClient caller;
+  const platform::MachResult result = platform::BootstrapAccept(port_, &caller);
+  if (result == platform::MachResult::kTimedOut) return;
+  if (result != platform::MachResult::kSuccess)
+    return base::PlatformThread::Sleep(kPauseAfterFailure);
+  if (requirement_ && base::ProcessIsSignedAndFulfillsRequirement(*requirement_, caller.identity))
+    on_browser_.Run(std::move(caller));
+}
+
+}  // namespace updater

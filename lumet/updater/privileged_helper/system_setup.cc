@@ -1,0 +1,213 @@
+#include "lumet/updater/privileged_helper/system_setup.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/core/scoped_blocking_call.h"
+#include "base/diagnostics/logging.h"
+#include "base/files/places.h"
+#include "base/files/scoped_temp_dir.h"
+#include "base/process/launch.h"
+#include "base/strings/string_util.h"
+#include "lumet/updater/bundle/copy_dir.h"
+#include "lumet/updater/privileged_helper/protocol.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/command_line.h"
+#include "platform/property_list/property_list.h"
+#include "platform/signatures/code_signature.h"
+
+namespace updater {
+namespace {
+
+// In the browser's bundle.
+constexpr char kInfoFile[] = "Contents/Info.plist";
+constexpr char kUpdaterFolder[] =
+    "Contents/Frameworks/Tarvel Secure Browser Framework.framework/Helpers";
+constexpr char kUpdaterBundle[] = "TarvelBrowserUpdater.app";
+
+// In the updater's.
+constexpr char kUpdaterProgram[] = "Contents/MacOS/TarvelBrowserUpdater";
+constexpr char kAdminTool[] =
+    "Contents/Helpers/TarvelBrowserUpdate.bundle/Contents/Helpers/vdadmin";
+
+constexpr char kVersionKey[] = "VDVersion";
+
+constexpr char kUpdaterRequirement[] =
+    R"(anchor apple generic and ( identifier "com.tarvel.BrowserUpdater" or )"
+    R"(identifier "com.tarvel.Vordell" or identifier "com.tarvel.Vordell.Agent") and )"
+    R"(certificate leaf[subject.OU] = "TRVL")";
+
+struct BrowserInfo {
+  std::string product_id;
+  std::string version;
+};
+
+// With one of these ids a caller could register a version that no update ever reaches.
+bool IsOfUpdaterFamily(const std::string& product_id) {
+  return IsUpdaterOrCompanionOrHelperApp(product_id) ||
+         base::EqualsCaseInsensitiveASCII(product_id, kQualificationAppId);
+}
+
+std::optional<BrowserInfo> ReadBrowserInfo(const TreeEntry& browser) {
+  const std::optional<TreeEntry> file = browser.Find(base::FilePath(kInfoFile));
+  if (!file || !S_ISREG(file->mode)) return std::nullopt;
+  const base::FilePath path(file->Path());
+  const std::optional<std::string> product_id = platform::ReadValueFromPlist(path, "VDProductID");
+  const std::optional<std::string> version = platform::ReadValueFromPlist(path, kVersionKey);
+  // An argument ends at a NUL, so what is registered would not be what was looked at.
+  if (!product_id || !version || product_id->find('\0') != std::string::npos ||
+      IsOfUpdaterFamily(*product_id)) {
+    return std::nullopt;
+  }
+  return BrowserInfo{*product_id, *version};
+}
+
+bool CopyUpdater(const TreeEntry& browser, const base::FilePath& destination) {
+  const std::optional<TreeEntry> from =
+      browser.Find(base::FilePath(kUpdaterFolder).Append(kUpdaterBundle));
+  const std::optional<TreeEntry> to = TreeEntry::Open(destination);
+  return from && S_ISDIR(from->mode) && to &&
+         CopyDirAt(from->fd.get(), to->fd.get(), kUpdaterBundle, /*world_readable=*/false);
+}
+
+base::CommandLine InstallCommand(const base::FilePath& updater) {
+  base::CommandLine command =
+      MakeUpdaterCommandLine(updater.Append(kUpdaterProgram), "install", UpdaterScope::kSystem);
+  command.AppendSwitchASCII(
+      "vmodule",
+      "*/components/update_client/*=2,*/lumet/enterprise_companion/*=2,*/lumet/updater/*=2");
+  return command;
+}
+
+base::CommandLine RegisterCommand(const base::FilePath& updater, const BrowserInfo& info,
+                                  const base::FilePath& browser_path) {
+  const std::string info_file = browser_path.Append(kInfoFile).value();
+  const base::FilePath brand_file = base::GetLocalDirectory(base::StandardDirectory::kLibrary)
+                                        .Append("Tarvel/Tarvel Secure Browser Brand.plist");
+  const std::pair<const char*, std::string> options[] = {{"--productid", info.product_id},
+                                                         {"--tag-key", "VDChannelID"},
+                                                         {"--tag-path", info_file},
+                                                         {"--version", info.version},
+                                                         {"--version-key", kVersionKey},
+                                                         {"--version-path", info_file},
+                                                         {"--brand-path", brand_file.value()},
+                                                         {"--brand-key", "VDBrandID"},
+                                                         {"--xcpath", browser_path.value()}};
+  base::CommandLine command(updater.Append(kAdminTool).value());
+  command.AppendArg("--register");
+  for (const auto& [name, value] : options) {
+    command.AppendArg(name);
+    command.AppendArg(value);
+  }
+  command.AppendArg("--system-store");
+  return command;
+}
+
+// The program's exit code, or `not_run`.
+int Run(const base::CommandLine& command, const char* purpose, SystemSetupResult not_run) {
+  std::string output;
+  int exit_code = 0;
+  if (!base::GetAppOutputWithExitCode(command, &output, &exit_code)) return not_run;
+  if (exit_code != 0) {
+    VLOG(0) << "Output from attempting to " << purpose << ": " << output;
+    VLOG(0) << "Exit code: " << exit_code;
+  }
+  return exit_code;
+}
+
+// One walk over a tree. A directory is taken before what is in it, which the caller can't exchange
+// from then on.
+class Handover {
+ public:
+  Handover(uid_t caller, const passwd& root)
+      : caller_(caller), root_user_(root.pw_uid), root_group_(root.pw_gid) {}
+
+  int Take(const TreeEntry& entry, const base::FilePath& path, int depth) const {
+    if (entry.owner == caller_) {
+      // In this order: while it is his, the caller can give it any mode again.
+      if (depth > 0 && fchownat(entry.fd.get(), "", root_user_, root_group_, AT_EMPTY_PATH) != 0)
+        return FailAt(path);
+      if (!entry.SetStandardMode()) {
+        VPLOG(2) << "Couldn't set file permissions for: " << path;
+        return kFailedToSetPermissions;
+      }
+    } else if (entry.owner != root_user_) {
+      errno = EPERM;
+      return FailAt(path);
+    }
+    return S_ISDIR(entry.mode) ? TakeContents(entry, path, depth) : kSystemSetupSucceeded;
+  }
+
+ private:
+  int TakeContents(const TreeEntry& directory, const base::FilePath& path, int depth) const {
+    int result = kSystemSetupSucceeded;
+    const bool is_complete =
+        ForEachEntry(directory.fd.get(), depth, [&](const char* name, const TreeEntry& entry) {
+          result = Take(entry, path.Append(name), depth + 1);
+          return result == kSystemSetupSucceeded;
+        });
+    return is_complete || result != kSystemSetupSucceeded ? result : FailAt(path);
+  }
+
+  static int FailAt(const base::FilePath& path) {
+    PLOG(ERROR) << "Could not alter ownership of " << path;
+    return kFailedToChangeOwner;
+  }
+
+  const uid_t caller_;
+  const uid_t root_user_;
+  const gid_t root_group_;
+};
+
+}  // namespace
+
+int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller) {
+  const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kWillBlock);
+  if (!browser_path.IsAbsolute()) return kFailedToReadBrowserInfo;
+  const std::optional<TreeEntry> browser = TreeEntry::Open(browser_path);
+  if (!browser) return kFailedToReadBrowserInfo;
+  if (const int error = InstallUpdaterFromBrowser(*browser, browser_path)) return error;
+  return HandOverToRoot(*browser, browser_path, caller);
+}
+
+int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& browser_path) {
+  const std::optional<BrowserInfo> info = ReadBrowserInfo(browser);
+  if (!info) return kFailedToReadBrowserInfo;
+  base::ScopedTempDir private_directory;
+  if (!private_directory.CreateUniqueTempDir()) return kFailedToCreateTempDir;
+  if (!CopyUpdater(browser, private_directory.GetPath())) return kFailedToCopyUpdater;
+  const base::FilePath updater = private_directory.GetPath().Append(kUpdaterBundle);
+  if (!VerifyUpdaterSignature(updater)) return kFailedToVerifyUpdater;
+  if (const int error =
+          Run(InstallCommand(updater), "install system-level updater", kFailedToRunUpdater)) {
+    return error;
+  }
+  return Run(RegisterCommand(updater, *info, browser_path), "register the browser",
+             kFailedToRunAdminTool);
+}
+
+bool VerifyUpdaterSignature(const base::FilePath& updater_bundle) {
+  const auto requirement = platform::Requirement::FromText(kUpdaterRequirement);
+  return requirement && platform::CheckCode(updater_bundle.value()).StatusUnder(*requirement) ==
+                            platform::SignatureStatus::kValid;
+}
+
+int HandOverToRoot(const TreeEntry& browser, const base::FilePath& browser_path, uid_t caller) {
+  passwd record, *root = nullptr;
+  std::vector<char> texts(16 << 10);
+  errno = getpwnam_r("root", &record, texts.data(), texts.size(), &root);
+  if (!root) {
+    PLOG(ERROR) << "Could not find root user.";
+    return kFailedToChangeOwner;
+  }
+  return Handover(caller, *root).Take(browser, browser_path, 0);
+}
+
+}  // namespace updater

@@ -1,0 +1,33 @@
+#ifndef LUMET_UPDATER_PRIVILEGED_HELPER_SYSTEM_SETUP_H_
+#define LUMET_UPDATER_PRIVILEGED_HELPER_SYSTEM_SETUP_H_
+
+#include <sys/types.h>
+
+#include "base/files/file_path.h"
+#include "lumet/updater/bundle/tree_entry.h"
+
+// What the privileged helper does for a browser. This runs as root, on a tree that the caller can
+// change at any moment, and any local user may be the caller. So the bundle is opened once, all is
+// done through descriptors, no link in it is followed and no mount entered, and only a private copy
+// of its updater is checked and run.
+//
+// Results are those of protocol.h. Everything blocks.
+namespace updater {
+
+// `InstallUpdaterFromBrowser` and then `HandOverToRoot`, for a browser that the user `caller` runs.
+int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
+
+// Installs the updater that the browser carries in the System scope, and registers the browser as
+// lying at `browser_path`. One that claims to be a part of the updater is refused.
+int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& browser_path);
+
+// Whether the bundle is unchanged, and an updater of ours.
+bool VerifyUpdaterSignature(const base::FilePath& updater_bundle);
+
+// Gives what belongs to `caller` in the bundle to root, with modes 0755 and 0644. The top directory
+// only gets its mode. What is root's stays as it is, and anybody else's is a failure.
+int HandOverToRoot(const TreeEntry& browser, const base::FilePath& browser_path, uid_t caller);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_PRIVILEGED_HELPER_SYSTEM_SETUP_H_
