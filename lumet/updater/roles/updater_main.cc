@@ -20,7 +20,14 @@
 #include "lumet/updater/history/events.h"
 #include "lumet/updater/net/worker_transfer.h"
 #include "lumet/updater/roles/app_file_workers.h"
+#include "lumet/updater/roles/app_install.h"
 #include "lumet/updater/roles/app_net_worker.h"
+#include "lumet/updater/roles/app_recover.h"
+#include "lumet/updater/roles/app_server.h"
+#include "lumet/updater/roles/app_uninstall.h"
+#include "lumet/updater/roles/app_update_apps.h"
+#include "lumet/updater/roles/app_wake.h"
+#include "lumet/updater/roles/exit_codes.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -30,12 +37,33 @@
 namespace updater {
 namespace {
 
-constexpr int kNoRole = 9;
-
 constexpr char kTestSwitch[] = "test";
+
+base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurrentProcess(); }
+
+base::scoped_refptr<App> MakeAppInstallIfAskedFor() {
+  const bool is_asked_for =
+      ThisCommandLine().HasSwitch("install") || ThisCommandLine().HasSwitch("handoff");
+  return is_asked_for ? MakeAppInstall() : nullptr;
+}
 
 // The first whose switch is there runs.
 constexpr Role kRoles[] = {
+    {.switch_name = "force-install",
+     .make = &MakeAppRecover,
+     .make_next = &MakeAppInstallIfAskedFor},
+    {"install", &MakeAppInstall},
+    {"handoff", &MakeAppInstall},
+    {"server", &MakeAppServer},
+    {"update", &MakeAppUpdate},
+    {"update-apps", &MakeAppUpdateApps},
+    {kUninstallSwitch, &MakeAppUninstall},
+    {kUninstallIfUnusedSwitch, &MakeAppUninstall},
+    {kUninstallSelfSwitch, &MakeAppUninstallSelf},
+    {"recover", &MakeAppRecover},
+    {"browser-version", &MakeAppRecover},
+    {kWakeSwitch, &MakeAppWake},
+    {"wake-all", &MakeAppWakeAll},
     {kPatchWorkerSwitch, &MakeAppPatchWorker},
     {kUnzipWorkerSwitch, &MakeAppUnzipWorker},
     {kNetWorkerSwitch, &MakeAppNetWorker, &DropNetWorkerPrivileges},
@@ -59,8 +87,6 @@ constexpr const char* kNamedSwitches[] = {"windows-service",
                                           kNetWorkerSwitch,
                                           kUnzipWorkerSwitch,
                                           kPatchWorkerSwitch};
-
-base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurrentProcess(); }
 
 const char* RoleNameForLog() {
   for (const char* const name : kNamedSwitches)
@@ -129,14 +155,16 @@ int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
   const Role* const role = ChooseRole(test_roles);
   if (!role) {
     VLOG(1) << "Unknown command line switch.";
-    return kNoRole;
+    return kErrorNoRole;
   }
   if (const int exit_code = role->before_threads ? role->before_threads() : 0) return exit_code;
   const ScopedThreadPool thread_pool("updater");
   const ferry::IpcSupportThread ipc_thread;
   const base::SingleThreadTaskExecutor main_thread_tasks(base::MessagePumpType::kDefault,
                                                          /*is_main_thread=*/true);
-  return role->make()->Run();
+  if (const int exit_code = role->make()->Run()) return exit_code;
+  const base::scoped_refptr<App> next = role->make_next ? role->make_next() : nullptr;
+  return next ? next->Run() : 0;
 }
 
 int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {

@@ -14,6 +14,8 @@ struct Role {
   // What must happen while the process has a single thread, if anything. Anything but 0 is the exit
   // code, and then the role isn't made.
   int (*before_threads)() = nullptr;
+  // Makes a second role, or null, to run after the first has ended with 0.
+  base::scoped_refptr<App> (*make_next)() = nullptr;
 };
 
 // The main function of the updater's program, whatever its role: the only thing that `main` calls.

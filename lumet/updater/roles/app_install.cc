@@ -1,0 +1,186 @@
+#include "lumet/updater/roles/app_install.h"
+
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/diagnostics/command_line.h"
+#include "base/diagnostics/logging.h"
+#include "base/functional/bind.h"
+#include "base/task/bind_post_task.h"
+#include "base/task/thread_pool.h"
+#include "components/update_client/update_client.h"
+#include "lumet/updater/configurator/ping.h"
+#include "lumet/updater/configurator/ping_configurator.h"
+#include "lumet/updater/history/events.h"
+#include "lumet/updater/ipc/update_service_internal_proxy.h"
+#include "lumet/updater/ipc/update_service_proxy.h"
+#include "lumet/updater/roles/exit_codes.h"
+#include "lumet/updater/roles/final_state.h"
+#include "lumet/updater/roles/setup_lock.h"
+#include "lumet/updater/setup/setup.h"
+#include "lumet/updater/state/persisted_data.h"
+#include "lumet/updater/state/prefs.h"
+#include "lumet/updater/tag/tag.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+const base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurrentProcess(); }
+
+// Prefs and the engine each need a sequence, which a plain task of the pool isn't.
+base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
+  return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
+}
+
+// The server of this version finds "swapping", and does the rest.
+void ActivateThisVersion(UpdaterScope scope) {
+  const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
+  if (!prefs) return;
+  const ActivateStartEvent start;
+  Write(start);
+  prefs->SetActiveVersion(GetUpdaterVersion());
+  prefs->SetSwapping(true);
+  if (ThisCommandLine().HasSwitch("eularequired"))
+    base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr)
+        ->SetEulaRequired(true);
+  PrefsCommitPendingWrites(prefs->GetPrefService());
+  ActivateEndEvent end;
+  end.event_id = start.event_id;
+  end.activated = true;
+  Write(end);
+}
+
+void SendPing(UpdaterScope scope, int exit_code, base::OnceClosure done) {
+  const auto client =
+      update_client::CreateUpdateClient(CreatePingConfigurator(GetExternalConstants(), scope));
+  client->SendPing(
+      MakeBareComponent(kUpdaterAppId, base::Version(GetUpdaterVersion())),
+      {.event_type = kEventInstall, .event_result = kEventFailed, .error_code = exit_code},
+      base::BindOnce([client](base::OnceClosure done,
+                              update_client::UpdateClientError) { std::move(done).Run(); },
+                     std::move(done)));
+}
+
+class AppInstall final : public App {
+  ~AppInstall() override = default;
+
+  int Initialize() override {
+    const char* const hint = updater_scope() == UpdaterScope::kSystem
+                                 ? "Did you mean to run as admin/root?"
+                                 : "Did you mean to run as a non-admin/non-root user?";
+    lock_error_ = setup_lock_.Acquire(updater_scope(), hint);
+    return 0;
+  }
+
+  void FirstTaskRun() override {
+    if (lock_error_ != 0) return Fail(lock_error_);
+    TagParsingResult tag = GetTagArgs();
+    if (tag.error != ErrorCode::kSuccess) return Fail(kErrorTagParsing);
+    tag_ = std::move(tag.tag_args);
+    app_id_ = tag_ && !tag_->apps.empty() ? tag_->apps.front().app_id
+                                          : ThisCommandLine().GetSwitchValueASCII("app-id");
+    ReconnectUpdateService();
+    service_->GetVersion(base::BindOnce(&AppInstall::OnActiveVersion, this));
+  }
+
+  void OnActiveVersion(const base::Version& version) {
+    if (version.IsValid()) {
+      VLOG(1) << "Active version: " << version.GetString();
+      if (version >= base::Version(GetUpdaterVersion())) return InstallRequestedApp();
+    }
+    InstallCandidate(updater_scope(),
+                     base::BindOnce(&AppInstall::InstallCandidateDone, this, version.IsValid()));
+  }
+
+  void InstallCandidateDone(bool has_active_version, int error) {
+    if (error != 0) return Fail(error);
+    if (has_active_version) return RegisterSelf();
+    NewSequence()->PostTaskAndReply(FROM_HERE,
+                                    base::BindOnce(&ActivateThisVersion, updater_scope()),
+                                    base::BindOnce(&AppInstall::WakeNewVersion, this));
+  }
+
+  void WakeNewVersion() {
+    CreateUpdateServiceInternalProxy(updater_scope())
+        ->Hello(base::BindOnce(&AppInstall::OnNewVersionAwake, this));
+  }
+
+  void OnNewVersionAwake() {
+    ReconnectUpdateService();
+    RegisterSelf();
+  }
+
+  void RegisterSelf() {
+    service_->RegisterApp({.app_id = kUpdaterAppId, .version = GetUpdaterVersion()},
+                          base::BindOnce(&AppInstall::OnSelfRegistered, this));
+  }
+
+  void OnSelfRegistered(int result) {
+    if (result == kRegistrationSuccess) return InstallRequestedApp();
+    VLOG(2) << "Updater registration failed: " << result;
+    Fail(kErrorRegistrationFailed);
+  }
+
+  void InstallRequestedApp() {
+    if (app_id_.empty() || ThisCommandLine().HasSwitch("offlinedir")) return Shutdown(0);
+    RegistrationRequest registration = {.app_id = app_id_, .version = "0.0.0.0"};
+    if (const std::optional<AppArgs> app = GetAppArgs(app_id_)) registration.ap = app->ap;
+    if (tag_) {
+      registration.brand_code = tag_->brand_code;
+      registration.install_id = tag_->installation_id;
+    }
+    service_->Install(registration, GetDecodedInstallDataFromAppArgs(app_id_),
+                      GetInstallDataIndexFromAppArgs(app_id_), UpdateService_Priority::kForeground,
+                      tag_ ? tag_->language : "", base::BindRepeating(&AppInstall::OnState, this),
+                      base::BindOnce(&AppInstall::FinishInstall, this));
+  }
+
+  void OnState(const UpdateState& state) { final_state_.Note(state); }
+
+  void FinishInstall(UpdateService_Result result) {
+    Shutdown(static_cast<int>(final_state_.Judge(result)));
+  }
+
+  // For failures of the updater's own installation.
+  void Fail(int exit_code) {
+    NewSequence()->PostTask(
+        FROM_HERE, base::BindOnce(&SendPing, updater_scope(), exit_code,
+                                  base::BindPostTaskToCurrentDefault(
+                                      base::BindOnce(&AppInstall::Shutdown, this, exit_code))));
+  }
+
+  void ReconnectUpdateService() {
+    service_ = UpdateServiceProxyFerryImpl::Create(updater_scope(), connection_timeout_);
+  }
+
+  const base::TimeDelta connection_timeout_ =
+      GetExternalConstants().install_server_connection_timeout;
+  SetupLock setup_lock_;
+  int lock_error_ = 0;
+  std::optional<TagArgs> tag_;
+  std::string app_id_;
+  base::scoped_refptr<UpdateService> service_;
+  FinalState final_state_;
+};
+
+class AppUpdate final : public App {
+  ~AppUpdate() override = default;
+
+  int Initialize() override { return setup_lock_.Acquire(updater_scope()); }
+
+  void FirstTaskRun() override {
+    InstallCandidate(updater_scope(), base::BindOnce(&AppUpdate::Shutdown, this));
+  }
+
+  SetupLock setup_lock_;
+};
+
+}  // namespace
+
+base::scoped_refptr<App> MakeAppInstall() { return base::MakeRefCounted<AppInstall>(); }
+base::scoped_refptr<App> MakeAppUpdate() { return base::MakeRefCounted<AppUpdate>(); }
+
+}  // namespace updater

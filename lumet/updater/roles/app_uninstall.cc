@@ -1,0 +1,204 @@
+#include "lumet/updater/roles/app_uninstall.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "base/core/time_ticks.h"
+#include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
+#include "base/functional/bind.h"
+#include "base/process/launch.h"
+#include "base/task/thread_pool.h"
+#include "base/threading/platform_thread.h"
+#include "components/update_client/update_client.h"
+#include "lumet/enterprise_companion/installation.h"
+#include "lumet/updater/configurator/configurator.h"
+#include "lumet/updater/configurator/ping.h"
+#include "lumet/updater/history/events.h"
+#include "lumet/updater/roles/exit_codes.h"
+#include "lumet/updater/roles/setup_lock.h"
+#include "lumet/updater/setup/setup.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/command_line.h"
+#include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
+
+namespace updater {
+namespace {
+
+constexpr int kServerStartsWithoutApps = 25;
+
+// The exit code, or nothing if the program couldn't be run. `step` is for the log.
+std::optional<int> RunUninstaller(const char* step, const base::CommandLine& command) {
+  std::string output;
+  int exit_code = 0;
+  if (!base::GetAppOutputWithExitCode(command, &output, &exit_code)) return std::nullopt;
+  VLOG(1) << step << ": Ran: " << command.GetCommandLineString() << ": " << output << ": "
+          << exit_code;
+  return exit_code;
+}
+
+// An uninstaller may leave the last of its work to a child.
+bool WaitUntil(const auto& is_gone) {
+  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Seconds(20);
+  while (!is_gone()) {
+    if (base::TimeTicks::Now() >= deadline) return false;
+    base::PlatformThread::Sleep(base::Milliseconds(100));
+  }
+  return true;
+}
+
+int UninstallEnterpriseCompanionApp() {
+  const std::optional<base::FilePath> program = enterprise_companion::FindExistingInstall();
+  if (!program) {
+    VLOG(1) << __func__ << ": Could not locate an enterprise companion app installation.";
+    return 0;
+  }
+  base::CommandLine command(program->value());
+  command.AppendSwitch("uninstall");
+  const std::optional<int> exit_code = RunUninstaller(__func__, command);
+  if (!exit_code) return kErrorFailedToUninstallCompanion;
+  const bool is_gone = WaitUntil([] { return !enterprise_companion::FindExistingInstall(); });
+  VLOG(1) << __func__ << ": !enterprise_companion::FindExistingInstall(): " << is_gone;
+  return exit_code == 0 ? 0 : kErrorFailedToUninstallCompanion;
+}
+
+int UninstallOtherVersions(UpdaterScope scope) {
+  int result = 0;
+  for (const base::FilePath& program : GetVersionExecutablePaths(scope)) {
+    if (!base::PathExists(program)) {
+      VLOG(1) << __func__ << ": Other version updater missing main binary. Deleting orphaned "
+              << "directory: " << program.DirName();
+      base::DeletePathRecursively(program.DirName());
+      continue;
+    }
+    const std::optional<int> exit_code =
+        RunUninstaller(__func__, MakeUpdaterCommandLine(program, kUninstallSelfSwitch, scope));
+    if (!exit_code) VLOG(1) << "Failed to run the command to uninstall other versions.";
+    if (exit_code == 0) {
+      WaitUntil([&] { return !base::PathExists(program); });
+    } else {
+      result = kErrorFailedToUninstallOtherVersion;
+    }
+  }
+  return result;
+}
+
+int UninstallEverything(UpdaterScope scope) {
+  const int companion = scope == UpdaterScope::kSystem ? UninstallEnterpriseCompanionApp() : 0;
+  const int other_versions = UninstallOtherVersions(scope);
+  if (const int own = Uninstall(scope)) return own;
+  return other_versions != 0 ? other_versions : companion;
+}
+
+class AppUninstall final : public App {
+  ~AppUninstall() override = default;
+
+  int Initialize() override {
+    if (const int error = setup_lock_.Acquire(updater_scope())) return error;
+    prefs_ = CreateGlobalPrefsInternal(updater_scope());
+    if (!prefs_) {
+      VLOG(0) << "Failed to acquire global prefs; shutting down.";
+      return kErrorNoPrefs;
+    }
+    config_ = base::MakeRefCounted<Configurator>(prefs_, GetExternalConstants(), updater_scope());
+    reason_ = ReasonToUninstall();
+    // Or the write would come while the directory is being deleted.
+    PrefsCommitPendingWrites(prefs_->GetPrefService());
+    return 0;
+  }
+
+  std::optional<UninstallReason> ReasonToUninstall() {
+    if (base::CommandLine::ForCurrentProcess()->HasSwitch(kUninstallSwitch))
+      return UninstallReason::kUninstalled;
+    const bool had_apps = data().GetHadApps();
+    const bool is_unused =
+        ShouldUninstall(data().GetAppIds(), prefs_->CountServerStarts(), had_apps);
+    VLOG(1) << "ShouldUninstall returned: " << is_unused;
+    if (!is_unused) return std::nullopt;
+    return had_apps ? UninstallReason::kNoAppsRemain : UninstallReason::kNeverHadApps;
+  }
+
+  void FirstTaskRun() override {
+    if (!reason_) return Shutdown(0);
+    StartUninstall(*reason_);
+  }
+
+  void StartUninstall(UninstallReason reason) {
+    base::Version version = data().GetProductVersion(kUpdaterAppId);
+    if (!version.IsValid()) version = base::Version(GetUpdaterVersion());
+    UninstallStartEvent start;
+    start.app_id = kUpdaterAppId;
+    start.version = version.GetString();
+    start.reason = reason;
+    end_event_.event_id = start.event_id;
+    WriteAsync(start);
+    if (data().GetEulaRequired()) return UninstallInThreadPool();
+
+    update_client::ZnxComponent component = MakeBareComponent(kUpdaterAppId, version);
+    component.ap = data().GetAP(kUpdaterAppId);
+    component.brand = data().GetBrandCode(kUpdaterAppId);
+    update_client_ = update_client::CreateUpdateClient(config_);
+    update_client_->SendPing(component,
+                             {.event_type = kEventUninstall,
+                              .event_result = kEventSucceeded,
+                              .extra_code1 = static_cast<int32_t>(reason)},
+                             base::BindOnce(&AppUninstall::OnPingSent, this));
+  }
+
+  void OnPingSent(update_client::UpdateClientError error) {
+    if (const int code = static_cast<int>(error)) VLOG(1) << "Uninstall ping failed: " << code;
+    UninstallInThreadPool();
+  }
+
+  void UninstallInThreadPool() {
+    base::ThreadPool::PostTaskAndReplyWithResult(
+        FROM_HERE, {base::MayBlock()}, base::BindOnce(&UninstallEverything, updater_scope()),
+        base::BindOnce(&AppUninstall::OnUninstalled, this));
+  }
+
+  void OnUninstalled(int exit_code) {
+    if (exit_code != 0) end_event_.errors.push_back({.code = exit_code});
+    Shutdown(exit_code);
+  }
+
+  void Uninitialize() override {
+    if (reason_) Write(end_event_);
+  }
+
+  const PersistedData& data() const { return *config_->UpdaterPersistedData(); }
+
+  SetupLock setup_lock_;
+  base::scoped_refptr<GlobalPrefs> prefs_;
+  base::scoped_refptr<Configurator> config_;
+  std::optional<UninstallReason> reason_;  // Nothing if the updater stays.
+  base::scoped_refptr<update_client::UpdateClient> update_client_;
+  UninstallEndEvent end_event_;
+};
+
+class AppUninstallSelf final : public App {
+  ~AppUninstallSelf() override = default;
+
+  int Initialize() override { return setup_lock_.Acquire(updater_scope()); }
+
+  void FirstTaskRun() override {
+    base::ThreadPool::PostTaskAndReplyWithResult(
+        FROM_HERE, {base::MayBlock()}, base::BindOnce(&UninstallThisVersion, updater_scope()),
+        base::BindOnce(&AppUninstallSelf::Shutdown, this));
+  }
+
+  SetupLock setup_lock_;
+};
+
+}  // namespace
+
+base::scoped_refptr<App> MakeAppUninstall() { return base::MakeRefCounted<AppUninstall>(); }
+base::scoped_refptr<App> MakeAppUninstallSelf() { return base::MakeRefCounted<AppUninstallSelf>(); }
+
+bool ShouldUninstall(const std::vector<std::string>& app_ids, int server_starts, bool had_apps) {
+  return std::ranges::all_of(app_ids, IsUpdaterOrCompanionApp) &&
+         (had_apps || server_starts >= kServerStartsWithoutApps);
+}
+
+}  // namespace updater

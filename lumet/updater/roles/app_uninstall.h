@@ -1,0 +1,34 @@
+#ifndef LUMET_UPDATER_ROLES_APP_UNINSTALL_H_
+#define LUMET_UPDATER_ROLES_APP_UNINSTALL_H_
+
+#include <string>
+#include <vector>
+
+#include "lumet/updater/app/app.h"
+
+// The roles that take the updater away. Both hold this version's setup lock, and end with 42 for
+// the wrong user and 75 without the lock.
+namespace updater {
+
+inline constexpr char kUninstallSwitch[] = "uninstall";
+inline constexpr char kUninstallIfUnusedSwitch[] = "uninstall-if-unused";
+inline constexpr char kUninstallSelfSwitch[] = "uninstall-self";
+
+// Removes the enterprise companion, in the System scope, all other versions, and then everything
+// that `Uninstall` removes; the applications stay. Without "uninstall" it does so only if
+// `ShouldUninstall`. It holds the global prefs meanwhile, and ends with 1 if a server keeps them.
+//
+// Every step is tried. The exit code is that of `Uninstall`, or else 81 if another version failed,
+// or else 80 if the companion did.
+base::scoped_refptr<App> MakeAppUninstall();
+
+// Removes only this version's directory.
+base::scoped_refptr<App> MakeAppUninstallSelf();
+
+// Whether no application needs the updater, and none is to be expected: there were some once, or
+// the server has been started 25 times without any.
+bool ShouldUninstall(const std::vector<std::string>& app_ids, int server_starts, bool had_apps);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_ROLES_APP_UNINSTALL_H_
