@@ -18,7 +18,7 @@ build_packages=(
   libdouble-conversion-dev liblzma-dev libzip-dev libcurl4-openssl-dev
   libgtest-dev libgmock-dev
 )
-test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata openssl ca-certificates)
+test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata openssl ca-certificates systemd)
 
 # Installs those of the given packages that are missing.
 install_packages() {

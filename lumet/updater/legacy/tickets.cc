@@ -129,8 +129,8 @@ std::optional<std::vector<RegistrationRequest>> ParseTicketStore(std::string_vie
     if (auto request = ticket ? TicketReader(archive, *ticket).Read() : std::nullopt)
       requests.push_back(std::move(*request));
   }
-  LOG_IF(WARNING, requests.size() < tickets->size())
-      << "Left out " << tickets->size() - requests.size() << " damaged tickets.";
+  if (requests.size() < tickets->size())
+    VLOG(1) << "Left out " << tickets->size() - requests.size() << " damaged tickets.";
   return requests;
 }
 

@@ -1,0 +1,88 @@
+// What is written, and what systemd is told. What the real one makes of it is shown in
+// lumet/updater/setup/wake_job_test.cc.
+
+#include "platform/launch_jobs/launch_jobs.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+#include <unistd.h>
+
+#include "base/files/places.h"
+#include "testing/scoped_dir.h"
+
+namespace platform {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ReadFile;
+using testing::WriteFile;
+
+class LaunchJobsTest : public testing::Test {
+ protected:
+  LaunchJobsTest() {
+    base::SetMachineRootForTests(base::FilePath(root_.path().string()));
+    WriteFile(root_ / "bin/systemctl", "#!/bin/sh\necho \"$*\" $XDG_RUNTIME_DIR >> '" +
+                                           root_ / "calls" + "'\n[ ! -e '" + root_ / "broken" +
+                                           "' ]\n");
+    fs::permissions(root_ / "bin/systemctl", fs::perms(0755));
+    setenv("PATH", (root_ / "bin").c_str(), /*overwrite=*/1);
+    unsetenv("XDG_RUNTIME_DIR");
+  }
+
+  std::string TakeCalls() {
+    const std::string calls = ReadFile(root_ / "calls");
+    fs::remove(root_ / "calls");
+    return calls;
+  }
+
+  const testing::ScopedDir root_;
+  const fs::path units_ = root_ / "etc/systemd/system";
+};
+
+TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
+  ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/a b/'\"\\%h$HOME\n", "--wake-all"}));
+  EXPECT_TRUE(ReadFile(units_ / "job.service")
+                  .ends_with("Type=oneshot\nKillMode=process\n"
+                             R"(ExecStart=/usr/bin/env "/a b/'\"\\%%h$$HOME\x0a" --wake-all)"
+                             "\n"))
+      << ReadFile(units_ / "job.service");
+  EXPECT_EQ(fs::status(units_ / "job.service").permissions(), fs::perms(0644));
+
+  const std::string timer = ReadFile(units_ / "job.timer");
+  EXPECT_NE(timer.find("\nOnCalendar=*:"), std::string::npos);
+  for (int i = 0; i < 5; ++i) ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/other"}));
+  EXPECT_EQ(ReadFile(units_ / "timers.target.wants/job.timer"), timer);
+  EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/other\"\n"));
+
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(RemoveJob(JobDomain::kSystem, "job", JobTrigger::kTimer));
+  for (const auto& entry : fs::recursive_directory_iterator(units_))
+    EXPECT_EQ(entry.path().filename(), "timers.target.wants");
+  EXPECT_EQ(TakeCalls(), "");
+}
+
+TEST_F(LaunchJobsTest, StartsAndStopsTheTriggerButNeverTheService) {
+  const std::string session = root_ / ("run/user/" + std::to_string(geteuid()));
+  WriteFile(session + "/systemd/private", "");
+  ASSERT_TRUE(InstallHourlyJob(JobDomain::kUser, "job", {"/program"}));
+  EXPECT_TRUE(fs::exists(base::GetHomeDir().Append(".config/systemd/user/job.timer").value()));
+  EXPECT_EQ(TakeCalls(),
+            "--user daemon-reload " + session + "\n--user start job.timer " + session + "\n");
+
+  fs::create_directories(root_ / "run/systemd/system");
+  for (const char* const name : {"job.socket", "job.service", "sockets.target.wants/job.socket"})
+    WriteFile(units_ / name, "");
+  EXPECT_TRUE(RemoveJob(JobDomain::kSystem, "job", JobTrigger::kSocket));
+  EXPECT_EQ(TakeCalls(), "--system stop job.socket\n--system daemon-reload\n");
+  EXPECT_TRUE(fs::is_empty(units_ / "sockets.target.wants"));
+}
+
+TEST_F(LaunchJobsTest, FailsWhenSystemdDoesAndStillRemovesTheFiles) {
+  fs::create_directories(root_ / "run/systemd/system");
+  WriteFile(root_ / "broken", "");
+  EXPECT_FALSE(InstallHourlyJob(JobDomain::kSystem, "job", {"/program"}));
+  EXPECT_FALSE(RemoveJob(JobDomain::kSystem, "job", JobTrigger::kTimer));
+  EXPECT_FALSE(fs::exists(units_ / "job.timer"));
+}
+
+}  // namespace
+}  // namespace platform
