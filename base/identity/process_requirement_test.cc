@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 namespace base {
 namespace {
 
@@ -52,6 +54,31 @@ TEST(ProcessRequirementTest, CanBeSaidInTheLanguageOfSignatures) {
   for (const auto& [requirement, text] : kCases) EXPECT_EQ(requirement.AsSecRequirement(), text);
   const ProcessRequirement smuggled = {{"a\" or identifier \"b"}, "", 4};
   EXPECT_DEATH(smuggled.AsSecRequirement(), "");
+}
+
+TEST(ProcessRequirementTest, IsBuiltOnlyByAProcessWhoseOwnSignatureProvesSomething) {
+  static CodeIdentity own;
+  const IdentifyProcessFunction before =
+      std::exchange(g_identify_process_function, [](pid_t) { return own; });
+  const std::pair<CodeIdentity, bool> kCases[] = {
+      {{0, "a", "TEAM", 3}, true},  {{0, "a", "TEAM", 6}, true},   {{0, "a", "", 6}, false},
+      {{0, "a", "", 10}, false},    {{0, "a", "TEAM", 10}, false}, {{0, "a", "TEAM", 2}, false},
+      {{5, "a", "TEAM", 6}, false},
+  };
+  for (const auto& [identity, is_built] : kCases) {
+    own = identity;
+    const std::optional<ProcessRequirement> built = ProcessRequirement::Builder()
+                                                        .Identifiers({"b"})
+                                                        .HasSameTeamIdentifier()
+                                                        .HasSameCertificateType()
+                                                        .Build();
+    ASSERT_EQ(built.has_value(), is_built) << own.team_identifier << own.validation_category;
+    if (!built) continue;
+    EXPECT_EQ(built->identifiers, std::vector<std::string>{"b"});
+    EXPECT_EQ(built->team_identifier, "TEAM");
+    EXPECT_EQ(built->validation_category, own.validation_category);
+  }
+  g_identify_process_function = before;
 }
 
 }  // namespace

@@ -49,9 +49,11 @@ bool TreeEntry::SetStandardMode() const {
 bool ForEachEntry(int directory, int depth,
                   const std::function<bool(const char*, const TreeEntry&)>& visit) {
   base::DirectoryReader names(directory, ".", /*follows_link=*/false);
+  if (depth > kMaxDepth) errno = ELOOP;
   if (depth > kMaxDepth || !names.IsValid()) return false;
   while (const char* name = names.Next()) {
     const std::optional<TreeEntry> entry = TreeEntry::Open(names.fd(), name);
+    if (entry && entry->is_mount) errno = EXDEV;
     if (!entry || entry->is_mount || !visit(name, *entry)) {
       VLOG(1) << "Stopped at " << name;
       return false;

@@ -1,0 +1,157 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "base/values/json_writer.h"
+#include "lumet/updater/privileged_helper/protocol.h"
+#include "lumet/updater/privileged_helper/test_bundles.h"
+#include "lumet/updater/testing/scratch_machine_fixture.h"
+#include "testing/scoped_dir.h"
+
+namespace updater {
+namespace {
+
+namespace fs = std::filesystem;
+
+// The helper is installed as an administrator does it, and browsers run as an ordinary user.
+class HelperTest : public ScratchMachineFixture {
+ protected:
+  void SetUp() override {
+    ScratchMachineFixture::SetUp();
+    if (IsSkipped()) return;
+    fs::create_directories(Program().parent_path());
+    fs::copy_file(TEST_HELPER, Program());
+    SignAs(Program(), "com.tarvel.browser.UpdaterPrivilegedHelper");
+    testing::WriteFile(Program().replace_filename("test_settings.json"),
+                       base::WriteJson(machine->settings()).value());
+    for (const char* const suffix : {".socket", ".service"})
+      testing::WriteFile(Unit(suffix), testing::ReadFile(UNITS + std::string(suffix)));
+  }
+
+  fs::path Root() { return machine->root().value(); }
+  fs::path Program() { return Root() / "Library/PrivilegedHelperTools" / kPrivilegedHelperName; }
+  fs::path Seal() { return Program() += ".seal"; }
+  fs::path Unit(const char* suffix) {
+    return Root() / "etc/systemd/system" / kPrivilegedHelperName += suffix;
+  }
+  // Where the socket unit says that it listens.
+  fs::path Socket() {
+    const std::string unit = testing::ReadFile(Unit(".socket"));
+    const size_t start = unit.find('/', unit.find("ListenSequentialPacket=")) + 1;
+    return Root() / unit.substr(start, unit.find('\n', start) - start);
+  }
+
+  void StartHelper(std::vector<std::string> argv = {}) {
+    argv.push_back(Program());
+    helper = machine->Start(argv);
+    // The file is there a moment before its socket listens, and gets its mode after that.
+    const auto is_listening = [&] { return OwnerAndMode(Socket()) == "0 666"; };
+    for (int i = 0; i < 6000 && !is_listening(); ++i) usleep(10'000);
+    ASSERT_TRUE(is_listening());
+  }
+
+  void ExpectHelperLeaves() {
+    const ScratchMachine::Outcome outcome = ScratchMachine::Finish(helper);
+    EXPECT_EQ(outcome.exit_code, 0) << outcome.errors;
+    for (const fs::path& file : {Program(), Seal(), Unit(".socket"), Unit(".service")})
+      EXPECT_FALSE(fs::exists(file)) << file;
+  }
+
+  // Unsigned without an identifier.
+  fs::path NewCaller(const std::string& identifier = "com.tarvel.browser",
+                     const std::string& team = "TRVL") {
+    const fs::path program = Root() / "work" / ("caller " + std::to_string(++callers));
+    fs::copy_file(TEST_BROWSER, program);
+    if (!identifier.empty()) SignAs(program, identifier, team);
+    return program;
+  }
+
+  // What the caller prints.
+  std::string Call(const fs::path& caller, std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {caller, Root()});
+    return machine->Run(arguments, kBrowserUser).output;
+  }
+
+  TestBrowserBundle BrowserThatInstallsWith(const std::string& script) {
+    const TestBrowserBundle browser(Root() / "Applications" / std::to_string(++callers));
+    browser.CarryScripts(script, "exit 0");
+    browser.GiveToUser();
+    return browser;
+  }
+
+  ScratchMachine::Running helper;
+  int callers = 0;
+};
+INSTANTIATE_TEST_SUITE_P(, HelperTest, testing::Values(UpdaterScope::kSystem),
+                         testing::PrintToStringParamName());
+
+TEST_P(HelperTest, GivesAnOrdinaryUsersBrowserTheSystemUpdaterAndLeaves) {
+  const TestBrowserBundle browser(Root() / "Applications/Browser.app");
+  fs::rename(machine->MakeBundle("10.0").Append("TarvelBrowserUpdater.app").value(),
+             browser.updater());
+  browser.GiveToUser();
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+
+  EXPECT_EQ(Call(NewCaller(), {"ask", browser.path()}), "0\n");
+  ExpectHelperLeaves();
+  EXPECT_EQ(OwnerAndMode(browser.info()), "0 644");
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+
+  machine->PublishApp("com.tarvel.browser", "2.0");
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_EQ(machine->AppVersion("com.tarvel.browser"), "2.0");
+}
+
+TEST_P(HelperTest, StaysForTheBrowserWhoeverElseCalls) {
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+  for (const fs::path& caller : {NewCaller(""), NewCaller("com.tarvel.browser", "EVIL"),
+                                 NewCaller("com.tarvel.BrowserUpdater")}) {
+    EXPECT_EQ(Call(caller, {"ask", "/none"}), "refused\n") << caller;
+  }
+  const fs::path browser = NewCaller("com.tarvel.browser.canary");
+  for (const char* const manner : {"wrong-id", "with-handle", "through-child"})
+    EXPECT_EQ(Call(browser, {manner, "/none"}), "refused\n") << manner;
+  EXPECT_EQ(Call(browser, {"ask", std::string(kMaxBrowserPathSize + 1, '/')}), "refused\n");
+
+  EXPECT_EQ(machine->Run({Program()}).exit_code, 1) << "A second helper";
+  EXPECT_TRUE(fs::exists(Program()));
+
+  EXPECT_EQ(Call(browser, {"ask", "/none"}), "-7\n");
+  ExpectHelperLeaves();
+}
+
+TEST_P(HelperTest, WantsItsOwnTeamWhicheverThatIs) {
+  SignAs(Program(), "com.tarvel.browser.UpdaterPrivilegedHelper", "OTHER");
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+  EXPECT_EQ(Call(NewCaller(), {"ask", "/none"}), "refused\n");
+  EXPECT_EQ(Call(NewCaller("com.tarvel.browser.dev", "OTHER"), {"ask", "/none"}), "-7\n");
+  ExpectHelperLeaves();
+}
+
+TEST_P(HelperTest, RefusesEverybodyWhenItIsNotSignedItself) {
+  fs::remove(Seal());
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+  EXPECT_EQ(Call(NewCaller(), {"ask", "/none"}), "refused\n");
+  EXPECT_EQ(Call(NewCaller(""), {"ask", "/none"}), "refused\n");
+  machine->KillAll();
+  ScratchMachine::Finish(helper);
+}
+
+// The second is read right after the first answer, and lasts beyond the second that follows it.
+TEST_P(HelperTest, ARequestWithinTheLastSecondKeepsItAlive) {
+  const TestBrowserBundle slow = BrowserThatInstallsWith("sleep 2; exit 3");
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+  EXPECT_EQ(Call(NewCaller(), {"in-a-row", "/none", slow.path()}), "-7\n3\n");
+  ExpectHelperLeaves();
+}
+
+TEST_P(HelperTest, FinishesForACallerThatHasLeft) {
+  const TestBrowserBundle browser = BrowserThatInstallsWith("sleep 0.2");
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+  Call(NewCaller(), {"and-leave", browser.path()});
+  ExpectHelperLeaves();
+  EXPECT_EQ(OwnerAndMode(browser.info()), "0 644");
+}
+
+}  // namespace
+}  // namespace updater

@@ -1,0 +1,211 @@
+#include "lumet/updater/privileged_helper/system_setup.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "lumet/updater/privileged_helper/protocol.h"
+#include "lumet/updater/privileged_helper/test_bundles.h"
+#include "lumet/updater/util/app_id.h"
+#include "testing/file_fixture.h"
+#include "testing/scoped_dir.h"
+
+namespace updater {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr uid_t kOtherUser = 1234;
+
+void Make(const fs::path& file, uid_t owner, mode_t mode) {
+  testing::WriteFile(file, "content");
+  ASSERT_EQ(chown(file.c_str(), owner, owner), 0);
+  ASSERT_EQ(chmod(file.c_str(), mode), 0);
+}
+
+class SystemSetupTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "Only root changes owners";
+    fs::create_directory(temporary);
+    setenv("MAC_LUMORA_TMPDIR", temporary.c_str(), 1);
+  }
+  void TearDown() override { unsetenv("MAC_LUMORA_TMPDIR"); }
+
+  // Its programs write their arguments into `calls`.
+  TestBrowserBundle NewBrowser() {
+    const TestBrowserBundle browser(directory / ("Browser " + std::to_string(++browsers) + ".app"));
+    const std::string script = "printf '[%s]' \"$@\" >> " + calls + "; echo >> " + calls;
+    browser.CarryScripts(script, script);
+    return browser;
+  }
+
+  static int Setup(const std::string& path) {
+    return SetupSystemUpdater(base::FilePath(path), kBrowserUser);
+  }
+  static int HandOver(const fs::path& path) {
+    const base::FilePath bundle(path.string());
+    return HandOverToRoot(TreeEntry::Open(bundle).value(), bundle, kBrowserUser);
+  }
+
+  const testing::ScopedDir directory;
+  const std::string temporary = directory / "temporary";
+  const std::string calls = directory / "calls";
+  int browsers = 0;
+};
+
+TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
+  const TestBrowserBundle browser = NewBrowser();
+  fs::create_symlink("Info.plist", browser.path() / "Contents/link");
+  browser.GiveToUser();
+  Make(browser.path() / "set-user-id", kBrowserUser, 06777);
+  Make(browser.path() / "root's", 0, 0600);
+  fs::permissions(browser.path(), fs::perms(0777));
+
+  ASSERT_EQ(Setup(browser.path()), 0);
+
+  const std::string info = browser.info();
+  EXPECT_EQ(testing::ReadFile(calls),
+            "[--install][--system][--vmodule=*/components/update_client/*=2,"
+            "*/lumet/enterprise_companion/*=2,*/lumet/updater/*=2]\n"
+            "[--register][--productid][com.tarvel.browser][--tag-key][VDChannelID][--tag-path][" +
+                info + "][--version][1.0][--version-key][VDVersion][--version-path][" + info +
+                "][--brand-path][/Library/Tarvel/Tarvel Secure Browser Brand.plist]"
+                "[--brand-key][VDBrandID][--xcpath][" +
+                browser.path().string() + "][--system-store]\n");
+  const std::pair<fs::path, const char*> kEntries[] = {
+      {browser.path(), "65534 755"},
+      {browser.path() / "Contents", "0 755"},
+      {browser.path() / "Contents/link", "0 777"},
+      {browser.info(), "0 644"},
+      {browser.admin_tool(), "0 755"},
+      {browser.path() / "set-user-id", "0 755"},
+      {browser.path() / "root's", "0 600"},
+  };
+  for (const auto& [path, expected] : kEntries) EXPECT_EQ(OwnerAndMode(path), expected) << path;
+  EXPECT_TRUE(fs::is_empty(temporary));
+}
+
+// Leaves a link to where it is now.
+void MoveOutOfBundle(const TestBrowserBundle& browser, const fs::path& entry) {
+  const fs::path outside = browser.path().string() + " moved";
+  fs::rename(entry, outside);
+  fs::create_symlink(outside, entry);
+}
+
+TEST_F(SystemSetupTest, AFailureEndsItWithOwnersUnchanged) {
+  using Browser = const TestBrowserBundle&;
+  constexpr struct {
+    const char* what;
+    void (*spoil)(Browser);
+    int result;
+    int programs_run = 0;
+  } kCases[] = {
+      {"no version", [](Browser b) { b.WriteInfo("<key>VDProductID</key><string>a</string>"); },
+       -7},
+      {"no product", [](Browser b) { b.WriteInfo("<key>VDVersion</key><string>1</string>"); }, -7},
+      {"the updater's id", [](Browser b) { b.WriteInfoFor(kUpdaterAppId); }, -7},
+      {"the qualification's id", [](Browser b) { b.WriteInfoFor(kQualificationAppId); }, -7},
+      {"the legacy id", [](Browser b) { b.WriteInfoFor("COM.TARVEL.VORDELL"); }, -7},
+      {"linked information", [](Browser b) { MoveOutOfBundle(b, b.info()); }, -7},
+      {"linked contents", [](Browser b) { MoveOutOfBundle(b, b.info().parent_path()); }, -7},
+      {"linked bundle", [](Browser b) { MoveOutOfBundle(b, b.path()); }, -7},
+      {"a pipe for information",
+       [](Browser b) {
+         fs::remove(b.info());
+         mkfifo(b.info().c_str(), 0600);
+       },
+       -7},
+      {"no updater", [](Browser b) { fs::remove_all(b.updater()); }, -5},
+      {"linked updater", [](Browser b) { MoveOutOfBundle(b, b.updater()); }, -5},
+      {"linked folder", [](Browser b) { MoveOutOfBundle(b, b.updater().parent_path()); }, -5},
+      {"a pipe in the updater", [](Browser b) { mkfifo((b.updater() / "pipe").c_str(), 0600); },
+       -5},
+      {"changed", [](Browser b) { testing::WriteFile(b.admin_tool(), "#!/bin/sh\n"); }, -6},
+      {"another team", [](Browser b) { SignAs(b.updater(), "com.tarvel.Vordell", "EVIL"); }, -6},
+      {"another program", [](Browser b) { SignAs(b.updater(), "com.tarvel.browser"); }, -6},
+      {"no program",
+       [](Browser b) {
+         fs::remove(b.updater_program());
+         SignAs(b.updater(), "com.tarvel.Vordell");
+       },
+       -1},
+      {"no admin tool",
+       [](Browser b) {
+         fs::remove(b.admin_tool());
+         SignAs(b.updater(), "com.tarvel.Vordell.Agent");
+       },
+       -8, 1},
+      {"install fails", [](Browser b) { b.CarryScripts("exit 3", "exit 4"); }, 3},
+      {"registration fails", [](Browser b) { b.CarryScripts("exit 0", "exit 4"); }, 4},
+  };
+  for (const auto& [what, spoil, result, programs_run] : kCases) {
+    SCOPED_TRACE(what);
+    const TestBrowserBundle browser = NewBrowser();
+    spoil(browser);
+    browser.GiveToUser();
+    EXPECT_EQ(Setup(browser.path()), result);
+    EXPECT_EQ(std::ranges::count(testing::ReadFile(calls), '\n'), programs_run);
+    EXPECT_TRUE(OwnerAndMode(browser.path() / "Contents").starts_with("65534 "));
+    EXPECT_TRUE(fs::is_empty(temporary));
+    fs::remove(calls);
+  }
+
+  const fs::path good = NewBrowser().path();
+  EXPECT_EQ(Setup(fs::relative(good)), kFailedToReadBrowserInfo);
+  setenv("MAC_LUMORA_TMPDIR", "/dev/null/none", 1);
+  EXPECT_EQ(Setup(good), kFailedToCreateTempDir);
+}
+
+TEST_F(SystemSetupTest, WhatIsAnotherUsersIsNotTaken) {
+  const TestBrowserBundle browser = NewBrowser();
+  browser.GiveToUser();
+  Make(directory / "secret", kOtherUser, 0600);
+  fs::create_hard_link(directory / "secret", browser.path() / "Contents/secret");
+
+  EXPECT_EQ(HandOver(browser.path()), kFailedToChangeOwner);
+  EXPECT_EQ(OwnerAndMode(directory / "secret"), "1234 600");
+}
+
+TEST_F(SystemSetupTest, AnotherMountIsNotEntered) {
+  const TestBrowserBundle browser = NewBrowser();
+  browser.GiveToUser();
+  const testing::SmallDisk disk(base::FilePath((browser.path() / "disk").string()));
+  if (!disk.is_mounted()) GTEST_SKIP() << "Can't mount";
+  Make(browser.path() / "disk/file", kBrowserUser, 0600);
+
+  EXPECT_EQ(HandOver(browser.path()), kFailedToChangeOwner);
+  EXPECT_EQ(OwnerAndMode(browser.path() / "disk/file"), "65534 600");
+}
+
+// What lies outside is the caller's own, so that its owner alone would not protect it.
+TEST_F(SystemSetupTest, LinksLeadNowhereEvenWhenTheyAppearDuringTheWalk) {
+  const fs::path outside = directory / "outside";
+  Make(outside / "file", kBrowserUser, 0600);
+  ASSERT_EQ(chown(outside.c_str(), kBrowserUser, kBrowserUser), 0);
+  fs::permissions(outside, fs::perms(0700));
+  const TestBrowserBundle browser(directory / "Browser.app");
+  const fs::path link = browser.path() / "link", folder = browser.path() / "folder";
+  fs::create_symlink(outside / "file", browser.path() / "link to a file");
+  fs::create_symlink(outside, link);
+  testing::WriteFile(folder / "file", "content");
+
+  for (int round = 0; round < 300; ++round) {
+    browser.GiveToUser();
+    const std::jthread exchanger([&](std::stop_token token) {
+      while (!token.stop_requested())
+        renameat2(AT_FDCWD, link.c_str(), AT_FDCWD, folder.c_str(), RENAME_EXCHANGE);
+    });
+    ASSERT_EQ(HandOver(browser.path()), 0);
+    ASSERT_EQ(OwnerAndMode(outside), "65534 700");
+    ASSERT_EQ(OwnerAndMode(outside / "file"), "65534 600");
+  }
+}
+
+}  // namespace
+}  // namespace updater
