@@ -4,6 +4,7 @@
 #include "base/values/json_writer.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/privileged_helper/test_bundles.h"
+#include "lumet/updater/testing/running_systemd.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "testing/scoped_dir.h"
 
@@ -35,14 +36,13 @@ class HelperTest : public ScratchMachineFixture {
   }
   // Where the socket unit says that it listens.
   fs::path Socket() {
-    const std::string unit = testing::ReadFile(Unit(".socket"));
+    const std::string unit = testing::ReadFile(UNITS ".socket");
     const size_t start = unit.find('/', unit.find("ListenSequentialPacket=")) + 1;
     return Root() / unit.substr(start, unit.find('\n', start) - start);
   }
 
-  void StartHelper(std::vector<std::string> argv = {}) {
-    argv.push_back(Program());
-    helper = machine->Start(argv);
+  void StartHelper() {
+    helper = machine->Start({Program()});
     // The file is there a moment before its socket listens, and gets its mode after that.
     const auto is_listening = [&] { return OwnerAndMode(Socket()) == "0 666"; };
     for (int i = 0; i < 6000 && !is_listening(); ++i) usleep(10'000);
@@ -52,6 +52,10 @@ class HelperTest : public ScratchMachineFixture {
   void ExpectHelperLeaves() {
     const ScratchMachine::Outcome outcome = ScratchMachine::Finish(helper);
     EXPECT_EQ(outcome.exit_code, 0) << outcome.errors;
+    ExpectFilesGone();
+  }
+
+  void ExpectFilesGone() {
     for (const fs::path& file : {Program(), Seal(), Unit(".socket"), Unit(".service")})
       EXPECT_FALSE(fs::exists(file)) << file;
   }
@@ -71,6 +75,14 @@ class HelperTest : public ScratchMachineFixture {
     return machine->Run(arguments, kBrowserUser).output;
   }
 
+  TestBrowserBundle BrowserWithUpdater() {
+    const TestBrowserBundle browser(Root() / "Applications/Browser.app");
+    fs::rename(machine->MakeBundle("10.0").Append("TarvelBrowserUpdater.app").value(),
+               browser.updater());
+    browser.GiveToUser();
+    return browser;
+  }
+
   TestBrowserBundle BrowserThatInstallsWith(const std::string& script) {
     const TestBrowserBundle browser(Root() / "Applications" / std::to_string(++callers));
     browser.CarryScripts(script, "exit 0");
@@ -85,10 +97,7 @@ INSTANTIATE_TEST_SUITE_P(, HelperTest, testing::Values(UpdaterScope::kSystem),
                          testing::PrintToStringParamName());
 
 TEST_P(HelperTest, GivesAnOrdinaryUsersBrowserTheSystemUpdaterAndLeaves) {
-  const TestBrowserBundle browser(Root() / "Applications/Browser.app");
-  fs::rename(machine->MakeBundle("10.0").Append("TarvelBrowserUpdater.app").value(),
-             browser.updater());
-  browser.GiveToUser();
+  const TestBrowserBundle browser = BrowserWithUpdater();
   ASSERT_NO_FATAL_FAILURE(StartHelper());
 
   EXPECT_EQ(Call(NewCaller(), {"ask", browser.path()}), "0\n");
@@ -100,6 +109,32 @@ TEST_P(HelperTest, GivesAnOrdinaryUsersBrowserTheSystemUpdaterAndLeaves) {
   ASSERT_TRUE(machine->WaitUntilQuiet());
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("com.tarvel.browser"), "2.0");
+}
+
+TEST_P(HelperTest, IsStartedByItsSocketUnitAndTakesItAway) {
+  std::string service = testing::ReadFile(Unit(".service"));
+  testing::WriteFile(Unit(".service"), service.insert(service.find("/Library/"), Root()));
+  const TestBrowserBundle browser = BrowserWithUpdater();
+  const std::string socket = Unit(".socket").filename();
+  RunningSystemd systemd(*machine);
+  if (!systemd.refusal().empty()) GTEST_SKIP() << systemd.refusal();
+  ASSERT_EQ(systemd.Systemctl({"enable", "--now", socket}).exit_code, 0);
+  ASSERT_TRUE(machine->Processes().empty());
+
+  EXPECT_EQ(systemd.Run({NewCaller(""), Root(), "ask", "/none"}, kBrowserUser).output, "refused\n");
+  EXPECT_EQ(systemd.Run({NewCaller(), Root(), "ask", browser.path()}, kBrowserUser).output, "0\n");
+
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  ExpectFilesGone();
+  EXPECT_FALSE(fs::exists(Socket()));
+  EXPECT_EQ(
+      systemd
+          .Systemctl({"list-units", "--no-legend", "--state=active,failed", "*PrivilegedHelper*"})
+          .output,
+      "");
+  // The server has outlived the helper, and has written the registration down.
+  EXPECT_NE(testing::ReadFile(machine->InstallPath("prefs.json").value()).find(browser.path()),
+            std::string::npos);
 }
 
 TEST_P(HelperTest, StaysForTheBrowserWhoeverElseCalls) {
