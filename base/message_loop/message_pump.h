@@ -13,11 +13,13 @@ class IOWatcher;
 
 enum class MessagePumpType : int32_t {
   kDefault = 0,
+  // Like kNSRunLoop; on the main thread it also sends the application's events.
   kUI = 1,
   // Handed in by its owner, never made by `MessagePump::Create`.
   kCustom = 2,
   // Also watches descriptors and ports.
   kIO = 3,
+  // Works inside the thread's native run loop.
   kNSRunLoop = 4,
 };
 
@@ -55,7 +57,7 @@ class MessagePump {
     virtual void OnEndWorkItem(int run_level_depth) = 0;
   };
 
-  // Makes a pump of type kDefault or kIO; any other type ends the process.
+  // Makes a pump for the calling thread. The type kCustom ends the process.
   static std::unique_ptr<MessagePump> Create(MessagePumpType type);
 
   virtual ~MessagePump() = default;

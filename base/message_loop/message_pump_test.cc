@@ -12,8 +12,10 @@
 #include <thread>
 
 #include "base/core/scoped_fd.h"
+#include "base/functional/bind.h"
 #include "base/message_loop/io_watcher.h"
 #include "platform/ports/message_port.h"
+#include "platform/run_loop/native_application.h"
 
 namespace base {
 namespace {
@@ -62,11 +64,15 @@ class AnyMessagePumpTest : public testing::TestWithParam<MessagePumpType> {
   TestDelegate delegate_{pump_.get()};
 };
 
+std::string NameOf(const testing::TestParamInfo<MessagePumpType>& info) {
+  constexpr const char* kNames[] = {"Default", "UI", "Custom", "IO", "NSRunLoop"};
+  return kNames[static_cast<int>(info.param)];
+}
+
 INSTANTIATE_TEST_SUITE_P(, AnyMessagePumpTest,
-                         testing::Values(MessagePumpType::kDefault, MessagePumpType::kIO),
-                         [](const auto& info) {
-                           return info.param == MessagePumpType::kIO ? "IO" : "Default";
-                         });
+                         testing::Values(MessagePumpType::kDefault, MessagePumpType::kUI,
+                                         MessagePumpType::kIO, MessagePumpType::kNSRunLoop),
+                         NameOf);
 
 TEST_P(AnyMessagePumpTest, SleepsUntilWorkIsDueOrScheduled) {
   const TimeTicks start = TimeTicks::Now();
@@ -80,26 +86,30 @@ TEST_P(AnyMessagePumpTest, SleepsUntilWorkIsDueOrScheduled) {
   // Work that nobody is told of anew: the thread sleeps on until it is woken.
   delegate_.next_run_time = TimeTicks::Max();
   delegate_.turns = 0;
-  std::thread waker([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    pump_->ScheduleWork();
-  });
+  std::thread waker;
+  delegate_.do_work = [&] {
+    if (delegate_.turns > 1) return pump_->Quit();
+    waker = std::thread([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      pump_->ScheduleWork();
+    });
+  };
   pump_->Run(&delegate_);
   waker.join();
   EXPECT_EQ(delegate_.turns, 2);
 
   // Requests that come while the pump is busy cost one further turn, not one each.
   delegate_.turns = 0;
-  delegate_.next_run_time = TimeTicks::Now() + Milliseconds(20);
   delegate_.do_work = [&] {
     if (delegate_.turns == 1) {
       pump_->ScheduleWork();
       pump_->ScheduleWork();
     }
-    if (TimeTicks::Now() >= delegate_.next_run_time) pump_->Quit();
+    if (delegate_.turns == 2) delegate_.next_run_time = TimeTicks::Now() + Milliseconds(20);
+    if (delegate_.turns == 3) pump_->Quit();
   };
   pump_->Run(&delegate_);
-  EXPECT_EQ(delegate_.turns, 3);
+  EXPECT_GE(TimeTicks::Now(), delegate_.next_run_time);
 }
 
 TEST_P(AnyMessagePumpTest, AsksAgainWhenDelayedWorkAppearsInIdleTime) {
@@ -137,6 +147,70 @@ TEST_P(AnyMessagePumpTest, NestedRunEndsAlone) {
   };
   pump_->Run(&delegate_);
   EXPECT_EQ(log, " quit outer quit");
+}
+
+class NativeMessagePumpTest : public AnyMessagePumpTest {
+ protected:
+  ~NativeMessagePumpTest() override { EXPECT_EQ(delegate_.RunDepth(), 0); }
+
+  platform::NativeRunLoop& loop_ = *platform::NativeRunLoop::Current();
+};
+
+INSTANTIATE_TEST_SUITE_P(, NativeMessagePumpTest,
+                         testing::Values(MessagePumpType::kUI, MessagePumpType::kNSRunLoop),
+                         NameOf);
+
+TEST_P(NativeMessagePumpTest, WorkThatIsScheduledBeforeRunWaitsForIt) {
+  pump_->ScheduleWork();
+  loop_.RunOnce();
+  EXPECT_EQ(delegate_.turns, 0);
+  delegate_.do_idle_work = [&] { pump_->Quit(); };
+  pump_->Run(&delegate_);
+  EXPECT_EQ(delegate_.turns, 1);
+}
+
+TEST_P(NativeMessagePumpTest, AsksForWorkAgainAfterAForeignLoopHasSlept) {
+  bool is_nested = false;
+  platform::NativeRunLoop::Source end_of_foreign_loop(0, BindRepeating([] {}));
+  platform::NativeRunLoop::Source foreign_source(0, BindRepeating([&] {
+                                                   EXPECT_EQ(delegate_.RunDepth(), 1);
+                                                   is_nested = true;
+                                                   loop_.RunOnce();
+                                                   is_nested = false;
+                                                 }));
+  int foreign_sleeps = 0;
+  delegate_.do_idle_work = [&] {
+    foreign_sleeps += is_nested;
+    if (is_nested) end_of_foreign_loop.Signal();
+  };
+  delegate_.do_work = [&] {
+    EXPECT_FALSE(is_nested);
+    if (delegate_.turns == 1)
+      foreign_source.Signal();
+    else
+      pump_->Quit();
+  };
+  pump_->Run(&delegate_);
+  EXPECT_EQ(foreign_sleeps, 1);
+}
+
+TEST(ApplicationPumpTest, AModalLoopPutsQuitOff) {
+  platform::NativeApplication& application = platform::NativeApplication::Shared();
+  const auto pump = MessagePump::Create(MessagePumpType::kUI);
+  TestDelegate delegate(pump.get());
+  delegate.do_work = [&] {
+    if (delegate.turns == 2) pump->Quit();
+    if (delegate.turns != 1) return;
+    application.set_modal(true);
+    for (int i = 0; i < 2; ++i) {
+      pump->ScheduleWork();
+      platform::NativeRunLoop::Current()->RunOnce();
+    }
+    EXPECT_EQ(delegate.turns, 3) << "The pump works on";
+    application.set_modal(false);
+  };
+  pump->Run(&delegate);
+  EXPECT_FALSE(application.is_running());
 }
 
 struct SocketPair {
@@ -369,10 +443,8 @@ TEST_F(IOWatcherTest, ControllersMayOutliveThePump) {
   EXPECT_TRUE(controller.StopWatchingFileDescriptor());
 }
 
-TEST(MessagePumpTest, OnlyTwoTypesCanBeCreated) {
-  for (const auto type :
-       {MessagePumpType::kUI, MessagePumpType::kCustom, MessagePumpType::kNSRunLoop})
-    EXPECT_DEATH(MessagePump::Create(type), "");
+TEST(MessagePumpTest, ACustomOneCannotBeCreated) {
+  EXPECT_DEATH(MessagePump::Create(MessagePumpType::kCustom), "");
 }
 
 }  // namespace

@@ -16,7 +16,8 @@
 namespace base {
 namespace {
 
-constexpr MessagePumpType kPumpTypes[] = {MessagePumpType::kDefault, MessagePumpType::kIO};
+constexpr MessagePumpType kPumpTypes[] = {MessagePumpType::kDefault, MessagePumpType::kUI,
+                                          MessagePumpType::kIO};
 
 // Counts the tasks that exist and those that ran.
 class TaskCounter {
