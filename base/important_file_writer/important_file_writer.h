@@ -38,9 +38,9 @@ class ImportantFileWriter {
   static constexpr TimeDelta kCommitInterval = Seconds(10);
 
   // Returns true once the file holds `data` and this has reached the disk. Otherwise the reason is
-  // logged and the old file is still there. Whoever else may read the old file may read the new
-  // one; a file that didn't exist is for this user alone. Blocks. The suffix ends the names of
-  // metrics.
+  // logged, and the file has its old content, or the new one until the next power failure. Whoever
+  // else may read the old file may read the new one; a file that didn't exist is for this user
+  // alone. Blocks. The suffix ends the names of metrics.
   static bool WriteFileAtomically(const FilePath& path, std::string_view data,
                                   std::string_view histogram_suffix = {});
 

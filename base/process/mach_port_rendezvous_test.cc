@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -13,6 +15,18 @@
 #include "base/synchronization/waitable_event.h"
 #include "platform/ports/bootstrap.h"
 #include "testing/child.h"
+
+namespace {
+std::atomic<int> g_accepts_to_fail = 0;
+}  // namespace
+
+extern "C" int accept4(int socket, sockaddr* address, socklen_t* size, int flags) {
+  if (g_accepts_to_fail == 0)
+    return static_cast<int>(syscall(SYS_accept4, socket, address, size, flags));
+  --g_accepts_to_fail;
+  errno = EMFILE;
+  return -1;
+}
 
 namespace base {
 namespace {
@@ -92,6 +106,13 @@ TEST(MachPortRendezvousTest, RightsThatNobodyTakesAreReleased) {
         << program;
     child.WaitForExit(nullptr);
   }
+}
+
+TEST(MachPortRendezvousTest, PausesWhileItHasNoDescriptorForACall) {
+  const TimeTicks start = TimeTicks::Now();
+  g_accepts_to_fail = 5;
+  EXPECT_EQ(RunChild("LookForKey7", PortUnderKey7()), kFound);
+  EXPECT_GE(TimeTicks::Now() - start, Milliseconds(400));
 }
 
 TEST_CHILD(HaveChildren) {

@@ -98,6 +98,7 @@ TEST(PropertyListTest, ReadsWhatPeopleWriteByHand) {
       {"<integer>\n  12 </integer>", 12},
       {"<integer>0x1F</integer>", 31},
       {"<integer>-0X10</integer>", -16},
+      {"<integer>0xFFFFFFFF</integer>", 4294967295.0},
       {"<real> 1.5 </real>", 1.5},
       {"<real>nan</real>", {}},
       {"<real>-Infinity</real>", {}},

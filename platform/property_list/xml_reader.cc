@@ -1,3 +1,4 @@
+#include <charconv>
 #include <string>
 #include <utility>
 
@@ -135,6 +136,18 @@ bool XmlReader::ReadArray(const Tag& tag, int depth, Value* value) {
   return true;
 }
 
+// For those that are too large for an int. `number` is in lower case.
+bool ReadLargeHexadecimal(std::string_view number, double* result) {
+  const bool is_negative = number.starts_with('-');
+  if (is_negative || number.starts_with('+')) number.remove_prefix(1);
+  if (!number.starts_with("0x")) return false;
+  uint64_t magnitude = 0;
+  const char* const end = number.data() + number.size();
+  const auto [stop, error] = std::from_chars(number.data() + 2, end, magnitude, 16);
+  *result = is_negative ? -static_cast<double>(magnitude) : static_cast<double>(magnitude);
+  return error == std::errc() && stop == end;
+}
+
 bool XmlReader::ReadNumber(const Tag& tag, Value* value) {
   std::string text;
   if (!ReadText(tag, &text)) return false;
@@ -148,7 +161,8 @@ bool XmlReader::ReadNumber(const Tag& tag, Value* value) {
   } else if (tag.name == "real" &&
              (magnitude == "nan" || magnitude == "inf" || magnitude == "infinity")) {
     *value = Value();
-  } else if (base::StringToDouble(number, &real)) {
+  } else if (base::StringToDouble(number, &real) ||
+             (tag.name == "integer" && ReadLargeHexadecimal(number, &real))) {
     *value = FiniteNumber(real);
   } else {
     return false;

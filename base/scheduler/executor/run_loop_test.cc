@@ -37,10 +37,8 @@ class RunLoopTest : public testing::TestWithParam<MessagePumpType> {
 };
 
 INSTANTIATE_TEST_SUITE_P(, RunLoopTest,
-                         testing::Values(MessagePumpType::kDefault, MessagePumpType::kIO),
-                         [](const auto& info) {
-                           return info.param == MessagePumpType::kIO ? "IO" : "Default";
-                         });
+                         testing::Values(MessagePumpType::kDefault, MessagePumpType::kUI,
+                                         MessagePumpType::kIO, MessagePumpType::kNSRunLoop));
 
 TEST_P(RunLoopTest, StopsAtOnceOrWhenIdle) {
   RunLoop stopped_before;

@@ -9,6 +9,7 @@
 #include "base/functional/bind.h"
 #include "base/scheduler/thread_controller/thread_controller_impl.h"
 #include "base/scheduler/thread_controller/work_deduplicator.h"
+#include "platform/run_loop/native_run_loop.h"
 
 namespace base::sequence_manager {
 namespace {
@@ -218,6 +219,29 @@ TEST_F(ThreadControllerTest, SchedulesWorkOnlyWhenTheThreadWouldMissIt) {
   controller_.ScheduleWork();
   controller_.ScheduleWork();
   EXPECT_EQ(pump_->schedules, 1);
+}
+
+TEST(NativeNestedLoopTest, RunsTasksOnlyWhileThatIsAllowed) {
+  TestTaskSource source;
+  ThreadControllerImpl controller(DefaultTickClock::GetInstance());
+  controller.SetTaskSource(&source);
+  controller.BindToCurrentThread(MessagePump::Create(MessagePumpType::kNSRunLoop));
+  const auto run_native_loop = [] { platform::NativeRunLoop::Current()->RunOnce(TimeTicks()); };
+  int nested_tasks = 0;
+  source.tasks.push_back([&] {
+    source.tasks.push_back([&] { ++nested_tasks; });
+    EXPECT_FALSE(controller.TaskExecutionAllowed());
+    run_native_loop();
+    EXPECT_EQ(nested_tasks, 0);
+    controller.AllowTasksInNativeNestedLoop(true);
+    run_native_loop();
+    controller.AllowTasksInNativeNestedLoop(false);
+    EXPECT_FALSE(controller.TaskExecutionAllowed());
+    controller.Quit();
+  });
+  controller.Run(/*application_tasks_allowed=*/true, TimeDelta::Max());
+  EXPECT_EQ(nested_tasks, 1);
+  EXPECT_EQ(controller.RunDepth(), 0);
 }
 
 }  // namespace

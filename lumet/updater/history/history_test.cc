@@ -148,8 +148,6 @@ TEST_F(HistoryTest, LosesOneRecordWhenTheDiskIsFullForAMoment) {
   }
 }
 
-// Waits for the end of descriptor 3, then opens the history below argv[0] and writes argv[1]
-// events.
 TEST_F(HistoryTest, BeginsANewLineAfterWhatAnotherProcessLeftUnfinished) {
   InitHistoryLogging(UpdaterScope::kSystem);
   std::ofstream(Path(kHistory).value(), std::ios::app) << R"({"cut)";
@@ -157,6 +155,8 @@ TEST_F(HistoryTest, BeginsANewLineAfterWhatAnotherProcessLeftUnfinished) {
   EXPECT_TRUE(Read(kHistory).starts_with("{\"cut\n{")) << Read(kHistory);
 }
 
+// Waits for the end of descriptor 3, then opens the history below argv[0] and writes argv[1]
+// events.
 TEST_CHILD(Writer) {
   int events = 0;
   base::StringToInt(argv[1], &events);
