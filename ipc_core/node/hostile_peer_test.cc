@@ -422,6 +422,18 @@ TEST(StrangerTest, CannotHideAClosureByMakingJoinedPortalsCountDifferently) {
   Close(portals[0]);
 }
 
+TEST(StrangerTest, CannotKeepAPortalOpenByHidingItsPeerInIt) {
+  Scene scene(kConnectNodeToStranger);
+  scene.Send({.params = {.sequence_number = 1},
+              .types = {kPortal},
+              .routers = {{.new_sublink = SublinkId{50}}}});
+  scene.link->Send(msg::BypassPeer{.sublink = SublinkId{50},
+                                   .bypass_target_node = NameOf(scene.server),
+                                   .bypass_target_sublink = SublinkId{0}});
+  scene.network.DeliverAll();
+  EXPECT_TRUE(IsPeerClosed(scene.attacked.portal_a));
+}
+
 // ---- Damage at random ----
 
 #ifdef TARVEL_SANITIZE

@@ -1,6 +1,5 @@
 #include "ipc_core/node/node_link.h"
 
-#include <set>
 #include <utility>
 
 #include "base/core/check.h"
@@ -8,7 +7,6 @@
 #include "ipc_core/node/remote_router_link.h"
 #include "ipc_core/objects/parcel.h"
 #include "ipc_core/route/router.h"
-#include "ipc_core/stranger_limits.h"
 
 namespace ipc_core {
 namespace {
@@ -32,8 +30,8 @@ bool TellRouter(Router& router, RemoteRouterLink&, const msg::StopProxying& para
                                     params.outbound_sequence_length);
 }
 
-bool TellRouter(Router& router, RemoteRouterLink&, const msg::ProxyStopping& params) {
-  return router.ReceiveProxyStopping(params.inbound_sequence_length);
+bool TellRouter(Router& router, RemoteRouterLink& link, const msg::ProxyStopping& params) {
+  return router.ReceiveProxyStopping(link, params.inbound_sequence_length);
 }
 
 bool TellRouter(Router& router, RemoteRouterLink&, const msg::StopProxyingToLocalPeer& params) {
@@ -163,7 +161,7 @@ base::scoped_refptr<RemoteRouterLink> NodeLink::AddRemoteRouterLink(
   {
     base::AutoLock lock(lock_);
     is_added = state_ != State::kDeactivated && !holdings_.sublinks.contains(sublink) &&
-               AdmitsRouteLocked(*router);
+               CountSublinkLocked(*router);
     if (is_added) holdings_.sublinks.emplace(sublink, Sublink{link, std::move(router)});
   }
   if (IsOverBudget()) Deactivate();
@@ -173,12 +171,17 @@ base::scoped_refptr<RemoteRouterLink> NodeLink::AddRemoteRouterLink(
   return link;
 }
 
-bool NodeLink::AdmitsRouteLocked(const Router& router) const {
-  if (!is_stranger() || holdings_.sublinks.size() < kStrangerLimits.routes) return true;
-  // A router has two sublinks while one replaces the other.
-  std::set<const Router*> routers = {&router};
-  for (const auto& [id, sublink] : holdings_.sublinks) routers.insert(sublink.router.get());
-  return ends_.stranger_budget->AllowsRoutes(routers.size());
+// False if that is one route too many.
+bool NodeLink::CountSublinkLocked(const Router& router) {
+  if (!is_stranger()) return true;
+  ++holdings_.num_sublinks_by_router[&router];
+  return ends_.stranger_budget->AllowsRoutes(holdings_.num_sublinks_by_router.size());
+}
+
+void NodeLink::UncountSublinkLocked(const Router& router) {
+  if (is_stranger() && --holdings_.num_sublinks_by_router[&router] == 0) {
+    holdings_.num_sublinks_by_router.erase(&router);
+  }
 }
 
 void NodeLink::RemoveRemoteRouterLink(SublinkId sublink) {
@@ -188,6 +191,7 @@ void NodeLink::RemoveRemoteRouterLink(SublinkId sublink) {
     base::AutoLock lock(lock_);
     if (state_ == State::kDeactivated) return;
     removed = holdings_.sublinks.extract(sublink);
+    if (removed) UncountSublinkLocked(*removed.mapped().router);
     parked = holdings_.parked_parcels.extract(sublink);
     if (!is_stranger()) retired_sublinks_.Add(sublink, base::TimeTicks::Now());
   }

@@ -98,8 +98,8 @@ class NodeLink final : public NodeMessageListener {
   bool IsListed() const { return is_listed_.load(); }
   // For the node.
   void Unlist();
-  // For whoever has made the link, after its initial portals: until then the link doesn't end for lack of
-  // routes. 
+  // For whoever has made the link, after its initial portals: until then the link doesn't end for
+  // lack of routes.
   void FinishSetUp() { RemoveUser(); }
 
   // Whether the remote node may ask us to bypass him toward `target`. A stranger may name only us.
@@ -184,6 +184,8 @@ class NodeLink final : public NodeMessageListener {
   // Everything that is answered or destroyed when the link ends.
   struct Holdings {
     std::map<SublinkId, Sublink> sublinks;
+    // For a stranger's limit on routes: a router has two sublinks while one replaces the other.
+    std::map<const Router*, size_t> num_sublinks_by_router;
     std::map<SublinkId, std::vector<std::unique_ptr<Parcel>>> parked_parcels;
     std::map<uint64_t, ReferralCallback> referrals;
     // By size, oldest first.
@@ -198,7 +200,8 @@ class NodeLink final : public NodeMessageListener {
   bool BecomeActive();
   void EndIfUnused();
   bool IsOverBudget() const { return is_stranger() && ends_.stranger_budget->is_exceeded(); }
-  bool AdmitsRouteLocked(const Router& router) const;
+  bool CountSublinkLocked(const Router& router);
+  void UncountSublinkLocked(const Router& router);
   bool RelayThroughBroker(const NodeName& destination, NodeMessage& message);
 
   // NodeMessageListener:

@@ -201,6 +201,7 @@ bool NodeLink::AcceptCompleteParcel(SublinkId id, std::unique_ptr<Parcel> parcel
     if (!whole) return is_valid;
     parcel = std::move(whole);
   }
+  sublink.router_link->NoteReceived(parcel->sequence_number());
   return IsOutward(sublink.router_link->GetLinkType())
              ? sublink.router->ReceiveInboundParcel(std::move(parcel))
              : sublink.router->ReceiveOutboundParcel(std::move(parcel));

@@ -157,6 +157,12 @@ bool RemoteRouterLink::WakeOtherSideIfWaiting() {
 
 // ---- Parcels ----
 
+void RemoteRouterLink::NoteReceived(SequenceNumber number) {
+  SequenceNumber highest = highest_received_.load();
+  while (number > highest && !highest_received_.compare_exchange_weak(highest, number)) {
+  }
+}
+
 void RemoteRouterLink::AllocateParcelStorage(size_t num_bytes, bool allow_partial, Parcel& parcel) {
   parcel.AllocateData(num_bytes, allow_partial, &node_link_->memory());
 }

@@ -35,6 +35,10 @@ class RemoteRouterLink final : public RouterLink {
   NodeLink& node_link() const { return *node_link_; }
   SublinkId sublink() const { return sublink_; }
 
+  // The highest number of a parcel that has come over this link, or 0.
+  SequenceNumber highest_received() const { return highest_received_.load(); }
+  void NoteReceived(SequenceNumber number);
+
   // RouterLink:
   LinkType GetLinkType() const override { return type_; }
   RouterLinkState* GetSharedState() const override { return state_.load(); }
@@ -78,6 +82,7 @@ class RemoteRouterLink final : public RouterLink {
   const LinkType type_;
   const LinkSide side_;
 
+  std::atomic<SequenceNumber> highest_received_ = 0;
   std::atomic<bool> is_deactivated_ = false;
   std::atomic<bool> is_marked_stable_ = false;
   // Set at most once, under the lock. It lies in `state_fragment_`.

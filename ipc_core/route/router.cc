@@ -7,25 +7,24 @@
 #include <vector>
 
 #include "base/core/check.h"
+#include "ipc_core/node/remote_router_link.h"
 #include "ipc_core/route/local_router_link.h"
 
 namespace ipc_core {
 namespace {
 
 using Outcome = ParcelQueue::Outcome;
-using Deliveries = std::vector<std::pair<base::scoped_refptr<RouterLink>, std::unique_ptr<Parcel>>>;
-
-void CollectDeliveries(ParcelQueue& queue, const LinkEdge& edge, Deliveries& deliveries) {
-  while (queue.head()) {
-    RouterLink* link = edge.LinkFor(queue.base());
-    if (!link) return;
-    deliveries.emplace_back(link, queue.Pop());
-  }
-}
 
 // An edge has at most one link unless a route is being shortened, and then it isn't closed.
 base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
   return edge.current_link() ? edge.TakeCurrentLink() : edge.TakeRetiringLink();
+}
+
+// A sound neighbour leaves no parcel beyond a gap when his link retires. One that he did leave could
+// hold this portal's new peer, and then nothing would ever end the route, not even his death.
+bool HasLeftAGap(RouterLink* retired_link, const ParcelQueue& queue) {
+  const RemoteRouterLink* link = retired_link ? retired_link->GetRemoteLink() : nullptr;
+  return link && link->highest_received() > queue.current_length();
 }
 
 }  // namespace
@@ -202,12 +201,13 @@ bool Router::ReceiveRouteDisconnected(LinkType link_type) {
     removed = (is_from_inward ? outbound_parcels_ : inbound_parcels_).TerminateAtCurrentLength();
 
     const auto take_links = [&](LinkEdge& edge) {
-      links.push_back(edge.TakeCurrentLink());
-      links.push_back(edge.TakeRetiringLink());
+      links_to_disconnect_.push_back(edge.TakeCurrentLink());
+      links_to_disconnect_.push_back(edge.TakeRetiringLink());
     };
     take_links(outward_edge_);
     if (inward_edge_) take_links(*inward_edge_);
     if (bridge_edge_) take_links(*bridge_edge_);
+    if (num_deliveries_ == 0) links.swap(links_to_disconnect_);
     if (IsPortalLocked()) peer_closure_received_ = true;
   }
   removed.clear();
@@ -217,9 +217,21 @@ bool Router::ReceiveRouteDisconnected(LinkType link_type) {
 }
 
 void Router::ReceiveLinkDisconnected(RouterLink& link) {
-  // `link` goes with all the others. Its node link has ended, and drops the notice.
-  ReceiveRouteDisconnected(IsOutward(link.GetLinkType()) ? LinkType::kPeripheralOutward
-                                                         : LinkType::kPeripheralInward);
+  if (!IsOutward(link.GetLinkType())) {
+    ReceiveRouteDisconnected(LinkType::kPeripheralInward);
+    return;
+  }
+  {
+    // The proxy or bridge that `link` was to bypass either has all its parcels and passes them on,
+    // or loses the same node link and tells us.
+    base::AutoLock hold(lock_);
+    RouterLink* retiring_link = outward_edge_.retiring_link();
+    if (retiring_link && !retiring_link->GetRemoteLink()) {
+      disconnects_after_retiring_ = true;
+      return;
+    }
+  }
+  ReceiveRouteDisconnected(LinkType::kPeripheralOutward);
 }
 
 void Router::DisconnectLink(RouterLink* link) {
@@ -234,7 +246,8 @@ void Router::Flush(FlushMode mode) {
   FlushWork work;
   {
     base::AutoLock hold(lock_);
-    CollectParcelsLocked(work);
+    work.deliveries = TakeDeliveriesLocked();
+    CollectRetiredLinksLocked(work);
     if (peer_closure_received_) UpdateStatusLocked(work.events);
     CollectClosuresLocked(work);
 
@@ -249,17 +262,38 @@ void Router::Flush(FlushMode mode) {
   Perform(work);
 }
 
-void Router::CollectParcelsLocked(FlushWork& work) {
-  CollectDeliveries(outbound_parcels_, outward_edge_, work.deliveries);
+Router::Deliveries Router::TakeDeliveriesLocked() {
+  Deliveries deliveries;
+  const auto take = [&](ParcelQueue& queue, const LinkEdge& edge) {
+    while (RouterLink* link = queue.head() ? edge.LinkFor(queue.base()) : nullptr)
+      deliveries.emplace_back(link, queue.Pop());
+  };
+  take(outbound_parcels_, outward_edge_);
+  if (!IsPortalLocked()) take(inbound_parcels_, inward_edge_ ? *inward_edge_ : *bridge_edge_);
+  if (!deliveries.empty()) ++num_deliveries_;
+  return deliveries;
+}
+
+void Router::Deliver(Deliveries deliveries) {
+  if (deliveries.empty()) return;
+  for (auto& [link, parcel] : deliveries) link->SendParcel(std::move(parcel));
+
+  std::vector<LinkRef> links;
+  {
+    base::AutoLock hold(lock_);
+    if (--num_deliveries_ == 0) links.swap(links_to_disconnect_);
+  }
+  for (const LinkRef& link : links) DisconnectLink(link.get());
+}
+
+void Router::CollectRetiredLinksLocked(FlushWork& work) {
   work.retired_outward_link =
       outward_edge_.TryFinishRetiring(outbound_parcels_.base(), inbound_parcels_.current_length());
 
   if (inward_edge_) {
-    CollectDeliveries(inbound_parcels_, *inward_edge_, work.deliveries);
     work.retired_inward_link = inward_edge_->TryFinishRetiring(inbound_parcels_.base(),
                                                                outbound_parcels_.current_length());
   } else if (bridge_edge_) {
-    CollectDeliveries(inbound_parcels_, *bridge_edge_, work.deliveries);
     work.retired_bridge_link =
         bridge_edge_->TryFinishRetiring(inbound_parcels_.base(), outbound_parcels_.base());
     if (work.retired_bridge_link) bridge_edge_.reset();
@@ -276,6 +310,9 @@ void Router::CollectClosuresLocked(FlushWork& work) {
     work.must_disconnect = !inbound_parcels_.ExpectsMore();
     return;
   }
+  work.must_disconnect = std::exchange(disconnects_after_retiring_, false) ||
+                         HasLeftAGap(work.retired_outward_link.get(), inbound_parcels_);
+  if (work.must_disconnect) return;
 
   RouterLink* link = outward_edge_.current_link();
   if (link && link->GetLinkType() == LinkType::kCentral && outbound_parcels_.IsFullyConsumed() &&
@@ -299,7 +336,7 @@ void Router::CollectClosuresLocked(FlushWork& work) {
 }
 
 void Router::Perform(FlushWork& work) {
-  for (auto& [link, parcel] : work.deliveries) link->SendParcel(std::move(parcel));
+  Deliver(std::move(work.deliveries));
   if (work.retired_outward_link) work.retired_outward_link->Deactivate();
   if (work.retired_inward_link) work.retired_inward_link->Deactivate();
   if (work.must_disconnect) return Disconnect();

@@ -11,6 +11,7 @@
 #include <optional>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "base/core/lock.h"
 #include "base/memory/ref_counted.h"
@@ -100,11 +101,11 @@ class Router final : public APIObject {
   // The sequence that comes over a link of this type ends at `sequence_length`.
   bool ReceiveRouteClosed(LinkType link_type, SequenceNumber sequence_length);
 
-  // The route is broken beyond a link of this type. All neighbours are told, and a portal keeps
-  // what it has without a gap. Always true.
+  // The route is broken beyond a link of this type. All neighbours are told, after the parcels that
+  // other threads are still handing to them. A portal keeps what it has without a gap. Always true.
   bool ReceiveRouteDisconnected(LinkType link_type);
 
-  // The node link that carried `link` is gone.
+  // The node link that carried `link` is gone. What it has delivered still reaches the portal.
   void ReceiveLinkDisconnected(RouterLink& link);
 
   // Does whatever has become possible: sends parcels, drops links that have retired, passes a
@@ -146,12 +147,14 @@ class Router final : public APIObject {
   bool ReceiveStopProxying(SequenceNumber inbound_length, SequenceNumber outbound_length);
   bool ReceiveStopProxyingToLocalPeer(SequenceNumber outbound_length);
 
-  // The answer to a link that this router has offered: how far the proxy still forwards to it.
-  bool ReceiveProxyStopping(SequenceNumber inbound_length);
+  // The answer to `offered_link`, which this router has offered: how far the proxy still forwards
+  // to it.
+  bool ReceiveProxyStopping(const RouterLink& offered_link, SequenceNumber inbound_length);
 
  private:
   using LinkRef = base::scoped_refptr<RouterLink>;
   using RouterRef = base::scoped_refptr<Router>;
+  using Deliveries = std::vector<std::pair<LinkRef, std::unique_ptr<Parcel>>>;
   using LentParcels = std::map<Transaction, std::unique_ptr<Parcel>>;
 
   // Holds the locks of up to four routers, taken in the order of their addresses. A router may be
@@ -203,7 +206,10 @@ class Router final : public APIObject {
   PortalStatus StatusLocked() const;
   void UpdateStatusLocked(PendingTrapEvents& events);
   bool MarkStableIfSettledLocked();
-  void CollectParcelsLocked(FlushWork& work);
+  // Takes the parcels that have a link to go on. `Deliver` must follow, without the lock.
+  [[nodiscard]] Deliveries TakeDeliveriesLocked();
+  void Deliver(Deliveries deliveries);
+  void CollectRetiredLinksLocked(FlushWork& work);
   void CollectClosuresLocked(FlushWork& work);
   void Perform(FlushWork& work);
 
@@ -247,6 +253,8 @@ class Router final : public APIObject {
   // The inbound sequence got its end while this was a portal.
   bool peer_closure_received_ = false;
   bool is_disconnected_ = false;
+  // The new outward link has broken while a neighbour on this node still passes on older parcels.
+  bool disconnects_after_retiring_ = false;
   uint32_t status_flags_ = 0;
   TrapList traps_;
 
@@ -259,6 +267,9 @@ class Router final : public APIObject {
 
   ParcelQueue inbound_parcels_;
   ParcelQueue outbound_parcels_;
+  // Calls of `Deliver` that are due or running, and the links that the last of them disconnects.
+  size_t num_deliveries_ = 0;
+  std::vector<LinkRef> links_to_disconnect_;
 
   // A two-phase get reads the head of `inbound_parcels_`, which stays there.
   bool get_in_place_ = false;

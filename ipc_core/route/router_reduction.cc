@@ -239,10 +239,16 @@ void Router::BypassProxyToNode(LinkRef requester, SublinkId target_sublink,
   SetOutwardLink(new_link);
 }
 
-bool Router::ReceiveProxyStopping(SequenceNumber inbound_length) {
+bool Router::ReceiveProxyStopping(const RouterLink& offered_link, SequenceNumber inbound_length) {
   {
     base::AutoLock hold(lock_);
     if (!outward_edge_.awaits_length_from()) return is_disconnected_;
+    // Other routers wait for this length too, but must all get it at once.
+    RouterLink* link_to_proxy = outward_edge_.retiring_link();
+    if (!link_to_proxy || !link_to_proxy->GetRemoteLink() || link_to_proxy == &offered_link ||
+        offered_link.GetLinkType() != LinkType::kCentral) {
+      return false;
+    }
     outward_edge_.set_length_from(inbound_length);
   }
   Flush();
@@ -292,6 +298,8 @@ bool Router::ReceiveBypassLink(NodeLink& node_link, SublinkId new_sublink,
 
 Result Router::Merge(Router& other) {
   if (&other == this || OutwardPeer() == &other) return Result::kInvalidArgument;
+  Deliveries own_parcels;
+  Deliveries other_parcels;
   {
     PendingTrapEvents events;
     MultiLock hold{this, &other};
@@ -309,8 +317,12 @@ Result Router::Merge(Router& other) {
     other.bridge_edge_.emplace().SetCurrentLink(std::move(link_b));
     traps_.RemoveAll(events);
     other.traps_.RemoveAll(events);
+    // Under these locks, or a disconnection could cross the bridge ahead of them.
+    own_parcels = TakeDeliveriesLocked();
+    other_parcels = other.TakeDeliveriesLocked();
   }
-  // Either may hold parcels, or a closure, already.
+  Deliver(std::move(own_parcels));
+  other.Deliver(std::move(other_parcels));
   Flush();
   other.Flush();
   return Result::kOk;

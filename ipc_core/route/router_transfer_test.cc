@@ -191,6 +191,32 @@ TEST_F(RouterTransferTest, LinkThatBreaksAtAnyMomentOfAMoveLeavesNobodyWaiting) 
   }
 }
 
+// The trap's handler plays the thread that goes on while the one that forwards is held up.
+TEST_F(RouterTransferTest, EndOfALinkNeverOvertakesWhatABridgeIsPassingOn) {
+  for (int steps_of_bypass = 0; steps_of_bypass < 6; ++steps_of_bypass) {
+    SCOPED_TRACE(steps_of_bypass);
+    const auto connection = network_.Connect(a_, network_.AddBroker());
+    Put(connection.portal_b, "first");
+    Put(connection.portal_b, "second");
+    network_.DeliverAll();
+
+    const auto [reader, merged] = Open(a_);
+    traps_.Add(reader, "", {.flags = kTrapNewLocalParcel}, [&] {
+      Put(connection.portal_b, "third");
+      for (int i = 0; i < steps_of_bypass; ++i) network_.DeliverOne();
+      network_.Cut(connection.end_a);
+      network_.DeliverAll();
+    });
+    ASSERT_EQ(Api().MergePortals(merged, routers_.Add(connection.portal_a), 0, nullptr),
+              Result::kOk);
+    EXPECT_TRUE(IsPeerClosed(reader));
+    EXPECT_EQ(GetText(reader), "first");
+    EXPECT_EQ(GetText(reader), "second");
+    EXPECT_EQ(GetText(reader), steps_of_bypass > 0 ? "third" : "(nothing)");
+    CloseAll({reader, connection.portal_b});
+  }
+}
+
 TEST_F(RouterTransferTest, UnsoundDescriptorsMakeNoRouter) {
   using D = RouterDescriptor;
   constexpr SublinkId kArrival{0};
@@ -240,14 +266,14 @@ TEST_F(RouterTransferTest, OnlyTheNeighbourDecidesWhoReplacesHim) {
   EXPECT_FALSE(router.ReceiveBypassRequest(*other_link, NameOf(b_), SublinkId{0}));
   EXPECT_FALSE(router.ReceiveStopProxying(0, 0));
   EXPECT_FALSE(router.ReceiveStopProxyingToLocalPeer(0));
-  EXPECT_FALSE(router.ReceiveProxyStopping(0));
+  EXPECT_FALSE(router.ReceiveProxyStopping(*other_link, 0));
   ExpectJoined(ab_.portal_a, ab_.portal_b);
   CloseAll({ac.portal_a, ac.portal_b});
 }
 
 // A neighbour who says things of the right form at the wrong time, and forges the shared states.
 TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
-  for (uint64_t seed = 0; seed < 500 && !HasFailure(); ++seed) {
+  for (uint64_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937_64 random(seed);
     const Handle liar = network_.AddBroker();
@@ -268,7 +294,21 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
     const auto sublink = [&] { return SublinkId{random() % 4 ? 12 + random() % 10 : 0}; };
     const auto length = [&] { return SequenceNumber{random() % 3}; };
     const auto state = [&] { return link->memory().TryAllocateRouterLinkState().Release(); };
-    for (int step = 0; step < 12; ++step) {
+    const auto portal = [&] {
+      RouterDescriptor descriptor = {.closed_peer_sequence_length = length(),
+                                     .new_sublink = sublink(),
+                                     .new_decaying_sublink = sublink(),
+                                     .next_outgoing_sequence_number = length(),
+                                     .next_incoming_sequence_number = length(),
+                                     .decaying_incoming_sequence_length = length(),
+                                     .flags = static_cast<uint8_t>(random() % 2 * (random() % 4)),
+                                     .proxy_peer_sublink = sublink()};
+      if (descriptor.flags & RouterDescriptor::kProxyAlreadyBypassed)
+        descriptor.new_link_state_fragment = state();
+      if (random() % 2) descriptor.proxy_peer_node_name = link->remote_node_name();
+      return descriptor;
+    };
+    for (int step = 0; step < 20; ++step) {
       if (const auto route = link->GetSublink(sublink())) {
         if (RouterLinkState* shared = route->router_link->GetSharedState()) {
           for (const LinkSide side : {LinkSide::kA, LinkSide::kB}) {
@@ -277,7 +317,7 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
           }
         }
       }
-      switch (random() % 12) {
+      switch (random() % 18) {
         case 0:
           link->Send(msg::RouteClosed{sublink(), length()});
           break;
@@ -301,6 +341,23 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
         case 6:
           link->Send(msg::FlushRouter{sublink()});
           break;
+        case 7:
+          link->Send(msg::RouteDisconnected{sublink()});
+          break;
+        case 8:
+          HandMadeParcel{{sublink(), length()}}.SendOver(*link);
+          break;
+        case 9:
+          HandMadeParcel{{sublink(), length()}, "", {HandleType::kPortal}, {portal()}}.SendOver(
+              *link);
+          break;
+        case 10:
+          // We send his portals back.
+          if (const std::optional<Received> received = Get(random() % 2 ? merged : local)) {
+            for (const Handle handle : received->handles) routers_.Add(handle);
+            if (Put(merged, "", received->handles) != Result::kOk) CloseAll(received->handles);
+          }
+          break;
         default:
           for (int i = 0; i < 3; ++i) network_.DeliverOne();
       }
@@ -310,7 +367,14 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
     network_.CloseNode(liar);
     network_.DeliverAll();
 
+    // He may have joined these to each other, or to a portal that is still unread.
     for (const Handle portal : {merged, local, on_b}) {
+      while (const std::optional<Received> received = Get(portal)) CloseAll(received->handles);
+    }
+    CountRouters();
+    EXPECT_TRUE(IsPeerClosed(merged) || !IsPeerClosed(local));
+    Close(merged);
+    for (const Handle portal : {local, on_b}) {
       EXPECT_TRUE(IsPeerClosed(portal));
       Close(portal);
     }

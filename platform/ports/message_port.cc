@@ -219,7 +219,7 @@ MachHandle HandleOfKind(uint8_t kind, base::ScopedFD descriptor) {
 // Turns a packet whose payload behind the header is `payload` into a message. After a failure its
 // descriptors are still in `packet`.
 MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t max_bytes,
-                  Packet& packet, MachMessage* message) {
+                  size_t max_handles, Packet& packet, MachMessage* message) {
   std::vector<base::ScopedFD>& descriptors = packet.descriptors;
   const size_t handle_count = header.handle_count;
   if (handle_count > kMaxMachMessageHandles || payload.size() < handle_count)
@@ -233,7 +233,7 @@ MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t
       bytes.size() != (in_memory ? 0 : header.byte_count)) {
     return MachResult::kMalformed;
   }
-  if (header.byte_count > max_bytes) return MachResult::kTooLarge;
+  if (header.byte_count > max_bytes || handle_count > max_handles) return MachResult::kTooLarge;
 
   if (in_memory) {
     if (!CopyFromMemory(descriptors.back(), header.byte_count, &message->bytes))
@@ -257,8 +257,8 @@ MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t
   return MachResult::kSuccess;
 }
 
-MachResult ReceiveAndUnpack(int socket, base::TimeDelta timeout, size_t max_bytes, Packet& packet,
-                            MachMessage* message) {
+MachResult ReceiveAndUnpack(int socket, base::TimeDelta timeout, size_t max_bytes,
+                            size_t max_handles, Packet& packet, MachMessage* message) {
   Header header;
   uint8_t payload[kMaxMachMessageHandles + kMaxInlineBytes];
   iovec data[] = {{&header, sizeof(header)}, {payload, sizeof(payload)}};
@@ -268,7 +268,7 @@ MachResult ReceiveAndUnpack(int socket, base::TimeDelta timeout, size_t max_byte
   if (packet.size == 0 && !packet.has_sender) return MachResult::kPeerGone;
   if (packet.size < sizeof(header) || !packet.has_sender) return MachResult::kMalformed;
   const size_t payload_size = packet.size - sizeof(header);
-  return Unpack(header, {payload, payload_size}, max_bytes, packet, message);
+  return Unpack(header, {payload, payload_size}, max_bytes, max_handles, packet, message);
 }
 
 }  // namespace
@@ -319,11 +319,12 @@ MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
 }
 
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
-                              base::TimeDelta timeout, size_t max_bytes) {
+                              base::TimeDelta timeout, size_t max_bytes, size_t max_handles) {
   message->bytes.clear();
   message->handles.clear();
   Packet packet;
-  const MachResult result = ReceiveAndUnpack(from.get(), timeout, max_bytes, packet, message);
+  const MachResult result =
+      ReceiveAndUnpack(from.get(), timeout, max_bytes, max_handles, packet, message);
   if (result == MachResult::kSuccess) return result;
   message->bytes.clear();
   for (base::ScopedFD& refused : packet.descriptors) message->handles.push_back(std::move(refused));

@@ -57,10 +57,13 @@ MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
 // before is dropped. kPeerGone comes after the last message. Any other failure but kTimedOut has
 // used a message up, and the next one can be received as usual; `message` then holds nothing but
 // the descriptors that came with it, for the caller to close where it suits him. Give
-// `max_bytes` where strangers can send: memory for a message is taken only up to that size.
+// both limits where strangers can send; a message beyond them is kTooLarge. Memory is taken only up
+// to `max_bytes`. More than 252 handles are read out of a socket of the sender's, who can make that
+// wait.
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
                               base::TimeDelta timeout = base::TimeDelta::Max(),
-                              size_t max_bytes = kMaxMachMessageBytes);
+                              size_t max_bytes = kMaxMachMessageBytes,
+                              size_t max_handles = kMaxMachMessageHandles);
 
 }  // namespace platform
 

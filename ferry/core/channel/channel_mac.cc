@@ -243,9 +243,11 @@ bool ChannelMac::ReceiveMessage() {
   }
   const base::ScopedTraceSlice slice("disabled-by-default-toplevel.ipc", "Ferry read message");
   platform::MachMessage message;
-  const MachResult result = platform::ReceiveMachMessage(
-      receive_right_, &message, base::TimeDelta(),
-      stranger_ ? ipc_core::kStrangerLimits.frame_bytes : platform::kMaxMachMessageBytes);
+  const MachResult result =
+      stranger_ ? platform::ReceiveMachMessage(receive_right_, &message, base::TimeDelta(),
+                                               ipc_core::kStrangerLimits.frame_bytes,
+                                               ipc_core::kStrangerLimits.held_descriptors)
+                : platform::ReceiveMachMessage(receive_right_, &message, base::TimeDelta());
   if (result == MachResult::kTimedOut) return false;
 
   if (result != MachResult::kSuccess) {

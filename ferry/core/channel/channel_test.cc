@@ -320,6 +320,19 @@ TEST_F(ChannelTest, StrangerMaySendOnlySmallFramesAndMemory) {
   }
 }
 
+TEST_F(ChannelTest, StrangerMaySendNoMoreHandlesAtOnceThanAreHeldForHim) {
+  constexpr uint16_t kMost = ipc_core::kStrangerLimits.held_descriptors;
+  for (const uint16_t too_many : {kMost + 1, 300}) {
+    Connection connection(io_, /*stranger=*/true);
+    for (const uint16_t count : {kMost, too_many}) {
+      std::vector<MachHandle> handles;
+      for (int i = 0; i < count; ++i) handles.push_back(test::FileWith(""));
+      connection.peer.Send(Frame("", count), handles);
+    }
+    EXPECT_THAT(connection.end.WaitForEvents(2), ElementsAre(std::string(kMost, '+'), "malformed"));
+  }
+}
+
 TEST_F(ChannelTest, StrangerWhoNeverReadsIsDropped) {
   Connection connection(io_, /*stranger=*/true);
   for (int i = 0; i < 4 * kFlood; ++i) connection.end->Write(BytesOf(FloodText(i)));

@@ -190,7 +190,6 @@ FerryResult MessageObject::Read(ipc_core::Handle portal, std::unique_ptr<Message
                                          nullptr, nullptr, &parcel);
   if (got != Result::kOk) return ToPipeResult(got);
   auto message = std::make_unique<MessageObject>();
-  message->parcel_ = parcel;
   message->TakeContents(parcel);
   *result = Unbox(std::move(message));
   (*result)->ReattachControlPortals();
@@ -198,6 +197,7 @@ FerryResult MessageObject::Read(ipc_core::Handle portal, std::unique_ptr<Message
 }
 
 void MessageObject::TakeContents(ipc_core::Handle parcel) {
+  CloseHandle(std::exchange(parcel_, parcel));
   size_t size = 0, handle_count = 0;
   GetIpcCoreApi().Get(parcel, 0, nullptr, nullptr, &size, nullptr, &handle_count, nullptr);
   Reallocate(size);
@@ -222,7 +222,6 @@ std::unique_ptr<MessageObject> MessageObject::Unbox(std::unique_ptr<MessageObjec
     return std::unique_ptr<MessageObject>(reinterpret_cast<MessageObject*>(contents.object));
   message->TakeContents(contents.object);
   message->committed_ = true;
-  CloseHandle(contents.object);
   return message;
 }
 

@@ -58,6 +58,7 @@ class MessageObject {
   ipc_core::Result SerializeForBox(void* data, size_t* size, ipc_core::Handle* handles,
                                    size_t* handle_count);
 
+  // Takes `parcel` over, in place of an earlier one.
   void TakeContents(ipc_core::Handle parcel);
   static std::unique_ptr<MessageObject> Unbox(std::unique_ptr<MessageObject> message);
 
@@ -65,7 +66,8 @@ class MessageObject {
   void DetachControlPortals();
   void ReattachControlPortals();
 
-  // What the message was read from. Kept, to know who sent it.
+  // What the message was read from. Kept, to know who sent it, and so that a stranger's bytes
+  // and descriptors count against him as long as this holds them.
   ipc_core::Handle parcel_ = ipc_core::kInvalidHandle;
 
   // Never shared memory: what has been checked in it stays true.

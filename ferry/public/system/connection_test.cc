@@ -453,6 +453,37 @@ TEST_F(ConnectionTest, StrangerWhoAsksTooMuchIsDroppedWhileOthersAreServed) {
   }
 }
 
+// A message with a context crosses as a parcel within a parcel.
+TEST_CHILD(SendLargeContextsOnRequest) {
+  const IpcSupportThread ipc;
+  const ScopedHandle pipe = ConnectToParent();
+  const auto serialize = [](FerryMessageHandle message, uintptr_t size) {
+    constexpr Options kCommit = {.flags = kAppendCommitSize};
+    void* buffer;
+    FerryAppendMessageData(message, size, nullptr, 0, &kCommit, &buffer, nullptr);
+    memset(buffer, 'x', size);
+  };
+  while (Read(pipe)) {
+    ScopedMessageHandle message = CreateMessage();
+    FerrySetMessageContext(message.get(), 1'000'000, serialize, nullptr, nullptr);
+    FerryWriteMessage(pipe.get(), message.release(), nullptr);
+  }
+  return 0;
+}
+
+TEST_F(ConnectionTest, StrangersMessagesCountAfterTheyAreRead) {
+  Peer stranger("SendLargeContextsOnRequest");
+  const ScopedHandle pipe = stranger.Connect(kInvitationStranger);
+  std::vector<ScopedMessageHandle> kept;
+  while (kept.size() < 20 && Write(pipe, "next") == kOk &&
+         Wait(pipe.get(), kSignalReadable) == kOk) {
+    FerryMessageHandle message;
+    ASSERT_EQ(FerryReadMessage(pipe.get(), nullptr, &message), kOk);
+    kept.emplace_back(message);
+  }
+  EXPECT_EQ(kept.size(), 8u);
+}
+
 // Stands in a channel and damages some of what the accepting side sends.
 class Vandal {
  public:
