@@ -233,7 +233,8 @@ class NodeLink final : public NodeMessageListener {
   void WaitForParcelFragment(Arrival arrival, const FragmentDescriptor& descriptor);
   void OnParcelFragmentArrived(Arrival arrival, const FragmentDescriptor& descriptor);
   bool AcceptParcelWithData(Arrival arrival);
-  bool AcceptParcelHalf(SublinkId sublink, ParcelAssembler::Half half, std::unique_ptr<Parcel> parcel);
+  bool AcceptParcelHalf(SublinkId sublink, ParcelAssembler::Half half,
+                        std::unique_ptr<Parcel> parcel);
   bool AcceptCompleteParcel(SublinkId sublink, std::unique_ptr<Parcel> parcel);
 
   const base::scoped_refptr<Node> node_;
