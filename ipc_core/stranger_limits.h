@@ -18,7 +18,7 @@ struct StrangerLimits {
   size_t routes = 256;
 
   // What is held for him. The core counts his parcels until they are destroyed, and the driver
-  // the frames that he hasn't read yet.
+  // the frames for which his port has no room. No message of his may bring more descriptors.
   size_t held_descriptors = 16;
   size_t held_bytes = 8 << 20;
   // Each thing that is held counts at least this much, for the bookkeeping around it.

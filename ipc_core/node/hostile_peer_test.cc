@@ -271,6 +271,11 @@ TEST(StrangerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
        [](Scene& s, size_t i) {
          s.Send({{.parcel_fragment = {BufferId{1 + i}, 64, 64}}});
        }},
+      // So does a payload that lies in shared memory.
+      {"8388608 bytes held", 8,
+       [](Scene& s, size_t) {
+         s.Send({{.parcel_fragment = {BufferId{1}, 0, (1 << 20) - 96}}});
+       }},
       // The route goes, but its state's buffer is still waited for.
       {"8388608 bytes held", 32000,
        [](Scene& s, size_t i) {
@@ -299,6 +304,22 @@ TEST(StrangerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
     ASSERT_EQ(log.size(), 1u);
     EXPECT_TRUE(log[0].ends_with(std::string("more than ") + logged)) << log[0];
   }
+}
+
+TEST(StrangerTest, PortalsWithoutARouteCountAsWhatTheyTakeHere) {
+  constexpr RouterDescriptor kClosed = {.new_sublink = SublinkId{50},
+                                        .flags = RouterDescriptor::kPeerClosed};
+  Scene scene(kConnectNodeToStranger);
+  // On the wire each thousand takes a hundred kilobytes.
+  for (SequenceNumber thousands = 0; thousands < 30; ++thousands) {
+    scene.Send({.params = {.sequence_number = thousands},
+                .types = std::vector(1000, kPortal),
+                .routers = std::vector(1000, kClosed)});
+    if (thousands == 1) {
+      EXPECT_TRUE(scene.LinkSurvives());
+    }
+  }
+  EXPECT_FALSE(scene.LinkSurvives());
 }
 
 TEST(StrangerTest, WhatHasBeenReadOrClosedNoLongerCounts) {

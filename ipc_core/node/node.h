@@ -104,8 +104,8 @@ class Node final : public APIObject {
   void NotifyIntroductionFailed(NodeLink& broker, const NodeName& name);
 
   // A `RelayRequest` on a broker, and the `RelayedMessage` that he makes of it. Both are dropped if
-  // the node that they name isn't connected. False if there is no inner message; one that
-  // is malformed ends the link to its sender.
+  // the node that they name isn't connected. False if there is no inner message; one that is
+  // malformed ends the link to its sender.
   void RelayMessage(const NodeName& source, NodeMessage& request);
   bool AcceptRelayedMessage(NodeMessage& message);
 

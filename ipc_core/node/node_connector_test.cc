@@ -119,6 +119,7 @@ TEST(NodeConnectorTest, ABadHandshakeFailsForGood) {
     size_t buffer_size;
     uint32_t flags = 0;
     bool is_accepted = false;
+    bool tries_again = false;
   } cases[] = {
       {"sound", kLargest, 131072, 0, true},
       {"a buffer that isn't needed", kSmallest, 8, 0, true},
@@ -126,6 +127,7 @@ TEST(NodeConnectorTest, ABadHandshakeFailsForGood) {
       {"no name", {}, 131072},
       {"a short buffer", kLargest, 131071},
       {"no buffer", kLargest, 0},
+      {.what = "no buffer, and then a sound one", .name = kLargest, .tries_again = true},
       {"a stranger's huge buffer", kLargest, (4 << 20) + 1, kConnectNodeToStranger},
   };
   const auto shake_hands = [&](RawConnection& connection, NodeName name, size_t buffer_size) {
@@ -138,10 +140,10 @@ TEST(NodeConnectorTest, ABadHandshakeFailsForGood) {
                                  .buffer = message.AddDriverObject(buffer.TakeDriverObject())});
     connection.peer->Transmit(message);
   };
-  for (const auto& [what, name, buffer_size, flags, is_accepted] : cases) {
+  for (const auto& [what, name, buffer_size, flags, is_accepted, tries_again] : cases) {
     RawConnection connection(network, broker, kConnectNodeToBroker | flags);
     shake_hands(connection, name, buffer_size);
-    if (!is_accepted) shake_hands(connection, kLargest, 131072);
+    if (tries_again) shake_hands(connection, kLargest, 131072);
     network.DeliverAll();
     EXPECT_EQ(network.IsOpen(connection.end), is_accepted) << what;
     EXPECT_EQ(IsPeerClosed(connection.portal), !is_accepted) << what;

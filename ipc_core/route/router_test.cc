@@ -84,6 +84,14 @@ TEST_F(RouterTest, DisconnectedRouterDisconnectsALaterLink) {
   EXPECT_TRUE(broken->HasOneRef() && other->HasOneRef());
 }
 
+TEST_F(RouterTest, TrapThatComesJustAfterTheClosureStillGetsItsEvent) {
+  auto closed = base::MakeRefCounted<Router>();
+  closed->Close();
+  ASSERT_EQ(traps_.Add(closed->handle(), "late", {.flags = kTrapDead}), Result::kOk);
+  closed.reset();
+  EXPECT_EQ(traps_.Take(), "late:1 ");
+}
+
 TEST_F(RouterTest, ParcelTooFarAheadDisconnectsBothEnds) {
   Arrive(kTooFar - 1, "just in");
   EXPECT_FALSE(IsPeerClosed(portal()));

@@ -8,6 +8,7 @@
 #include "ipc_core/memory/node_link_memory.h"
 #include "ipc_core/node/node_link.h"
 #include "ipc_core/node/remote_router_link.h"
+#include "ipc_core/objects/parcel_object.h"
 #include "ipc_core/route/router.h"
 #include "ipc_core/route/router_link_state.h"
 #include "ipc_core/testing/router_watch.h"
@@ -233,8 +234,8 @@ TEST_F(RouterTransferTest, UnsoundDescriptorsMakeNoRouter) {
   const D kCases[] = {
       {.new_sublink = kArrival},
       {.new_sublink = kNew, .new_link_state_fragment = state()},
-      {.new_sublink = kNew, .next_incoming_sequence_number = UINT64_MAX},
-      {.new_sublink = kNew, .next_outgoing_sequence_number = UINT64_MAX},
+      {.new_sublink = kNew, .next_incoming_sequence_number = uint64_t{1} << 63},
+      {.new_sublink = kNew, .next_outgoing_sequence_number = uint64_t{1} << 63},
       {.new_sublink = kNew, .next_incoming_sequence_number = 1, .flags = D::kPeerClosed},
       {.closed_peer_sequence_length = 1'000'001, .new_sublink = kNew, .flags = D::kPeerClosed},
       bypassed(kNew, state(), kNew),
@@ -269,6 +270,26 @@ TEST_F(RouterTransferTest, OnlyTheNeighbourDecidesWhoReplacesHim) {
   EXPECT_FALSE(router.ReceiveProxyStopping(*other_link, 0));
   ExpectJoined(ab_.portal_a, ab_.portal_b);
   CloseAll({ac.portal_a, ac.portal_b});
+}
+
+TEST_F(RouterTransferTest, StrangerCannotAnswerToTheNameThatTheNeighbourHasGiven) {
+  const Handle stranger = network_.AddBroker();
+  const auto connection = network_.Connect(a_, stranger, kConnectNodeToStranger);
+  Put(connection.portal_b, "");
+  network_.DeliverAll();
+  Handle parcel;
+  ASSERT_EQ(Api().Get(connection.portal_a, 0, nullptr, nullptr, nullptr, nullptr, nullptr, &parcel),
+            Result::kOk);
+  NodeLink& his_link = *ObjectAs<ParcelObject>(parcel)->parcel()->remote_source();
+
+  const auto neighbour = LinkBetween(b_, a_)->GetSublink(SublinkId{0})->router_link;
+  ASSERT_TRUE(neighbour->TryLockStateForBypass(NameOf(stranger)));
+  EXPECT_FALSE(ObjectAs<Router>(ab_.portal_a)
+                   ->ReceiveBypassLink(his_link, SublinkId{100},
+                                       his_link.memory().TryAllocateRouterLinkState(), 0));
+  neighbour->UnlockState();
+  ExpectJoined(ab_.portal_a, ab_.portal_b);
+  CloseAll({parcel, connection.portal_a, connection.portal_b});
 }
 
 // A neighbour who says things of the right form at the wrong time, and forges the shared states.

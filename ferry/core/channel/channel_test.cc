@@ -203,6 +203,13 @@ TEST_F(ChannelTest, HandshakeFailsWithoutAPeerOrAPort) {
     EXPECT_THAT(End(io_, {std::move(endpoint)}).WaitForEvents(1), ElementsAre("handshake failed"));
 }
 
+TEST_F(ChannelTest, FrameBeforeTheHandshakeIsMalformed) {
+  End end(io_, {ports_.TakeRemoteEndpoint()});
+  RawPeer peer{.out = ports_.TakeLocalEndpoint().TakePlatformHandle().TakeMachSendRight()};
+  peer.Send(Frame("early"));
+  EXPECT_THAT(end.WaitForEvents(1), ElementsAre("malformed"));
+}
+
 TEST_CHILD(SendFrame) {
   return static_cast<int>(platform::SendMachMessage(base::ScopedMachSendRight(3),
                                                     ChannelMac::kFrameId, Frame("intruder")));
@@ -337,6 +344,18 @@ TEST_F(ChannelTest, StrangerWhoNeverReadsIsDropped) {
   Connection connection(io_, /*stranger=*/true);
   for (int i = 0; i < 4 * kFlood; ++i) connection.end->Write(BytesOf(FloodText(i)));
   EXPECT_THAT(connection.end.WaitForEvents(1), ElementsAre("disconnected"));
+}
+
+TEST_F(ChannelTest, DescriptorsThatWaitForAStrangerCountAgainstHim) {
+  const auto budget = base::MakeRefCounted<ipc_core::StrangerBudget>();
+  // All waits for a handshake that never comes.
+  End end(io_, {ports_.TakeRemoteEndpoint(), budget});
+  for (size_t i = 0; i < ipc_core::kStrangerLimits.held_descriptors; ++i)
+    end->Write({}, OneFile(""));
+  EXPECT_FALSE(budget->is_exceeded());
+  end->Write({}, OneFile(""));
+  ASSERT_TRUE(budget->is_exceeded());
+  EXPECT_THAT(end.WaitForEvents(1), ElementsAre("disconnected"));
 }
 
 TEST_F(ChannelTest, LingeringSocketsOfAStrangerHoldNobodyUp) {

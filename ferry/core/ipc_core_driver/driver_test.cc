@@ -24,10 +24,12 @@ class DriverTest : public testing::Test {
     ASSERT_TRUE(initialized);
   }
 
-  static base::scoped_refptr<Transport> TransportTo(EndpointType destination) {
-    return base::MakeRefCounted<Transport>(
-        PlatformChannelEndpoint(),
-        Transport::Settings{.source = EndpointType::kBroker, .destination = destination});
+  static base::scoped_refptr<Transport> TransportTo(
+      EndpointType destination, base::scoped_refptr<ipc_core::StrangerBudget> stranger = nullptr) {
+    return base::MakeRefCounted<Transport>(PlatformChannelEndpoint(),
+                                           Transport::Settings{.source = EndpointType::kBroker,
+                                                               .destination = destination,
+                                                               .stranger = std::move(stranger)});
   }
   DriverHandle transport() const {
     return reinterpret_cast<DriverHandle>(static_cast<DriverObjectBase*>(transport_.get()));
@@ -123,6 +125,8 @@ TEST_F(DriverTest, RefusesObjectsThatAreNotWhatTheyClaim) {
   }
   transport_ = TransportTo(EndpointType::kBroker);
   EXPECT_EQ(Deserialize({8, 0, 0, 0x100}), kOk);
+  transport_ = TransportTo(EndpointType::kBroker, base::MakeRefCounted<ipc_core::StrangerBudget>());
+  EXPECT_EQ(Deserialize({8, 0, 1, 0}), kInvalidArgument) << "a transport from a stranger";
 }
 
 TEST_F(DriverTest, MapsOnlyUnsafeMemoryForTheCore) {
