@@ -1,47 +1,337 @@
 #ifndef BASE_CORE_TRACE_EVENT_H_
 #define BASE_CORE_TRACE_EVENT_H_
 
+#include <stddef.h>
 #include <stdint.h>
 
-// Trace events. Every category is off: nothing is recorded, and arguments are not evaluated
-// beyond what the call itself needs.
+#include <atomic>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "base/core/location.h"
+#include "base/core/time_ticks.h"
+
+// Trace events tell what the threads of a process do, while somebody records them
+// (base/trace_event/trace_recording.h). Otherwise an event costs the test of one byte.
+//
+//   const ScopedTraceSlice slice("base", "Unpack", "files", count, TraceFlowEnd{this});
+//
+// After its category and name an event takes any number of these:
+//   - a constant name and a value, of a kind that `TracedDictionary::Add` takes;
+//   - a `TraceFlowStart` or `TraceFlowEnd`;
+//   - a function of a `TraceEventContext&`, for the rest and for what is costly to find out. It is
+//     called only when the event is recorded, and the events that it causes itself are dropped.
+//
+// Any thread may emit events, also under locks. errno survives.
 namespace base {
 
-// Writes one dictionary argument of a trace event.
-class TracedDictionary {
+// Every category there is. One with commas is a group, which is on when any of its members is.
+inline constexpr std::string_view kTraceCategories[] = {
+    "base",
+    "config.scheduler.record_task_post_time",
+    "disabled-by-default-base",
+    "disabled-by-default-cpu_profiler",
+    "disabled-by-default-devtools.timeline",
+    "disabled-by-default-file",
+    "disabled-by-default-idl",
+    "disabled-by-default-lifecycles",
+    "disabled-by-default-sequence_manager",
+    "disabled-by-default-sequence_manager.debug",
+    "disabled-by-default-sequence_manager.verbose_snapshots",
+    "disabled-by-default-toplevel.ipc",
+    "flimr",
+    "ipc",
+    "log",
+    "scheduler",
+    "scheduler.long_tasks",
+    "sequence_manager",
+    "test",
+    "toplevel",
+    "toplevel,idl",
+    "toplevel.flow",
+    "toplevel.flow,idl.flow",
+    "update_client",
+    "wakeup.flow",
+    "wakeup.flow,toplevel.flow",
+};
+inline constexpr size_t kTraceCategoryCount = std::size(kTraceCategories);
+
+// One for each category, set by whoever records.
+extern std::atomic<bool> g_trace_category_enabled[kTraceCategoryCount];
+
+// Made from a category's name when the program is compiled. An unknown name doesn't compile.
+class TraceCategory {
  public:
-  void Add(const char* key, const char* value) {}
-  void Add(const char* key, int value) {}
+  consteval TraceCategory(const char* name) {
+    while (kTraceCategories[index_] != name) ++index_;
+  }
+
+  bool enabled() const { return g_trace_category_enabled[index_].load(std::memory_order_relaxed); }
+  std::string_view name() const { return kTraceCategories[index_]; }
+
+ private:
+  uint8_t index_ = 0;
 };
 
-constexpr bool TraceCategoryEnabled(const char* category) { return false; }
+inline bool TraceCategoryEnabled(TraceCategory category) { return category.enabled(); }
 
-// Named arguments are pairs of a constant name and a value.
+// Random, and the same for the life of the process. It keeps ids of different processes apart.
+uint64_t TraceIdMask();
+
+// Names a flow: an arrow from the events that start it to the one that ends it.
+class TraceFlowId {
+ public:
+  TraceFlowId(const void* object) : TraceFlowId(reinterpret_cast<uintptr_t>(object), true) {}
+  static TraceFlowId InProcess(uint64_t id) { return {id, true}; }
+  // Means the same in every process.
+  static TraceFlowId Global(uint64_t id) { return {id, false}; }
+
+  uint64_t value() const { return masked_ ? id_ ^ TraceIdMask() : id_; }
+
+ private:
+  TraceFlowId(uint64_t id, bool masked) : id_(id), masked_(masked) {}
+
+  uint64_t id_;
+  bool masked_;
+};
+
+struct TraceFlowStart {
+  TraceFlowId id;
+};
+struct TraceFlowEnd {
+  TraceFlowId id;
+};
+
+// A value that is asked for its text only when it is recorded.
+class TraceValueHolder {
+ public:
+  // Appends JSON.
+  virtual void AppendAsTraceFormat(std::string* out) const = 0;
+
+ protected:
+  ~TraceValueHolder() = default;
+};
+
+// Takes the named values of an event, or of a dictionary among them.
+class TracedDictionary {
+ public:
+  // Numbers, enumerators, texts (a null one is left out), durations (as microseconds), value
+  // holders, and whatever has a `WriteIntoTrace(TracedDictionary&)`.
+  template <typename T>
+  void Add(const char* key, const T& value) {
+    if constexpr (std::is_same_v<T, bool>) {
+      AddBool(key, value);
+    } else if constexpr (std::is_unsigned_v<T>) {
+      AddUnsigned(key, value);
+    } else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) {
+      AddSigned(key, static_cast<int64_t>(value));
+    } else if constexpr (std::is_floating_point_v<T>) {
+      AddDouble(key, value);
+    } else if constexpr (std::is_pointer_v<T>) {
+      if (value) AddText(key, value);
+    } else if constexpr (std::is_convertible_v<T, std::string_view>) {
+      AddText(key, value);
+    } else if constexpr (std::is_same_v<T, TimeDelta>) {
+      AddSigned(key, value.InMicroseconds());
+    } else if constexpr (std::is_base_of_v<TraceValueHolder, T>) {
+      AddJson(key, value);
+    } else {
+      BeginDictionary(key);
+      value.WriteIntoTrace(*this);
+      EndDictionary();
+    }
+  }
+
+ protected:
+  ~TracedDictionary() = default;
+
+ private:
+  virtual void AddBool(const char* key, bool value) = 0;
+  virtual void AddUnsigned(const char* key, uint64_t value) = 0;
+  virtual void AddSigned(const char* key, int64_t value) = 0;
+  virtual void AddDouble(const char* key, double value) = 0;
+  virtual void AddText(const char* key, std::string_view value) = 0;
+  virtual void AddJson(const char* key, const TraceValueHolder& value) = 0;
+  virtual void BeginDictionary(const char* key) = 0;
+  virtual void EndDictionary() = 0;
+};
+
+// The numbers of these two are those of platform/trace/trace.proto.
+enum class TracePhase : uint8_t {
+  kSliceBegin = 1,
+  kSliceEnd = 2,
+  kInstant = 3,
+  kCounter = 4,
+  kObjectCreated = 5,
+  kObjectSnapshot = 6,
+  kObjectDeleted = 7,
+};
+enum class TraceSubRecordNumber : uint32_t { kSequenceManagerTask = 10, kFerryEvent = 38 };
+
+// The event that is being written.
+class TraceEventContext : public TracedDictionary {
+ public:
+  // In the place of the present time.
+  virtual void SetTime(TimeTicks time) = 0;
+  virtual void SetObject(const void* id) = 0;
+  virtual void StartFlow(TraceFlowId id) = 0;
+  virtual void EndFlow(TraceFlowId id) = 0;
+  // For the event of a task.
+  virtual void SetPostedFrom(const Location& location) = 0;
+  // `file` is a constant.
+  virtual void SetLogMessage(const char* file, int line, std::string_view text) = 0;
+
+ protected:
+  ~TraceEventContext() = default;
+
+ private:
+  friend class TrackEventSubRecord;
+
+  virtual void BeginSubRecord(TraceSubRecordNumber number) = 0;
+  virtual void AddIntegerField(uint32_t field, uint64_t value) = 0;
+  virtual void AddTextField(uint32_t field, std::string_view text) = 0;
+  virtual void AddCodeAddressField(uint32_t field, uintptr_t address) = 0;
+  virtual void EndSubRecord() = 0;
+};
+
+// A record of numbered fields inside an event. Nothing else is added to the event while it lives.
+class TrackEventSubRecord {
+ public:
+  TrackEventSubRecord(TraceEventContext& context, TraceSubRecordNumber number) : context_(context) {
+    context_.BeginSubRecord(number);
+  }
+  ~TrackEventSubRecord() { context_.EndSubRecord(); }
+  TrackEventSubRecord(const TrackEventSubRecord&) = delete;
+  TrackEventSubRecord& operator=(const TrackEventSubRecord&) = delete;
+
+  void AddInteger(uint32_t field, uint64_t value) { context_.AddIntegerField(field, value); }
+  // A null text is left out, and so is an address that lies in no module.
+  void AddText(uint32_t field, const char* text) {
+    if (text) context_.AddTextField(field, text);
+  }
+  void AddCodeAddress(uint32_t field, uintptr_t address) {
+    context_.AddCodeAddressField(field, address);
+  }
+
+ private:
+  TraceEventContext& context_;
+};
+
+// An event on its way to whoever records: `describe(details, context)` adds all but the name.
+struct PendingTraceEvent {
+  TraceCategory category;
+  TracePhase phase;
+  const char* name;  // Null at the end of a slice.
+  void (*describe)(const void* details, TraceEventContext& context);
+  const void* details;
+};
+
+// Gets the events of the enabled categories, on their threads. Some may still arrive after a
+// category has been switched off.
+using TraceListener = void (*)(const PendingTraceEvent& event);
+void SetTraceListener(TraceListener listener);
+
+namespace internal {
+
+void DeliverTraceEvent(const PendingTraceEvent& event);
+
+inline void AddTraceArguments(TraceEventContext& context) {}
+
+template <typename First, typename... Rest>
+void AddTraceArguments(TraceEventContext& context, const First& first, const Rest&... rest) {
+  if constexpr (std::is_convertible_v<First, const char*>) {
+    [&](const auto& value, const auto&... others) {
+      context.Add(first, value);
+      AddTraceArguments(context, others...);
+    }(rest...);
+  } else {
+    if constexpr (std::is_same_v<First, TraceFlowStart>) {
+      context.StartFlow(first.id);
+    } else if constexpr (std::is_same_v<First, TraceFlowEnd>) {
+      context.EndFlow(first.id);
+    } else {
+      first(context);
+    }
+    AddTraceArguments(context, rest...);
+  }
+}
+
 template <typename... Arguments>
-constexpr void TraceSliceBegin(const char* category, const char* name, const Arguments&...) {}
-constexpr void TraceSliceEnd(const char* category) {}
+[[gnu::cold, gnu::noinline]] void EmitTraceEvent(TraceCategory category, TracePhase phase,
+                                                 const char* name, const Arguments&... arguments) {
+  const auto add = [&](TraceEventContext& context) { AddTraceArguments(context, arguments...); };
+  const auto describe = [](const void* details, TraceEventContext& context) {
+    (*static_cast<decltype(&add)>(details))(context);
+  };
+  DeliverTraceEvent({category, phase, name, describe, &add});
+}
 
 template <typename... Arguments>
-constexpr void TraceInstantEvent(const char* category, const char* name, const Arguments&...) {}
-constexpr void TraceInstantWithFlow(const char* category, const char* name, uint64_t flow_id) {}
+[[gnu::always_inline]] inline bool Trace(TraceCategory category, TracePhase phase, const char* name,
+                                         const Arguments&... arguments) {
+  if (!category.enabled()) return false;
+  EmitTraceEvent(category, phase, name, arguments...);
+  return true;
+}
 
-constexpr void TraceObjectCreated(const char* category, const char* name, const void* id) {}
-constexpr void TraceObjectDeleted(const char* category, const char* name, const void* id) {}
+inline auto TraceObject(const void* id) {
+  return [id](TraceEventContext& context) { context.SetObject(id); };
+}
+
+}  // namespace internal
+
+// Slices of a thread nest. A recording may have the end of one that began before it.
+template <typename... Arguments>
+void TraceSliceBegin(TraceCategory category, const char* name, const Arguments&... arguments) {
+  internal::Trace(category, TracePhase::kSliceBegin, name, arguments...);
+}
+template <typename... Arguments>
+void TraceSliceEnd(TraceCategory category, const Arguments&... arguments) {
+  internal::Trace(category, TracePhase::kSliceEnd, nullptr, arguments...);
+}
+
+template <typename... Arguments>
+void TraceInstantEvent(TraceCategory category, const char* name, const Arguments&... arguments) {
+  internal::Trace(category, TracePhase::kInstant, name, arguments...);
+}
+// The flow's id means the same in every process.
+inline void TraceInstantWithFlow(TraceCategory category, const char* name, uint64_t flow_id) {
+  TraceInstantEvent(category, name, TraceFlowStart{TraceFlowId::Global(flow_id)});
+}
+
+inline void TraceCounter(TraceCategory category, const char* name, int32_t value) {
+  internal::Trace(category, TracePhase::kCounter, name, "value", value);
+}
+
+inline void TraceObjectCreated(TraceCategory category, const char* name, const void* id) {
+  internal::Trace(category, TracePhase::kObjectCreated, name, internal::TraceObject(id));
+}
+inline void TraceObjectSnapshot(TraceCategory category, const char* name, const void* id,
+                                const char* key, const TraceValueHolder& value) {
+  internal::Trace(category, TracePhase::kObjectSnapshot, name, internal::TraceObject(id), key,
+                  value);
+}
+inline void TraceObjectDeleted(TraceCategory category, const char* name, const void* id) {
+  internal::Trace(category, TracePhase::kObjectDeleted, name, internal::TraceObject(id));
+}
 
 // A slice that lasts as long as the object.
 class [[nodiscard]] ScopedTraceSlice {
  public:
   template <typename... Arguments>
-  ScopedTraceSlice(const char* category, const char* name, const Arguments&... arguments)
-      : category_(category) {
-    TraceSliceBegin(category, name, arguments...);
+  ScopedTraceSlice(TraceCategory category, const char* name, const Arguments&... arguments)
+      : category_(category),
+        begun_(internal::Trace(category, TracePhase::kSliceBegin, name, arguments...)) {}
+  ~ScopedTraceSlice() {
+    if (begun_) TraceSliceEnd(category_);
   }
-  ~ScopedTraceSlice() { TraceSliceEnd(category_); }
   ScopedTraceSlice(const ScopedTraceSlice&) = delete;
   ScopedTraceSlice& operator=(const ScopedTraceSlice&) = delete;
 
  private:
-  const char* category_;
+  const TraceCategory category_;
+  const bool begun_;
 };
 
 }  // namespace base

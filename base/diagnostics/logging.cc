@@ -262,10 +262,9 @@ void LogMessage::Flush() {
     char text[300];
     text_.sputn(text, FormatToBuffer(text, sizeof(text), ": %s (%d)", description, error_));
   }
-  if (TraceCategoryEnabled("log")) {
-    TraceInstantEvent("log", "LogMessage", "file", file_, "line", line_, "message",
-                      text_.view().substr(message_start_));
-  }
+  TraceInstantEvent("log", "LogMessage", [this](TraceEventContext& event) {
+    event.SetLogMessage(file_, line_, text_.view().substr(message_start_));
+  });
   if (severity_ == log_severity::FATAL && !g_fatal_key_taken.exchange(true)) {
     char summary[kSummarySize];
     g_fatal_key.Set(Summarize(summary));

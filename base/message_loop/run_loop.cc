@@ -20,8 +20,6 @@ void RunOn(const scoped_refptr<SingleThreadTaskRunner>& runner, const RepeatingC
   }
 }
 
-uint64_t FlowId(const RunLoop* loop) { return reinterpret_cast<uintptr_t>(loop); }
-
 }  // namespace
 
 RunLoop::Delegate::~Delegate() {
@@ -30,7 +28,8 @@ RunLoop::Delegate::~Delegate() {
 
 bool RunLoop::Delegate::ShouldQuitWhenIdle() {
   if (active_run_loops_.empty() || !active_run_loops_.back()->quit_when_idle_) return false;
-  TraceInstantWithFlow("toplevel.flow", "RunLoop_ExitedOnIdle", FlowId(active_run_loops_.back()));
+  TraceInstantEvent("toplevel.flow", "RunLoop_ExitedOnIdle",
+                    TraceFlowEnd{active_run_loops_.back()});
   return true;
 }
 
@@ -60,7 +59,7 @@ void RunLoop::Run(const Location& location) {
 
 bool RunLoop::BeforeRun() {
   if (quit_called_) {
-    TraceInstantWithFlow("toplevel.flow", "RunLoop_ExitedEarly", FlowId(this));
+    TraceInstantEvent("toplevel.flow", "RunLoop_ExitedEarly", TraceFlowEnd{this});
     return false;
   }
   auto& loops = delegate_->active_run_loops_;
@@ -74,7 +73,7 @@ bool RunLoop::BeforeRun() {
 }
 
 void RunLoop::AfterRun() {
-  TraceInstantWithFlow("toplevel.flow", "RunLoop_Exited", FlowId(this));
+  TraceInstantEvent("toplevel.flow", "RunLoop_Exited", TraceFlowEnd{this});
   running_ = false;
   auto& loops = delegate_->active_run_loops_;
   CHECK(loops.back() == this);
@@ -87,13 +86,13 @@ void RunLoop::AfterRun() {
 }
 
 void RunLoop::QuitNow() {
-  TraceInstantWithFlow("toplevel.flow", "RunLoop::Quit", FlowId(this));
+  TraceInstantEvent("toplevel.flow", "RunLoop::Quit", TraceFlowStart{this});
   quit_called_ = true;
   if (running_ && delegate_->active_run_loops_.back() == this) delegate_->Quit();
 }
 
 void RunLoop::QuitWhenIdleNow() {
-  TraceInstantWithFlow("toplevel.flow", "RunLoop::QuitWhenIdle", FlowId(this));
+  TraceInstantEvent("toplevel.flow", "RunLoop::QuitWhenIdle", TraceFlowStart{this});
   quit_when_idle_ = true;
 }
 

@@ -10,6 +10,7 @@
 #include <atomic>
 
 #include "base/diagnostics/check_error.h"
+#include "base/shared_memory/shared_memory_tracker.h"
 #include "base/system/sys_info.h"
 
 namespace base {
@@ -43,8 +44,15 @@ bool Fits(PlatformSharedMemoryRegion::Mode mode, const ScopedFD& fd, uint64_t si
 
 }  // namespace
 
+SharedMemoryMapping::SharedMemoryMapping(std::span<uint8_t> pages, size_t start,
+                                         const UnguessableToken& guid)
+    : pages_(pages), start_(start), guid_(guid) {
+  SharedMemoryTracker::GetInstance()->Add(*this);
+}
+
 SharedMemoryMapping::~SharedMemoryMapping() {
   if (!IsValid()) return;
+  SharedMemoryTracker::GetInstance()->Remove(*this);
   PCHECK(munmap(pages_.data(), pages_.size()) == 0);
   g_mapped_bytes -= RoundUpToPages(pages_.size());
 }
@@ -96,7 +104,7 @@ SharedMemoryMapping PlatformSharedMemoryRegion::MapAt(uint64_t offset, uint64_t 
     void* const pages = mmap(nullptr, length, protection, MAP_SHARED, fd_.get(),
                              static_cast<off_t>(offset - start));
     if (pages != MAP_FAILED)
-      return SharedMemoryMapping({static_cast<uint8_t*>(pages), length}, start);
+      return SharedMemoryMapping({static_cast<uint8_t*>(pages), length}, start, guid());
   }
   g_mapped_bytes -= reserved;
   return {};

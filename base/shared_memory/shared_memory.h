@@ -21,11 +21,14 @@ class SharedMemoryMapping {
   // No memory, as after a failure and after being moved from.
   SharedMemoryMapping() = default;
   SharedMemoryMapping(SharedMemoryMapping&& other) noexcept
-      : pages_(std::exchange(other.pages_, {})), start_(std::exchange(other.start_, 0)) {}
+      : pages_(std::exchange(other.pages_, {})),
+        start_(std::exchange(other.start_, 0)),
+        guid_(other.guid_) {}
   SharedMemoryMapping& operator=(SharedMemoryMapping&& other) noexcept {
     SharedMemoryMapping taken(std::move(other));
     std::swap(pages_, taken.pages_);
     std::swap(start_, taken.start_);
+    std::swap(guid_, taken.guid_);
     return *this;
   }
   ~SharedMemoryMapping();
@@ -36,14 +39,18 @@ class SharedMemoryMapping {
   // a read-only region ends the process.
   std::span<uint8_t> memory() const { return pages_.subspan(start_); }
 
+  // That of its region. For valid mappings only.
+  const UnguessableToken& guid() const { return *guid_; }
+
  private:
   friend class PlatformSharedMemoryRegion;
 
-  SharedMemoryMapping(std::span<uint8_t> pages, size_t start) : pages_(pages), start_(start) {}
+  SharedMemoryMapping(std::span<uint8_t> pages, size_t start, const UnguessableToken& guid);
 
   // From the beginning of the first page on.
   std::span<uint8_t> pages_;
   size_t start_ = 0;
+  std::optional<UnguessableToken> guid_;
 };
 
 // Memory that can be mapped, here and in every process that gets its descriptor. Its size never

@@ -17,6 +17,8 @@
 namespace base {
 namespace {
 
+constexpr char kFlowCategory[] = "wakeup.flow,toplevel.flow";
+
 TimeDelta Now() { return ReadSystemClock(CLOCK_MONOTONIC); }
 
 }  // namespace
@@ -27,8 +29,14 @@ WaitableEvent::WaitableEvent(ResetPolicy reset_policy, InitialState initial_stat
   if (initial_state == InitialState::kSignaled) Signal();
 }
 
+WaitableEvent::~WaitableEvent() {
+  if (TraceCategoryEnabled(kFlowCategory) && !only_used_while_idle_ && IsSignaled())
+    TraceInstantEvent(kFlowCategory, "~WaitableEvent while Signaled", TraceFlowEnd{this});
+}
+
 void WaitableEvent::Signal() {
-  if (!only_used_while_idle_) TraceFlow("WaitableEvent::Signal");
+  if (!only_used_while_idle_)
+    TraceInstantEvent(kFlowCategory, "WaitableEvent::Signal", TraceFlowStart{this});
   const int fd = fd_.get();
   // All changes are read-modify-writes, so that a waiter synchronises with every earlier signal.
   maybe_signaled_.exchange(true, std::memory_order_release);
@@ -69,7 +77,8 @@ bool WaitableEvent::TimedWait(TimeDelta timeout, const Location& from_here) {
   if (maybe_signaled_.load(std::memory_order_relaxed) && IsSignaled()) return true;
   const ScopedBlockingCallWithBaseSyncPrimitives blocking(from_here, BlockingType::kWillBlock);
   const bool signaled = WaitUntil(deadline);
-  if (signaled) TraceFlow("WaitableEvent::Wait Complete");
+  if (signaled)
+    TraceInstantEvent(kFlowCategory, "WaitableEvent::Wait Complete", TraceFlowEnd{this});
   return signaled;
 }
 
@@ -94,14 +103,11 @@ size_t WaitableEvent::WaitMany(std::span<WaitableEvent* const> events) {
     for (size_t i = 0; i < events.size(); ++i) {
       if (fds[i].revents == 0 || !events[i]->IsSignaled()) continue;
       if (!events[i]->only_used_while_idle_)
-        events[i]->TraceFlow("WaitableEvent::WaitMany Complete");
+        TraceInstantEvent(kFlowCategory, "WaitableEvent::WaitMany Complete",
+                          TraceFlowEnd{events[i]});
       return i;
     }
   }
-}
-
-void WaitableEvent::TraceFlow(const char* name) const {
-  TraceInstantWithFlow("wakeup.flow,toplevel.flow", name, reinterpret_cast<uintptr_t>(this));
 }
 
 }  // namespace base

@@ -33,6 +33,7 @@ class WaitableEvent {
                          InitialState initial_state = InitialState::kNotSignaled);
   WaitableEvent(const WaitableEvent&) = delete;
   WaitableEvent& operator=(const WaitableEvent&) = delete;
+  ~WaitableEvent();
 
   // Never blocks.
   void Signal();
@@ -58,7 +59,6 @@ class WaitableEvent {
 
  private:
   bool WaitUntil(TimeDelta deadline);
-  void TraceFlow(const char* name) const;
 
   const ResetPolicy reset_policy_;
   bool only_used_while_idle_ = false;

@@ -5,16 +5,22 @@
 
 #include "base/core/check.h"
 #include "base/core/trace_event.h"
+#include "base/threading/heap_context_tracker.h"
+#include "base/time/tick_clock.h"
 
 namespace base {
 namespace {
 
+constexpr char kLongTaskCategory[] = "scheduler.long_tasks";
+constexpr TimeDelta kLongTask = Milliseconds(4);
+
 constinit thread_local const PendingTask* t_current_task = nullptr;
 constinit thread_local const ScopedSetIpcHash* t_ipc_scope = nullptr;
+constinit thread_local LongTaskTracker* t_long_task_tracker = nullptr;
 
-uint64_t FlowId(const TaskAnnotator* annotator, const PendingTask& task) {
-  return uint64_t{static_cast<uint32_t>(task.sequence_num)} << 32 |
-         static_cast<uint32_t>(reinterpret_cast<uintptr_t>(annotator));
+TraceFlowId FlowId(const TaskAnnotator* annotator, const PendingTask& task) {
+  return TraceFlowId::InProcess(uint64_t{static_cast<uint32_t>(task.sequence_num)} << 32 |
+                                static_cast<uint32_t>(reinterpret_cast<uintptr_t>(annotator)));
 }
 
 // Puts the task's origin on the stack, between two marks, where a crash report takes it along.
@@ -47,38 +53,11 @@ class [[nodiscard]] OriginOnStack {
   const int64_t run_time_;
 };
 
-// Reports a task that takes long to the trace, with the message that it has handled.
-class [[nodiscard]] LongTaskTracker {
- public:
-  explicit LongTaskTracker(const PendingTask& task)
-      : task_(task), outer_(std::exchange(t_current, this)) {
-    if (TraceCategoryEnabled(kCategory)) start_ = TimeTicks::Now();
-  }
-  ~LongTaskTracker() {
-    t_current = outer_;
-    if (!TraceCategoryEnabled(kCategory)) return;
-    const TimeDelta duration = TimeTicks::Now() - start_;
-    if (duration < Milliseconds(4)) return;
-    TraceInstantEvent(kCategory, "LongTaskTracker", "duration", duration, "location",
-                      task_.posted_from, "interface", ipc.interface_name, "method", ipc.method_name,
-                      "is_response", ipc.is_response);
-  }
-
-  static inline constinit thread_local LongTaskTracker* t_current = nullptr;
-  TaskAnnotator::Ipc ipc;
-
- private:
-  static constexpr char kCategory[] = "scheduler.long_tasks";
-
-  const PendingTask& task_;
-  LongTaskTracker* const outer_;
-  TimeTicks start_;
-};
-
 }  // namespace
 
 void TaskAnnotator::WillQueueTask(const char* trace_event_name, PendingTask* task) {
-  TraceInstantWithFlow("toplevel.flow", trace_event_name, FlowId(this, *task));
+  TraceInstantEvent("toplevel.flow", trace_event_name,
+                    [&](TraceEventContext& event) { event.StartFlow(FlowId(this, *task)); });
   if (task->task_backtrace[0]) return;
 
   if (t_ipc_scope) task->ipc_interface_name = t_ipc_scope->interface_name_;
@@ -92,22 +71,59 @@ void TaskAnnotator::WillQueueTask(const char* trace_event_name, PendingTask* tas
 void TaskAnnotator::RunTask(PendingTask& task) {
   CHECK(task.task);
   const OriginOnStack origin(task);
-  LongTaskTracker tracker(task);
+  const ScopedHeapTaskContext heap_context(task.posted_from.file_name());
   const PendingTask* const outer_task = std::exchange(t_current_task, &task);
   std::move(task.task).Run();
   t_current_task = outer_task;
+}
+
+void TaskAnnotator::EmitTaskDetails(TraceEventContext& event, const PendingTask& task) const {
+  event.SetPostedFrom(task.posted_from);
+  if (!task.delayed_run_time.is_null()) {
+    if (!task.queue_time.is_null()) event.Add("delay_us", task.delayed_run_time - task.queue_time);
+    event.Add("delay_policy", task.delay_policy);
+  }
+  if (TraceCategoryEnabled("toplevel.flow")) event.EndFlow(FlowId(this, task));
+  if (TraceCategoryEnabled("disabled-by-default-toplevel.ipc"))
+    event.Add("ipc_hash", task.ipc_hash);
 }
 
 const PendingTask* TaskAnnotator::CurrentTaskForThread() { return t_current_task; }
 
 void TaskAnnotator::OnIPCReceived(const char* interface_name, const char* method_name,
                                   bool is_response) {
-  if (LongTaskTracker* tracker = LongTaskTracker::t_current)
-    tracker->ipc = {interface_name, method_name, is_response};
+  if (t_long_task_tracker) t_long_task_tracker->ipc_ = {interface_name, method_name, is_response};
 }
 
 TaskAnnotator::Ipc TaskAnnotator::CurrentIpcForThread() {
-  return LongTaskTracker::t_current ? LongTaskTracker::t_current->ipc : Ipc();
+  return t_long_task_tracker ? t_long_task_tracker->ipc_ : Ipc();
+}
+
+LongTaskTracker::LongTaskTracker(const TickClock* clock, const PendingTask& task)
+    : clock_(clock),
+      task_(task),
+      outer_(std::exchange(t_long_task_tracker, this)),
+      is_timed_(TraceCategoryEnabled(kLongTaskCategory)) {
+  if (is_timed_) start_ = clock_->NowTicks();
+}
+
+LongTaskTracker::~LongTaskTracker() {
+  if (is_timed_) ReportIfLong();
+  t_long_task_tracker = outer_;
+}
+
+void LongTaskTracker::ReportIfLong() const {
+  const TimeTicks end = clock_->NowTicks();
+  if (end - start_ < kLongTask) return;
+  TraceSliceBegin(kLongTaskCategory, "LongTaskTracker", [this](TraceEventContext& event) {
+    event.SetTime(start_);
+    event.SetPostedFrom(task_.posted_from);
+    if (!ipc_.interface_name) return;
+    event.Add("interface", ipc_.interface_name);
+    event.Add("method", ipc_.method_name);
+    event.Add("is_response", ipc_.is_response);
+  });
+  TraceSliceEnd(kLongTaskCategory, [end](TraceEventContext& event) { event.SetTime(end); });
 }
 
 ScopedSetIpcHash::ScopedSetIpcHash(const char* interface_name)

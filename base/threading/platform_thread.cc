@@ -69,6 +69,14 @@ bool CreateThread(size_t stack_size, pthread_t* handle, ThreadParameters paramet
 
 }  // namespace
 
+size_t QueryDefaultThreadStackSize() {
+  pthread_attr_t attributes;
+  if (pthread_attr_init(&attributes) != 0) return 0;
+  const size_t size = GetDefaultThreadStackSize(attributes);
+  pthread_attr_destroy(&attributes);
+  return size;
+}
+
 bool PlatformThread::CreateWithType(size_t stack_size, Delegate* delegate,
                                     PlatformThreadHandle* handle, ThreadType type) {
   pthread_t created = 0;

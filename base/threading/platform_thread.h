@@ -68,6 +68,9 @@ class PlatformThread : public PlatformThreadIdentity {
   static ThreadType GetCurrentThreadType();
 };
 
+// The bytes of stack that a thread gets which asks for no size; 0 when that is unknown.
+size_t QueryDefaultThreadStackSize();
+
 }  // namespace base
 
 #endif  // BASE_THREADING_PLATFORM_THREAD_H_

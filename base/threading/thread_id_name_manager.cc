@@ -1,6 +1,7 @@
 #include "base/threading/thread_id_name_manager.h"
 
 #include "base/core/check.h"
+#include "base/threading/heap_context_tracker.h"
 
 namespace base {
 
@@ -20,8 +21,13 @@ void ThreadIdNameManager::RemoveThread(PlatformThreadId id) {
 }
 
 void ThreadIdNameManager::SetName(const std::string& name) {
-  const AutoLock hold(lock_);
-  names_[PlatformThreadIdentity::CurrentId()] = interned_names_.insert(name).first->c_str();
+  const char* interned;
+  {
+    const AutoLock hold(lock_);
+    interned = interned_names_.insert(name).first->c_str();
+    names_[PlatformThreadIdentity::CurrentId()] = interned;
+  }
+  HeapContextTracker::SetCurrentThreadName(interned);
 }
 
 const char* ThreadIdNameManager::GetName(PlatformThreadId id) {

@@ -42,9 +42,20 @@ Value::Dict DescribeWakeUpQueue(const WakeUpQueue& queue, TimeTicks now) {
   return description;
 }
 
+class Snapshot final : public TraceValueHolder {
+ public:
+  explicit Snapshot(Value::Dict state) : state_(std::move(state)) {}
+  void AppendAsTraceFormat(std::string* out) const override {
+    *out += WriteJson(state_).value_or("{}");
+  }
+
+ private:
+  const Value::Dict state_;
+};
+
 }  // namespace
 
-Value::Dict TaskQueueImpl::Describe(TimeTicks now) const {
+Value::Dict TaskQueueImpl::Describe(TimeTicks now, bool verbose) const {
   Value::Dict description;
   description.Set("name", GetName());
   if (!is_registered()) {
@@ -57,7 +68,7 @@ Value::Dict TaskQueueImpl::Describe(TimeTicks now) const {
 
   poster_->WithIncomingTasks([&](const TaskDeque& incoming) {
     description.Set("any_thread_.immediate_incoming_queuesize", ToInt(incoming.size()));
-    description.Set("immediate_incoming_queue", DescribeTasks(incoming, now));
+    if (verbose) description.Set("immediate_incoming_queue", DescribeTasks(incoming, now));
   });
   description.Set("delayed_incoming_queue_size", ToInt(delayed_tasks_.size()));
   description.Set("immediate_work_queue_size", ToInt(immediate_work_queue_.tasks().size()));
@@ -73,6 +84,7 @@ Value::Dict TaskQueueImpl::Describe(TimeTicks now) const {
   }
   if (delayed_fence_)
     description.Set("delayed_fence_seconds_from_now", (*delayed_fence_ - now).InSecondsF());
+  if (!verbose) return description;
 
   description.Set("immediate_work_queue", DescribeTasks(immediate_work_queue_.tasks(), now));
   description.Set("delayed_work_queue", DescribeTasks(delayed_work_queue_.tasks(), now));
@@ -82,11 +94,11 @@ Value::Dict TaskQueueImpl::Describe(TimeTicks now) const {
   return description;
 }
 
-std::string SequenceManagerImpl::DescribeAllPendingTasks() const {
+Value::Dict SequenceManagerImpl::Describe(const WorkQueue* selected, bool verbose) const {
   const TimeTicks now = GetTickClock()->NowTicks();
   Value::List active, to_delete;
-  for (const TaskQueueImpl* queue : active_queues_) active.Append(queue->Describe(now));
-  for (const auto& queue : queues_to_delete_) to_delete.Append(queue->Describe(now));
+  for (const TaskQueueImpl* queue : active_queues_) active.Append(queue->Describe(now, verbose));
+  for (const auto& queue : queues_to_delete_) to_delete.Append(queue->Describe(now, verbose));
   Value::Dict time_domain;
   if (time_domain_) time_domain.Set("name", time_domain_->GetName());
 
@@ -95,10 +107,28 @@ std::string SequenceManagerImpl::DescribeAllPendingTasks() const {
   description.Set("queues_to_delete", std::move(to_delete));
   description.Set("selector", Value::Dict().Set("immediate_starvation_count",
                                                 selector_.immediate_starvation_count()));
+  if (selected) {
+    description.Set("selected_queue", selected->task_queue()->GetName());
+    description.Set("work_queue_name",
+                    selected->type() == WorkQueue::Type::kImmediate ? "immediate" : "delayed");
+  }
   description.Set("time_domain", std::move(time_domain));
   description.Set("wake_up_queue", DescribeWakeUpQueue(wake_up_queue_, now));
   description.Set("non_waking_wake_up_queue", DescribeWakeUpQueue(non_waking_wake_up_queue_, now));
-  return WriteJson(description).value_or("");
+  return description;
+}
+
+std::string SequenceManagerImpl::DescribeAllPendingTasks() const {
+  return WriteJson(Describe(nullptr, /*verbose=*/true)).value_or("");
+}
+
+void SequenceManagerImpl::TraceSelection(const WorkQueue* selected) const {
+  static constexpr char kCategory[] = "disabled-by-default-sequence_manager.debug";
+  if (!TraceCategoryEnabled(kCategory)) return;
+  const bool verbose =
+      TraceCategoryEnabled("disabled-by-default-sequence_manager.verbose_snapshots");
+  TraceObjectSnapshot(kCategory, "SequenceManager:select_task_snapshot", this, "snapshot",
+                      Snapshot(Describe(selected, verbose)));
 }
 
 }  // namespace base::sequence_manager

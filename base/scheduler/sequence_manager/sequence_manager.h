@@ -69,6 +69,8 @@ class SequenceManager {
     ThreadType (*thread_type_of_priority)(uint8_t priority) = [](uint8_t) {
       return ThreadType::kRealtime;
     };
+    // What traces say of tasks of a priority.
+    int32_t (*trace_value_of_priority)(uint8_t priority) = [](uint8_t) { return 5; };
   };
 
   class Observer {

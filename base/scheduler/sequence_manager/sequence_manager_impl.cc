@@ -17,6 +17,11 @@ constexpr double kThreadTimeSamplingRate = 0.001;
 
 constinit thread_local SequenceManagerImpl* t_current = nullptr;
 
+void InSlice(const char* name, const auto& step) {
+  const ScopedTraceSlice slice(kDetailTraceCategory, name);
+  step();
+}
+
 }  // namespace
 
 SequenceManager* SequenceManager::GetCurrent() { return t_current; }
@@ -32,11 +37,13 @@ SequenceManagerImpl::SequenceManagerImpl(std::unique_ptr<ThreadController> contr
       controller_(std::move(controller)),
       clock_(settings_.clock),
       next_memory_reclaim_(settings_.clock->NowTicks() + kMemoryReclaimInterval) {
+  TraceObjectCreated(kDetailTraceCategory, "SequenceManager:created", this);
   controller_->SetTaskSource(this);
   if (settings_.registers_with_execution_fences) ExecutionFenceRegistry::Get().Add(this);
 }
 
 SequenceManagerImpl::~SequenceManagerImpl() {
+  TraceObjectDeleted(kDetailTraceCategory, "SequenceManager:deleted", this);
   if (settings_.registers_with_execution_fences) ExecutionFenceRegistry::Get().Remove(this);
   // The tasks that go with a queue may own the handle of another one.
   while (!active_queues_.empty())
@@ -91,6 +98,7 @@ AtomicFlagSet::AtomicFlag SequenceManagerImpl::AddReloadFlag(TaskQueueImpl* queu
 
 std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNextTask(
     LazyNow& lazy_now, SelectTaskOption option) {
+  const ScopedTraceSlice slice(kDetailTraceCategory, "SequenceManagerImpl::SelectNextTask");
   ReloadEmptyWorkQueues();
   MoveReadyDelayedTasksToWorkQueues(lazy_now);
   // Not worth a reading of the clock.
@@ -107,17 +115,29 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
   if (task.cancellation && !task.cancellation->Finish()) task.task = DoNothing();
   CHECK(!work_tracker_.IsIdle());
   const uint8_t priority = executing.queue->GetQueuePriority();
-  return SelectedTask{task, priority, settings_.thread_type_of_priority(priority)};
+  return SelectedTask{task, priority, settings_.thread_type_of_priority(priority),
+                      executing.queue->trace_logger(), executing.queue->spec().name};
+}
+
+void SequenceManagerImpl::MaybeEmitTaskDetails(TraceEventContext& event,
+                                               const SelectedTask& selected) const {
+  enum Field { kPriority = 1, kQueueName = 2 };
+  if (!TraceCategoryEnabled("scheduler")) return;
+  TrackEventSubRecord record(event, TraceSubRecordNumber::kSequenceManagerTask);
+  record.AddInteger(kPriority, settings_.trace_value_of_priority(selected.priority));
+  record.AddInteger(kQueueName, static_cast<uint32_t>(selected.queue_name));
 }
 
 WorkQueue* SequenceManagerImpl::SelectWorkQueue(SelectTaskOption option) {
-  while (WorkQueue* const work_queue = selector_.SelectWorkQueueToService(option)) {
+  while (true) {
+    WorkQueue* const work_queue = selector_.SelectWorkQueueToService(option);
+    TraceSelection(work_queue);
+    if (!work_queue) return nullptr;
     if (work_queue->RemoveCancelledTasksFromFront()) continue;
     if (nesting_depth_ == 0 || work_queue->tasks().front().nestable) return work_queue;
     deferred_non_nestable_tasks_.push_back(
         {work_queue->TakeFront(), work_queue->task_queue(), work_queue->type()});
   }
-  return nullptr;
 }
 
 void SequenceManagerImpl::DidRunTask(LazyNow& lazy_now) {
@@ -143,6 +163,8 @@ void SequenceManagerImpl::ReloadEmptyWorkQueues() {
 }
 
 void SequenceManagerImpl::MoveReadyDelayedTasksToWorkQueues(LazyNow& lazy_now) {
+  const ScopedTraceSlice slice(kDetailTraceCategory,
+                               "SequenceManagerImpl::MoveReadyDelayedTasksToWorkQueues");
   if (wake_up_queue_.empty() && non_waking_wake_up_queue_.empty()) return;
   const uint64_t enqueue_order = GetNextSequenceNumber();
   wake_up_queue_.MoveReadyDelayedTasksToWorkQueues(lazy_now, enqueue_order);
@@ -172,6 +194,7 @@ bool SequenceManagerImpl::OnIdle() {
                                                              controller_->ShouldQuitWhenIdle()))
     return true;
   if (std::exchange(memory_reclaim_scheduled_, false)) {
+    const ScopedTraceSlice slice("sequence_manager", "SequenceManagerImpl::MaybeReclaimMemory");
     ReclaimMemory();
     next_memory_reclaim_ = GetTickClock()->NowTicks() + kMemoryReclaimInterval;
   }
@@ -180,7 +203,6 @@ bool SequenceManagerImpl::OnIdle() {
 }
 
 void SequenceManagerImpl::ReclaimMemory() {
-  const ScopedTraceSlice slice("sequence_manager", "SequenceManagerImpl::ReclaimMemory");
   LazyNow lazy_now(GetTickClock());
   // The destroyed tasks may create queues and end them. Those that end here stay for a while.
   const std::vector<TaskQueueImpl*> queues(active_queues_.begin(), active_queues_.end());
@@ -225,41 +247,57 @@ bool SequenceManagerImpl::ShouldMeasure(const TaskQueueImpl& queue) const {
 }
 
 void SequenceManagerImpl::NotifyWillProcessTask(ExecutingTask& executing, LazyNow& lazy_now) {
+  const ScopedTraceSlice slice(kDetailTraceCategory,
+                               "SequenceManagerImpl::NotifyWillProcessTaskObservers");
   TaskQueueImpl& queue = *executing.queue;
   if (queue.spec().monitors_quiescence) is_quiescent_ = false;
   if (!queue.spec().notifies_observers) return;
 
   const bool was_held_back = queue.WasBlockedOrLowPriority(executing.task.enqueue_order);
-  task_observers_.Notify(&TaskObserver::WillProcessTask, executing.task, was_held_back);
-  queue.task_observers().Notify(&TaskObserver::WillProcessTask, executing.task, was_held_back);
+  InSlice("SequenceManager.WillProcessTaskObservers", [&] {
+    task_observers_.Notify(&TaskObserver::WillProcessTask, executing.task, was_held_back);
+  });
+  InSlice("SequenceManager.QueueNotifyWillProcessTask", [&] {
+    queue.task_observers().Notify(&TaskObserver::WillProcessTask, executing.task, was_held_back);
+  });
 
   if (!ShouldMeasure(queue)) return;
   executing.timing = {.start_time = lazy_now.Now()};
   if (settings_.samples_thread_time && ShouldRecordSubsampledMetric(kThreadTimeSamplingRate))
     executing.timing->start_thread_time = ThreadTicks::Now();
   if (nesting_depth_ == 0)
-    task_time_observers_.Notify(&TaskTimeObserver::WillProcessTask, lazy_now.Now());
-  queue.OnTaskStarted(executing.task, *executing.timing);
+    InSlice("SequenceManager.WillProcessTaskTimeObservers", [&] {
+      task_time_observers_.Notify(&TaskTimeObserver::WillProcessTask, lazy_now.Now());
+    });
+  InSlice("SequenceManager.QueueOnTaskStarted",
+          [&] { queue.OnTaskStarted(executing.task, *executing.timing); });
 }
 
 void SequenceManagerImpl::NotifyDidProcessTask(ExecutingTask& executing, LazyNow& lazy_now) {
+  const ScopedTraceSlice slice(kDetailTraceCategory,
+                               "SequenceManagerImpl::NotifyDidProcessTaskObservers");
   TaskQueueImpl& queue = *executing.queue;
   if (!queue.spec().notifies_observers) return;
   if (executing.timing) {
     TaskTiming& timing = *executing.timing;
     timing.end_time = lazy_now.Now();
     if (!timing.start_thread_time.is_null()) timing.end_thread_time = ThreadTicks::Now();
-    queue.OnTaskCompleted(executing.task, timing);
+    InSlice("SequenceManager.QueueOnTaskCompleted",
+            [&] { queue.OnTaskCompleted(executing.task, timing); });
     if (nesting_depth_ == 0) {
-      task_time_observers_.Notify(&TaskTimeObserver::DidProcessTask, timing.start_time,
-                                  timing.end_time);
+      InSlice("SequenceManager.DidProcessTaskTimeObservers", [&] {
+        task_time_observers_.Notify(&TaskTimeObserver::DidProcessTask, timing.start_time,
+                                    timing.end_time);
+      });
       const TimeDelta duration = timing.end_time - timing.start_time;
       if (duration > kLongTask)
         TraceInstantEvent("flimr", "LongTask", "duration", duration.InSecondsF());
     }
   }
-  task_observers_.Notify(&TaskObserver::DidProcessTask, executing.task);
-  queue.task_observers().Notify(&TaskObserver::DidProcessTask, executing.task);
+  InSlice("SequenceManager.DidProcessTaskObservers",
+          [&] { task_observers_.Notify(&TaskObserver::DidProcessTask, executing.task); });
+  InSlice("SequenceManager.QueueNotifyDidProcessTask",
+          [&] { queue.task_observers().Notify(&TaskObserver::DidProcessTask, executing.task); });
 }
 
 std::vector<TaskQueue*> SequenceManagerImpl::ListLowestThreadTypeQueues() const {

@@ -84,6 +84,7 @@ class SequenceManagerImpl final : public SequenceManager,
   std::optional<SelectedTask> SelectNextTask(LazyNow& lazy_now, SelectTaskOption option) override;
   void DidRunTask(LazyNow& lazy_now) override;
   std::optional<WakeUp> GetPendingWakeUp(LazyNow* lazy_now, SelectTaskOption option) override;
+  void MaybeEmitTaskDetails(TraceEventContext& event, const SelectedTask& selected) const override;
   void OnBeginWork() override { work_tracker_.OnBeginWork(); }
   bool OnIdle() override;
 
@@ -136,6 +137,10 @@ class SequenceManagerImpl final : public SequenceManager,
   void ReloadEmptyWorkQueues();
   void MoveReadyDelayedTasksToWorkQueues(LazyNow& lazy_now);
   std::optional<WakeUp> AdjustWakeUp(LazyNow& lazy_now, std::optional<WakeUp> wake_up) const;
+
+  // `selected` may be null. `verbose` adds the tasks.
+  Value::Dict Describe(const WorkQueue* selected, bool verbose) const;
+  void TraceSelection(const WorkQueue* selected) const;
 
   bool ShouldMeasure(const TaskQueueImpl& queue) const;
   void NotifyWillProcessTask(ExecutingTask& executing, LazyNow& lazy_now);

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "base/scheduler/sequence_manager/lazy_now.h"
+#include "base/scheduler/sequence_manager/task_queue.h"
 #include "base/scheduler/sequence_manager/wake_up.h"
 #include "base/task/pending_task.h"
 #include "base/threading/thread_type.h"
@@ -23,6 +24,9 @@ class SequencedTaskSource {
     uint8_t priority;
     // The type that suits the task's priority.
     ThreadType thread_type;
+    // That of the task's queue; may be null.
+    TaskQueue::TaskExecutionTraceLogger trace_logger;
+    QueueName queue_name = {};
   };
 
   virtual ~SequencedTaskSource() = default;
@@ -35,6 +39,9 @@ class SequencedTaskSource {
   virtual std::optional<SelectedTask> SelectNextTask(LazyNow& lazy_now,
                                                      SelectTaskOption option) = 0;
   virtual void DidRunTask(LazyNow& lazy_now) = 0;
+
+  // Adds what the source knows of the task to the trace event around its run.
+  virtual void MaybeEmitTaskDetails(TraceEventContext& event, const SelectedTask& selected) const {}
 
   // When the next task is due, none when there is none.
   virtual std::optional<WakeUp> GetPendingWakeUp(LazyNow* lazy_now, SelectTaskOption option) = 0;

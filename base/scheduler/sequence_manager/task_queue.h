@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "base/core/time_ticks.h"
+#include "base/core/trace_event.h"
 #include "base/functional/callback.h"
 #include "base/scheduler/sequence_manager/lazy_now.h"
 #include "base/scheduler/sequence_manager/queue_name.h"
@@ -104,6 +105,7 @@ class TaskQueue {
   };
 
   using TaskTimingHandler = RepeatingCallback<void(const PendingTask&, const TaskTiming&)>;
+  using TaskExecutionTraceLogger = RepeatingCallback<void(TraceEventContext&, const PendingTask&)>;
 
   virtual ~TaskQueue() = default;
 
@@ -142,6 +144,8 @@ class TaskQueue {
   // Called around each task, with its timing.
   virtual void SetOnTaskStartedHandler(TaskTimingHandler handler) = 0;
   virtual void SetOnTaskCompletedHandler(TaskTimingHandler handler) = 0;
+  // Adds to the trace event around each task, when that is recorded.
+  virtual void SetTaskExecutionTraceLogger(TaskExecutionTraceLogger logger) = 0;
 
   // Tasks behind the fence wait until it is removed or replaced.
   virtual void InsertFence(FencePosition position) = 0;

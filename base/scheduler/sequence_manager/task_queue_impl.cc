@@ -64,6 +64,7 @@ TaskQueueImpl::TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_
                           manager->settings().default_priority) {}
 
 void TaskQueueImpl::UnregisterTaskQueue() {
+  const ScopedTraceSlice slice("base", "TaskQueueImpl::UnregisterTaskQueue");
   // All that is taken out here is destroyed at the end, when the queue isn't touched any more: it
   // may go with its last task.
   voter_weak_factory_.InvalidateWeakPtrs();
@@ -98,7 +99,6 @@ void TaskQueueImpl::CountVotesToDisable(int change) {
 }
 
 void TaskQueueImpl::PostDelayedTask(Task&& task, TimeDelta delay) {
-  manager_->WillQueueTask(&task);
   LazyNow lazy_now(manager_->GetTickClock());
   if (!delay.is_zero()) task.delayed_run_time = lazy_now.Now() + delay;
   if (task.delay_policy == DelayPolicy::kPrecise &&
@@ -106,10 +106,12 @@ void TaskQueueImpl::PostDelayedTask(Task&& task, TimeDelta delay) {
     task.delay_policy = DelayPolicy::kFlexibleNoSooner;
   task.queue_time = lazy_now.Now();
   task.sequence_num = static_cast<int32_t>(manager_->GetNextSequenceNumber());
+  manager_->WillQueueTask(&task);
 
   if (poster_->BelongsToCurrentThread()) {
     AddDelayedTask(std::move(task));
     UpdateWakeUp(lazy_now);
+    TraceQueueSize();
     return;
   }
   const uint8_t task_type = task.task_type;
@@ -130,6 +132,12 @@ void TaskQueueImpl::AcceptDelayedTask(Task task) {
     MoveReadyDelayedTasksToWorkQueue(lazy_now, manager_->GetNextSequenceNumber());
   else
     UpdateWakeUp(lazy_now);
+  TraceQueueSize();
+}
+
+void TaskQueueImpl::TraceQueueSize() const {
+  if (TraceCategoryEnabled(kDetailTraceCategory))
+    TraceCounter(kDetailTraceCategory, GetName(), static_cast<int32_t>(GetNumberOfPendingTasks()));
 }
 
 void TaskQueueImpl::AddDelayedTask(Task task) {

@@ -22,6 +22,8 @@ namespace base::sequence_manager {
 
 class SequenceManagerImpl;
 
+inline constexpr char kDetailTraceCategory[] = "disabled-by-default-sequence_manager";
+
 // The way of a task: an immediate one is put into the incoming queue under a lock, by any thread.
 // Whenever the immediate work queue runs empty, it takes the whole incoming queue over. A delayed
 // one waits among the delayed tasks until it is due and then moves to the delayed work queue; when
@@ -65,6 +67,9 @@ class TaskQueueImpl final : public TaskQueue {
   void SetOnTaskCompletedHandler(TaskTimingHandler handler) override {
     on_task_completed_ = std::move(handler);
   }
+  void SetTaskExecutionTraceLogger(TaskExecutionTraceLogger logger) override {
+    trace_logger_ = std::move(logger);
+  }
   void InsertFence(FencePosition position) override;
   void InsertFenceAt(TimeTicks time) override;
   void RemoveFence() override { SetFence(std::nullopt); }
@@ -79,6 +84,8 @@ class TaskQueueImpl final : public TaskQueue {
   void PostDelayedTask(Task&& task, TimeDelta delay);
   // Does nothing if the task isn't there any more.
   void RemoveDelayedTask(const TaskOrder& order);
+  // On the queue's thread only, and outside the poster's lock.
+  void TraceQueueSize() const;
 
   // For the sequence manager and its parts:
   const Spec& spec() const { return spec_; }
@@ -110,6 +117,7 @@ class TaskQueueImpl final : public TaskQueue {
 
   // Around each task of the queue.
   ObserverList<TaskObserver>& task_observers() { return task_observers_; }
+  const TaskExecutionTraceLogger& trace_logger() const { return trace_logger_; }
   bool RequiresTaskTiming() const { return on_task_started_ || on_task_completed_; }
   void OnTaskStarted(const Task& task, const TaskTiming& timing) const {
     if (on_task_started_) on_task_started_.Run(task, timing);
@@ -123,7 +131,8 @@ class TaskQueueImpl final : public TaskQueue {
     return enqueue_order < runnable_since_;
   }
 
-  Value::Dict Describe(TimeTicks now) const;
+  // `verbose` adds the tasks.
+  Value::Dict Describe(TimeTicks now, bool verbose) const;
 
  private:
   class Voter;
@@ -167,6 +176,7 @@ class TaskQueueImpl final : public TaskQueue {
   ObserverList<TaskObserver> task_observers_;
   TaskTimingHandler on_task_started_;
   TaskTimingHandler on_task_completed_;
+  TaskExecutionTraceLogger trace_logger_;
   WeakPtrFactory<TaskQueueImpl> voter_weak_factory_{this};
 };
 

@@ -77,7 +77,8 @@ bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
     const AutoLock hold(lock_);
     if (!queue_) return false;
     SequenceManagerImpl& manager = queue_->manager();
-    if (manager.settings().adds_queue_time_to_tasks || queue_->spec().allows_delayed_fences)
+    if (manager.settings().adds_queue_time_to_tasks || queue_->spec().allows_delayed_fences ||
+        TraceCategoryEnabled("config.scheduler.record_task_post_time"))
       task.queue_time = manager.GetTickClock()->NowTicks();
     // Drawn under the lock, so that the tasks are in order.
     task.enqueue_order = manager.GetNextSequenceNumber();
@@ -95,6 +96,8 @@ bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
   if (tells_manager) {
     if (const auto operation = operations_.TryBeginOperation()) queue_->manager().ScheduleWork();
   }
+  if (TraceCategoryEnabled(kDetailTraceCategory) && BelongsToCurrentThread())
+    queue_->TraceQueueSize();
   return true;
 }
 

@@ -92,7 +92,9 @@ void RunLevelTracker::OnActive(Level& level, LazyNow& lazy_now) {
     level.active_start = lazy_now.Now();
     level.active_start_thread_time = ThreadTicks::Now();
   }
-  TraceSliceBegin("base", "ThreadController active");
+  TraceSliceBegin("base", "ThreadController active", [this](TraceEventContext& event) {
+    if (TraceCategoryEnabled("wakeup.flow")) event.EndFlow(this);
+  });
 }
 
 void RunLevelTracker::OnInactive(Level& level, LazyNow& lazy_now) {

@@ -24,7 +24,11 @@ void ThreadControllerImpl::WillQueueTask(PendingTask* task) {
 
 void ThreadControllerImpl::ScheduleWork() {
   if (work_deduplicator_.OnWorkRequested() == Answer::kNotNeeded) return;
-  TraceInstantWithFlow("wakeup.flow", "ScheduleWork", reinterpret_cast<uintptr_t>(&run_levels_));
+  if (TraceCategoryEnabled("wakeup.flow") && RunsTasksInCurrentSequence()) {
+    TraceInstantEvent("wakeup.flow", "ScheduleWorkToSelf");
+  } else {
+    TraceInstantEvent("wakeup.flow", "ScheduleWork", TraceFlowStart{&run_levels_});
+  }
   pump_->ScheduleWork();
 }
 
@@ -94,7 +98,11 @@ MessagePump::Delegate::NextWorkInfo ThreadControllerImpl::DoWork() {
   const ScopedTraceSlice slice("disabled-by-default-sequence_manager",
                                "ThreadControllerImpl::DoWork");
   work_deduplicator_.OnWorkStarted();
-  if (tasks_allowed_) RunTasks();
+  if (tasks_allowed_) {
+    RunTasks();
+  } else {
+    const ScopedTraceSlice refusal("base", "ThreadController: application tasks disallowed");
+  }
 
   LazyNow lazy_now(clock_);
   std::optional<WakeUp> next;
@@ -119,6 +127,7 @@ void ThreadControllerImpl::RunTasks() {
     const auto selected = task_source_->SelectNextTask(before, kAnyTask);
     LazyNow after(clock_);
     if (selected) {
+      const ScopedTraceSlice slice("disabled-by-default-devtools.timeline", "RunTask");
       tasks_allowed_ = false;
       RunTask(*selected);
       task_source_->DidRunTask(after);
@@ -131,9 +140,14 @@ void ThreadControllerImpl::RunTasks() {
 }
 
 void ThreadControllerImpl::RunTask(const SequencedTaskSource::SelectedTask& selected) {
-  const ScopedTraceSlice slice("toplevel", "ThreadControllerImpl::RunTask", "location",
-                               selected.task.posted_from);
+  const auto details = [&](TraceEventContext& event) {
+    task_annotator_.EmitTaskDetails(event, selected.task);
+    if (selected.trace_logger) selected.trace_logger.Run(event, selected.task);
+    task_source_->MaybeEmitTaskDetails(event, selected);
+  };
+  const LongTaskTracker long_task_tracker(clock_, selected.task);
   const ScopedSetTaskThreadType thread_type(selected.thread_type);
+  const ScopedTraceSlice slice("toplevel", "ThreadControllerImpl::RunTask", details);
   task_annotator_.RunTask(selected.task);
 }
 

@@ -47,8 +47,9 @@ bool TaskTracker::WillQueueTask(PooledTask* task) {
 PooledTask TaskTracker::RunTask(PooledTask&& task) {
   {
     const ScopedTaskEnvironment environment(task);
-    const ScopedTraceSlice trace_slice("toplevel", "ThreadPool_RunTask", "posted_from",
-                                       task.posted_from);
+    const ScopedTraceSlice trace_slice(
+        "toplevel", "ThreadPool_RunTask",
+        [&](TraceEventContext& event) { annotator_.EmitTaskDetails(event, task); });
     if (MayRun(task)) {
       annotator_.RunTask(task);
     } else {

@@ -9,6 +9,7 @@
 #include "base/diagnostics/check_error.h"
 #include "base/features.h"
 #include "base/functional/bind.h"
+#include "base/profiler/thread_group_profiler.h"
 #include "base/scheduler/thread_pool/task_router.h"
 #include "base/scheduler/thread_pool/worker_thread.h"
 #include "base/task/thread_pool_instance.h"
@@ -53,15 +54,23 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
   void OnMainEntry() override {
     if (group_.observer_) group_.observer_->OnWorkerThreadMainEntry();
     PlatformThread::SetName(group_.thread_name_);
+    if (group_.profiler_) group_.profiler_->OnWorkerThreadStarted(this);
     t_current_group = &group_;
     SetBlockingObserverForCurrentThread(this);
   }
   void OnMainExit() override {
+    if (group_.profiler_) group_.profiler_->OnWorkerThreadExiting(this);
     if (group_.observer_) group_.observer_->OnWorkerThreadMainExit();
   }
-  PooledTask GetWork() override { return group_.GetWork(*this); }
+  PooledTask GetWork() override {
+    PooledTask task = group_.GetWork(*this);
+    if (group_.profiler_ && task) group_.profiler_->OnWorkerThreadActive(this);
+    return task;
+  }
   PooledTask SwapTask(PooledTask&& next_of_sequence) override {
-    return group_.SwapTask(std::move(next_of_sequence), *this);
+    PooledTask task = group_.SwapTask(std::move(next_of_sequence), *this);
+    if (group_.profiler_ && !task) group_.profiler_->OnWorkerThreadIdle(this);
+    return task;
   }
   void OnUnnecessaryWakeUp() override {
     UmaHistogramBoolean(group_.unnecessary_wake_up_histogram_.c_str(), true);
@@ -115,6 +124,9 @@ ThreadGroup::~ThreadGroup() = default;
 
 void ThreadGroup::Start(const Settings& settings) {
   const bool is_background = type_ == ThreadType::kBackground;
+  if (ThreadGroupProfiler::IsProfilingEnabled())
+    profiler_ =
+        std::make_unique<ThreadGroupProfiler>(settings.service_runner, static_cast<int64_t>(type_));
   Commands commands(*this);
   const AutoLock hold(lock_);
   may_block_threshold_ =
@@ -180,6 +192,7 @@ void ThreadGroup::OnCanRunPolicyChanged() {
 }
 
 void ThreadGroup::OnShutdownStarted() {
+  if (profiler_) profiler_->Shutdown();
   Commands commands(*this);
   const AutoLock hold(lock_);
   shutdown_started_ = true;

@@ -5,6 +5,7 @@
 #include <stdint.h>
 
 #include <atomic>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,6 +21,7 @@
 namespace base {
 
 class TaskRouter;
+class ThreadGroupProfiler;
 class WorkerThreadObserver;
 
 // Threads of one type that run the tasks of one queue. The group starts threads as they are needed
@@ -129,6 +131,8 @@ class ThreadGroup {
   size_t initial_max_tasks_ = 0;
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
   WorkerThreadObserver* observer_ = nullptr;
+  // Null unless the program wants its pool profiled.
+  std::unique_ptr<ThreadGroupProfiler> profiler_;
 
   // Tasks arrive here. So those who post and those who run get in each other's way only when the
   // queue below has nothing older, or when there may be a thread to wake. For the same reason the

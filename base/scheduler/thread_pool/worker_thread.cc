@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/core/trace_event.h"
+
 namespace base {
 namespace {
 
@@ -24,6 +26,11 @@ bool WorkerThread::Start() {
   if (told_to_end_) return true;
   return PlatformThread::CreateWithType(
       0, this, &handle_, tracker_.HasShutdownStarted() ? ThreadType::kDefault : type_);
+}
+
+void WorkerThread::WakeUp() {
+  TraceInstantEvent("wakeup.flow", "WorkerThread::WakeUp", TraceFlowStart{this});
+  wake_up_.Raise();
 }
 
 void WorkerThread::TellToEnd() {
@@ -47,9 +54,13 @@ void WorkerThread::UpdateThreadType() {
 }
 
 void WorkerThread::ThreadMain() {
+  TraceInstantEvent("base", "WorkerThread born");
+  TraceSliceBegin("base", "WorkerThread active");
   OnMainEntry();
   while (!ShouldEnd()) {
+    TraceSliceEnd("base");
     Sleep();
+    TraceSliceBegin("base", "WorkerThread active", TraceFlowEnd{this});
     if (ShouldEnd()) break;
     UpdateThreadType();
     PooledTask task = GetWork();
@@ -60,6 +71,8 @@ void WorkerThread::ThreadMain() {
     }
   }
   OnMainExit();
+  TraceSliceEnd("base");
+  TraceInstantEvent("base", "WorkerThread dead");
 }
 
 void WorkerThread::Sleep() {

@@ -22,7 +22,7 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   // False when the system has no thread left. A started thread must be joined. Does nothing for one
   // that was told to end already.
   [[nodiscard]] bool Start();
-  void WakeUp() { wake_up_.Raise(); }
+  void WakeUp();
   void TellToEnd();
   // Tells the thread to end and waits for it.
   void Join();

@@ -10,6 +10,7 @@
 #include "base/strings/stringprintf.h"
 #include "base/task/scoped_fizzle_block_shutdown_tasks.h"
 #include "base/task/task_annotator.h"
+#include "ferry/public/system/ferry_event_record.h"
 #include "ferry/public/watchers/sync_handle_registry.h"
 
 namespace ferry {
@@ -211,9 +212,15 @@ bool InterfaceEndpointClient::HandleValidatedMessage(Message* message) {
   const MethodInfo* const method = interface_.Find(message->name());
   const char* const method_name = method ? method->name : "ControlMessage";
   const bool is_response = message->has_flag(kFlagIsResponse);
-  const base::ScopedTraceSlice slice("toplevel,idl", method_name, "interface", interface_.name,
-                                     "data_size", message->bytes().size(), "terminating_flow",
-                                     message->GetTraceId());
+  const auto details = [&](base::TraceEventContext& event) {
+    FerryEventRecord{.interface_name = interface_.name,
+                     .method_address = reinterpret_cast<uintptr_t>(method),
+                     .payload_size = message->payload_num_bytes(),
+                     .data_size = message->bytes().size()}(event);
+    if (base::TraceCategoryEnabled(kFlowTraceCategory))
+      event.EndFlow(base::TraceFlowId::Global(message->GetTraceId()));
+  };
+  const base::ScopedTraceSlice slice("toplevel,idl", method_name, details);
   RecordLatency(*message);
   if (!message->has_flag(kFlagIsSync))
     base::TaskAnnotator::OnIPCReceived(interface_.name, method_name, is_response);
@@ -275,8 +282,8 @@ void InterfaceEndpointClient::ForgetAsyncRequest(uint64_t request_id) {
 }
 
 void InterfaceEndpointClient::NotifyError(const std::optional<DisconnectReason>& reason) {
-  const base::ScopedTraceSlice slice("toplevel", "Closed ferry endpoint", "interface",
-                                     interface_.name);
+  const base::ScopedTraceSlice slice("toplevel", "Closed ferry endpoint",
+                                     FerryEventRecord{.interface_name = interface_.name});
   CheckSequence();
   if (std::exchange(encountered_error_, true)) return;
 

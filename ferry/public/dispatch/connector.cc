@@ -199,8 +199,12 @@ bool Connector::DispatchMessage(ScopedMessageHandle object) {
   } else if (header_validator_.Accept(&message) && incoming_receiver_) {
     const ActiveDispatchTracker tracker(self);
     const base::ScopedSetIpcHash ipc_scope(interface_name_);
-    const base::ScopedTraceSlice slice(kDetailTraceCategory, "Connector::DispatchMessage",
-                                       "interface", interface_name_, "flow", message.GetTraceId());
+    const base::ScopedTraceSlice slice(
+        kDetailTraceCategory, "Connector::DispatchMessage", "interface", interface_name_,
+        [&](base::TraceEventContext& event) {
+          if (base::TraceCategoryEnabled(kFlowTraceCategory))
+            event.StartFlow(base::TraceFlowId::Global(message.GetTraceId()));
+        });
     if (connection_group_) message.set_receiver_connection_group(connection_group_);
     accepted = incoming_receiver_->Accept(&message);
   }

@@ -6,6 +6,8 @@
 #include "base/core/trace_event.h"
 #include "base/functional/bind.h"
 #include "base/task/single_thread_task_runner.h"
+#include "base/threading/heap_context_tracker.h"
+#include "ferry/public/system/ferry_event_record.h"
 #include "ferry/public/system/trap.h"
 
 namespace ferry {
@@ -131,8 +133,9 @@ void SimpleWatcher::OnHandleReady(uint32_t watch_id, FerryResult result,
 
   const auto self = weak_factory_.GetWeakPtr();
   {
-    const base::ScopedTraceSlice slice("toplevel", "SimpleWatcher::OnHandleReady", "tag",
-                                       handler_tag_);
+    const base::ScopedTraceSlice slice("toplevel", "SimpleWatcher::OnHandleReady",
+                                       FerryEventRecord{.watcher_tag = handler_tag_});
+    const base::ScopedHeapTaskContext heap_context(handler_tag_);
     callback.Run(result, state);
   }
   if (self && watch_id == watch_id_ && result != FerryResult::kFailedPrecondition &&

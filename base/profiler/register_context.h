@@ -1,0 +1,22 @@
+#ifndef BASE_PROFILER_REGISTER_CONTEXT_H_
+#define BASE_PROFILER_REGISTER_CONTEXT_H_
+
+#include <stdint.h>
+
+namespace base {
+
+// The registers of a stopped x86-64 thread.
+struct RegisterContext {
+  uintptr_t rax, rbx, rcx, rdx, rdi, rsi, rbp, rsp;
+  uintptr_t r8, r9, r10, r11, r12, r13, r14, r15;
+  uintptr_t rip, rflags, cs, fs, gs;
+};
+
+// Those that may hold addresses in the stack across calls.
+inline constexpr uintptr_t RegisterContext::*kRewritableRegisters[] = {
+    &RegisterContext::rbx, &RegisterContext::rbp, &RegisterContext::rsp, &RegisterContext::r12,
+    &RegisterContext::r13, &RegisterContext::r14, &RegisterContext::r15};
+
+}  // namespace base
+
+#endif  // BASE_PROFILER_REGISTER_CONTEXT_H_

@@ -1,0 +1,120 @@
+#include "base/profiler/stack_copier.h"
+
+#include <errno.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <atomic>
+#include <future>
+#include <thread>
+
+namespace base {
+namespace {
+
+// A stack of six words, with its pointer at the second.
+class StackCopierTest : public ::testing::Test, public StackCopier::Delegate {
+ protected:
+  struct FakeThread : SuspendableThreadDelegate {
+    struct Suspension : ScopedSuspendThread {
+      explicit Suspension(StackCopierTest& test) : test(test) { test.is_suspended_ = true; }
+      ~Suspension() override { test.is_suspended_ = false; }
+      bool WasSuccessful() const override { return test.can_suspend_; }
+      StackCopierTest& test;
+    };
+    explicit FakeThread(StackCopierTest& test) : test(test) {}
+    PlatformThreadId GetThreadId() const override { return 1; }
+    uintptr_t GetStackBaseAddress() const override { return test.At(6); }
+    std::unique_ptr<ScopedSuspendThread> CreateScopedSuspendThread() override {
+      return std::make_unique<Suspension>(test);
+    }
+    bool GetThreadContext(RegisterContext* context) override {
+      *context = {.rbp = test.At(3), .rsp = test.At(1), .r15 = 7, .rip = test.At(2)};
+      return true;
+    }
+    bool CanCopyStack(uintptr_t) override { return test.is_on_own_stack_; }
+    StackCopierTest& test;
+  };
+
+  void OnStackCopy() override { EXPECT_TRUE(is_suspended_); }
+  uintptr_t At(size_t index) const { return reinterpret_cast<uintptr_t>(stack_) + 8 * index; }
+  bool CopyTo(StackBuffer& buffer) {
+    TimeTicks time;
+    const bool copied = StackCopierSuspend(std::make_unique<FakeThread>(*this))
+                            .CopyStack(&buffer, &top_, &time, &context_, this);
+    EXPECT_FALSE(is_suspended_);
+    return copied;
+  }
+  void ExpectCopyIn(const StackBuffer& buffer) {
+    const uintptr_t start = buffer.address();
+    EXPECT_EQ(std::vector(buffer.buffer() + 1, buffer.buffer() + 6),
+              (std::vector<uintptr_t>{start + 8, start + 40, At(6), At(0), 42}));
+    EXPECT_EQ(top_, start + 48);
+    EXPECT_EQ(context_.rsp, start + 8);
+    EXPECT_EQ(context_.rbp, start + 24);
+    EXPECT_EQ(context_.r15, 7u);
+    EXPECT_EQ(context_.rip, At(2));
+  }
+
+  alignas(16) uintptr_t stack_[6] = {0, At(1), At(5), At(6), At(0), 42};
+  bool can_suspend_ = true, is_on_own_stack_ = true, is_suspended_ = false;
+  uintptr_t top_ = 0;
+  RegisterContext context_;
+};
+
+TEST_F(StackCopierTest, WhatPointedIntoTheStackPointsIntoEachCopy) {
+  StackBuffer buffer(48);
+  ASSERT_TRUE(CopyTo(buffer));
+  ExpectCopyIn(buffer);
+  ExpectCopyIn(*CloneStack(buffer, &top_, &context_));
+}
+
+TEST_F(StackCopierTest, FailsAndLetsTheThreadRun) {
+  StackBuffer without_room_for_alignment(40), buffer(48);
+  EXPECT_FALSE(CopyTo(without_room_for_alignment));
+  is_on_own_stack_ = false;
+  EXPECT_FALSE(CopyTo(buffer));
+  is_on_own_stack_ = true;
+  can_suspend_ = false;
+  EXPECT_FALSE(CopyTo(buffer));
+}
+
+TEST(ThreadSuspensionTest, AThreadThatAnswersTooLateGoesOnAndCanBeStoppedLater) {
+  std::promise<SamplingProfilerThreadToken> token;
+  std::atomic<bool> may_answer = false, done = false;
+  std::atomic<uint64_t> steps = 0;
+  std::thread thread([&] {
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_BLOCK, &all, &before);
+    token.set_value(SamplingProfilerThreadToken::ForCurrentThread());
+    while (!may_answer) std::this_thread::yield();
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    errno = EDOM;
+    while (!done) ++steps;
+    EXPECT_EQ(errno, EDOM);
+  });
+  SuspendableThreadDelegateMac delegate(token.get_future().get());
+  EXPECT_FALSE(delegate.CreateScopedSuspendThread()->WasSuccessful());
+  may_answer = true;
+  while (steps == 0) std::this_thread::yield();
+
+  RegisterContext context = {};
+  uint64_t steps_while_stopped = 0;
+  for (bool stopped = false; !stopped;) {
+    const auto suspension = delegate.CreateScopedSuspendThread();
+    const uint64_t before = steps.load(std::memory_order_relaxed);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    steps_while_stopped = steps.load(std::memory_order_relaxed) - before;
+    stopped = suspension->WasSuccessful();
+    if (stopped) delegate.GetThreadContext(&context);
+  }
+  EXPECT_EQ(steps_while_stopped, 0u);
+  EXPECT_TRUE(delegate.CanCopyStack(context.rsp));
+  EXPECT_FALSE(delegate.CanCopyStack(reinterpret_cast<uintptr_t>(__builtin_frame_address(0))));
+  EXPECT_FALSE(delegate.GetThreadContext(&context));
+  done = true;
+  thread.join();
+}
+
+}  // namespace
+}  // namespace base

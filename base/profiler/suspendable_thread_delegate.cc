@@ -1,0 +1,146 @@
+#include "base/profiler/suspendable_thread_delegate.h"
+
+#include <errno.h>
+#include <limits.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <ucontext.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <optional>
+
+#include "base/core/check.h"
+#include "base/core/lock.h"
+#include "base/core/time_point.h"
+
+// Every function of a library is bound when the program starts, so nothing here needs the loader's
+// lock, which the stopped thread may hold.
+namespace base {
+namespace {
+
+constexpr TimeDelta kAnswerTimeout = Seconds(1);
+
+// Private to the process; the C library has no header for them.
+constexpr int kFutexWait = 128;
+constexpr int kFutexWake = 129;
+
+// The state is the id of the thread that is asked to stop, or 0, with one of these added as it
+// answers. So a handler that comes late, or wakes up late, sees that it isn't meant.
+constexpr uint32_t kAnswering = 1u << 30;
+constexpr uint32_t kStopped = 1u << 31;
+
+// One thread is stopped at a time.
+constinit Lock g_suspension_lock;
+constinit std::atomic<uint32_t> g_state = 0;
+constinit std::optional<RegisterContext> g_registers;
+
+void SetState(uint32_t state) {
+  g_state = state;
+  syscall(SYS_futex, &g_state, kFutexWake, INT_MAX);
+}
+
+// False when the time was up first.
+bool WaitWhileStateIs(uint32_t state, TimeDelta timeout = TimeDelta::Max()) {
+  const TimeDelta deadline = ReadSystemClock(CLOCK_MONOTONIC) + timeout;
+  while (g_state == state) {
+    const TimeDelta left = deadline - ReadSystemClock(CLOCK_MONOTONIC);
+    if (!left.is_positive()) return false;
+    const timespec limit = left.ToTimeSpec();
+    syscall(SYS_futex, &g_state, kFutexWait, state, left.is_max() ? nullptr : &limit);
+  }
+  return true;
+}
+
+std::optional<RegisterContext> ReadRegisters(const ucontext_t& context) {
+#if defined(__x86_64__)
+  const auto r = [&](int index) {
+    return static_cast<uintptr_t>(context.uc_mcontext.gregs[index]);
+  };
+  const auto segment = [&](int index) { return r(REG_CSGSFS) >> (16 * index) & 0xFFFF; };
+  return RegisterContext{r(REG_RAX), r(REG_RBX), r(REG_RCX), r(REG_RDX), r(REG_RDI), r(REG_RSI),
+                         r(REG_RBP), r(REG_RSP), r(REG_R8),  r(REG_R9),  r(REG_R10), r(REG_R11),
+                         r(REG_R12), r(REG_R13), r(REG_R14), r(REG_R15), r(REG_RIP), r(REG_EFL),
+                         segment(0), segment(2), segment(1)};
+#else
+  return std::nullopt;
+#endif
+}
+
+void StopHereIfAsked(int, siginfo_t*, void* context) {
+  const int saved_errno = errno;
+  const auto id = static_cast<uint32_t>(gettid());
+  if (uint32_t asked = id; g_state.compare_exchange_strong(asked, id | kAnswering)) {
+    g_registers = ReadRegisters(*static_cast<const ucontext_t*>(context));
+    SetState(id | kStopped);
+    WaitWhileStateIs(id | kStopped);
+  }
+  errno = saved_errno;
+}
+
+// Its handler stays for ever, since a signal may come at any time after it was sent.
+int SuspendSignal() {
+  static const int signal_number = [] {
+    struct sigaction action = {};
+    action.sa_sigaction = &StopHereIfAsked;
+    action.sa_flags = SA_SIGINFO | SA_RESTART;
+    // No other handler runs on a stopped thread.
+    sigfillset(&action.sa_mask);
+    CHECK(sigaction(SIGRTMIN, &action, nullptr) == 0);
+    return SIGRTMIN;
+  }();
+  return signal_number;
+}
+
+class SuspendedBySignal final : public SuspendableThreadDelegate::ScopedSuspendThread {
+ public:
+  explicit SuspendedBySignal(uint32_t id) : was_successful_(Suspend(id)) {}
+  ~SuspendedBySignal() override { SetState(0); }
+
+  bool WasSuccessful() const override { return was_successful_; }
+
+ private:
+  static bool Suspend(uint32_t id) {
+    const int signal_number = SuspendSignal();
+    g_state = id;
+    if (tgkill(getpid(), static_cast<pid_t>(id), signal_number) == 0)
+      WaitWhileStateIs(id, kAnswerTimeout);
+    if (uint32_t unanswered = id; g_state.compare_exchange_strong(unanswered, 0)) return false;
+    return WaitWhileStateIs(id | kAnswering);
+  }
+
+  const AutoLock hold_{g_suspension_lock};
+  const bool was_successful_;
+};
+
+}  // namespace
+
+SuspendableThreadDelegateMac::SuspendableThreadDelegateMac(
+    const SamplingProfilerThreadToken& thread)
+    : thread_id_(thread.id) {
+  // Without the bounds no stack is ever copied.
+  pthread_attr_t attributes;
+  if (pthread_getattr_np(thread.handle, &attributes) != 0) return;
+  void* limit;
+  size_t size;
+  if (pthread_attr_getstack(&attributes, &limit, &size) == 0) {
+    stack_limit_ = reinterpret_cast<uintptr_t>(limit);
+    stack_base_ = stack_limit_ + size;
+  }
+  pthread_attr_destroy(&attributes);
+}
+
+std::unique_ptr<SuspendableThreadDelegate::ScopedSuspendThread>
+SuspendableThreadDelegateMac::CreateScopedSuspendThread() {
+  // Nobody would be left to let it go on.
+  CHECK(thread_id_ != PlatformThreadIdentity::CurrentId());
+  return std::make_unique<SuspendedBySignal>(static_cast<uint32_t>(thread_id_));
+}
+
+bool SuspendableThreadDelegateMac::GetThreadContext(RegisterContext* context) {
+  if (g_state != (thread_id_ | kStopped) || !g_registers) return false;
+  *context = *g_registers;
+  return true;
+}
+
+}  // namespace base

@@ -1,0 +1,36 @@
+#ifndef FERRY_PUBLIC_SYSTEM_FERRY_EVENT_RECORD_H_
+#define FERRY_PUBLIC_SYSTEM_FERRY_EVENT_RECORD_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <optional>
+
+#include "base/core/trace_event.h"
+
+namespace ferry {
+
+// An argument of a trace event that says which watcher, interface or call it is about. What isn't
+// set is left out.
+struct FerryEventRecord {
+  // The numbers are those of platform/trace/trace.proto.
+  void operator()(base::TraceEventContext& event) const {
+    base::TrackEventSubRecord record(event, base::TraceSubRecordNumber::kFerryEvent);
+    record.AddText(1, watcher_tag);
+    record.AddText(3, interface_name);
+    if (method_address) record.AddCodeAddress(4, method_address);
+    if (payload_size) record.AddInteger(6, *payload_size);
+    if (data_size) record.AddInteger(7, *data_size);
+  }
+
+  const char* watcher_tag = nullptr;
+  const char* interface_name = nullptr;
+  // Of the method's description in the program.
+  uintptr_t method_address = 0;
+  std::optional<size_t> payload_size;
+  std::optional<size_t> data_size;
+};
+
+}  // namespace ferry
+
+#endif  // FERRY_PUBLIC_SYSTEM_FERRY_EVENT_RECORD_H_
