@@ -1,6 +1,8 @@
 #include "platform/launch_jobs/launch_jobs.h"
 
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <utility>
@@ -8,7 +10,6 @@
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
-#include "base/important_file_writer/important_file_writer.h"
 #include "base/process/launch.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
@@ -129,11 +130,23 @@ int KeepOrDrawMinute(const base::FilePath& timer) {
   return has_minute && minute >= 0 && minute < 60 ? minute : base::RandInt(0, 59);
 }
 
+// Where a unit is written before it gets its name. Always the same, so that what a killed process
+// has left there is found again. systemd passes over hidden files.
+base::FilePath DraftOf(const base::FilePath& unit) {
+  return unit.DirName().Append("." + unit.BaseName().value() + ".draft");
+}
+
 bool WriteUnit(const base::FilePath& path, const std::string& unit) {
   std::string old;
-  const bool is_there = base::ReadFileToString(path, &old) && old == unit;
-  return (is_there || base::ImportantFileWriter::WriteFileAtomically(path, unit)) &&
-         base::SetPosixFilePermissions(path, 0644);
+  if (base::ReadFileToString(path, &old) && old == unit) return true;
+  const base::FilePath draft = DraftOf(path);
+  const auto flush = [](const base::FilePath& entry) {
+    return base::File(open(entry.value().c_str(), O_RDONLY | O_CLOEXEC)).Flush();
+  };
+  // Whatever the umask, nobody else can open it for writing at any moment.
+  return base::DeleteFile(draft) && mknod(draft.value().c_str(), S_IFREG | 0600, 0) == 0 &&
+         base::WriteFile(draft, unit) && base::SetPosixFilePermissions(draft, 0644) &&
+         flush(draft) && base::ReplaceFile(draft, path, nullptr) && flush(path.DirName());
 }
 
 bool Enable(const JobFiles& files) {
@@ -169,7 +182,8 @@ bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
   // To stop a unit that systemd doesn't know is an error.
   const bool was_there = base::PathExists(files.trigger);
   bool removed = !is_running || !was_there || manager.Control({"stop", files.trigger_name});
-  for (const base::FilePath& path : {files.link, files.trigger, files.service}) {
+  for (const base::FilePath& path :
+       {files.link, files.trigger, files.service, DraftOf(files.trigger), DraftOf(files.service)}) {
     if (base::DeleteFile(path)) continue;
     PLOG(ERROR) << "Cannot delete " << path;
     removed = false;

@@ -54,6 +54,11 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
   EXPECT_EQ(ReadFile(units_ / "timers.target.wants/job.timer"), timer);
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/other\"\n"));
 
+  // Env would print its environment and run nothing.
+  ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/a=b"}));
+  EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("=/usr/bin/nice -n 0 \"/a=b\"\n"));
+
+  WriteFile(units_ / ".job.timer.draft", "left by a killed process");
   for (int i = 0; i < 2; ++i) EXPECT_TRUE(RemoveJob(JobDomain::kSystem, "job", JobTrigger::kTimer));
   for (const auto& entry : fs::recursive_directory_iterator(units_))
     EXPECT_EQ(entry.path().filename(), "timers.target.wants");

@@ -1,10 +1,10 @@
 #include "lumet/updater/legacy/shims.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
-#include "base/important_file_writer/important_file_writer.h"
 #include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/util/paths.h"
 
@@ -21,9 +21,9 @@ constexpr const char* kJobFiles[] = {
 };
 
 void PutEmptyFile(UpdaterScope scope, const base::FilePath& path) {
-  // Not by opening it: the name may be a link to something else.
-  const bool is_there = CreateDirectoryForScope(scope, path.DirName()) &&
-                        base::ImportantFileWriter::WriteFileAtomically(path, "") &&
+  // A new file: the old one may be a link to something else.
+  const bool is_there = CreateDirectoryForScope(scope, path.DirName()) && base::DeleteFile(path) &&
+                        mknod(path.value().c_str(), S_IFREG | 0600, 0) == 0 &&
                         base::SetPosixFilePermissions(path, 0644);
   PLOG_IF(ERROR, !is_there) << "Cannot empty " << path;
 }

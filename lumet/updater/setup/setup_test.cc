@@ -1,0 +1,123 @@
+// Setup as the updater's real processes do it.
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/files/file_util.h"
+#include "lumet/updater/testing/scratch_machine_fixture.h"
+
+namespace updater {
+namespace {
+
+constexpr char kLauncher[] = "TarvelBrowserUpdater.app/Contents/Helpers/launcher";
+constexpr char kProgram[] = "TarvelBrowserUpdater.app/Contents/MacOS/TarvelBrowserUpdater";
+using Versions = std::vector<std::string>;
+
+struct stat StatusOf(const base::FilePath& path) {
+  struct stat status = {};
+  EXPECT_EQ(lstat(path.value().c_str(), &status), 0) << path;
+  return status;
+}
+
+mode_t ModeOf(const base::FilePath& path) { return StatusOf(path).st_mode & 07777; }
+
+class SetupTest : public ScratchMachineFixture {
+ protected:
+  int Run(const base::FilePath& bundle, const std::string& role) {
+    return machine->RunUpdater(bundle, {role}).exit_code;
+  }
+};
+INSTANTIATE_IN_BOTH_SCOPES(SetupTest);
+
+TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
+  const base::FilePath package = machine->MakeBundle("10.0");
+  for (const char* const mask : {"077", "000"}) {
+    SCOPED_TRACE(mask);
+    ASSERT_TRUE(base::DeletePathRecursively(machine->InstallPath("10.0")));
+    const ScratchMachine::Outcome outcome =
+        machine->Run({"/bin/sh", "-c", "umask $0; UPDATE_IS_MACHINE=$1 \"$2\"", mask,
+                      IsSystem() ? "1" : "0", package.Append(".install").value()});
+    ASSERT_EQ(outcome.exit_code, 0) << outcome.errors;
+    EXPECT_NE(outcome.errors.find("nothing wakes"), std::string::npos);
+
+    const base::FilePath version = machine->InstallPath("10.0");
+    const mode_t open = IsSystem() ? 0755 : 0700;
+    EXPECT_EQ(ModeOf(version), open);
+    EXPECT_EQ(ModeOf(version.Append(kProgram)), open);
+    EXPECT_EQ(ModeOf(version.Append(kProgram).DirName().Append("test_settings.json")), open & 0666);
+    EXPECT_EQ(ModeOf(version.Append(kLauncher)), IsSystem() ? 04755u : 0700u);
+    EXPECT_EQ(machine->Run({version.Append(kLauncher).value(), "--test"}).exit_code, 0);
+    EXPECT_TRUE(machine->WaitUntilQuiet());
+  }
+  EXPECT_EQ(machine->CurrentVersion(), "");
+  std::string unit;
+  EXPECT_TRUE(base::ReadFileToString(machine->WakeUnit(".service"), &unit));
+  EXPECT_TRUE(unit.ends_with("\"" + machine->Current().Append(kProgram).value() + "\" --wake-all" +
+                             (IsSystem() ? " --system\n" : "\n")))
+      << unit;
+}
+
+TEST_P(SetupTest, ReplacesTheSameVersionUnlessItRunsFromThere) {
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  const base::FilePath installed = machine->InstallPath("10.0");
+  const base::FilePath stray = installed.Append("TarvelBrowserUpdater.app/stray");
+  ASSERT_EQ(Run(bundle, "--update"), 0);
+  ASSERT_TRUE(base::WriteFile(stray, ""));
+  const ino_t program = StatusOf(installed.Append(kProgram)).st_ino;
+  EXPECT_EQ(Run(installed, "--update"), 0);
+  EXPECT_EQ(StatusOf(installed.Append(kProgram)).st_ino, program);
+  EXPECT_EQ(Run(bundle, "--update"), 0);
+  EXPECT_FALSE(base::PathExists(stray));
+}
+
+TEST_P(SetupTest, SaysWhichStepFailed) {
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  const base::FilePath pipe = bundle.Append("TarvelBrowserUpdater.app/pipe");
+  ASSERT_EQ(mkfifo(pipe.value().c_str(), 0644), 0);
+  EXPECT_EQ(Run(bundle, "--update"), 101);
+  EXPECT_EQ(machine->InstalledVersions(), Versions());
+  ASSERT_TRUE(base::DeleteFile(pipe));
+
+  // Whatever lies around a program outside its bundle isn't the updater's to copy.
+  const base::FilePath loose = bundle.Append("loose");
+  ASSERT_TRUE(base::Move(bundle.Append("TarvelBrowserUpdater.app"), loose));
+  std::vector<std::string> command = machine->UpdaterCommand(bundle, {"--update"});
+  command.front() = loose.Append("Contents/MacOS/TarvelBrowserUpdater").value();
+  EXPECT_EQ(machine->Run(command).exit_code, 101);
+
+  const base::FilePath units = machine->WakeUnit("").DirName();
+  ASSERT_TRUE(base::CreateReadableDirectory(units.DirName()) && base::WriteFile(units, ""));
+  EXPECT_EQ(Run(machine->MakeBundle("10.0"), "--update"), 103);
+}
+
+TEST_P(SetupTest, MakesNothingSetUserIdThroughALink) {
+  if (!IsSystem()) return;  // A user's launcher has no rights to give.
+  const base::FilePath victim = machine->Path("elsewhere/launcher");
+  ASSERT_TRUE(base::CreateDirectory(victim.DirName()) && base::WriteFile(victim, ""));
+  for (const bool links_folder : {false, true}) {
+    const base::FilePath bundle = machine->MakeBundle("10.0");
+    const base::FilePath launcher = bundle.Append(kLauncher);
+    const base::FilePath link = links_folder ? launcher.DirName() : launcher;
+    ASSERT_TRUE(base::DeletePathRecursively(link) &&
+                base::CreateSymbolicLink(links_folder ? victim.DirName() : victim, link));
+    EXPECT_EQ(Run(bundle, "--update"), 102);
+    EXPECT_EQ(ModeOf(victim) & S_ISUID, 0u);
+    EXPECT_EQ(machine->InstalledVersions(), Versions());
+  }
+}
+
+TEST_P(SetupTest, UninstallLeavesNothingAlsoWhereLittleWas) {
+  const base::FilePath other_version = machine->MakeBundle("11.0");
+  EXPECT_EQ(Run(other_version, "--uninstall"), 0);
+  EXPECT_EQ(machine->Leftovers(), std::vector<std::string>());
+
+  ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install"), 0);
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+  EXPECT_TRUE(
+      base::IsLink(machine->LibraryPath("Tarvel/TarvelBrowserUpdate/TarvelBrowserUpdate.bundle")));
+  EXPECT_EQ(Run(other_version, "--uninstall"), 0);
+  EXPECT_EQ(machine->Leftovers(), std::vector<std::string>());
+}
+
+}  // namespace
+}  // namespace updater

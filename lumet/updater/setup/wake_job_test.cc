@@ -1,0 +1,84 @@
+// The wake job under the real systemd.
+
+#include "base/files/file_util.h"
+#include "lumet/updater/testing/running_systemd.h"
+#include "lumet/updater/testing/scratch_machine_fixture.h"
+
+namespace updater {
+namespace {
+
+class WakeJobTest : public ScratchMachineFixture {
+ protected:
+  void SetUp() override {
+    ScratchMachineFixture::SetUp();
+    if (!machine) return;
+    systemd_.emplace(*machine);
+    if (!systemd_->refusal().empty()) GTEST_SKIP() << systemd_->refusal();
+  }
+
+  void TearDown() override {
+    systemd_.reset();
+    ScratchMachineFixture::TearDown();
+  }
+
+  std::string Unit(std::string_view suffix) { return machine->WakeUnit(suffix).BaseName().value(); }
+
+  std::string Property(std::string_view suffix, const std::string& name) {
+    const std::string line =
+        systemd_->Systemctl({"show", "--value", "-p", name, Unit(suffix)}).output;
+    return line.substr(0, line.find('\n'));
+  }
+
+  // What the timer does when its minute has come.
+  void Wake() {
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+    machine->MakeCheckDue();
+    const ScratchMachine::Outcome started = systemd_->Systemctl({"start", Unit(".service")});
+    EXPECT_EQ(started.exit_code, 0) << started.errors;
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+  }
+
+  std::optional<RunningSystemd> systemd_;
+};
+INSTANTIATE_IN_BOTH_SCOPES(WakeJobTest);
+
+TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
+  machine->PublishApp("notes", "1.0");
+  const ScratchMachine::Outcome installed = systemd_->Run(
+      machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install=appguid=notes"}));
+  ASSERT_EQ(installed.exit_code, 0) << installed.errors;
+  EXPECT_EQ(Property(".timer", "ActiveState"), "active");
+  EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
+  EXPECT_TRUE(Property(".timer", "TimersCalendar").starts_with("{ OnCalendar=*-*-* *:"));
+
+  // The registration is written when the server ends, which is after the job has.
+  machine->PublishApp("notes", "2.0");
+  Wake();
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  const base::Value::Dict prefs = machine->Prefs();
+  const base::Value* const registered = prefs.FindByDottedPath("updateclientdata.apps.notes.pv");
+  EXPECT_EQ(registered ? registered->GetString() : "none", "2.0");
+
+  // The new version installs the job again from inside it.
+  machine->PublishUpdater("11.0");
+  for (int i = 0; i < 4; ++i) Wake();
+  EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>{"11.0"});
+  EXPECT_EQ(Property(".timer", "ActiveState"), "active");
+
+  const base::FilePath admin = machine->Current().Append(
+      "TarvelBrowserUpdater.app/Contents/Helpers/TarvelBrowserUpdate.bundle/Contents/Helpers/"
+      "vdadmin");
+  std::vector<std::string> registration = {
+      admin.value(), "--register", "--productid", "notes",
+      "--version",   "2.0",        "--xcpath",    machine->AppPath("notes").value()};
+  if (IsSystem()) registration.push_back("--system-store");
+  ASSERT_EQ(systemd_->Run(registration).exit_code, 0);
+  ASSERT_TRUE(base::DeletePathRecursively(machine->AppPath("notes")));
+  Wake();
+  EXPECT_EQ(machine->Leftovers(), std::vector<std::string>());
+  EXPECT_EQ(Property(".timer", "LoadState"), "not-found");
+  EXPECT_EQ(Property(".timer", "ActiveState"), "inactive");
+}
+
+}  // namespace
+}  // namespace updater
