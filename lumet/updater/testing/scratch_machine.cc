@@ -65,7 +65,8 @@ base::ScopedFD CreateFile(const base::FilePath& path) {
 }  // namespace
 
 bool ScratchMachine::CanServe(UpdaterScope scope) {
-  return !kMakeTestBundle.empty() && (scope == UpdaterScope::kUser || geteuid() == 0);
+  return !kMakeTestBundle.empty() && access(SIGNER, R_OK) == 0 &&
+         (scope == UpdaterScope::kUser || geteuid() == 0);
 }
 
 ScratchMachine::ScratchMachine(UpdaterScope scope)

@@ -48,6 +48,7 @@ class ScratchMachine {
   };
 
   // Only root can have a machine for the System scope. His User scope is that of nobody.
+  // There is none at all in a build with a real authority, or whose signer this user can't read.
   static bool CanServe(UpdaterScope scope);
   explicit ScratchMachine(UpdaterScope scope);
   // Kills what still runs, and deletes the tree.

@@ -30,6 +30,8 @@ namespace updater {
 class ScratchMachineFixture : public testing::TestWithParam<UpdaterScope> {
  protected:
   void SetUp() override {
+    if (!ScratchMachine::CanServe(UpdaterScope::kUser))
+      GTEST_SKIP() << "Test bundles can't be signed";
     if (!ScratchMachine::CanServe(GetParam())) GTEST_SKIP() << "Only root serves the System scope";
     machine.emplace(GetParam());
   }
