@@ -105,10 +105,8 @@ TEST(EnvironmentTest, FindsVariablesInTheOtherCase) {
 TEST(FeatureListTest, FeaturesHaveTheirDefaultsAndAreRecordedOnce) {
   EXPECT_TRUE(FeatureList::IsEnabled(kAddTaskLeeway));
   EXPECT_EQ(kAddTaskLeeway.state, 0x30000u);
-  const FeatureParam<int> parameter{kVantrel, "size", 7};
-  EXPECT_EQ(parameter.GetWithoutCache(), 7);
-  EXPECT_EQ(kVantrel.state, 0x30000u);
   EXPECT_FALSE(FeatureList::IsEnabled(kVantrel));
+  EXPECT_EQ(kVantrel.state, 0x30000u);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "base/feature_list.h"
 
 #include "base/core/histogram_functions.h"
-#include "base/hash/hash.h"
+#include "base/hash/metrics_hashes.h"
 
 namespace base {
 namespace {
@@ -15,8 +15,7 @@ constexpr struct {
 constexpr uint32_t kAllRecorded = 0x30000;
 
 void RecordAccess(Feature& feature) {
-  // The first four bytes of the name's SHA-1.
-  const auto hash = static_cast<int32_t>(HashStringToUint64(feature.name));
+  const auto hash = static_cast<int32_t>(HashFieldTrialName(feature.name));
   for (const auto& [recorded, histogram] : kAccessMetrics) {
     const bool first = !(feature.state.fetch_or(recorded, std::memory_order_relaxed) & recorded);
     if (first) UmaHistogramSparse(histogram, hash);

@@ -16,6 +16,8 @@ struct Feature {
   bool enabled_by_default;
   // Which of the two access metrics know of the feature already.
   std::atomic<uint32_t> state = 0;
+  // Where its parameters come from. Only tests have trials.
+  FieldTrial* trial = nullptr;
 };
 
 // Answers which features are on: always those that are by default, since nothing in the system
@@ -27,21 +29,7 @@ class FeatureList {
 
   // What would override features: there is none.
   static FeatureList* GetInstance() { return nullptr; }
-  static FieldTrial* GetFieldTrial(const Feature& feature) { return nullptr; }
-};
-
-// A value that goes with a feature. Without field trials it always has its default.
-template <typename T>
-struct FeatureParam {
-  Feature& feature;
-  const char* name;
-  T default_value;
-
-  // Counts as a question about the feature.
-  T GetWithoutCache() const {
-    FeatureList::IsEnabled(feature);
-    return default_value;
-  }
+  static FieldTrial* GetFieldTrial(const Feature& feature) { return feature.trial; }
 };
 
 }  // namespace base

@@ -9,8 +9,10 @@
 #include <thread>
 #include <vector>
 
+#include "base/core/histogram_functions.h"
 #include "base/functional/bind.h"
 #include "base/functional/callback_helpers.h"
+#include "base/hash/metrics_hashes.h"
 #include "base/scheduler/sequence_manager/execution_fence_registry.h"
 #include "base/scheduler/sequence_manager/sequenced_task_source.h"
 #include "base/scheduler/sequence_manager/task_deque.h"
@@ -690,6 +692,25 @@ TEST(TaskDequeTest, ForgetsTakenTasksAlsoWhenItNeverRunsEmpty) {
   }
   EXPECT_EQ(deque.size(), 1u);
   EXPECT_LT(used_memory(), before + 100000);
+}
+
+TEST_F(SequenceManagerTest, SomeTasksThatWaitVeryLongAreCountedByWhoPostedThem) {
+  static std::vector<int32_t> samples;
+  SetHistogramRecorder([](const NamedSample& recorded) {
+    if (recorded.name == "Scheduling.DelayedTask.LongDelayedTaskPostedLocation")
+      samples.push_back(recorded.sample);
+  });
+  const auto post_many = [this](TimeDelta delay) {
+    for (int i = 0; i < 30'000; ++i)
+      queue_->task_runner()->PostDelayedTask(Location::Current("Run", "a.cc"), Log(""), delay);
+    return std::exchange(samples, {});
+  };
+  EXPECT_TRUE(post_many(Minutes(25) - Microseconds(1)).empty());
+  const std::vector<int32_t> recorded = post_many(Minutes(25));
+  SetHistogramRecorder(nullptr);
+  ASSERT_FALSE(recorded.empty());
+  EXPECT_LT(recorded.size(), 300u);
+  EXPECT_EQ(recorded[0], static_cast<int32_t>(HashMetricNameAs32Bits("a.cc:Run")));
 }
 
 }  // namespace

@@ -5,15 +5,30 @@
 #include <utility>
 #include <vector>
 
+#include "base/core/histogram_functions.h"
 #include "base/diagnostics/crash_key.h"
 #include "base/functional/bind.h"
+#include "base/hash/metrics_hashes.h"
 #include "base/scheduler/sequence_manager/sequence_manager_impl.h"
+#include "base/strings/string_util.h"
+#include "base/system/random.h"
 
 namespace base::sequence_manager {
 namespace {
 
 // Wake-ups further away than this needn't be exact.
 constexpr TimeDelta kMaxPreciseDelay = Milliseconds(36);
+
+// Counts, now and then, who keeps tasks waiting for very long.
+void RecordIfLongDelayed(const Location& posted_from, TimeDelta delay) {
+  if (delay < Minutes(25) || !ShouldRecordSubsampledMetric(0.001)) return;
+  uint32_t hash = 0;
+  if (posted_from.has_source_info())
+    hash =
+        HashMetricNameAs32Bits(StrCat({posted_from.file_name(), ":", posted_from.function_name()}));
+  UmaHistogramSparse("Scheduling.DelayedTask.LongDelayedTaskPostedLocation",
+                     static_cast<int32_t>(hash));
+}
 
 // Tells crash reports how long a queue was before and after its cancelled tasks were removed.
 class SizeCrashKeys {
@@ -101,9 +116,10 @@ void TaskQueueImpl::CountVotesToDisable(int change) {
 void TaskQueueImpl::PostDelayedTask(Task&& task, TimeDelta delay) {
   LazyNow lazy_now(manager_->GetTickClock());
   if (!delay.is_zero()) task.delayed_run_time = lazy_now.Now() + delay;
-  if (task.delay_policy == DelayPolicy::kPrecise &&
-      task.delayed_run_time - lazy_now.Now() >= kMaxPreciseDelay)
+  const TimeDelta time_left = task.delayed_run_time - lazy_now.Now();
+  if (task.delay_policy == DelayPolicy::kPrecise && time_left >= kMaxPreciseDelay)
     task.delay_policy = DelayPolicy::kFlexibleNoSooner;
+  RecordIfLongDelayed(task.posted_from, time_left);
   task.queue_time = lazy_now.Now();
   task.sequence_num = static_cast<int32_t>(manager_->GetNextSequenceNumber());
   manager_->WillQueueTask(&task);

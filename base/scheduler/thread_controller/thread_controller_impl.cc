@@ -6,6 +6,7 @@
 
 #include "base/core/check.h"
 #include "base/core/trace_event.h"
+#include "base/metrics/lock_metrics_recorder.h"
 
 namespace base::sequence_manager {
 namespace {
@@ -17,6 +18,12 @@ constexpr auto kAnyTask = SequencedTaskSource::SelectTaskOption::kDefault;
 constexpr TimeDelta kLongestSleep = Days(1);
 
 }  // namespace
+
+ThreadControllerImpl::ThreadControllerImpl(const TickClock* clock, bool is_main_thread,
+                                           bool records_lock_metrics)
+    : clock_(clock), is_main_thread_(is_main_thread) {
+  if (records_lock_metrics) LockMetricsRecorder::EnableForCurrentThread();
+}
 
 void ThreadControllerImpl::WillQueueTask(PendingTask* task) {
   task_annotator_.WillQueueTask("SequenceManager PostTask", task);
@@ -171,6 +178,8 @@ MessagePump::Delegate::NextWorkInfo ThreadControllerImpl::DescribeNextWork(
 
 void ThreadControllerImpl::DoIdleWork() {
   const ScopedTraceSlice slice("sequence_manager", "SequenceManager::DoIdleWork");
+  if (LockMetricsRecorder* const lock_metrics = LockMetricsRecorder::ForCurrentThread())
+    lock_metrics->Flush();
   if (task_source_->OnIdle()) {
     pump_->ScheduleWork();
     return;

@@ -23,8 +23,9 @@ class ThreadControllerImpl : public ThreadController,
                              public MessagePump::Delegate,
                              public RunLoop::Delegate {
  public:
-  explicit ThreadControllerImpl(const TickClock* clock, bool is_main_thread = false)
-      : clock_(clock), is_main_thread_(is_main_thread) {}
+  // `records_lock_metrics` gives the calling thread a `LockMetricsRecorder`.
+  explicit ThreadControllerImpl(const TickClock* clock, bool is_main_thread = false,
+                                bool records_lock_metrics = false);
 
   // ThreadController:
   void SetWorkBatchSize(int batch_size) override { work_batch_size_ = batch_size; }

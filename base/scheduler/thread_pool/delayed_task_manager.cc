@@ -4,6 +4,7 @@
 
 #include "base/features.h"
 #include "base/functional/bind.h"
+#include "base/metrics/field_trials/field_trial_params.h"
 #include "base/scheduler/thread_pool/scoped_task_environment.h"
 
 namespace base {

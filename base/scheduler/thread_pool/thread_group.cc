@@ -9,6 +9,7 @@
 #include "base/diagnostics/check_error.h"
 #include "base/features.h"
 #include "base/functional/bind.h"
+#include "base/metrics/field_trials/field_trial_params.h"
 #include "base/profiler/thread_group_profiler.h"
 #include "base/scheduler/thread_pool/task_router.h"
 #include "base/scheduler/thread_pool/worker_thread.h"

@@ -11,6 +11,7 @@
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
+#include "base/metrics/statistics_recorder.h"
 #include "base/process/launch.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
 #include "base/strings/string_util.h"
@@ -105,6 +106,7 @@ int AgentMain(int argc, const char* const* argv) {
   const base::AtExitManager at_exit;
   base::CommandLine::Init(argc, argv);
   InitLogging(geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser);
+  base::StatisticsRecorder::Install();
   const ScopedThreadPool thread_pool("vordell");
   // Outlives the clients, also those that a task which never ran still holds.
   const ferry::IpcSupportThread ipc_thread;

@@ -1,6 +1,7 @@
 #include "lumet/updater/app/crash_reporting.h"
 
 #include <limits.h>
+#include <signal.h>
 #include <stdlib.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -16,6 +17,7 @@
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
+#include "base/metrics/global_histogram_allocator.h"
 #include "base/process/launch.h"
 #include "base/strings/stringprintf.h"
 #include "base/time/time.h"
@@ -43,6 +45,18 @@ bool StartCrashHandler(UpdaterScope scope, int report_fd) {
 
 void AddCrashKey(const char* name, std::string_view value) {
   base::SetCrashKeyString(base::AllocateCrashKeyString(name, base::CrashKeySize::k256), value);
+}
+
+// Failing that, they stay on the heap.
+void KeepHistogramsInFiles(const base::FilePath& directory) {
+  constexpr char kName[] = "CrashKitMetrics";
+  constexpr size_t kFileSize = 1 << 20;
+  // A limit on the size of files must not end the handler.
+  signal(SIGXFSZ, SIG_IGN);
+  // The install directory isn't made: it may have just been uninstalled.
+  mkdir(directory.value().c_str(), 0700);
+  if (base::GlobalHistogramAllocator::CreateWithActiveFileInDir(directory, kFileSize, 0, kName))
+    base::GlobalHistogramAllocator::Get()->CreateTrackingHistograms(kName);
 }
 
 void DeleteOldReports(const base::FilePath& directory) {
@@ -88,6 +102,7 @@ bool StartCrashReporting(UpdaterScope scope) {
 int RunCrashHandler(UpdaterScope scope) {
   const std::optional<base::FilePath> directory = GetCrashReportDirectory(scope);
   if (!directory) return EXIT_FAILURE;
+  KeepHistogramsInFiles(directory->DirName().Append("crash_metrics"));
 
   std::string text;
   char chunk[PIPE_BUF];

@@ -6,7 +6,8 @@
 // A process that dies can't be trusted to write files. So it hands its report to a child, which was
 // started for that while all was well: the same program with this switch. The child keeps
 // the last reports of its scope, one file each, in "crash_reports" in the install directory. They
-// are described in base/diagnostics/crash_reporter.h.
+// are described in base/diagnostics/crash_reporter.h. Its own histograms are kept in
+// "crash_metrics" there.
 namespace updater {
 
 inline constexpr char kCrashHandlerSwitch[] = "crash-handler";

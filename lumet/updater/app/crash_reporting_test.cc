@@ -1,7 +1,6 @@
 #include "lumet/updater/app/crash_reporting.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/resource.h>
 
 #include <set>
@@ -21,7 +20,6 @@ TEST_CHILD(CrashHandler) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const rlim_t room = std::stoul(argv[1]);
   const rlimit limit = {room, room};
-  signal(SIGXFSZ, SIG_IGN);
   return setrlimit(RLIMIT_FSIZE, &limit) == 0 ? RunCrashHandler(UpdaterScope::kSystem) : -1;
 }
 

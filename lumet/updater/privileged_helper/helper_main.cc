@@ -5,6 +5,7 @@
 #include "base/at_exit.h"
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
+#include "base/metrics/statistics_recorder.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
 #include "base/threading/platform_thread.h"
 #include "lumet/updater/app/thread_pool.h"
@@ -20,6 +21,7 @@ int HelperMain(int argc, const char* const* argv) {
   const base::AtExitManager at_exit;
   base::CommandLine::Init(argc, argv);
   base::InitLogging({});
+  base::StatisticsRecorder::Install();
   platform::ProvideCodeIdentities();
   const ScopedThreadPool thread_pool("UpdaterHelperThreadPool", /*threads=*/1);
   const base::SingleThreadTaskExecutor main_thread_tasks(base::MessagePumpType::kIO);

@@ -147,6 +147,33 @@ TEST_F(UpdaterProgramTest, KeepsOneReportOfACrash) {
                             EndsWith("\nend\n")));
 }
 
+TEST_F(UpdaterProgramTest, LogsItsHistogramsAtExitWhenAsked) {
+  constexpr char kFeatures[] = "Histogram: Variations.FeatureAccess recorded ";
+  Run({"--test-exit"});
+  EXPECT_THAT(ReadInstalled("updater.log"), Not(HasSubstr(kFeatures)));
+
+  Run({"--test-exit", "--vmodule=statistics_recorder=1"});
+  const std::string log = ReadInstalled("updater.log");
+  const size_t start = log.find(kFeatures);
+  ASSERT_NE(start, std::string::npos) << log;
+  const auto lines = LinesOf(log.substr(start, log.find("\n\n", start) - start));
+  ASSERT_GT(lines.size(), 1u);
+  for (size_t i = 1; i < lines.size(); ++i) EXPECT_THAT(lines[i], HasSubstr(" (1 = "));
+}
+
+TEST_F(UpdaterProgramTest, CrashHandlerKeepsTheHistogramsOfItsLastTwoRuns) {
+  Run({"--test-exit"});
+  Run({"--test-exit"});
+  int mode = 0;
+  EXPECT_TRUE(base::GetPosixFilePermissions(Path(files_ + "crash_metrics"), &mode));
+  EXPECT_EQ(mode, 0700);
+  for (const char* const name : {"CrashKitMetrics.pma", "CrashKitMetrics-active.pma"}) {
+    const std::string file = ReadInstalled(std::string("crash_metrics/") + name);
+    EXPECT_EQ(file.size(), 1u << 20);
+    EXPECT_NE(file.find("UMA.PersistentAllocator.CrashKitMetrics.UsedPct"), std::string::npos);
+  }
+}
+
 TEST_F(UpdaterProgramTest, BeginsANewLogOnceTheOldOneIsFull) {
   Run({"--test"});
   const std::string full(0x100000, 'x');

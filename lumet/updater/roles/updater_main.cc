@@ -8,6 +8,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/diagnostics/stack_trace.h"
 #include "base/files/places.h"
+#include "base/metrics/statistics_recorder.h"
 #include "base/process/process.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
 #include "base/strings/byte_count.h"
@@ -192,6 +193,7 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   // A crash handler comes after its parent, which may have just uninstalled everything.
   if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
   InitLogging(scope);
+  base::StatisticsRecorder::Install();
   InitHistoryLogging(scope);
 
   const std::string command_line = WithoutSecrets(ThisCommandLine()).GetCommandLineString();

@@ -1,0 +1,33 @@
+// Samples that name their histogram each time, beside one atomic increment each.
+
+#include <atomic>
+#include <thread>
+
+#include "base/at_exit.h"
+#include "base/core/histogram_functions.h"
+#include "base/hash/metrics_hashes.h"
+#include "base/metrics/statistics_recorder.h"
+#include "testing/bench.h"
+
+int main() {
+  constexpr int kSamples = 300'000;
+  constexpr char kName[] = "Scheduling.ThreadController.Bench.Any.Other";
+  const base::AtExitManager at_exit;
+  base::StatisticsRecorder::Install();
+  // Locks are cheaper in a process that never had a second thread.
+  std::thread([] {}).join();
+
+  std::atomic<int32_t> counter = 0;
+  testing::CompareWith(
+      "an atomic increment",
+      [&] {
+        for (int i = 0; i < kSamples; ++i)
+          base::UmaHistogramTimes(kName, base::Milliseconds(i * 37 % 10'000));
+      },
+      [&] {
+        for (int i = 0; i < kSamples; ++i) counter.fetch_add(1, std::memory_order_relaxed);
+      });
+  const auto* const histogram =
+      base::StatisticsRecorder::FindHistogram(base::HashMetricName(kName));
+  CHECK(histogram->SnapshotSamples()->TotalCount() == counter);
+}

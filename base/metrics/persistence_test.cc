@@ -1,0 +1,272 @@
+#include <signal.h>
+#include <string.h>
+
+#include <list>
+#include <string>
+#include <vector>
+
+#include "base/diagnostics/check_error.h"
+#include "base/hash/metrics_hashes.h"
+#include "base/metrics/global_histogram_allocator.h"
+#include "base/metrics/histogram.h"
+#include "base/metrics/statistics_recorder.h"
+#include "testing/child.h"
+#include "testing/file_fixture.h"
+#include "testing/output.h"
+
+namespace base {
+namespace {
+
+using Allocator = GlobalHistogramAllocator;
+using ScopedRecorder = StatisticsRecorder::ScopedForTesting;
+
+constexpr size_t kFileSize = 1 << 16;
+
+HistogramBase* Find(std::string_view name) {
+  return StatisticsRecorder::FindHistogram(HashMetricName(name));
+}
+
+int32_t CountIn(std::string_view name, int32_t sample) {
+  return Find(name) ? Find(name)->SnapshotSamples()->GetCount(sample) : -1;
+}
+
+// One histogram that stays with its single sample, one that has counters, and a sparse one.
+void RecordOneOfEach() {
+  UmaHistogramBoolean("Single", true);
+  for (const int32_t sample : {1, 2}) {
+    UmaHistogramExactLinear("Counters", sample, 4);
+    UmaHistogramSparse("Sparse", sample);
+  }
+}
+
+void UseSegment(std::vector<uint8_t>& segment) {
+  Allocator::Set(std::make_unique<PersistentMemoryAllocator>(
+      segment, 0, 0, "Test", PersistentMemoryAllocator::AccessMode::kReadWrite));
+}
+
+std::vector<uint8_t> FilledSegment() {
+  std::vector<uint8_t> segment(2048);
+  const ScopedRecorder recorder;
+  UseSegment(segment);
+  RecordOneOfEach();
+  return segment;
+}
+
+PersistentHistogramData& RecordOf(std::vector<uint8_t>& segment, std::string_view name) {
+  auto* const found =
+      static_cast<uint8_t*>(memmem(segment.data(), segment.size(), name.data(), name.size()));
+  return *reinterpret_cast<PersistentHistogramData*>(found - 80);
+}
+
+// Records into the file argv[0], also under the name argv[1], and is killed if that says so.
+TEST_CHILD(RecordIntoFile) {
+  const ScopedRecorder recorder;
+  if (!Allocator::CreateWithFile(FilePath(argv[0]), kFileSize, 0, "Test")) return 1;
+  for (int i = 0; i < 1000; ++i) RecordOneOfEach();
+  UmaHistogramCounts100(argv[1], 7);
+  if (argv[1] == "Killed") raise(SIGKILL);
+  return 0;
+}
+
+TEST_CHILD(BeginActiveFile) {
+  const ScopedRecorder recorder;
+  if (!Allocator::CreateWithActiveFileInDir(FilePath(argv[0]), kFileSize, 0, "M")) return 1;
+  UmaHistogramBoolean("Runs", true);
+  return CountIn("Runs", 1) == 1 && !Allocator::Get()->memory_allocator().IsCorrupt() ? 0 : 2;
+}
+
+class PersistenceTest : public testing::FileFixture {
+ protected:
+  // How often `RecordOneOfEach` was called for the file; -1 for never.
+  int32_t RoundsIn(std::string_view file) {
+    const ScopedRecorder recorder;
+    EXPECT_TRUE(PathExists(Path(file)) && Allocator::CreateWithFile(Path(file), 0, 0, ""));
+    const int32_t rounds = CountIn("Single", 1);
+    for (const char* const name : {"Counters", "Sparse"})
+      EXPECT_TRUE(CountIn(name, 1) == rounds && CountIn(name, 2) == rounds) << name;
+    return rounds;
+  }
+
+  bool RunWithActiveFile(int rounds) {
+    const ScopedRecorder recorder;
+    if (!Allocator::CreateWithActiveFileInDir(Path(""), kFileSize, 0, "M")) return false;
+    EXPECT_EQ(Allocator::Get()->GetPersistentLocation(), Path("M-active.pma"));
+    while (rounds-- > 0) RecordOneOfEach();
+    return true;
+  }
+
+  const ScopedRecorder recorder_;
+};
+
+TEST_F(PersistenceTest, RecordsHaveTheirLayoutAndShareTheirBoundaries) {
+  std::vector<uint8_t> segment(2048);
+  UmaHistogramBoolean("Early", true);
+  UseSegment(segment);
+  UmaHistogramExactLinear("Abc", 1, 2);
+  UmaHistogramBoolean("Other", true);
+  EXPECT_EQ(CountIn("UMA.PersistentAllocator.EarlyHistograms.Test", 1), 1);
+  EXPECT_EQ(StatisticsRecorder::GetHistograms(/*include_persistent=*/false),
+            std::vector{Find("Early")});
+
+  const auto* const words = reinterpret_cast<const uint32_t*>(&RecordOf(segment, "Abc"));
+  const uint32_t ranges = RecordOf(segment, "Other").ranges_ref;
+  const uint64_t hash = HashMetricName("Abc");
+  const auto low = static_cast<uint32_t>(hash), high = static_cast<uint32_t>(hash >> 32);
+  EXPECT_EQ(words[-4], 104u);
+  EXPECT_EQ(words[-2], 0xf1645913u);
+  EXPECT_EQ(
+      std::vector(words, words + 22),
+      (std::vector<uint32_t>{1,        0x41, 1, 2, 3, ranges,  0x3EB2A456, 0,  // The description.
+                             low,      high, 1, 0, 1, 0x10001,                 // Unlogged.
+                             low,      high, 0, 0, 0, 0,                       // Logged.
+                             0x636241, 0}));
+}
+
+TEST_F(PersistenceTest, ProcessesRecordIntoOneFileAndMayBeKilled) {
+  ASSERT_TRUE(RunWithActiveFile(1));
+  const FilePath file = Path("M-active.pma");
+  testing::Child killed("RecordIntoFile", {file.value(), "Killed"});
+  testing::Child spared("RecordIntoFile", {file.value(), "Spared"});
+  EXPECT_EQ(killed.Wait(), -SIGKILL);
+  EXPECT_EQ(spared.Wait(), 0);
+
+  EXPECT_EQ(RoundsIn("M-active.pma"), 2001);
+  ASSERT_TRUE(Allocator::CreateWithFile(file, 0, 0, ""));
+  EXPECT_EQ(CountIn("Killed", 7), 1);
+  EXPECT_EQ(CountIn("Spared", 7), 1);
+}
+
+TEST_F(PersistenceTest, EachRunMovesTheLastAsideAndTakesASpareFile) {
+  ASSERT_TRUE(RunWithActiveFile(1));
+  EXPECT_EQ(GetFileSize(Path("M-active.pma")), kFileSize);
+  EXPECT_FALSE(PathExists(Path("M.pma")));
+  ASSERT_TRUE(RunWithActiveFile(2));
+  EXPECT_EQ(RoundsIn("M.pma"), 1);
+  EXPECT_EQ(RoundsIn("M-active.pma"), 2);
+
+  ASSERT_TRUE(Move(Path("M-active.pma"), Path("M-spare.pma")));
+  ASSERT_TRUE(RunWithActiveFile(3));
+  EXPECT_EQ(RoundsIn("M-active.pma"), 5);
+  EXPECT_FALSE(PathExists(Path("M.pma")) || PathExists(Path("M-spare.pma")));
+
+  ASSERT_TRUE(CreateDirectory(Path("M.pma/in the way")));
+  EXPECT_FALSE(RunWithActiveFile(1));
+  EXPECT_EQ(RoundsIn("M-active.pma"), 5);
+}
+
+TEST_F(PersistenceTest, ManyProcessesBeginAtOnceAndEachHasItsOwnFile) {
+  std::list<testing::Child> children;
+  for (int i = 0; i < 20; ++i)
+    children.emplace_back("BeginActiveFile", std::vector{Path("").value()});
+  for (testing::Child& child : children) EXPECT_EQ(child.Wait(), 0);
+}
+
+TEST_F(PersistenceTest, FilesOfUnusableSizesAreRefused) {
+  for (const size_t size : {0, 56, 4099}) {
+    Write("old", std::string(size, '\0'));
+    EXPECT_FALSE(Allocator::CreateWithFile(Path("old"), kFileSize, 0, "Test")) << size;
+    EXPECT_FALSE(Allocator::CreateWithFile(Path("new"), size, 0, "Test")) << size;
+    EXPECT_TRUE(PathExists(Path("old")) && !PathExists(Path("new"))) << size;
+  }
+  EXPECT_FALSE(Allocator::Get());
+}
+
+TEST_F(PersistenceTest, AnImportStopsAtARecordThatIsNotSoundAndTheNextGoesOn) {
+  using Data = PersistentHistogramData;
+  using Damage = void (*)(Data&);
+  constexpr Damage kDamages[] = {
+      [](Data& data) { data.name[0] = 'X'; },
+      [](Data& data) { data.name[7] = 'X'; },
+      [](Data& data) { ++data.logged_metadata.id; },
+      [](Data& data) { data.histogram_type = HistogramType::kSparse; },
+      [](Data& data) { data.histogram_type = HistogramType::kDummy; },
+      [](Data& data) { ++data.maximum; },
+      [](Data& data) { ++data.ranges_checksum; },
+      [](Data& data) { data.bucket_count = UINT32_MAX; },
+      [](Data& data) { data.counts_ref = data.ranges_ref.load(); },
+  };
+  for (const Damage& damage : kDamages) {
+    SCOPED_TRACE(&damage - kDamages);
+    std::vector<uint8_t> segment = FilledSegment();
+    damage(RecordOf(segment, "Single"));
+    const ScopedRecorder recorder;
+    UseSegment(segment);
+    EXPECT_TRUE(StatisticsRecorder::GetHistograms().empty());
+    EXPECT_EQ(CountIn("Counters", 2), 1);
+    EXPECT_FALSE(Find("Single"));
+  }
+}
+
+TEST_F(PersistenceTest, BoundariesThatLeaveSamplesOutAreNotUsed) {
+  std::vector<uint8_t> segment(2048);
+  UseSegment(segment);
+  for (const int32_t last : {INT32_MAX, 3}) {
+    const BucketRanges ranges({0, 1, 2, last});
+    const auto histogram = Allocator::Get()->AllocateHistogram(HistogramType::kCustom, "A", 1, 1, 2,
+                                                               &ranges, 0, nullptr);
+    EXPECT_EQ(histogram != nullptr, last == INT32_MAX);
+  }
+}
+
+TEST_F(PersistenceTest, ImportsOfManyHistogramsDoNotNest) {
+  constexpr int kHistograms = 20'000;
+  std::vector<uint8_t> segment(4 << 20);
+  {
+    const ScopedRecorder recorder;
+    UseSegment(segment);
+    for (int i = 0; i < 2 * kHistograms; ++i)
+      UmaHistogramBoolean(std::to_string(i / 2).c_str(), i % 2);
+  }
+  UseSegment(segment);
+  EXPECT_EQ(CountIn("UMA.PersistentHistograms.MountExistingCountsStorageResult", 0), kHistograms);
+}
+
+TEST_F(PersistenceTest, AReportThatFailsToBeCountedEnds) {
+  constexpr char kStatus[] = "Stability.DumpWithoutCrashingStatus";
+  std::vector<uint8_t> segment(2048);
+  UseSegment(segment);
+  UmaHistogramExactLinear(kStatus, 1, 2);
+  UmaHistogramBoolean("Other", true);
+  RecordOf(segment, kStatus).counts_ref = 8;
+  RecordOf(segment, "Other").counts_ref = 8;
+  // Mounting its counters is reported, and counting that report mounts the others.
+  UmaHistogramBoolean("Other", false);
+  EXPECT_EQ(CountIn(kStatus, 0), 1);
+  EXPECT_TRUE(CountIn("Other", 0) == 1 && CountIn("Other", 1) == 1);
+}
+
+TEST_F(PersistenceTest, NoDamageKeepsAProcessFromRecording) {
+  const std::vector<uint8_t> sound = FilledSegment();
+  const auto use = [](std::vector<uint8_t> segment) {
+    const ScopedRecorder recorder;
+    UseSegment(segment);
+    RecordOneOfEach();
+    for (const int32_t sample : {0, 50, 50}) UmaHistogramCounts100("New", sample);
+    UmaHistogramBoolean("Single", false);
+    UmaHistogramSparse("Sparse", 3);
+    std::string graph;
+    StatisticsRecorder::WriteGraph("", &graph);
+    for (HistogramBase* const histogram : StatisticsRecorder::GetHistograms())
+      histogram->FindCorruption(*histogram->SnapshotDelta());
+    EXPECT_TRUE(Find("New"));
+  };
+  uint32_t used;
+  memcpy(&used, &sound[40], sizeof(used));
+  // The logs of thousands of corrupt segments help nobody.
+  testing::StderrOf([&] {
+    for (size_t size = 64; size <= used + 400; size += 8) use({sound.data(), sound.data() + size});
+    for (size_t at = 0; at < used; at += 4) {
+      uint32_t old;
+      memcpy(&old, &sound[at], sizeof(old));
+      // 88 is the first histogram's record, which makes links into circles.
+      for (const uint32_t word : {0u, 48u, 88u, old ^ 1, old + 8, old / 2, ~old, ~7u, 1u << 31}) {
+        std::vector<uint8_t> segment = sound;
+        memcpy(&segment[at], &word, sizeof(word));
+        use(std::move(segment));
+      }
+    }
+  });
+}
+
+}  // namespace
+}  // namespace base

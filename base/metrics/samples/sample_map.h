@@ -1,0 +1,50 @@
+#ifndef BASE_METRICS_SAMPLES_SAMPLE_MAP_H_
+#define BASE_METRICS_SAMPLES_SAMPLE_MAP_H_
+
+#include <atomic>
+#include <forward_list>
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "base/metrics/samples/histogram_samples.h"
+
+namespace base {
+
+// A counter for each value that was recorded. Used by one thread at a time.
+class SampleMap : public HistogramSamples {
+ public:
+  using Counter = std::atomic<int32_t>;
+  using Counters = std::map<int32_t, Counter*>;
+
+  explicit SampleMap(uint64_t id) : HistogramSamples(id) {}
+
+  void Accumulate(int32_t value, int32_t count) final;
+  int32_t GetCount(int32_t value) const final;
+  int32_t TotalCount() const final;
+  std::unique_ptr<SampleCountIterator> Iterator() const final;
+  std::unique_ptr<SampleCountIterator> ExtractingIterator() final;
+  bool IsDefinitelyEmpty() const override;
+
+ protected:
+  SampleMap(uint64_t id, Metadata* meta) : HistogramSamples(id, meta) {}
+
+  // For counters that are kept elsewhere: adds those that are new, all or up to that of `until`.
+  virtual void ImportCounters(Counters& counters, std::optional<int32_t> until) const {}
+  // Tries to make one there, for the next import. Failing that it is made on the heap.
+  virtual void CreateCounter(int32_t value) {}
+
+ private:
+  bool AddSubtractImpl(SampleCountIterator* iterator, Operator op) final;
+
+  const Counters& AllCounters() const;
+  Counter* FindCounter(int32_t value) const;
+  Counter& FindOrCreateCounter(int32_t value);
+
+  mutable Counters counters_;
+  std::forward_list<Counter> heap_counters_;
+};
+
+}  // namespace base
+
+#endif  // BASE_METRICS_SAMPLES_SAMPLE_MAP_H_
