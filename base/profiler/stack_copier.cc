@@ -64,7 +64,7 @@ std::unique_ptr<StackBuffer> CloneStack(const StackBuffer& stack_buffer, uintptr
 
 // Another thread's stack is not for the sanitizers' eyes. Reading it as volatile keeps the compiler
 // from calling `memcpy`, which they watch.
-[[gnu::no_sanitize("address", "thread")]] uintptr_t CopyStackContentsAndRewritePointers(
+__attribute__((no_sanitize("address", "thread"))) uintptr_t CopyStackContentsAndRewritePointers(
     uintptr_t bottom, uintptr_t top, size_t alignment, uintptr_t* destination) {
   const uintptr_t copy_bottom = reinterpret_cast<uintptr_t>(destination) + bottom % alignment;
   uintptr_t from = bottom, to = copy_bottom;
