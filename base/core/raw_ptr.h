@@ -1,28 +1,87 @@
 #ifndef BASE_CORE_RAW_PTR_H_
 #define BASE_CORE_RAW_PTR_H_
 
+#include <stdint.h>
+
 #include <cstddef>
 #include <type_traits>
 
+#include "base/allocator/partition_arena/pointer_checks.h"
+
+// Looking at the address of an object that is gone is the point here.
+#pragma GCC diagnostic push
+#ifndef __clang__
+#pragma GCC diagnostic ignored "-Wuse-after-free"
+#endif
+
 namespace base {
 
-// A member that points to something it does not own. Null unless given, and otherwise a plain
-// pointer; the type marks the places where a heap with checked pointers can watch over it.
+// A member that points to something it does not own; null unless given. If that lies in a partition
+// that counts references, its memory is not reused while the pointer stays, and arithmetic that
+// leaves the allocation ends the process. Anywhere else it behaves as a plain pointer.
+//
+// It has a destructor, so it doesn't belong in a global or a `thread_local`.
 template <typename T>
 class raw_ptr {
  public:
   constexpr raw_ptr(std::nullptr_t = nullptr) {}
-  constexpr raw_ptr(T* pointer) : pointer_(pointer) {}
+  constexpr raw_ptr(T* pointer) : wrapped_ptr_(pointer) { Acquire(pointer); }
+  constexpr raw_ptr(const raw_ptr& other) noexcept : raw_ptr(other.wrapped_ptr_) {}
+  constexpr raw_ptr& operator=(const raw_ptr& other) noexcept {
+    Acquire(other.wrapped_ptr_);
+    T* const old = wrapped_ptr_;
+    wrapped_ptr_ = other.wrapped_ptr_;
+    Release(old);
+    return *this;
+  }
+  constexpr ~raw_ptr() { Release(wrapped_ptr_); }
 
-  constexpr T* get() const { return pointer_; }
-  constexpr operator T*() const { return pointer_; }
-  constexpr T* operator->() const { return pointer_; }
-  constexpr std::add_lvalue_reference_t<T> operator*() const { return *pointer_; }
+  constexpr T* get() const { return wrapped_ptr_; }
+  constexpr operator T*() const { return wrapped_ptr_; }
+  constexpr T* operator->() const { return wrapped_ptr_; }
+  constexpr std::add_lvalue_reference_t<T> operator*() const { return *wrapped_ptr_; }
+
+  constexpr raw_ptr& operator+=(ptrdiff_t count) {
+    if (IsCounted(wrapped_ptr_)) {
+      const uintptr_t address = AddressOf(wrapped_ptr_);
+      partition_arena::CheckSameAllocation(address,
+                                           address + static_cast<uintptr_t>(count) * sizeof(T));
+    }
+    wrapped_ptr_ += count;
+    return *this;
+  }
+  constexpr raw_ptr& operator-=(ptrdiff_t count) { return *this += -count; }
+  constexpr raw_ptr& operator++() { return *this += 1; }
+  constexpr raw_ptr& operator--() { return *this -= 1; }
+  template <typename Count>
+  requires std::is_integral_v<Count>
+  constexpr raw_ptr operator+(Count count) const {
+    return raw_ptr(*this) += static_cast<ptrdiff_t>(count);
+  }
+  template <typename Count>
+  requires std::is_integral_v<Count>
+  constexpr raw_ptr operator-(Count count) const {
+    return raw_ptr(*this) -= static_cast<ptrdiff_t>(count);
+  }
 
  private:
-  T* pointer_ = nullptr;
+  static uintptr_t AddressOf(T* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
+  static constexpr bool IsCounted(T* pointer) {
+    return !std::is_constant_evaluated() && pointer &&
+           partition_arena::IsInBrpPool(AddressOf(pointer));
+  }
+  static constexpr void Acquire(T* pointer) {
+    if (IsCounted(pointer)) partition_arena::SlotRefCount::Acquire(AddressOf(pointer));
+  }
+  static constexpr void Release(T* pointer) {
+    if (IsCounted(pointer)) partition_arena::SlotRefCount::Release(AddressOf(pointer));
+  }
+
+  T* wrapped_ptr_ = nullptr;
 };
 
 }  // namespace base
+
+#pragma GCC diagnostic pop
 
 #endif  // BASE_CORE_RAW_PTR_H_

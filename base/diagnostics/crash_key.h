@@ -6,6 +6,8 @@
 #include <atomic>
 #include <string_view>
 
+#include "base/core/raw_ptr.h"
+
 // Small named texts that every crash report of the process contains. They are set before risky
 // operations and cleared afterwards:
 //
@@ -76,7 +78,7 @@ class [[nodiscard]] ScopedCrashKeyString {
   ScopedCrashKeyString& operator=(const ScopedCrashKeyString&) = delete;
 
  private:
-  CrashKeyString* const key_;
+  const raw_ptr<CrashKeyString> key_;
 };
 
 }  // namespace base

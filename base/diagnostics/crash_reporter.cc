@@ -15,6 +15,7 @@
 #include <charconv>
 #include <string_view>
 
+#include "base/allocator/partition_arena/reports.h"
 #include "base/core/check.h"
 #include "base/diagnostics/check_error.h"
 #include "base/diagnostics/crash_key.h"
@@ -103,6 +104,14 @@ void AddCrashKeys(ReportWriter& report) {
     report.Add(' ');
     for (uint32_t i = 0; i < length; ++i) report.AddEscaped(key->at(i));
     report.Add('\n');
+  }
+}
+
+void AddKeysOfHeap(ReportWriter& report) {
+  for (const auto& [name, value] : partition_arena::ReportedValues()) {
+    if (!name) continue;
+    report.Add("key heap-");
+    report.AddNumber(name, value);
   }
 }
 
@@ -207,6 +216,7 @@ void AddHeader(ReportWriter& report, int signal, const void* address) {
   report.AddNumber("thread", static_cast<uint64_t>(gettid()));
   report.AddNumber("time", static_cast<uint64_t>(time(nullptr)));
   AddCrashKeys(report);
+  AddKeysOfHeap(report);
   AddMappings(report);
 }
 

@@ -12,6 +12,7 @@
 //   thread 1236
 //   time 1767225600                           seconds since 1970
 //   key LOG_FATAL run_loop.cc:12: No loop     each crash key that has a value
+//   key heap-slotsize 64                      each number that a report of the heap has left
 //   map 55d0c1a00000-55d0c1b00000 r-xp ...    the executable mappings, as in /proc/PID/maps
 //   frame 0x55d0c1a2b3c4                      the reporting thread's stack, innermost first
 //   end                                       missing when the writer died or was stuck

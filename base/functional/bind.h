@@ -27,7 +27,7 @@
 // Arguments are copied, or moved when given with `std::move`, and kept with the callback. A
 // `BindOnce` function gets them moved, also those that can't be copied; a `BindRepeating` function
 // gets them as constants. For a reference to something that lives longer give `std::ref`. A plain
-// pointer stays a plain pointer.
+// pointer is kept as a `raw_ptr` and owns nothing.
 namespace base {
 
 // Says that the pointed-to object lives longer than the callback that it is bound to.
@@ -60,6 +60,7 @@ decltype(auto) Pass(T& bound) {
 }
 template <bool kOnce, typename T>
 T* Pass(raw_ptr<T>& bound) {
+  partition_arena::CheckUnretainedPointeeAlive(reinterpret_cast<uintptr_t>(bound.get()));
   return bound.get();
 }
 template <bool kOnce, typename T>

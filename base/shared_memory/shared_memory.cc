@@ -9,6 +9,7 @@
 
 #include <atomic>
 
+#include "base/allocator/partition_arena/pointer_checks.h"
 #include "base/diagnostics/check_error.h"
 #include "base/shared_memory/shared_memory_tracker.h"
 #include "base/system/sys_info.h"
@@ -46,15 +47,17 @@ bool Fits(PlatformSharedMemoryRegion::Mode mode, const ScopedFD& fd, uint64_t si
 
 SharedMemoryMapping::SharedMemoryMapping(std::span<uint8_t> pages, size_t start,
                                          const UnguessableToken& guid)
-    : pages_(pages), start_(start), guid_(guid) {
+    : pages_(pages.data()), length_(pages.size()), start_(start), guid_(guid) {
+  CHECK(!partition_arena::IsOutsideAllocation(pages_, length_));
   SharedMemoryTracker::GetInstance()->Add(*this);
 }
 
 SharedMemoryMapping::~SharedMemoryMapping() {
   if (!IsValid()) return;
   SharedMemoryTracker::GetInstance()->Remove(*this);
-  PCHECK(munmap(pages_.data(), pages_.size()) == 0);
-  g_mapped_bytes -= RoundUpToPages(pages_.size());
+  CHECK(!partition_arena::IsOutsideAllocation(pages_, length_));
+  PCHECK(munmap(pages_, length_) == 0);
+  g_mapped_bytes -= RoundUpToPages(length_);
 }
 
 PlatformSharedMemoryRegion PlatformSharedMemoryRegion::Create(Mode mode, uint64_t size) {

@@ -8,6 +8,7 @@
 #include <span>
 #include <utility>
 
+#include "base/core/raw_ptr.h"
 #include "base/core/scoped_fd.h"
 #include "base/system/identifiers.h"
 
@@ -21,23 +22,25 @@ class SharedMemoryMapping {
   // No memory, as after a failure and after being moved from.
   SharedMemoryMapping() = default;
   SharedMemoryMapping(SharedMemoryMapping&& other) noexcept
-      : pages_(std::exchange(other.pages_, {})),
+      : pages_(std::exchange(other.pages_, nullptr)),
+        length_(std::exchange(other.length_, 0)),
         start_(std::exchange(other.start_, 0)),
         guid_(other.guid_) {}
   SharedMemoryMapping& operator=(SharedMemoryMapping&& other) noexcept {
     SharedMemoryMapping taken(std::move(other));
     std::swap(pages_, taken.pages_);
+    std::swap(length_, taken.length_);
     std::swap(start_, taken.start_);
     std::swap(guid_, taken.guid_);
     return *this;
   }
   ~SharedMemoryMapping();
 
-  bool IsValid() const { return !pages_.empty(); }
+  bool IsValid() const { return pages_ != nullptr; }
 
   // Other processes may change it at any moment: read what matters only once. Writing to memory of
   // a read-only region ends the process.
-  std::span<uint8_t> memory() const { return pages_.subspan(start_); }
+  std::span<uint8_t> memory() const { return {pages_.get() + start_, length_ - start_}; }
 
   // That of its region. For valid mappings only.
   const UnguessableToken& guid() const { return *guid_; }
@@ -48,7 +51,8 @@ class SharedMemoryMapping {
   SharedMemoryMapping(std::span<uint8_t> pages, size_t start, const UnguessableToken& guid);
 
   // From the beginning of the first page on.
-  std::span<uint8_t> pages_;
+  raw_ptr<uint8_t> pages_;
+  size_t length_ = 0;
   size_t start_ = 0;
   std::optional<UnguessableToken> guid_;
 };

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/allocator/partition_arena/pointer_checks.h"
 #include "base/core/check.h"
 
 namespace base {
@@ -150,12 +151,17 @@ std::string JoinString(std::initializer_list<std::string_view> parts, std::strin
   return Join(parts, separator);
 }
 
-std::string StrCat(std::initializer_list<std::string_view> pieces) { return Join(pieces, ""); }
+std::string StrCat(std::initializer_list<std::string_view> pieces) {
+  std::string result;
+  StrAppend(&result, pieces);
+  return result;
+}
 
 void StrAppend(std::string* destination, std::initializer_list<std::string_view> pieces) {
   size_t length = destination->size();
   for (std::string_view piece : pieces) length += piece.size();
   destination->reserve(length);
+  CHECK(!partition_arena::IsOutsideAllocation(destination->data(), length));
   for (std::string_view piece : pieces) *destination += piece;
 }
 
@@ -184,6 +190,7 @@ void ReplaceFirstSubstringAfterOffset(std::string* text, size_t start_offset,
 }
 
 void strlcpy(char* destination, const char* source, size_t size) {
+  CHECK(!partition_arena::IsOutsideAllocation(destination, size));
   CHECK(source);
   if (size == 0) return;
   const size_t length = strnlen(source, size - 1);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/allocator/partition_arena/quarantine.h"
 #include "base/core/check.h"
 #include "base/core/trace_event.h"
 #include "base/threading/heap_context_tracker.h"
@@ -70,6 +71,7 @@ void TaskAnnotator::WillQueueTask(const char* trace_event_name, PendingTask* tas
 
 void TaskAnnotator::RunTask(PendingTask& task) {
   CHECK(task.task);
+  const partition_arena::ScopedQuarantineTask quarantine;
   const OriginOnStack origin(task);
   const ScopedHeapTaskContext heap_context(task.posted_from.file_name());
   const PendingTask* const outer_task = std::exchange(t_current_task, &task);

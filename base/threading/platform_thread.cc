@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/allocator/partition_arena/thread_stack_registry.h"
 #include "base/core/scoped_blocking_call.h"
 #include "base/diagnostics/check_error.h"
 #include "base/diagnostics/stack_trace.h"
@@ -42,12 +43,15 @@ void* ThreadFunction(void* argument) {
   const ThreadStackScope stack;
   const std::unique_ptr<ThreadParameters> parameters(static_cast<ThreadParameters*>(argument));
   if (!parameters->joinable) ThreadRestrictions::ForCurrentThread().singletons_disallowed = true;
+  auto& stacks = partition_arena::ThreadStackRegistry::Instance();
+  stacks.Register(partition_arena::CurrentStackAddress());
   PlatformThread::SetCurrentThreadType(parameters->type);
 
   ThreadIdNameManager& names = ThreadIdNameManager::GetInstance();
   names.RegisterThread(PlatformThread::CurrentId());
   parameters->delegate->ThreadMain();
   names.RemoveThread(PlatformThread::CurrentId());
+  stacks.Unregister();
   return nullptr;
 }
 

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <utility>
 
+#include "base/allocator/dispatcher/poisson_allocation_sampler.h"
 #include "base/core/check.h"
 
 namespace base {
@@ -55,6 +56,7 @@ void WatchThreadExit() {
 }  // namespace
 
 void ThreadLocalStorage::Slot::Initialize(Destructor destructor) {
+  const PoissonAllocationSampler::ScopedMuteThreadSamples mute;
   CHECK(index_ == SIZE_MAX);
   index_ = g_used_slots.fetch_add(1);
   CHECK(index_ < kSlotCount);

@@ -10,7 +10,9 @@
 #include <span>
 #include <type_traits>
 
+#include "base/allocator/partition_arena/pointer_checks.h"
 #include "base/core/check.h"
+#include "base/core/raw_ptr.h"
 
 // Images and patches are read in place: through views, which own nothing, and through a cursor
 // that consumes a view from its front. All values are little-endian.
@@ -33,26 +35,24 @@ template <typename Byte>
 class BasicByteView {
  public:
   constexpr BasicByteView() = default;
-  constexpr BasicByteView(Byte* data, size_t size) : data_(data), size_(size) {}
+  constexpr BasicByteView(Byte* data, size_t size) : data_(data), size_(size) {
+    CHECK(std::is_constant_evaluated() || !partition_arena::IsOutsideAllocation(data, size));
+  }
 
   // From vectors, arrays, spans, and from a mutable view to a read-only one.
   template <typename Bytes>
   requires std::convertible_to<Bytes, std::span<Byte>>
-  constexpr BasicByteView(Bytes&& bytes) {
-    const std::span<Byte> span(bytes);
-    data_ = span.data();
-    size_ = span.size();
-  }
+  constexpr BasicByteView(Bytes&& bytes) : BasicByteView(Trusted{bytes}) {}
 
   constexpr Byte* data() const { return data_; }
   constexpr size_t size() const { return size_; }
   constexpr bool empty() const { return size_ == 0; }
   constexpr Byte* begin() const { return data_; }
-  constexpr Byte* end() const { return data_ + size_; }
+  constexpr Byte* end() const { return data() + size_; }
 
   constexpr Byte& operator[](size_t offset) const {
     CHECK(offset < size_);
-    return data_[offset];
+    return data()[offset];
   }
 
   // Whether `size` bytes lie inside the view from `offset` on. Cannot overflow.
@@ -62,19 +62,23 @@ class BasicByteView {
 
   constexpr BasicByteView SubView(size_t offset, size_t size) const {
     CHECK(Holds(offset, size));
-    return {data_ + offset, size};
+    return BasicByteView(Trusted{{data() + offset, size}});
   }
   constexpr BasicByteView SubView(const ByteRegion& region) const {
     return SubView(region.offset, region.size);
   }
-  constexpr void DropFront(size_t size) { *this = SubView(size, size_ - size); }
+  constexpr void DropFront(size_t size) {
+    CHECK(size <= size_);
+    data_ += static_cast<ptrdiff_t>(size);
+    size_ -= size;
+  }
 
   template <typename T>
   T Read(size_t offset) const {
     static_assert(std::is_arithmetic_v<T>);
     CHECK(Holds(offset, sizeof(T)));
     T value;
-    memcpy(&value, data_ + offset, sizeof(T));
+    memcpy(&value, data() + offset, sizeof(T));
     return value;
   }
 
@@ -83,11 +87,18 @@ class BasicByteView {
   void Write(size_t offset, std::type_identity_t<T> value) const {
     static_assert(std::is_arithmetic_v<T>);
     CHECK(Holds(offset, sizeof(T)));
-    memcpy(data_ + offset, &value, sizeof(T));
+    memcpy(data() + offset, &value, sizeof(T));
   }
 
  private:
-  Byte* data_ = nullptr;
+  // Bytes whose bounds needn't be asked of the heap.
+  struct Trusted {
+    std::span<Byte> bytes;
+  };
+  constexpr explicit BasicByteView(Trusted trusted)
+      : data_(trusted.bytes.data()), size_(trusted.bytes.size()) {}
+
+  base::raw_ptr<Byte> data_;
   size_t size_ = 0;
 };
 

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/allocator/partition_arena/pointer_checks.h"
 #include "base/time/time.h"
 #include "ferry/core/ipc_core_driver/data_pipe.h"
 #include "ferry/core/ipc_core_driver/ferry_trap.h"
@@ -183,7 +184,9 @@ FerryResult CreateDataPipe(const DataPipeOptions* options, FerryHandle* producer
 FerryResult WriteData(FerryHandle producer, const void* bytes, uint32_t* byte_count,
                       const Options* options) {
   const auto end = EndOfKind(producer, DataPipeEnd::Kind::kProducer);
-  return end && byte_count ? end->WriteData(bytes, byte_count, FlagsOf(options)) : kInvalidArgument;
+  if (!end || !byte_count) return kInvalidArgument;
+  CHECK(!partition_arena::IsOutsideAllocation(bytes, *byte_count));
+  return end->WriteData(bytes, byte_count, FlagsOf(options));
 }
 
 FerryResult BeginWriteData(FerryHandle producer, const Options* options, void** buffer,

@@ -1,22 +1,12 @@
 #include "base/scheduler/thread_pool/worker_thread.h"
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <utility>
 
+#include "base/allocator/shim/allocation_dispatch.h"
 #include "base/core/trace_event.h"
 
 namespace base {
-namespace {
-
-void ReturnUnusedMemory() {
-#ifndef TARVEL_SANITIZE  // With another heap in its place the C library's may not be set up.
-  malloc_trim(0);
-#endif
-}
-
-}  // namespace
 
 WorkerThread::WorkerThread(ThreadType type, TaskTracker& tracker)
     : type_(type), tracker_(tracker) {}
@@ -80,7 +70,7 @@ void WorkerThread::Sleep() {
   const TimeDelta timeout = GetSleepTimeout();
   const TimeDelta before_purge = SleepBeforePurge(TimeTicks::Now(), first_sleep);
   if (wake_up_.TimedWait(std::min(timeout, before_purge))) return;
-  ReturnUnusedMemory();
+  partition_arena::ReturnUnusedMemory();
   if (before_purge < timeout) wake_up_.TimedWait(timeout - before_purge);
 }
 

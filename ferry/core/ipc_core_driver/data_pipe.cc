@@ -4,6 +4,7 @@
 
 #include <bit>
 
+#include "base/allocator/partition_arena/pointer_checks.h"
 #include "ferry/core/ipc_core_driver/node.h"
 
 namespace ferry::core {
@@ -256,6 +257,7 @@ FerryResult DataPipeEnd::ReadData(void* bytes, uint32_t* count, uint32_t flags) 
   if (std::popcount(flags & (kDataDiscard | kDataQuery | kDataPeek)) > 1 ||
       (needs_buffer && !bytes))
     return FerryResult::kInvalidArgument;
+  CHECK(!needs_buffer || !partition_arena::IsOutsideAllocation(bytes, *count));
   ReadNotices();
   const FerryResult result = ReadFromRing(bytes, count, flags);
   if (result == FerryResult::kOk && !(flags & (kDataQuery | kDataPeek))) NotifyPeer(*count);

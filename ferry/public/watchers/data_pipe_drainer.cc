@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/allocator/partition_arena/pointer_checks.h"
 #include "base/functional/bind.h"
 
 namespace ferry {
@@ -24,6 +25,7 @@ void DataPipeDrainer::OnReadable(FerryResult) {
   uint32_t count;
   const FerryResult result = FerryBeginReadData(source_.get(), nullptr, &bytes, &count);
   if (result == FerryResult::kOk) {
+    CHECK(!partition_arena::IsOutsideAllocation(bytes, count));
     const auto self = weak_factory_.GetWeakPtr();
     client_->OnDataAvailable({static_cast<const uint8_t*>(bytes), count});
     if (self) FerryEndReadData(source_.get(), count, nullptr);

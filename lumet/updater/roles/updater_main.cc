@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/allocator/shim/allocation_dispatch.h"
 #include "base/at_exit.h"
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/command_line.h"
@@ -180,6 +181,7 @@ int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
 }  // namespace
 
 int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_roles) {
+  partition_arena::InterceptSystemAllocations();
   const base::ThreadStackScope stack;
   base::InstallRawLogAbortHook();
   base::PlatformThread::SetName("UpdaterMain");

@@ -1,0 +1,26 @@
+#ifndef BASE_ALLOCATOR_BENCH_RUN_PROGRAM_H_
+#define BASE_ALLOCATOR_BENCH_RUN_PROGRAM_H_
+
+#include <spawn.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "base/core/check.h"
+
+namespace partition_arena {
+
+// Waits for the program, which must succeed, and returns its peak of resident memory in KiB.
+inline long RunProgram(const char* path, const char* argument) {
+  const char* const argv[] = {path, argument, nullptr};
+  pid_t child;
+  CHECK(posix_spawn(&child, path, nullptr, nullptr, const_cast<char**>(argv), environ) == 0);
+  int status;
+  rusage usage;
+  CHECK(wait4(child, &status, 0, &usage) == child && status == 0);
+  return usage.ru_maxrss;
+}
+
+}  // namespace partition_arena
+
+#endif  // BASE_ALLOCATOR_BENCH_RUN_PROGRAM_H_

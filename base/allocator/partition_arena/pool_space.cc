@@ -1,0 +1,53 @@
+#include "base/allocator/partition_arena/pool_space.h"
+
+#include "base/allocator/partition_arena/pages.h"
+#include "base/allocator/partition_arena/partition_lock.h"
+#include "base/allocator/partition_arena/pointer_checks.h"
+#include "base/allocator/partition_arena/pool_manager.h"
+#include "base/allocator/partition_arena/reports.h"
+
+namespace partition_arena {
+namespace {
+
+static_assert(kPoolSize == uintptr_t{1} << 34, "IsInBrpPool knows this size.");
+
+constinit PartitionLock g_init_lock;
+
+uintptr_t ReserveOrDie(size_t length, size_t alignment) {
+  const uintptr_t start = ReservePagesAligned(length, alignment, PageAccess::kNone);
+  if (!start) ReportPoolReservationFailure(LastMappingError());
+  return start;
+}
+
+}  // namespace
+
+constinit uintptr_t g_brp_pool_base = ~uintptr_t{0};
+constinit ReservationOffsets PoolSpace::offsets_[3];
+
+void PoolSpace::Init() {
+  // Without the lock, which a fork may have caught held.
+  if (Of(PoolHandle::kRegular).base.load(std::memory_order_acquire) != kUnset) return;
+  const ScopedLock hold(g_init_lock);
+  if (IsAvailable(PoolHandle::kRegular)) return;
+
+  ReserveLowAddressSpace();
+  const uintptr_t regular = ReserveOrDie(2 * kPoolSize, 2 * kPoolSize);
+  const uintptr_t brp = regular + kPoolSize;
+  PoolManager::Add(PoolHandle::kRegular, regular, kPoolSize);
+  PoolManager::Add(PoolHandle::kBrp, brp, kPoolSize);
+
+  // The two pools share the region, each metadata page between inaccessible ones.
+  const uintptr_t metadata = ReserveOrDie(kPoolSize, SystemPageSize());
+  Of(PoolHandle::kRegular).metadata_offset = metadata - regular + SystemPageSize();
+  Of(PoolHandle::kBrp).metadata_offset = metadata - brp + 3 * SystemPageSize();
+  Of(PoolHandle::kConfigurable).metadata_offset = SystemPageSize();
+
+  __atomic_store_n(&g_brp_pool_base, brp, __ATOMIC_RELAXED);
+  Of(PoolHandle::kBrp).base = brp;
+  Of(PoolHandle::kRegular).base = regular;
+}
+
+// The kernel puts nothing there unasked, so there are no holes to fill.
+void PoolSpace::ReserveLowAddressSpace() { low_address_watermark_ = 0x100100000; }
+
+}  // namespace partition_arena

@@ -1,0 +1,52 @@
+#ifndef BASE_ALLOCATOR_PARTITION_ARENA_SIZE_CLASSES_H_
+#define BASE_ALLOCATOR_PARTITION_ARENA_SIZE_CLASSES_H_
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include <array>
+#include <bit>
+
+#include "base/allocator/partition_arena/layout.h"
+
+// Which bucket serves which size: steps of 16 up to 256 bytes, then eight sizes to each power of
+// two, of which every second one is used.
+namespace partition_arena {
+
+constexpr size_t kBucketCount = 111;
+// Stands for everything above `kMaxBucketedSize`.
+constexpr size_t kSentinelBucketIndex = kBucketCount;
+
+constexpr size_t SlotSizeOfBucket(size_t index) {
+  return index < 16 ? 16 * (index + 1) : (8 + index % 8 + 1) << (index / 8 + 3);
+}
+static_assert(SlotSizeOfBucket(16) == 288 && SlotSizeOfBucket(110) == kMaxBucketedSize);
+
+constexpr size_t ComputeBucketIndex(size_t raw_size) {
+  if (raw_size > kMaxBucketedSize) return kSentinelBucketIndex;
+  const size_t last_byte = raw_size - 1;
+  if (raw_size <= 256) return last_byte / 16;
+  const size_t order = std::bit_width(last_byte);
+  const size_t index = 8 * (order - 7) + (last_byte >> (order - 4)) % 8;
+  return index == kBucketCount - 1 ? index : index | 1;
+}
+
+// Small sizes vary so much that the processor would guess the branches above wrong.
+inline constexpr auto kSmallBucketIndices = [] {
+  std::array<uint8_t, 64> indices = {};
+  for (size_t i = 0; i < indices.size(); ++i)
+    indices[i] = static_cast<uint8_t>(ComputeBucketIndex(16 * (i + 1)));
+  return indices;
+}();
+
+// `raw_size` is at least 1.
+constexpr size_t BucketIndexFor(size_t raw_size) {
+  const size_t step = (raw_size - 1) / 16;
+  if (step < kSmallBucketIndices.size()) [[likely]]
+    return kSmallBucketIndices[step];
+  return ComputeBucketIndex(raw_size);
+}
+
+}  // namespace partition_arena
+
+#endif  // BASE_ALLOCATOR_PARTITION_ARENA_SIZE_CLASSES_H_
