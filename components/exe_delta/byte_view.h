@@ -86,7 +86,7 @@ class BasicByteView {
   template <typename T>
   void Write(size_t offset, std::type_identity_t<T> value) const {
     static_assert(std::is_arithmetic_v<T>);
-    CHECK(Holds(offset, sizeof(T)));
+    CHECK(data() && Holds(offset, sizeof(T)));
     memcpy(data() + offset, &value, sizeof(T));
   }
 
