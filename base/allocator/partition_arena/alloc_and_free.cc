@@ -11,11 +11,22 @@
 namespace partition_arena {
 namespace {
 
-// Ends the process for memory that isn't the heap's.
-[[gnu::always_inline]] inline SlotSpan* SpanOfSlot(const void* pointer) {
-  const PoolHandle pool = PoolSpace::HandleOf(AddressOf(pointer));
-  Require(pool != PoolHandle::kNone);
-  return SlotSpan::Of(AddressOf(pointer), pool);
+struct Located {
+  Partition& owner;
+  SlotSpan* span;
+};
+
+// Ends the process for memory that isn't the heap's. A free mostly waits for these loads, so the
+// usual pool is guessed, and the owner is read beside the span rather than through it.
+[[gnu::always_inline]] inline Located Locate(const void* pointer) {
+  const uintptr_t address = AddressOf(pointer);
+  PageEntry* entry = PageEntry::Of(address, PoolHandle::kRegular);
+  if (RoundDown(address, kPoolSize) != PoolSpace::Base(PoolHandle::kRegular)) [[unlikely]] {
+    const PoolHandle pool = PoolSpace::HandleOf(address);
+    Require(pool != PoolHandle::kNone);
+    entry = PageEntry::Of(address, pool);
+  }
+  return {entry->partition(), entry - entry->page.offset};
 }
 
 }  // namespace
@@ -23,27 +34,41 @@ namespace {
 [[gnu::always_inline]] inline void* Partition::Allocate(unsigned flags, size_t size,
                                                         size_t span_alignment) {
   const size_t raw_size = RawSizeOf(size);
-  const size_t index = BucketIndexFor(raw_size);
-  Bucket& bucket = buckets_[index];
-  ThreadCache* const cache = config_.thread_cache ? ThreadCache::GetOrCreate(*this) : nullptr;
+  return config_.thread_cache ? AllocateWithCache(flags, raw_size, span_alignment)
+                              : AllocateUnderLock(flags, raw_size, span_alignment);
+}
 
-  uintptr_t slot = 0;
+[[gnu::always_inline]] inline void* Partition::AllocateUnderLock(unsigned flags, size_t raw_size,
+                                                                 size_t span_alignment) {
+  Bucket& bucket = buckets_[BucketIndexFor(raw_size)];
   bool fresh = false;
-  if (cache && std::max(raw_size, span_alignment) <= PartitionPageSize())
-    slot = cache->TryAlloc(index);
-  if (!slot) {
-    const ScopedLock hold(lock_);
-    slot = AllocFromBucket(bucket, flags, raw_size, span_alignment, fresh);
-    if (!slot) return nullptr;
-  }
+  lock_.Acquire();
+  const uintptr_t slot = AllocFromBucket(bucket, flags, raw_size, span_alignment, fresh);
+  lock_.Release();
+  return slot ? HandOut(slot, bucket, raw_size, (flags & kZeroFill) && !fresh) : nullptr;
+}
 
-  const auto usable_size = [&] {
-    return (bucket.has_raw_size ? raw_size : bucket.slot_size) - extras_;
-  };
-  if (cache) cache->CountAllocation(usable_size());
+[[gnu::noinline]] void* Partition::AllocateWithCache(unsigned flags, size_t raw_size,
+                                                     size_t span_alignment) {
+  const size_t index = BucketIndexFor(raw_size);
+  ThreadCache* const cache = ThreadCache::GetOrCreate(*this);
+  if (cache && std::max(raw_size, span_alignment) <= PartitionPageSize()) [[likely]] {
+    if (const uintptr_t slot = cache->TryAlloc(index)) [[likely]] {
+      cache->CountAllocation(buckets_[index].slot_size - extras_);
+      return HandOut(slot, buckets_[index], raw_size, flags & kZeroFill);
+    }
+  }
+  void* const memory = AllocateUnderLock(flags, raw_size, span_alignment);
+  if (cache && memory) cache->CountAllocation(UsableSize(memory));
+  return memory;
+}
+
+[[gnu::always_inline]] inline void* Partition::HandOut(uintptr_t slot, const Bucket& bucket,
+                                                       size_t raw_size, bool clear) {
   if (config_.brp) [[unlikely]]
     InitRefCount(slot, bucket.slot_size);
-  if ((flags & kZeroFill) && !fresh) memset(PointerTo(slot), 0, usable_size());
+  if (clear)
+    memset(PointerTo(slot), 0, (bucket.has_raw_size ? raw_size : bucket.slot_size) - extras_);
   return PointerTo(slot);
 }
 
@@ -119,9 +144,9 @@ void* Partition::Reallocate(unsigned flags, void* pointer, size_t new_size) {
     ReportExcessiveSize(new_size);
   }
   if (pointer) {
-    SlotSpan* const span = SpanOfSlot(pointer);
+    const auto [owner, span] = Locate(pointer);
     Require(CheckSpanIntegrity(span));
-    if (span->partition().TryResizeInPlace(span, new_size)) return pointer;
+    if (owner.TryResizeInPlace(span, new_size)) return pointer;
   }
   void* const moved = Allocate(flags, new_size, PartitionPageSize());
   if (pointer && moved) {
@@ -164,14 +189,13 @@ void Partition::FreeUnreferenced(uintptr_t slot, SlotSpan* span) {
 
 void Partition::Free(void* pointer) {
   if (!pointer) return;
-  SlotSpan* const span = SpanOfSlot(pointer);
-  span->partition().FreeSlot(AddressOf(pointer), span);
+  const auto [owner, span] = Locate(pointer);
+  owner.FreeSlot(AddressOf(pointer), span);
 }
 
 void Partition::FreeWithSize(void* pointer, size_t size) {
   if (!pointer) return;
-  SlotSpan* const span = SpanOfSlot(pointer);
-  Partition& owner = span->partition();
+  const auto [owner, span] = Locate(pointer);
   if (owner.config_.use_free_size && owner.config_.strict_free_size_check) [[unlikely]]
     Require(owner.UsableSizeForRequest(size) == span->bucket->slot_size - owner.extras_);
   owner.FreeSlot(AddressOf(pointer), span);
@@ -185,8 +209,8 @@ void Partition::FreeInPartition(void* pointer) {
 
 size_t Partition::UsableSize(const void* pointer) {
   if (!pointer) return 0;
-  const SlotSpan* const span = SpanOfSlot(pointer);
-  return span->UtilizedSlotSize() - span->partition().extras_;
+  const auto [owner, span] = Locate(pointer);
+  return span->UtilizedSlotSize() - owner.extras_;
 }
 
 size_t Partition::UsableSizeForRequest(size_t size) const {

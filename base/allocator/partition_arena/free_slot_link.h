@@ -27,24 +27,28 @@ class [[gnu::may_alias]] FreeSlotLink {
 
   // For the list of a slot span, which stays within one super page.
   FreeSlotLink* NextInSpan(uintptr_t pool_mask, size_t slot_size) const {
-    FreeSlotLink* const next = NextInPool(pool_mask, slot_size);
-    if (next && (AddressOf(next) ^ AddressOf(this)) >= kSuperPageSize) [[unlikely]]
-      ReportFreelistCorruption(slot_size, encoded_next_, shadow_);
-    return next;
+    return Next(pool_mask, /*shared_bits=*/-kSuperPageSize, slot_size);
   }
-
   // For the lists of a thread cache.
   FreeSlotLink* NextInPool(uintptr_t pool_mask, size_t slot_size) const {
-    const uintptr_t offset = __builtin_bswap64(encoded_next_);
-    const bool in_guard = offset && offset % kSuperPageSize < PartitionPageSize();
-    if (shadow_ != ~encoded_next_ || (offset & pool_mask) || in_guard) [[unlikely]]
-      ReportFreelistCorruption(slot_size, encoded_next_, shadow_);
-    return offset ? At((AddressOf(this) & pool_mask) | offset) : nullptr;
+    return Next(pool_mask, /*shared_bits=*/pool_mask, slot_size);
   }
 
   void Clear() { encoded_next_ = shadow_ = 0; }
 
  private:
+  // Where a list ends can't be guessed, so that is decided by a mask and not by branches.
+  FreeSlotLink* Next(uintptr_t pool_mask, uintptr_t shared_bits, size_t slot_size) const {
+    const uintptr_t offset = __builtin_bswap64(encoded_next_);
+    const uintptr_t next = (AddressOf(this) & pool_mask) ^ offset;
+    const uintptr_t unless_last = -uintptr_t{offset != 0};
+    const uintptr_t in_guard = offset % kSuperPageSize < PartitionPageSize();
+    const uintptr_t astray = ((next ^ AddressOf(this)) & shared_bits) | in_guard;
+    if ((shadow_ ^ ~encoded_next_) | (astray & unless_last)) [[unlikely]]
+      ReportFreelistCorruption(slot_size, encoded_next_, shadow_);
+    return At(next & unless_last);
+  }
+
   uint64_t encoded_next_;
   uint64_t shadow_;
 };

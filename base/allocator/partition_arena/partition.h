@@ -137,6 +137,9 @@ class Partition {
   // alloc_and_free.cc
   size_t RawSizeOf(size_t size) const;
   void* Allocate(unsigned flags, size_t size, size_t span_alignment);
+  void* AllocateWithCache(unsigned flags, size_t raw_size, size_t span_alignment);
+  void* AllocateUnderLock(unsigned flags, size_t raw_size, size_t span_alignment);
+  void* HandOut(uintptr_t slot, const Bucket& bucket, size_t raw_size, bool clear);
   void* AllocateAligned(unsigned flags, size_t alignment, size_t size);
   void* Reallocate(unsigned flags, void* pointer, size_t new_size);
   bool TryResizeInPlace(SlotSpan* span, size_t new_size);
@@ -278,7 +281,9 @@ inline size_t Partition::RawSizeOf(size_t size) const {
   FreeSlotLink* const head = span->freelist_head;
   if (link == head) [[unlikely]]
     ReportDoubleFree(slot_size, 0);
-  if (span->allocated_slots == 0 || (head && ((AddressOf(head) ^ slot) & pool_mask_))) [[unlikely]]
+  const uintptr_t outside_pool =
+      (AddressOf(head) ^ slot) & pool_mask_ & -uintptr_t{head != nullptr};
+  if (span->allocated_slots == 0 || outside_pool) [[unlikely]]
     ReportUnspecifiedCorruption(slot_size);
 
   SubtractAllocatedBytes(slot_size);

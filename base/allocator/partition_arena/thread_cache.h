@@ -150,7 +150,7 @@ inline uintptr_t ThreadCache::TryAlloc(size_t bucket_index) {
   return AddressOf(slot);
 }
 
-inline void ThreadCache::Push(CacheBucket& bucket, uintptr_t slot) {
+[[gnu::always_inline]] inline void ThreadCache::Push(CacheBucket& bucket, uintptr_t slot) {
   // Poisons the rest of the cache line that the link is about to dirty anyway, but leaves a
   // reference count alone. The last chunk may be written several times, which spares the branches.
   constexpr uint64_t kPoison[] = {0xBADBAD00BADBAD00, 0xBADBAD00BADBAD00};
@@ -159,7 +159,8 @@ inline void ThreadCache::Push(CacheBucket& bucket, uintptr_t slot) {
       std::min(kCacheLine - slot % kCacheLine,
                RoundDown(bucket.slot_size - partition_->extras_, sizeof(kPoison)));
   const size_t last = length - sizeof(kPoison);
-  for (const size_t offset : {16, 32, 48})
+#pragma GCC unroll 3
+  for (size_t offset = sizeof(FreeSlotLink); offset < kCacheLine; offset += sizeof(kPoison))
     memcpy(PointerTo(slot + std::min(offset, last)), kPoison, sizeof(kPoison));
 
   FreeSlotLink::At(slot)->SetNext(bucket.head, pool_mask_);
@@ -168,7 +169,8 @@ inline void ThreadCache::Push(CacheBucket& bucket, uintptr_t slot) {
   cached_bytes_ += bucket.slot_size;
 }
 
-inline bool ThreadCache::TryFree(uintptr_t slot, size_t bucket_index, size_t usable_size) {
+[[gnu::always_inline]] inline bool ThreadCache::TryFree(uintptr_t slot, size_t bucket_index,
+                                                        size_t usable_size) {
   ++stats_.frees_tried;
   ++stats_.deallocations;
   stats_.deallocated_bytes += usable_size;

@@ -174,6 +174,20 @@ TEST_F(UpdaterProgramTest, CrashHandlerKeepsTheHistogramsOfItsLastTwoRuns) {
   }
 }
 
+#ifndef TARVEL_SANITIZE  // The sanitizers bring their own heap.
+// The heap traps with its lock held, so this hangs if anything on the way to the report allocates.
+TEST_F(UpdaterProgramTest, ReportsADoubleFreeWithWhatTheHeapKnows) {
+  EXPECT_EQ(Run({"--test-double-free"}).exit_code, -SIGILL);
+  base::FileEnumerator reports(Path(files_ + "crash_reports"), /*recursive=*/false,
+                               base::FileEnumerator::FILES);
+  std::string report;
+  EXPECT_TRUE(base::ReadFileToString(reports.Next(), &report));
+  EXPECT_THAT(report, AllOf(HasSubstr("key heap-slotsize 20480\nkey heap-entrypos 0\n"),
+                            EndsWith("\nend\n")));
+  EXPECT_THAT(LinesOf(report), Contains(testing::StartsWith("frame ")).Times(testing::Gt(4)));
+}
+#endif
+
 TEST_F(UpdaterProgramTest, BeginsANewLogOnceTheOldOneIsFull) {
   Run({"--test"});
   const std::string full(0x100000, 'x');

@@ -3,9 +3,13 @@
 // roles of its own. What it can do besides is what the installed program can.
 // Where and with whom is said in lumet/updater/testing/test_settings.h.
 
+#include <stdlib.h>
+
 #include "base/diagnostics/check_error.h"
 #include "base/diagnostics/command_line.h"
+#include "base/functional/bind.h"
 #include "base/strings/string_number_conversions.h"
+#include "base/task/thread_pool.h"
 #include "lumet/updater/roles/updater_main.h"
 #include "lumet/updater/testing/test_settings.h"
 
@@ -31,9 +35,23 @@ class AppTestCrash : public App {
   }
 };
 
+// Frees a block twice, on a thread of the pool.
+class AppTestDoubleFree : public App {
+  ~AppTestDoubleFree() override = default;
+  void FirstTaskRun() override {
+    base::ThreadPool::PostTask(FROM_HERE, {}, base::BindOnce([] {
+                                 // Of a size that no other thread asks for meanwhile.
+                                 void* volatile const block = malloc(20000);
+                                 free(block);
+                                 free(block);
+                               }));
+  }
+};
+
 constexpr Role kTestRoles[] = {
     {"test-exit", [] { return base::scoped_refptr<App>(new AppTestExit); }},
     {"test-crash", [] { return base::scoped_refptr<App>(new AppTestCrash); }},
+    {"test-double-free", [] { return base::scoped_refptr<App>(new AppTestDoubleFree); }},
 };
 
 }  // namespace

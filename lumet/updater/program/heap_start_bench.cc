@@ -1,0 +1,30 @@
+// `test_updater` starts and ends, beside itself with the C library's heap.
+
+#include <stdio.h>
+#include <sys/prctl.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/allocator/bench/run_program.h"
+#include "testing/bench.h"
+#include "testing/scoped_dir.h"
+
+int main() {
+  // Crash handlers outlive the process that started them. Here they can be waited for.
+  prctl(PR_SET_CHILD_SUBREAPER, 1);
+  const testing::ScopedDir scratch;
+  const std::filesystem::path& root = scratch.path();
+  std::filesystem::copy_file(WITH_SHIM, root / "ours");
+  std::filesystem::copy_file(WITHOUT_SHIM, root / "other");
+  std::ofstream(root / "test_settings.json") << "{\"root\": " << root << "}";
+
+  const auto run = [&](const char* name) {
+    const long peak = partition_arena::RunProgram((root / name).c_str(), "--test-exit");
+    while (wait(nullptr) > 0) continue;
+    return peak;
+  };
+  printf("peak of resident memory: ours %ld KiB, C library %ld KiB\n", run("ours"), run("other"));
+  testing::CompareWith(
+      "C library", [&] { run("ours"); }, [&] { run("other"); }, /*rounds=*/51);
+}
