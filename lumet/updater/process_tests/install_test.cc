@@ -1,0 +1,108 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "base/files/file_util.h"
+#include "lumet/updater/process_tests/updater_fixture.h"
+#include "lumet/updater/util/paths.h"
+
+namespace updater {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+using InstallTest = UpdaterFixture;
+INSTANTIATE_IN_BOTH_SCOPES(InstallTest);
+
+TEST_P(InstallTest, InstallsTheFirstApplicationAsTheTagSays) {
+  machine->PublishApp("notes", "1.0", "cp \"$4\" \"$app/data\"");
+  machine->PublishApp("paint", "1.0");
+  EXPECT_EQ(machine
+                ->RunUpdater(machine->MakeBundle("10.0"),
+                             {"--handoff=appguid=notes&ap=beta&installerdata=a%20b&brand=ACME&"
+                              "appguid=paint&ap=stable"})
+                .exit_code,
+            0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+  EXPECT_EQ(Pref("updateclientdata.apps.notes.ap"), "\"beta\"");
+  EXPECT_EQ(Pref("updateclientdata.apps.notes.bc"), "\"ACME\"");
+  EXPECT_THAT(Read(machine->AppPath("notes").Append("data")), testing::EndsWith("a b"));
+  EXPECT_EQ(Pref("active_version"), "\"10.0\"");
+  EXPECT_NE(Pref("swapping"), "true");
+}
+
+TEST_P(InstallTest, LeavesTheActiveVersionInCharge) {
+  InstallWithNotes();
+  machine->PublishApp("paint", "1.0");
+  machine->PublishApp("mail", "1.0");
+  EXPECT_EQ(
+      machine->RunUpdater(machine->MakeBundle("9.0"), {"--install", "--app-id=paint"}).exit_code,
+      0);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
+  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--install=appguid=mail"}).exit_code,
+            0);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+  EXPECT_THAT(RegisteredApps(), ElementsAre("mail 1.0", "notes 1.0", "paint 1.0"));
+}
+
+TEST_P(InstallTest, AsksNoServerOfflineOrBeforeTheLicenceIsAccepted) {
+  machine->PublishApp("notes", "1.0");
+  EXPECT_EQ(machine
+                ->RunUpdater(machine->MakeBundle("10.0"),
+                             {"--install=appguid=notes", "--offlinedir=x", "--eularequired"})
+                .exit_code,
+            0);
+  EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_EQ(Pref("eula_required"), "true");
+  EXPECT_THAT(machine->server().http().requests(), IsEmpty());
+}
+
+TEST_P(InstallTest, FailedInstallerIsNoSuccessAndTheUpdaterLeaves) {
+  machine->PublishApp("notes", "1.0", "exit 3");
+  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--install=appguid=notes"}).exit_code,
+            10);
+  EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
+TEST_P(InstallTest, RefusesWhatCannotWork) {
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--install=colour=red", "--server"}).exit_code, 50);
+
+  // The scope that this user must not serve.
+  for (const char* const role : {"--install", "--update", "--uninstall", "--uninstall-self"}) {
+    Texts command = {bundle.Append(GetExecutableRelativePath()).value(), role};
+    if (!IsSystem()) command.push_back("--system");
+    const ScratchMachine::Outcome outcome = machine->Run(command);
+    EXPECT_EQ(outcome.exit_code, 42) << role;
+    EXPECT_THAT(outcome.errors, HasSubstr("not compatible with the current scope")) << role;
+  }
+  EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
+}
+
+TEST_P(InstallTest, SecondSetupOfAVersionGivesUp) {
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  machine->PublishApp("notes", "1.0");
+  machine->server().SpoilNextDownload(testing::Fault::kHeld);
+  const auto first = machine->Start(machine->UpdaterCommand(bundle, {"--install=appguid=notes"}));
+  ASSERT_TRUE(Eventually([&] { return !machine->server().downloads().empty(); }));
+
+  const auto update = machine->Start(machine->UpdaterCommand(bundle, {"--update"}));
+  EXPECT_EQ(machine->Run(machine->UpdaterCommand(bundle, {"--uninstall"})).exit_code, 75);
+  EXPECT_EQ(ScratchMachine::Finish(update).exit_code, 75);
+  machine->server().http().Release();
+  EXPECT_EQ(ScratchMachine::Finish(first).exit_code, 0);
+}
+
+TEST_P(InstallTest, DamagedBundleNeverServesTheMachine) {
+  if (!IsSystem()) GTEST_SKIP() << "Only the System scope's launcher checks signatures";
+  machine->settings().Set("connection_timeout_ms", 600'000);  // Which nobody must wait for.
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  Put(bundle.Append("TarvelBrowserUpdater.app/Contents/Resources/added"), "x");
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 3);
+  EXPECT_EQ(machine->CurrentVersion(), "");
+}
+
+}  // namespace
+}  // namespace updater

@@ -1,0 +1,88 @@
+// The updater's life on a machine, from its installation to its last application.
+
+#include <gmock/gmock.h>
+
+#include "base/files/file_util.h"
+#include "lumet/updater/process_tests/updater_fixture.h"
+#include "lumet/updater/util/app_id.h"
+
+namespace updater {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+using LifeTest = UpdaterFixture;
+INSTANTIATE_IN_BOTH_SCOPES(LifeTest);
+
+TEST_P(LifeTest, InstallsUpdatesReplacesItselfAndLeavesWithItsLastApplication) {
+  InstallWithNotes();
+  EXPECT_EQ(machine->AppVersion("notes"), "1.0");
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+  Register("notes", "1.0");
+
+  machine->PublishApp("notes", "2.0");
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+
+  machine->PublishUpdater("11.0");
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+  // To qualify, to take over, and for the old version to go.
+  for (int wake = 0; wake < 3; ++wake) ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+  EXPECT_EQ(Pref("active_version"), "\"11.0\"");
+
+  machine->PublishApp("notes", "3.0");
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_EQ(machine->AppVersion("notes"), "3.0");
+
+  ASSERT_TRUE(base::DeletePathRecursively(machine->AppPath("notes")));
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
+TEST_P(LifeTest, VersionThatFailsToQualifyNeverServes) {
+  InstallWithNotes();
+  machine->PublishUpdater("11.0");
+  machine->PublishApp(kQualificationAppId, "0.2", "exit 1");
+  for (int wake = 0; wake < 3; ++wake) ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(machine->Log(), HasSubstr("Qualification complete, qualified = 0"));
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+  EXPECT_EQ(Call({"GetVersion"}), "10.0");
+}
+
+TEST_P(LifeTest, UpdateAppsTellsHowEachApplicationFared) {
+  InstallWithNotes();
+  Register("a \"quoted\" one", "1.0");
+  Register("paint", "1.0");
+  machine->server().Publish("a \"quoted\" one", {});
+  machine->PublishApp("notes", "2.0", "exit 7");
+  machine->PublishApp("paint", "2.0");
+
+  const ScratchMachine::Outcome outcome =
+      machine->RunUpdater(machine->Current(), {"--update-apps"});
+  EXPECT_EQ(outcome.exit_code, 0);
+  size_t position = 0;
+  for (const char* const lines : {
+           R"("a \"quoted\" one": checking for updates...)",
+           R"("a \"quoted\" one": up-to-date.)",
+           R"("notes": update available, version: 2.0)",
+           R"("notes": update failed, error code: 74103, extra code: 7)",
+           R"("notes": update failed, result = kInstallFailed)",
+           R"("paint": updated version: 2.0)",
+           R"("paint": update completed successfully)",
+           "Done running `--update-apps`",
+       }) {
+    position = outcome.output.find(std::string(lines) + "\n", position);
+    ASSERT_NE(position, std::string::npos) << lines << " is missing in\n" << outcome.output;
+  }
+  EXPECT_EQ(machine->AppVersion("paint"), "2.0");
+}
+
+}  // namespace
+}  // namespace updater

@@ -1,0 +1,179 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/stat.h>
+
+#include "base/files/file_util.h"
+#include "base/strings/string_number_conversions.h"
+#include "lumet/updater/process_tests/updater_fixture.h"
+
+namespace updater {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+constexpr uid_t kNobody = ScratchMachine::kNobody;
+
+class ServerTest : public UpdaterFixture {
+ protected:
+  // Runs a server that nobody calls.
+  int RunServer(const base::FilePath& bundle, const std::string& service) {
+    return machine->RunUpdater(bundle, {"--server", "--service=" + service}).exit_code;
+  }
+
+  // Puts version "11.0" beside the active one. Nobody calls it, so it needn't wait.
+  base::FilePath InstallCandidate() {
+    machine->settings().Set("idle_timeout_ms", 1);
+    EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
+    return machine->InstallPath("11.0");
+  }
+
+  // Has "update-apps" update "notes", up to the middle of its download.
+  ScratchMachine::Running StartHeldUpdate() {
+    machine->PublishApp("notes", "2.0");
+    machine->server().SpoilNextDownload(testing::Fault::kHeldMidway);
+    auto client = machine->Start(machine->UpdaterCommand(machine->Current(), {"--update-apps"}));
+    EXPECT_TRUE(Eventually([&] { return machine->server().downloads().size() == 2; }));
+    return client;
+  }
+};
+INSTANTIATE_IN_BOTH_SCOPES(ServerTest);
+
+TEST_P(ServerTest, OlderVersionAnswersAsInactiveAndRemovesItselfWhenWoken) {
+  InstallWithNotes();
+  SetPref("active_version", "10.0.1");
+  EXPECT_EQ(Call({"GetVersion"}), "invalid");
+  EXPECT_EQ(Call({"Update", "notes"}), "kInactive");
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
+
+  EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+}
+
+TEST_P(ServerTest, NewerVersionAnswersAsInactiveUntilItHasQualified) {
+  InstallWithNotes();
+  ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
+  ASSERT_TRUE(base::DeleteFile(machine->Current()) &&
+              base::CreateSymbolicLink(base::FilePath("11.0"), machine->Current()));
+  EXPECT_EQ(Call({"Update", "notes"}), "kInactive");
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_EQ(Pref("active_version"), "\"10.0\"");
+
+  Put(machine->InstallPath("11.0/prefs.json"), R"({"qualified": true})");
+  EXPECT_EQ(Call({"GetVersion"}), "11.0");
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_EQ(Pref("active_version"), "\"11.0\"");
+  EXPECT_THAT(Read(machine->InstallPath("11.0/prefs.json")), Not(HasSubstr("true")));
+}
+
+TEST_P(ServerTest, FailedSwapIsTriedAgain) {
+  InstallWithNotes();
+  const base::FilePath candidate = InstallCandidate();
+  Put(candidate.Append("prefs.json"), R"({"qualified": true})");
+  SetPref("converted_legacy_updaters", false);
+  const base::FilePath tickets =
+      machine->LibraryPath("Tarvel/TarvelBrowserUpdate/Vordell.ticketstore");
+  Put(tickets, "no archive");
+  EXPECT_EQ(RunServer(candidate, "update-internal"), 2);
+  EXPECT_EQ(Pref("swapping"), "true");
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+
+  ASSERT_TRUE(base::DeleteFile(tickets));
+  EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
+  EXPECT_NE(Pref("swapping"), "true");
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+}
+
+TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {
+  const base::FilePath candidate = InstallCandidate();
+  EXPECT_EQ(RunServer(candidate, "update"), 45);
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+  EXPECT_EQ(Pref("server_starts"), "1");
+  EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
+  EXPECT_EQ(Pref("server_starts"), "1");
+
+  // It waits for an application until its 25th start.
+  SetPref("server_starts", 23);
+  EXPECT_EQ(RunServer(candidate, "update"), 45);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
+  EXPECT_EQ(RunServer(candidate, "update"), 45);
+  EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
+TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {
+  InstallWithNotes();
+  const ScratchMachine::Running client = StartHeldUpdate();
+  for (const pid_t process : machine->Processes()) {
+    const std::string words =
+        Read(base::FilePath("/proc/" + base::NumberToString(process) + "/cmdline"));
+    if (words.find("--server") != std::string::npos) kill(process, SIGKILL);
+  }
+  const ScratchMachine::Outcome outcome = ScratchMachine::Finish(client);
+  EXPECT_EQ(machine->server().downloads().size(), 3u);  // The install's, and one for each server.
+  EXPECT_THAT(outcome.output, HasSubstr("\"notes\": update completed successfully"));
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+}
+
+TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientAndEnds) {
+  InstallWithNotes();
+  const ScratchMachine::Running client = StartHeldUpdate();
+  kill(client.process.Pid(), SIGKILL);
+  ScratchMachine::Finish(client);
+  machine->server().http().Release();
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+}
+
+TEST_P(ServerTest, CallsThatMeetAnEndingServerAreAnsweredByTheNext) {
+  machine->settings().Set("task_completion_delay_ms", 0);
+  InstallWithNotes();
+  Register("paint", "1.0");
+  machine->PublishApp("notes", "2.0");
+  machine->PublishApp("paint", "2.0");
+  // Each answer is this server's last.
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--update-apps"}).exit_code, 0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0", "paint 2.0"));
+}
+
+TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {
+  if (!IsSystem()) GTEST_SKIP() << "Nobody else reaches a user's server";
+  InstallWithNotes();
+  machine->PublishApp("notes", "2.0");
+  machine->PublishApp("paint", "1.0");
+  const base::FilePath installer = machine->Path("work/installer/.install");
+  Put(installer, "#!/bin/sh\ntouch '" + machine->Path("work/ran").value() + "'\n", 0755);
+
+  EXPECT_EQ(Call({"RegisterApp", "paint", "0.1", "/"}, kNobody), "11");
+  EXPECT_EQ(Call({"Install", "paint"}, kNobody), "kPermissionDenied");
+  EXPECT_EQ(Call({"RunInstaller", "notes", installer.DirName().value()}, kNobody),
+            "kPermissionDenied");
+  Call({"CancelInstalls", "notes"}, kNobody);
+  EXPECT_THAT(machine->Log(), HasSubstr("CancelInstalls rejected (untrusted caller)"));
+  EXPECT_THAT(Call({"GetAppStates"}, kNobody), testing::StartsWith("notes 1.0;{"));
+  EXPECT_EQ(Call({"Update", "notes"}, kNobody), "kSuccess");
+
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+  EXPECT_FALSE(base::PathExists(machine->Path("work/ran")));
+  EXPECT_EQ(
+      machine->Run(machine->UpdaterCommand(machine->Current(), {"--server"}), kNobody).exit_code,
+      1);
+}
+
+TEST_P(ServerTest, OrdinaryUserDoesNotWaitForALauncherThatCannotBecomeRoot) {
+  if (!IsSystem()) GTEST_SKIP() << "A user's launcher needs no other rights";
+  machine->settings().Set("connection_timeout_ms", 600'000);
+  InstallWithNotes();
+  Texts command = machine->UpdaterCommand(machine->Current(), {"--update-apps"});
+  command.insert(command.begin(), {"/usr/bin/setpriv", "--no-new-privs"});
+  const ScratchMachine::Outcome outcome = machine->Run(command, kNobody);
+  EXPECT_EQ(outcome.output, "Done running `--update-apps`\n");
+  EXPECT_THAT(outcome.errors, HasSubstr("would not get the rights of the System scope"));
+}
+
+}  // namespace
+}  // namespace updater

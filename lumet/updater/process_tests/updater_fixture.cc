@@ -1,0 +1,142 @@
+#include "lumet/updater/process_tests/updater_fixture.h"
+
+#include <unistd.h>
+
+#include <iostream>
+
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "base/functional/callback_helpers.h"
+#include "base/scheduler/testing/task_environment.h"
+#include "base/values/json_writer.h"
+#include "ferry/public/system/ipc_support.h"
+#include "lumet/updater/ipc/update_service_proxy.h"
+#include "lumet/updater/util/app_id.h"
+#include "testing/child.h"
+
+namespace updater {
+namespace {
+
+void PrintAnswer(UpdateService& service, std::span<const std::string> call) {
+  const std::string& method = call[0];
+  if (method == "GetVersion" || method == "CancelInstalls") {
+    // What has no answer has arrived when the next call has one.
+    if (method == "CancelInstalls") service.CancelInstalls(call[1]);
+    base::TestFuture<const base::Version&> version;
+    service.GetVersion(version.GetCallback());
+    std::cout << version.Get().GetString();
+  } else if (method == "GetAppStates") {
+    base::TestFuture<const std::vector<AppState>&> apps;
+    service.GetAppStates(apps.GetCallback());
+    for (const AppState& app : apps.Get()) std::cout << app.app_id << ' ' << app.version << ';';
+  } else if (method == "RegisterApp") {
+    base::TestFuture<int> result;
+    service.RegisterApp(
+        {.app_id = call[1], .version = call[2], .existence_checker_path = base::FilePath(call[3])},
+        result.GetCallback());
+    std::cout << result.Get();
+  } else {
+    constexpr auto kPriority = UpdateService_Priority::kForeground;
+    base::TestFuture<UpdateService_Result> result;
+    if (method == "Update") {
+      service.Update(call[1], "", kPriority, UpdateService_PolicySameVersionUpdate::kNotAllowed, "",
+                     base::DoNothing(), result.GetCallback());
+    } else if (method == "Install") {
+      service.Install({.app_id = call[1], .version = "0.0.0.0"}, "", "", kPriority, "",
+                      base::DoNothing(), result.GetCallback());
+    } else {
+      service.RunInstaller(call[1], base::FilePath(call[2]), "", "", "{}", "", base::DoNothing(),
+                           result.GetCallback());
+    }
+    std::cout << result.Get();
+  }
+  std::cout.flush();
+}
+
+// Takes the machine's root, the scope and the call.
+TEST_CHILD(UpdaterClient) {
+  base::SetMachineRootForTests(base::FilePath(argv[0]));
+  const UpdaterScope scope = argv[1] == "System" ? UpdaterScope::kSystem : UpdaterScope::kUser;
+  const ferry::IpcSupportThread ipc;
+  const base::TaskEnvironment tasks;
+  PrintAnswer(*UpdateServiceProxyFerryImpl::Create(scope, base::Seconds(20)),
+              std::span(argv).subspan(2));
+  return 0;
+}
+
+}  // namespace
+
+void UpdaterFixture::InstallWithNotes() {
+  machine->PublishApp("notes", "1.0");
+  const ScratchMachine::Outcome outcome =
+      machine->RunUpdater(machine->MakeBundle("10.0"), {"--install=appguid=notes"});
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.errors;
+}
+
+void UpdaterFixture::Register(const std::string& app_id, const std::string& version) {
+  EXPECT_EQ(Call({"RegisterApp", app_id, version, machine->AppPath(app_id).value()}), "0");
+  EXPECT_TRUE(machine->WaitUntilQuiet());
+}
+
+std::string UpdaterFixture::Call(const Texts& call, std::optional<uid_t> as) {
+  Texts arguments = {machine->root().value(), ToString(machine->scope())};
+  arguments.insert(arguments.end(), call.begin(), call.end());
+  base::FilePath answer;
+  const base::ScopedFD output =
+      base::CreateAndOpenFdForTemporaryFileInDir(machine->Path("work"), &answer);
+  testing::Child::Options options = {.fds = {{output.get(), STDOUT_FILENO}}};
+  if (const uid_t user = as.value_or(machine->user()); user != geteuid()) options.uid = user;
+  EXPECT_EQ(testing::Child("UpdaterClient", arguments, options).Wait(), 0);
+  return Read(answer);
+}
+
+UpdaterFixture::Texts UpdaterFixture::RegisteredApps() {
+  Texts registered;
+  const base::Value::Dict prefs = machine->Prefs();
+  const base::Value* const apps = prefs.FindByDottedPath("updateclientdata.apps");
+  if (!apps) return {};
+  for (const auto& [id, app] : apps->GetDict()) {
+    const std::string* const version = app.GetDict().FindString("pv");
+    if (version && id != kUpdaterAppId) registered.push_back(id + " " + *version);
+  }
+  return registered;
+}
+
+std::string UpdaterFixture::Pref(std::string_view path) {
+  const base::Value::Dict prefs = machine->Prefs();
+  const base::Value* const value = prefs.FindByDottedPath(path);
+  return value ? base::WriteJson(*value).value() : "";
+}
+
+void UpdaterFixture::SetPref(std::string_view key, base::Value value) {
+  base::Value::Dict prefs = machine->Prefs();
+  prefs.Set(key, std::move(value));
+  Put(machine->InstallPath("prefs.json"), base::WriteJson(prefs).value());
+}
+
+void UpdaterFixture::Put(const base::FilePath& path, std::string_view content, int mode) {
+  std::vector<base::FilePath> made;
+  for (base::FilePath step = path; !base::PathExists(step); step = step.DirName())
+    made.push_back(step);
+  ASSERT_TRUE(base::CreateReadableDirectory(path.DirName()) && base::WriteFile(path, content) &&
+              base::SetPosixFilePermissions(path, mode));
+  for (const base::FilePath& step : made)
+    ASSERT_EQ(chown(step.value().c_str(), machine->user(), static_cast<gid_t>(-1)), 0);
+}
+
+std::string UpdaterFixture::Read(const base::FilePath& path) {
+  std::string content;
+  base::ReadFileToString(path, &content);
+  return content;
+}
+
+bool UpdaterFixture::Eventually(const std::function<bool()>& condition) {
+  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Minutes(1);
+  while (!condition()) {
+    if (base::TimeTicks::Now() > deadline) return false;
+    usleep(10'000);
+  }
+  return true;
+}
+
+}  // namespace updater
