@@ -4,6 +4,7 @@
 
 #include <iomanip>
 #include <sstream>
+#include <string>
 #include <vector>
 
 #include "base/functional/bind.h"
@@ -90,7 +91,9 @@ class AppUpdateApps final : public App {
 
   void PrintUpdateState(const UpdateState& state) {
     final_state_.Note(state);
-    PrintLine(DescribeUpdateState(state));
+    std::ostringstream line;
+    WriteProgress(line << std::quoted(state.app_id) << ": ", state);
+    PrintLine(line.str());
   }
 
   void OnUpdated(const std::string& app_id, UpdateService_Result result) {
@@ -107,11 +110,5 @@ class AppUpdateApps final : public App {
 }  // namespace
 
 base::scoped_refptr<App> MakeAppUpdateApps() { return base::MakeRefCounted<AppUpdateApps>(); }
-
-std::string DescribeUpdateState(const UpdateState& state) {
-  std::ostringstream line;
-  WriteProgress(line << std::quoted(state.app_id) << ": ", state);
-  return line.str();
-}
 
 }  // namespace updater

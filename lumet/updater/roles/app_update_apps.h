@@ -1,10 +1,7 @@
 #ifndef LUMET_UPDATER_ROLES_APP_UPDATE_APPS_H_
 #define LUMET_UPDATER_ROLES_APP_UPDATE_APPS_H_
 
-#include <string>
-
 #include "lumet/updater/app/app.h"
-#include "lumet/updater/service/records.h"
 
 namespace updater {
 
@@ -12,9 +9,6 @@ namespace updater {
 // output how it goes. Any user may ask that of the System scope. Ends with 0 whatever happened,
 // except with 42 for root in the User scope.
 base::scoped_refptr<App> MakeAppUpdateApps();
-
-// The line that it prints for a state, without its end.
-std::string DescribeUpdateState(const UpdateState& state);
 
 }  // namespace updater
 

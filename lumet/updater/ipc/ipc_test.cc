@@ -1,0 +1,492 @@
+// Proxies and stubs in one process. Since a process can't connect to itself, the stubs take the
+// names of the other scope, and a child joins each client to them.
+
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "base/files/places.h"
+#include "base/functional/callback_helpers.h"
+#include "components/named_ferry_ipc_server/dialer.h"
+#include "components/named_ferry_ipc_server/message_pipe_server.h"
+#include "ferry/public/bindings/remote.h"
+#include "ferry/public/message/test_support.h"
+#include "lumet/updater/ipc/dialer.h"
+#include "lumet/updater/ipc/interfaces.h"
+#include "lumet/updater/ipc/update_service_internal_proxy.h"
+#include "lumet/updater/ipc/update_service_internal_stub.h"
+#include "lumet/updater/ipc/update_service_proxy.h"
+#include "lumet/updater/ipc/update_service_stub.h"
+#include "lumet/updater/testing/test_machine.h"
+#include "lumet/updater/util/paths.h"
+#include "testing/child.h"
+
+namespace updater {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Priority = UpdateService_Priority;
+using Result = UpdateService_Result;
+using SameVersion = UpdateService_PolicySameVersionUpdate;
+
+const UpdateState kState = {.app_id = "notes",
+                            .state = UpdateState_State::kPatching,
+                            .next_version = "2.0",
+                            .downloaded_bytes = int64_t{1} << 40,
+                            .total_bytes = 5,
+                            .install_progress = 40,
+                            .error_category = 3,
+                            .error_code = -4,
+                            .extra_code1 = 7,
+                            .installer_text = "text",
+                            .installer_cmd_line = "line"};
+
+std::string Words(const auto&... words) {
+  std::ostringstream text;
+  ((text << words << ' '), ...);
+  return text.str().substr(0, text.str().size() - 1);
+}
+
+// Writes down what it is asked. Operations report `kState`, and end with kRetryLater unless they
+// are held.
+class FakeService final : public UpdateService {
+ public:
+  void GetVersion(base::OnceCallback<void(const base::Version&)> callback) override {
+    std::move(callback).Run(version);
+  }
+  void FetchPolicies(PolicyFetchReason reason, base::OnceCallback<void(int)> callback) override {
+    std::move(callback).Run(static_cast<int>(reason));
+  }
+  void RegisterApp(const RegistrationRequest& request,
+                   base::OnceCallback<void(int)> callback) override {
+    calls.push_back(Words("RegisterApp", request.app_id));
+    std::move(callback).Run(-1);
+  }
+  void GetAppStates(base::OnceCallback<void(const std::vector<AppState>&)> callback) override {
+    std::move(callback).Run({{.app_id = "a", .ap_key = ""}, {.app_id = "b", .cohort = "c"}});
+  }
+  void RunPeriodicTasks(base::OnceClosure callback) override {
+    calls.push_back("RunPeriodicTasks");
+    std::move(callback).Run();
+  }
+  void CheckForUpdate(const std::string& id, Priority priority, SameVersion same_version,
+                      const std::string& language, StateChangeCallback state,
+                      Callback done) override {
+    Operate(Words("CheckForUpdate", id, static_cast<int>(priority), same_version, language), state,
+            std::move(done));
+  }
+  void Update(const std::string& id, const std::string& index, Priority priority,
+              SameVersion same_version, const std::string& language, StateChangeCallback state,
+              Callback done) override {
+    Operate(Words("Update", id, index, static_cast<int>(priority), same_version, language), state,
+            std::move(done));
+  }
+  void UpdateAll(StateChangeCallback state, Callback done) override {
+    Operate("UpdateAll", state, std::move(done));
+  }
+  void Install(const RegistrationRequest& request, const std::string& data,
+               const std::string& index, Priority priority, const std::string& language,
+               StateChangeCallback state, Callback done) override {
+    Operate(Words("Install", request.app_id, data, index, static_cast<int>(priority), language),
+            state, std::move(done));
+  }
+  void CancelInstalls(const std::string& id) override {
+    calls.push_back(Words("CancelInstalls", id));
+  }
+  void RunInstaller(const std::string& id, const base::FilePath& path, const std::string& arguments,
+                    const std::string& data, const std::string& settings,
+                    const std::string& language, StateChangeCallback state,
+                    Callback done) override {
+    Operate(Words("RunInstaller", id, path.value(), arguments, data, settings, language), state,
+            std::move(done));
+  }
+  void GetUpdaterState(base::OnceCallback<void(const UpdaterState&)> callback) override {
+    std::move(callback).Run({"1.2",
+                             {"1.0", "1.1"},
+                             base::Time::FromInternalValue(5),
+                             base::Time::FromInternalValue(6)});
+  }
+  void GetPoliciesJson(base::OnceCallback<void(const std::string&)> callback) override {
+    std::move(callback).Run("{}");
+  }
+
+  base::Version version{"1.2"};
+  bool holds = false;
+  std::vector<Callback> held;
+  std::vector<std::string> calls;
+
+ private:
+  void Operate(std::string call, const StateChangeCallback& state, Callback done) {
+    calls.push_back(std::move(call));
+    state.Run(kState);
+    if (holds) return held.push_back(std::move(done));
+    std::move(done).Run(Result::kRetryLater);
+  }
+};
+
+UpdaterScope OtherScope() {
+  return TestMachine::IsRoot() ? UpdaterScope::kUser : UpdaterScope::kSystem;
+}
+
+void Join(ferry::ScopedHandle a, ferry::ScopedHandle b);
+
+// Also the pipes in the messages are joined by copying, or they would lead from a process to
+// itself. False once `from` has ended.
+bool CopyMessages(const ferry::ScopedHandle& from, const ferry::ScopedHandle& to) {
+  const bool is_last_time = ferry::test::IsPeerClosed(from);
+  for (;;) {
+    std::vector<uint8_t> bytes;
+    std::vector<ferry::ScopedHandle> pipes;
+    if (ferry::ReadMessageRaw(from.get(), &bytes, &pipes) != ferry::FerryResult::kOk)
+      return !is_last_time;
+    for (ferry::ScopedHandle& pipe : pipes) {
+      ferry::MessagePipe stand_in;
+      Join(std::exchange(pipe, std::move(stand_in.handle0)), std::move(stand_in.handle1));
+    }
+    ferry::WriteMessageRaw(to.get(), bytes, std::move(pipes));
+  }
+}
+
+void Join(ferry::ScopedHandle a, ferry::ScopedHandle b) {
+  if (!CopyMessages(a, b) || !CopyMessages(b, a)) return;
+  base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
+      FROM_HERE, base::BindOnce(&Join, std::move(a), std::move(b)), base::Milliseconds(1));
+}
+
+void JoinToServer(const std::string& name, ferry::ScopedMessagePipeHandle client,
+                  const ferry::PeerConnectionInfo&, const std::any&,
+                  std::unique_ptr<ferry::IsolatedConnection>) {
+  const auto join = [](ferry::ScopedMessagePipeHandle client,
+                       ferry::PlatformChannelEndpoint server) {
+    Join(std::move(client), ferry::IsolatedConnection().Connect(std::move(server)));
+  };
+  ferry::DialServer(name, base::BindOnce([] { return true; }), base::TimeDelta::Max(),
+                    base::BindOnce(join, std::move(client)));
+}
+
+// Takes the machine's root, its own name and the server's.
+TEST_CHILD(Relay) {
+  base::SetMachineRootForTests(base::FilePath(argv[0]));
+  const ferry::IpcSupportThread ipc;
+  const base::TaskEnvironment tasks;
+  ferry::NamedFerryMessagePipeServer server(
+      {.server_name = argv[1]},
+      base::BindRepeating([](const ferry::PeerConnectionInfo&) { return std::any(true); }),
+      base::BindRepeating(&JoinToServer, argv[2]));
+  server.StartServer();
+  base::RunLoop().Run();
+  return 0;
+}
+
+class IpcTest : public testing::Test, protected TestMachine {
+ protected:
+  // The launcher only writes down that it ran: servers are started by the tests.
+  IpcTest() { PutLauncher(*GetCurrentLauncherPath(scope()), 0); }
+  ~IpcTest() override {
+    stub_.reset();
+    base::TaskEnvironment::Flush();
+  }
+
+  void PutLauncher(const base::FilePath& path, int exit_code) {
+    Put(path,
+        "#!/bin/sh\necho \"$1 $HOME\" >>'" + Path("launches").value() + "'\nexit " +
+            std::to_string(exit_code),
+        0755);
+  }
+
+  // In place of the one that runs.
+  void StartServer() {
+    stub_.reset();
+    base::ThreadPoolInstance::Get()->FlushForTesting();
+    stub_.emplace(service_, OtherScope(), ferry::test::Count(&started_),
+                  ferry::test::Count(&ended_));
+    if (!relay_) StartRelay(ServerAddress::Service::kPublic);
+  }
+
+  void StartRelay(ServerAddress::Service service) {
+    relay_.emplace(
+        "Relay", std::vector{base::GetMachineRoot().value(), ServerAddress{scope(), service}.Name(),
+                             ServerAddress{OtherScope(), service}.Name()});
+  }
+
+  static void RunUntil(const auto& condition) {
+    while (!condition()) {
+      Await([](base::OnceClosure done) {
+        base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, std::move(done),
+                                                                        base::Milliseconds(2));
+      });
+    }
+  }
+
+  ferry::ScopedMessagePipeHandle Dial() {
+    base::TestFuture<ferry::ScopedMessagePipeHandle> pipe;
+    DialUpdater({scope(), ServerAddress::Service::kPublic}, base::TimeDelta::Max(),
+                pipe.GetCallback());
+    return std::move(pipe.Get());
+  }
+
+  UpdateService::StateChangeCallback NoteStates() {
+    return base::BindRepeating([this](const UpdateState& state) { states_.push_back(state); });
+  }
+
+  base::Version GetVersion() {
+    return AwaitValue<const base::Version&>(
+        [&](auto done) { proxy_->GetVersion(std::move(done)); });
+  }
+
+  const ferry::IpcSupportThread ipc_;
+  const base::scoped_refptr<FakeService> service_ = base::MakeRefCounted<FakeService>();
+  base::scoped_refptr<UpdateService> proxy_ = UpdateServiceProxyFerryImpl::Create(scope());
+  std::optional<UpdateServiceStub> stub_;
+  std::optional<testing::Child> relay_;
+  std::vector<UpdateState> states_;
+  int started_ = 0;
+  int ended_ = 0;
+};
+
+TEST_F(IpcTest, CallsArriveInTheirOrderWithTheirParameters) {
+  std::vector<Result> results;
+  const auto done = [&] {
+    return base::BindOnce([&](Result result) { results.push_back(result); });
+  };
+  proxy_->RegisterApp({.app_id = "r"}, base::DoNothing());
+  proxy_->CheckForUpdate("c", Priority::kBackground, SameVersion::kAllowed, "de", NoteStates(),
+                         done());
+  proxy_->Update("u", "index", Priority::kForeground, SameVersion::kNotAllowed, "fr", NoteStates(),
+                 done());
+  proxy_->CancelInstalls("x");
+  proxy_->UpdateAll(NoteStates(), done());
+  proxy_->RunPeriodicTasks(base::DoNothing());
+  proxy_->Install({.app_id = "i"}, "data", "index", Priority::kForeground, "it", NoteStates(),
+                  done());
+  proxy_->RunInstaller("n", base::FilePath("/p"), "arguments", "data", "settings", "nl",
+                       NoteStates(), done());
+  proxy_ = nullptr;
+  StartServer();
+  RunUntil([&] { return results.size() == 5; });
+
+  EXPECT_THAT(service_->calls,
+              ElementsAre("RegisterApp r", "CheckForUpdate c 1 kAllowed de",
+                          "Update u index 2 kNotAllowed fr", "CancelInstalls x", "UpdateAll",
+                          "RunPeriodicTasks", "Install i data index 2 it",
+                          "RunInstaller n /p arguments data settings nl"));
+  EXPECT_THAT(results, testing::Each(Result::kRetryLater));
+  EXPECT_EQ(started_, 8);
+  EXPECT_EQ(ended_, 8);
+  ASSERT_EQ(states_.size(), 5u);
+  EXPECT_THAT(states_[0], testing::FieldsAre("notes", UpdateState_State::kPatching, "2.0",
+                                             int64_t{1} << 40, 5, 40, 3, -4, 7, "text", "line"));
+}
+
+TEST_F(IpcTest, AnswersComeBack) {
+  StartServer();
+  EXPECT_EQ(GetVersion().GetString(), "1.2");
+  service_->version = base::Version();
+  EXPECT_FALSE(GetVersion().IsValid());
+  EXPECT_EQ(AwaitValue<int>([&](auto done) { proxy_->RegisterApp({}, std::move(done)); }), -1);
+  EXPECT_EQ(AwaitValue<int>([&](auto done) {
+              proxy_->FetchPolicies(PolicyFetchReason::kScheduled, std::move(done));
+            }),
+            18);
+  EXPECT_EQ(
+      AwaitValue<const std::string&>([&](auto done) { proxy_->GetPoliciesJson(std::move(done)); }),
+      "{}");
+
+  const auto apps = AwaitValue<const std::vector<AppState>&>(
+      [&](auto done) { proxy_->GetAppStates(std::move(done)); });
+  ASSERT_EQ(apps.size(), 2u);
+  EXPECT_EQ(apps[0].ap_key, "");
+  EXPECT_EQ(apps[1].ap_key, std::nullopt);
+  EXPECT_EQ(apps[1].cohort, "c");
+
+  const auto state =
+      AwaitValue<const UpdaterState&>([&](auto done) { proxy_->GetUpdaterState(std::move(done)); });
+  EXPECT_THAT(state.executable_dir_names, ElementsAre("1.0", "1.1"));
+  EXPECT_EQ(state.last_checked.ToInternalValue(), 5);
+  EXPECT_EQ(state.last_started.ToInternalValue(), 6);
+  EXPECT_EQ(ended_, started_);
+}
+
+TEST_F(IpcTest, UnderstandsOlderAndNewerClients) {
+  using Observed = idl::UpdateService::Observed;
+  using Text = std::string;
+  struct Client {
+    using FetchWithoutReason = ferry::Method<1, "", ferry::Reply<int32_t>()>;
+    using Fetch = ferry::Method<1, "", ferry::Reply<int32_t>(ferry::Since<4, int32_t>)>;
+    using FirstUpdate = ferry::Method<6, "", Observed(Text, Text, int32_t, int32_t)>;
+    using Update =
+        ferry::Method<6, "", Observed(Text, Text, int32_t, int32_t, ferry::Since<1, bool>)>;
+  };
+  StartServer();
+  const ferry::ScopedMessagePipeHandle pipe = Dial();
+  const auto ask = [&](uint32_t ordinal, const ferry::Message& request) {
+    using ferry::test::operator+;
+    ferry::test::WriteWords(pipe, ferry::test::Header(ordinal, ferry::kFlagExpectsResponse, 1) +
+                                      ferry::test::PayloadOf(request));
+    ferry::test::Words reply;
+    RunUntil([&] {
+      return !(reply = ferry::test::ReadWords(pipe)).empty() || ferry::test::IsPeerClosed(pipe);
+    });
+    return reply.empty() ? -1 : static_cast<int>(reply[reply.size() - 2]);
+  };
+
+  EXPECT_EQ(ask(1, Client::FetchWithoutReason::MakeRequest()), 0);
+  for (const auto& [sent, reason] : {std::pair{0, 0}, {1, 21}, {2, 18}, {3, 0}})
+    EXPECT_EQ(ask(1, Client::Fetch::MakeRequest(sent)), reason);
+  ask(6, Client::FirstUpdate::MakeRequest("a", "i", 3, 2));
+  ask(6, Client::Update::MakeRequest("b", "i", 2, 1, /*check_only=*/true));
+  EXPECT_THAT(service_->calls,
+              ElementsAre("Update a i 0 kNotAllowed ", "CheckForUpdate b 2 kAllowed "));
+}
+
+TEST_F(IpcTest, DamagedRequestsCostOnlyTheirOwnConnection) {
+  using ferry::test::operator+;
+  StartServer();
+  const ferry::test::Words good =
+      ferry::test::Header(7, ferry::kFlagExpectsResponse, 1) +
+      ferry::test::PayloadOf(idl::UpdateService::Install::MakeRequest(
+          {.app_id = "id", .ap_path = base::FilePath("/p"), .install_date = 1}, "data", "index",
+          Priority::kForeground, "de"));
+  int refused = 0;
+  ferry::ScopedMessagePipeHandle pipe = Dial();
+  for (size_t i = 0; i < good.size(); ++i) {
+    for (const uint32_t word : {0u, good[i] + 8, 0xFFFFFFF8u}) {
+      ferry::test::Words bad = good;
+      bad[i] = word;
+      // Other interfaces, and what is no request, are the bindings' business.
+      if (i >= 2 && i <= 4) continue;
+      ferry::test::WriteWords(pipe, bad);
+      RunUntil(
+          [&] { return ferry::test::IsPeerClosed(pipe) || !ferry::test::ReadWords(pipe).empty(); });
+      if (!ferry::test::IsPeerClosed(pipe)) continue;
+      ++refused;
+      pipe = Dial();
+    }
+  }
+  EXPECT_GT(refused, 50);
+  EXPECT_THAT(service_->calls, testing::Not(IsEmpty()));
+  EXPECT_TRUE(GetVersion().IsValid());
+  EXPECT_EQ(ended_, started_);
+}
+
+TEST_F(IpcTest, TaskLastsUntilItsResultEvenWithoutItsCaller) {
+  StartServer();
+  service_->holds = true;
+  {
+    ferry::Remote<idl::UpdateService> client{ferry::PendingRemote<idl::UpdateService>(Dial())};
+    client.Call<idl::UpdateService::UpdateAll>(base::DoNothing());
+    RunUntil([&] { return !service_->held.empty(); });
+  }
+  GetVersion();
+  EXPECT_EQ(started_ - ended_, 1);
+  std::move(service_->held[0]).Run(Result::kSuccess);
+  EXPECT_EQ(started_ - ended_, 0);
+}
+
+TEST_F(IpcTest, ResultCountsThatWasSentJustBeforeTheServerEnded) {
+  StartServer();
+  service_->holds = true;
+  base::TestFuture<Result> result;
+  proxy_->UpdateAll(NoteStates(), result.GetCallback());
+  RunUntil([&] { return !states_.empty(); });
+  stub_.reset();
+  std::move(service_->held[0]).Run(Result::kAppNotFound);
+  EXPECT_EQ(result.Get(), Result::kAppNotFound);
+}
+
+TEST_F(IpcTest, OperationThatLosesItsServerIsTriedThreeTimes) {
+  for (const size_t losses : {2, 3}) {
+    service_->calls.clear();
+    service_->holds = true;
+    StartServer();
+    base::TestFuture<Result> result;
+    UpdateServiceProxyFerryImpl::Create(scope())->UpdateAll(base::DoNothing(),
+                                                            result.GetCallback());
+    for (size_t lost = 0; lost < losses; ++lost) {
+      RunUntil([&] { return !service_->held.empty(); });
+      service_->held.clear();
+      service_->holds = lost + 1 < losses;
+      StartServer();
+    }
+    EXPECT_EQ(result.Get(), losses == 2 ? Result::kRetryLater : Result::kIPCConnectionFailed);
+    EXPECT_EQ(service_->calls.size(), 3u);
+  }
+}
+
+TEST_F(IpcTest, ProxyOutlivesItsServer) {
+  for (int server = 0; server < 4; ++server) {
+    StartServer();
+    EXPECT_TRUE(GetVersion().IsValid()) << server;
+  }
+}
+
+// A proxy that waited for a server here would take nine minutes.
+TEST_F(IpcTest, CallsFailAtOnceWhenNoServerCanCome) {
+  PutLauncher(*GetCurrentLauncherPath(scope()), 78);
+  EXPECT_FALSE(GetVersion().IsValid());
+  const std::string launch = " " + base::GetHomeDir().value() + "\n";
+  EXPECT_EQ(Read(Path("launches")), launch + launch + launch);
+
+  ASSERT_EQ(unlink(GetCurrentLauncherPath(scope())->value().c_str()), 0);
+  EXPECT_EQ(AwaitValue<int>([&](auto done) { proxy_->RegisterApp({}, std::move(done)); }), 9);
+  EXPECT_EQ(
+      AwaitValue<Result>([&](auto done) { proxy_->UpdateAll(NoteStates(), std::move(done)); }),
+      Result::kIPCConnectionFailed);
+  EXPECT_THAT(AwaitValue<const std::vector<AppState>&>(
+                  [&](auto done) { proxy_->GetAppStates(std::move(done)); }),
+              IsEmpty());
+}
+
+TEST_F(IpcTest, LauncherIsNotRunWithTheRightsOfTheOtherScope) {
+  PutLauncher(*GetCurrentLauncherPath(OtherScope()), 0);
+  proxy_ = UpdateServiceProxyFerryImpl::Create(OtherScope());
+  EXPECT_FALSE(GetVersion().IsValid());
+  EXPECT_EQ(Read(Path("launches")), "");
+}
+
+TEST_F(IpcTest, ClientWaitsNoLongerThanItsLimit) {
+  proxy_ = UpdateServiceProxyFerryImpl::Create(scope(), base::Milliseconds(50));
+  EXPECT_FALSE(GetVersion().IsValid());
+}
+
+TEST_F(IpcTest, InternalServiceIsThatOfThisVersion) {
+  struct Internal final : UpdateServiceInternal {
+    void Run(base::OnceClosure done) override { Note("Run ", std::move(done)); }
+    void Hello(base::OnceClosure done) override { Note("Hello ", std::move(done)); }
+    void Note(const char* call, base::OnceClosure done) {
+      calls += call;
+      std::move(done).Run();
+    }
+    std::string calls;
+  };
+  PutLauncher(*GetLauncherPath(scope()), 0);
+  const auto proxy = CreateUpdateServiceInternalProxy(scope());
+  base::TestFuture<> done;
+  proxy->Hello(base::DoNothing());
+  proxy->Run(done.GetCallback());
+  RunUntil([&] { return Read(Path("launches")).starts_with("--internal "); });
+
+  const auto service = base::MakeRefCounted<Internal>();
+  const UpdateServiceInternalStub stub(service, OtherScope(), ferry::test::Count(&started_),
+                                       ferry::test::Count(&ended_));
+  StartRelay(ServerAddress::Service::kInternal);
+  done.Wait();
+  EXPECT_EQ(service->calls, "Hello Run ");
+  EXPECT_EQ(ended_, 2);
+}
+
+TEST(ServerAddressTest, HasTheNamesThatBrowsersKnow) {
+  using enum ServerAddress::Service;
+  EXPECT_EQ((ServerAddress{UpdaterScope::kUser, kPublic}.Name()),
+            "com.tarvel.BrowserUpdater.update");
+  EXPECT_EQ((ServerAddress{UpdaterScope::kSystem, kInternal}.Name()),
+            "com.tarvel.BrowserUpdater.update-internal." + GetUpdaterVersion() + ".system");
+}
+
+}  // namespace
+}  // namespace updater
