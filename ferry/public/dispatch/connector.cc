@@ -72,8 +72,10 @@ bool Connector::Accept(Message* message) {
 }
 
 void Connector::PauseIncomingMethodCallProcessing() {
+  // The handle watcher stays: each new one leaves a record with the pipe, and a peer can ask for
+  // any number of pauses.
   paused_ = true;
-  CancelWait();
+  sync_watcher_.reset();
 }
 
 void Connector::ResumeIncomingMethodCallProcessing() {
@@ -110,11 +112,14 @@ void Connector::SetConnectionGroup(ConnectionGroup::Ref group) {
 void Connector::WaitToReadMore() {
   CHECK(!paused_);
   if (error_) return;
-  handle_watcher_ = std::make_unique<SimpleWatcher>(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual,
-                                                    task_runner_, interface_name_);
-  const FerryResult result = handle_watcher_->Watch(
-      pipe_.get(), kSignalReadable,
-      base::BindRepeating(&Connector::OnWatcherHandleReady, base::Unretained(this)));
+  FerryResult result = FerryResult::kOk;
+  if (!handle_watcher_ || !handle_watcher_->IsWatching()) {
+    handle_watcher_ = std::make_unique<SimpleWatcher>(
+        FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner_, interface_name_);
+    result = handle_watcher_->Watch(
+        pipe_.get(), kSignalReadable,
+        base::BindRepeating(&Connector::OnWatcherHandleReady, base::Unretained(this)));
+  }
   if (result == FerryResult::kOk) {
     handle_watcher_->ArmOrNotify();
   } else {
@@ -142,6 +147,7 @@ void Connector::OnSyncHandleWatcherHandleReady(FerryResult result) {
 }
 
 void Connector::OnWatcherHandleReady(FerryResult result) {
+  if (paused_) return;
   if (result == FerryResult::kOk) {
     ReadAllAvailableMessages();
   } else {
@@ -166,7 +172,7 @@ void Connector::ReadAllAvailableMessages() {
 }
 
 void Connector::ScheduleNextMessages() {
-  if (!handle_watcher_) return;
+  if (paused_ || !handle_watcher_) return;
   uint64_t limit = 0, queued = 0;
   FerryQueryQuota(pipe_.get(), QuotaType::kQueuedMessages, nullptr, &limit, &queued);
   if (queued == 0) return handle_watcher_->ArmOrNotify();

@@ -70,6 +70,9 @@ class Connector final : public MessageReceiver {
   // Later messages carry this group. An earlier one becomes its parent.
   void SetConnectionGroup(ConnectionGroup::Ref group);
 
+  // For watching only. An error may close it at any time.
+  FerryHandle pipe() const { return pipe_.get(); }
+
   // Whether a synchronous wait is what dispatches the current message.
   bool during_sync_handle_watcher_callback() const { return sync_callback_count_ > 0; }
 

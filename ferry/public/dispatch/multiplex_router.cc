@@ -152,6 +152,7 @@ void MultiplexRouter::SetConnectionGroup(ConnectionGroup::Ref group) {
 }
 
 void MultiplexRouter::CloseMessagePipe() {
+  peer_watcher_.reset();
   connector_.CloseMessagePipe();
   StopWaitingForFlush();
   {
@@ -496,7 +497,12 @@ bool MultiplexRouter::WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe)
       base::BindRepeating(&MultiplexRouter::OnFlushPipeClosed, base::Unretained(this));
   flush_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
   flush_watcher_->Watch(flush_pipe.get(), kSignalPeerClosed, on_closed);
-  if (flush_watcher_->Arm() != FerryResult::kOk) {
+  // The other end of the flush pipe may lie in a message behind this one, where nobody closes it.
+  if (!peer_watcher_) {
+    peer_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
+    peer_watcher_->Watch(connector_.pipe(), kSignalPeerClosed, on_closed);
+  }
+  if (flush_watcher_->Arm() != FerryResult::kOk || peer_watcher_->Arm() != FerryResult::kOk) {
     flush_watcher_.reset();
     return true;
   }

@@ -120,6 +120,8 @@ class MultiplexRouter final : public AssociatedGroupController,
   ScopedMessagePipeHandle flush_pipe_;
   std::optional<SimpleWatcher> flush_watcher_;
   std::optional<SyncHandleWatcher> flush_sync_watcher_;
+  // From the first pause on.
+  std::optional<SimpleWatcher> peer_watcher_;
 
   // Guards all that follows.
   std::optional<base::Lock> lock_;

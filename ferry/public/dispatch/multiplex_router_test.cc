@@ -1,6 +1,7 @@
 #include "ferry/public/dispatch/multiplex_router.h"
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <functional>
 #include <string>
@@ -209,6 +210,42 @@ TEST_F(MultiplexRouterTest, PausesUntilAFlushIsComplete) {
   flush.handle1.reset();
   RunUntilIdle();
   EXPECT_EQ(primary_->events, "ab");
+}
+
+TEST_F(MultiplexRouterTest, APauseThatNoFlushCanEndEndsWithTheConnection) {
+  enum { kPeerLeavesAtOnce, kPeerLeavesLater, kPipeIsBroken };
+  for (const int end : {kPeerLeavesAtOnce, kPeerLeavesLater, kPipeIsBroken}) {
+    SCOPED_TRACE(end);
+    Start(RouterMode::kSingleInterface);
+    MessagePipe flush;
+    WriteWords(peer_, WithPipe(1), std::move(flush.handle0));
+    WriteWords(peer_, Call('a'), end == kPipeIsBroken ? ScopedHandle() : std::move(flush.handle1));
+    if (end != kPeerLeavesAtOnce) RunUntilIdle();
+    EXPECT_EQ(primary_->events, "");
+    end == kPipeIsBroken ? router_->RaiseError() : peer_.reset();
+    RunUntilIdle();
+    EXPECT_EQ(primary_->events, end == kPipeIsBroken ? "!" : "a!");
+  }
+}
+
+TEST_F(MultiplexRouterTest, PausesLeaveNothingBehind) {
+  constexpr size_t kPauses = 2000;
+  Start(RouterMode::kSingleInterface);
+  const auto pause_again_and_again = [&] {
+    for (size_t i = 0; i < kPauses; ++i) {
+      MessagePipe flush;
+      WriteWords(peer_, WithPipe(1), std::move(flush.handle0));
+      RunUntilIdle();
+      flush.handle1.reset();
+      RunUntilIdle();
+    }
+    return mallinfo2().uordblks;
+  };
+  const size_t warmed_up = pause_again_and_again();
+  EXPECT_LT(pause_again_and_again(), warmed_up + kPauses * 64);
+  WriteWords(peer_, Call('a'));
+  RunUntilIdle();
+  EXPECT_EQ(primary_->events, "a");
 }
 
 TEST_F(MultiplexRouterTest, ASynchronousWaitOutlastsAPauseAndTakesAllQueuedSynchronousMessages) {

@@ -18,6 +18,7 @@ class PipeControlMessageHandlerDelegate {
   virtual bool OnPeerAssociatedEndpointClosed(InterfaceId id,
                                               const std::optional<DisconnectReason>& reason) = 0;
   // The peer asks that nothing more be dispatched until the other end of `flush_pipe` is closed.
+  // The request holds only as long as he is there himself.
   virtual bool WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe) = 0;
 
  protected:
