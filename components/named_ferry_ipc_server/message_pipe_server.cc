@@ -48,7 +48,8 @@ void NamedFerryMessagePipeServer::StopServer() {
 }
 
 void NamedFerryMessagePipeServer::OnClientConnected(IncomingClient client) {
-  const PeerConnectionInfo peer = {client.call.identity.pid(), client.call.identity};
+  const PeerConnectionInfo peer = {client.call.identity.pid(), client.call.identity,
+                                   std::move(client.place)};
   const std::any context = validator_.Run(peer);
   if (!context.has_value()) {
     LOG(ERROR) << "Process " << peer.pid << " is not a trusted ferry endpoint. Connection refused.";
@@ -57,9 +58,9 @@ void NamedFerryMessagePipeServer::OnClientConnected(IncomingClient client) {
 
   PlatformChannelEndpoint endpoint(PlatformHandle(std::move(client.call.answer_to)));
   const base::Process process = base::Process::Open(peer.pid);
-  const uint32_t flags = options_.extra_invitation_flags | (client.place ? kInvitationStranger : 0);
+  const uint32_t flags = options_.extra_invitation_flags | (peer.place ? kInvitationStranger : 0);
   base::OnceClosure free_place;
-  if (client.place) free_place = base::BindOnce([place = std::move(client.place)] {});
+  if (peer.place) free_place = base::BindOnce([place = peer.place] {});
 
   ScopedMessagePipeHandle pipe;
   std::unique_ptr<IsolatedConnection> connection;

@@ -31,6 +31,9 @@ struct PeerConnectionInfo {
   // For the log. It may belong to another process by now, so decide nothing by it.
   pid_t pid = 0;
   platform::AuditToken audit_token;
+  // Null unless he is a stranger. He is counted while his connection or a copy of this exists: he
+  // can tie his pipe up so that it outlasts the connection, and must not do so without limit.
+  std::shared_ptr<const StrangerAdmission::Place> place;
 };
 
 // Turns the calls for a name into message pipes. Lives on one sequence, where its callbacks run.

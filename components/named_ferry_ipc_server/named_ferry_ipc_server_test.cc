@@ -25,7 +25,9 @@ struct Greeter {
   static constexpr char kName[] = "test.Greeter";
   // Answers with the caller's effective user, as the server sees it.
   using WhoAmI = Method<0, "WhoAmI", SyncReply<uint32_t>()>;
-  using All = Methods<WhoAmI>;
+  // Answers whether the file is open.
+  using Take = Method<1, "Take", SyncReply<bool>(base::File)>;
+  using All = Methods<WhoAmI, Take>;
 };
 
 // The name may take a moment to appear.
@@ -51,6 +53,16 @@ TEST_CHILD(Client) {
   // The leak checker can't look into a process with two users.
   if (getuid() != geteuid()) _exit(outcome);
   return outcome;
+}
+
+TEST_CHILD(ClientWithAFile) {
+  const IpcSupportThread ipc;
+  const base::SingleThreadTaskExecutor tasks;
+  Remote<Greeter> greeter{PendingRemote<Greeter>(IsolatedConnection().Connect(Call(argv[0])))};
+  CHECK(greeter.CallSync<Greeter::WhoAmI>());
+  base::Pipe pipe;
+  const auto taken = greeter.CallSync<Greeter::Take>(base::File(std::move(pipe.read_end), false));
+  _exit(taken.value_or(false) ? kServed : kRefused);
 }
 
 TEST_CHILD(ClientThatIsNoBroker) {
@@ -92,6 +104,10 @@ class NamedFerryIpcServerTest : public testing::Test {
   void On(Greeter::WhoAmI, Greeter::WhoAmI::Callback reply) {
     ++calls_;
     std::move(reply).Run(server_->CurrentContext().peer.audit_token.effective_uid());
+  }
+
+  void On(Greeter::Take, base::File file, Greeter::Take::Callback reply) {
+    std::move(reply).Run(file.IsValid());
   }
 
  protected:
@@ -235,6 +251,13 @@ TEST_F(NamedFerryIpcServerTest, KnowsClientsByTheirEffectiveUser) {
   EXPECT_EQ(RunChild("Client", {.uid = kStranger, .effective_uid = 0}), kServed);
 }
 
+TEST_F(NamedFerryIpcServerTest, TakesNoDescriptorsFromStrangers) {
+  if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
+  StartServer();
+  EXPECT_EQ(RunChild("ClientWithAFile", {.uid = kStranger, .effective_uid = 0}), kServed);
+  EXPECT_EQ(RunChild("ClientWithAFile", {.uid = 0, .effective_uid = kStranger}), kRefused);
+}
+
 TEST_F(NamedFerryIpcServerTest, CrowdOfOneStrangerShutsOutNobodyElse) {
   if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
   StartServer();
@@ -260,6 +283,19 @@ TEST_F(NamedFerryIpcServerTest, CrowdOfOneStrangerShutsOutNobodyElse) {
   crowd.reset();
   RunUntil([&] { return test::CountDescriptors() <= descriptors + 2; });
   EXPECT_TRUE(test::Eventually([&] { return RunChild("Client", {.uid = kStranger}) == kServed; }));
+}
+
+TEST_F(NamedFerryIpcServerTest, AStrangerIsCountedAsLongAsHeIsServed) {
+  if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
+  StartServer();
+  std::weak_ptr<const StrangerAdmission::Place> place;
+  server_->SetDisconnectHandler(base::BindRepeating([&] {
+    place = server_->CurrentContext().peer.place;
+    EXPECT_FALSE(place.expired());
+    ++disconnections_;
+  }));
+  EXPECT_EQ(RunChild("Client", {.uid = kStranger}), kServed);
+  RunUntil([&] { return disconnections_ == 1 && place.expired(); });
 }
 
 TEST(StrangerAdmissionTest, AllUsersTogetherHaveALimitToo) {
