@@ -1,4 +1,4 @@
-// What a partition can switch on: reference counts, thread caches and the quarantine.
+// What a partition can switch on: zeroing, reference counts, thread caches and the quarantine.
 
 #include <gtest/gtest.h>
 
@@ -30,6 +30,15 @@ std::vector<void*> AllocMany(Partition& partition, size_t count, size_t size) {
   std::vector<void*> slots(count);
   for (void*& slot : slots) slot = partition.Alloc(size);
   return slots;
+}
+
+TEST(ZeroOnFreeTest, LeavesOnlyTheLink) {
+  Partition& partition = NewPartition({.zero_on_free = true});
+  const std::vector<void*> slots = AllocMany(partition, 2, 64);
+  for (void* const slot : slots) memset(slot, 7, 64);
+  Partition::Free(slots[0]);
+  EXPECT_TRUE(IsFilledWith(static_cast<FreeSlotLink*>(slots[0]) + 1, 64 - sizeof(FreeSlotLink), 0));
+  EXPECT_TRUE(IsFilledWith(slots[1], 64, 7));
 }
 
 TEST(RefCountTest, AFreedObjectIsPoisonedAndKeptWhileAPointerRemains) {
@@ -152,6 +161,22 @@ TEST(ThreadCacheDeathTest, ChecksItsLinks) {
     CachingPartition().Alloc(48);
   };
   EXPECT_DEATH(write_after_free(), "first=.* second=.* slotsize=48 end");
+}
+
+TEST(ThreadCacheDeathTest, NoticesASlotThatWasFreedTwice) {
+  // Frees one of two slots again, allocates, and purges.
+  const auto misuse = [](size_t again, size_t allocations) {
+    ShowReportOnTrap();
+    const std::vector<void*> slots = AllocMany(CachingPartition(), 2, 48);
+    ThreadCache::PurgeCurrentThread();
+    for (void* const slot : {slots[0], slots[1], slots[again]}) Partition::Free(slot);
+    AllocMany(CachingPartition(), allocations, 48);
+    ThreadCache::PurgeCurrentThread();
+  };
+  EXPECT_DEATH(misuse(1, 0), "slotsize=48 entrypos=0 end");
+  EXPECT_DEATH(misuse(0, 0), "slotsize=48 end");
+  // The list is a circle, which yields more slots than were counted.
+  EXPECT_DEATH(misuse(0, 4), "slotsize=48 end");
 }
 
 TEST(QuarantineTest, HoldsZappedSlotsUpToItsCapacity) {

@@ -1,12 +1,16 @@
 #include "base/allocator/partition_arena/partition.h"
 
+#include <errno.h>
 #include <gtest/gtest.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <fstream>
 #include <mutex>
 #include <random>
+#include <span>
 #include <thread>
 #include <vector>
 
@@ -244,6 +248,46 @@ TEST(PartitionTest, UncheckedRequestsAnswerNullWhileMemoryIsShort) {
   EXPECT_EQ(testing::Child("AllocateAtTheLimit").Wait(), 0);
 }
 
+constexpr size_t kMostMappingsToUseUp = 1 << 18;
+
+// Afterwards the kernel refuses every further mapping, until the range is unmapped.
+std::span<char> UseUpMappings() {
+  const size_t page = SystemPageSize(), length = 2 * kMostMappingsToUseUp * page;
+  char* const range =
+      static_cast<char*>(mmap(nullptr, length, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  for (size_t offset = page; offset < length; offset += 2 * page)
+    if (mprotect(range + offset, page, PROT_READ) != 0) break;
+  // These get a little further than splitting does, and never merge.
+  for (int i = 0; i < 8; ++i) mmap(nullptr, page, PROT_NONE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  return {range, length};
+}
+
+TEST_CHILD(ShrinkAndFreeWithoutMappings) {
+  Partition& partition = NewPartition();
+  void* const freed = memset(partition.Alloc(4 * kMiB), 7, 4 * kMiB);
+  void* const shrunk = memset(partition.Alloc(5 * kMiB), 7, 5 * kMiB);
+  const std::span<char> ballast = UseUpMappings();
+  if (partition.AllocUnchecked(8 * kMiB)) return 1;
+  if (partition.ReallocUnchecked(shrunk, 4 * kMiB) != shrunk) return 2;
+  errno = EDOM;
+  Partition::Free(freed);
+  if (errno != EDOM) return 3;
+
+  munmap(ballast.data(), ballast.size());
+  // Neither its bytes nor its metadata may show in what takes its place.
+  void* const aligned = partition.AlignedAlloc(kMiB, 4 * kMiB);
+  if (RoundDown(AddressOf(aligned), kSuperPageSize) != RoundDown(AddressOf(freed), kSuperPageSize))
+    return 4;
+  return IsFilledWith(aligned, 4 * kMiB, 0) && IsFilledWith(shrunk, 4 * kMiB, 7) ? 0 : 5;
+}
+
+TEST(PartitionTest, GivingMemoryBackNeedsNoFurtherMapping) {
+  size_t limit = 0;
+  std::ifstream("/proc/sys/vm/max_map_count") >> limit;
+  if (limit == 0 || limit > kMostMappingsToUseUp) GTEST_SKIP();
+  EXPECT_EQ(testing::Child("ShrinkAndFreeWithoutMappings").Wait(), 0);
+}
+
 TEST(PartitionDeathTest, SaysWhyWhenThePoolsDontFit) {
   const auto start = [] {
     const rlimit limit = {size_t{8} << 30, size_t{8} << 30};
@@ -254,6 +298,17 @@ TEST(PartitionDeathTest, SaysWhyWhenThePoolsDontFit) {
   EXPECT_DEATH(start(), "Cannot reserve .* address space.*\\(12\\)\nerror=12 ");
 }
 #endif
+
+TEST(PartitionDeathTest, NothingAroundADirectMapCanBeWritten) {
+  Partition& partition = NewPartition();
+  void* const grown = partition.Alloc(5 * kMiB);
+  volatile char* const slot = static_cast<char*>(partition.Realloc(grown, 4 * kMiB));
+  ASSERT_TRUE(slot == grown);
+  EXPECT_DEATH(slot[-1] = 1, "");
+  EXPECT_DEATH(slot[4 * kMiB] = 1, "");
+  Partition::Free(grown);
+  EXPECT_DEATH(slot[0] = 1, "");
+}
 
 TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
   // `a` is the head of its span's freelist, and leads to `b`.

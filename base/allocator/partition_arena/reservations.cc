@@ -197,7 +197,8 @@ bool Partition::TryResizeDirectMapInPlace(SlotSpan* span, size_t new_size) {
 
   const uintptr_t slot = span->Start(pool_);
   if (new_slot_size < old_slot_size) {
-    DecommitPages(slot + new_slot_size, old_slot_size - new_slot_size, KeepAccess::kNo);
+    // Only taking the access away would end a process that has no mapping to spare.
+    DiscardPages(slot + new_slot_size, old_slot_size - new_slot_size);
   } else if (!Commit(slot + old_slot_size, new_slot_size - old_slot_size)) {
     return false;
   }

@@ -132,6 +132,8 @@ void ThreadCache::ClearBucket(CacheBucket& bucket, size_t limit) {
   if (bucket.count <= limit) return;
   // The whole list is read and checked before the partition is locked.
   FreeSlotLink* slots[kMaxLimit + 1];
+  // The count wraps around when a damaged list yields more slots than it was given.
+  if (bucket.count > std::size(slots)) ReportUnspecifiedCorruption(bucket.slot_size);
   FreeSlotLink* link = bucket.head;
   for (size_t i = 0; i < bucket.count; ++i) {
     if (!link) ReportUnspecifiedCorruption(bucket.slot_size);

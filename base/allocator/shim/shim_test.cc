@@ -115,6 +115,15 @@ TEST(ShimTest, AlignedReallocationKeepsContentsAndAlignment) {
   EXPECT_EQ(AlignedReallocUnchecked(memory, 0, 1024), nullptr);
 }
 
+TEST(ShimTest, BatchesAreAllocatedAndFreedWhole) {
+  const size_t before = MallocPartition().allocated_bytes();
+  void* slots[3] = {};
+  EXPECT_EQ(kDispatchChain.head->batch_allocate(64, slots, 3), 3u);
+  EXPECT_EQ(MallocPartition().allocated_bytes(), before + 3 * 64);
+  kDispatchChain.head->batch_free(slots, 3);
+  EXPECT_EQ(MallocPartition().allocated_bytes(), before);
+}
+
 TEST(ShimTest, AnIdleProcessGivesEmptySpansBack) {
   ReturnUnusedMemory();
   const size_t committed = MallocPartition().committed_bytes();
