@@ -81,12 +81,13 @@ struct JobFiles {
   base::FilePath link;  // Has the trigger started at boot.
 };
 
-// One word of a unit's command line, in which "%" and "$" would be expanded.
+// One word of a unit's command line, in which "%" and "$" would be expanded. systemd refuses a
+// unit that isn't UTF-8, which a path need not be, so only ASCII is written as it is.
 std::string Quote(std::string_view word) {
   std::string quoted = "\"";
   for (const char c : word) {
-    if (static_cast<unsigned char>(c) < ' ') {
-      quoted += base::StringPrintf("\\x%02x", c);
+    if (const auto byte = static_cast<unsigned char>(c); byte < ' ' || byte > '~') {
+      quoted += base::StringPrintf("\\x%02x", byte);
       continue;
     }
     if (c == '%' || c == '$') quoted += c;

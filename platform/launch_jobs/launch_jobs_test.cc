@@ -54,6 +54,10 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
   EXPECT_EQ(ReadFile(units_ / "timers.target.wants/job.timer"), timer);
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/other\"\n"));
 
+  // A home with a name in Latin-1.
+  ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/j\xF6rg"}));
+  EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/j\\xf6rg\"\n"));
+
   // Env would print its environment and run nothing.
   ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/a=b"}));
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("=/usr/bin/nice -n 0 \"/a=b\"\n"));
