@@ -88,6 +88,9 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
       {browser.path() / "root's", "0 600"},
   };
   for (const auto& [path, expected] : kEntries) EXPECT_EQ(OwnerAndMode(path), expected) << path;
+  struct stat status;
+  ASSERT_EQ(lstat(browser.info().c_str(), &status), 0);
+  EXPECT_EQ(status.st_gid, 0u);
   EXPECT_TRUE(fs::is_empty(temporary));
 }
 
@@ -112,6 +115,10 @@ TEST_F(SystemSetupTest, AFailureEndsItWithOwnersUnchanged) {
       {"the updater's id", [](Browser b) { b.WriteInfoFor(kUpdaterAppId); }, -7},
       {"the qualification's id", [](Browser b) { b.WriteInfoFor(kQualificationAppId); }, -7},
       {"the legacy id", [](Browser b) { b.WriteInfoFor("COM.TARVEL.VORDELL"); }, -7},
+      {"the companion's id", [](Browser b) { b.WriteInfoFor(kCompanionAppId); }, -7},
+      {"a helper's id", [](Browser b) { b.WriteInfoFor(kPlatformExperienceHelperAppId); }, -7},
+      {"the updater's id before a NUL",
+       [](Browser b) { b.WriteInfoFor(std::string(kUpdaterAppId) + '\0' + "x"); }, -7},
       {"linked information", [](Browser b) { MoveOutOfBundle(b, b.info()); }, -7},
       {"linked contents", [](Browser b) { MoveOutOfBundle(b, b.info().parent_path()); }, -7},
       {"linked bundle", [](Browser b) { MoveOutOfBundle(b, b.path()); }, -7},
@@ -170,6 +177,17 @@ TEST_F(SystemSetupTest, WhatIsAnotherUsersIsNotTaken) {
 
   EXPECT_EQ(HandOver(browser.path()), kFailedToChangeOwner);
   EXPECT_EQ(OwnerAndMode(directory / "secret"), "1234 600");
+}
+
+TEST_F(SystemSetupTest, AnotherUsersBundleIsNotOpenedUp) {
+  const TestBrowserBundle browser = NewBrowser();
+  browser.GiveToUser();
+  ASSERT_EQ(chown(browser.path().c_str(), kOtherUser, kOtherUser), 0);
+  fs::permissions(browser.path(), fs::perms(0700));
+
+  EXPECT_EQ(HandOver(browser.path()), kFailedToChangeOwner);
+  EXPECT_EQ(OwnerAndMode(browser.path()), "1234 700");
+  EXPECT_EQ(OwnerAndMode(browser.info()), "65534 600");
 }
 
 TEST_F(SystemSetupTest, AnotherMountIsNotEntered) {

@@ -88,6 +88,33 @@ TEST_P(ServerTest, FailedSwapIsTriedAgain) {
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
 }
 
+TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
+  const auto put_ticket = [&](const std::string& version) {
+    const auto reference = [](const std::string& position) {
+      return "<dict><key>CF$UID</key><integer>" + position + "</integer></dict>";
+    };
+    Put(machine->LibraryPath("Tarvel/TarvelBrowserUpdate/Vordell.ticketstore"),
+        "<plist version=\"1.0\"><dict><key>$top</key><dict><key>root</key>" + reference("1") +
+            "</dict><key>$objects</key><array><string>$null</string>"
+            "<dict><key>NS.objects</key><array>" +
+            reference("2") +
+            "</array></dict><dict><key>productid</key><string>notes</string>"
+            "<key>version</key><string>" +
+            version + "</string></dict></array></dict></plist>");
+  };
+  const base::FilePath candidate = InstallCandidate();
+  put_ticket("2.0");
+  EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+
+  // Nobody keeps the tickets up to date, so they would undo what has been installed since.
+  put_ticket("1.0");
+  SetPref("swapping", true);
+  EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
+  EXPECT_NE(Pref("swapping"), "true");
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+}
+
 TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {
   const base::FilePath candidate = InstallCandidate();
   EXPECT_EQ(RunServer(candidate, "update"), 45);
