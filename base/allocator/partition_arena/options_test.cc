@@ -205,6 +205,15 @@ TEST(QuarantineTest, HoldsZappedSlotsUpToItsCapacity) {
   EXPECT_EQ(partition.allocated_bytes(), 0u);
 }
 
+TEST(QuarantineTest, ZappingSparesWhatTheHeapKeepsInASlot) {
+  Partition& partition = NewPartition(
+      {.brp = true, .first_quarantine = {.capacity_in_bytes = 64, .enabled = true, .zap = true}});
+  char* const slot = AllocChars(partition, 56);
+  partition.first_quarantine().Quarantine(slot);
+  EXPECT_TRUE(IsFilledWith(slot, 56, 0xCD));
+  EXPECT_TRUE(IsFilledWith(slot + 56, 8, 0));
+}
+
 TEST(QuarantineTest, AThreadHoldsSlotsUntilItsOutermostTaskEnds) {
   Partition& partition = QuarantiningPartition();
   const SchedulerLoopQuarantineStats& stats = partition.quarantine_stats();

@@ -15,7 +15,10 @@
 #include <vector>
 
 #include "base/allocator/partition_arena/pointer_checks.h"
+#include "base/allocator/partition_arena/pool_manager.h"
 #include "base/allocator/partition_arena/testing.h"
+#include "base/allocator/partition_arena/thread_cache.h"
+#include "base/allocator/partition_arena/thread_stack_registry.h"
 #include "testing/child.h"
 
 namespace partition_arena {
@@ -72,6 +75,14 @@ TEST(PartitionTest, LeadsFromAnyAddressToItsSlot) {
     Partition::Free(neighbour);
   }
   EXPECT_FALSE(IsOutsideAllocation(&kCases, kMiB));
+}
+
+TEST(PartitionTest, AddressesBetweenSpansAreInNoSlot) {
+  const uintptr_t super_page = RoundDown(AddressOf(NewPartition().Alloc(64)), kSuperPageSize);
+  // The first guard, what is not used yet, the last guard, and a super page that nobody has.
+  for (const uintptr_t address : {super_page, super_page + kMiB, super_page + kSuperPageSize - 1,
+                                  super_page | (kPoolSize - 1)})
+    EXPECT_FALSE(IsOutsideAllocation(PointerTo(address), kMiB)) << address - super_page;
 }
 
 TEST(PartitionTest, EverySizeGetsTheSmallestBucketInUseThatHoldsIt) {
@@ -215,6 +226,28 @@ TEST(PartitionTest, ManyThreadsNeverShareMemoryAndGiveAllOfItBack) {
   }
 }
 
+// Most of these are held too briefly for a real fork to run into them.
+TEST(PartitionTest, AForkTakesAndFreesTheLocksBesideThoseOfPartitions) {
+  Partition& partition = NewPartition();
+  const PartitionLock* const locks[] = {&ThreadStackRegistry::Instance().lock(),
+                                        &partition.first_quarantine().lock(),
+                                        &partition.second_quarantine().lock(),
+                                        &ThreadCache::registry_lock(),
+                                        &PoolManager::Get(PoolHandle::kRegular).lock(),
+                                        &PoolManager::Get(PoolHandle::kBrp).lock(),
+                                        &PartitionRandom::lock()};
+  const auto count_free = [&] {
+    return std::ranges::count_if(
+        locks, [](const PartitionLock* lock) { return IsFilledWith(lock, sizeof(*lock), 0); });
+  };
+  for (const auto after_fork : {&Partition::UnlockAllAfterFork, &Partition::ResetLocksAfterFork}) {
+    Partition::LockAllForFork();
+    EXPECT_EQ(count_free(), 0);
+    after_fork();
+    ASSERT_EQ(count_free(), std::ssize(locks));
+  }
+}
+
 #ifndef TARVEL_SANITIZE  // The sanitizers can't live with the limit.
 TEST_CHILD(AllocateAtTheLimit) {
   Partition& partition = NewPartition();
@@ -351,6 +384,15 @@ TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
       {"^end",
        [](Partition& partition, uint64_t*, uint64_t*) { partition.AlignedAlloc(2 * kMiB, 1); }},
       {"^end", [](Partition&, uint64_t* a, uint64_t*) { Partition::Free(&a); }},
+      {"^end", [](Partition& partition, uint64_t*,
+                  uint64_t*) { partition.FreeInPartition(NewPartition({.brp = true}).Alloc(64)); }},
+      {"^end",
+       [](Partition& partition, uint64_t* a, uint64_t*) {
+         void* const impostor = partition.AllocZeroed(sizeof(Partition));
+         SlotSpan::Of(AddressOf(a), partition.pool())->super_page().partition =
+             static_cast<Partition*>(impostor);
+         partition.Alloc(64);
+       }},
       {"^end", [](Partition& partition, uint64_t*,
                   uint64_t*) { Partition::FreeWithSize(partition.Alloc(100), 200); }},
   };
