@@ -7,6 +7,7 @@
 #include "base/task/thread_pool.h"
 #include "ferry/public/bindings/bindings.h"
 #include "ferry/public/message/test_support.h"
+#include "testing/output.h"
 
 namespace ferry::test {
 namespace {
@@ -107,6 +108,16 @@ TEST_F(SyncCallTest, TheDisconnectHandlerWaitsForATask) {
   EXPECT_EQ(disconnects, 0);
   RunUntilIdle();
   EXPECT_EQ(disconnects, 1);
+}
+
+TEST_F(SyncCallTest, AReplyUnderAnotherNameIsNeverRead) {
+  // The first was validated as the reply of another method, and the second not at all.
+  for (const uint32_t name : {1u, kControlRunName}) {
+    const ScopedHandle peer = outer_.BindNewPipeAndPassReceiver().PassPipe();
+    WriteWords(peer, Header(name, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, 7, 0});
+    testing::StderrOf([&] { EXPECT_EQ(outer_.CallSync<Counter::Next>(0), std::nullopt); });
+    EXPECT_TRUE(IsPeerClosed(peer));
+  }
 }
 
 TEST_F(SyncCallTest, ASequenceOfThePoolCallsTheMainThread) {

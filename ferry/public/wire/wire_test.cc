@@ -145,6 +145,8 @@ TEST_F(WireTest, MalformedPayloadsAreRefusedAndNamed) {
       {Accepts<Choice>, {24, 0, 16, 1, 8, 0, 16, 0}, "ILLEGAL_MEMORY_RANGE"},
       {Accepts<std::map<int32_t, int32_t>>, pointer + Words{24, 0, 16, 0, 24, 0, 12, 1, 5, 0, 8, 0},
        "DIFFERENT_SIZED_ARRAYS_IN_MAP"},
+      {Accepts<std::map<int32_t, int32_t>>, pointer + Words{24, 0, 16, 0, 16, 0, 8, 0, 12, 1, 5, 0},
+       "DIFFERENT_SIZED_ARRAYS_IN_MAP"},
       {Accepts<std::map<int32_t, int32_t>>,
        pointer + Words{24, 0, 16, 0, 24, 0, 16, 2, 5, 5, 16, 2, 1, 2}, "DESERIALIZATION_FAILED"},
       {Accepts<GURL>, pointer + pointer + Words{9, 1, 'x', 0}, "DESERIALIZATION_FAILED"},
