@@ -1,15 +1,22 @@
+#include <fcntl.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/file.h>
 
+#include <chrono>
 #include <list>
 #include <string>
+#include <thread>
 #include <vector>
 
+#include "base/core/scoped_fd.h"
 #include "base/diagnostics/check_error.h"
 #include "base/hash/metrics_hashes.h"
 #include "base/metrics/global_histogram_allocator.h"
 #include "base/metrics/histogram.h"
 #include "base/metrics/statistics_recorder.h"
+#include "base/metrics/storage/pickle.h"
+#include "base/strings/string_number_conversions.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
 #include "testing/output.h"
@@ -42,6 +49,13 @@ void RecordOneOfEach() {
 void UseSegment(std::vector<uint8_t>& segment) {
   Allocator::Set(std::make_unique<PersistentMemoryAllocator>(
       segment, 0, 0, "Test", PersistentMemoryAllocator::AccessMode::kReadWrite));
+}
+
+std::unique_ptr<HistogramBase> AllocateCustom(const BucketRanges& ranges,
+                                              RecordRef* ref = nullptr) {
+  return Allocator::Get()->AllocateHistogram(HistogramType::kCustom, "A", HashMetricName("A"),
+                                             ranges.range(1), ranges.range(ranges.size() - 2),
+                                             &ranges, 0, ref);
 }
 
 std::vector<uint8_t> FilledSegment() {
@@ -161,6 +175,29 @@ TEST_F(PersistenceTest, ManyProcessesBeginAtOnceAndEachHasItsOwnFile) {
   for (testing::Child& child : children) EXPECT_EQ(child.Wait(), 0);
 }
 
+TEST_F(PersistenceTest, NoFileIsMovedWhileAnotherHasTheDirectory) {
+  Write("M-active.pma", "being made");
+  const ScopedFD directory(open(Path("").value().c_str(), O_RDONLY | O_CLOEXEC));
+  ASSERT_EQ(flock(directory.get(), LOCK_EX), 0);
+  std::jthread second(
+      [&] { EXPECT_TRUE(Allocator::CreateWithActiveFileInDir(Path(""), kFileSize, 0, "M")); });
+  // However long this takes, nothing may happen meanwhile.
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_FALSE(PathExists(Path("M.pma")));
+  EXPECT_EQ(flock(directory.get(), LOCK_UN), 0);
+  second.join();
+  EXPECT_EQ(Read("M.pma"), "being made");
+}
+
+TEST_F(PersistenceTest, AFullDiskLeavesNoFileAndTheHistogramsOnTheHeap) {
+  const testing::SmallDisk disk(Path("disk"));
+  if (!disk.is_mounted()) GTEST_SKIP() << "Needs the right to mount.";
+  EXPECT_FALSE(Allocator::CreateWithActiveFileInDir(Path("disk"), 1 << 20, 0, "M"));
+  EXPECT_FALSE(PathExists(Path("disk/M-active.pma")));
+  RecordOneOfEach();
+  EXPECT_EQ(CountIn("Counters", 2), 1);
+}
+
 TEST_F(PersistenceTest, FilesOfUnusableSizesAreRefused) {
   for (const size_t size : {0, 56, 4099}) {
     Write("old", std::string(size, '\0'));
@@ -180,6 +217,7 @@ TEST_F(PersistenceTest, AnImportStopsAtARecordThatIsNotSoundAndTheNextGoesOn) {
       [](Data& data) { ++data.logged_metadata.id; },
       [](Data& data) { data.histogram_type = HistogramType::kSparse; },
       [](Data& data) { data.histogram_type = HistogramType::kDummy; },
+      [](Data& data) { ++data.minimum; },
       [](Data& data) { ++data.maximum; },
       [](Data& data) { ++data.ranges_checksum; },
       [](Data& data) { data.bucket_count = UINT32_MAX; },
@@ -200,12 +238,50 @@ TEST_F(PersistenceTest, AnImportStopsAtARecordThatIsNotSoundAndTheNextGoesOn) {
 TEST_F(PersistenceTest, BoundariesThatLeaveSamplesOutAreNotUsed) {
   std::vector<uint8_t> segment(2048);
   UseSegment(segment);
-  for (const int32_t last : {INT32_MAX, 3}) {
-    const BucketRanges ranges({0, 1, 2, last});
-    const auto histogram = Allocator::Get()->AllocateHistogram(HistogramType::kCustom, "A", 1, 1, 2,
-                                                               &ranges, 0, nullptr);
-    EXPECT_EQ(histogram != nullptr, last == INT32_MAX);
+  const std::pair<std::vector<int32_t>, bool> kCases[] = {{{0, 1, 2, INT32_MAX}, true},
+                                                          {{0, 1, 2, 3}, false},
+                                                          {{1, 2, 3, INT32_MAX}, false},
+                                                          {{0, INT32_MAX}, false}};
+  for (const auto& [values, is_usable] : kCases)
+    EXPECT_EQ(AllocateCustom(BucketRanges(values)) != nullptr, is_usable) << values[1];
+}
+
+TEST_F(PersistenceTest, BoundariesAreNotTakenFromARecordThatHoldsOthers) {
+  std::vector<uint8_t> segment(2048);
+  UseSegment(segment);
+  const BucketRanges stored({0, 1, 2, INT32_MAX}), of_another_segment({0, 3, 9, INT32_MAX});
+  ASSERT_TRUE(AllocateCustom(stored));
+  of_another_segment.set_persistent_reference(stored.persistent_reference());
+  const auto histogram = AllocateCustom(of_another_segment);
+  ASSERT_TRUE(histogram);
+
+  Pickle pickle;
+  histogram->SerializeInfoImpl(&pickle);
+  EXPECT_EQ(pickle.bytes().size(), 40u);
+  EXPECT_EQ(HexEncode(pickle.bytes().last(8)), "0300000009000000");
+}
+
+TEST_F(PersistenceTest, TheRecordOfADuplicateIsGivenUp) {
+  std::vector<uint8_t> segment(2048);
+  UseSegment(segment);
+  for (const bool registered : {false, true}) {
+    RecordRef ref = 0;
+    ASSERT_TRUE(AllocateCustom(BucketRanges({0, 1, 2, INT32_MAX}), &ref));
+    Allocator::Get()->FinalizeHistogram(ref, registered);
+    EXPECT_EQ(Allocator::Get()->GetHistogram(ref) != nullptr, registered);
   }
+}
+
+TEST_F(PersistenceTest, ASegmentWithANameGetsAHistogramForItsUsage) {
+  std::vector<uint8_t> segment(2048);
+  UseSegment(segment);
+  Allocator::Get()->CreateTrackingHistograms("");
+  EXPECT_EQ(StatisticsRecorder::GetHistogramCount(), 0u);
+  Allocator::Get()->CreateTrackingHistograms("Test");
+  const HistogramBase* const usage = Find("UMA.PersistentAllocator.Test.UsedPct");
+  ASSERT_TRUE(usage);
+  EXPECT_TRUE(usage->HasConstructionArguments(1, 101, 21));
+  EXPECT_EQ(Allocator::Get()->memory_allocator().usage_histogram(), usage);
 }
 
 TEST_F(PersistenceTest, ImportsOfManyHistogramsDoNotNest) {

@@ -155,6 +155,17 @@ TEST_F(PersistentSamplesTest, MapsOfOneIdShareTheirCountsWhileThereIsRoom) {
   EXPECT_EQ(twin.TotalCount(), 20);
 }
 
+TEST_F(PersistentSamplesTest, AStoredSampleOutsideTheBucketsIsDropped) {
+  const BucketRanges ranges({0, 1, 5, INT32_MAX});
+  std::atomic<RecordRef> slot = 0;
+  const DelayedPersistentAllocation counts(&allocator_, &slot, 1, 24);
+  ASSERT_TRUE(meta_.single_sample.Accumulate(ranges.bucket_count(), 7));
+  PersistentSampleVector vector("", 1, &ranges, &meta_, counts);
+  vector.Accumulate(0, 1);
+  EXPECT_EQ(CountsOf(vector), (Counts{{0, 1}}));
+  EXPECT_EQ(counts.Get()[ranges.bucket_count() * sizeof(int32_t)], 0);
+}
+
 TEST_F(PersistentSamplesTest, CountersThatWereOnlyReadHideNoSingleSample) {
   const BucketRanges ranges({0, 1, 5, INT32_MAX});
   std::atomic<RecordRef> slot = 0;

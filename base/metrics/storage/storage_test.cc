@@ -112,7 +112,7 @@ TEST_F(SegmentTest, AHeaderThatMakesNoSenseMeansCorrupt) {
                 {kPageSize, 4096, false}, {kPageSize, 4, true},    {kPageSize, 4088, true},
                 {kStoredSize, 0, true},   {kStoredSize, 32, true}, {kStoredSize, ~0u, false},
                 {kFree, 0, true},         {kFree, 56, true},       {kFree, 68, true},
-                {kTail, 0, true},         {64 + kCookie, 1, true}};
+                {kVersion, 1, true},      {kTail, 0, true},        {64 + kCookie, 1, true}};
   for (const auto& [offset, value, is_corrupt] : kCases) {
     Clear();
     Open();
@@ -120,6 +120,28 @@ TEST_F(SegmentTest, AHeaderThatMakesNoSenseMeansCorrupt) {
     EXPECT_EQ(Open().Allocate(8, 1) == 0, is_corrupt) << offset << " " << value;
     EXPECT_EQ(At(kFlags), uint32_t{is_corrupt}) << offset << " " << value;
   }
+}
+
+TEST_F(SegmentTest, AStoredSizeLimitsALongerSegment) {
+  Open(kReadWrite, 4096);
+  At(kStoredSize) = 4096;
+  auto allocator = Open();
+  EXPECT_NE(allocator.Allocate(3000, 1), 0u);
+  EXPECT_EQ(allocator.Allocate(3000, 1), 0u);
+  EXPECT_TRUE(allocator.IsFull() && !allocator.IsCorrupt());
+}
+
+TEST_F(SegmentTest, AFreePointerThatLeavesNoRoomForAHeaderMeansCorrupt) {
+  auto allocator = Open(kReadWrite, 4096);
+  At(kFree) = 4088;
+  EXPECT_EQ(allocator.Allocate(8, 1), 0u);
+  EXPECT_TRUE(allocator.IsCorrupt());
+}
+
+TEST_F(SegmentTest, ANameEndsWithinItsRecord) {
+  const auto allocator = Open(kReadWrite, 0, "abc");
+  At(80) = At(84) = At(88) = 0x78787878;
+  EXPECT_EQ(allocator.Name(), "xxxxxxx");
 }
 
 TEST_F(SegmentTest, RecordsStayWithinPagesUntilAllAreFull) {
@@ -164,6 +186,31 @@ TEST_F(SegmentTest, OnlyTheRightQuestionFindsARecord) {
   At(ref) = ~7u;
   EXPECT_FALSE(allocator.GetBlockData(ref, 7, 16));
   EXPECT_TRUE(Open(kReadOnly).IsCorrupt());
+}
+
+TEST_F(SegmentTest, DataIsNoRecordWithoutCookieAndAlignment) {
+  auto allocator = Open();
+  const RecordRef data = allocator.Allocate(64, 1) + 16;
+  At(data) = 24;
+  EXPECT_FALSE(allocator.GetBlockData(data, 0, 8));
+  At(data + kCookie) = 0xc8799269;
+  EXPECT_TRUE(allocator.GetBlockData(data, 0, 8));
+
+  const RecordRef unaligned = data + 28;
+  At(unaligned) = 24;
+  At(unaligned + kCookie) = 0xc8799269;
+  EXPECT_FALSE(allocator.GetBlockData(unaligned, 0, 8));
+}
+
+TEST_F(SegmentTest, TheQueueSurvivesAWriterThatDiedBeforeMovingTheTail) {
+  auto allocator = Open();
+  const RecordRef a = allocator.Allocate(8, 1), b = allocator.Allocate(8, 1);
+  const RecordRef old_tail = At(kTail);
+  allocator.MakeIterable(a);
+  At(kTail) = old_tail;
+  allocator.MakeIterable(b);
+  EXPECT_EQ(Walk(allocator, 1), (std::vector{a, b}));
+  EXPECT_EQ(At(kTail), b);
 }
 
 TEST_F(SegmentTest, RecordsAreFoundInOrderAndCirclesEnd) {
