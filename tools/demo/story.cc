@@ -2,9 +2,11 @@
 // the real processes. Whatever is printed has been checked or read from that machine.
 
 #include <signal.h>
+#include <stdlib.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <iostream>
 #include <string>
 #include <string_view>
@@ -291,6 +293,8 @@ int main() {
     std::cerr << "This needs a build with the test authority, made by the user who runs it.\n";
     return 1;
   }
+  // Packages would otherwise be made in a folder of the user's own, which would stay.
+  setenv("MAC_LUMORA_TMPDIR", std::filesystem::temp_directory_path().c_str(), /*overwrite=*/0);
   // The story ends after the step that it is in, so that the machine is still cleared away.
   for (const int signal_number : {SIGHUP, SIGINT, SIGPIPE, SIGTERM})
     signal(signal_number, [](int) { demo::g_interrupted = true; });
