@@ -1,5 +1,6 @@
 #include <errno.h>
 #include <fcntl.h>
+#include <limits.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -13,36 +14,43 @@
 namespace base {
 namespace {
 
+// No path reaches deeper. Whoever owns a tree could otherwise have its deletion overflow the stack.
+constexpr int kMaxDepth = PATH_MAX / 2;
+
 // Says what went wrong. What is gone already needs no deletion.
 bool IsGoneAfterFailingTo(const char* action, const char* name) {
   VPLOG(1) << "Cannot " << action << " " << std::quoted(name);
   return errno == ENOENT;
 }
 
-bool DeleteAt(int parent, const char* name, bool recursive);
+bool DeleteAt(int parent, const char* name, bool recursive, int depth = 0);
 
 // Entries are found by the directory that was opened and never by paths, so that nobody can lead
 // the deletion elsewhere by exchanging a directory for a link.
-bool EmptyDirectoryAt(int parent, const char* name) {
+bool EmptyDirectoryAt(int parent, const char* name, int depth) {
+  if (depth > kMaxDepth) {
+    errno = ELOOP;
+    return IsGoneAfterFailingTo("enter", name);
+  }
   DirectoryReader directory(parent, name, /*follows_link=*/false);
   if (!directory.IsValid()) {
     VPLOG(1) << "Cannot open dir " << std::quoted(name);
     return false;
   }
   while (const char* entry = directory.Next()) {
-    if (!DeleteAt(directory.fd(), entry, /*recursive=*/true)) return false;
+    if (!DeleteAt(directory.fd(), entry, /*recursive=*/true, depth + 1)) return false;
   }
   if (errno != 0) VPLOG(1) << "Cannot read dir " << std::quoted(name);
   return errno == 0;
 }
 
-bool DeleteAt(int parent, const char* name, bool recursive) {
+bool DeleteAt(int parent, const char* name, bool recursive, int depth) {
   struct stat info;
   if (fstatat(parent, name, &info, AT_SYMLINK_NOFOLLOW) != 0)
     return IsGoneAfterFailingTo("stat", name);
   if (!S_ISDIR(info.st_mode))
     return unlinkat(parent, name, 0) == 0 || IsGoneAfterFailingTo("delete", name);
-  if (recursive && !EmptyDirectoryAt(parent, name)) return false;
+  if (recursive && !EmptyDirectoryAt(parent, name, depth)) return false;
   return unlinkat(parent, name, AT_REMOVEDIR) == 0 || IsGoneAfterFailingTo("remove", name);
 }
 

@@ -1,5 +1,6 @@
 #include "lumet/updater/bundle/copy_dir.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
 #include <sys/stat.h>
@@ -44,6 +45,7 @@ bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, in
       case S_IFDIR:
         return CopyDirectory(entry.fd.get(), to, entry_name, allowed, depth + 1);
       default:
+        errno = ENOTSUP;
         return false;
     }
   };

@@ -1,11 +1,14 @@
 #include "lumet/updater/bundle/staged_bundle.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/time.h>
 
 #include <filesystem>
 #include <random>
 
+#include "base/process/launch.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
 #include "testing/flush_watcher.h"
@@ -125,6 +128,54 @@ TEST_F(StagedBundleTest, DeletesOnlyItsOwnOldLeftovers) {
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app", ".tarvel-install-young",
                                                ".tarvel-install-link", "other"));
   EXPECT_TRUE(base::PathExists(Path("apps/other/bundle")));
+}
+
+TEST_F(StagedBundleTest, TakesNoDirectoryThatOthersCanEnterForALeftover) {
+  const auto leave = [&](const char* name, mode_t mode, uid_t owner) {
+    const FilePath leftover = Path(name);
+    EXPECT_TRUE(base::CreateDirectory(leftover.Append("bundle")));
+    EXPECT_EQ(chmod(leftover.value().c_str(), mode), 0);
+    const timeval long_ago[2] = {{1000, 0}, {1000, 0}};
+    EXPECT_EQ(utimes(leftover.value().c_str(), long_ago), 0);
+    return chown(leftover.value().c_str(), owner, -1) == 0;
+  };
+  ASSERT_TRUE(leave("apps/.tarvel-install-open", 0770, geteuid()));
+  const bool could_give_away = leave("apps/.tarvel-install-foreign", 0700, geteuid() + 1);
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  EXPECT_TRUE(base::PathExists(Path("apps/.tarvel-install-open/bundle")));
+  EXPECT_EQ(base::PathExists(Path("apps/.tarvel-install-foreign/bundle")), could_give_away);
+}
+
+TEST_F(StagedBundleTest, KeepsTheOldBundleWhileTheExchangeMayNotBeOnTheDisk) {
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  const testing::FlushWatcher watcher(
+      [](const std::string& path) { return !path.ends_with("/apps"); });
+  EXPECT_TRUE(Replace(Path("two"), app_));
+  EXPECT_EQ(InstalledVersion(), "two");
+  std::vector<std::string> others = ListApps();
+  std::erase(others, "A.app");
+  ASSERT_EQ(others.size(), 1u);
+  EXPECT_EQ(Read("apps/" + others[0] + "/bundle/0"), "one");
+}
+
+// The owner of the old bundle decides how deep it is, and a server may open many descriptors.
+TEST_F(StagedBundleTest, LeavesAnOldBundleThatIsTooDeepToDelete) {
+  rlimit descriptors;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &descriptors), 0);
+  descriptors.rlim_cur = descriptors.rlim_max;
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &descriptors), 0);
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  base::ScopedFD directory(open(app_.value().c_str(), O_PATH));
+  for (int depth = 0; depth < 2100; ++depth) {
+    ASSERT_EQ(mkdirat(directory.get(), "d", 0700), 0);
+    directory.reset(openat(directory.get(), "d", O_PATH));
+  }
+  directory.reset();
+  EXPECT_TRUE(Replace(Path("two"), app_));
+  EXPECT_EQ(InstalledVersion(), "two");
+  EXPECT_EQ(ListApps().size(), 2u);
+  std::string output;
+  EXPECT_TRUE(base::GetAppOutput({"rm", "-rf", Path("apps").value()}, &output));
 }
 
 TEST_F(StagedBundleTest, AKillLeavesOneOfTheBundlesWhole) {

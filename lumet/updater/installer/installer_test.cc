@@ -204,6 +204,19 @@ TEST_F(InstallerTest, ATimeOutEndsTheScriptsWholeGroup) {
   EXPECT_TRUE(HasEnded(60'000));
 }
 
+TEST_F(InstallerTest, BeginsNoStepWhenTheTimeIsUp) {
+  AddBundle("A.app");
+  EXPECT_EQ(Run("source", base::TimeDelta()), Failure(-2));
+  EXPECT_FALSE(base::PathExists(Path("apps/A.app")));
+}
+
+TEST_F(InstallerTest, ALinkToNothingIsAScriptThatCannotBeStarted) {
+  AddBundle("A.app");
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("missing"), Path("source/.install")));
+  EXPECT_EQ(Run(), Failure(-3));
+  EXPECT_FALSE(base::PathExists(Path("apps/A.app")));
+}
+
 TEST_F(InstallerTest, WhatAScriptLeavesRunningIsLeftAlone) {
   AddScript(".install", "sleep 600 >&2 & echo $!; head -c 1000000 /dev/zero >&2");
   ASSERT_EQ(Run(), kSuccess);

@@ -332,6 +332,24 @@ TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
   EXPECT_THAT(*policies->ForceInstallAppsPolicy(), ElementsAre("app"));
 }
 
+TEST_F(ManagedMachineTest, TellsOfANumberFromTheCloudThatIsOutOfRange) {
+  CloudSettings settings;
+  // The unknown field 30, a text; "install_default", 5; "update_default", 3.
+  ASSERT_TRUE(settings.ParseFromString("\xf2\x01\x02hi\x88\x01\x05\x90\x01\x03"));
+  cloud::ApplicationSettings* const app = settings.add_application_settings();
+  ASSERT_TRUE(app->ParseFromString("\x20\x09"));  // "update", 9.
+  app->set_app_id("a");
+  Put(kCloud, AsStored(settings));
+
+  base::scoped_refptr<PolicyService> policies;
+  EXPECT_THAT(
+      testing::LinesOf(testing::StderrOf([&] { policies = Load(); })),
+      ElementsAre(HasSubstr("Device Management: ignoring the malformed policy install_default"),
+                  HasSubstr("Device Management: ignoring the malformed policy a/update")));
+  EXPECT_FALSE(policies->GetAppInstallPolicy("a"));
+  EXPECT_EQ(policies->GetAppUpdatePolicy("a"), 3);
+}
+
 TEST_F(ManagedMachineTest, ForcesValidIdsOnceAndOnlyOnTheWholeMachine) {
   PutPolicies(R"({"application_settings": {"b": {"install": 5}, "vetoed": {"install": 5}}})");
   const auto policies = Load(R"({"application_settings": {"B": {"install": 5}, "A": {"install": 5},
