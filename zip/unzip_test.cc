@@ -107,6 +107,7 @@ TEST_F(UnzipTest, RefusesHostileEntries) {
       {{Link("d/l", "..")}, kOutside},
       {{Link("d/l", "./../../x")}, kOutside},
       {{Link("d/e/up", ".."), Link("l", "d/e/up/../../x")}, kOutside},
+      {{Link("d/e/up", ".."), Link("d/e/l", "up/../../x")}, kOutside},
       {{{"d/"}, Link("l", "d"), {"l/x"}}, "Found entry 'l/x' in symlinked directory 'l'"},
       {{{"d/"}, Link("a/b/l", "../../d"), Link("a//b/l/m", "../../x")}, "in symlinked directory"},
       {{Link("l", "x"), {"l"}}, "Cannot create file"},

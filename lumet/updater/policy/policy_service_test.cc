@@ -330,6 +330,9 @@ TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
   EXPECT_EQ(*base::WriteJson(policies->GetPolicyDictionary()), expected);
   EXPECT_EQ(policies->TargetChannelPolicy("{other-name}"), "c");
   EXPECT_THAT(*policies->ForceInstallAppsPolicy(), ElementsAre("app"));
+  // Not installed twice where another source knows it by its other id.
+  EXPECT_THAT(*Load(R"({"application_settings": {"{other-name}": {}}})")->ForceInstallAppsPolicy(),
+              ElementsAre("app"));
 }
 
 TEST_F(ManagedMachineTest, TellsOfANumberFromTheCloudThatIsOutOfRange) {
@@ -428,6 +431,19 @@ TEST_F(ManagedMachineTest, IsEnrolledByATokenThatTheCloudHasNotTurnedAway) {
     Load();
   }
   EXPECT_THAT(Read(kInstalled + "updater_history.jsonl"), Not(HasSubstr("secret")));
+}
+
+// The constants can be set only once in a process.
+TEST_CHILD(IsEnrolledWhenUnmanaged) {
+  SetExternalConstantsForTests({.is_machine_managed = false});
+  base::SetMachineRootForTests(base::FilePath(argv[0]));
+  return IsDeviceCloudEnrolled();
+}
+
+TEST_F(ManagedMachineTest, AMachineThatIsSaidToBeUnmanagedHasNoEnrolmentToken) {
+  PutPreferences(R"({"EnrollmentToken": "secret"})");
+  EXPECT_TRUE(IsDeviceCloudEnrolled());
+  EXPECT_EQ(testing::Child("IsEnrolledWhenUnmanaged", {Path("").value()}).Wait(), 0);
 }
 
 // Stands in for the companion. Notes the reason of one call, behaves as it is told, and ends.
