@@ -2,6 +2,8 @@
 
 #include "components/update_client/pipeline/pipeline.h"
 
+#include <errno.h>
+
 #include "base/functional/callback_helpers.h"
 #include "components/puff/testing/patch_maker.h"
 #include "components/update_client/downloads/znx_downloader.h"
@@ -139,6 +141,32 @@ TEST_F(PipelineTest, SkipsAllThatLeadsToACachedPackage) {
       CategorizedError());
   EXPECT_THAT(Events(), ElementsAre("p:63", "3"));
   EXPECT_TRUE(base::PathExists(Path("cache").Append(package_.sha256())));
+}
+
+TEST_F(PipelineTest, SaysWhichFileOrDirectoryCouldNotBeMade) {
+  ASSERT_EQ(Run({{"full", {download_, install_}}}), CategorizedError());
+  installer_->TakeCalls();
+
+  server_.Observe([this](const ::testing::HttpRequest& request) {
+    if (request.method == "GET")
+      base::CreateDirectory(Path("tmp").Append(List("tmp").at(0)).Append("delta_patch_out"));
+  });
+  EXPECT_EQ(Run({{"p",
+                  {download_,
+                   {.type = "puff", .out = HashOf("other"), .previous = package_.sha256()},
+                   {.type = "znx3", .in = HashOf("other")}}}}),
+            Categorize(UnpackerError::kPatchFailed, 2));
+
+  ASSERT_TRUE(base::DeleteFile(Path("tmp")));
+  EXPECT_EQ(Run({{"cached", {download_, install_}}}),
+            Categorize(UnpackerError::kNoUnpackDirectory, ENOENT));
+  EXPECT_TRUE(installer_->TakeCalls().empty());
+
+  base::TestFuture<ZnxDownloader::Result> result;
+  config_->downloaders->MakeZnxDownloader("Test", /*background_allowed=*/false)
+      ->StartDownload({GURL(download_.urls[0])}, download_.out, package_.size(),
+                      result.GetCallback());
+  EXPECT_EQ(result.Get().error, ToCode(ZnxDownloaderError::kNoDownloadDirectory));
 }
 
 TEST_F(PipelineTest, AnActionIsReportedButNeverFailsAnUpdate) {

@@ -5,6 +5,7 @@
 #include "base/strings/base64.h"
 #include "components/exe_delta/testing/patch_maker.h"
 #include "components/puff/testing/patch_maker.h"
+#include "components/update_client/znx/znx_verifier.h"
 #include "lumet/updater/engine_tests/update_fixture.h"
 
 namespace update_client {
@@ -163,6 +164,30 @@ TEST_F(UpdateTest, NoInstallerSeesAPackageWithoutTheRightSignatures) {
   EXPECT_FALSE(data().GetProductVersion(kNotes).IsValid());
 }
 
+TEST_F(UpdateTest, TheRecordSaysWhetherThePublisherMustHaveSigned) {
+  const Package package = PackageOf("2.0", {.signers = {::testing::DeveloperKey()}});
+  const auto developer = ::testing::DeveloperKey().hash();
+  records_[kNotes].package_format = ToCode(VerifierFormat::kNoPublisherProof);
+  records_[kNotes].required_key_hash = {developer.begin(), developer.end()};
+  server_.Publish(kNotes, "2.0", package);
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  ExpectInstalled("2.0", package);
+}
+
+// No signature covers the header's copy.
+TEST_F(UpdateTest, VerifiedContentsNeitherReplaceThoseOfTheArchiveNorFailAnUpdate) {
+  const std::pair<Package, const char*> kCases[] = {
+      {::testing::MakePackage({{"version", "2.0"}, {"_metadata/verified_contents.json", "signed"}},
+                              {.verified_contents = Compress("unsigned", "gzip")}),
+       "signed"},
+      {PackageOf("2.0", {.verified_contents = "not compressed"}), ""}};
+  for (const auto& [package, contents] : kCases) {
+    server_.Publish(kNotes, "2.0", package);
+    EXPECT_EQ(UpdateNotes(), CategorizedError());
+    EXPECT_EQ(installer_->TakeCalls().at(0).verified_contents, contents);
+  }
+}
+
 TEST_F(UpdateTest, AFailedInstallIsRepeatedFromTheCacheUnlessThatIsDamaged) {
   const Package package = PackageOf("2.0");
   server_.Publish(kNotes, "2.0", package);
@@ -229,6 +254,18 @@ TEST_F(UpdateTest, UpdatesOneApplicationAfterTheOther) {
   EXPECT_EQ(installer_->TakeCalls().size(), 2u);
   EXPECT_EQ(server_.checks().size(), 1u);
   EXPECT_EQ(server_.pings().size(), 2u);
+}
+
+TEST_F(UpdateTest, EachApplicationHasItsOwnCachedPackage) {
+  const Package notes = PackageOf("2.0"), mail = PackageOf("3.0");
+  server_.Publish(kNotes, "2.0", notes);
+  server_.Publish(kMail, "3.0", mail);
+  Update({kNotes, kMail});
+  Update({kNotes, kMail});
+  EXPECT_EQ(Json(AppOf(server_.checks().at(1), 0).Find("cached_items")),
+            R"([{"sha256":")" + notes.sha256() + R"("}])");
+  EXPECT_EQ(Json(AppOf(server_.checks().at(1), 1).Find("cached_items")),
+            R"([{"sha256":")" + mail.sha256() + R"("}])");
 }
 
 // Runs a closure when so many tasks of this thread have run.
