@@ -107,6 +107,16 @@ TEST_F(MaintenanceTest, DropsApplicationsThatAreGone) {
   EXPECT_EQ(History("UNINSTALL", "END").size(), 2u);
 }
 
+TEST_F(MaintenanceTest, KeepsAnApplicationThatRegistersItsNewPlaceMeanwhile) {
+  Start();
+  Register("moved", "1.0", Path("old"));
+  Await([&](auto done) {
+    RemoveUninstalledAppsTask(config, std::move(done));
+    data().SetExistenceCheckerPath("moved", Put(Path("new"), ""));
+  });
+  EXPECT_EQ(VersionOf("moved"), "1.0");
+}
+
 TEST_F(MaintenanceTest, AUserDropsWhatIsRootsAndKeepsWhatHeCannotSee) {
   EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kUser, FilePath("/usr")),
             UninstallReason::kUserNotAnOwner);
@@ -198,6 +208,36 @@ TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
   struct stat info;
   ASSERT_EQ(stat(plain.value().c_str(), &info), 0);
   EXPECT_FALSE(info.st_mode & S_ISUID);
+}
+
+TEST_F(MaintenanceTest, DoesNotFollowALinkOfRootsThatAUserCanHaveMovedThere) {
+  if (!IsRoot()) GTEST_SKIP() << "Only root can give files away.";
+  Start();
+  constexpr struct {
+    const char* name;
+    uid_t owner;  // Of the directory with this name, like the mode.
+    mode_t mode;
+    const char* link;  // Below it.
+    bool is_followed;
+  } kCases[] = {{"roots", 0, 0755, "link", true},
+                {"users", kUser, 0755, "link", false},
+                {"below.users", kUser, 0755, "roots/link", false},
+                {"below.groups", 0, 0775, "roots/link", false},
+                {"sticky", 0, 01777, "link", false},
+                {"below.sticky", 0, 01777, "roots/link", true}};
+  for (const auto& [name, owner, mode, link, is_followed] : kCases) {
+    const FilePath directory = Path(name);
+    ASSERT_TRUE(base::CreateReadableDirectory(directory.Append("roots")));
+    ASSERT_EQ(chown(directory.value().c_str(), owner, kGroup), 0);
+    ASSERT_EQ(chmod(directory.value().c_str(), mode), 0);
+    GiveToUser(Put(Path("targets").Append(name), ""));
+    Register(name, "1", Link(directory.Append(link), Path("targets")).Append(name));
+  }
+  Await([&](auto done) { ChangeOwners(config->UpdaterPersistedData(), scope(), std::move(done)); });
+  for (const auto& row : kCases) {
+    EXPECT_EQ(OwnerOf(Path("targets").Append(row.name)).first, row.is_followed ? 0 : kUser)
+        << row.name;
+  }
 }
 
 TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehind) {

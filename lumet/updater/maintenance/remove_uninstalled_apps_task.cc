@@ -57,8 +57,13 @@ void UninstallPingSent(base::OnceClosure done, update_client::UpdateClientError 
 }
 
 void RemoveApps(base::scoped_refptr<Configurator> config, base::OnceClosure done,
-                const std::vector<UninstallCandidate>& apps) {
+                std::vector<UninstallCandidate> apps) {
   PersistedData& persisted_data = *config->UpdaterPersistedData();
+  // An application that was moved may have registered its new place since the look at the old one.
+  std::erase_if(apps, [&](const UninstallCandidate& app) {
+    return persisted_data.HasApp(app.app_id) &&
+           persisted_data.GetExistenceCheckerPath(app.app_id) != app.existence_checker_path;
+  });
   const auto update_client = update_client::CreateUpdateClient(config);
   const base::RepeatingClosure one_done = base::BarrierClosure(apps.size(), std::move(done));
   for (const UninstallCandidate& app : apps) {
@@ -98,11 +103,12 @@ std::optional<UninstallReason> GetUninstallPingReason(
   return std::nullopt;
 }
 
-void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
+void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, base::OnceClosure done,
+                               const std::set<std::string>& being_installed) {
   const PersistedData& persisted_data = *config->UpdaterPersistedData();
   std::vector<UninstallCandidate> candidates;
   for (const std::string& id : persisted_data.GetAppIds()) {
-    if (id == kUpdaterAppId) continue;
+    if (id == kUpdaterAppId || being_installed.contains(id)) continue;
     candidates.push_back(
         {id, persisted_data.GetProductVersion(id), persisted_data.GetExistenceCheckerPath(id)});
   }

@@ -2,6 +2,8 @@
 #define LUMET_UPDATER_MAINTENANCE_REMOVE_UNINSTALLED_APPS_TASK_H_
 
 #include <optional>
+#include <set>
+#include <string>
 
 #include "base/files/file_path.h"
 #include "base/functional/callback.h"
@@ -19,7 +21,10 @@ std::optional<UninstallReason> GetUninstallPingReason(UpdaterScope scope,
 // Drops all such applications but the updater itself. Each is written to the history and, unless a
 // licence agreement is still to be accepted, reported in a ping. `done` runs after the last ping,
 // on the calling sequence and never within the call.
-void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, base::OnceClosure done);
+//
+// The applications `being_installed`, in lower case, stay: they may not be there yet.
+void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, base::OnceClosure done,
+                               const std::set<std::string>& being_installed = {});
 
 }  // namespace updater
 

@@ -90,11 +90,12 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
 }
 
 Components MakeZnxComponents(UpdaterScope scope, const std::string& client_install_data,
-                             std::vector<Draft> drafts) {
-  Components components;
-  components.reserve(drafts.size());
-  for (Draft& draft : drafts)
-    components.push_back(MakeZnxComponent(scope, client_install_data, std::move(draft)));
+                             std::vector<std::optional<Draft>> drafts) {
+  Components components(drafts.size());
+  for (size_t i = 0; i < drafts.size(); ++i) {
+    if (drafts[i])
+      components[i] = MakeZnxComponent(scope, client_install_data, std::move(*drafts[i]));
+  }
   return components;
 }
 
@@ -102,9 +103,11 @@ void GetComponents(base::scoped_refptr<Configurator> config, const ComponentOpti
                    const std::vector<std::string>& ids,
                    base::OnceCallback<void(const Components&)> callback) {
   VLOG(1) << "GetComponents. Same version update: " << options.same_version_update;
-  std::vector<Draft> drafts;
-  drafts.reserve(ids.size());
-  for (const std::string& id : ids) drafts.push_back(MakeDraft(*config, options, id));
+  std::vector<std::optional<Draft>> drafts(ids.size());
+  for (size_t i = 0; i < ids.size(); ++i) {
+    if (!options.requires_registration || config->UpdaterPersistedData()->IsRegistered(ids[i]))
+      drafts[i] = MakeDraft(*config, options, ids[i]);
+  }
   base::ThreadPool::PostTaskAndReplyWithResult(
       FROM_HERE, {base::MayBlock()},
       base::BindOnce(&MakeZnxComponents, config->scope(), options.client_install_data,

@@ -24,11 +24,14 @@ struct ComponentOptions {
   // The installer gets the first, or else what the server holds under the second.
   std::string client_install_data = {};
   std::string install_data_index = {};
+  // Whether the engine is to fail for an id that isn't registered when the call's turn comes.
+  bool requires_registration = false;
 };
 
 // Describes applications to the engine, with their installers: from their registrations, from what
 // their own files say, from policy and from `options`. An id that isn't registered gets the null
-// version. One that policy doesn't let this call update is described as not to be updated.
+// version, if they allow it. One that policy doesn't let this call update is described as not to be
+// updated.
 update_client::ZnxDataCallback MakeComponentSource(base::scoped_refptr<Configurator> config,
                                                    ComponentOptions options);
 

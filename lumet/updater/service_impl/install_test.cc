@@ -2,6 +2,8 @@
 
 #include "base/files/file_util.h"
 #include "lumet/updater/testing/in_process_updater.h"
+#include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/version.h"
 
 namespace updater {
 namespace {
@@ -117,21 +119,66 @@ TEST_F(InstallTest, InstallsTheSameVersionAgainAndChangesLittleOfTheRegistration
   EXPECT_EQ(data().GetExistenceCheckerPath("notes"), Path("notes"));
 }
 
-TEST_F(InstallTest, ASecondInstallDoesNotTakeTheFirstOnesRegistrationAway) {
+// With the version that the installs register, which may be none.
+class TwoInstallsTest : public InstallTest, public testing::WithParamInterface<const char*> {};
+
+TEST_P(TwoInstallsTest, TheSecondDoesNotTakeTheFirstOnesRegistrationAway) {
   Start();
   Publish("notes", "2.0");
   server.SpoilNextAnswer(testing::Fault::kHeld);
+  RegistrationRequest request = Request("notes");
+  request.version = GetParam();
+  RegistrationRequest with_brand = request;
+  with_brand.brand_code = "AAAA";
   Call first, second;
   first.react = [&](const UpdateState& state) {
-    if (first.states.size() == 1) StartInstall(Request("notes"), second);
+    if (first.states.size() == 1) StartInstall(request, second);
   };
-  RegistrationRequest request = Request("notes");
-  request.brand_code = "AAAA";
-  StartInstall(request, first);
+  StartInstall(with_brand, first);
   EXPECT_EQ(second.Wait(), Result::kUpdateInProgress);
   server.http().Release();
   EXPECT_EQ(first.Wait(), Result::kSuccess);
   EXPECT_EQ(VersionOf("notes") + " " + data().GetBrandCode("notes"), "2.0 AAAA");
+}
+
+INSTANTIATE_TEST_SUITE_P(, TwoInstallsTest, testing::Values("0.0.0.0", ""));
+
+TEST_F(InstallTest, AnUpdateThatWaitsDoesNotInstallWhatWasCancelled) {
+  Start();
+  Register(kUpdaterAppId, GetUpdaterVersion());
+  Publish("notes", "2.0");
+  Call install, update_all;
+  install.react = [&](const UpdateState& state) {
+    if (install.states.size() > 1) return;
+    service->UpdateAll(update_all.OnState(), update_all.OnResult());
+    service->CancelInstalls("notes");
+  };
+  StartInstall(Request("notes"), install);
+  install.Wait();
+  EXPECT_EQ(update_all.Wait(), Result::kSuccess);
+  EXPECT_FALSE(data().HasApp("notes"));
+  EXPECT_TRUE(server.downloads().empty());
+}
+
+TEST_F(InstallTest, ThePeriodicTasksDoNotTakeWhatIsBeingInstalledForGone) {
+  Start();
+  data().SetLastChecked(base::Time::Now() - base::Minutes(1));
+  Publish("notes", "2.0");
+  server.SpoilNextDownload(testing::Fault::kHeldMidway);
+  base::RunLoop until_download;
+  server.Observe([quit = until_download.QuitClosure()](const testing::HttpRequest& request) {
+    if (request.method == "GET") quit.Run();
+  });
+  RegistrationRequest request = Request("notes");
+  request.existence_checker_path = Path("not.there.yet");
+  Call install;
+  StartInstall(request, install);
+  until_download.Run();
+  RunPeriodicTasks();
+  server.http().Release();
+  install.Wait();
+  EXPECT_EQ(VersionOf("notes"), "2.0");
+  EXPECT_EQ(data().GetExistenceCheckerPath("notes"), request.existence_checker_path);
 }
 
 TEST_F(InstallTest, PolicyCanKeepInstallsToTheSystemScope) {

@@ -1,5 +1,6 @@
 #include <iterator>
 #include <memory>
+#include <set>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
@@ -91,7 +92,10 @@ void UpdateServiceImplImpl::HandleInconsistentApps(base::OnceClosure done) {
 }
 
 void UpdateServiceImplImpl::RemoveUninstalledApps(base::OnceClosure done) {
-  RemoveUninstalledAppsTask(config_, std::move(done));
+  std::set<std::string> being_installed;
+  for (const RunningInstall& install : running_installs_)
+    being_installed.insert(base::ToLowerASCII(install.app_id));
+  RemoveUninstalledAppsTask(config_, std::move(done), being_installed);
 }
 
 void UpdateServiceImplImpl::ChangeOwnersOfApps(base::OnceClosure done) {

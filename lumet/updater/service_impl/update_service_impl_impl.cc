@@ -303,6 +303,8 @@ void UpdateServiceImplImpl::UpdateImpl(const std::string& app_id, ComponentOptio
 
 void UpdateServiceImplImpl::UpdateInEngine(const std::vector<std::string>& app_ids,
                                            ComponentOptions options, Observer observer) {
+  // The call may wait behind an install that is then cancelled, and must not make up for it.
+  options.requires_registration = true;
   update_client_->Update(app_ids, MakeComponentSource(config_, options),
                          MakeEngineStateCallback(config_, std::move(observer.on_state)),
                          options.is_foreground(), kUpdaterServerType,
@@ -370,7 +372,8 @@ void UpdateServiceImplImpl::InstallImpl(RunningInstalls::iterator install,
   NoteWhetherItIsAnApp(app_id);
   if (persisted_data().IsRegistered(app_id)) {
     persisted_data().RegisterApp(PartForReinstall(registration));
-  } else {
+  } else if (!update_client_->IsUpdating(app_id)) {
+    // Otherwise the engine refuses this call, and the record is that of the one that is under way.
     persisted_data().RegisterApp(registration);
     observer = UnregisterUnlessInstalled(config_, app_id, std::move(observer));
   }
