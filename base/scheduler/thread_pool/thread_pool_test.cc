@@ -162,9 +162,9 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
       Post({kBlock}, [&, when = when] {
         busy.Signal();
         wait_for_release();
-        if (when == kQueued) return;
+        // Until shutdown has begun.
         while (Post({kContinue}, [] {})) std::this_thread::yield();
-        post();
+        if (when == kPostedDuring) post();
       });
       busy.Wait();
     }
