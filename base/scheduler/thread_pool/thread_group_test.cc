@@ -48,7 +48,10 @@ constexpr int kServiceThread = 1, kForegroundThread = 1;
 
 class ThreadGroupTest : public testing::Test {
  protected:
-  ~ThreadGroupTest() override { g_available_threads = 1000; }
+  ~ThreadGroupTest() override {
+    g_available_threads = 1000;
+    g_on_refusal = nullptr;
+  }
 
   void Start(size_t foreground_threads, TimeDelta reclaim_time = Seconds(30)) {
     ThreadPoolInstance::InitParams params(foreground_threads);

@@ -293,6 +293,9 @@ TEST_CHILD(WriteMoreFilesThanMayBeUnderWay) {
 }
 
 TEST_F(ChannelTest, TriesAgainWhenTooManyDescriptorsAreUnderWay) {
+#ifdef TARVEL_SANITIZE
+  GTEST_SKIP() << "the sanitizers need descriptors themselves";
+#endif
   testing::Child::Options options;
   if (geteuid() == 0) options.uid = 54'321;
   EXPECT_EQ(testing::Child("WriteMoreFilesThanMayBeUnderWay", {}, options).Wait(), 0);
