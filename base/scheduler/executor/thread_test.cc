@@ -158,8 +158,12 @@ TEST(ThreadTest, RunsDelayedTasksInTimeUnlessTheyAreCancelled) {
       handles.clear();
       done.Signal();
     };
-    thread.task_runner()->PostDelayedTask(FROM_HERE, BindOnce(finish),
-                                          Milliseconds(kLongestDelay + 100));
+    // Counted from when all are posted, however long that takes.
+    const auto finish_later = [&] {
+      SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, BindOnce(finish),
+                                                                Milliseconds(kLongestDelay + 100));
+    };
+    thread.task_runner()->PostTask(FROM_HERE, BindOnce(finish_later));
     done.Wait();
     thread.Stop();
     EXPECT_GT(cancelled, kTasks / 4);
