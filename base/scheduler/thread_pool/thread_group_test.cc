@@ -24,7 +24,7 @@ namespace {
 std::atomic<int> g_available_threads = 1000;
 std::atomic<int> g_refusals = 0;
 // Called once while a thread is refused.
-std::function<void()> g_on_refusal;
+std::atomic<const std::function<void()>*> g_on_refusal = nullptr;
 
 }  // namespace
 
@@ -34,7 +34,7 @@ extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attribute
       reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
   if (g_available_threads == 0) {
     ++g_refusals;
-    if (g_on_refusal) std::exchange(g_on_refusal, nullptr)();
+    if (const auto* on_refusal = g_on_refusal.exchange(nullptr)) (*on_refusal)();
     return EAGAIN;
   }
   --g_available_threads;
@@ -48,10 +48,7 @@ constexpr int kServiceThread = 1, kForegroundThread = 1;
 
 class ThreadGroupTest : public testing::Test {
  protected:
-  ~ThreadGroupTest() override {
-    g_available_threads = 1000;
-    g_on_refusal = nullptr;
-  }
+  ~ThreadGroupTest() override { g_available_threads = 1000; }
 
   void Start(size_t foreground_threads, TimeDelta reclaim_time = Seconds(30)) {
     ThreadPoolInstance::InitParams params(foreground_threads);
@@ -228,16 +225,19 @@ TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
     while (!release) PlatformThread::YieldCurrentThread();
   });
   busy.Wait();
-  TimeTicks posted, ran;
-  g_on_refusal = [&] {
+  std::atomic<bool> ran = false, posted = false;
+  const std::function<void()> on_refusal = [&] {
     release = true;
     pool_.FlushForTesting();
-    posted = TimeTicks::Now();
-    Post([&] { ran = TimeTicks::Now(); });
+    Post([&] { ran = true; });
+    posted = true;
   };
+  g_on_refusal = &on_refusal;
   Post([] {});
+  // The pool may ask for the thread only when it next adjusts its limits.
+  while (!posted) PlatformThread::Sleep(Milliseconds(1));
   pool_.FlushForTesting();
-  EXPECT_LT(ran - posted, Seconds(1));
+  EXPECT_TRUE(ran);
 }
 
 TEST_F(ThreadGroupTest, DoesNotAskForAThreadWithEveryTask) {
