@@ -57,9 +57,11 @@ function(tarvel_test)
 endfunction()
 
 # A benchmark that `tools/bench NAME` runs: BENCH_NAME is built from bench_NAME's sources,
-# never as part of the default build.
+# never as part of the default build. The target "benchmarks" builds them all.
+add_custom_target(benchmarks)
 function(tarvel_bench name)
   cmake_parse_arguments(ARG "" "" "SOURCES;DEPS" ${ARGN})
   add_executable(bench_${name} EXCLUDE_FROM_ALL ${ARG_SOURCES})
   target_link_libraries(bench_${name} PRIVATE ${ARG_DEPS} testing_bench)
+  add_dependencies(benchmarks bench_${name})
 endfunction()

@@ -367,8 +367,12 @@ TEST_F(ChannelTest, LingeringSocketsOfAStrangerHoldNobodyUp) {
   Connection other(io_);
   {
     Connection connection(io_, /*stranger=*/true);
-    base::WaitableEvent sent;
-    io_.task_runner()->PostTask(FROM_HERE, base::BindOnce([&] { sent.Wait(); }));
+    base::WaitableEvent held, sent;
+    io_.task_runner()->PostTask(FROM_HERE, base::BindOnce([&] {
+                                  held.Signal();
+                                  sent.Wait();
+                                }));
+    held.Wait();
     for (testing::LingeringSocket& lingering : sockets) {
       MachHandle handle = std::move(lingering.socket);
       connection.peer.Send(Frame("unannounced"), {&handle, 1});
