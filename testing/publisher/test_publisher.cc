@@ -1,4 +1,4 @@
-// Plays the publisher and the update server, for demonstrations and for trying the system by hand.
+// Makes signed packages, and plays the update server for whoever tries the system by hand.
 
 #include <signal.h>
 
@@ -18,11 +18,12 @@ constexpr char kUsage[] = R"(Usage:
   test_publisher pack DIRECTORY PACKAGE DEVELOPER_KEY [FURTHER_KEY...]
       Makes a package of the directory, signed with each key. Prints its size and SHA-256.
 
-  test_publisher serve [--port=N] [--https] [--proof-key=KEY] [--publisher-key=KEY]
+  test_publisher serve [--port=N] [--https[=IDENTITY]] [--proof-key=KEY] [--publisher-key=KEY]
                        APP_ID,VERSION,PACKAGE[,INSTALLER[,ARGUMENTS]]...
       Offers the packages until it is interrupted. A directory in place of a package is packed
       first, by the publisher. Keys that aren't given are made up. The first line printed is what
-      "test_settings.json" needs besides its "root"; one for each request follows.
+      "test_settings.json" needs besides its "root"; one for each request follows. IDENTITY is a
+      PEM file with the key and certificate for 127.0.0.1.
 
 Keys are PEM files, as from: openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256
 )";
@@ -101,7 +102,9 @@ void Serve(const base::CommandLine& command_line, std::span<const std::string> a
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&interruptions, signal);
   pthread_sigmask(SIG_BLOCK, &interruptions, nullptr);
 
-  UpdateServer server({.https = command_line.HasSwitch("https"), .port = ChosenPort(command_line)},
+  UpdateServer server({.https = command_line.HasSwitch("https"),
+                       .port = ChosenPort(command_line),
+                       .identity_file = command_line.GetSwitchValueNative("https")},
                       ChosenKey(command_line, "proof-key"));
   for (const Offer& offer : offers)
     server.Publish(offer.app_id, offer.version, offer.package, offer.installer, offer.arguments);

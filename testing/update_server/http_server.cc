@@ -74,6 +74,13 @@ std::string HttpRequest::header(const std::string& name) const {
   return headers.contains(name) ? headers.at(name) : "";
 }
 
+std::unique_ptr<TlsIdentity> MakeTlsIdentity(const HttpServerOptions& options) {
+  if (!options.https) return nullptr;
+  return std::make_unique<TlsIdentity>(options.identity_file.empty()
+                                           ? TlsIdentity::Make(options.certified_ip_address)
+                                           : TlsIdentity::Read(options.identity_file));
+}
+
 // The bytes to and from one client, plain or through TLS.
 class HttpServer::Connection {
  public:
@@ -135,7 +142,7 @@ class HttpServer::Connection {
 
 HttpServer::HttpServer(Handler handler, const HttpServerOptions& options)
     : handler_(std::move(handler)),
-      tls_(options.https ? std::make_unique<TlsIdentity>(options.certified_ip_address) : nullptr),
+      tls_(MakeTlsIdentity(options)),
       listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   ClearProxyVariables();
   const int yes = 1;

@@ -64,6 +64,8 @@ struct HttpServerOptions {
   bool https = false;  // With an authority of its own.
   std::string certified_ip_address = "127.0.0.1";
   uint16_t port = 0;  // 0 for any that is free.
+  // A PEM file with a key and its certificates, which "https" then uses in place of its own.
+  std::string identity_file;
 };
 
 // A web server on the loopback address, with a thread for each connection. It records every request

@@ -4,6 +4,7 @@
 #include <openssl/x509v3.h>
 
 #include "base/core/check.h"
+#include "base/diagnostics/check_error.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "testing/package_maker/test_key.h"
@@ -47,16 +48,31 @@ std::string ToPem(X509* certificate) {
 
 }  // namespace
 
-TlsIdentity::TlsIdentity(const std::string& certified_ip_address)
-    : context(SSL_CTX_new(TLS_server_method())) {
+TlsIdentity TlsIdentity::Make(const std::string& certified_ip_address) {
   const TestKey authority = TestKey::Ec();
-  authority_pem =
-      ToPem(Certify(authority, authority, NID_basic_constraints, "critical,CA:TRUE").get());
+  TlsIdentity identity = {
+      ToPem(Certify(authority, authority, NID_basic_constraints, "critical,CA:TRUE").get())};
   const TestKey key = TestKey::Ec();
   const crypto::CertificateOwner certificate =
       Certify(key, authority, NID_subject_alt_name, "IP:" + certified_ip_address);
-  CHECK(context && SSL_CTX_use_certificate(context.get(), certificate.get()) == 1 &&
-        SSL_CTX_use_PrivateKey(context.get(), key.get()) == 1);
+  SSL_CTX* const context = identity.context.get();
+  CHECK(context && SSL_CTX_use_certificate(context, certificate.get()) == 1 &&
+        SSL_CTX_use_PrivateKey(context, key.get()) == 1);
+  return identity;
+}
+
+TlsIdentity TlsIdentity::Read(const std::string& file) {
+  TlsIdentity identity;
+  SSL_CTX* const context = identity.context.get();
+  CHECK_LOGGED(context && SSL_CTX_use_certificate_chain_file(context, file.c_str()) == 1 &&
+               SSL_CTX_use_PrivateKey_file(context, file.c_str(), SSL_FILETYPE_PEM) == 1)
+      << "No key with its certificate in " << file;
+  STACK_OF(X509)* above = nullptr;
+  SSL_CTX_get0_chain_certs(context, &above);
+  const int count = sk_X509_num(above);
+  identity.authority_pem =
+      ToPem(count > 0 ? sk_X509_value(above, count - 1) : SSL_CTX_get0_certificate(context));
+  return identity;
 }
 
 }  // namespace testing

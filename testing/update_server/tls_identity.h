@@ -10,12 +10,16 @@
 
 namespace testing {
 
-// A new authority, and a server's side of TLS with a certificate from it.
+// A server's side of TLS.
 struct TlsIdentity {
-  explicit TlsIdentity(const std::string& certified_ip_address);
+  // With a certificate from a new authority.
+  static TlsIdentity Make(const std::string& certified_ip_address);
+  // With the key and certificates of a PEM file, which must have them. The authority is the last.
+  static TlsIdentity Read(const std::string& file);
 
   std::string authority_pem;
-  std::unique_ptr<SSL_CTX, crypto::OpensslDeleter<SSL_CTX_free>> context;
+  std::unique_ptr<SSL_CTX, crypto::OpensslDeleter<SSL_CTX_free>> context{
+      SSL_CTX_new(TLS_server_method())};
 };
 
 }  // namespace testing
