@@ -33,7 +33,8 @@ function(tarvel_program name)
 endfunction()
 
 # One test program per folder, linked with the folder's library, if any, and the tests' main.
-# RUN_ALONE keeps it from sharing the machine with other tests; TIMEOUT is in seconds.
+# RUN_ALONE keeps it from sharing the machine with other tests; TIMEOUT is in seconds, and
+# twice as much under a sanitizer.
 function(tarvel_test)
   cmake_parse_arguments(ARG "RUN_ALONE" "NAME;TIMEOUT" "SOURCES;DEPS" ${ARGN})
   tarvel_folder_target(folder)
@@ -48,6 +49,9 @@ function(tarvel_test)
   endif()
   if(NOT ARG_TIMEOUT)
     set(ARG_TIMEOUT 300)
+  endif()
+  if(TARVEL_SANITIZE)
+    math(EXPR ARG_TIMEOUT "${ARG_TIMEOUT} * 2")
   endif()
   add_executable(${ARG_NAME} ${ARG_SOURCES})
   target_link_libraries(${ARG_NAME} PRIVATE ${ARG_DEPS} testing_main)
