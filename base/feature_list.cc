@@ -26,6 +26,9 @@ void RecordAccess(Feature& feature) {
 
 bool FeatureList::IsEnabled(Feature& feature) {
   if (feature.state.load(std::memory_order_relaxed) != kAllRecorded) RecordAccess(feature);
+  if (feature.trial) {
+    if (const auto activate = activate_trial_.load()) activate(*feature.trial);
+  }
   return feature.enabled_by_default;
 }
 

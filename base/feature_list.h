@@ -24,12 +24,20 @@ struct Feature {
 // overrides them. May be asked on any thread.
 class FeatureList {
  public:
-  // The first question about a feature is counted in the metrics.
+  // The first question about a feature is counted in the metrics, and every one activates its
+  // trial.
   static bool IsEnabled(Feature& feature);
 
   // What would override features: there is none.
   static FeatureList* GetInstance() { return nullptr; }
   static FieldTrial* GetFieldTrial(const Feature& feature) { return feature.trial; }
+
+ private:
+  friend class FieldTrialList;
+
+  // Trials stand above this library, and activating one shows only while they have a list. Null
+  // otherwise.
+  static inline constinit std::atomic<void (*)(FieldTrial&)> activate_trial_ = nullptr;
 };
 
 }  // namespace base

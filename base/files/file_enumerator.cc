@@ -1,5 +1,6 @@
 #include "base/files/file_enumerator.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <fnmatch.h>
 
@@ -40,11 +41,12 @@ void FileEnumerator::ReadDirectory() {
   directory_ = pending_directories_.back().StripTrailingSeparators();
   pending_directories_.pop_back();
   DirectoryReader names(AT_FDCWD, directory_.value().c_str(), /*follows_link=*/true);
-  if (!names.IsValid()) return;
+  if (!names.IsValid()) return NoteFailure();
   while (const char* name = names.Next()) {
     if (pattern_.empty() || fnmatch(pattern_.c_str(), name, FNM_NOESCAPE) == 0)
       AddEntry(names.fd(), name);
   }
+  if (errno != 0) NoteFailure();
   pattern_.clear();
 }
 
@@ -52,7 +54,7 @@ void FileEnumerator::AddEntry(int directory, const char* name) {
   struct stat info = {};
   if (!(file_type_ & NAMES_ONLY)) {
     const int flags = file_type_ & SHOW_SYM_LINKS ? AT_SYMLINK_NOFOLLOW : 0;
-    if (fstatat(directory, name, &info, flags) != 0) return;
+    if (fstatat(directory, name, &info, flags) != 0) return NoteFailure();
     const bool is_directory = S_ISDIR(info.st_mode);
     if (is_directory && recursive_ &&
         (file_type_ & SHOW_SYM_LINKS ||
@@ -61,6 +63,10 @@ void FileEnumerator::AddEntry(int directory, const char* name) {
     if (!(file_type_ & (is_directory ? DIRECTORIES : FILES))) return;
   }
   entries_.emplace_back(FilePath(name), info);
+}
+
+void FileEnumerator::NoteFailure() {
+  if (errno != ENOENT && errno != ENOTDIR) missed_something_ = true;
 }
 
 }  // namespace base

@@ -59,6 +59,9 @@ class FileEnumerator {
   // About the entry that `Next` returned last. If there is none, the process ends.
   FileInfo GetInfo() const;
 
+  // Whether something that exists has been skipped so far, since it couldn't be read.
+  bool missed_something() const { return missed_something_; }
+
   // Calls `function` with every path that is left.
   template <typename Function>
   void ForEach(Function function) {
@@ -70,12 +73,14 @@ class FileEnumerator {
 
   void ReadDirectory();
   void AddEntry(int directory, const char* name);
+  void NoteFailure();
 
   const bool recursive_;
   const int file_type_;
   std::string pattern_;
   std::vector<FilePath> pending_directories_;
   std::set<DirectoryId> visited_directories_;
+  bool missed_something_ = false;
 
   // The directory that was read last, and how many of its entries were returned.
   FilePath directory_;

@@ -48,6 +48,8 @@ std::optional<FilePath> MakeAbsoluteFilePathLexically(const FilePath& path);
 // A file, a link or an empty directory.
 bool DeleteFile(const FilePath& path);
 // The same, and directories with all that is in them. What was deleted before a failure is gone.
+// Fails at a directory that lies more than 2048 levels deep, and at one inside on which something
+// is mounted, which it doesn't enter.
 bool DeletePathRecursively(const FilePath& path);
 
 // Moving and copying.
@@ -77,7 +79,8 @@ bool CopyFileContents(File& from, File& to);
 
 // Copies the files in a directory, without links, and if `recursive` its subdirectories too. Goes
 // into what is there and overwrites files. An existing `to` receives a whole tree as a subdirectory
-// of the same name. A directory can't be copied into itself.
+// of the same name. A directory can't be copied into itself. Fails if anything in it can't be
+// read; what was copied stays.
 bool CopyDirectory(const FilePath& from, const FilePath& to, bool recursive);
 // The same, but if `open_exclusive` it fails at the first file or directory that is there already.
 bool DoCopyDirectory(const FilePath& from, const FilePath& to, bool recursive, bool open_exclusive);

@@ -185,7 +185,7 @@ bool DoCopyDirectory(const FilePath& from, const FilePath& to, bool recursive,
     if (!source.AppendRelativePath(item, &item_copy) || !CopyItem(item, item_copy, open_exclusive))
       return false;
   }
-  return true;
+  return !items.missed_something();
 }
 
 }  // namespace base

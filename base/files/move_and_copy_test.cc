@@ -182,5 +182,22 @@ TEST_F(CopyTest, CopiesDirectoriesButNeverIntoThemselves) {
   EXPECT_EQ(Read("only/f"), "1");
 }
 
+TEST_CHILD(CopyTree) { return CopyDirectory(FilePath(argv[0]), FilePath(argv[1]), true) ? 0 : 1; }
+
+TEST_F(CopyTest, FailsWhenItCannotSeeIntoADirectory) {
+  ASSERT_TRUE(CreateReadableDirectory(Path("a/sub/inner")));
+  ASSERT_TRUE(SetPosixFilePermissions(Path(""), 0777));
+  testing::Child::Options options;
+  if (geteuid() == 0) options.uid = 65534;
+  // It can't be listed; its entries can't be looked at; all is well.
+  for (const auto& [mode, exit_code] : {std::pair(0111, 1), {0444, 1}, {0755, 0}}) {
+    ASSERT_TRUE(SetPosixFilePermissions(Path("a/sub"), mode));
+    testing::Child child("CopyTree", {Path("a").value(), Path("copy").value()}, options);
+    EXPECT_EQ(child.Wait(), exit_code) << std::oct << mode;
+  }
+  Write("file", "has nothing to list");
+  EXPECT_TRUE(CopyDirectory(Path("file"), Path("second"), /*recursive=*/true));
+}
+
 }  // namespace
 }  // namespace base

@@ -40,7 +40,8 @@ class DirectoryLock {
 };
 
 bool SetFileWhileLocked(const FilePath& path, size_t size, uint64_t id, std::string_view name) {
-  File file(path, File::FLAG_OPEN_ALWAYS | File::FLAG_READ | File::FLAG_WRITE);
+  File file(path,
+            File::FLAG_OPEN_ALWAYS | File::FLAG_READ | File::FLAG_WRITE | File::FLAG_NO_FOLLOW);
   if (!file.IsValid()) return false;
   const bool is_new = file.created();
   auto mapping = std::make_unique<MemoryMappedFile>();
@@ -90,7 +91,7 @@ bool GlobalHistogramAllocator::CreateWithActiveFile(const FilePath& base, const 
   // An older file must not pass for that of the last run.
   if (!ReplaceFile(active, base, nullptr)) DeleteFile(base);
   if (PathExists(active)) return false;
-  if (!spare.empty()) ReplaceFile(spare, active, nullptr);
+  if (!spare.empty() && !IsLink(spare)) ReplaceFile(spare, active, nullptr);
   return SetFileWhileLocked(active, size, id, name);
 }
 

@@ -23,9 +23,11 @@ class GlobalHistogramAllocator final : public PersistentHistogramAllocator {
   // Any number of processes may call them at once.
   //
   // Works on in the file, or makes one of `size` bytes, with `id` and `name`, if there is none.
+  // Fails for a symbolic link.
   static bool CreateWithFile(const FilePath& path, size_t size, uint64_t id, std::string_view name);
   // Keeps what the last run left in `active` as `base`, and begins anew in `active`, which is the
-  // file `spare` if there is one. `spare` may be empty. All three lie in one directory.
+  // file `spare` if there is one that is no link. `spare` may be empty. All three lie in one
+  // directory.
   static bool CreateWithActiveFile(const FilePath& base, const FilePath& active,
                                    const FilePath& spare, size_t size, uint64_t id,
                                    std::string_view name);

@@ -168,6 +168,17 @@ TEST_F(PersistenceTest, EachRunMovesTheLastAsideAndTakesASpareFile) {
   EXPECT_EQ(RoundsIn("M-active.pma"), 5);
 }
 
+TEST_F(PersistenceTest, NothingIsWrittenThroughALink) {
+  const std::string zeros(kFileSize, '\0');
+  Write("target", zeros);
+  ASSERT_TRUE(CreateSymbolicLink(Path("target"), Path("M-spare.pma")));
+  ASSERT_TRUE(CreateSymbolicLink(Path("target"), Path("link")));
+  ASSERT_TRUE(RunWithActiveFile(1));
+  EXPECT_EQ(RoundsIn("M-active.pma"), 1);
+  EXPECT_FALSE(Allocator::CreateWithFile(Path("link"), kFileSize, 0, "M"));
+  EXPECT_TRUE(Read("target") == zeros);
+}
+
 TEST_F(PersistenceTest, ManyProcessesBeginAtOnceAndEachHasItsOwnFile) {
   std::list<testing::Child> children;
   for (int i = 0; i < 20; ++i)

@@ -208,15 +208,17 @@ void Churn(Partition& partition) {
 }
 
 TEST(PartitionTest, ManyThreadsNeverShareMemoryAndGiveAllOfItBack) {
-  const PartitionConfig kConfigs[] = {
-      {},
-      {.zero_on_free = true, .empty_ring_size = 1024, .least_dirty_cap = 16 * kMiB},
-      {.thread_cache = true, .thread_cache_index = 2},
-      {.thread_cache = true, .thread_cache_index = 3, .brp = true, .extra_in_slot_bytes = 4},
+  // Made once, since the index of a cache is given away for good.
+  static Partition* const partitions[] = {
+      &NewPartition(),
+      &NewPartition({.zero_on_free = true, .empty_ring_size = 1024, .least_dirty_cap = 16 * kMiB}),
+      &NewPartition({.thread_cache = true, .thread_cache_index = 2}),
+      &NewPartition(
+          {.thread_cache = true, .thread_cache_index = 3, .brp = true, .extra_in_slot_bytes = 4}),
   };
-  for (const PartitionConfig& config : kConfigs) {
-    SCOPED_TRACE(&config - kConfigs);
-    Partition& partition = NewPartition(config);
+  for (size_t i = 0; i < std::size(partitions); ++i) {
+    SCOPED_TRACE(i);
+    Partition& partition = *partitions[i];
     Churn(partition);
     partition.DecommitEmptySpans();
     EXPECT_GT(partition.peak_allocated_bytes(), kMiB);

@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include "base/core/check.h"
+#include "base/feature_list.h"
 #include "base/metrics/storage/pickle.h"
 
 namespace base {
@@ -63,10 +64,12 @@ bool FieldTrialEntry::GetParams(size_t usable_size, FieldTrialParams* params) co
 
 FieldTrialList::FieldTrialList(PersistentMemoryAllocator* allocator) : allocator_(allocator) {
   CHECK(!g_list.exchange(this));
+  FeatureList::activate_trial_ = [](FieldTrial& trial) { trial.ActivateGroup(); };
 }
 
 FieldTrialList::~FieldTrialList() {
   CHECK(announcements_in_progress_ == 0);
+  FeatureList::activate_trial_ = nullptr;
   g_list = nullptr;
 }
 

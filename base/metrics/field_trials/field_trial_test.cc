@@ -33,6 +33,20 @@ TEST(FieldTrialTest, RegisteredTrialsAreAnnouncedOnceToThoseWhoMayKnow) {
   EXPECT_EQ(trusted.heard, "Usual/0 Rare/Few ");
 }
 
+TEST(FieldTrialTest, AskingAboutAFeatureActivatesItsTrialWhateverTheAnswer) {
+  FieldTrial first("First", "", {}), second("Second", "", {});
+  Feature on{"On", true, 0, &first}, off{"Off", false, 0, &second};
+  EXPECT_TRUE(FeatureList::IsEnabled(on));
+  Listener listener;
+  FieldTrialList list;
+  list.AddObserver(&listener, /*includes_low_anonymity=*/false);
+  list.Register(&first);
+  list.Register(&second);
+  EXPECT_TRUE(FeatureList::IsEnabled(on));
+  EXPECT_FALSE(FeatureList::IsEnabled(off));
+  EXPECT_EQ(listener.heard, "First/0 Second/0 ");
+}
+
 TEST(FieldTrialTest, ParametersAreReadBackFromASoundRecord) {
   alignas(8) uint8_t segment[1024] = {};
   PersistentMemoryAllocator allocator(segment, 0, 0, "",

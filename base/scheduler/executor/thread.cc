@@ -8,10 +8,7 @@
 
 namespace base {
 
-Thread::~Thread() {
-  Stop();
-  WaitForDetachedThread();
-}
+Thread::~Thread() { StopAndWait(); }
 
 bool Thread::StartWithOptions(Options options) {
   CHECK(handle_.is_null() && !can_be_stopped_);
@@ -83,6 +80,11 @@ void Thread::StopSoon() {
 void Thread::Stop() {
   StopSoon();
   if (!handle_.is_null()) PlatformThread::Join(std::exchange(handle_, PlatformThreadHandle()));
+}
+
+void Thread::StopAndWait() {
+  Stop();
+  WaitForDetachedThread();
 }
 
 }  // namespace base

@@ -35,8 +35,8 @@ class Thread : private PlatformThread::Delegate {
   };
 
   explicit Thread(std::string name) : name_(std::move(name)) {}
-  // Stops the thread, and waits also for one that isn't joinable. A derived class calls `Stop` in
-  // its own destructor.
+  // Stops the thread, and waits also for one that isn't joinable. That is too late for a derived
+  // class whose hooks or tasks use its members: it calls `StopAndWait` in its own destructor.
   ~Thread() override;
 
   // False when the system has no thread left; nothing has changed then. A thread that was stopped
@@ -67,6 +67,9 @@ class Thread : private PlatformThread::Delegate {
   virtual void Init() {}
   virtual void Run(RunLoop* run_loop) { run_loop->Run(); }
   virtual void CleanUp() {}
+
+  // `Stop` that also waits for a thread that isn't joinable.
+  void StopAndWait();
 
  private:
   void ThreadMain() override;

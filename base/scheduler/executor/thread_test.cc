@@ -229,7 +229,7 @@ TEST(ThreadTest, SurvivesThatItCannotStart) {
 TEST(ThreadTest, CallsItsHooksOnTheThreadAroundItsTasks) {
   struct HookedThread : Thread {
     HookedThread() : Thread("hooked") {}
-    ~HookedThread() override { Stop(); }
+    ~HookedThread() override { StopAndWait(); }
     void Init() override { Note("init "); }
     void Run(RunLoop* loop) override {
       Note("run ");
@@ -269,6 +269,24 @@ TEST(ThreadTest, OneThatIsNotJoinableIsWaitedForOnlyByTheDestructor) {
     stopped.Signal();
   }
   EXPECT_EQ(priorities, 3);
+}
+
+TEST(ThreadTest, ADerivedOneThatIsNotJoinableEndsWhileItIsWhole) {
+  struct DerivedThread : Thread {
+    explicit DerivedThread(bool& cleaned_up) : Thread("derived"), cleaned_up(cleaned_up) {}
+    ~DerivedThread() override {
+      StopAndWait();
+      EXPECT_TRUE(cleaned_up);
+    }
+    void CleanUp() override {
+      PlatformThread::Sleep(Milliseconds(20));
+      cleaned_up = true;
+    }
+    bool& cleaned_up;
+  };
+  bool cleaned_up = false;
+  DerivedThread thread(cleaned_up);
+  ASSERT_TRUE(thread.StartWithOptions({.joinable = false}));
 }
 
 TEST(MainThreadTest, AProcessHasAtMostOne) {

@@ -223,25 +223,26 @@ TEST_F(ThreadControllerTest, SchedulesWorkOnlyWhenTheThreadWouldMissIt) {
 
 TEST(NativeNestedLoopTest, RunsTasksOnlyWhileThatIsAllowed) {
   TestTaskSource source;
-  ThreadControllerImpl controller(DefaultTickClock::GetInstance());
-  controller.SetTaskSource(&source);
-  controller.BindToCurrentThread(MessagePump::Create(MessagePumpType::kNSRunLoop));
+  // The address sanitizer of g++ 12 misplaces objects on the stack that are aligned like this one.
+  const auto controller = std::make_unique<ThreadControllerImpl>(DefaultTickClock::GetInstance());
+  controller->SetTaskSource(&source);
+  controller->BindToCurrentThread(MessagePump::Create(MessagePumpType::kNSRunLoop));
   const auto run_native_loop = [] { platform::NativeRunLoop::Current()->RunOnce(TimeTicks()); };
   int nested_tasks = 0;
   source.tasks.push_back([&] {
     source.tasks.push_back([&] { ++nested_tasks; });
-    EXPECT_FALSE(controller.TaskExecutionAllowed());
+    EXPECT_FALSE(controller->TaskExecutionAllowed());
     run_native_loop();
     EXPECT_EQ(nested_tasks, 0);
-    controller.AllowTasksInNativeNestedLoop(true);
+    controller->AllowTasksInNativeNestedLoop(true);
     run_native_loop();
-    controller.AllowTasksInNativeNestedLoop(false);
-    EXPECT_FALSE(controller.TaskExecutionAllowed());
-    controller.Quit();
+    controller->AllowTasksInNativeNestedLoop(false);
+    EXPECT_FALSE(controller->TaskExecutionAllowed());
+    controller->Quit();
   });
-  controller.Run(/*application_tasks_allowed=*/true, TimeDelta::Max());
+  controller->Run(/*application_tasks_allowed=*/true, TimeDelta::Max());
   EXPECT_EQ(nested_tasks, 1);
-  EXPECT_EQ(controller.RunDepth(), 0);
+  EXPECT_EQ(controller->RunDepth(), 0);
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 
 #include "base/core/scoped_blocking_call.h"
 #include "base/functional/bind.h"
+#include "base/scheduler/thread_pool/task_router.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/scheduler/thread_pool/worker_thread.h"
 #include "base/synchronization/waitable_event.h"
@@ -216,28 +217,26 @@ TEST_F(ThreadGroupTest, MakesDoWithTheThreadsThatItCanHave) {
 
 // The only other thread gets free, and a task comes, while a further thread counts on starting.
 TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
-  g_available_threads = kServiceThread + kForegroundThread + 1;
-  Start(2);
-  WaitableEvent busy;
-  std::atomic<bool> release = false;
-  Post([&] {
-    busy.Signal();
-    while (!release) PlatformThread::YieldCurrentThread();
-  });
-  busy.Wait();
-  std::atomic<bool> ran = false, posted = false;
+  // It is never run, so no later adjustment of the limits makes up for a missed wake-up.
+  const SingleThreadTaskExecutor service;
+  const auto router = MakeRefCounted<TaskRouter>("");
+  ThreadGroup& group = router->GroupFor(ThreadType::kDefault, ThreadPolicy::kMustUseForeground);
+  const auto post = [&](OnceClosure task) {
+    router->PostTask(PooledTask(MakePendingTask(FROM_HERE, std::move(task), TimeDelta()), {}));
+  };
+  WaitableEvent ran;
   const std::function<void()> on_refusal = [&] {
-    release = true;
-    pool_.FlushForTesting();
-    Post([&] { ran = true; });
-    posted = true;
+    while (!group.IsIdleForTesting()) PlatformThread::Sleep(Milliseconds(1));
+    post(BindOnce([&] { ran.Signal(); }));
   };
   g_on_refusal = &on_refusal;
-  Post([] {});
-  // The pool may ask for the thread only when it next adjusts its limits.
-  while (!posted) PlatformThread::Sleep(Milliseconds(1));
-  pool_.FlushForTesting();
-  EXPECT_TRUE(ran);
+  g_available_threads = 1;
+  // With two tasks waiting it starts both threads at once.
+  for (int i = 0; i < 2; ++i) post(BindOnce([] {}));
+  group.Start({.max_tasks = 2, .service_runner = service.task_runner()});
+  EXPECT_FALSE(g_on_refusal.exchange(nullptr));
+  EXPECT_TRUE(ran.TimedWait(Seconds(30)));
+  router->Close();
 }
 
 TEST_F(ThreadGroupTest, DoesNotAskForAThreadWithEveryTask) {
