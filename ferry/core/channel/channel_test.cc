@@ -43,6 +43,19 @@ class IoThread : public base::Thread {
     CHECK(StartWithOptions({.message_pump_type = base::MessagePumpType::kIO}));
   }
   ~IoThread() override { Stop(); }
+
+  // Between these two the thread does nothing.
+  void Hold() {
+    task_runner()->PostTask(FROM_HERE, base::BindOnce([this] {
+                              held_.Signal();
+                              released_.Wait();
+                            }));
+    held_.Wait();
+  }
+  void Release() { released_.Signal(); }
+
+ private:
+  base::WaitableEvent held_, released_;
 };
 
 // A started channel, and all that it has told its delegate.
@@ -226,12 +239,11 @@ TEST_F(ChannelTest, AcceptingSideHearsOnlyTheProcessThatShookHands) {
 
 TEST_F(ChannelTest, ReadsWhatIsQueuedBeforeItReportsAFailedWrite) {
   Connection connection(io_);
-  base::WaitableEvent go_on;
-  io_.task_runner()->PostTask(FROM_HERE, base::BindOnce([&] { go_on.Wait(); }));
+  io_.Hold();
   for (const char* text : {"a", "b", "c", "d"}) connection.peer.Send(Frame(text));
   connection.peer.in.reset();
   connection.end->Write(BytesOf("unheard"));
-  go_on.Signal();
+  io_.Release();
   EXPECT_THAT(connection.end.WaitForEvents(5), ElementsAre("a", "b", "c", "d", "disconnected"));
 }
 
@@ -367,17 +379,12 @@ TEST_F(ChannelTest, LingeringSocketsOfAStrangerHoldNobodyUp) {
   Connection other(io_);
   {
     Connection connection(io_, /*stranger=*/true);
-    base::WaitableEvent held, sent;
-    io_.task_runner()->PostTask(FROM_HERE, base::BindOnce([&] {
-                                  held.Signal();
-                                  sent.Wait();
-                                }));
-    held.Wait();
+    io_.Hold();
     for (testing::LingeringSocket& lingering : sockets) {
       MachHandle handle = std::move(lingering.socket);
       connection.peer.Send(Frame("unannounced"), {&handle, 1});
     }
-    sent.Signal();
+    io_.Release();
     EXPECT_THAT(connection.end.WaitForEvents(1), ElementsAre("malformed"));
   }
   other.peer.Send(Frame("served"));
