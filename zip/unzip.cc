@@ -1,7 +1,8 @@
 #include "zip/unzip.h"
 
+#include <sys/stat.h>
+
 #include <optional>
-#include <set>
 #include <string_view>
 
 #include "base/files/file_util.h"
@@ -21,7 +22,8 @@ using LinkCreator = base::RepeatingCallback<bool(const FilePath& target, const F
 struct Destination {
   WriterFactory make_writer;
   DirectoryCreator create_directory;
-  LinkCreator create_link;  // Null if there are to be none.
+  LinkCreator create_link;            // Null if there are to be none.
+  std::optional<FilePath> directory;  // Nothing if only the writers know it.
 };
 
 class Extraction {
@@ -57,11 +59,17 @@ class Extraction {
     return entry.is_symbolic_link ? ExtractLink(entry.path) : ExtractFile(entry.path);
   }
 
+  // Only the file system knows which names mean the same: it may ignore case.
   std::optional<FilePath> FindLinkAbove(const FilePath& path) const {
+    if (!destination_.directory) return std::nullopt;
     const std::string_view text = path.value();
     // The slash at the end of a directory's path has nothing below it.
-    for (size_t end = text.find('/'); end < text.size() - 1; end = text.find('/', end + 1))
-      if (links_.contains(text.substr(0, end))) return FilePath(text.substr(0, end));
+    for (size_t end = text.find('/'); end < text.size() - 1; end = text.find('/', end + 1)) {
+      const FilePath above(text.substr(0, end));
+      struct stat info;
+      if (base::File::Lstat(destination_.directory->Append(above), &info) != 0) break;
+      if (S_ISLNK(info.st_mode)) return above;
+    }
     return std::nullopt;
   }
 
@@ -80,7 +88,6 @@ class Extraction {
     } else if (!destination_.create_link.Run(FilePath(target), path)) {
       LOG(ERROR) << "Failed to create symbolic link " << Redact{path};
     } else {
-      links_.insert(path.value());
       return true;
     }
     return false;
@@ -96,7 +103,6 @@ class Extraction {
   const Destination destination_;
   const ZipExtractOptions& options_;
   ZipReader reader_;
-  std::set<std::string, std::less<>> links_;
 };
 
 std::unique_ptr<WriterDelegate> MakeWriterIn(const FilePath& destination, const FilePath& path) {
@@ -154,8 +160,9 @@ bool UnzipToDirectory(const FilePath& archive, const FilePath& destination,
                 << base::File::ErrorToString(file.error_details());
     return false;
   }
-  Destination directory = {base::BindRepeating(&MakeWriterIn, destination),
-                           base::BindRepeating(&CreateDirectoryIn, destination)};
+  Destination directory = {.make_writer = base::BindRepeating(&MakeWriterIn, destination),
+                           .create_directory = base::BindRepeating(&CreateDirectoryIn, destination),
+                           .directory = destination};
   if (create_links) directory.create_link = base::BindRepeating(&CreateLinkIn, destination);
   return Extraction(std::move(directory), options).Run(file.GetPlatformFile());
 }

@@ -120,6 +120,17 @@ TEST_F(UnzipTest, RefusesHostileEntries) {
   }
 }
 
+// Where the file system ignores case, a link is also found under names that no link entry had.
+TEST_F(UnzipTest, WritesThroughNoLinkWhateverItsName) {
+  ASSERT_TRUE(base::CreateDirectory(Path("out/a")) && base::CreateDirectory(Path("elsewhere")));
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("elsewhere"), Path("out/a/L")));
+  for (const TestEntry& entry : {TestEntry{"a/L/file"}, {"a/L/b/"}, Link("a/L/link", "../../x")}) {
+    Write("archive", BuildArchive({entry}));
+    EXPECT_FALSE(UnzipToDirectory(Path("archive"), Path("out"), {}, /*create_links=*/true));
+  }
+  EXPECT_THAT(List("elsewhere"), ElementsAre());
+}
+
 TEST_F(UnzipTest, SkipsWhatIsFilteredAndOnRequestWhatFails) {
   const std::string archive = BuildArchive({{"first", "123"},
                                             {"filtered", "1"},

@@ -23,6 +23,13 @@ bool IsGoneAfterFailingTo(const char* action, const char* name) {
   return errno == ENOENT;
 }
 
+// The device's number wouldn't tell where a directory of the same file system is mounted.
+bool IsMountPoint(int directory) {
+  struct statx info;
+  return statx(directory, "", AT_EMPTY_PATH, 0, &info) == 0 &&
+         (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+}
+
 bool DeleteAt(int parent, const char* name, bool recursive, int depth = 0);
 
 // Entries are found by the directory that was opened and never by paths, so that nobody can lead
@@ -36,6 +43,10 @@ bool EmptyDirectoryAt(int parent, const char* name, int depth) {
   if (!directory.IsValid()) {
     VPLOG(1) << "Cannot open dir " << std::quoted(name);
     return false;
+  }
+  if (depth > 0 && IsMountPoint(directory.fd())) {
+    errno = EXDEV;
+    return IsGoneAfterFailingTo("enter", name);
   }
   while (const char* entry = directory.Next()) {
     if (!DeleteAt(directory.fd(), entry, /*recursive=*/true, depth + 1)) return false;

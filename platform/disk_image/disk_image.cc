@@ -1,6 +1,7 @@
 #include "platform/disk_image/disk_image.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <optional>
@@ -8,8 +9,10 @@
 #include "base/diagnostics/logging.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
+#include "base/files/places.h"
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
+#include "base/strings/string_util.h"
 
 namespace platform {
 namespace {
@@ -17,6 +20,7 @@ namespace {
 using base::FileEnumerator;
 
 constexpr char kExtractor[] = "/usr/bin/7zz";
+constexpr char kDirectoryPrefix[] = "disk_image";
 
 bool Extract(const base::FilePath& image, const base::FilePath& directory,
              base::TimeTicks deadline) {
@@ -48,23 +52,49 @@ base::FilePath FindVolume(const base::FilePath& directory) {
   return is_volume ? first : directory;
 }
 
-}  // namespace
-
-DiskImage::~DiskImage() {
-  if (!directory_.IsValid()) return;
-  // Only root could empty the directories of an image that has them read-only.
-  FileEnumerator(directory_.GetPath(), /*recursive=*/true,
+// Only root could empty the directories of an image that has them read-only.
+void MakeDeletable(const base::FilePath& directory) {
+  FileEnumerator(directory, /*recursive=*/true,
                  FileEnumerator::DIRECTORIES | FileEnumerator::SHOW_SYM_LINKS)
       .ForEach([](const base::FilePath& path) { base::SetPosixFilePermissions(path, 0700); });
 }
 
+// The temporary directory may be one that others can write to.
+bool IsOwnPrivateDirectory(const base::FilePath& path) {
+  struct stat info;
+  return base::File::Lstat(path, &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == geteuid() &&
+         (info.st_mode & 077) == 0;
+}
+
+}  // namespace
+
+DiskImage::~DiskImage() {
+  if (directory_.IsValid()) MakeDeletable(directory_.GetPath());
+}
+
 bool DiskImage::Attach(const base::FilePath& image, base::TimeTicks deadline) {
-  if (!directory_.CreateUniqueTempDir("disk_image")) return false;
+  if (!directory_.CreateUniqueTempDir(kDirectoryPrefix)) return false;
   // One level down, so that nothing in the image can change the private directory's mode.
   const base::FilePath content = directory_.GetPath().Append("content");
   if (!base::CreateDirectory(content) || !Extract(image, content, deadline)) return false;
   volume_ = FindVolume(content);
   return true;
+}
+
+void DiskImage::DeleteAbandoned(base::TimeDelta max_age) {
+  base::FilePath temp_dir;
+  if (!base::GetTempDir(&temp_dir)) return;
+  const std::string pattern =
+      base::FormatTemporaryFileName(base::StrCat({kDirectoryPrefix, ".*"}), /*hidden=*/false);
+  FileEnumerator directories(temp_dir, /*recursive=*/false, FileEnumerator::NAMES_ONLY, pattern);
+  directories.ForEach([max_age](const base::FilePath& path) {
+    base::File::Info info;
+    if (!IsOwnPrivateDirectory(path) || !base::GetFileInfo(path, &info) ||
+        base::Time::Now() - info.creation_time <= max_age)
+      return;
+    MakeDeletable(path);
+    if (!base::DeletePathRecursively(path)) VPLOG(1) << "Cannot delete " << path;
+  });
 }
 
 }  // namespace platform

@@ -1,6 +1,7 @@
 #ifndef PLATFORM_DISK_IMAGE_DISK_IMAGE_H_
 #define PLATFORM_DISK_IMAGE_DISK_IMAGE_H_
 
+#include "base/core/time_delta.h"
 #include "base/core/time_ticks.h"
 #include "base/files/file_path.h"
 #include "base/files/scoped_temp_dir.h"
@@ -20,6 +21,10 @@ class DiskImage {
 
   // The top directory of the attached image's volume.
   const base::FilePath& volume() const { return volume_; }
+
+  // Deletes what killed processes of this user have left of images attached more than `max_age`
+  // ago.
+  static void DeleteAbandoned(base::TimeDelta max_age);
 
  private:
   base::ScopedTempDir directory_;

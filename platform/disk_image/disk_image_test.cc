@@ -1,10 +1,67 @@
 #include "platform/disk_image/disk_image.h"
 
+#include <signal.h>
+#include <stdlib.h>
+
+#include <algorithm>
+
 #include "base/process/launch.h"
+#include "base/strings/base64.h"
+#include "base/strings/string_util.h"
+#include "testing/child.h"
 #include "testing/file_fixture.h"
+#include "zip/testing/archive_builder.h"
 
 namespace platform {
 namespace {
+
+void PutBigEndian(std::string& record, size_t offset, uint64_t value, int size) {
+  const std::string bytes = zip::testing::LittleEndian(value, size);
+  std::ranges::reverse_copy(bytes, record.begin() + offset);
+}
+
+// The data in one compressed chunk, a property list with the table of chunks, and a trailer.
+std::string CompressImage(const std::string& plain) {
+  const std::string data = zip::testing::Deflate(plain, 6, 0, /*window_bits=*/15);
+  const uint64_t sectors = plain.size() / 512;
+
+  std::string table = "mish" + std::string(280, '\0');
+  PutBigEndian(table, 4, /*version*/ 1, 4);
+  PutBigEndian(table, 16, sectors, 8);
+  PutBigEndian(table, 200, /*chunks*/ 2, 4);
+  PutBigEndian(table, 204, /*a deflated one*/ 0x80000005, 4);
+  PutBigEndian(table, 220, sectors, 8);
+  PutBigEndian(table, 236, data.size(), 8);
+  PutBigEndian(table, 244, /*the last one*/ 0xFFFFFFFF, 4);
+  PutBigEndian(table, 252, sectors, 8);
+  const std::string list =
+      "<?xml version=\"1.0\"?><plist><dict><key>resource-fork</key><dict><key>blkx</key><array>"
+      "<dict><key>Name</key><string>(Apple_ISO : 0)</string><key>Data</key><data>" +
+      base::Base64Encode(base::AsByteSpan(table)) + "</data></dict></array></dict></dict></plist>";
+
+  std::string trailer = "koly" + std::string(508, '\0');
+  PutBigEndian(trailer, 4, /*version*/ 4, 4);
+  PutBigEndian(trailer, 8, trailer.size(), 4);
+  PutBigEndian(trailer, 32, data.size(), 8);
+  PutBigEndian(trailer, 216, /*the list's offset*/ data.size(), 8);
+  PutBigEndian(trailer, 224, list.size(), 8);
+  PutBigEndian(trailer, 492, sectors, 8);
+  return data + list + trailer;
+}
+
+// The first argument of both is the temporary directory.
+TEST_CHILD(AttachAndBeKilled) {
+  setenv("MAC_LUMORA_TMPDIR", argv[0].c_str(), /*replace=*/1);
+  DiskImage image;
+  return image.Attach(base::FilePath(argv[1]), base::TimeTicks::Now() + base::Days(1))
+             ? raise(SIGKILL)
+             : 1;
+}
+TEST_CHILD(DeleteOlderThanHours) {
+  setenv("MAC_LUMORA_TMPDIR", argv[0].c_str(), /*replace=*/1);
+  DiskImage::DeleteAbandoned(base::Hours(std::stoi(argv[1])));
+  return 0;
+}
 
 class DiskImageTest : public testing::FileFixture {
  protected:
@@ -48,6 +105,35 @@ TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
     ASSERT_TRUE(image.Attach(MakeImage(commands), never_));
     EXPECT_TRUE(base::PathExists(image.volume().Append("A.app/f"))) << commands;
   }
+}
+
+TEST_F(DiskImageTest, ReadsACompressedImage) {
+  MakeImage("mkdir A.app; : > A.app/f");
+  Write("compressed.dmg", CompressImage(Read("-a*.dmg")));
+  DiskImage image;
+  ASSERT_TRUE(image.Attach(Path("compressed.dmg"), never_));
+  EXPECT_TRUE(base::PathExists(image.volume().Append("A.app/f")));
+}
+
+TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
+  const std::string image = MakeImage("mkdir A.app; : > A.app/f; chmod 555 A.app").value();
+  const base::FilePath temp = Path("tmp");
+  ASSERT_TRUE(base::CreateDirectory(temp));
+  const auto clean_up = [&](const char* hours) {
+    EXPECT_EQ(testing::Child("DeleteOlderThanHours", {temp.value(), hours}).Wait(), 0);
+  };
+  ASSERT_EQ(testing::Child("AttachAndBeKilled", {temp.value(), image}).Wait(), -SIGKILL);
+  clean_up("1");
+  EXPECT_FALSE(base::IsDirectoryEmpty(temp));
+  clean_up("-1");
+  EXPECT_TRUE(base::IsDirectoryEmpty(temp));
+
+  const base::FilePath open = temp.Append(base::FormatTemporaryFileName("disk_image.open", false));
+  ASSERT_TRUE(base::CreateDirectory(open) && base::SetPosixFilePermissions(open, 0777));
+  ASSERT_TRUE(base::CreateDirectory(temp.Append("other")));
+  clean_up("-1");
+  EXPECT_TRUE(base::PathExists(open));
+  EXPECT_TRUE(base::PathExists(temp.Append("other")));
 }
 
 TEST_F(DiskImageTest, RefusesWhatIsDamagedOrMissing) {

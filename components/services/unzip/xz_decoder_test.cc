@@ -47,5 +47,11 @@ TEST_F(XzDecoderTest, SucceedsOnlyAtTheEndOfAStream) {
   EXPECT_FALSE(Decode(stream, "missing/decoded"));
 }
 
+TEST_F(XzDecoderTest, FailsOnAFullDisk) {
+  const testing::SmallDisk disk(Path("disk"));
+  if (!disk.is_mounted()) GTEST_SKIP();
+  EXPECT_FALSE(Decode(Encode(std::string(1 << 20, 'a')), "disk/decoded"));
+}
+
 }  // namespace
 }  // namespace unzip

@@ -6,6 +6,8 @@
 #include <functional>
 
 #include "base/functional/callback_helpers.h"
+#include "base/values/json_reader.h"
+#include "base/values/json_writer.h"
 #include "components/update_client/downloads/znx_downloader_factory.h"
 #include "components/update_client/model/errors.h"
 #include "components/update_client/net/network_fetcher.h"
@@ -96,6 +98,36 @@ TEST_F(BackgroundDownloaderTest, AFileThatNobodyWaitsForIsKeptForTwoDays) {
   skipped_ = base::Hours(49);
   session_->StartPeriodicTasks();
   EXPECT_THAT(List("cache"), ElementsAre("tasks"));
+}
+
+TEST_F(BackgroundDownloaderTest, GivesUpATaskAfterThreeDays) {
+  for (const auto& [hours, error] :
+       {std::pair<int, int>(73, platform::kHttpErrorTimedOut), {71, 0}}) {
+    InterruptDownload();
+    const std::string record = "cache/tasks/" + List("cache/tasks").at(1);
+    base::Value::Dict fields = base::JSONReader::ReadDict(Read(record), 0).value();
+    fields.Set("created", base::Int64ToValue((Now() - base::Hours(hours)).ToInternalValue()));
+    Write(record, base::WriteJson(fields).value());
+    Open();
+    EXPECT_EQ(Download().result.error, error) << hours;
+    EXPECT_EQ(List("cache/tasks"), Names());
+  }
+}
+
+TEST_F(BackgroundDownloaderTest, SaysWhyAFileHasNoPlaceInTheCache) {
+  Write("cache", "no directory");
+  Open();
+  const Session::Outcome without_cache = Download();
+  EXPECT_EQ(without_cache.result.error, 1101);
+  EXPECT_FALSE(without_cache.is_handled);
+
+  ASSERT_TRUE(base::DeleteFile(Path("cache")));
+  Future blocked;
+  Start(blocked, url_);
+  ASSERT_TRUE(base::CreateDirectory(Path(CachedFile())));
+  EXPECT_EQ(blocked.Get().result.error, 1102);
+  EXPECT_FALSE(blocked.Get().is_handled);
+  EXPECT_EQ(List("cache/tasks"), Names());
 }
 
 TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {

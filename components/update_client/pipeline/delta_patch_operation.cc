@@ -44,7 +44,7 @@ class DeltaPatchOperation : public base::RefCountedThreadSafe<DeltaPatchOperatio
         is_foreground_(context.is_foreground),
         out_hash_(std::move(out_hash)),
         patch_(patch),
-        output_(patch.DirName().Append("delta_patch_out")),
+        output_(OutputBeside(patch, "delta_patch_out")),
         done_(base::BindPostTaskToCurrentDefault(base::BindOnce(
             &ReportOutcome, std::cref(context), format.event_type, std::move(done)))) {}
 

@@ -26,6 +26,11 @@ void DeleteThen(const base::FilePath& path, base::OnceClosure next) {
                                      std::move(next));
 }
 
+bool IsRefusal(const CategorizedError& unpack_error) {
+  return unpack_error.code == ToCode(UnpackerError::kNoPackage) ||
+         unpack_error.code == ToCode(UnpackerError::kInvalidPackage);
+}
+
 class Installation : public base::RefCounted<Installation> {
  public:
   Installation(const OperationContext& context, const OperationResult& step, base::FilePath input,
@@ -34,25 +39,10 @@ class Installation : public base::RefCounted<Installation> {
 
   void Start() {
     context_.track_state.Run(ComponentStatus::kUpdating);
-    if (input_.empty()) {
-      // The cache would drop the installed package for nothing.
-      return InstallComplete({.error = Categorize(UnpackerError::kNoPackage)});
-    }
-    context_.config->PackageCache()->Put(input_, context_.app_id, step_.sha256_in,
-                                         base::BindOnce(&Installation::Unpack, this));
-  }
-
- private:
-  friend class base::RefCounted<Installation>;
-  ~Installation() = default;
-
-  void Unpack(ZnxCache::PathOrError cached) {
     Configurator& config = *context_.config;
     auto unpacker = base::MakeRefCounted<Unpacker>(
-        context_.app_id, config.ProductId(), cached.has_value() ? cached.value() : input_,
-        config.UnzipperSource()->Create(),
-        base::BindPostTaskToCurrentDefault(base::BindOnce(
-            cached.has_value() ? &Installation::Install : &Installation::DeleteInput, this)));
+        context_.app_id, config.ProductId(), input_, config.UnzipperSource()->Create(),
+        base::BindPostTaskToCurrentDefault(base::BindOnce(&Installation::CachePackage, this)));
     base::ThreadPool::CreateSequencedTaskRunner(kFileTaskTraits)
         ->PostTask(FROM_HERE,
                    base::BindOnce(&Unpacker::Verify, std::move(unpacker),
@@ -61,7 +51,21 @@ class Installation : public base::RefCounted<Installation> {
                                   config.PackagePublisherKeys()));
   }
 
-  void DeleteInput(Unpacker::Result unpacked) {
+ private:
+  friend class base::RefCounted<Installation>;
+  ~Installation() = default;
+
+  // Only now, since the cache drops the installed package for it. Whatever else goes wrong, the
+  // next attempt needs no download.
+  void CachePackage(Unpacker::Result unpacked) {
+    if (IsRefusal(unpacked.error)) return InstallComplete({.error = unpacked.error});
+    context_.config->PackageCache()->Put(
+        input_, context_.app_id, step_.sha256_in,
+        base::BindOnce(&Installation::OnCacheAnswered, this, std::move(unpacked)));
+  }
+
+  void OnCacheAnswered(Unpacker::Result unpacked, ZnxCache::PathOrError cached) {
+    if (cached.has_value()) return Install(std::move(unpacked));
     DeleteThen(input_, base::BindOnce(&Installation::Install, this, std::move(unpacked)));
   }
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/strings/string_util.h"
 #include "components/update_client/model/post.h"
 
 namespace update_client {
@@ -14,6 +15,12 @@ base::Value::Dict MakeEvent(EventType type, bool succeeded, const CategorizedErr
   if (error.code) event.Set("errorcode", error.code);
   if (error.extra) event.Set("extracode1", error.extra);
   return event;
+}
+
+base::FilePath OutputBeside(const base::FilePath& input, std::string name) {
+  // The file system may ignore case.
+  if (base::EqualsCaseInsensitiveASCII(input.BaseName().value(), name)) name += "_2";
+  return input.DirName().Append(name);
 }
 
 void ReportOutcome(const OperationContext& context, EventType type, OperationCallback done,

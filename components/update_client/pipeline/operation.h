@@ -69,6 +69,10 @@ using OperationCallback = base::OnceCallback<void(OperationOutcome)>;
 using Operation = base::OnceClosure(const OperationContext& context, const OperationResult& step,
                                     const base::FilePath& input, OperationCallback done);
 
+// Where a step puts the file that it makes of `input`: beside it under `name`, or under a longer
+// one if that is the input's own.
+base::FilePath OutputBeside(const base::FilePath& input, std::string name);
+
 // Sends the simple event for the outcome, and posts `done` with it.
 void ReportOutcome(const OperationContext& context, EventType type, OperationCallback done,
                    OperationOutcome outcome);

@@ -24,9 +24,9 @@ base::OnceClosure ZuccOperation(const OperationContext& context, const Operation
 base::OnceClosure XzOperation(const OperationContext& context, const OperationResult& step,
                               const base::FilePath& input, OperationCallback done);
 
-// "znx3": moves the input into the package cache as `sha256_in`, verifies and unpacks it, and runs
-// the component's installer. If the cache doesn't take the input, it is deleted once it has been
-// unpacked. Passes the input's path on all the same.
+// "znx3": verifies and unpacks the input, moves it into the package cache as `sha256_in`, and runs
+// the component's installer. An input that isn't properly signed stays where it is; one that the
+// cache doesn't take is deleted. Passes the input's path on all the same.
 base::OnceClosure InstallOperation(const OperationContext& context, const OperationResult& step,
                                    const base::FilePath& input, OperationCallback done);
 

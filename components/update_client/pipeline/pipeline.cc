@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -29,6 +30,7 @@ struct OperationKind {
 };
 
 constexpr std::string_view kInstallType = "znx3";
+constexpr std::string_view kActionType = "run";
 
 bool IsCompleteDownload(const OperationResult& step) {
   return !step.urls.empty() && step.size > 0 && !step.sha256_out.empty();
@@ -46,12 +48,22 @@ constexpr OperationKind kOperationKinds[] = {
     {"zucc", EventType::kZucc, ZuccOperation, IsCompletePatch, true, true},
     {"xz", EventType::kXz, XzOperation, IsCompleteXz, true, true},
     {kInstallType, EventType::kZnx3, InstallOperation, IsCompleteInstall},
-    {"run", EventType::kRunAction, RunAction, IsCompleteRun},
+    {kActionType, EventType::kRunAction, RunAction, IsCompleteRun},
 };
 
 const OperationKind* FindKind(const OperationResult& step) {
   const auto kind = std::ranges::find(kOperationKinds, step.type, &OperationKind::type);
   return kind == std::end(kOperationKinds) ? nullptr : kind;
+}
+
+using Steps = std::span<const OperationResult>;
+
+bool HasInstall(Steps steps) {
+  return std::ranges::find(steps, kInstallType, &OperationResult::type) != steps.end();
+}
+
+bool HasOnlyActions(Steps steps) {
+  return std::ranges::all_of(steps, [](const auto& step) { return step.type == kActionType; });
 }
 
 // Why a pipeline can't go on, and under which type of event that is reported.
@@ -60,9 +72,7 @@ struct Flaw {
   EventType event_type;
 };
 
-std::optional<Flaw> FindFlaw(const std::vector<OperationResult>& steps) {
-  // To succeed at nothing would record a version that was never installed.
-  if (steps.empty()) return Flaw{ProtocolError::kMalformedPipeline, EventType::kUnknownOperation};
+std::optional<Flaw> FindFlaw(Steps steps) {
   for (const OperationResult& step : steps) {
     const OperationKind* kind = FindKind(step);
     if (!kind) {
@@ -71,6 +81,10 @@ std::optional<Flaw> FindFlaw(const std::vector<OperationResult>& steps) {
     }
     if (!kind->is_complete(step)) return Flaw{ProtocolError::kMalformedPipeline, kind->event_type};
   }
+  // To succeed at nothing, or at a file that is thrown away, would record a version that was never
+  // installed.
+  if (steps.empty() || (!HasInstall(steps) && !HasOnlyActions(steps)))
+    return Flaw{ProtocolError::kMalformedPipeline, EventType::kUnknownOperation};
   return std::nullopt;
 }
 
@@ -102,7 +116,7 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
 
   ~Pipeline() = default;
 
-  const std::vector<OperationResult>& steps() const { return pipelines_[current_].operations; }
+  Steps steps() const { return pipelines_[current_].operations; }
   const OperationResult& step() const { return steps()[progress_.step]; }
   const OperationKind& kind() const { return *FindKind(step()); }
 
@@ -121,7 +135,6 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
     if (!kind().makes_file) return RunOperation();
     if (progress_.package_is_cached) return Post(base::BindOnce(&Pipeline::Advance, this));
     const auto install = std::ranges::find(steps(), kInstallType, &OperationResult::type);
-    if (install == steps().end()) return RunOperation();
     context_.config->PackageCache()->GetByHash(install->sha256_in,
                                                base::BindOnce(&Pipeline::OnCacheLookup, this));
   }
@@ -157,8 +170,11 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
 
   void Advance() {
     if (++progress_.step == steps().size()) return EndPipeline({});
-    if (cancellation_->IsCancelled()) return EndPipeline(Categorize(ServiceError::kCancelled));
-    StartNext();
+    if (!cancellation_->IsCancelled()) return StartNext();
+    // The new version is there and must be recorded. No action could have changed that.
+    const bool is_installed = HasInstall(steps().first(progress_.step)) &&
+                              HasOnlyActions(steps().subspan(progress_.step));
+    EndPipeline(is_installed ? CategorizedError() : Categorize(ServiceError::kCancelled));
   }
 
   // As a rule each file was used up by the next step, but not when that never came.

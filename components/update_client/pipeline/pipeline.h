@@ -13,17 +13,17 @@
 //   download a patch, "puff", "znx3"      or else      download, "xz", "znx3"
 //
 // The steps that only lead to the package are skipped when the cache has it already. A pipeline
-// with a step that is unknown or incomplete fails when its turn comes, before any step has run.
-// Every event carries its "pipeline_id". However a pipeline ends, it leaves no file behind but the
-// package in the cache.
+// with a step that is unknown or incomplete fails when its turn comes, before any step has run, and
+// so does one without "znx3", unless it consists of "run" steps alone. Every event carries its
+// "pipeline_id". However a pipeline ends, it leaves no file behind but the package in the cache.
 namespace update_client {
 
 using PipelineCallback = base::OnceCallback<void(const CategorizedError&)>;
 
 // Runs the pipelines until one succeeds. `done` runs later, on this sequence, without an error or
 // with that of the last one. The closure that it returns cancels: the running step ends early if it
-// can, and no other one starts. Unless that was the last step and it went well, `done` gets its
-// error or `ServiceError::kCancelled`.
+// can, and no other one starts. `done` gets that step's error or `ServiceError::kCancelled`,
+// unless it went well and was the last one, or only "run" steps were left behind a "znx3".
 using PipelineStarter = base::OnceCallback<base::OnceClosure(PipelineCallback done)>;
 using PipelineOrError = base::Expected<PipelineStarter, CategorizedError>;
 

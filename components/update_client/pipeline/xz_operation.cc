@@ -32,7 +32,7 @@ void OnDecoded(std::unique_ptr<Unzipper>, const base::FilePath& input, const bas
 base::OnceClosure XzOperation(const OperationContext& context, const OperationResult& step,
                               const base::FilePath& input, OperationCallback done) {
   context.track_state.Run(ComponentStatus::kDecompressing);
-  const base::FilePath output = input.DirName().Append("decoded_xz");
+  const base::FilePath output = OutputBeside(input, "decoded_xz");
   OperationCallback report =
       base::BindOnce(&ReportOutcome, std::cref(context), EventType::kXz, std::move(done));
   std::unique_ptr<Unzipper> owned = context.config->UnzipperSource()->Create();

@@ -22,6 +22,7 @@ class StagedBundle {
   StagedBundle(const StagedBundle&) = delete;
   StagedBundle& operator=(const StagedBundle&) = delete;
   // Deletes the private directory: with the old bundle, or with the copy that wasn't put in place.
+  // It stays if something is mounted in the old bundle, which is left untouched.
   ~StagedBundle();
 
   // Copies the directory `source` as `CopyDir` does. The parent of `destination` must exist; what

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/time.h>
 
 #include <filesystem>
@@ -12,6 +13,17 @@
 #include "testing/child.h"
 #include "testing/file_fixture.h"
 #include "testing/flush_watcher.h"
+
+static bool g_can_exchange = true;
+
+// Stands in for the file systems that know no flags, such as those of networks.
+extern "C" int renameat2(int from_parent, const char* from, int to_parent, const char* to,
+                         unsigned flags) noexcept {
+  if (g_can_exchange || flags == 0)
+    return static_cast<int>(syscall(SYS_renameat2, from_parent, from, to_parent, to, flags));
+  errno = EINVAL;
+  return -1;
+}
 
 namespace updater {
 namespace {
@@ -86,6 +98,29 @@ TEST_F(StagedBundleTest, AFailureLeavesWhatWasThere) {
   EXPECT_FALSE(Replace(Path("two"), app_));
   EXPECT_EQ(InstalledVersion(), "one");
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app", "Link.app"));
+}
+
+TEST_F(StagedBundleTest, InstallsButDoesNotReplaceWhereNothingCanBeExchanged) {
+  g_can_exchange = false;
+  EXPECT_TRUE(Replace(Path("one"), app_));
+  EXPECT_FALSE(Replace(Path("two"), app_));
+  g_can_exchange = true;
+  EXPECT_EQ(InstalledVersion(), "one");
+  EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
+}
+
+TEST_F(StagedBundleTest, DeletesNothingThatIsMountedInTheOldBundle) {
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  const FilePath mount_point = app_.Append("data");
+  ASSERT_TRUE(base::CreateDirectory(mount_point));
+  // Of the same file system, so that the device's number doesn't give it away.
+  if (mount(Path("one").value().c_str(), mount_point.value().c_str(), nullptr, MS_BIND, nullptr))
+    GTEST_SKIP() << "Only root can mount.";
+  EXPECT_TRUE(Replace(Path("two"), app_));
+  EXPECT_EQ(InstalledVersion(), "two");
+  EXPECT_EQ(Read("one/0"), "one");
+  for (const std::string& name : ListApps())
+    umount(Path("apps/" + name + "/bundle/data").value().c_str());
 }
 
 TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {

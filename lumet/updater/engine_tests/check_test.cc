@@ -68,6 +68,16 @@ TEST_F(CheckTest, TellsAllAboutAnApplicationAndRemembersTheAnswer) {
   EXPECT_FALSE(app.contains("installsource"));
 }
 
+TEST_F(CheckTest, TellsTheUpdatersStateInChecksOnly) {
+  config_->updater_state = base::BindRepeating([](bool is_machine) {
+    return std::map<std::string, std::string>{{"name", is_machine ? "machine's" : "user's"}};
+  });
+  server_.Publish(kNotes, "2.0", PackageOf("2.0"));
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  EXPECT_EQ(Json(server_.checks().at(0).FindByDottedPath("updaters.name")), R"("user's")");
+  EXPECT_FALSE(server_.pings().at(0).contains("updaters"));
+}
+
 TEST_F(CheckTest, ServerTypeChoosesAddressLayoutAndKey) {
   records_[kNotes].ap = "beta";
   records_[kNotes].server_type = Type::kDefaultLegacy;

@@ -1,12 +1,12 @@
 // What the engine makes of the pipelines that a server may send.
 
-#include "components/update_client/pipeline/pipeline.h"
-
 #include <errno.h>
 
 #include "base/functional/callback_helpers.h"
 #include "components/puff/testing/patch_maker.h"
 #include "components/update_client/downloads/znx_downloader.h"
+#include "components/update_client/files/file_utils.h"
+#include "components/update_client/pipeline/operations.h"
 #include "lumet/updater/engine_tests/update_fixture.h"
 
 namespace update_client {
@@ -54,9 +54,12 @@ TEST_F(PipelineTest, APipelineThatFailsSaysWhyAndLeavesNothing) {
       {{changed([](Step& s) { s.urls.clear(); })}, ErrorCategory::kUpdateCheck, {"p:14!-10017"}},
       {{changed([](Step& s) { s.size = 0; })}, ErrorCategory::kUpdateCheck, {"p:14!-10017"}},
       {{changed([](Step& s) { s.out = ""; })}, ErrorCategory::kUpdateCheck, {"p:14!-10017"}},
-      {{download_, patch("puff", "")}, ErrorCategory::kUpdateCheck, {"p:62!-10017"}},
+      {{download_, patch("puff", ""), install_}, ErrorCategory::kUpdateCheck, {"p:62!-10017"}},
       {{download_, {.type = "znx3"}}, ErrorCategory::kUpdateCheck, {"p:63!-10017"}},
       {{{.type = "run"}}, ErrorCategory::kUpdateCheck, {"p:42!-10017"}},
+      // Without an install.
+      {{download_}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
+      {{download_, {.type = "run", .path = "tool"}}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
       // Without an input.
       {{{.type = "xz"}, install_}, ErrorCategory::kUpdateCheck, {"p:60!-10017"}},
       {{patch("zucc", old.sha256()), install_}, ErrorCategory::kUpdateCheck, {"p:61!-10017"}},
@@ -106,6 +109,14 @@ TEST_F(PipelineTest, APatchMustGiveThePromisedFile) {
                    {.type = "puff", .out = HashOf("other"), .previous = package_.sha256()},
                    {.type = "znx3", .in = HashOf("other")}}}}),
             Categorize(UnpackerError::kPatchedHashMismatch));
+}
+
+TEST_F(PipelineTest, ARefusedPackageLeavesTheCachedOneAlone) {
+  ASSERT_EQ(Run({{"full", {download_, install_}}}), CategorizedError());
+  const ::testing::Package refused = PackageOf("3.0", {.signers = {::testing::DeveloperKey()}});
+  EXPECT_EQ(Run({server_.FullPipeline(refused)}), Categorize(UnpackerError::kInvalidPackage, 8));
+  base::TaskEnvironment::Flush();
+  EXPECT_THAT(List("cache"), ::testing::UnorderedElementsAre("metadata.json", package_.sha256()));
 }
 
 TEST_F(PipelineTest, FallsBackFromAddressToAddressAndFromPipelineToPipeline) {
@@ -187,6 +198,9 @@ TEST_F(PipelineTest, AnActionIsReportedButNeverFailsAnUpdate) {
   EXPECT_EQ(Run({{"p", steps}}), CategorizedError());
   EXPECT_THAT(Events(), ElementsAre("p:63", "p:42!5", "3"));
   EXPECT_THAT(handler->actions, ElementsAre("/installed/tool"));
+
+  EXPECT_EQ(Run({{"alone", {steps.back()}}}), CategorizedError());
+  EXPECT_THAT(Events(), ElementsAre("alone:42!5", "3"));
 }
 
 TEST_F(PipelineTest, DownloadsOnlyWithRoomToSpareAndInTheBackgroundOnlyWhatIsLarge) {
@@ -215,27 +229,25 @@ TEST_F(PipelineTest, DownloadsOnlyWithRoomToSpareAndInTheBackgroundOnlyWhatIsLar
                 {kLarge, 3 * kLarge, false, false, {"direct"}}};
   for (const auto& [size, available, is_foreground, enabled, ways] : kCases) {
     config_->background_downloads = enabled;
-    AppResult answer;
-    answer.status = "ok";
-    OperationResult& step = answer.pipelines.emplace_back().operations.emplace_back();
-    step.type = "download";
+    OperationResult step;
     step.sha256_out = download_.out;
     step.size = size;
     step.urls = {GURL(download_.urls[0])};
+    const OperationContext context = {
+        .config = config_,
+        .get_available_space = base::BindRepeating(
+            [](int64_t bytes, const base::FilePath&) { return bytes; }, available),
+        .is_foreground = is_foreground,
+        .track_state = base::DoNothing(),
+        .add_event = base::DoNothing(),
+        .download_progress = base::DoNothing()};
 
-    base::TestFuture<PipelineOrError> starter;
-    MakePipeline({.config = config_,
-                  .get_available_space = base::BindRepeating(
-                      [](int64_t bytes, const base::FilePath&) { return bytes; }, available),
-                  .is_foreground = is_foreground,
-                  .track_state = base::DoNothing(),
-                  .add_event = base::DoNothing(),
-                  .download_progress = base::DoNothing()},
-                 answer, starter.GetCallback());
-    base::TestFuture<const CategorizedError&> error;
-    std::move(starter.Get().value()).Run(error.GetCallback());
-    EXPECT_EQ(error.Get(),
+    base::TestFuture<OperationOutcome> done;
+    DownloadOperation(context, step, base::FilePath(), done.GetCallback());
+    const OperationOutcome outcome = done.Get();
+    EXPECT_EQ(outcome.has_value() ? CategorizedError() : outcome.error(),
               ways.empty() ? Categorize(ZnxDownloaderError::kDiskFull) : CategorizedError());
+    if (outcome.has_value()) DeleteFileAndEmptyParent(outcome.value());
     EXPECT_EQ(std::exchange(factory->ways, {}), ways);
   }
 }

@@ -62,9 +62,7 @@ class TestConfigurator : public Configurator {
   ProofKey ServerProofKey(UpdateServerType type) const override {
     return {100 + ToCode(type), proof_key};
   }
-  UpdaterStateProvider GetUpdaterStateProvider() const override {
-    return base::BindRepeating([](bool) { return std::map<std::string, std::string>(); });
-  }
+  UpdaterStateProvider GetUpdaterStateProvider() const override { return updater_state; }
   bool IsConnectionMetered() const override { return is_metered; }
 
   base::scoped_refptr<ZnxCache> PackageCache() const override { return cache; }
@@ -79,7 +77,7 @@ class TestConfigurator : public Configurator {
   PublisherKeys PackagePublisherKeys() const override {
     return {.publisher_key_hashes = {::testing::PublisherKey().hash()}};
   }
-  base::TimeDelta UpdateDelay() const override { return base::Milliseconds(1); }
+  base::TimeDelta UpdateDelay() const override { return update_delay; }
 
   base::TimeDelta StartupDelay() const override { return base::TimeDelta(); }
   base::TimeDelta NextCheckDelay() const override { return base::TimeDelta(); }
@@ -90,6 +88,9 @@ class TestConfigurator : public Configurator {
   base::scoped_refptr<ZnxCache> cache;
   base::scoped_refptr<ZnxDownloaderFactory> downloaders;
   std::set<std::string> active_ids;
+  UpdaterStateProvider updater_state =
+      base::BindRepeating([](bool) { return std::map<std::string, std::string>(); });
+  base::TimeDelta update_delay = base::Milliseconds(1);
   bool is_metered = false;
   bool background_downloads = false;
 

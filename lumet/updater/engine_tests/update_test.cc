@@ -1,8 +1,11 @@
 // Whole updates, from the check to the ping.
 
+#include "base/core/histogram_functions.h"
 #include "base/process/launch.h"
 #include "base/scheduler/executor/current_thread.h"
 #include "base/strings/base64.h"
+#include "base/threading/platform_thread.h"
+#include "base/trace_event/trace_recording.h"
 #include "components/exe_delta/testing/patch_maker.h"
 #include "components/puff/testing/patch_maker.h"
 #include "components/update_client/znx/znx_verifier.h"
@@ -92,6 +95,34 @@ TEST_F(UpdateTest, InstallsAFullPackageAndThenPatchesIt) {
   EXPECT_EQ(Update({kNotes}), UpdateClientError::kNone);
   EXPECT_THAT(States(kNotes), ElementsAre(kChecking, kUpToDate));
   EXPECT_EQ(server_.pings().size(), 3u);
+}
+
+TEST_F(UpdateTest, NoStepWritesOverItsInput) {
+  const Package two = PackageOf("2.0"), three = PackageOf("3.0");
+  const auto patch_to = [&](std::string_view content) {
+    return std::string(base::AsStringView(
+        puff::testing::MakePuffPatch(base::AsByteSpan(two.bytes), base::AsByteSpan(content))));
+  };
+  server_.Publish(kNotes,
+                  {.version = "2.0",
+                   .pipelines = {{"x",
+                                  {server_.Host("decoded_xz", Compress(Compress(two.bytes))),
+                                   {.type = "xz"},
+                                   {.type = "xz"},
+                                   {.type = "znx3", .in = two.sha256()}}}}});
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  ExpectInstalled("2.0", two);
+
+  const std::string inner = patch_to(three.bytes);
+  server_.Publish(
+      kNotes, {.version = "3.0",
+               .pipelines = {{"p",
+                              {server_.Host("delta_patch_out", patch_to(inner)),
+                               {.type = "puff", .out = HashOf(inner), .previous = two.sha256()},
+                               {.type = "puff", .out = three.sha256(), .previous = two.sha256()},
+                               {.type = "znx3", .in = three.sha256()}}}}});
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  ExpectInstalled("3.0", three);
 }
 
 TEST_F(UpdateTest, AFirstInstallGetsWhatTheServerSentAndIsReportedInFull) {
@@ -256,6 +287,52 @@ TEST_F(UpdateTest, UpdatesOneApplicationAfterTheOther) {
   EXPECT_EQ(server_.pings().size(), 2u);
 }
 
+TEST_F(UpdateTest, RestsAsLongAsAnUpdateTookBeforeTheNextOne) {
+  static constexpr base::TimeDelta kDownloadTime = base::Milliseconds(200);
+  config_->update_delay = base::Hours(1);
+  server_.Publish(kNotes, "2.0", PackageOf("2.0"));
+  server_.Publish(kMail, "3.0", PackageOf("3.0"));
+  server_.Observe([](const ::testing::HttpRequest& request) {
+    if (request.method == "GET") base::PlatformThread::Sleep(kDownloadTime);
+  });
+
+  std::map<std::pair<std::string, ComponentStatus>, base::TimeTicks> times;
+  base::TestFuture<UpdateClientError> result;
+  client_->Update({kNotes, kMail}, Records(), base::BindRepeating([&](const ZnxUpdateItem& item) {
+                    times[{item.id, item.state}] = base::TimeTicks::Now();
+                  }),
+                  /*is_foreground=*/false, UpdateServerType::kDefault, result.GetCallback());
+  result.Wait();
+  EXPECT_GE(times.at({kMail, kDownloading}) - times.at({kNotes, kUpdated}), kDownloadTime);
+}
+
+TEST_F(UpdateTest, LeavesHistogramsAndTraceEvents) {
+  static std::mutex mutex;
+  static Names histograms;
+  server_.Publish(kNotes, "2.0", PackageOf("2.0", {.verified_contents = Compress("{}", "gzip")}));
+  const base::HistogramRecorder previous =
+      base::SetHistogramRecorder([](const base::NamedSample& sample) {
+        const std::lock_guard lock(mutex);
+        if (sample.name.starts_with("UpdateClient.")) histograms.emplace_back(sample.name);
+      });
+  base::trace_event::TraceRecording recording({"update_client"});
+  EXPECT_EQ(UpdateNotes(), CategorizedError());
+  base::TaskEnvironment::Flush();
+  base::SetHistogramRecorder(previous);
+
+  EXPECT_THAT(
+      std::exchange(histograms, {}),
+      UnorderedElementsAre("UpdateClient.CupFallbackToEtag2", "UpdateClient.DownloadTime2",
+                           "UpdateClient.DownloadTime2.com.example.Notes", "UpdateClient.UnzipTime",
+                           "UpdateClient.UnzipTime.com.example.Notes"));
+  const std::string trace = recording.Stop();
+  for (const char* name :
+       {"ZnxDownloader::StartDownload", "ZnxDownloader::OnDownloadComplete", "Unpacker::Verify",
+        "Unpacker::Unpack", "Unpacker::EndUnzipping", "Unpacker::UncompressVerifiedContents",
+        "Unpacker::StoreVerifiedContentsInExtensionDir", "Unpacker::EndUnpacking"})
+    EXPECT_NE(trace.find(name), trace.npos) << name;
+}
+
 TEST_F(UpdateTest, EachApplicationHasItsOwnCachedPackage) {
   const Package notes = PackageOf("2.0"), mail = PackageOf("3.0");
   server_.Publish(kNotes, "2.0", notes);
@@ -331,6 +408,31 @@ TEST_F(UpdateTest, ACancelAtAnyMomentEndsAnInstallCleanly) {
   EXPECT_THAT(interrupted, UnorderedElementsAre(kNew, kChecking, kCanUpdate, kDownloading,
                                                 kDecompressing, kUpdating, kUpdated));
   EXPECT_THAT(server_.downloads(), ::testing::Each("2.xz")) << "fell back after a cancel";
+}
+
+TEST_F(UpdateTest, ACancelDuringTheInstallSkipsTheActionsButRecordsTheVersion) {
+  struct ForbiddenHandler : ActionHandler {
+    void Handle(const base::FilePath& action, const std::string&, Callback done) override {
+      ADD_FAILURE() << action;
+      std::move(done).Run(true, 0, 0);
+    }
+  };
+  records_[kNotes].action_handler = base::MakeRefCounted<ForbiddenHandler>();
+  const Package package = PackageOf("2.0");
+  ::testing::Pipeline pipeline = server_.FullPipeline(package);
+  pipeline.operations.push_back({.type = "run", .path = "tool"});
+  server_.Publish(kNotes, {.version = "2.0", .pipelines = {pipeline}});
+
+  base::TestFuture<UpdateClientError> result;
+  base::RepeatingClosure cancel;
+  cancel = client_->Install(kNotes, Records(), base::BindRepeating([&](const ZnxUpdateItem& item) {
+                              items_.push_back(item);
+                              if (item.state == kUpdating) cancel.Run();
+                            }),
+                            result.GetCallback());
+  result.Wait();
+  EXPECT_EQ(Last(kNotes).state, kUpdated);
+  ExpectInstalled("2.0", package);
 }
 
 TEST_F(UpdateTest, ACancelEndsATransferThatWouldGoOn) {

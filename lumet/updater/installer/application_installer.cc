@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <vector>
 
 #include "base/diagnostics/logging.h"
@@ -26,6 +27,10 @@ constexpr ScriptNames kPostinstallScripts = {".postinstall", ".vordell_postinsta
 
 bool IsBundle(const FilePath& path) { return path.FinalExtension() == ".app"; }
 
+bool IsRealDirectory(const FilePath& path) {
+  return base::DirectoryExists(path) && !base::IsLink(path);
+}
+
 // A broken link counts: it is a script that can't be started.
 bool IsPresent(const FilePath& path) { return base::PathExists(path) || base::IsLink(path); }
 
@@ -47,11 +52,12 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
   const size_t before_install = steps.size();
   add_scripts(kInstallScripts);
   if (steps.size() == before_install) {
-    using base::FileEnumerator;
-    FileEnumerator(source, /*recursive=*/false,
-                   FileEnumerator::DIRECTORIES | FileEnumerator::SHOW_SYM_LINKS, "*.app")
-        .ForEach([&](const FilePath& bundle) { steps.push_back(bundle); });
-    if (steps.size() > before_install + 1) return {};
+    std::vector<FilePath> bundles;
+    base::FileEnumerator(source, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY, "*.app")
+        .ForEach([&](const FilePath& path) { bundles.push_back(path); });
+    // If all of them are links or files, the other scripts must not pass for the whole install.
+    if (!bundles.empty() && std::ranges::count_if(bundles, IsRealDirectory) != 1) return {};
+    std::ranges::copy_if(bundles, std::back_inserter(steps), IsRealDirectory);
   }
   add_scripts(kPostinstallScripts);
   return steps;

@@ -52,9 +52,9 @@ InstallerRunResult MakeInstallFailure(int32_t extra_code);
 //
 //   .preinstall  .vordell_preinstall  .install  .vordell_install  .postinstall .vordell_postinstall
 //
-// Without either of the middle two, the source's one ".app" is put in place in their stead. The
-// first failure ends the run, and having nothing to do is one. `progress` gets the percentage of
-// the steps that are done.
+// Without either of the middle two, the source's one ".app" is put in place in their stead; it
+// must be a directory and no link. The first failure ends the run, and having nothing to do is one.
+// `progress` gets the percentage of the steps that are done.
 //
 // A script runs in the source, as the leader of a process group. Its arguments are the source, the
 // existence-checker path, the previous version and, if there is one, `install_data_file`. Its

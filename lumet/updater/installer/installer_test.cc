@@ -4,6 +4,8 @@
 #include <poll.h>
 #include <signal.h>
 
+#include "base/diagnostics/command_line.h"
+#include "base/diagnostics/logging.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/functional/callback_helpers.h"
@@ -170,6 +172,23 @@ TEST_F(InstallerTest, NeedsSomethingToDoAndNoChoiceOfBundles) {
   EXPECT_EQ(Read("log"), "");
 }
 
+TEST_F(InstallerTest, NeitherALinkNorAFileIsABundle) {
+  AddScript(".preinstall", "echo ran");
+  AddBundle("Versions");
+  Write("source/A.app", "");
+  EXPECT_EQ(Run(), Failure(-3));
+  ASSERT_TRUE(base::DeleteFile(Path("source/A.app")));
+  ASSERT_TRUE(base::CreateSymbolicLink(base::FilePath("Versions"), Path("source/A.app")));
+  EXPECT_EQ(Run(), Failure(-3));
+  EXPECT_EQ(Run("source/A.app"), Failure(-5));
+  EXPECT_EQ(Read("log"), "");
+
+  // Beside a real one they don't count.
+  AddBundle("Real.app");
+  EXPECT_EQ(Run(), kSuccess);
+  EXPECT_EQ(Read("apps/A.app/version"), "new");
+}
+
 TEST_F(InstallerTest, ReplacesNothingButABundle) {
   AddBundle("A.app");
   ASSERT_TRUE(base::CreateSymbolicLink(Path("source"), Path("apps/Link.app")));
@@ -204,6 +223,14 @@ TEST_F(InstallerTest, ATimeOutEndsTheScriptsWholeGroup) {
   EXPECT_TRUE(HasEnded(60'000));
 }
 
+TEST_F(InstallerTest, AScriptThatIsOutOfTimeIsAskedToEndFirst) {
+  AddScript(".install", "trap 'echo asked; exit 0' TERM; echo ready; while :; do sleep 0.1; done");
+  for (base::TimeDelta timeout = base::Milliseconds(200); Read("log").empty();
+       timeout = timeout * 2)
+    ASSERT_EQ(Run("source", timeout), Failure(-2));
+  EXPECT_EQ(LinesOf(Read("log")).back(), "asked");
+}
+
 TEST_F(InstallerTest, BeginsNoStepWhenTheTimeIsUp) {
   AddBundle("A.app");
   EXPECT_EQ(Run("source", base::TimeDelta()), Failure(-2));
@@ -222,6 +249,18 @@ TEST_F(InstallerTest, WhatAScriptLeavesRunningIsLeftAlone) {
   ASSERT_EQ(Run(), kSuccess);
   ASSERT_FALSE(HasEnded(100));
   kill(std::stoi(Read("log")), SIGKILL);
+}
+
+TEST_F(InstallerTest, LogsTheEndOfAScriptsOutput) {
+  base::CommandLine::Init(0, nullptr);
+  base::CommandLine::ForCurrentProcess()->AppendSwitchASCII("vmodule", "install_script=1");
+  base::InitLogging({.destination = base::kLogToStderr});
+  const std::string end = "first" + std::string(64 * 1024 - 9, '.') + "last";
+  Write("source/end", end);
+  Write("source/.install", "#!/bin/sh\necho too early; head -c 5 end; tail -c +6 end >&2; exit 7");
+  ASSERT_TRUE(base::SetPosixFilePermissions(Path("source/.install"), 0700));
+  const std::string log = testing::StderrOf([&] { EXPECT_EQ(Run(), Failure(7)); });
+  EXPECT_NE(log.find("ended with 7. Output: " + end + "\n"), log.npos);
 }
 
 }  // namespace

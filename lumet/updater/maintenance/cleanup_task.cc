@@ -15,6 +15,7 @@
 #include "components/update_client/stores/znx_cache.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
+#include "platform/disk_image/disk_image.h"
 
 namespace updater {
 namespace {
@@ -73,6 +74,7 @@ void DeleteStaleTempDirs(const std::string& product_id) {
 void CleanUpFiles(UpdaterScope scope, const std::string& product_id) {
   RemoveOldVersions(scope);
   DeleteStaleTempDirs(product_id);
+  platform::DiskImage::DeleteAbandoned(kMaxTempDirAge);
 }
 
 void CleanUpStores(base::scoped_refptr<Configurator> config, base::OnceClosure done) {

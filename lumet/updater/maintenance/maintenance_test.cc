@@ -271,8 +271,11 @@ TEST_F(MaintenanceTest, DeletesOnlyItsOwnTemporaryDirectoriesThatAreOld) {
   base::FilePath temp;
   ASSERT_TRUE(base::GetTempDir(&temp));
   for (const auto& [name, stays] : kCases) Put(temp.Append(name).Append("file"), "");
+  const FilePath image = temp.Append(base::FormatTemporaryFileName("disk_image.old", false));
+  ASSERT_TRUE(base::CreateDirectory(image));
   Start();
   CleanUp();
+  EXPECT_FALSE(base::PathExists(image));
   for (const auto& [name, stays] : kCases)
     EXPECT_EQ(base::PathExists(temp.Append(name)), stays) << name;
 }
