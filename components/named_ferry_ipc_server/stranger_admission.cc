@@ -10,28 +10,29 @@ bool IsStranger(uid_t user) { return user != 0 && user != geteuid(); }
 
 std::unique_ptr<StrangerAdmission::Place> StrangerAdmission::Admit(uid_t user) {
   const base::AutoLock lock(lock_);
-  if (together_.connections == kMaxTogether) {
+  if (together_.places == kMaxTogether) {
     LOG_IF(WARNING, !std::exchange(together_.refusal_logged, true))
-        << "Other users have " << kMaxTogether << " connections. Further ones are refused.";
+        << "Other users have " << kMaxTogether << " " << what_ << ". Further ones are refused.";
     return nullptr;
   }
   Count& count = by_user_[user];
-  if (count.connections == kMaxPerUser) {
+  if (count.places == kMaxPerUser) {
     LOG_IF(WARNING, !std::exchange(count.refusal_logged, true))
-        << "User " << user << " has " << kMaxPerUser << " connections. Further ones are refused.";
+        << "User " << user << " has " << kMaxPerUser << " " << what_
+        << ". Further ones are refused.";
     return nullptr;
   }
-  ++together_.connections;
-  ++count.connections;
+  ++together_.places;
+  ++count.places;
   return std::make_unique<Place>(this, user);
 }
 
 void StrangerAdmission::Leave(uid_t user) {
   const base::AutoLock lock(lock_);
-  together_ = {.connections = together_.connections - 1};
+  together_ = {.places = together_.places - 1};
   Count& count = by_user_[user];
-  count = {.connections = count.connections - 1};
-  if (count.connections == 0) by_user_.erase(user);
+  count = {.places = count.places - 1};
+  if (count.places == 0) by_user_.erase(user);
 }
 
 }  // namespace ferry

@@ -15,13 +15,14 @@ namespace ferry {
 // Whether a client with this effective user is neither root nor this process's own user.
 bool IsStranger(uid_t user);
 
-// Counts the connections that strangers have to one server. May be used on any thread.
+// Counts the connections that strangers have to one server, or something else that they can keep
+// there. May be used on any thread.
 class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
  public:
   static constexpr int kMaxPerUser = 16;
   static constexpr int kMaxTogether = 128;
 
-  // One connection's place, which is free again when this goes.
+  // The place of one of them, which is free again when this goes.
   class Place {
    public:
     Place(base::scoped_refptr<StrangerAdmission> admission, uid_t user)
@@ -35,20 +36,24 @@ class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
     const uid_t user_;
   };
 
+  // `what` is how the log calls them.
+  explicit StrangerAdmission(const char* what = "connections") : what_(what) {}
+
   // Null when there is no room. The log says so once, until there is room again.
   std::unique_ptr<Place> Admit(uid_t user);
 
  private:
   struct Count {
-    int connections = 0;
+    int places = 0;
     bool refusal_logged = false;
   };
 
   void Leave(uid_t user);
 
+  const char* const what_;
   base::Lock lock_;
   Count together_;
-  // Only users who have connections.
+  // Only users who have places.
   std::map<uid_t, Count> by_user_;
 };
 

@@ -10,15 +10,23 @@
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
 #include "base/files/file.h"
+#include "base/files/file_util.h"
 
 namespace updater {
+namespace {
+
+// Always the same, so that the next call clears away what a killed process has left.
+std::string SpareName(const base::FilePath& path) {
+  return "." + path.BaseName().value() + ".spare";
+}
+
+}  // namespace
 
 bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target) {
   base::File directory(open(path.DirName().value().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   const int parent = directory.GetPlatformFile();
   const std::string name = path.BaseName().value();
-  // Always the same, so that the next call clears away what a killed process has left.
-  const std::string spare = "." + name + ".spare";
+  const std::string spare = SpareName(path);
   const auto rename_spare = [&](unsigned flags) {
     return renameat2(parent, spare.c_str(), parent, name.c_str(), flags) == 0;
   };
@@ -30,6 +38,12 @@ bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target) {
   PLOG_IF(ERROR, !replaced) << "Cannot link " << path << " to " << target;
   if (directory.IsValid()) base::DeleteRecursivelyAt(parent, spare.c_str());
   return replaced;
+}
+
+void RemoveLink(const base::FilePath& path) {
+  const bool removed = (!base::IsLink(path) || base::DeleteFile(path)) &&
+                       base::DeletePathRecursively(path.DirName().Append(SpareName(path)));
+  PLOG_IF(ERROR, !removed) << "Cannot delete " << path;
 }
 
 }  // namespace updater

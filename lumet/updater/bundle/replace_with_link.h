@@ -10,6 +10,10 @@ namespace updater {
 // process at a time for one path. Blocks, and logs why it fails.
 bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target);
 
+// Deletes that link, and what a process has left that was killed while it made it. Anything else at
+// `path` stays. Blocks, and logs why it fails.
+void RemoveLink(const base::FilePath& path);
+
 }  // namespace updater
 
 #endif  // LUMET_UPDATER_BUNDLE_REPLACE_WITH_LINK_H_

@@ -3,12 +3,15 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <iostream>
 #include <memory>
 #include <optional>
 #include <sstream>
 #include <string>
 #include <vector>
 
+#include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/callback_helpers.h"
 #include "components/named_ferry_ipc_server/dialer.h"
@@ -52,6 +55,8 @@ std::string Words(const auto&... words) {
   return text.str().substr(0, text.str().size() - 1);
 }
 
+void EndAnyway(base::OnceClosure done, Result) { std::move(done).Run(); }
+
 // Writes down what it is asked. Operations report `kState`, and end with kRetryLater unless they
 // are held.
 class FakeService final : public UpdateService {
@@ -72,6 +77,7 @@ class FakeService final : public UpdateService {
   }
   void RunPeriodicTasks(base::OnceClosure callback) override {
     calls.push_back("RunPeriodicTasks");
+    if (holds) return held.push_back(base::BindOnce(&EndAnyway, std::move(callback)));
     std::move(callback).Run();
   }
   void CheckForUpdate(const std::string& id, Priority priority, SameVersion same_version,
@@ -478,6 +484,91 @@ TEST_F(IpcTest, InternalServiceIsThatOfThisVersion) {
   done.Wait();
   EXPECT_EQ(service->calls, "Hello Run ");
   EXPECT_EQ(ended_, 2);
+}
+
+// Takes the machine's root, a method and how often to call it. Prints a line for each answer.
+TEST_CHILD(Caller) {
+  base::SetMachineRootForTests(base::FilePath(argv[0]));
+  const ferry::IpcSupportThread ipc;
+  const base::TaskEnvironment tasks;
+  const auto service = UpdateServiceProxyFerryImpl::Create(UpdaterScope::kSystem);
+  const auto internal = CreateUpdateServiceInternalProxy(UpdaterScope::kSystem);
+  const auto done = base::BindRepeating([] { std::cout << "done" << std::endl; });
+  const auto print = base::BindRepeating([](Result result) { std::cout << result << std::endl; });
+  for (int i = 0; i < std::stoi(argv[2]); ++i) {
+    if (argv[1] == "Run") internal->Run(done);
+    if (argv[1] == "RunPeriodicTasks") service->RunPeriodicTasks(done);
+    if (argv[1] == "UpdateAll") service->UpdateAll(base::DoNothing(), print);
+    if (argv[1] == "Install") service->Install({}, "", "", {}, "", base::DoNothing(), print);
+  }
+  base::RunLoop().Run();
+  return 0;
+}
+
+// Root's stubs, over services that finish nothing by themselves.
+class StrangerTest : public IpcTest {
+ protected:
+  static constexpr int kLimit = 16;
+  static constexpr uid_t kStranger = 65534;
+
+  struct Internal final : UpdateServiceInternal {
+    void Run(base::OnceClosure done) override { service->RunPeriodicTasks(std::move(done)); }
+    void Hello(base::OnceClosure done) override { std::move(done).Run(); }
+    base::scoped_refptr<FakeService> service;
+  };
+
+  void SetUp() override {
+    if (!IsRoot()) GTEST_SKIP() << "Only root's server has strangers";
+    ASSERT_TRUE(base::SetPosixFilePermissions(base::GetMachineRoot(), 0755));
+    service_->holds = true;
+    const auto internal = base::MakeRefCounted<Internal>();
+    internal->service = service_;
+    stub_.emplace(service_, scope(), ferry::test::Count(&started_), ferry::test::Count(&ended_));
+    internal_stub_.emplace(internal, scope(), ferry::test::Count(&started_),
+                           ferry::test::Count(&ended_));
+    base::ThreadPoolInstance::Get()->FlushForTesting();
+  }
+
+  // Returns the answers, when each call has one or is held. The caller is gone by then.
+  std::string CallAs(uid_t user, const std::string& method, size_t times) {
+    base::FilePath answers;
+    const base::ScopedFD output = base::CreateAndOpenFdForTemporaryFileInDir(Path(""), &answers);
+    const size_t all = service_->held.size() + times;
+    const testing::Child caller("Caller",
+                                {base::GetMachineRoot().value(), method, std::to_string(times)},
+                                {.fds = {{output.get(), STDOUT_FILENO}}, .uid = user});
+    RunUntil(
+        [&] { return service_->held.size() + std::ranges::count(Read(answers), '\n') == all; });
+    return Read(answers);
+  }
+
+  void FinishOne() {
+    std::move(service_->held.front()).Run(Result::kSuccess);
+    service_->held.erase(service_->held.begin());
+  }
+
+  std::optional<UpdateServiceInternalStub> internal_stub_;
+};
+
+TEST_F(StrangerTest, WithTooManyUnfinishedCallsShutsOutOnlyHimself) {
+  EXPECT_EQ(CallAs(kStranger, "RunPeriodicTasks", 6), "");
+  EXPECT_EQ(CallAs(kStranger, "UpdateAll", kLimit - 6 + 1), "kRetryLater\n");
+  EXPECT_EQ(CallAs(kStranger, "RunPeriodicTasks", 1), "done\n");
+  EXPECT_EQ(CallAs(kStranger, "Install", 1), "kPermissionDenied\n");
+  EXPECT_EQ(started_ - ended_, kLimit);
+
+  EXPECT_EQ(CallAs(kStranger - 1, "UpdateAll", kLimit), "");
+  EXPECT_EQ(CallAs(0, "UpdateAll", kLimit + 1), "");
+
+  FinishOne();
+  EXPECT_EQ(CallAs(kStranger, "UpdateAll", 2), "kRetryLater\n");
+}
+
+TEST_F(StrangerTest, GetsNoFurtherThroughTheInternalService) {
+  EXPECT_EQ(CallAs(kStranger, "Run", kLimit + 1), "done\n");
+  EXPECT_EQ(CallAs(0, "Run", 1), "");
+  FinishOne();
+  EXPECT_EQ(CallAs(kStranger, "Run", 2), "done\n");
 }
 
 TEST(ServerAddressTest, HasTheNamesThatBrowsersKnow) {

@@ -4,6 +4,7 @@
 
 #include "components/named_ferry_ipc_server/typed_ferry_ipc_server.h"
 #include "lumet/updater/ipc/interfaces.h"
+#include "lumet/updater/ipc/running_calls.h"
 #include "lumet/updater/ipc/server_address.h"
 
 namespace updater {
@@ -15,8 +16,7 @@ class UpdateServiceInternalStub::Dispatch {
   Dispatch(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
            base::RepeatingClosure task_started, base::RepeatingClosure task_ended)
       : service_(std::move(service)),
-        task_started_(std::move(task_started)),
-        task_ended_(std::move(task_ended)),
+        calls_(std::move(task_started), std::move(task_ended)),
         server_({.server_name = ServerAddress{scope, ServerAddress::Service::kInternal}.Name()},
                 base::BindRepeating([this](const ferry::PeerConnectionInfo&) {
                   return ferry::Implementation<Interface>(this);
@@ -24,24 +24,30 @@ class UpdateServiceInternalStub::Dispatch {
     server_.StartServer();
   }
 
-  void On(Interface::Run, base::OnceClosure reply) { service_->Run(StartTask(std::move(reply))); }
+  void On(Interface::Run, base::OnceClosure reply) {
+    if (auto done = StartTask(std::move(reply))) service_->Run(std::move(done));
+  }
   void On(Interface::Hello, base::OnceClosure reply) {
-    service_->Hello(StartTask(std::move(reply)));
+    if (auto done = StartTask(std::move(reply))) service_->Hello(std::move(done));
   }
 
  private:
+  // Returns the completion for the service; or null, after the reply, if the caller has no room.
   base::OnceClosure StartTask(base::OnceClosure reply) {
-    task_started_.Run();
-    const auto complete = [task_ended = task_ended_](base::OnceClosure reply) {
+    base::OnceClosure end_task = calls_.Start(server_.CurrentContext().peer);
+    if (!end_task) {
       std::move(reply).Run();
-      task_ended.Run();
+      return nullptr;
+    }
+    const auto complete = [](base::OnceClosure reply, base::OnceClosure end_task) {
+      std::move(reply).Run();
+      std::move(end_task).Run();
     };
-    return base::BindOnce(complete, std::move(reply));
+    return base::BindOnce(complete, std::move(reply), std::move(end_task));
   }
 
   const base::scoped_refptr<UpdateServiceInternal> service_;
-  const base::RepeatingClosure task_started_;
-  const base::RepeatingClosure task_ended_;
+  RunningCalls calls_;
   ferry::TypedFerryIpcServer<Interface> server_;
 };
 

@@ -9,8 +9,9 @@
 
 namespace updater {
 
-// Like `UpdateServiceStub`, under the name of this build's version. It refuses nobody: its calls
-// only start what the wake job would start anyway.
+// Like `UpdateServiceStub`, under the name of this build's version. Every user may make its calls,
+// which only start what the wake job would start anyway; one with too many unfinished ones is
+// answered without that.
 class UpdateServiceInternalStub {
  public:
   UpdateServiceInternalStub(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,

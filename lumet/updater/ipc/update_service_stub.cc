@@ -8,6 +8,7 @@
 #include "components/named_ferry_ipc_server/typed_ferry_ipc_server.h"
 #include "ferry/public/bindings/remote.h"
 #include "lumet/updater/ipc/interfaces.h"
+#include "lumet/updater/ipc/running_calls.h"
 #include "lumet/updater/ipc/server_address.h"
 
 namespace updater {
@@ -19,8 +20,9 @@ using ObserverReply = base::OnceCallback<void(ferry::PendingReceiver<Observer>)>
 using Language = std::optional<std::string>;
 
 constexpr auto kRefused = UpdateService_Result::kPermissionDenied;
+constexpr auto kNoRoom = UpdateService_Result::kRetryLater;
 
-// Tells a caller how his operation goes.
+// Tells a caller how his operation goes. `task_ended` is null for one that never became a task.
 class Reporter : public base::RefCountedThreadSafe<Reporter> {
  public:
   Reporter(ObserverReply reply, base::OnceClosure task_ended) : task_ended_(std::move(task_ended)) {
@@ -35,7 +37,7 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   void Complete(UpdateService_Result result) {
     observer_.Call<Observer::OnComplete>(result);
     observer_.reset();
-    std::move(task_ended_).Run();
+    if (task_ended_) std::move(task_ended_).Run();
   }
 
  private:
@@ -57,8 +59,7 @@ class UpdateServiceStub::Dispatch {
   Dispatch(base::scoped_refptr<UpdateService> service, UpdaterScope scope,
            base::RepeatingClosure task_started, base::RepeatingClosure task_ended)
       : service_(std::move(service)),
-        task_started_(std::move(task_started)),
-        task_ended_(std::move(task_ended)),
+        calls_(std::move(task_started), std::move(task_ended)),
         server_({.server_name = ServerAddress{scope, ServerAddress::Service::kPublic}.Name()},
                 base::BindRepeating([this](const ferry::PeerConnectionInfo&) {
                   return ferry::Implementation<Interface>(this);
@@ -71,32 +72,36 @@ class UpdateServiceStub::Dispatch {
                             const base::Version& version) {
       std::move(reply).Run(version.GetString());
     };
-    service_->GetVersion(base::BindOnce(as_text, StartTask<std::string>(std::move(reply))));
+    if (auto done = StartTask<std::string>(std::move(reply), base::Version().GetString()))
+      service_->GetVersion(base::BindOnce(as_text, std::move(done)));
   }
 
   void On(Interface::FetchPolicies, PolicyFetchReason reason,
           Interface::FetchPolicies::Callback reply) {
-    service_->FetchPolicies(reason, StartTask<int>(std::move(reply)));
+    if (auto done = StartTask<int>(std::move(reply), static_cast<int>(kNoRoom)))
+      service_->FetchPolicies(reason, std::move(done));
   }
 
   void On(Interface::RegisterApp, const RegistrationRequest& request,
           Interface::RegisterApp::Callback reply) {
-    auto done = StartTask<int>(std::move(reply));
+    auto done = StartTask<int>(std::move(reply), static_cast<int>(kRefused));
+    if (!done) return;
     if (!Admit("RegisterApp")) return std::move(done).Run(static_cast<int>(kRefused));
     service_->RegisterApp(request, std::move(done));
   }
 
   void On(Interface::GetAppStates, Interface::GetAppStates::Callback reply) {
-    service_->GetAppStates(StartTask<const std::vector<AppState>&>(std::move(reply)));
+    if (auto done = StartTask<const std::vector<AppState>&>(std::move(reply), {}))
+      service_->GetAppStates(std::move(done));
   }
 
   void On(Interface::RunPeriodicTasks, Interface::RunPeriodicTasks::Callback reply) {
-    service_->RunPeriodicTasks(StartTask<>(std::move(reply)));
+    if (auto done = StartTask<>(std::move(reply))) service_->RunPeriodicTasks(std::move(done));
   }
 
   void On(Interface::UpdateAll, ObserverReply reply) {
-    const auto reporter = StartOperation(std::move(reply));
-    service_->UpdateAll(reporter->StateCallback(), reporter->Completion());
+    if (const auto reporter = StartOperation(std::move(reply)))
+      service_->UpdateAll(reporter->StateCallback(), reporter->Completion());
   }
 
   void On(Interface::Update, const std::string& app_id, const std::string& install_data_index,
@@ -107,6 +112,7 @@ class UpdateServiceStub::Dispatch {
                 std::move(reply));
     }
     const auto reporter = StartOperation(std::move(reply));
+    if (!reporter) return;
     service_->Update(app_id, install_data_index, priority, same_version, language.value_or(""),
                      reporter->StateCallback(), reporter->Completion());
   }
@@ -114,22 +120,25 @@ class UpdateServiceStub::Dispatch {
   void On(Interface::Install, const RegistrationRequest& registration,
           const std::string& client_install_data, const std::string& install_data_index,
           Interface::Priority priority, const Language& language, ObserverReply reply) {
-    const auto reporter = StartOperation(std::move(reply));
+    const auto reporter = StartOperation(std::move(reply), kRefused);
+    if (!reporter) return;
     if (!Admit("Install")) return reporter->Complete(kRefused);
     service_->Install(registration, client_install_data, install_data_index, priority,
                       language.value_or(""), reporter->StateCallback(), reporter->Completion());
   }
 
   void On(Interface::CancelInstalls, const std::string& app_id) {
-    task_started_.Run();
+    base::OnceClosure end_task = calls_.Start(caller());
+    if (!end_task) return;
     if (Admit("CancelInstalls")) service_->CancelInstalls(app_id);
-    task_ended_.Run();
+    std::move(end_task).Run();
   }
 
   void On(Interface::RunInstaller, const std::string& app_id, const base::FilePath& installer_path,
           const std::string& install_args, const std::string& install_data,
           const std::string& install_settings, const Language& language, ObserverReply reply) {
-    const auto reporter = StartOperation(std::move(reply));
+    const auto reporter = StartOperation(std::move(reply), kRefused);
+    if (!reporter) return;
     if (!Admit("RunInstaller")) return reporter->Complete(kRefused);
     service_->RunInstaller(app_id, installer_path, install_args, install_data, install_settings,
                            language.value_or(""), reporter->StateCallback(),
@@ -139,46 +148,62 @@ class UpdateServiceStub::Dispatch {
   void On(Interface::CheckForUpdate, const std::string& app_id, Interface::Priority priority,
           Interface::SameVersion same_version, const Language& language, ObserverReply reply) {
     const auto reporter = StartOperation(std::move(reply));
+    if (!reporter) return;
     service_->CheckForUpdate(app_id, priority, same_version, language.value_or(""),
                              reporter->StateCallback(), reporter->Completion());
   }
 
   void On(Interface::GetUpdaterState, Interface::GetUpdaterState::Callback reply) {
-    service_->GetUpdaterState(StartTask<const UpdaterState&>(std::move(reply)));
+    if (auto done = StartTask<const UpdaterState&>(std::move(reply), UpdaterState()))
+      service_->GetUpdaterState(std::move(done));
   }
 
   void On(Interface::GetPoliciesJson, Interface::GetPoliciesJson::Callback reply) {
-    service_->GetPoliciesJson(StartTask<const std::string&>(std::move(reply)));
+    if (auto done = StartTask<const std::string&>(std::move(reply), {}))
+      service_->GetPoliciesJson(std::move(done));
   }
 
  private:
-  // Returns the completion for the service, which replies and then ends the task.
+  const ferry::PeerConnectionInfo& caller() const { return server_.CurrentContext().peer; }
+
+  // Returns the completion for the service, which replies and then ends the task. Null for a caller
+  // who has no room for it: he has been answered `without_room`.
   template <typename... Answer>
   base::OnceCallback<void(Answer...)> StartTask(
-      base::OnceCallback<void(std::decay_t<Answer>...)> reply) {
-    task_started_.Run();
-    const auto complete = [task_ended = task_ended_](decltype(reply) reply, Answer... answer) {
+      base::OnceCallback<void(std::decay_t<Answer>...)> reply,
+      std::decay_t<Answer>... without_room) {
+    base::OnceClosure end_task = calls_.Start(caller());
+    if (!end_task) {
+      std::move(reply).Run(std::move(without_room)...);
+      return nullptr;
+    }
+    const auto complete = [](decltype(reply) reply, base::OnceClosure end_task, Answer... answer) {
       std::move(reply).Run(answer...);
-      task_ended.Run();
+      std::move(end_task).Run();
     };
-    return base::BindOnce(complete, std::move(reply));
+    return base::BindOnce(complete, std::move(reply), std::move(end_task));
   }
 
-  base::scoped_refptr<Reporter> StartOperation(ObserverReply reply) {
-    task_started_.Run();
-    return base::MakeRefCounted<Reporter>(std::move(reply), task_ended_);
+  // The same for a call that is observed.
+  base::scoped_refptr<Reporter> StartOperation(ObserverReply reply,
+                                               UpdateService_Result without_room = kNoRoom) {
+    base::OnceClosure end_task = calls_.Start(caller());
+    const bool has_room = !!end_task;
+    auto reporter = base::MakeRefCounted<Reporter>(std::move(reply), std::move(end_task));
+    if (has_room) return reporter;
+    reporter->Complete(without_room);
+    return nullptr;
   }
 
   // Whether the current caller may change what is installed.
   bool Admit(const char* method) const {
-    const bool is_trusted = server_.CurrentContext().peer.audit_token.effective_uid() == geteuid();
+    const bool is_trusted = caller().audit_token.effective_uid() == geteuid();
     if (!is_trusted) VLOG(1) << method << " rejected (untrusted caller)";
     return is_trusted;
   }
 
   const base::scoped_refptr<UpdateService> service_;
-  const base::RepeatingClosure task_started_;
-  const base::RepeatingClosure task_ended_;
+  RunningCalls calls_;
   ferry::TypedFerryIpcServer<Interface> server_;
 };
 

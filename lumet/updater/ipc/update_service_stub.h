@@ -14,10 +14,12 @@ namespace updater {
 //
 // Every user may call the System scope's server. Those whose effective user isn't the server's can
 // look, and have updated what is registered; `RegisterApp`, `Install` and `RunInstaller` answer
-// them kPermissionDenied, and `CancelInstalls` does nothing.
+// them kPermissionDenied, and `CancelInstalls` does nothing. Each of them may have 16
+// unfinished calls (running_calls.h). Further ones aren't taken: they are answered kRetryLater or,
+// where there is no result, as by an inactive version.
 //
-// `task_started` runs when a call arrives, and `task_ended` once for each of these: when its result
-// has been sent, also if the caller has gone by then.
+// `task_started` runs when a call is taken, and `task_ended` once for each of these: when its
+// result has been sent, also if the caller has gone by then.
 //
 // Belongs to the service's sequence. Needs the thread pool and IPC support.
 class UpdateServiceStub {

@@ -75,6 +75,14 @@ TEST(TicketStoreTest, TurnsTicketsIntoRegistrations) {
   EXPECT_TRUE(mail.brand_path.empty());
 }
 
+TEST(TicketStoreTest, ApplicationOfUnknownVersionCountsAsOutOfDate) {
+  for (const std::string& version : {Ref(0), Text(""), Text("1.0 beta")}) {
+    const auto tickets =
+        ParseTicketStore(Store(Ref(2), Ticket({{"productid", Text("a")}, {"version", version}})));
+    EXPECT_EQ(tickets.value().at(0).version, "0.0.0.0") << version;
+  }
+}
+
 TEST(TicketStoreTest, LeavesOutADamagedTicketAndKeepsTheOthers) {
   const std::pair<std::string, std::string> id = {"productid", Text("damaged")};
   const std::string kDamaged[] = {
@@ -148,24 +156,26 @@ class LegacyTest : public testing::Test, public TestMachine {
   const base::FilePath job_ = Library("LaunchAgents/com.tarvel.Vordell.agent.plist");
 };
 
-TEST_F(LegacyTest, MigratesASoundStoreOrNoneAndFailsOnAnyOther) {
+TEST_F(LegacyTest, MigratesWhatIsSoundAndFailsOnlyWithoutAccess) {
   EXPECT_EQ(Migrate(), "");
   Put(store_, FullStore());
   EXPECT_EQ(Migrate(), "notes mail ");
   Put(store_, FullStore().substr(0, 300));
-  EXPECT_EQ(Migrate(), "failed");
+  EXPECT_EQ(Migrate(), "");
   ASSERT_TRUE(base::DeleteFile(store_));
   ASSERT_EQ(mkfifo(store_.value().c_str(), 0644), 0);
+  EXPECT_EQ(Migrate(), "");
+  ASSERT_TRUE(base::DeleteFile(store_) && base::CreateSymbolicLink(store_, store_));
   EXPECT_EQ(Migrate(), "failed");
 }
 
 TEST_F(LegacyTest, RootBelievesNoStoreThatOthersCouldWrite) {
   if (!IsRoot()) GTEST_SKIP() << "Only root serves the System scope";
   Put(store_, FullStore(), 0666);
-  EXPECT_EQ(Migrate(), "failed");
+  EXPECT_EQ(Migrate(), "");
   Put(store_, FullStore());
   ASSERT_EQ(chown(store_.value().c_str(), 65534, 0), 0);
-  EXPECT_EQ(Migrate(), "failed");
+  EXPECT_EQ(Migrate(), "");
 }
 
 TEST_F(LegacyTest, ShimsReplaceTheLegacyUpdaterAndFollowCurrent) {
@@ -188,6 +198,9 @@ TEST_F(LegacyTest, ShimsReplaceTheLegacyUpdaterAndFollowCurrent) {
                                     Library("LaunchAgents/com.tarvel.Vordell.xpcservice.plist")})
     EXPECT_EQ(base::GetFileSize(job), 0) << job;
 
+  // As a process leaves it that is killed while it makes the link.
+  ASSERT_TRUE(base::CreateSymbolicLink(
+      precious, shim_.DirName().Append(".TarvelBrowserUpdate.bundle.spare")));
   RemoveLegacyShims(scope());
   EXPECT_TRUE(base::IsDirectoryEmpty(job_.DirName()));
   EXPECT_EQ(Read(store_), "tickets");

@@ -60,13 +60,12 @@ void InstallLegacyShims(UpdaterScope scope) {
 void RemoveLegacyShims(UpdaterScope scope) {
   const std::optional<base::FilePath> library = GetLibraryDirectory(scope);
   if (!library) return;
-  const auto remove = [](const base::FilePath& path) {
-    PLOG_IF(ERROR, !base::DeleteFile(path)) << "Cannot delete " << path;
-  };
-  for (const char* const job : kJobFiles) remove(library->Append(job));
+  for (const char* const job : kJobFiles)
+    PLOG_IF(ERROR, !base::DeleteFile(library->Append(job)))
+        << "Cannot delete " << library->Append(job);
 
   const base::FilePath directory = library->Append(kVordellFolder);
-  if (base::IsLink(directory.Append(kShimBundle))) remove(directory.Append(kShimBundle));
+  RemoveLink(directory.Append(kShimBundle));
   // Only if nothing else is in them.
   rmdir(directory.value().c_str());
   rmdir(directory.DirName().value().c_str());

@@ -9,8 +9,10 @@
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/files/root_owned_file.h"
+#include "base/values/version.h"
 #include "lumet/updater/legacy/shims.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/version.h"
 #include "platform/property_list/property_list.h"
 
 namespace updater {
@@ -61,6 +63,7 @@ class TicketReader {
     RegistrationRequest request;
     request.app_id = Text("productid").value_or("");
     request.version = Text("version").value_or("");
+    if (!base::Version(request.version).IsValid()) request.version = kNullVersion;
     request.existence_checker_path = Path("xcpath").value_or(base::FilePath());
     request.ap_path = Path("tag-path");
     request.ap_key = Text("tag-key");
@@ -97,10 +100,6 @@ class TicketReader {
   const Dict& ticket_;
   bool is_damaged_ = false;
 };
-
-bool IsMissing(const base::FilePath& path) {
-  return access(path.value().c_str(), F_OK) != 0 && (errno == ENOENT || errno == ENOTDIR);
-}
 
 bool ReadStore(UpdaterScope scope, const base::FilePath& path, std::string& store) {
   if (scope == UpdaterScope::kUser)
@@ -139,13 +138,17 @@ bool MigrateLegacyUpdaters(UpdaterScope scope,
   const std::optional<base::FilePath> directory = GetVordellDirectory(scope);
   if (!directory) return true;
   const base::FilePath path = directory->Append("Vordell.ticketstore");
-  if (IsMissing(path)) return true;
+  if (access(path.value().c_str(), R_OK) != 0) {
+    if (errno == ENOENT || errno == ENOTDIR) return true;
+    PLOG(ERROR) << "The legacy updater's tickets can't be read: " << path;
+    return false;
+  }
 
   std::string store;
   const auto tickets = ReadStore(scope, path, store) ? ParseTicketStore(store) : std::nullopt;
   if (!tickets) {
     LOG(ERROR) << "The legacy updater's tickets are damaged or can't be trusted: " << path;
-    return false;
+    return true;
   }
   for (const RegistrationRequest& ticket : *tickets) register_app.Run(ticket);
   return true;

@@ -19,11 +19,13 @@ namespace updater {
 
 // Nothing if the store is no such archive, or has more than 1000 tickets. A ticket is left out if
 // its product id isn't valid, a path isn't absolute, or a member is no text of at most 4096 bytes.
+// One without a valid version gets kNullVersion, since it would register nothing otherwise.
 std::optional<std::vector<RegistrationRequest>> ParseTicketStore(std::string_view store);
 
-// Runs `register_app` for each ticket of the scope before it returns. True also when there is no
-// store. False, and nothing is registered, when it is damaged, can't be read, or in the System
-// scope may have been written by somebody other than root. Blocks.
+// Runs `register_app` for each ticket of the scope before it returns. False when there is a store
+// that can't be got at. One that is damaged, or in the System scope may have been written by
+// somebody other than root, is logged and has no tickets: it will be no better the next time, and
+// must not keep the updater from ever serving. Blocks.
 bool MigrateLegacyUpdaters(UpdaterScope scope,
                            base::RepeatingCallback<void(const RegistrationRequest&)> register_app);
 

@@ -1,6 +1,8 @@
 // The updater's life on a machine, from its installation to its last application.
 
 #include <gmock/gmock.h>
+#include <pwd.h>
+#include <unistd.h>
 
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
@@ -54,6 +56,15 @@ TEST_P(LifeTest, VersionThatFailsToQualifyNeverServes) {
   EXPECT_THAT(machine->Log(), HasSubstr("Qualification complete, qualified = 0"));
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
   EXPECT_EQ(Call({"GetVersion"}), "10.0");
+}
+
+TEST_P(LifeTest, WakeOfNothingFailsOnlyWhereNoUpdaterCouldBe) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be a user without a home";
+  uid_t homeless = 60000;
+  while (getpwuid(homeless)) ++homeless;
+  Texts wake = machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--wake-all"});
+  wake.insert(wake.begin(), {"/usr/bin/setpriv", "--reuid=" + std::to_string(homeless)});
+  EXPECT_EQ(machine->Run(wake, /*as=*/0).exit_code, IsSystem() ? 0 : 12);
 }
 
 TEST_P(LifeTest, UpdateAppsTellsHowEachApplicationFared) {

@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/stat.h>
 
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
@@ -22,6 +24,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
       0);
   Register("browser", "5.0");
   Put(machine->InstallPath("debris"), "");
+  SetPref("debris", true);
 
   EXPECT_EQ(machine
                 ->RunUpdater(machine->Current(),
@@ -29,6 +32,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
                 .exit_code,
             0);
   EXPECT_FALSE(base::PathExists(machine->InstallPath("debris")));
+  EXPECT_EQ(Pref("debris"), "");
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 6.0", "notes 1.0"));
   EXPECT_EQ(Pref("updateclientdata.apps.notes.ap"), "\"beta\"");
   EXPECT_EQ(Pref("updateclientdata.apps.notes.bc"), "\"ACME\"");
@@ -59,9 +63,82 @@ TEST_P(RecoverTest, RegistersTheBrowserOnAnEmptyMachine) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 6.0"));
 }
 
+TEST_P(RecoverTest, BrowserOfUnknownVersionCountsAsOutOfDate) {
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  const auto recover = [&](const std::string& id) {
+    return machine->RunUpdater(bundle, {"--recover", "--appguid=" + id}).exit_code;
+  };
+  EXPECT_EQ(recover("browser"), 0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("browser 0.0.0.0"));
+
+  Register("browser", "5.0");
+  EXPECT_EQ(recover("BROWSER"), 0);
+  EXPECT_EQ(recover("../browser"), 3);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("browser 5.0"));
+}
+
+TEST_P(RecoverTest, LosesNothingWhenItIsKilled) {
+  InstallWithNotes();
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  const ScratchMachine::Running recover = StartHeldUninstall(bundle, {"--recover"});
+  kill(recover.process.Pid(), SIGKILL);
+  ScratchMachine::Finish(recover);
+  ReleaseUninstall();
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
+
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 0);
+  machine->PublishApp("notes", "2.0");
+  EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+}
+
+TEST_P(RecoverTest, SaysWhatFailedAfterTheUninstall) {
+  constexpr struct {
+    const char* what;
+    int mode_of_installer;
+    int exit_code;
+  } kCases[] = {{"the installer can't be run", 0644, 6}, {"no server answers", 0755, 3}};
+  InstallWithNotes();
+  for (const auto& [what, mode, exit_code] : kCases) {
+    const base::FilePath bundle = machine->MakeBundle("10.0");
+    const ScratchMachine::Running recover = StartHeldUninstall(bundle, {"--recover"});
+    const base::FilePath program = bundle.Append(GetExecutableRelativePath());
+    ASSERT_TRUE(base::DeleteFile(program));
+    Put(program, "#!/bin/sh\n", mode);
+    ReleaseUninstall();
+    EXPECT_EQ(ScratchMachine::Finish(recover).exit_code, exit_code) << what;
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+    EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0")) << what;
+  }
+}
+
+TEST_P(RecoverTest, RemovesNothingWhenItCannotStartItself) {
+  InstallWithNotes();
+  const base::FilePath pipe = machine->Current().Append("TarvelBrowserUpdater.app/pipe");
+  ASSERT_EQ(mkfifo(pipe.value().c_str(), 0644), 0);  // Which can't be copied.
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--recover"}).exit_code, 7);
+  ASSERT_TRUE(base::DeleteFile(pipe));
+
+  // A server keeps it waiting while its program is spoiled.
+  machine->settings().Set("idle_timeout_ms", 600'000);
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  const auto server = machine->Start(machine->UpdaterCommand(bundle, {"--server"}));
+  ASSERT_TRUE(Says(server, "This version: "));
+  const auto recover = machine->Start(machine->UpdaterCommand(bundle, {"--recover"}));
+  ASSERT_TRUE(Says(recover, "CreateGlobalPrefsInternal"));
+  ASSERT_TRUE(base::SetPosixFilePermissions(bundle.Append(GetExecutableRelativePath()), 0644));
+  kill(server.process.Pid(), SIGKILL);
+  ScratchMachine::Finish(server);
+  EXPECT_EQ(ScratchMachine::Finish(recover).exit_code, 5);
+
+  EXPECT_EQ(Pref("active_version"), "\"10.0\"");
+  EXPECT_THAT(Call({"GetAppStates"}), testing::StartsWith("notes 1.0;"));
+}
+
 TEST_P(RecoverTest, KeepsTheRegistrationsWhenAChildFails) {
   InstallWithNotes();
-  Put(machine->InstallPath("9.0").Append(GetExecutableRelativePath()), "#!/bin/sh\nexit 1\n", 0755);
+  PutOtherVersion("exit 1");
   const base::FilePath bundle = machine->MakeBundle("10.0");
   machine->PublishApp("paint", "1.0");
   const Texts forced = {"--force-install", "--install=appguid=paint"};

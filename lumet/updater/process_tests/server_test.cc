@@ -30,6 +30,17 @@ class ServerTest : public UpdaterFixture {
     return machine->InstallPath("11.0");
   }
 
+  base::FilePath TicketStore() {
+    return machine->LibraryPath("Tarvel/TarvelBrowserUpdate/Vordell.ticketstore");
+  }
+
+  // With a link that leads to itself, which stops root as well.
+  void MakeTicketsUnreadable() {
+    Put(TicketStore(), "");
+    ASSERT_TRUE(base::DeleteFile(TicketStore()) &&
+                base::CreateSymbolicLink(TicketStore(), TicketStore()));
+  }
+
   // Has "update-apps" update "notes", up to the middle of its download.
   ScratchMachine::Running StartHeldUpdate() {
     machine->PublishApp("notes", "2.0");
@@ -75,17 +86,33 @@ TEST_P(ServerTest, FailedSwapIsTriedAgain) {
   const base::FilePath candidate = InstallCandidate();
   Put(candidate.Append("prefs.json"), R"({"qualified": true})");
   SetPref("converted_legacy_updaters", false);
-  const base::FilePath tickets =
-      machine->LibraryPath("Tarvel/TarvelBrowserUpdate/Vordell.ticketstore");
-  Put(tickets, "no archive");
+  MakeTicketsUnreadable();
   EXPECT_EQ(RunServer(candidate, "update-internal"), 2);
   EXPECT_EQ(Pref("swapping"), "true");
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
 
-  ASSERT_TRUE(base::DeleteFile(tickets));
+  ASSERT_TRUE(base::DeleteFile(TicketStore()));
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_NE(Pref("swapping"), "true");
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
+}
+
+TEST_P(ServerTest, ClientDoesNotWaitForAServerThatCannotServe) {
+  // Nobody must wait for either.
+  machine->settings().Set("connection_timeout_ms", 600'000);
+  machine->settings().Set("task_completion_delay_ms", 600'000);
+  MakeTicketsUnreadable();
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  EXPECT_EQ(machine->Run(machine->UpdaterCommand(bundle, {"--install"})).exit_code, 3);
+  EXPECT_TRUE(Eventually(
+      [&] { return machine->Log().find("(--server) returned 2.") != std::string::npos; }));
+}
+
+TEST_P(ServerTest, DamagedTicketsKeepNobodyFromServing) {
+  Put(TicketStore(), "no archive");
+  EXPECT_EQ(RunServer(InstallCandidate(), "update"), 45);
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+  EXPECT_THAT(machine->Log(), HasSubstr("tickets are damaged"));
 }
 
 TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
@@ -93,26 +120,33 @@ TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
     const auto reference = [](const std::string& position) {
       return "<dict><key>CF$UID</key><integer>" + position + "</integer></dict>";
     };
-    Put(machine->LibraryPath("Tarvel/TarvelBrowserUpdate/Vordell.ticketstore"),
-        "<plist version=\"1.0\"><dict><key>$top</key><dict><key>root</key>" + reference("1") +
-            "</dict><key>$objects</key><array><string>$null</string>"
-            "<dict><key>NS.objects</key><array>" +
-            reference("2") +
-            "</array></dict><dict><key>productid</key><string>notes</string>"
-            "<key>version</key><string>" +
-            version + "</string></dict></array></dict></plist>");
+    Put(TicketStore(), "<plist version=\"1.0\"><dict><key>$top</key><dict><key>root</key>" +
+                           reference("1") +
+                           "</dict><key>$objects</key><array><string>$null</string>"
+                           "<dict><key>NS.objects</key><array>" +
+                           reference("2") +
+                           "</array></dict><dict><key>productid</key><string>notes</string>"
+                           "<key>version</key><string>" +
+                           version + "</string></dict></array></dict></plist>");
   };
   const base::FilePath candidate = InstallCandidate();
   put_ticket("2.0");
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 
-  // Nobody keeps the tickets up to date, so they would undo what has been installed since.
+  // Nobody keeps the tickets up to date, so they would undo what has been installed since. A
+  // recovery forgets that they were imported.
   put_ticket("1.0");
+  SetPref("converted_legacy_updaters", false);
+  SetPref("swapping", true);
+  EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+
+  SetPref("updateclientdata", base::Value::Dict());
   SetPref("swapping", true);
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_NE(Pref("swapping"), "true");
-  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+  EXPECT_THAT(RegisteredApps(), IsEmpty());
 }
 
 TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {
@@ -164,6 +198,24 @@ TEST_P(ServerTest, CallsThatMeetAnEndingServerAreAnsweredByTheNext) {
   // Each answer is this server's last.
   EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--update-apps"}).exit_code, 0);
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0", "paint 2.0"));
+}
+
+TEST_P(ServerTest, CallerWhoKeepsItAliveDoesNotFillTheDisk) {
+  machine->settings().Set("task_completion_delay_ms", 600'000);
+  ASSERT_EQ(
+      machine->Run(machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"})).exit_code,
+      0);
+  ASSERT_TRUE(Eventually(
+      [&] { return machine->Log().find("(--crash-handler) returned") != std::string::npos; }));
+  const char* const files[] = {"updater.log", "updater_history.jsonl"};
+  // As if it had gone on for a while.
+  for (const char* const file : files) Put(machine->InstallPath(file), std::string(2 << 20, '\n'));
+  Call({"Pester", "100"});
+  for (const char* const file : files) {
+    EXPECT_TRUE(Eventually([&] {
+      return base::GetFileSize(machine->InstallPath(file)).value_or(1 << 20) < 1 << 20;
+    })) << file;
+  }
 }
 
 TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {

@@ -1,4 +1,8 @@
 #include <gmock/gmock.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+
+#include <thread>
 
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
@@ -14,11 +18,6 @@ class UninstallTest : public UpdaterFixture {
  protected:
   int Run(const std::string& role) {
     return machine->RunUpdater(machine->InstallPath("10.0"), {role}).exit_code;
-  }
-
-  void PutVersion(const std::string& version, const std::string& script) {
-    Put(machine->InstallPath(version).Append(GetExecutableRelativePath()), "#!/bin/sh\n" + script,
-        0755);
   }
 };
 INSTANTIATE_IN_BOTH_SCOPES(UninstallTest);
@@ -41,8 +40,39 @@ TEST_P(UninstallTest, SelfRemovesOnlyItsOwnVersion) {
 
 TEST_P(UninstallTest, GoesOnAfterAnotherVersionHasFailed) {
   InstallWithNotes();
-  PutVersion("9.0", "exit 1");
+  PutOtherVersion("exit 1");
   EXPECT_EQ(Run("--uninstall"), 81);
+  EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
+TEST_P(UninstallTest, LeavesNothingAlthoughCrashHandlersKeepStarting) {
+  InstallWithNotes();
+  const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  // What each of them does first, in more of a hurry than any could.
+  const auto start_handlers = [&](std::stop_token stop) {
+    setfsuid(machine->user());
+    const std::string metrics = machine->InstallPath("crash_metrics").value();
+    for (int handler = 0; !stop.stop_requested(); ++handler) {
+      mkdir(metrics.c_str(), 0700);
+      mknod((metrics + "/" + std::to_string(handler % 200)).c_str(), S_IFREG | 0600, 0);
+    }
+  };
+  const std::jthread handlers(start_handlers);
+  ReleaseUninstall();
+  EXPECT_EQ(ScratchMachine::Finish(uninstall).exit_code, 0);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
+TEST_P(UninstallTest, ServerThatWaitedForItBringsNothingBack) {
+  InstallWithNotes();
+  const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  const auto server = machine->Start(machine->UpdaterCommand(machine->Current(), {"--server"}));
+  ASSERT_TRUE(Says(server, "ModeCheck"));
+  ReleaseUninstall();
+  EXPECT_EQ(ScratchMachine::Finish(uninstall).exit_code, 0);
+  EXPECT_EQ(ScratchMachine::Finish(server).exit_code, 1);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }
 

@@ -12,6 +12,7 @@
 #include "ferry/public/system/ipc_support.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/paths.h"
 #include "testing/child.h"
 
 namespace updater {
@@ -25,6 +26,12 @@ void PrintAnswer(UpdateService& service, std::span<const std::string> call) {
     base::TestFuture<const base::Version&> version;
     service.GetVersion(version.GetCallback());
     std::cout << version.Get().GetString();
+  } else if (method == "Pester") {
+    for (int left = std::stoi(call[1]); left > 0; --left) {
+      base::TestFuture<const base::Version&> version;
+      service.GetVersion(version.GetCallback());
+      version.Wait();
+    }
   } else if (method == "GetAppStates") {
     base::TestFuture<const std::vector<AppState>&> apps;
     service.GetAppStates(apps.GetCallback());
@@ -128,6 +135,29 @@ std::string UpdaterFixture::Read(const base::FilePath& path) {
   std::string content;
   base::ReadFileToString(path, &content);
   return content;
+}
+
+void UpdaterFixture::PutOtherVersion(const std::string& script) {
+  Put(machine->InstallPath("9.0").Append(GetExecutableRelativePath()), "#!/bin/sh\n" + script,
+      0755);
+}
+
+ScratchMachine::Running UpdaterFixture::StartHeldUninstall(const base::FilePath& bundle,
+                                                           Texts switches) {
+  const base::FilePath hold = machine->Path("tmp/hold");
+  PutOtherVersion("hold='" + hold.value() +
+                  R"('; : > "$hold"; while [ -e "$hold" ]; do sleep 0.05; done; rm "$0")");
+  auto running = machine->Start(machine->UpdaterCommand(bundle, std::move(switches)));
+  EXPECT_TRUE(Eventually([&] { return base::PathExists(hold); }));
+  return running;
+}
+
+void UpdaterFixture::ReleaseUninstall() {
+  EXPECT_TRUE(base::DeleteFile(machine->Path("tmp/hold")));
+}
+
+bool UpdaterFixture::Says(const ScratchMachine::Running& program, std::string_view text) {
+  return Eventually([&] { return Read(program.errors).find(text) != std::string::npos; });
 }
 
 bool UpdaterFixture::Eventually(const std::function<bool()>& condition) {

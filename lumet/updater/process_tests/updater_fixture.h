@@ -29,6 +29,7 @@ class UpdaterFixture : public ScratchMachineFixture {
   //
   //   GetVersion    GetAppStates    RegisterApp ID VERSION PATH
   //   Update ID     Install ID      RunInstaller ID PATH          CancelInstalls ID
+  //   Pester N      which is GetVersion N times, without an answer
   std::string Call(const Texts& call, std::optional<uid_t> as = std::nullopt);
 
   // What the prefs say: each application as "ID VERSION", without the updater itself; and one value
@@ -40,6 +41,17 @@ class UpdaterFixture : public ScratchMachineFixture {
   // Writes a file that belongs to the scope's user, as do the directories that it needs.
   void Put(const base::FilePath& path, std::string_view content, int mode = 0644);
   static std::string Read(const base::FilePath& path);
+
+  // Puts in a version "9.0" whose program is this shell script.
+  void PutOtherVersion(const std::string& script);
+
+  // Starts a role that uninstalls, and returns when that holds its locks and has deleted nothing
+  // yet. There it stays until `ReleaseUninstall`.
+  ScratchMachine::Running StartHeldUninstall(const base::FilePath& bundle, Texts switches);
+  void ReleaseUninstall();
+
+  // Waits until the program has logged `text`. False after a minute.
+  static bool Says(const ScratchMachine::Running& program, std::string_view text);
 
   // Polls. False after a minute.
   static bool Eventually(const std::function<bool()>& condition);

@@ -126,7 +126,7 @@ class AppInstall final : public App {
 
   void InstallRequestedApp() {
     if (app_id_.empty() || ThisCommandLine().HasSwitch("offlinedir")) return Shutdown(0);
-    RegistrationRequest registration = {.app_id = app_id_, .version = "0.0.0.0"};
+    RegistrationRequest registration = {.app_id = app_id_, .version = kNullVersion};
     if (const std::optional<AppArgs> app = GetAppArgs(app_id_)) registration.ap = app->ap;
     if (tag_) {
       registration.brand_code = tag_->brand_code;

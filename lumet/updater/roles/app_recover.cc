@@ -22,6 +22,7 @@
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
 
 namespace updater {
 namespace {
@@ -36,7 +37,7 @@ Registrations CollectRegistrations(const PersistedData& data) {
   Registrations registrations;
   bool has_browser = false;
   for (const std::string& id : data.GetAppIds()) {
-    if (base::EqualsCaseInsensitiveASCII(id, kUpdaterAppId)) continue;
+    if (base::EqualsCaseInsensitiveASCII(id, kUpdaterAppId) || !IsValidAppId(id)) continue;
     has_browser |= id == browser_id;
     const bool is_told = id == browser_id && browser_version.IsValid();
     registrations.push_back(
@@ -47,8 +48,11 @@ Registrations CollectRegistrations(const PersistedData& data) {
          .version = (is_told ? browser_version : data.GetProductVersion(id)).GetString(),
          .existence_checker_path = data.GetExistenceCheckerPath(id)});
   }
-  if (!has_browser)
-    registrations.push_back({.app_id = browser_id, .version = browser_version.GetString()});
+  if (has_browser || browser_id.empty()) return registrations;
+  // It may be known under another spelling, and then keeps its version.
+  const bool has_version = browser_version.IsValid() || data.IsRegistered(browser_id);
+  registrations.push_back(
+      {.app_id = browser_id, .version = has_version ? browser_version.GetString() : kNullVersion});
   return registrations;
 }
 
@@ -79,36 +83,38 @@ std::optional<int> RunChild(const base::CommandLine& command) {
   return exit_code;
 }
 
-int UninstallAndInstall(UpdaterScope scope, const base::FilePath& program) {
-  const std::optional<int> uninstaller =
-      RunChild(MakeUpdaterCommandLine(program, kUninstallSwitch, scope));
-  if (!uninstaller) {
+int RunUninstaller(UpdaterScope scope, const base::FilePath& program) {
+  base::CommandLine uninstall = MakeUpdaterCommandLine(program, kUninstallSwitch, scope);
+  uninstall.AppendSwitch(kKeepPrefsSwitch);
+  const std::optional<int> exit_code = RunChild(uninstall);
+  if (!exit_code) {
     VLOG(0) << "Failed to wait for the uninstaller to exit.";
     return kErrorUninstallerLost;
   }
-  VLOG(0) << "Uninstaller returned " << *uninstaller << ".";
-  if (*uninstaller != 0) return *uninstaller;
+  VLOG(0) << "Uninstaller returned " << *exit_code << ".";
+  return *exit_code;
+}
 
+int RunInstaller(UpdaterScope scope, const base::FilePath& program) {
   base::CommandLine install = MakeUpdaterCommandLine(program, "install", scope);
   install.AppendSwitch("silent");
-  const std::optional<int> installer = RunChild(install);
-  if (!installer) {
+  const std::optional<int> exit_code = RunChild(install);
+  if (!exit_code) {
     VLOG(0) << "Failed to wait for the installer to exit.";
     return kErrorInstallerLost;
   }
-  VLOG(0) << "Installer returned " << *installer << ".";
-  return *installer;
+  VLOG(0) << "Installer returned " << *exit_code << ".";
+  return *exit_code;
 }
 
-// This process may be the only one that still knows them.
-void WriteBack(UpdaterScope scope, const Registrations& registrations) {
+// In one write, so that the file is never without them.
+void WriteBack(UpdaterScope scope, const Registrations& registrations, bool forgets_the_rest) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return;
+  if (forgets_the_rest) prefs->Clear();
   const auto data = base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr);
-  for (const RegistrationRequest& request : registrations) {
-    if (IsValidAppId(request.app_id) && base::Version(request.version).IsValid())
-      data->RegisterApp(request);
-  }
+  for (const RegistrationRequest& request : registrations)
+    if (IsValidAppId(request.app_id)) data->RegisterApp(request);
   PrefsCommitPendingWrites(prefs->GetPrefService());
 }
 
@@ -116,9 +122,10 @@ int ReinstallUpdater(UpdaterScope scope, const Registrations& registrations) {
   base::ScopedTempDir shelter;
   const base::FilePath program = ProgramOutsideInstallation(scope, shelter);
   if (program.empty()) return kErrorNoExecutable;
-  const int error = UninstallAndInstall(scope, program);
-  if (error != 0) WriteBack(scope, registrations);
-  return error;
+  const int error = RunUninstaller(scope, program);
+  // After a failure the old updater may still be there, and need its prefs.
+  WriteBack(scope, registrations, /*forgets_the_rest=*/error == 0);
+  return error != 0 ? error : RunInstaller(scope, program);
 }
 
 class AppRecover final : public App {
@@ -142,19 +149,28 @@ class AppRecover final : public App {
   }
 
   void OnReinstalled(int error) {
-    if (error != 0) return Shutdown(error);
+    if (error != 0 || registrations_->empty()) return Shutdown(error);
     const auto service = UpdateServiceProxyFerryImpl::Create(updater_scope());
     const base::RepeatingClosure barrier = base::BarrierClosure(
-        registrations_->size(), base::BindOnce(&AppRecover::Shutdown, this, 0));
-    for (const RegistrationRequest& request : *registrations_)
-      service->RegisterApp(request, base::BindOnce(&OnAppRegistered, request.app_id, barrier));
+        registrations_->size(), base::BindOnce(&AppRecover::OnAllRegistered, this));
+    for (const RegistrationRequest& request : *registrations_) {
+      service->RegisterApp(
+          request, base::BindOnce(&AppRecover::OnAppRegistered, this, request.app_id, barrier));
+    }
   }
 
-  static void OnAppRegistered(const std::string& app_id, const base::RepeatingClosure& barrier,
-                              int result) {
+  void OnAppRegistered(const std::string& app_id, const base::RepeatingClosure& barrier,
+                       int result) {
     VLOG(0) << "Registration for " << app_id << " result: " << result << ".";
+    // A server that works may refuse an application, such as one that lies on a read-only disk for
+    // now. That one has been written back, and no further recovery would do better.
+    const bool is_registered =
+        result == kRegistrationSuccess || (result == kRegistrationError && IsValidAppId(app_id));
+    has_registered_all_ &= is_registered;
     barrier.Run();
   }
+
+  void OnAllRegistered() { Shutdown(has_registered_all_ ? 0 : kErrorRegistrationFailed); }
 
   void ReportWhoServes() {
     VLOG(0) << "Recovery task could not acquire global prefs.";
@@ -168,6 +184,7 @@ class AppRecover final : public App {
   }
 
   std::optional<Registrations> registrations_;  // Nothing if the prefs couldn't be had.
+  bool has_registered_all_ = true;
 };
 
 }  // namespace

@@ -7,11 +7,14 @@ namespace updater {
 
 // "recover": notes the registered applications, has children uninstall the updater and install this
 // version, and registers the applications again. That of "appguid" is registered in any case, with
-// the version of "browser-version".
+// the version of "browser-version", or else the one that was noted, or else as out of date.
+//
+// The registrations are in the global prefs at every moment, so the next updater finds them also if
+// this fails or is killed. All else in that file is forgotten once the uninstall has worked.
 //
 // Exit codes: 1 without the global prefs, 7 without a program to start, 5 and 6 when the first or
-// second child couldn't be run, and otherwise that of the child that failed. The registrations are
-// then left in the global prefs, where the next updater finds them.
+// second child couldn't be run, and otherwise that of the child that failed; 3 when the new updater
+// doesn't answer, or "appguid" is no valid id.
 base::scoped_refptr<App> MakeAppRecover();
 
 }  // namespace updater

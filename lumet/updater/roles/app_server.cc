@@ -9,8 +9,11 @@
 #include "base/functional/bind.h"
 #include "base/message_loop/run_loop.h"
 #include "base/process/launch.h"
+#include "base/task/thread_pool.h"
 #include "base/timer/timer.h"
+#include "lumet/updater/app/logging.h"
 #include "lumet/updater/history/events.h"
+#include "lumet/updater/ipc/refusing_stub.h"
 #include "lumet/updater/ipc/update_service_internal_stub.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
 #include "lumet/updater/ipc/update_service_stub.h"
@@ -28,12 +31,17 @@
 namespace updater {
 namespace {
 
+constexpr int kTasksBetweenRotations = 64;
+
 bool ImportLegacyUpdaters(UpdaterScope scope, GlobalPrefs& global) {
   if (global.GetMigratedLegacyUpdaters()) return true;
   const auto data = base::MakeRefCounted<PersistedData>(
       scope, global.GetPrefService(), std::make_unique<ActivityDataService>(scope));
-  if (!MigrateLegacyUpdaters(scope, base::BindRepeating(&PersistedData::RegisterApp, data)))
-    return false;
+  // What a recovery has left in the prefs is newer than any ticket.
+  const auto register_if_unknown = [data](const RegistrationRequest& ticket) {
+    if (!data->IsRegistered(ticket.app_id)) data->RegisterApp(ticket);
+  };
+  if (!MigrateLegacyUpdaters(scope, base::BindRepeating(register_if_unknown))) return false;
   global.SetMigratedLegacyUpdaters();
   return true;
 }
@@ -74,6 +82,13 @@ void RepairLegacyShims(UpdaterScope scope) {
   InstallLegacyShims(scope);
 }
 
+// Otherwise only the start of a process does that, and any user can keep a server alive and
+// writing.
+void RotateLogs(UpdaterScope scope) {
+  InitLogging(scope);
+  InitHistoryLogging(scope);
+}
+
 class AppServer final : public App {
   using Duty = base::OnceClosure;
 
@@ -86,7 +101,7 @@ class AppServer final : public App {
 
   Duty ModeCheck() {
     VLOG(2) << "ModeCheck";
-    base::scoped_refptr<GlobalPrefs> global = CreateGlobalPrefsInternal(updater_scope());
+    base::scoped_refptr<GlobalPrefs> global = CreateGlobalPrefsUnlessUninstalled(updater_scope());
     if (!global) return FailWith(kErrorNoPrefs);
 
     const base::Version none("0");
@@ -109,7 +124,9 @@ class AppServer final : public App {
     return DutyOfActiveVersion(std::move(global));
   }
 
-  Duty FailWith(int exit_code) { return base::BindOnce(&AppServer::Shutdown, this, exit_code); }
+  Duty FailWith(int exit_code) {
+    return base::BindOnce(&AppServer::TurnClientAway, this, exit_code);
+  }
 
   Duty DutyOfOlderVersion() {
     if (!is_internal_) return Serve(MakeInactiveUpdateService());
@@ -145,27 +162,45 @@ class AppServer final : public App {
     return base::BindOnce(&AppServer::ActiveDutyInternal, this, std::move(service));
   }
 
-  void FirstTaskRun() override {
-    std::move(first_task_).Run();
-    idle_timer_.Start(FROM_HERE, constants_.server_idle_timeout,
-                      base::BindOnce(&AppServer::OnIdleTimeout, base::Unretained(this)));
-  }
+  void FirstTaskRun() override { std::move(first_task_).Run(); }
 
   void ActiveDuty(base::scoped_refptr<UpdateService> service) {
     stub_.emplace(std::move(service), updater_scope(),
                   base::BindRepeating(&AppServer::TaskStarted, this),
                   base::BindRepeating(&AppServer::TaskCompleted, this));
+    StartIdleTimer();
   }
 
   void ActiveDutyInternal(base::scoped_refptr<UpdateServiceInternal> service) {
     internal_stub_.emplace(std::move(service), updater_scope(),
                            base::BindRepeating(&AppServer::TaskStarted, this),
                            base::BindRepeating(&AppServer::TaskCompleted, this));
+    StartIdleTimer();
+  }
+
+  void StartIdleTimer() {
+    idle_timer_.Start(FROM_HERE, constants_.server_idle_timeout,
+                      base::BindOnce(&AppServer::OnIdleTimeout, base::Unretained(this)));
+  }
+
+  // Only the first: his next attempt then starts a new server, which may fare better.
+  void TurnClientAway(int exit_code) {
+    // No client has started this one, and the name isn't this user's to take.
+    if (WrongUser(updater_scope())) return Shutdown(exit_code);
+    using enum ServerAddress::Service;
+    const auto stop = base::BindRepeating(&AppServer::StopServing, this, exit_code);
+    refusing_stub_.emplace(ServerAddress{updater_scope(), is_internal_ ? kInternal : kPublic},
+                           stop);
+    idle_timer_.Start(FROM_HERE, constants_.server_task_completion_delay, stop);
   }
 
   void TaskStarted() {
     ++tasks_running_;
     VLOG(2) << "TaskStarted. Count: " << tasks_running_;
+    if (++tasks_since_rotation_ < kTasksBetweenRotations) return;
+    tasks_since_rotation_ = 0;
+    base::ThreadPool::PostTask(FROM_HERE, {base::MayBlock()},
+                               base::BindOnce(&RotateLogs, updater_scope()));
   }
 
   // A task counts a while longer, since its caller often has another.
@@ -193,6 +228,7 @@ class AppServer final : public App {
     idle_timer_.Stop();
     stub_.reset();
     internal_stub_.reset();
+    refusing_stub_.reset();
     Shutdown(exit_code);
   }
 
@@ -241,8 +277,10 @@ class AppServer final : public App {
 
   std::optional<UpdateServiceStub> stub_;
   std::optional<UpdateServiceInternalStub> internal_stub_;
+  std::optional<RefusingStub> refusing_stub_;
   base::OneShotTimer idle_timer_;
   int tasks_running_ = 0;
+  int tasks_since_rotation_ = 0;
 };
 
 }  // namespace

@@ -21,7 +21,8 @@ namespace updater {
 // ends with no application left, it starts "uninstall-if-unused".
 //
 // Exit codes: 0 a while after its last call, 45 when none ever came, 1 without prefs, and 2 when it
-// failed to take over, which the next start tries again.
+// failed to take over, which the next start tries again. Before it ends with 1 or 2 it waits that
+// same while for its client, to hang up on him.
 base::scoped_refptr<App> MakeAppServer();
 
 }  // namespace updater

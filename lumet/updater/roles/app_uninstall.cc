@@ -88,7 +88,8 @@ int UninstallOtherVersions(UpdaterScope scope) {
 int UninstallEverything(UpdaterScope scope) {
   const int companion = scope == UpdaterScope::kSystem ? UninstallEnterpriseCompanionApp() : 0;
   const int other_versions = UninstallOtherVersions(scope);
-  if (const int own = Uninstall(scope)) return own;
+  const bool keeps_prefs = base::CommandLine::ForCurrentProcess()->HasSwitch(kKeepPrefsSwitch);
+  if (const int own = Uninstall(scope, keeps_prefs ? kPrefsFileName : "")) return own;
   return other_versions != 0 ? other_versions : companion;
 }
 

@@ -13,6 +13,8 @@ namespace updater {
 inline constexpr char kUninstallSwitch[] = "uninstall";
 inline constexpr char kUninstallIfUnusedSwitch[] = "uninstall-if-unused";
 inline constexpr char kUninstallSelfSwitch[] = "uninstall-self";
+// Beside "uninstall", for a recovery: the global prefs stay, and with them the registrations.
+inline constexpr char kKeepPrefsSwitch[] = "keep-prefs";
 
 // Removes the enterprise companion, in the System scope, all other versions, and then everything
 // that `Uninstall` removes; the applications stay. Without "uninstall" it does so only if

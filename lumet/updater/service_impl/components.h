@@ -7,11 +7,9 @@
 #include "components/update_client/model/znx_component.h"
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service/records.h"
+#include "lumet/updater/util/version.h"
 
 namespace updater {
-
-// The version of what is registered and not yet installed.
-inline constexpr char kNullVersion[] = "0.0.0.0";
 
 // What a call says about all its applications.
 struct ComponentOptions {

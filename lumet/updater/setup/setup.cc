@@ -1,6 +1,7 @@
 #include "lumet/updater/setup/setup.h"
 
 #include <fcntl.h>
+#include <stdio.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "base/diagnostics/logging.h"
+#include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
@@ -104,6 +106,36 @@ bool DeleteFolder(const std::optional<base::FilePath>& folder) {
   return false;
 }
 
+// It is moved away first: the updater's processes, and crash handlers that start just now, go on
+// making files by its name, which leads nowhere from then on.
+bool DeleteInstallDirectory(const base::FilePath& directory) {
+  // Always the same, so that the next call clears away what a killed process has left.
+  const base::FilePath aside =
+      directory.DirName().Append("." + directory.BaseName().value() + ".removed");
+  // Some file systems move no directories.
+  const bool is_moved =
+      DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
+  if (!DeleteFolder(is_moved ? aside : directory)) return false;
+  // The company's folder, unless other products are in it.
+  rmdir(directory.DirName().value().c_str());
+  return true;
+}
+
+bool IsOwnDirectory(const base::FilePath& path) {
+  struct stat info;
+  return lstat(path.value().c_str(), &info) == 0 && S_ISDIR(info.st_mode) &&
+         info.st_uid == geteuid();
+}
+
+bool DeleteAllBut(const base::FilePath& directory, std::string_view kept_name) {
+  bool deleted = true;
+  base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY)
+      .ForEach([&](const base::FilePath& entry) {
+        if (entry.BaseName().value() != kept_name) deleted &= DeleteFolder(entry);
+      });
+  return deleted;
+}
+
 }  // namespace
 
 int DoSetup(UpdaterScope scope) {
@@ -138,19 +170,17 @@ int UninstallThisVersion(UpdaterScope scope) {
   return DeleteVersionedInstallDirectory(scope) ? 0 : kErrorFailedToDeleteFolder;
 }
 
-int Uninstall(UpdaterScope scope) {
+int Uninstall(UpdaterScope scope, std::string_view kept_name) {
   int result = UninstallThisVersion(scope);
   if (!platform::RemoveJob(WakeJobDomain(scope), WakeJobLabel(scope), platform::JobTrigger::kTimer))
     result = kErrorFailedToRemoveWakeJob;
   RemoveLegacyShims(scope);
 
-  const std::optional<base::FilePath> install_directory = GetInstallDirectory(scope);
-  if (DeleteFolder(install_directory)) {
-    // The company's folder, unless other products are in it.
-    rmdir(install_directory->DirName().value().c_str());
-  } else {
-    LOG(ERROR) << "Failed to delete install directory.";
-  }
+  const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
+  const bool deleted = directory && (!kept_name.empty() && IsOwnDirectory(*directory)
+                                         ? DeleteAllBut(*directory, kept_name)
+                                         : DeleteInstallDirectory(*directory));
+  LOG_IF(ERROR, !deleted) << "Failed to delete install directory.";
   return result;
 }
 

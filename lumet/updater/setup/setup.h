@@ -1,6 +1,8 @@
 #ifndef LUMET_UPDATER_SETUP_SETUP_H_
 #define LUMET_UPDATER_SETUP_SETUP_H_
 
+#include <string_view>
+
 #include "base/functional/callback.h"
 #include "lumet/updater/util/scope.h"
 
@@ -43,7 +45,10 @@ int UninstallThisVersion(UpdaterScope scope);
 
 // Removes this version, the wake job, the legacy shims and the install directory with all that is
 // in it. Every step is tried, but only the first two count, and of these the wake job first.
-int Uninstall(UpdaterScope scope);
+//
+// The file `kept_name` in the install directory stays, if one is named and that is a real directory
+// of this user's.
+int Uninstall(UpdaterScope scope, std::string_view kept_name = {});
 
 }  // namespace updater
 

@@ -6,6 +6,7 @@
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
+#include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/synchronization/waitable_event.h"
 #include "base/threading/platform_thread.h"
@@ -16,7 +17,6 @@
 namespace updater {
 namespace {
 
-constexpr char kFileName[] = "prefs.json";
 constexpr char kLockName[] = "{D18835E3-7FE5-4B25-BDAC-3839E70EB35E}";
 constexpr base::TimeDelta kOpenTimeout = base::Minutes(2);
 constexpr base::TimeDelta kOpenRetryInterval = base::Milliseconds(10);
@@ -50,7 +50,7 @@ void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
 std::optional<UpdaterPrefs::Store> OpenStore(
     UpdaterScope scope, const base::FilePath& directory,
     const base::scoped_refptr<prefs::PrefRegistry>& registry, base::TimeTicks deadline) {
-  const base::FilePath file = directory.Append(kFileName);
+  const base::FilePath file = directory.Append(kPrefsFileName);
   auto file_task_runner = prefs::JsonPrefStore::CreateFileTaskRunner();
   do {
     auto store = base::MakeRefCounted<prefs::JsonPrefStore>(file, file_task_runner);
@@ -59,12 +59,43 @@ std::optional<UpdaterPrefs::Store> OpenStore(
     if (status == prefs::PrefInitializationStatus::kSuccess ||
         status == prefs::PrefInitializationStatus::kCreatedNewStore) {
       if (scope == UpdaterScope::kSystem) LetEverybodyRead(file, *store, *service);
-      return UpdaterPrefs::Store{directory, std::move(file_task_runner), std::move(service), {}};
+      return UpdaterPrefs::Store{
+          directory, std::move(file_task_runner), std::move(store), std::move(service), {}};
     }
     VLOG(1) << "pref service init failed: " << static_cast<int>(status);
     base::PlatformThread::Sleep(kOpenRetryInterval);
   } while (base::TimeTicks::Now() < deadline);
   return std::nullopt;
+}
+
+base::scoped_refptr<GlobalPrefs> OpenGlobalPrefs(UpdaterScope scope, bool needs_own_program) {
+  VLOG(2) << "CreateGlobalPrefsInternal";
+  if (WrongUser(scope)) {
+    LOG(INFO) << "Current user is incompatible with scope " << scope
+              << "; GlobalPrefs will not be created.";
+    return nullptr;
+  }
+  const base::TimeTicks deadline = base::TimeTicks::Now() + kOpenTimeout;
+  auto lock = CreateScopedLock(kLockName, scope, kOpenTimeout);
+  if (!lock) {
+    LOG(ERROR) << "Failed to acquire GlobalPrefs";
+    return nullptr;
+  }
+  if (needs_own_program && base::GetExecutablePath().empty()) {
+    VLOG(1) << "This program has been uninstalled or replaced meanwhile.";
+    return nullptr;
+  }
+  if (!CreateInstallDirectory(scope)) return nullptr;
+
+  const auto registry = MakeRegistryForPersistedData();
+  registry->RegisterPref(kActiveVersion, "0");
+  registry->RegisterPref(kSwapping, false);
+  registry->RegisterPref(kMigratedLegacyUpdaters, false);
+  registry->RegisterPref(kServerStarts, 0);
+  auto store = OpenStore(scope, *GetInstallDirectory(scope), registry, deadline);
+  if (!store) return nullptr;
+  store->lock = std::move(lock);
+  return base::MakeRefCounted<GlobalPrefs>(std::move(*store));
 }
 
 }  // namespace
@@ -78,7 +109,12 @@ UpdaterPrefs::~UpdaterPrefs() {
   // The service leaves its last write to the file's sequence. The lock has to outlast that, or the
   // next process would read an old file and have its own changes overwritten.
   store_.service.reset();
+  store_.values = nullptr;
   if (store_.lock) store_.file_task_runner->DeleteSoon(FROM_HERE, std::move(store_.lock));
+}
+
+void UpdaterPrefs::Clear() {
+  for (const auto [key, value] : store_.values->values().Clone()) store_.values->RemoveValue(key);
 }
 
 bool LocalPrefs::GetQualified() const { return GetPrefService()->GetBoolean(kQualified); }
@@ -112,29 +148,11 @@ int GlobalPrefs::CountServerStarts() {
 }
 
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope) {
-  VLOG(2) << "CreateGlobalPrefsInternal";
-  if (WrongUser(scope)) {
-    LOG(INFO) << "Current user is incompatible with scope " << scope
-              << "; GlobalPrefs will not be created.";
-    return nullptr;
-  }
-  const base::TimeTicks deadline = base::TimeTicks::Now() + kOpenTimeout;
-  auto lock = CreateScopedLock(kLockName, scope, kOpenTimeout);
-  if (!lock) {
-    LOG(ERROR) << "Failed to acquire GlobalPrefs";
-    return nullptr;
-  }
-  if (!CreateInstallDirectory(scope)) return nullptr;
+  return OpenGlobalPrefs(scope, /*needs_own_program=*/false);
+}
 
-  const auto registry = MakeRegistryForPersistedData();
-  registry->RegisterPref(kActiveVersion, "0");
-  registry->RegisterPref(kSwapping, false);
-  registry->RegisterPref(kMigratedLegacyUpdaters, false);
-  registry->RegisterPref(kServerStarts, 0);
-  auto store = OpenStore(scope, *GetInstallDirectory(scope), registry, deadline);
-  if (!store) return nullptr;
-  store->lock = std::move(lock);
-  return base::MakeRefCounted<GlobalPrefs>(std::move(*store));
+base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsUnlessUninstalled(UpdaterScope scope) {
+  return OpenGlobalPrefs(scope, /*needs_own_program=*/true);
 }
 
 base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope) {

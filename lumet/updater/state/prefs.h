@@ -18,12 +18,15 @@
 // disk within seconds, when the prefs go, or when `PrefsCommitPendingWrites` asks for it.
 namespace updater {
 
+inline constexpr char kPrefsFileName[] = "prefs.json";
+
 class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
  public:
   // An opened file.
   struct Store {
     base::FilePath directory;
     base::scoped_refptr<base::SequencedTaskRunner> file_task_runner;
+    base::scoped_refptr<prefs::JsonPrefStore> values;
     std::unique_ptr<prefs::PrefService> service;
     std::unique_ptr<named_system_lock::ScopedLock> lock;  // Null for local prefs.
   };
@@ -32,6 +35,9 @@ class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
 
   // Valid as long as this object.
   prefs::PrefService* GetPrefService() const { return store_.service.get(); }
+
+  // Forgets all that is stored, also what this version doesn't know.
+  void Clear();
 
   // Where the file lies.
   const base::FilePath& directory() const { return store_.directory; }
@@ -81,6 +87,10 @@ class GlobalPrefs final : public UpdaterPrefs {
 // read the files of the System scope.
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope);
 base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope);
+
+// The global ones, but null and with nothing made if this program has been deleted by the time that
+// it has the lock: it may have waited for an uninstall.
+base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsUnlessUninstalled(UpdaterScope scope);
 
 // Blocks until all changes made so far are on the disk, or their write has failed.
 void PrefsCommitPendingWrites(prefs::PrefService* pref_service);

@@ -5,6 +5,10 @@
 
 namespace updater {
 
+// The version of an application that isn't installed yet, or of which nobody knows: every update
+// is newer.
+inline constexpr char kNullVersion[] = "0.0.0.0";
+
 // The version of this program, "1.2.3.4". May be called on any thread.
 const std::string& GetUpdaterVersion();
 
