@@ -154,6 +154,7 @@ bool UnzipWithWriters(base::PlatformFile archive, WriterFactory writer_factory,
 
 bool UnzipToDirectory(const FilePath& archive, const FilePath& destination,
                       const ZipExtractOptions& options, bool create_links) {
+  errno = 0;
   const base::File file(archive, base::File::FLAG_OPEN | base::File::FLAG_READ);
   if (!file.IsValid()) {
     PLOG(ERROR) << "Cannot open " << Redact{archive} << ": "

@@ -36,7 +36,7 @@ bool UnzipWithWriters(base::PlatformFile archive, WriterFactory writer_factory,
 
 // Files and directories are for this user alone, and no file is overwritten. With `create_links`,
 // links are made whose targets are relative, have ".." only at their start and lie inside
-// `destination`; all others fail.
+// `destination`; all others fail. Where something couldn't be written, errno says why.
 bool UnzipToDirectory(const base::FilePath& archive, const base::FilePath& destination,
                       const ZipExtractOptions& options, bool create_links);
 

@@ -158,6 +158,7 @@ TEST_F(UnzipTest, FailsOnAFullDisk) {
   if (!disk.is_mounted()) GTEST_SKIP();
   Write("archive", BuildArchive({{"large", std::string(1 << 20, 'a')}}));
   EXPECT_FALSE(UnzipToDirectory(Path("archive"), Path("disk"), {}, /*create_links=*/true));
+  EXPECT_EQ(errno, ENOSPC);
   EXPECT_THAT(List("disk"), ElementsAre());
 }
 

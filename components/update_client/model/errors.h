@@ -1,6 +1,7 @@
 #ifndef COMPONENTS_UPDATE_CLIENT_MODEL_ERRORS_H_
 #define COMPONENTS_UPDATE_CLIENT_MODEL_ERRORS_H_
 
+#include <errno.h>
 #include <stdint.h>
 
 #include <iosfwd>
@@ -56,8 +57,8 @@ enum class UnpackerError : int32_t {
   kNoPackage = 1,
   kInvalidPackage = 2,     // The extra code is the verifier's result.
   kNoUnpackDirectory = 3,  // The extra code is errno.
-  kUnzipFailed = 4,
-  kPatchFailed = 14,  // The extra code is the patcher's result.
+  kUnzipFailed = 4,        // The extra code is errno if `IsLackOfRoom`, and else 0.
+  kPatchFailed = 14,       // The extra code is the patcher's result.
   kXzFailed = 27,
   kPatchedHashMismatch = 28,
 };
@@ -104,6 +105,9 @@ enum class ProtocolError : int32_t {
 template <typename Enum>
 requires std::is_enum_v<Enum>
 constexpr int32_t ToCode(Enum value) { return static_cast<int32_t>(value); }
+
+// Whether an errno value says that the disk is full, or the user's share of it.
+constexpr bool IsLackOfRoom(int reason) { return reason == ENOSPC || reason == EDQUOT; }
 
 struct CategorizedError {
   bool is_error() const { return category != ErrorCategory::kNone; }

@@ -14,13 +14,15 @@ namespace update_client {
 class Unzipper {
  public:
   using Callback = base::OnceCallback<void(bool succeeded)>;
+  // Where something couldn't be written, `reason` is the errno value.
+  using UnzipCallback = base::OnceCallback<void(bool succeeded, int reason)>;
 
   virtual ~Unzipper() = default;
 
   // Extracts the zip archive at the end of the file into a directory that exists. Called on a
   // sequence that may block. `done` runs there, during the call or later.
   virtual void Unzip(const base::FilePath& zip_file, const base::FilePath& destination,
-                     Callback done) = 0;
+                     UnzipCallback done) = 0;
 
   // Decodes an xz file into a new file. Doesn't block. `done` runs once, later, on any sequence.
   // The closure that it returns makes it end early, with false; after `done` it does nothing.

@@ -65,11 +65,11 @@ void Unpacker::Unpack() {
   unzipper_->Unzip(package_, unpack_directory_, base::BindOnce(&Unpacker::EndUnzipping, this));
 }
 
-void Unpacker::EndUnzipping(bool succeeded) {
+void Unpacker::EndUnzipping(bool succeeded, int reason) {
   const base::ScopedTraceSlice trace(kTraceCategory, "Unpacker::EndUnzipping");
   if (!succeeded) {
     VLOG(1) << "Unzipping failed.";
-    return EndUnpacking(Categorize(UnpackerError::kUnzipFailed));
+    return EndUnpacking(Categorize(UnpackerError::kUnzipFailed, IsLackOfRoom(reason) ? reason : 0));
   }
   RecordUnzipTime(base::TimeTicks::Now() - unzip_start_, app_id_);
   VLOG(2) << "Unzipped successfully";

@@ -47,7 +47,7 @@ class Unpacker : public base::RefCountedThreadSafe<Unpacker> {
   ~Unpacker();
 
   void Unpack();
-  void EndUnzipping(bool succeeded);
+  void EndUnzipping(bool succeeded, int reason);
   void UncompressVerifiedContents();
   void StoreVerifiedContentsInExtensionDir(const std::string& contents);
   void EndUnpacking(CategorizedError error);

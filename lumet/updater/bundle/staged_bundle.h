@@ -15,7 +15,8 @@ namespace updater {
 //   return bundle.CopyFrom(source, destination, world_readable) && bundle.PutInPlace();
 //
 // The copy waits in a private directory beside the destination. Everything is done by descriptors,
-// so the destination's parent may belong to another user. All of it blocks.
+// so the destination's parent may belong to another user. All of it blocks. Where
+// something couldn't be written, errno says why.
 class StagedBundle {
  public:
   StagedBundle() = default;

@@ -1,5 +1,7 @@
 #include "lumet/updater/installer/application_installer.h"
 
+#include <errno.h>
+
 #include <algorithm>
 #include <array>
 #include <iterator>
@@ -94,8 +96,9 @@ struct Installation {
       return kBundleNotPutInPlace;
     }
     StagedBundle copy;
-    const bool is_in_place = copy.CopyFrom(bundle, destination, IsMachine()) && copy.PutInPlace();
-    return is_in_place ? 0 : kBundleNotPutInPlace;
+    errno = 0;
+    if (copy.CopyFrom(bundle, destination, IsMachine()) && copy.PutInPlace()) return 0;
+    return update_client::IsLackOfRoom(errno) ? kNoRoomForBundle : kBundleNotPutInPlace;
   }
 
   int32_t RunScript(const FilePath& script) const {

@@ -40,6 +40,7 @@ enum InstallFailure : int32_t {
   kInstallerUnusable = -3,
   kDiskImageUnusable = -4,
   kBundleNotPutInPlace = -5,
+  kNoRoomForBundle = -6,
 };
 
 InstallerRunResult MakeInstallFailure(int32_t extra_code);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/diagnostics/logging.h"
+#include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
@@ -71,8 +72,28 @@ void DeleteStaleTempDirs(const std::string& product_id) {
   }
 }
 
+void DeleteStale(const base::FilePath& directory, const std::string& pattern) {
+  base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY, pattern)
+      .ForEach([](const base::FilePath& path) {
+        update_client::DeletePathIfOlderThan(kMaxTempDirAge, path);
+      });
+}
+
+// Such as prefs that a killed process had half written.
+void DeleteStaleTempFiles(UpdaterScope scope) {
+  const std::string file_pattern = base::FormatTemporaryFileName("??????", /*hidden=*/true);
+  for (const auto& directory : {GetInstallDirectory(scope), GetVersionedInstallDirectory(scope)}) {
+    if (directory) DeleteStale(*directory, file_pattern);
+  }
+  base::FilePath temp_dir;
+  if (!base::GetTempDir(&temp_dir)) return;
+  DeleteStale(temp_dir, file_pattern);
+  DeleteStale(temp_dir, base::FormatTemporaryFileName("scoped_dir.??????", /*hidden=*/false));
+}
+
 void CleanUpFiles(UpdaterScope scope, const std::string& product_id) {
   RemoveOldVersions(scope);
+  DeleteStaleTempFiles(scope);
   DeleteStaleTempDirs(product_id);
   platform::DiskImage::DeleteAbandoned(kMaxTempDirAge);
 }

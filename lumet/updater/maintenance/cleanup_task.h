@@ -9,7 +9,7 @@ namespace updater {
 // Removes what nobody needs any more:
 //
 //   - versions of the updater that are at most N.0.0.0, where N is this one's first number less 8
-//   - the engine's temporary directories that are more than a day old; younger ones may be in use
+//   - temporary directories and files that are more than a day old; younger ones may be in use
 //   - cached packages of applications that aren't registered
 //
 // That can take minutes. Failures are only logged. `done` runs on the calling sequence, never

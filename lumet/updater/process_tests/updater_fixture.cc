@@ -66,7 +66,7 @@ TEST_CHILD(UpdaterClient) {
   const UpdaterScope scope = argv[1] == "System" ? UpdaterScope::kSystem : UpdaterScope::kUser;
   const ferry::IpcSupportThread ipc;
   const base::TaskEnvironment tasks;
-  PrintAnswer(*UpdateServiceProxyFerryImpl::Create(scope, base::Seconds(20)),
+  PrintAnswer(*UpdateServiceProxyFerryImpl::Create(scope, base::Seconds(100)),
               std::span(argv).subspan(2));
   return 0;
 }

@@ -249,6 +249,12 @@ void ScratchMachine::KillAll() const {
   }
 }
 
+void ScratchMachine::LetDaysPass(int days) const {
+  const base::FilePath file = Path("days_passed");
+  CHECK(base::WriteFile(file, base::NumberToString(days)) &&
+        base::SetPosixFilePermissions(file, 0644));
+}
+
 base::Value::Dict ScratchMachine::Prefs() const {
   return base::JSONReader::ReadDict(Read(InstallPath("prefs.json")), base::kJsonParseStrict)
       .value_or(base::Value::Dict());

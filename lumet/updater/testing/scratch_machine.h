@@ -109,6 +109,8 @@ class ScratchMachine {
   bool WaitUntilQuiet() const;
   // With SIGKILL. Returns when all is quiet.
   void KillAll() const;
+  // For the programs that start from now on, the date is so many days after the true one.
+  void LetDaysPass(int days) const;
 
   // What the updater has written.
 

@@ -9,6 +9,7 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/strings/string_number_conversions.h"
+#include "base/time/time.h"
 #include "base/values/json_reader.h"
 #include "base/values/version.h"
 #include "lumet/updater/settings/deployment.h"
@@ -66,6 +67,16 @@ void SendSanitizerReportsBelowRoot() {
 #endif
 }
 
+void PutDateForward() {
+  static int days = 0;
+  std::string text;
+  if (!base::ReadFileToString(base::GetMachineRoot().Append("days_passed"), &text)) return;
+  CHECK_LOGGED(base::StringToInt(text, &days)) << text;
+  static const base::TimeNowFunction true_now = base::g_time_now_function;
+  base::g_time_now_function =
+      base::g_time_now_from_system_time_function = [] { return true_now() + base::Days(days); };
+}
+
 void ChooseServer(const base::Value::Dict& settings, ExternalConstants& constants) {
   if (const std::string* server = settings.FindString("update_server")) {
     const std::vector<GURL> urls = {GURL(*server)};
@@ -104,6 +115,7 @@ void ApplyTestSettings() {
   const base::Value::Dict settings = ReadSettings();
   base::SetMachineRootForTests(base::FilePath(*settings.FindString("root")));
   SendSanitizerReportsBelowRoot();
+  PutDateForward();
   if (const std::string* version = settings.FindString("version")) {
     CHECK_LOGGED(base::Version(*version).IsValid()) << *version;
     SetUpdaterVersionForTests(*version);

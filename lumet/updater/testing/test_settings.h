@@ -19,6 +19,8 @@
 //   "idle_timeout_ms"           in place of 300 s
 //   "connection_timeout_ms"     in place of the 120 s and 180 s that a client waits for a server
 //
+// A number in the file "days_passed" in the root puts the date forward by so many days.
+//
 // Servers have no standard error, so sanitizers write to "sanitizer_report.PID": in "tmp" below the
 // root if there is such a folder, else in the root itself or the user's home.
 namespace updater {

@@ -149,8 +149,9 @@ class OutOfProcessUnzipper : public update_client::Unzipper {
  public:
   explicit OutOfProcessUnzipper(UpdaterScope scope) : scope_(scope) {}
 
-  void Unzip(const FilePath& zip_file, const FilePath& destination, Callback done) override {
-    std::move(done).Run(zip::UnzipToDirectory(zip_file, destination, {}, /*create_links=*/true));
+  void Unzip(const FilePath& zip_file, const FilePath& destination, UnzipCallback done) override {
+    const bool succeeded = zip::UnzipToDirectory(zip_file, destination, {}, /*create_links=*/true);
+    std::move(done).Run(succeeded, errno);
   }
 
   base::OnceClosure DecodeXz(const FilePath& xz_file, const FilePath& output,

@@ -1,0 +1,157 @@
+#include "lumet/updater/process_tests/disk_stepper.h"
+
+#include <errno.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <poll.h>
+#include <stddef.h>
+#include <sys/ioctl.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <thread>
+
+#include "base/diagnostics/check_error.h"
+#include "base/time/time.h"
+
+namespace updater {
+namespace {
+
+constexpr base::TimeDelta kPatience = base::Minutes(2);
+constexpr int kPollMilliseconds = 20;
+
+constexpr int kNoDescriptor = -1;
+constexpr struct Call {
+  int number;
+  int descriptor_argument;
+  bool is_rename = false;
+} kCalls[] = {
+    {SYS_write, 0},
+    {SYS_pwrite64, 0},
+    {SYS_sendfile, 0},
+    {SYS_copy_file_range, 2},
+    {SYS_fsync, 0},
+    {SYS_fdatasync, 0},
+    {SYS_mkdirat, 0},
+    {SYS_unlinkat, 0},
+    {SYS_renameat, 0, true},
+    {SYS_renameat2, 0, true},
+#ifdef SYS_rename  // Younger architectures have only the calls above.
+    {SYS_rename, kNoDescriptor, true},
+    {SYS_mkdir, kNoDescriptor},
+    {SYS_unlink, kNoDescriptor},
+    {SYS_rmdir, kNoDescriptor},
+#endif
+};
+
+// From now on these calls wait for an answer at the descriptor: in this thread, and in what it
+// starts.
+base::ScopedFD HoldCallsOfThisThread() {
+  std::vector<sock_filter> code = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
+  for (const Call& call : kCalls) {
+    code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, static_cast<uint32_t>(call.number), 0, 1));
+    code.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_USER_NOTIF));
+  }
+  code.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
+  const sock_fprog filter = {static_cast<unsigned short>(code.size()), code.data()};
+  const auto install = [&] {
+    return static_cast<int>(
+        syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, SECCOMP_FILTER_FLAG_NEW_LISTENER, &filter));
+  };
+  int listener = install();
+  if (listener < 0 && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0) listener = install();
+  return base::ScopedFD(listener);
+}
+
+bool IsFileOfInterest(int descriptor, std::string_view path) {
+  return descriptor > STDERR_FILENO && path.starts_with('/') && !path.starts_with("/dev/") &&
+         !path.ends_with(".log") && !path.ends_with(".jsonl");
+}
+
+// Leaves its exit code to be collected.
+bool HasEnded(const base::Process& child) {
+  siginfo_t info = {};
+  return waitid(P_PID, child.Pid(), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
+}
+
+}  // namespace
+
+bool DiskStepper::IsAvailable() {
+  bool is_available = false;
+  std::thread([&] { is_available = HoldCallsOfThisThread().is_valid(); }).join();
+  return is_available;
+}
+
+DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv)
+    : machine_(machine) {
+  // A filter can't be taken off again, so it goes on a thread that only starts the program.
+  std::atomic<bool> is_held = false, has_started = false;
+  std::thread starter([&] {
+    listener_ = HoldCallsOfThisThread();
+    CHECK(listener_.is_valid());
+    is_held = true;
+    is_held.notify_one();
+    program_ = machine.Start(argv);
+    has_started = true;
+  });
+  is_held.wait(false);
+  while (!has_started) {
+    if (WaitForCall()) TakeCall();
+    AnswerCall(0);
+  }
+  starter.join();
+}
+
+std::optional<DiskStepper::Step> DiskStepper::Next() {
+  const base::TimeTicks deadline = base::TimeTicks::Now() + kPatience;
+  // One look can miss both a process that ends and the one that it has just started.
+  for (int quiet_looks = 0; quiet_looks < 2 && base::TimeTicks::Now() < deadline;) {
+    AnswerCall(0);
+    if (!WaitForCall())
+      quiet_looks =
+          HasEnded(program_.process) && machine_.Processes().empty() ? quiet_looks + 1 : 0;
+    else if (std::optional<Step> step = TakeCall())
+      return step;
+  }
+  return std::nullopt;
+}
+
+void DiskStepper::Fail(int error) { AnswerCall(error); }
+
+bool DiskStepper::WaitForCall() const {
+  pollfd listener = {.fd = listener_.get(), .events = POLLIN};
+  return poll(&listener, 1, kPollMilliseconds) > 0 && (listener.revents & POLLIN);
+}
+
+std::optional<DiskStepper::Step> DiskStepper::TakeCall() {
+  seccomp_notif request = {};
+  // It fails if the caller has died meanwhile.
+  if (ioctl(listener_.get(), SECCOMP_IOCTL_NOTIF_RECV, &request) != 0) return std::nullopt;
+  held_call_ = request.id;
+
+  const Call& call = *std::ranges::find(kCalls, request.data.nr, &Call::number);
+  const int descriptor = call.descriptor_argument == kNoDescriptor
+                             ? kNoDescriptor
+                             : static_cast<int>(request.data.args[call.descriptor_argument]);
+  if (descriptor < 0) return Step{.is_rename = call.is_rename};
+  std::error_code ignored;
+  const std::string place = std::filesystem::read_symlink(
+      "/proc/" + std::to_string(request.pid) + "/fd/" + std::to_string(descriptor), ignored);
+  if (!IsFileOfInterest(descriptor, place)) return std::nullopt;
+  return Step{call.is_rename, place};
+}
+
+void DiskStepper::AnswerCall(int error) {
+  if (!held_call_) return;
+  seccomp_notif_resp answer = {.id = *held_call_, .error = -error};
+  if (!error) answer.flags = SECCOMP_USER_NOTIF_FLAG_CONTINUE;
+  ioctl(listener_.get(), SECCOMP_IOCTL_NOTIF_SEND, &answer);
+  held_call_.reset();
+}
+
+}  // namespace updater

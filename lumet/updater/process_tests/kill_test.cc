@@ -1,0 +1,106 @@
+// Prints its seed. --gtest_random_seed=N draws the same moments again.
+
+#include <gmock/gmock.h>
+
+#include <iostream>
+#include <map>
+#include <random>
+
+#include "lumet/updater/process_tests/trial_fixture.h"
+
+namespace updater {
+namespace {
+
+constexpr Stage kStages[] = {Stage::kStart, Stage::kDownload, Stage::kCaching,  Stage::kUnpacking,
+                             Stage::kCopy,  Stage::kExchange, Stage::kRecording};
+#ifdef TARVEL_SANITIZE
+constexpr int kKillsInEachStage = 1;
+#else
+constexpr int kKillsInEachStage = 3;
+#endif
+
+// Just before a step of a stage. They count from 0.
+struct Moment {
+  bool operator==(const Moment&) const = default;
+
+  Stage stage = Stage::kStart;
+  int step = 0;
+};
+
+class KillTest : public TrialFixture {
+ protected:
+  // Has the hourly job update the application, and kills every process at `moment`. False if that
+  // never comes, since the number of steps varies a little.
+  bool UpdateAndKillAt(std::optional<Moment> moment) {
+    PublishNextVersion();
+    machine->MakeCheckDue();
+    DiskStepper stepper(*machine, WakeCommand());
+    std::map<Stage, int> steps;
+    Stage stage = Stage::kStart;
+    bool has_killed = false;
+    while (const std::optional<DiskStepper::Step> step = stepper.Next()) {
+      stage = StageAt(*step, stage);
+      has_killed = moment == Moment{stage, steps[stage]++};
+      if (has_killed) break;
+    }
+    machine->KillAll();
+    ScratchMachine::Finish(stepper.program());
+    if (has_killed) return true;
+    EXPECT_EQ(RegisteredVersion(), newest());
+    steps_of_whole_update_ = steps;
+    return false;
+  }
+
+  void ExpectOldOrNewAfterKillAt(Moment moment) {
+    const int latest = moment.stage < Stage::kExchange ? newest() - 1 : newest();
+    EXPECT_THAT(WholeVersion(), testing::AnyOf(newest() - 1, latest));
+    // A version that is recorded too early would never be installed.
+    EXPECT_THAT(RegisteredVersion(), testing::AnyOf(newest() - 1, WholeVersion()));
+  }
+
+  // Nobody helps it: a check that was killed is still due.
+  void ExpectNewAfterNextWake() {
+    EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--wake-all"}).exit_code, 0);
+    EXPECT_EQ(WholeVersion(), newest());
+    EXPECT_EQ(RegisteredVersion(), newest());
+  }
+
+  Texts WakeCommand() { return machine->UpdaterCommand(machine->Current(), {"--wake-all"}); }
+
+  std::map<Stage, int> steps_of_whole_update_;
+};
+INSTANTIATE_IN_BOTH_SCOPES(KillTest);
+
+TEST_P(KillTest, LeavesTheOldOrTheNewApplicationAndTheNextWakeFinishes) {
+  const int seed = testing::UnitTest::GetInstance()->random_seed();
+  std::cout << "--gtest_random_seed=" << seed << std::endl;
+  std::mt19937 random(2 * seed + IsSystem());
+  ASSERT_NO_FATAL_FAILURE(InstallWithNotesBundle());
+  UpdateAndKillAt(std::nullopt);
+  const Texts tidy_disk = ListDisk();
+
+  for (int round = 0; round < kKillsInEachStage; ++round) {
+    for (const Stage stage : kStages) {
+      const double fraction = std::uniform_real_distribution<>()(random);
+      Moment moment = {stage};
+      do {
+        ASSERT_GT(steps_of_whole_update_[stage], 0) << stage;
+        moment.step = static_cast<int>(fraction * steps_of_whole_update_[stage]);
+      } while (!UpdateAndKillAt(moment) && !HasFailure());
+      std::cout << "Killed before step " << moment.step << " of " << steps_of_whole_update_[stage]
+                << " of the " << stage << ": " << (WholeVersion() == newest() ? "new" : "old")
+                << std::endl;
+      ExpectOldOrNewAfterKillAt(moment);
+      ExpectNewAfterNextWake();
+      if (HasFailure()) return;
+    }
+  }
+
+  // What is younger than a day might belong to a process that lives.
+  machine->LetDaysPass(2);
+  UpdateAndKillAt(std::nullopt);
+  EXPECT_THAT(ListDisk(), testing::ContainerEq(tidy_disk));
+}
+
+}  // namespace
+}  // namespace updater
