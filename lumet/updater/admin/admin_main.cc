@@ -1,5 +1,6 @@
 #include "lumet/updater/admin/admin_main.h"
 
+#include <limits.h>
 #include <stdio.h>
 
 #include <algorithm>
@@ -8,8 +9,10 @@
 #include "base/at_exit.h"
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
 #include "base/functional/bind.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
+#include "base/strings/string_util.h"
 #include "ferry/public/system/ipc_support.h"
 #include "lumet/updater/admin/admin_options.h"
 #include "lumet/updater/app/app.h"
@@ -19,20 +22,45 @@
 namespace updater {
 namespace {
 
-// Shuts down with the service's answer.
+// No answer of the service: it has kept the values, and waits for a version that won't come.
+constexpr int kLacksVersion = INT_MIN;
+
+// An application that isn't there yet gets its version from its install.
+bool IsYetToBeInstalled(const RegistrationRequest& request) {
+  return !request.existence_checker_path.empty() &&
+         !base::PathExists(request.existence_checker_path);
+}
+
+// Shuts down with the service's answer, or with `kLacksVersion`.
 class AppRegister : public App {
  public:
-  explicit AppRegister(AdminOptions options) : options_(std::move(options)) {}
+  explicit AppRegister(AdminOptions options)
+      : options_(std::move(options)),
+        needs_earlier_version_(options_.registration.version.empty() &&
+                               !IsYetToBeInstalled(options_.registration)) {}
 
  private:
   ~AppRegister() override = default;
 
   void FirstTaskRun() override {
-    UpdateServiceProxyFerryImpl::Create(options_.scope)
-        ->RegisterApp(options_.registration, base::BindOnce(&AppRegister::Shutdown, this));
+    service_->RegisterApp(options_.registration, base::BindOnce(&AppRegister::OnAnswer, this));
+  }
+
+  void OnAnswer(int answer) {
+    if (answer != kRegistrationSuccess || !needs_earlier_version_) return Shutdown(answer);
+    service_->GetAppStates(base::BindOnce(&AppRegister::OnAppStates, this));
+  }
+
+  void OnAppStates(const std::vector<AppState>& apps) {
+    const std::string app_id = base::ToLowerASCII(options_.registration.app_id);
+    Shutdown(std::ranges::count(apps, app_id, &AppState::app_id) ? kRegistrationSuccess
+                                                                 : kLacksVersion);
   }
 
   const AdminOptions options_;
+  const bool needs_earlier_version_;
+  const base::scoped_refptr<UpdateService> service_ =
+      UpdateServiceProxyFerryImpl::Create(options_.scope);
 };
 
 int Register(const AdminOptions& options) {
@@ -42,7 +70,9 @@ int Register(const AdminOptions& options) {
   return base::MakeRefCounted<AppRegister>(options)->Run();
 }
 
-std::string Describe(int answer) {
+std::string Describe(int answer, const std::string& app_id) {
+  if (answer == kLacksVersion)
+    return app_id + " gets no updates until it is registered with a version";
   switch (static_cast<UpdateService_Result>(answer)) {
     case UpdateService_Result::kIPCConnectionFailed:
       return "the updater can't be reached";
@@ -71,7 +101,7 @@ int AdminMain(int argc, const char* const* argv) {
   const std::optional<AdminOptions> options = AdminOptions::Parse({argv + 1, argv + argc}, &error);
   if (!options) return Fail(error);
   const int answer = Register(*options);
-  return answer == kRegistrationSuccess ? 0 : Fail(Describe(answer));
+  return answer == kRegistrationSuccess ? 0 : Fail(Describe(answer, options->registration.app_id));
 }
 
 }  // namespace updater

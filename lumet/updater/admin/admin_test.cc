@@ -116,11 +116,37 @@ TEST_P(AdminTest, WhatAnInstallScriptRegistersIsUpdatedAndWhatIsRefusedIsNot) {
   EXPECT_EQ(machine->AppVersion("intruder"), "");
 }
 
-TEST_P(AdminTest, FailsWithoutAnUpdater) {
-  const ScratchMachine::Outcome outcome =
-      Register(machine->MakeBundle("10.0").Append(kInBundle).value(), "notes");
+TEST_P(AdminTest, AnEmptyVersionWillDoOnlyForWhatIsRegisteredOrNotInstalledYet) {
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  ASSERT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 0);
+  const auto register_at = [&](const std::string& product_id, const base::FilePath& path) {
+    std::vector<std::string> argv = {Shim(),      "--register", "--productid", product_id,
+                                     "--version", "",           "--xcpath",    path.value()};
+    if (IsSystem()) argv.push_back("--system-store");
+    const ScratchMachine::Outcome outcome = machine->Run(argv);
+    return outcome.errors + std::to_string(outcome.exit_code);
+  };
+
+  const base::FilePath place = machine->Path("Ren\xE9");
+  EXPECT_EQ(register_at("Notes", place), "0");
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  machine->PublishApp("notes", "1.0", "test \"$2\" = '" + place.value() + "'");
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--install=appguid=notes"}).exit_code, 0);
+
+  EXPECT_EQ(register_at("Notes", machine->AppPath("notes")), "0");
+  EXPECT_EQ(register_at("plugin", machine->AppPath("notes")),
+            "vdadmin: plugin gets no updates until it is registered with a version\n1");
+}
+
+TEST_P(AdminTest, FailsWithOneLine) {
+  const std::string program = machine->MakeBundle("10.0").Append(kInBundle).value();
+  const ScratchMachine::Outcome outcome = Register(program, "notes");
   EXPECT_EQ(outcome.exit_code, 1);
   EXPECT_EQ(outcome.errors, "vdadmin: the updater can't be reached\n");
+
+  const ScratchMachine::Outcome confused = machine->Run({program, "two\nlines"});
+  EXPECT_EQ(confused.exit_code, 1);
+  EXPECT_EQ(confused.errors, "vdadmin: unknown option two lines\n");
 }
 
 }  // namespace

@@ -1,9 +1,10 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/stat.h>
 
 #include <vector>
 
 #include "base/files/file_util.h"
+#include "base/values/json_writer.h"
 #include "lumet/updater/agent/agent_arguments.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "lumet/updater/util/paths.h"
@@ -42,12 +43,15 @@ class AgentTest : public ScratchMachineFixture {
         machine->RunUpdater(machine->MakeBundle("10.0"), {"--install=appguid=notes"}).exit_code, 0);
   }
 
+  uid_t OrdinaryUser() { return IsSystem() ? ScratchMachine::kNobody : machine->user(); }
+
   // Always by an ordinary user. Tells the two lines and the exit code.
   std::string Update(const base::FilePath& agent, const std::string& product_id) {
     const ScratchMachine::Outcome outcome =
         machine->Run({agent.value(), "-productIDToUpdate", product_id, "-printResults", "YES",
                       "-userInitiated", "YES"},
-                     IsSystem() ? ScratchMachine::kNobody : machine->user());
+                     OrdinaryUser());
+    log = outcome.errors;
     return outcome.output + std::to_string(outcome.exit_code);
   }
 
@@ -56,6 +60,8 @@ class AgentTest : public ScratchMachineFixture {
            "\nsuccessfulInstallCount_=" + std::to_string(installs) + "\n" +
            std::to_string(exit_code);
   }
+
+  std::string log;  // Of the last `Update`.
 };
 INSTANTIATE_IN_BOTH_SCOPES(AgentTest);
 
@@ -66,12 +72,15 @@ TEST_P(AgentTest, UpdatesAProductWhereItIsRegisteredAndTellsHowItWent) {
   machine->PublishApp("notes", "2.0");
   EXPECT_EQ(Update(Shim(), "NOTES"), Told("YES", 1, 0));
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  EXPECT_THAT(*base::WriteJson(machine->server().checks().back()),
+              testing::HasSubstr(R"("installsource":"ondemand")"));
 
   // The service calls this a success, after a state that says otherwise.
   machine->PublishApp("notes", "3.0", "exit 1");
   EXPECT_EQ(Update(Shim(), "notes"), Told("NO", 0, 1));
 
   EXPECT_EQ(Update(Shim(), "unknown"), Told("NO", 0, 1));
+  EXPECT_THAT(log, testing::HasSubstr("Updating unknown at user scope."));
 }
 
 TEST_P(AgentTest, FailsWithoutAnUpdater) {
@@ -96,7 +105,7 @@ TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdaterOfItsVersion) {
     // The pipe ends only when the agent's children have ended too.
     argv.insert(argv.begin(),
                 {"/bin/bash", "-o", "pipefail", "-c", R"("$0" "$@" | cat)", agent.value()});
-    const ScratchMachine::Outcome outcome = machine->Run(argv);
+    const ScratchMachine::Outcome outcome = machine->Run(argv, OrdinaryUser());
     EXPECT_EQ(outcome.exit_code, 0);
     EXPECT_EQ(outcome.output, IsSystem() ? "--wake-all --system\n" : "--wake-all\n");
   }

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <optional>
 
@@ -17,12 +18,38 @@
 namespace updater {
 namespace {
 
-bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mode_t allowed) {
+constexpr int64_t kSizeOfEntry = 4096;
+
+bool TakeFrom(int64_t& room, int64_t size) {
+  if (size > room) {
+    errno = EFBIG;
+    return false;
+  }
+  room -= size;
+  return true;
+}
+
+// No more than `size` bytes, however the file grows meanwhile.
+bool CopyUpTo(int64_t size, base::File& from, base::File& to) {
+  std::array<uint8_t, 32768> buffer;
+  for (size_t left = static_cast<size_t>(size); left > 0;) {
+    const std::optional<size_t> count =
+        from.ReadAtCurrentPos(std::span(buffer).first(std::min(left, buffer.size())));
+    if (!count || *count == 0) return count.has_value();
+    if (!to.WriteAtCurrentPosAndCheck(std::span(buffer).first(*count))) return false;
+    left -= *count;
+  }
+  return true;
+}
+
+bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mode_t allowed,
+                     int64_t& room) {
   base::File source(open(from.Path().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!source.IsValid()) return false;
+  const int64_t size = source.IsValid() ? source.GetLength() : -1;
+  if (size < 0 || !TakeFrom(room, size)) return false;
   base::File copy(openat(to_parent, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   const mode_t mode = from.mode & S_IXUSR ? allowed : allowed & 0666;
-  return copy.IsValid() && base::CopyFileContents(source, copy) &&
+  return copy.IsValid() && CopyUpTo(size, source, copy) &&
          fchmod(copy.GetPlatformFile(), mode) == 0 && copy.Flush();
 }
 
@@ -32,18 +59,20 @@ bool CopyLink(const TreeEntry& from, int to_parent, const char* name) {
          symlinkat(target.data(), to_parent, name) == 0;
 }
 
-bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, int depth) {
+bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, int depth,
+                   int64_t& room) {
   if (mkdirat(to_parent, name, 0700) != 0) return false;
   base::File copy(openat(to_parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   const int to = copy.GetPlatformFile();
   const auto copy_entry = [&](const char* entry_name, const TreeEntry& entry) {
+    if (!TakeFrom(room, kSizeOfEntry)) return false;
     switch (entry.mode & S_IFMT) {
       case S_IFREG:
-        return CopyRegularFile(entry, to, entry_name, allowed);
+        return CopyRegularFile(entry, to, entry_name, allowed, room);
       case S_IFLNK:
         return CopyLink(entry, to, entry_name);
       case S_IFDIR:
-        return CopyDirectory(entry.fd.get(), to, entry_name, allowed, depth + 1);
+        return CopyDirectory(entry.fd.get(), to, entry_name, allowed, depth + 1, room);
       default:
         errno = ENOTSUP;
         return false;
@@ -73,9 +102,11 @@ bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bo
          CopyDirAt(from->fd.get(), to.get(), source.BaseName().value(), world_readable);
 }
 
-bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable) {
+bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
+               int64_t max_size) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
-  return CopyDirectory(source, destination, name.c_str(), world_readable ? 0755 : 0700, 0);
+  return CopyDirectory(source, destination, name.c_str(), world_readable ? 0755 : 0700, 0,
+                       max_size);
 }
 
 bool SetPermissionsRecursive(const base::FilePath& path) {

@@ -1,6 +1,8 @@
 #ifndef LUMET_UPDATER_BUNDLE_COPY_DIR_H_
 #define LUMET_UPDATER_BUNDLE_COPY_DIR_H_
 
+#include <stdint.h>
+
 #include <string>
 
 #include "base/files/file_path.h"
@@ -18,8 +20,10 @@ namespace updater {
 // and what was copied until then stays.
 bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bool world_readable);
 
-// The same for directories that are open already. The copy is called `name`.
-bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable);
+// The same for directories that are open already. The copy is called `name`. It fails, with EFBIG,
+// before it takes more than `max_size` bytes, where each entry counts 4096 besides its content.
+bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
+               int64_t max_size = INT64_MAX);
 
 // Gives mode 0755 to all directories and executable files at and below `path`, and 0644 to
 // everything else except links. Stops at the first failure.

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "lumet/updater/bundle/tree_entry.h"
 #include "testing/file_fixture.h"
 
 namespace updater {
@@ -56,6 +57,19 @@ TEST_F(CopyDirTest, FollowsNoLinkAtEitherEnd) {
 TEST_F(CopyDirTest, FailsAtANamedPipeWithoutWaiting) {
   ASSERT_EQ(mkfifo(Path("tree/sub/pipe").value().c_str(), 0600), 0);
   EXPECT_FALSE(CopyDir(Path("tree"), Path("to"), true));
+}
+
+TEST_F(CopyDirTest, CountsAllEntriesAndTheirContentAgainstItsLimit) {
+  constexpr int64_t kSize = 5 * 4096 +
+                            std::size(
+                                "tree/sub/run"
+                                "tree/data"
+                                "tree/odd") -
+                            1;
+  const TreeEntry from = TreeEntry::Open(Path("tree")).value();
+  const TreeEntry to = TreeEntry::Open(Path("to")).value();
+  EXPECT_TRUE(CopyDirAt(from.fd.get(), to.fd.get(), "fits", true, kSize));
+  EXPECT_FALSE(CopyDirAt(from.fd.get(), to.fd.get(), "too big", true, kSize - 1));
 }
 
 TEST_F(CopyDirTest, EntersNoOtherMount) {

@@ -53,16 +53,15 @@ class PathWalk {
     if (!entry.is_valid() || fstat(entry.get(), &info_) != 0) return false;
     if (S_ISLNK(info_.st_mode) && !names_.empty()) return Follow(entry);
     here_ = std::move(entry);
-    others_write_here_ = info_.st_mode & (S_IWGRP | S_IWOTH);
-    if (info_.st_uid != 0 || (others_write_here_ && !(info_.st_mode & S_ISVTX)))
-      others_shape_the_way_ = true;
+    if (info_.st_uid != 0 || (info_.st_mode & (S_IWGRP | S_IWOTH))) others_shape_the_way_ = true;
     return true;
   }
 
   // The link's owner alone proves nothing: a user can have a link or a directory of his given to
-  // root by putting it in place of the application, and then move it further up the path.
+  // root by putting it in place of the application, and then move it further up the path. A
+  // sticky directory is no obstacle to that: he may move a whole tree of root's into it.
   bool Follow(const base::ScopedFD& link) {
-    if (info_.st_uid != 0 || others_write_here_ || others_shape_the_way_ || --links_left_ < 0) {
+    if (info_.st_uid != 0 || others_shape_the_way_ || --links_left_ < 0) {
       errno = ELOOP;
       return false;
     }
@@ -74,8 +73,7 @@ class PathWalk {
   std::vector<std::string> names_;  // What is still ahead, the next one last.
   base::ScopedFD here_;
   struct stat info_ = {};
-  bool others_write_here_ = false;
-  bool others_shape_the_way_ = false;  // They can rename what is in one of the directories so far.
+  bool others_shape_the_way_ = false;  // They can add entries to one of the directories so far.
   int links_left_ = 40;
 };
 

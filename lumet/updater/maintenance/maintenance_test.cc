@@ -6,6 +6,7 @@
 
 #include "base/files/file_util.h"
 #include "base/files/places.h"
+#include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "lumet/updater/maintenance/change_owners_task.h"
 #include "lumet/updater/maintenance/check_for_updates_task.h"
 #include "lumet/updater/maintenance/cleanup_task.h"
@@ -34,16 +35,26 @@ using Ids = std::vector<std::string>;
 constexpr uid_t kUser = 501;
 constexpr gid_t kGroup = 20;
 
+IsAppBusy NoneIsBusy() {
+  return base::BindRepeating([](const std::string&) { return false; });
+}
+
 class MaintenanceTest : public testing::Test, public InProcessUpdater {
  protected:
   void HandleInconsistentApps() {
     Await([&](auto done) { HandleInconsistentAppsTask(config, Migration(), std::move(done)); });
   }
   void RemoveUninstalledApps() {
-    Await([&](auto done) { RemoveUninstalledAppsTask(config, std::move(done)); });
+    Await([&](auto done) { RemoveUninstalledAppsTask(config, NoneIsBusy(), std::move(done)); });
   }
   void CleanUp() {
     Await([&](auto done) { CleanupTask(config, std::move(done)); });
+  }
+
+  // Unlike the machine's own paths, these lie where only root writes. Only for root.
+  FilePath RootsPath(std::string_view relative) {
+    if (!roots_.IsValid()) CHECK(roots_.CreateUniqueTempDirUnderPath(FilePath("/var/lib")));
+    return roots_.GetPath().Append(relative);
   }
 
   static FilePath GiveToUser(const FilePath& path) {
@@ -59,6 +70,9 @@ class MaintenanceTest : public testing::Test, public InProcessUpdater {
     EXPECT_EQ(lstat(path.value().c_str(), &info), 0);
     return {info.st_uid, info.st_gid};
   }
+
+ private:
+  base::ScopedTempDir roots_;
 };
 
 TEST_F(MaintenanceTest, ChecksOnlyWhenItIsDue) {
@@ -111,16 +125,30 @@ TEST_F(MaintenanceTest, KeepsAnApplicationThatRegistersItsNewPlaceMeanwhile) {
   Start();
   Register("moved", "1.0", Path("old"));
   Await([&](auto done) {
-    RemoveUninstalledAppsTask(config, std::move(done));
+    RemoveUninstalledAppsTask(config, NoneIsBusy(), std::move(done));
     data().SetExistenceCheckerPath("moved", Put(Path("new"), ""));
   });
   EXPECT_EQ(VersionOf("moved"), "1.0");
+}
+
+TEST_F(MaintenanceTest, KeepsAnApplicationThatIsBackAfterTheLookAtIt) {
+  Start();
+  Register("notes", "1.0", Path("notes"));
+  Await([&](auto done) {
+    RemoveUninstalledAppsTask(config, NoneIsBusy(), std::move(done));
+    static_cast<base::ThreadPoolImpl*>(base::ThreadPoolInstance::Get())->FlushForTesting();
+    Put(Path("notes"), "");
+  });
+  EXPECT_EQ(VersionOf("notes"), "1.0");
 }
 
 TEST_F(MaintenanceTest, AUserDropsWhatIsRootsAndKeepsWhatHeCannotSee) {
   EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kUser, FilePath("/usr")),
             UninstallReason::kUserNotAnOwner);
   EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kSystem, FilePath("/usr")), std::nullopt);
+  const FilePath own_link = Link(Path("link"), FilePath("/usr"));
+  if (IsRoot()) GiveToUser(own_link);
+  EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kUser, own_link), std::nullopt);
 
   const FilePath app = Put(Path("closed/app"), "");
   ASSERT_TRUE(base::SetPosixFilePermissions(app.DirName(), 0));
@@ -178,6 +206,12 @@ TEST_F(MaintenanceTest, TakesOverVersionsThatWereInstalledByHand) {
     data().RemoveApp("newer");
   });
   EXPECT_FALSE(data().HasApp("newer"));
+  Put(Path("older"), PropertyList("v", "4.0"));
+  Await([&](auto done) {
+    HandleInconsistentAppsTask(config, Migration(), std::move(done));
+    data().SetProductVersion("older", base::Version("5.0"));
+  });
+  EXPECT_EQ(VersionOf("older"), "5.0");
 }
 
 TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
@@ -185,16 +219,16 @@ TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
   Start();
   const FilePath plain = GiveToUser(Put(Path("apps/plain"), "", 04755));
   ASSERT_EQ(chmod(plain.value().c_str(), 04755), 0);
-  const FilePath behind_roots_link = GiveToUser(Put(Path("apps/second"), ""));
+  const FilePath behind_roots_link = GiveToUser(Put(RootsPath("apps/second"), ""));
   const FilePath victim = GiveToUser(Put(Path("apps/victim"), ""));
   const FilePath link = GiveToUser(Link(Path("link"), victim));
   Register("a", "1", Path("missing"));
   Register("b", "1", plain);
-  Register("c", "1", Link(Path("roots"), FilePath("apps")).Append("second"));
-  Register("d", "1", GiveToUser(Link(Path("users"), Path("apps"))).Append("victim"));
-  Register("e", "1", Link(Path("roots.to.users"), Path("users")).Append("victim"));
+  Register("c", "1", Link(RootsPath("roots"), FilePath("apps")).Append("second"));
+  Register("d", "1", GiveToUser(Link(RootsPath("users"), Path("apps"))).Append("victim"));
+  Register("e", "1", Link(RootsPath("roots.to.users"), RootsPath("users")).Append("victim"));
   Register("f", "1", FilePath(link.value() + "/"));
-  Register("g", "1", Link(Path("loop"), Path("loop")).Append("x"));
+  Register("g", "1", Link(RootsPath("loop"), RootsPath("loop")).Append("x"));
   const auto change_owners = [&](UpdaterScope scope) {
     Await([&](auto done) { ChangeOwners(config->UpdaterPersistedData(), scope, std::move(done)); });
   };
@@ -224,9 +258,9 @@ TEST_F(MaintenanceTest, DoesNotFollowALinkOfRootsThatAUserCanHaveMovedThere) {
                 {"below.users", kUser, 0755, "roots/link", false},
                 {"below.groups", 0, 0775, "roots/link", false},
                 {"sticky", 0, 01777, "link", false},
-                {"below.sticky", 0, 01777, "roots/link", true}};
+                {"below.sticky", 0, 01777, "roots/link", false}};
   for (const auto& [name, owner, mode, link, is_followed] : kCases) {
-    const FilePath directory = Path(name);
+    const FilePath directory = RootsPath(name);
     ASSERT_TRUE(base::CreateReadableDirectory(directory.Append("roots")));
     ASSERT_EQ(chown(directory.value().c_str(), owner, kGroup), 0);
     ASSERT_EQ(chmod(directory.value().c_str(), mode), 0);

@@ -10,6 +10,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/functional/callback_helpers.h"
 #include "base/task/thread_pool.h"
+#include "base/threading/thread_restrictions.h"
 #include "components/update_client/update_client.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/util/app_id.h"
@@ -30,6 +31,15 @@ std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
     app.reason = GetUninstallPingReason(scope, app.existence_checker_path);
   std::erase_if(apps, [](const UninstallCandidate& app) { return !app.reason; });
   return apps;
+}
+
+// Since the first look, an installer may have put the application back, or it may have registered a
+// new place. This look is taken on the sequence that starts installers, so none comes in between.
+bool IsBack(const PersistedData& persisted_data, const std::string& app_id) {
+  const base::ScopedAllowBlocking allow_blocking;
+  return persisted_data.HasApp(app_id) &&
+         !GetUninstallPingReason(persisted_data.scope(),
+                                 persisted_data.GetExistenceCheckerPath(app_id));
 }
 
 bool UnregisterApp(PersistedData& persisted_data, const UninstallCandidate& app) {
@@ -56,13 +66,11 @@ void UninstallPingSent(base::OnceClosure done, update_client::UpdateClientError 
   std::move(done).Run();
 }
 
-void RemoveApps(base::scoped_refptr<Configurator> config, base::OnceClosure done,
-                std::vector<UninstallCandidate> apps) {
+void RemoveApps(base::scoped_refptr<Configurator> config, const IsAppBusy& is_busy,
+                base::OnceClosure done, std::vector<UninstallCandidate> apps) {
   PersistedData& persisted_data = *config->UpdaterPersistedData();
-  // An application that was moved may have registered its new place since the look at the old one.
   std::erase_if(apps, [&](const UninstallCandidate& app) {
-    return persisted_data.HasApp(app.app_id) &&
-           persisted_data.GetExistenceCheckerPath(app.app_id) != app.existence_checker_path;
+    return is_busy.Run(app.app_id) || IsBack(persisted_data, app.app_id);
   });
   const auto update_client = update_client::CreateUpdateClient(config);
   const base::RepeatingClosure one_done = base::BarrierClosure(apps.size(), std::move(done));
@@ -103,19 +111,19 @@ std::optional<UninstallReason> GetUninstallPingReason(
   return std::nullopt;
 }
 
-void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, base::OnceClosure done,
-                               const std::set<std::string>& being_installed) {
+void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, IsAppBusy is_busy,
+                               base::OnceClosure done) {
   const PersistedData& persisted_data = *config->UpdaterPersistedData();
   std::vector<UninstallCandidate> candidates;
   for (const std::string& id : persisted_data.GetAppIds()) {
-    if (id == kUpdaterAppId || being_installed.contains(id)) continue;
+    if (id == kUpdaterAppId) continue;
     candidates.push_back(
         {id, persisted_data.GetProductVersion(id), persisted_data.GetExistenceCheckerPath(id)});
   }
   base::ThreadPool::PostTaskAndReplyWithResult(
       FROM_HERE, {base::MayBlock()},
       base::BindOnce(&KeepUninstalled, config->scope(), std::move(candidates)),
-      base::BindOnce(&RemoveApps, config, std::move(done)));
+      base::BindOnce(&RemoveApps, config, std::move(is_busy), std::move(done)));
 }
 
 }  // namespace updater

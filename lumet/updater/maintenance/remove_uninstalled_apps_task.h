@@ -2,7 +2,6 @@
 #define LUMET_UPDATER_MAINTENANCE_REMOVE_UNINSTALLED_APPS_TASK_H_
 
 #include <optional>
-#include <set>
 #include <string>
 
 #include "base/files/file_path.h"
@@ -18,13 +17,16 @@ namespace updater {
 std::optional<UninstallReason> GetUninstallPingReason(UpdaterScope scope,
                                                       const base::FilePath& existence_checker_path);
 
+using IsAppBusy = base::RepeatingCallback<bool(const std::string& app_id)>;
+
 // Drops all such applications but the updater itself. Each is written to the history and, unless a
 // licence agreement is still to be accepted, reported in a ping. `done` runs after the last ping,
 // on the calling sequence and never within the call.
 //
-// The applications `being_installed`, in lower case, stay: they may not be there yet.
-void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, base::OnceClosure done,
-                               const std::set<std::string>& being_installed = {});
+// One for whose id, in lower case, `is_busy` answers true stays: its installer may not have put it
+// there yet, or have moved it away for a moment.
+void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, IsAppBusy is_busy,
+                               base::OnceClosure done);
 
 }  // namespace updater
 

@@ -16,6 +16,7 @@
 #include "base/files/scoped_temp_dir.h"
 #include "base/process/launch.h"
 #include "base/strings/string_util.h"
+#include "base/values/version.h"
 #include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/util/app_id.h"
@@ -36,6 +37,10 @@ constexpr char kUpdaterBundle[] = "TarvelBrowserUpdater.app";
 constexpr char kUpdaterProgram[] = "Contents/MacOS/TarvelBrowserUpdater";
 constexpr char kAdminTool[] =
     "Contents/Helpers/TarvelBrowserUpdate.bundle/Contents/Helpers/vdadmin";
+
+// Nothing is known about the updater until it has been copied, and its owner has no right to fill
+// root's disk. A real one is a small fraction of this.
+constexpr int64_t kMaxUpdaterSize = int64_t{1} << 30;
 
 constexpr char kVersionKey[] = "VDVersion";
 
@@ -66,6 +71,8 @@ std::optional<BrowserInfo> ReadBrowserInfo(const TreeEntry& browser) {
       IsOfUpdaterFamily(*product_id)) {
     return std::nullopt;
   }
+  // Without a version it would belong to root and never be updated.
+  if (!base::Version(*version).IsValid()) return std::nullopt;
   return BrowserInfo{*product_id, *version};
 }
 
@@ -74,7 +81,8 @@ bool CopyUpdater(const TreeEntry& browser, const base::FilePath& destination) {
       browser.Find(base::FilePath(kUpdaterFolder).Append(kUpdaterBundle));
   const std::optional<TreeEntry> to = TreeEntry::Open(destination);
   return from && S_ISDIR(from->mode) && to &&
-         CopyDirAt(from->fd.get(), to->fd.get(), kUpdaterBundle, /*world_readable=*/false);
+         CopyDirAt(from->fd.get(), to->fd.get(), kUpdaterBundle, /*world_readable=*/false,
+                   kMaxUpdaterSize);
 }
 
 base::CommandLine InstallCommand(const base::FilePath& updater) {

@@ -111,6 +111,8 @@ TEST_F(SystemSetupTest, AFailureEndsItWithOwnersUnchanged) {
   } kCases[] = {
       {"no version", [](Browser b) { b.WriteInfo("<key>VDProductID</key><string>a</string>"); },
        -7},
+      {"an empty version", [](Browser b) { b.WriteInfoFor("a", ""); }, -7},
+      {"an invalid version", [](Browser b) { b.WriteInfoFor("a", "1.0 beta"); }, -7},
       {"no product", [](Browser b) { b.WriteInfo("<key>VDVersion</key><string>1</string>"); }, -7},
       {"the updater's id", [](Browser b) { b.WriteInfoFor(kUpdaterAppId); }, -7},
       {"the qualification's id", [](Browser b) { b.WriteInfoFor(kQualificationAppId); }, -7},
@@ -133,6 +135,8 @@ TEST_F(SystemSetupTest, AFailureEndsItWithOwnersUnchanged) {
       {"linked folder", [](Browser b) { MoveOutOfBundle(b, b.updater().parent_path()); }, -5},
       {"a pipe in the updater", [](Browser b) { mkfifo((b.updater() / "pipe").c_str(), 0600); },
        -5},
+      {"an updater that would fill the disk",
+       [](Browser b) { fs::resize_file(b.admin_tool(), uintmax_t{2} << 30); }, -5},
       {"changed", [](Browser b) { testing::WriteFile(b.admin_tool(), "#!/bin/sh\n"); }, -6},
       {"another team", [](Browser b) { SignAs(b.updater(), "com.tarvel.Vordell", "EVIL"); }, -6},
       {"another program", [](Browser b) { SignAs(b.updater(), "com.tarvel.browser"); }, -6},
@@ -188,6 +192,19 @@ TEST_F(SystemSetupTest, AnotherUsersBundleIsNotOpenedUp) {
   EXPECT_EQ(HandOver(browser.path()), kFailedToChangeOwner);
   EXPECT_EQ(OwnerAndMode(browser.path()), "1234 700");
   EXPECT_EQ(OwnerAndMode(browser.info()), "65534 600");
+}
+
+TEST_F(SystemSetupTest, AModeThatCannotBeSetIsAFailureOfItsOwn) {
+  const fs::path path = directory / "disk";
+  const testing::SmallDisk disk(base::FilePath(path.string()));
+  if (!disk.is_mounted()) GTEST_SKIP() << "Can't mount";
+  const TestBrowserBundle browser(path / "Browser.app");
+  browser.CarryScripts("exit 0", "exit 0");
+  browser.GiveToUser();
+  ASSERT_EQ(mount("", path.c_str(), "", MS_REMOUNT | MS_RDONLY, nullptr), 0);
+
+  // The top directory comes first, and keeps its owner.
+  EXPECT_EQ(Setup(browser.path()), -3);
 }
 
 TEST_F(SystemSetupTest, AnotherMountIsNotEntered) {

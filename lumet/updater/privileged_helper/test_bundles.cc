@@ -50,9 +50,10 @@ void TestBrowserBundle::WriteInfo(const std::string& entries) const {
   fs::permissions(info(), fs::perms(0600));
 }
 
-void TestBrowserBundle::WriteInfoFor(const std::string& product_id) const {
+void TestBrowserBundle::WriteInfoFor(const std::string& product_id,
+                                     const std::string& version) const {
   WriteInfo("<key>VDProductID</key><string>" + product_id +
-            "</string><key>VDVersion</key><string>1.0</string>");
+            "</string><key>VDVersion</key><string>" + version + "</string>");
 }
 
 void TestBrowserBundle::CarryScripts(const std::string& updater_script,

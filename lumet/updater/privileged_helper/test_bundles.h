@@ -31,7 +31,7 @@ class TestBrowserBundle {
 
   // `entries` is the XML inside the dictionary.
   void WriteInfo(const std::string& entries) const;
-  void WriteInfoFor(const std::string& product_id) const;
+  void WriteInfoFor(const std::string& product_id, const std::string& version = "1.0") const;
   // Gives it a signed updater whose two programs are these shell scripts.
   void CarryScripts(const std::string& updater_script, const std::string& admin_script) const;
   // Gives all that it has so far to `kBrowserUser`.

@@ -30,6 +30,9 @@ struct Draft {
   base::RepeatingCallback<bool()> usage_stats_consent;
 };
 
+// Nothing on this platform says that a connection is metered.
+bool ShouldBlockUpdateForMeteredNetwork(UpdateService_Priority priority) { return false; }
+
 void ApplyPolicies(const PolicyService& policies, UpdateService_Priority priority,
                    ZnxComponent& component) {
   const std::string& id = component.app_id;
@@ -45,6 +48,7 @@ void ApplyPolicies(const PolicyService& policies, UpdateService_Priority priorit
 
 void ApplyOptions(const ComponentOptions& options, ZnxComponent& component) {
   component.install_source = options.install_source;
+  if (options.update_blocked) component.updates_enabled = false;
   component.same_version_update_allowed =
       options.same_version_update == UpdateService_PolicySameVersionUpdate::kAllowed;
   if (options.client_install_data.empty())
@@ -63,8 +67,8 @@ Draft MakeDraft(const Configurator& config, const ComponentOptions& options,
   component.package_format = config.constants().package_verifier_format;
   if (const std::optional<KeyHash>& hash = config.constants().required_key_hash)
     component.required_key_hash.assign(hash->begin(), hash->end());
-  ApplyOptions(options, component);
   ApplyPolicies(*config.PolicyServiceRef(), options.priority, component);
+  ApplyOptions(options, component);
   return {.component = std::move(component),
           .version = {data.GetProductVersionPath(id), data.GetProductVersionKey(id)},
           .ap = {data.GetAPPath(id), data.GetAPKey(id)},
@@ -116,6 +120,14 @@ void GetComponents(base::scoped_refptr<Configurator> config, const ComponentOpti
 }
 
 }  // namespace
+
+ComponentOptions OptionsOfUpdate(UpdateService_Priority priority,
+                                 UpdateService_PolicySameVersionUpdate same_version_update) {
+  ComponentOptions options = {priority, same_version_update};
+  if (options.is_foreground()) options.install_source = "ondemand";
+  options.update_blocked = ShouldBlockUpdateForMeteredNetwork(priority);
+  return options;
+}
 
 update_client::ZnxDataCallback MakeComponentSource(base::scoped_refptr<Configurator> config,
                                                    ComponentOptions options) {

@@ -24,7 +24,14 @@ struct ComponentOptions {
   std::string install_data_index = {};
   // Whether the engine is to fail for an id that isn't registered when the call's turn comes.
   bool requires_registration = false;
+  // Whether the server is only asked, whatever policy would allow.
+  bool update_blocked = false;
 };
+
+// For a check, an update or a forced install: these would give way to a metered network.
+ComponentOptions OptionsOfUpdate(UpdateService_Priority priority,
+                                 UpdateService_PolicySameVersionUpdate same_version_update =
+                                     UpdateService_PolicySameVersionUpdate::kNotAllowed);
 
 // Describes applications to the engine, with their installers: from their registrations, from what
 // their own files say, from policy and from `options`. An id that isn't registered gets the null

@@ -1,9 +1,15 @@
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
+#include "base/diagnostics/command_line.h"
+#include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
+#include "lumet/updater/installer/application_installer.h"
 #include "lumet/updater/testing/in_process_updater.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/version.h"
+#include "testing/output.h"
 
 namespace updater {
 namespace {
@@ -25,10 +31,10 @@ class InstallTest : public testing::Test, public InProcessUpdater {
                      call.OnState(), call.OnResult());
   }
   void StartInstaller(const std::string& app_id, const std::string& script,
-                      const std::string& settings, Call& call) {
+                      const std::string& settings, Call& call, const std::string& data = "data") {
     const base::FilePath installer =
         Put(Path(app_id).Append(".install"), "#!/bin/sh\n" + script + "\n", 0755);
-    service->RunInstaller(app_id, installer, "--quiet", "data", settings, "", call.OnState(),
+    service->RunInstaller(app_id, installer, "--quiet", data, settings, "", call.OnState(),
                           call.OnResult());
   }
 };
@@ -96,6 +102,20 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
   std::map<std::string, int> versions;
   for (const auto& end : History("INSTALL", "END")) ++versions[*end.FindString("version")];
   EXPECT_EQ(versions, (std::map<std::string, int>{{"1.0", 6}, {"2.0", 2}, {"invalid", 6}}));
+}
+
+TEST_F(InstallTest, RefusesAnInvalidIdAndCountsAValidOneAsAnApplication) {
+  Start();
+  Call online, offline, valid;
+  StartInstall(Request("a/b"), online);
+  StartInstaller("a/b", "exit 0", "", offline);
+  EXPECT_EQ(online.Wait(), Result::kInvalidArgument);
+  EXPECT_EQ(offline.Wait(), Result::kInvalidArgument);
+  EXPECT_FALSE(data().GetHadApps());
+
+  StartInstall(Request("notes"), valid);
+  valid.Wait();
+  EXPECT_TRUE(data().GetHadApps());
 }
 
 TEST_F(InstallTest, InstallsTheSameVersionAgainAndChangesLittleOfTheRegistration) {
@@ -181,6 +201,44 @@ TEST_F(InstallTest, ThePeriodicTasksDoNotTakeWhatIsBeingInstalledForGone) {
   EXPECT_EQ(data().GetExistenceCheckerPath("notes"), request.existence_checker_path);
 }
 
+TEST_F(InstallTest, ThePeriodicTasksKeepWhatAnInstallerHasMovedAwayForAMoment) {
+  constexpr char kScript[] = R"(mv "$2" "$2.away"
+      until [ -e "$2.go" ]; do sleep 0.01; done
+      mv "$2.away" "$2")";
+  Start();
+  data().SetLastChecked(base::Time::Now() - base::Minutes(1));
+  for (const std::string id : {"Updated", "Offline", "Offline.without.licence"}) {
+    SCOPED_TRACE(id);
+    const base::FilePath app = Put(Path("apps").Append(id), "");
+    Register(id, "1.0", app);
+    data().SetEulaRequired(id.ends_with("licence"));
+    Call call;
+    if (id == "Updated") {
+      Publish("updated", "2.0", kScript);
+      service->Update(id, "", UpdateService_Priority::kForeground, {}, "", call.OnState(),
+                      call.OnResult());
+    } else {
+      StartInstaller(id, kScript, "", call);
+    }
+    while (base::PathExists(app)) {
+      Await([](auto done) {
+        base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, std::move(done),
+                                                                        base::Milliseconds(5));
+      });
+    }
+    RunPeriodicTasks();
+    Put(base::FilePath(app.value() + ".go"), "");
+    call.Wait();
+    EXPECT_EQ(call.last_state().state, State::kUpdated);
+    EXPECT_EQ(data().GetExistenceCheckerPath(id), app);
+
+    base::TaskEnvironment::Flush();
+    ASSERT_TRUE(base::DeleteFile(app));
+    RunPeriodicTasks();
+    EXPECT_FALSE(data().HasApp(id));
+  }
+}
+
 TEST_F(InstallTest, PolicyCanKeepInstallsToTheSystemScope) {
   Start(R"({"install_default":4})");
   for (const UpdaterScope scope : {UpdaterScope::kUser, UpdaterScope::kSystem}) {
@@ -221,6 +279,60 @@ TEST_F(InstallTest, KeepsTheOutcomeOfAnOfflineInstaller) {
     EXPECT_EQ(VersionOf(id), version_afterwards);
     EXPECT_EQ(data().HasApp(id), data().IsRegistered(id));
   }
+}
+
+TEST_F(InstallTest, AnOfflineInstallIsWrittenDownAtOnceAndAgreesToNothing) {
+  Start();
+  data().SetEulaRequired(true);
+  Call install;
+  StartInstaller("notes", "test $TARVEL_USAGE_STATS_ENABLED = 0", R"({"installer_version":"2.0"})",
+                 install);
+  EXPECT_EQ(install.Wait(), Result::kSuccess);
+  EXPECT_TRUE(data().GetHadApps());
+  EXPECT_TRUE(data().GetEulaRequired());
+  base::TaskEnvironment::Flush();
+  EXPECT_NE(Read(InstallPath("prefs.json")).find(R"("pv":"2.0")"), std::string::npos);
+}
+
+TEST_F(InstallTest, RunsNoOfflineInstallerWithoutItsData) {
+  constexpr size_t kLargestFile = 1 << 20;
+  Start();
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+  const rlimit lowered = {kLargestFile, usual.rlim_max};
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &lowered), 0);
+  Call install;
+  StartInstaller("notes", "touch ran", "", install, std::string(kLargestFile + 1, 'x'));
+  EXPECT_EQ(install.Wait(), Result::kInstallFailed);
+  setrlimit(RLIMIT_FSIZE, &usual);
+  signal(SIGXFSZ, handler);
+  EXPECT_EQ(install.last_state().extra_code1, kInstallerUnusable);
+  EXPECT_FALSE(base::PathExists(Path("notes/ran")));
+
+  Call without_data;
+  StartInstaller("notes", "touch ran", "", without_data, "");
+  EXPECT_EQ(without_data.Wait(), Result::kSuccess);
+  EXPECT_TRUE(base::PathExists(Path("notes/ran")));
+}
+
+TEST_F(InstallTest, KeepsInstallDataOutOfTheLog) {
+  Start();
+  Publish("online", "2.0");
+  base::CommandLine::ForCurrentProcess()->AppendSwitchASCII("v", "9");
+  base::InitLogging({.destination = base::kLogToStderr});
+  const std::string log = testing::StderrOf([&] {
+    Call online, offline;
+    StartInstall(Request("online"), online, "password");
+    online.Wait();
+    StartInstaller("offline", "exit 0", "", offline, "password");
+    offline.Wait();
+    Stop();
+  });
+  // The level can be set only once in a process.
+  base::InitLogging({.destination = base::kLogToNone});
+  EXPECT_NE(log.find("RunInstaller: offline"), std::string::npos);
+  EXPECT_EQ(log.find("password"), std::string::npos);
 }
 
 TEST_F(InstallTest, KeepsWhatAnOfflineInstallerHasRegisteredItself) {

@@ -3,6 +3,7 @@
 #include <errno.h>
 
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
@@ -36,10 +37,14 @@ InstallerResult RunInstaller(const AppInstallInfo& app, const OfflineInstaller& 
   base::ScopedTempDir temp_dir;
   if (!temp_dir.CreateUniqueTempDir())
     return {{update_client::ErrorCategory::kInstall, kErrorCreatingTempDir, errno}};
-  return RunApplicationInstaller(
-      app, installer.path, installer.arguments,
-      WriteInstallerDataToTempFile(temp_dir.GetPath(), installer.install_data),
-      usage_stats_consent.Run(), kInstallerTimeout, std::move(progress));
+  const std::optional<base::FilePath> data_file =
+      WriteInstallerDataToTempFile(temp_dir.GetPath(), installer.install_data);
+  if (!installer.install_data.empty() && !data_file) {
+    LOG(ERROR) << "Cannot write the install data of " << app.app_id;
+    return MakeInstallFailure(kInstallerUnusable);
+  }
+  return RunApplicationInstaller(app, installer.path, installer.arguments, data_file,
+                                 usage_stats_consent.Run(), kInstallerTimeout, std::move(progress));
 }
 
 // Belongs to the reply of its installer's run.

@@ -1,6 +1,6 @@
+#include <algorithm>
 #include <iterator>
 #include <memory>
-#include <set>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
@@ -92,10 +92,15 @@ void UpdateServiceImplImpl::HandleInconsistentApps(base::OnceClosure done) {
 }
 
 void UpdateServiceImplImpl::RemoveUninstalledApps(base::OnceClosure done) {
-  std::set<std::string> being_installed;
-  for (const RunningInstall& install : running_installs_)
-    being_installed.insert(base::ToLowerASCII(install.app_id));
-  RemoveUninstalledAppsTask(config_, std::move(done), being_installed);
+  RemoveUninstalledAppsTask(config_, base::BindRepeating(&UpdateServiceImplImpl::IsBusyWith, this),
+                            std::move(done));
+}
+
+bool UpdateServiceImplImpl::IsBusyWith(const std::string& app_id) const {
+  return update_client_->IsUpdating(app_id) ||
+         std::ranges::any_of(running_installs_, [&](const RunningInstall& install) {
+           return base::EqualsCaseInsensitiveASCII(install.app_id, app_id);
+         });
 }
 
 void UpdateServiceImplImpl::ChangeOwnersOfApps(base::OnceClosure done) {
@@ -123,9 +128,9 @@ void UpdateServiceImplImpl::ForceInstall(base::OnceClosure done) {
   if (!app_ids.empty())
     VLOG(1) << "ForceInstall: app_ids_to_install: " << base::JoinString(app_ids, " ");
   const auto installs = base::MakeRefCounted<ForcedInstalls>(app_ids.size(), std::move(done));
+  const ComponentOptions options = OptionsOfUpdate(UpdateService_Priority::kBackground);
   for (const std::string& app_id : app_ids) {
-    InstallForPolicy(app_id, UpdateService_Priority::kBackground,
-                     base::BindOnce(&ForcedInstalls::OnResult, installs));
+    InstallForPolicy(app_id, options, base::BindOnce(&ForcedInstalls::OnResult, installs));
   }
 }
 

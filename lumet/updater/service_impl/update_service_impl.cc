@@ -2,7 +2,6 @@
 
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
-#include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
 #include "lumet/updater/service_impl/services.h"
 #include "lumet/updater/service_impl/update_service_impl_impl.h"
 
@@ -43,7 +42,7 @@ class UpdateServiceImpl final : public UpdateService {
 
   void RunPeriodicTasks(base::OnceClosure callback) override {
     // Whoever never accepts must still be able to get rid of the updater with his applications.
-    if (!Admits("RunPeriodicTasks")) return RemoveUninstalledAppsTask(config_, std::move(callback));
+    if (!Admits("RunPeriodicTasks")) return active_->RemoveUninstalledApps(std::move(callback));
     active_->RunPeriodicTasks(std::move(callback));
   }
 
@@ -112,7 +111,7 @@ class UpdateServiceImpl final : public UpdateService {
   }
 
   const base::scoped_refptr<Configurator> config_;
-  const base::scoped_refptr<UpdateService> active_;
+  const base::scoped_refptr<UpdateServiceImplImpl> active_;
 };
 
 }  // namespace

@@ -64,13 +64,6 @@ void GoOnAfterPolicyFetch(base::OnceClosure next, int result) {
   std::move(next).Run();
 }
 
-ComponentOptions OptionsOfUpdate(UpdateService_Priority priority,
-                                 UpdateService_PolicySameVersionUpdate same_version_update) {
-  ComponentOptions options = {priority, same_version_update};
-  if (options.is_foreground()) options.install_source = "ondemand";
-  return options;
-}
-
 // What an install changes in a registration that exists.
 RegistrationRequest PartForReinstall(const RegistrationRequest& registration) {
   RegistrationRequest part;
@@ -88,9 +81,11 @@ std::vector<std::string> ListOtherVersions(UpdaterScope scope) {
   return names;
 }
 
+// Install data can hold secrets, and everybody can read the log of the System scope.
 std::ostream& operator<<(std::ostream& out, const OfflineInstaller& installer) {
   return out << installer.app_id << ": " << installer.path << ": " << installer.arguments << ": "
-             << installer.install_data << ": " << installer.install_settings;
+             << installer.install_data.size()
+             << " bytes of install data: " << installer.install_settings;
 }
 
 }  // namespace
@@ -141,16 +136,16 @@ void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next
     VLOG(1) << "OTA installation of the enterprise companion app completed with result: " << result;
     std::move(next).Run();
   };
-  InstallForPolicy(kCompanionAppId, UpdateService_Priority::kForeground,
+  InstallForPolicy(kCompanionAppId, {.priority = UpdateService_Priority::kForeground},
                    base::BindOnce(go_on, std::move(next)));
 }
 
-void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id,
-                                             UpdateService_Priority priority, Callback callback) {
-  update_client_->Install(
-      app_id, MakeComponentSource(config_, {.priority = priority, .install_source = "policy"}),
-      MakeEngineStateCallback(config_, base::DoNothing()),
-      MakeEngineCompletion(std::move(callback)));
+void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, ComponentOptions options,
+                                             Callback callback) {
+  options.install_source = "policy";
+  update_client_->Install(app_id, MakeComponentSource(config_, std::move(options)),
+                          MakeEngineStateCallback(config_, base::DoNothing()),
+                          MakeEngineCompletion(std::move(callback)));
 }
 
 // Registrations.
@@ -168,8 +163,11 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
     return PostReply(FROM_HERE, std::move(callback), kRegistrationError);
   }
 
-  NoteWhetherItIsAnApp(request.app_id);
   const base::Version version(request.version);
+  // An updater that has had applications and has none removes itself, and would take a record that
+  // still waits for its version with it.
+  if (version.IsValid() || persisted_data().IsRegistered(request.app_id))
+    NoteWhetherItIsAnApp(request.app_id);
   const bool reports_install = !persisted_data().IsRegistered(request.app_id) &&
                                version > base::Version(kNullVersion) &&
                                !persisted_data().GetEulaRequired() &&
@@ -318,7 +316,7 @@ void UpdateServiceImplImpl::UpdateAll(StateChangeCallback state_update, Callback
     return PostReply(FROM_HERE, std::move(callback), Result::kInvalidArgument);
   }
   const std::vector<std::string> app_ids = persisted_data().GetAppIds();
-  const ComponentOptions options = {.priority = UpdateService_Priority::kBackground};
+  const ComponentOptions options = OptionsOfUpdate(UpdateService_Priority::kBackground);
   Observer observer =
       RecordUpdate(app_ids, options.priority, {std::move(state_update), std::move(callback)});
   observer.on_result = base::BindOnce(&Self::OnUpdatedAll, this, std::move(observer.on_result));
@@ -414,6 +412,8 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
                                 install_data, install_settings, language};
   VLOG(1) << "RunInstaller: " << installer;
   if (RefuseInvalidId("run installer for", app_id, callback)) return;
+  const auto install = running_installs_.insert(running_installs_.end(), {app_id});
+  callback = base::BindOnce(&Self::OnInstallDone, this, install, std::move(callback));
   Prepare(PolicyFetchReason::kUserRequest,
           base::BindOnce(&Self::RunInstallerImpl, this, std::move(installer),
                          Observer{std::move(state_update), std::move(callback)}));

@@ -53,8 +53,11 @@ class UpdateServiceImplImpl final : public UpdateService {
   void GetUpdaterState(base::OnceCallback<void(const UpdaterState&)> callback) override;
   void GetPoliciesJson(base::OnceCallback<void(const std::string&)> callback) override;
 
+  // The one task of the batch that also runs while the gate is closed.
+  void RemoveUninstalledApps(base::OnceClosure done);
+
  private:
-  // An `Install` that hasn't completed.
+  // An `Install` or a `RunInstaller` that hasn't completed. Only the first heeds a cancel.
   struct RunningInstall {
     std::string app_id;
     bool is_cancelled = false;
@@ -68,8 +71,7 @@ class UpdateServiceImplImpl final : public UpdateService {
 
   void MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next, bool is_enrolled);
   void InstallEnterpriseCompanionApp(base::OnceClosure next, int registration_result);
-  void InstallForPolicy(const std::string& app_id, UpdateService_Priority priority,
-                        Callback callback);
+  void InstallForPolicy(const std::string& app_id, ComponentOptions options, Callback callback);
   void NoteWhetherItIsAnApp(const std::string& app_id);
   void GetAppStatesImpl(base::OnceCallback<void(const std::vector<AppState>&)> callback);
 
@@ -94,9 +96,9 @@ class UpdateServiceImplImpl final : public UpdateService {
   void RegisterSelf();
   void ScheduleTask(size_t index);
   void OnPeriodicTaskDone(size_t index);
+  bool IsBusyWith(const std::string& app_id) const;
   // Its tasks.
   void HandleInconsistentApps(base::OnceClosure done);
-  void RemoveUninstalledApps(base::OnceClosure done);
   void ChangeOwnersOfApps(base::OnceClosure done);
   void RefreshPolicies(base::OnceClosure done);
   void UpdateAllIfDue(base::OnceClosure done);

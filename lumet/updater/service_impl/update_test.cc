@@ -2,6 +2,7 @@
 #include <sys/mount.h>
 
 #include "base/values/json_writer.h"
+#include "lumet/updater/service_impl/components.h"
 #include "lumet/updater/testing/in_process_updater.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/version.h"
@@ -59,7 +60,8 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   EXPECT_EQ(update.last_state().next_version, "2.0");
   EXPECT_EQ(Read(Path("notes")), "1.0 beta\n");
   EXPECT_THAT(LastCheck(), AllOf(HasSubstr(R"("brand":"BBBB")"), HasSubstr(R"("version":"1.0")"),
-                                 HasSubstr(R"("installsource":"ondemand")")));
+                                 HasSubstr(R"("installsource":"ondemand")"),
+                                 Not(HasSubstr("rollback_allowed"))));
 
   const auto ends = History("UPDATE", "END");
   ASSERT_EQ(ends.size(), 1u);
@@ -96,6 +98,16 @@ TEST_F(UpdateTest, InstallsNothingThatLacksAProofOrTheRequiredSignature) {
   EXPECT_EQ(VersionOf(kNotes), "1.0");
 }
 
+TEST_F(UpdateTest, InstallsNothingThatThePublisherHasNotSigned) {
+  Start();
+  Register(kNotes, "1.0");
+  server.Publish(kNotes, "2.0",
+                 testing::MakePackage({{".install", "#!/bin/sh\n", 0755}},
+                                      {.signers = {testing::DeveloperKey()}}));
+  EXPECT_EQ(Update(kNotes).last_state().error_category, 2);
+  EXPECT_EQ(VersionOf(kNotes), "1.0");
+}
+
 TEST_F(UpdateTest, RefusesIdsThatAreInvalidOrNotRegistered) {
   Start();
   for (const char* id : {"", "a/b"}) EXPECT_EQ(Register(id, "1.0"), kRegistrationError);
@@ -111,6 +123,41 @@ TEST_F(UpdateTest, RefusesIdsThatAreInvalidOrNotRegistered) {
   EXPECT_EQ(*ends[0].FindString("result"), "INVALID_ARGUMENT");
   Register(kNotes, "1.0");
   EXPECT_TRUE(data().GetHadApps());
+}
+
+// An updater that has had applications and has none removes itself, and the record with it.
+TEST_F(UpdateTest, ARegistrationWithoutAVersionWaitsForOne) {
+  Start();
+  EXPECT_EQ(Register(kNotes, "", Path("notes")), kRegistrationSuccess);
+  EXPECT_TRUE(AppStates().empty());
+  EXPECT_FALSE(data().GetHadApps());
+
+  Register(kNotes, "1.0");
+  EXPECT_EQ(AppStates().at(0).existence_checker_path, Path("notes"));
+  EXPECT_TRUE(data().GetHadApps());
+}
+
+TEST_F(UpdateTest, RemembersPathsThatAreNotUtf8) {
+  const base::FilePath home = Path("home/Ren\xE9");
+  RegistrationRequest request;
+  request.app_id = kNotes;
+  request.version = "1.0";
+  request.existence_checker_path = Put(home.Append("notes"), "");
+  request.brand_path = home.Append("brand");
+  request.ap_path = home.Append("ap");
+  request.version_path = home.Append("version");
+  Start();
+  ASSERT_EQ(Register(request), kRegistrationSuccess);
+  Register("other", "1.0", Put(Path("home/Ren\u00E9"), ""));
+
+  Start();
+  RunPeriodicTasks();
+  const AppState app = AppStates().at(0);
+  EXPECT_EQ(app.existence_checker_path, request.existence_checker_path);
+  EXPECT_EQ(app.brand_path, request.brand_path);
+  EXPECT_EQ(app.ap_path, request.ap_path);
+  EXPECT_EQ(app.version_path, request.version_path);
+  EXPECT_THAT(Read(InstallPath("prefs.json")), HasSubstr("/home/Ren\u00E9\""));
 }
 
 TEST_F(UpdateTest, DoesNotRegisterWhatLiesOnAReadOnlyDisk) {
@@ -149,6 +196,17 @@ TEST_F(UpdateTest, AsksTheServerOnlyWherePolicyAllows) {
       }
       EXPECT_EQ(server.checks().size() - checks, code == kSent ? 2u : 0u);
     }
+  }
+}
+
+TEST_F(UpdateTest, ABlockedCallOverridesPolicy) {
+  using Components = std::vector<std::optional<update_client::ZnxComponent>>;
+  Start(R"({"update_default":1})");
+  for (const bool is_blocked : {false, true}) {
+    const Components components = AwaitValue<const Components&>([&](auto done) {
+      MakeComponentSource(config, {.update_blocked = is_blocked}).Run({kNotes}, std::move(done));
+    });
+    EXPECT_EQ(components.at(0)->updates_enabled, !is_blocked);
   }
 }
 

@@ -4,7 +4,9 @@
 
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
+#include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
+#include "base/strings/utf_string_conversions.h"
 #include "lumet/updater/history/events.h"
 
 namespace updater {
@@ -33,6 +35,10 @@ constexpr char kBrandCode[] = "bc";
 constexpr char kBrandPath[] = "bp";
 constexpr char kExistenceCheckerPath[] = "ecp";
 constexpr char kLang[] = "lang";
+
+// A JSON string holds only UTF-8, so any other path is stored as {"hex": "2F..."}. A version that
+// doesn't know this reads no path, and so doesn't take the application for gone.
+constexpr char kPathInHex[] = "hex";
 
 prefs::PrefService& Required(prefs::PrefService* pref_service) {
   CHECK(pref_service);
@@ -82,17 +88,21 @@ void PersistedData::RegisterApp(const RegistrationRequest& request) {
     SetProductVersion(id, version);
   }
 
+  const std::pair<const char*, base::FilePath> paths[] = {
+      {kVersionPath, request.version_path.value_or(base::FilePath())},
+      {kExistenceCheckerPath, request.existence_checker_path},
+      {kBrandPath, request.brand_path},
+      {kAPPath, request.ap_path.value_or(base::FilePath())}};
+  for (const auto& [key, path] : paths) {
+    if (!path.empty()) SetPath(id, key, path);
+  }
   const std::pair<const char*, std::string> texts[] = {
-      {kVersionPath, request.version_path.value_or(base::FilePath()).value()},
       {kVersionKey, request.version_key.value_or("")},
-      {kExistenceCheckerPath, request.existence_checker_path.value()},
       {kLang, request.lang.value_or("")},
-      {kBrandPath, request.brand_path.value()},
       {kAP, request.ap},
-      {kAPPath, request.ap_path.value_or(base::FilePath()).value()},
       {kAPKey, request.ap_key.value_or("")}};
   for (const auto& [key, text] : texts) {
-    if (!text.empty()) SetText(id, key, text);
+    if (!text.empty()) SetValue(id, key, base::Value(text));
   }
   if (!request.user_id.empty()) SetUserId(id, request.user_id);
   if (!request.brand_code.empty()) SetBrandCode(id, request.brand_code);
@@ -134,26 +144,51 @@ bool PersistedData::RemoveApp(const std::string& id) {
   return update.Get().EnsureDict(kPersistedAppsKey).Remove(base::ToLowerASCII(id));
 }
 
-std::string PersistedData::GetText(const std::string& id, std::string_view key) const {
+const base::Value* PersistedData::FindValue(const std::string& id, std::string_view key) const {
   const base::Value::Dict* app =
       update_client::FindAppKey(id, pref_service_.GetDict(kPersistedDataPreference));
-  const std::string* text = app ? app->FindString(key) : nullptr;
-  return text ? *text : std::string();
+  return app ? app->Find(key) : nullptr;
 }
 
 // Unlike the engine's setters this gives a new record no install date: without a version nothing is
 // known to be installed.
-void PersistedData::SetText(const std::string& id, std::string_view key, const std::string& text) {
+void PersistedData::SetValue(const std::string& id, std::string_view key, base::Value value) {
   prefs::ScopedDictPrefUpdate update(pref_service_, kPersistedDataPreference);
-  update.Get().EnsureDict(kPersistedAppsKey).EnsureDict(base::ToLowerASCII(id)).Set(key, text);
+  update.Get()
+      .EnsureDict(kPersistedAppsKey)
+      .EnsureDict(base::ToLowerASCII(id))
+      .Set(key, std::move(value));
+}
+
+std::string PersistedData::GetText(const std::string& id, std::string_view key) const {
+  const base::Value* value = FindValue(id, key);
+  return value && value->type() == base::Value::Type::kString ? value->GetString() : std::string();
+}
+
+base::FilePath PersistedData::GetPath(const std::string& id, std::string_view key) const {
+  const base::Value* value = FindValue(id, key);
+  const base::Value::Dict* encoded = value ? value->GetIfDict() : nullptr;
+  const std::string* digits = encoded ? encoded->FindString(kPathInHex) : nullptr;
+  std::vector<uint8_t> bytes;
+  if (digits && base::HexStringToBytes(*digits, &bytes))
+    return base::FilePath(std::string(bytes.begin(), bytes.end()));
+  return base::FilePath(GetText(id, key));
+}
+
+void PersistedData::SetPath(const std::string& id, std::string_view key,
+                            const base::FilePath& path) {
+  if (base::IsStringUTF8(path.value())) return SetValue(id, key, base::Value(path.value()));
+  SetValue(id, key,
+           base::Value(base::Value::Dict().Set(kPathInHex,
+                                               base::HexEncode(base::AsByteSpan(path.value())))));
 }
 
 base::FilePath PersistedData::GetProductVersionPath(const std::string& id) const {
-  return base::FilePath(GetText(id, kVersionPath));
+  return GetPath(id, kVersionPath);
 }
 
 void PersistedData::SetProductVersionPath(const std::string& id, const base::FilePath& path) {
-  SetText(id, kVersionPath, path.value());
+  SetPath(id, kVersionPath, path);
 }
 
 std::string PersistedData::GetProductVersionKey(const std::string& id) const {
@@ -163,11 +198,11 @@ std::string PersistedData::GetProductVersionKey(const std::string& id) const {
 std::string PersistedData::GetAP(const std::string& id) const { return GetText(id, kAP); }
 
 base::FilePath PersistedData::GetAPPath(const std::string& id) const {
-  return base::FilePath(GetText(id, kAPPath));
+  return GetPath(id, kAPPath);
 }
 
 void PersistedData::SetAPPath(const std::string& id, const base::FilePath& path) {
-  SetText(id, kAPPath, path.value());
+  SetPath(id, kAPPath, path);
 }
 
 std::string PersistedData::GetAPKey(const std::string& id) const { return GetText(id, kAPKey); }
@@ -177,23 +212,23 @@ std::string PersistedData::GetBrandCode(const std::string& id) const {
 }
 
 void PersistedData::SetBrandCode(const std::string& id, const std::string& brand_code) {
-  if (GetBrandCode(id).empty()) SetText(id, kBrandCode, brand_code);
+  if (GetBrandCode(id).empty()) SetValue(id, kBrandCode, base::Value(brand_code));
 }
 
 base::FilePath PersistedData::GetBrandPath(const std::string& id) const {
-  return base::FilePath(GetText(id, kBrandPath));
+  return GetPath(id, kBrandPath);
 }
 
 void PersistedData::SetBrandPath(const std::string& id, const base::FilePath& path) {
-  SetText(id, kBrandPath, path.value());
+  SetPath(id, kBrandPath, path);
 }
 
 base::FilePath PersistedData::GetExistenceCheckerPath(const std::string& id) const {
-  return base::FilePath(GetText(id, kExistenceCheckerPath));
+  return GetPath(id, kExistenceCheckerPath);
 }
 
 void PersistedData::SetExistenceCheckerPath(const std::string& id, const base::FilePath& path) {
-  SetText(id, kExistenceCheckerPath, path.value());
+  SetPath(id, kExistenceCheckerPath, path);
 }
 
 std::string PersistedData::GetLang(const std::string& id) const { return GetText(id, kLang); }

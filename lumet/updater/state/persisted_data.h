@@ -28,8 +28,9 @@ struct RemoteLoggingCookie {
 // The registered applications, and a few facts about the updater. It adds to the engine's record of
 // each application what only the updater knows; `RegistrationRequest` says what these values mean.
 //
-// Ids ignore ASCII case. What is missing or of another type reads as empty. The object keeps
-// nothing itself, so several may be made over the same prefs, to whose sequence they belong.
+// Ids ignore ASCII case. Paths need not be UTF-8. What is missing or of another type reads as
+// empty. The object keeps nothing itself, so several may be made over the same prefs, to whose
+// sequence they belong.
 class PersistedData final : public update_client::UpdateClientPersistedData,
                             public base::RefCountedThreadSafe<PersistedData> {
  public:
@@ -103,8 +104,11 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
 
   void WriteToHistory() const;
   const base::Value::Dict* FindApps() const;
+  const base::Value* FindValue(const std::string& id, std::string_view key) const;
+  void SetValue(const std::string& id, std::string_view key, base::Value value);
   std::string GetText(const std::string& id, std::string_view key) const;
-  void SetText(const std::string& id, std::string_view key, const std::string& text);
+  base::FilePath GetPath(const std::string& id, std::string_view key) const;
+  void SetPath(const std::string& id, std::string_view key, const base::FilePath& path);
 
   const UpdaterScope scope_;
   prefs::PrefService& pref_service_;

@@ -39,12 +39,20 @@ base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
 // Later writes keep the mode of the file that they replace, so there has to be one.
 void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
                       prefs::PrefService& service) {
-  if (store.read_error() == prefs::PrefReadError::kNoFile) {
+  if (store.read_error() != prefs::PrefReadError::kNone) {
     store.ReportValueChanged("");
     PrefsCommitPendingWrites(&service);
   }
   if (!base::SetPosixFilePermissions(file, 0644))
     VPLOG(1) << "Failed to set permissions on " << file;
+}
+
+// The store does this itself with a file that is no JSON at all. One that is JSON but no object it
+// leaves alone, and no start would ever get past it.
+void SetAside(const base::FilePath& file) {
+  const base::FilePath backup = file.ReplaceExtension("bad");
+  LOG(ERROR) << file << " becomes " << backup << ": it holds no object";
+  PLOG_IF(ERROR, !base::Move(file, backup)) << "Cannot move " << file;
 }
 
 std::optional<UpdaterPrefs::Store> OpenStore(
@@ -63,6 +71,7 @@ std::optional<UpdaterPrefs::Store> OpenStore(
           directory, std::move(file_task_runner), std::move(store), std::move(service), {}};
     }
     VLOG(1) << "pref service init failed: " << static_cast<int>(status);
+    if (store->read_error() == prefs::PrefReadError::kNotAnObject) SetAside(file);
     base::PlatformThread::Sleep(kOpenRetryInterval);
   } while (base::TimeTicks::Now() < deadline);
   return std::nullopt;

@@ -62,8 +62,21 @@ TEST_F(PrefsTest, HoldTheLockUntilTheirLastChangeIsWritten) {
 }
 
 TEST_F(PrefsTest, BeginAnewAfterADamagedFile) {
-  Put(InstallPath("prefs.json"), R"({"active_version":"1.)");
-  EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), "0");
+  for (const char* const damaged : {R"({"active_version":"1.)", "[]", "null"}) {
+    SCOPED_TRACE(damaged);
+    Put(InstallPath("prefs.json"), damaged);
+    const auto prefs = CreateGlobalPrefsInternal(scope());
+    ASSERT_TRUE(prefs);
+    EXPECT_EQ(prefs->GetActiveVersion(), "0");
+    EXPECT_EQ(Read(InstallPath("prefs.bad")), damaged);
+
+    prefs->SetActiveVersion("2");
+    PrefsCommitPendingWrites(prefs->GetPrefService());
+    EXPECT_EQ(Read(InstallPath("prefs.json")), R"({"active_version":"2"})");
+    int mode = 0;
+    ASSERT_TRUE(base::GetPosixFilePermissions(InstallPath("prefs.json"), &mode));
+    EXPECT_EQ(mode, IsRoot() ? 0644 : 0600);
+  }
 }
 
 TEST_F(PrefsTest, OfTheOtherScopeAreRefused) {
