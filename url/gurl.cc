@@ -23,6 +23,11 @@ const std::string& GURL::spec() const {
   return base::EmptyString();
 }
 
+std::optional<GURL> GURL::inner_url() const {
+  if (!is_valid_ || !parsed_.inner) return std::nullopt;
+  return GURL(spec_.substr(0, parsed_.Length()), *parsed_.inner, true);
+}
+
 std::string GURL::ExtractFileName() const {
   const std::string_view path = parsed_.path.In(spec_);
   const std::string_view name = path.substr(path.find_last_of("/\\") + 1);

@@ -2,8 +2,10 @@
 #define URL_GURL_H_
 
 #include <compare>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "url/url_util.h"
 
@@ -16,6 +18,9 @@ class GURL {
 
   GURL() = default;
   explicit GURL(std::string_view text);
+  // Believes that `spec` is canonical and that the others describe it.
+  GURL(std::string spec, url::Parsed parsed, bool is_valid)
+      : spec_(std::move(spec)), parsed_(std::move(parsed)), is_valid_(is_valid) {}
   GURL(const GURL&) = default;
   GURL& operator=(const GURL&) = default;
   GURL(GURL&& other) noexcept;
@@ -32,6 +37,9 @@ class GURL {
 
   // Positions in `raw_spec`. Tells an absent query from an empty one.
   const url::Parsed& parsed() const { return parsed_; }
+
+  // Of a valid "filesystem" URL: the same text with the components of the URL within it.
+  std::optional<GURL> inner_url() const;
 
   // Empty if there is none.
   std::string path() const { return std::string(parsed_.path.In(spec_)); }

@@ -5,8 +5,10 @@
 
 #include <random>
 
+#include "base/features.h"
 #include "base/strings/string_util.h"
 #include "testing/output.h"
+#include "url/url_canon.h"
 
 namespace {
 
@@ -265,6 +267,77 @@ TEST(GurlTest, ReplacingTheQueryLeavesAFilesPathAlone) {
   const GURL url("file:///.//a");
   ASSERT_EQ(url.spec(), "file:////a");
   EXPECT_EQ(url.ReplaceComponents({.query = "q"}).spec(), "file:////a?q");
+}
+
+TEST(GurlTest, AFileSystemUrlKnowsTheUrlWithinIt) {
+  const GURL url("filesystem:HTTP://u@h:81/temporary/a?q");
+  EXPECT_EQ(Marked(url.inner_url().value()), "filesystem:<http>://<h>:<81></temporary>/a?q");
+  EXPECT_EQ(url.ReplaceComponents({.path = "b"}).inner_url().value().path(), "/temporary");
+  for (const char* other : {"filesystem:http://h/", "filesystem:http://a<b/t/x", "http://h/t/x"})
+    EXPECT_FALSE(GURL(other).inner_url()) << other;
+}
+
+TEST(GurlTest, TheRecordCoversTheTextAndTellsWhatItWas) {
+  constexpr struct {
+    const char* input;
+    bool had_markup, is_opaque;
+  } kCases[] = {{"http://h/\n<b>#", true, false},
+                {"http://h/<b>?\n", false, false},
+                {"http://h/\ta", false, false},
+                {"data:\n<b>", false, true},
+                {"foo:", false, true},
+                {"foo://h:1", false, false}};
+  for (const auto& [input, had_markup, is_opaque] : kCases) {
+    for (const GURL& url : {GURL(input), GURL(input).ReplaceComponents({.fragment = "f"})}) {
+      EXPECT_EQ(url.parsed().had_whitespace_and_markup, had_markup) << input;
+      EXPECT_EQ(url.parsed().path_is_opaque, is_opaque) << input;
+      EXPECT_EQ(url.parsed().Length(), std::ssize(url.spec())) << input;
+    }
+  }
+}
+
+TEST(GurlTest, KeepsBlanksAtTheEndOnRequestUnlessTheSchemeHasRules) {
+  constexpr Case kCases[] = {
+      {" data:a ", "data:a "}, {"foo:/a ", "foo:/a%20"}, {"http://h/a ", "http://h/a"}};
+  for (const auto& [input, canonical] : kCases) {
+    std::string text;
+    url::Parsed parsed;
+    EXPECT_TRUE(url::Canonicalize(input, &text, &parsed, /*trims_end=*/false));
+    EXPECT_EQ(text, canonical);
+  }
+}
+
+TEST(GurlTest, FeaturesChangeSomeRules) {
+  const auto canonical = [](const char* input) {
+    const GURL url(input);
+    return url.is_valid() ? url.spec() : "invalid";
+  };
+  const auto path = [](const char* input) {
+    std::string text = "foo://h";
+    url::CanonicalizePath(input, /*is_special=*/false, &text);
+    return text;
+  };
+  const struct {
+    base::Feature& feature;
+    std::string (*read)(const char*);
+    const char *input, *usually, *otherwise;
+  } cases[] = {
+      {base::kDisallowSpaceCharacterInURLHostParsing, canonical, "ws://a b", "ws://a%20b/",
+       "invalid"},
+      {base::kDisallowSpaceCharacterInURLHostParsing, canonical, "file://a b/", "file://a%20b/",
+       "file://a%20b/"},
+      {base::kUseIDNAContextJRules, canonical, "ws://a\u200Db", "invalid", "ws://xn--ab-m1t/"},
+      {base::kPreservePercentEncodedDotInPath, canonical, "ws://h/%2Ex", "ws://h/%2Ex",
+       "ws://h/.x"},
+      {base::kNonSpecialLeadingSlashHandling, path, "\\a", "foo://h/\\a", "foo://h\\a"},
+      {base::kNonSpecialLeadingSlashHandling, path, "\\a/../b", "foo://h/b", "foo://h\\b"},
+  };
+  for (const auto& [feature, read, input, usually, otherwise] : cases) {
+    EXPECT_EQ(read(input), usually);
+    feature.enabled_by_default = !feature.enabled_by_default;
+    EXPECT_EQ(read(input), otherwise);
+    feature.enabled_by_default = !feature.enabled_by_default;
+  }
 }
 
 TEST(GurlTest, EscapesForStrictReaders) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/features.h"
 #include "base/strings/escape.h"
 #include "base/strings/string_util.h"
 #include "base/strings/utf_string_conversions.h"
@@ -50,7 +51,9 @@ size_t DotLengthAt(std::string_view path, size_t index) {
 
 // Removes the last segment of a path that ends in a slash, if it has one.
 void RemoveLastSegment(size_t path_begin, std::string* output) {
-  if (output->size() > path_begin + 1) output->resize(output->rfind('/', output->size() - 2) + 1);
+  if (output->size() <= path_begin + 1) return;
+  const size_t slash = output->rfind('/', output->size() - 2);
+  output->resize(slash != output->npos && slash >= path_begin ? slash + 1 : path_begin + 1);
 }
 
 // Handles a dot, which may be all or half of a segment, and returns where the path goes on.
@@ -66,8 +69,18 @@ size_t AppendDot(std::string_view path, size_t index, size_t path_begin, std::st
       return next_segment(after_dots);
     }
   }
-  output->append(path, index, after_dot - index);
+  const bool keeps_escape =
+      path[index] == '%' && base::FeatureList::IsEnabled(base::kPreservePercentEncodedDotInPath);
+  if (keeps_escape)
+    output->append(path, index, after_dot - index);
+  else
+    *output += '.';
   return after_dot;
+}
+
+bool BeginsWithSlash(std::string_view path, bool is_special) {
+  if (!path.starts_with('\\')) return path.starts_with('/');
+  return is_special || !base::FeatureList::IsEnabled(base::kNonSpecialLeadingSlashHandling);
 }
 
 }  // namespace
@@ -110,7 +123,7 @@ bool CanonicalizeScheme(std::string_view scheme, std::string* output) {
 void CanonicalizePath(std::string_view path, bool is_special, std::string* output) {
   const size_t begin = output->size();
   if (path.empty() && !is_special) return;
-  if (!path.starts_with('/') && !(is_special && path.starts_with('\\'))) *output += '/';
+  if (!BeginsWithSlash(path, is_special)) *output += '/';
   size_t i = 0;
   while ((i = AppendRunOfClass(path, i, kPathClass, output)) < path.size()) {
     if (DotLengthAt(path, i)) {

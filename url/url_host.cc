@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "base/core/check.h"
+#include "base/features.h"
 #include "base/strings/escape.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
@@ -60,13 +61,15 @@ std::optional<std::string> NameToASCII(std::u16string_view name) {
   constexpr uint32_t kIgnoredErrors =
       UIDNA_ERROR_EMPTY_LABEL | UIDNA_ERROR_LABEL_TOO_LONG | UIDNA_ERROR_DOMAIN_NAME_TOO_LONG |
       UIDNA_ERROR_LEADING_HYPHEN | UIDNA_ERROR_TRAILING_HYPHEN | UIDNA_ERROR_HYPHEN_3_4;
+  const bool checks_joiners = base::FeatureList::IsEnabled(base::kUseIDNAContextJRules);
+  const uint32_t ignored_errors = kIgnoredErrors | (checks_joiners ? 0 : UIDNA_ERROR_CONTEXTJ);
   std::u16string ascii(256, 0);
   for (;;) {
     UIDNAInfo info = UIDNA_INFO_INITIALIZER;
     UErrorCode error = U_ZERO_ERROR;
     const int32_t length = uidna_nameToASCII(NameConverter(), name.data(), name.size(),
                                              ascii.data(), ascii.size(), &info, &error);
-    if (info.errors & ~kIgnoredErrors) return std::nullopt;
+    if (info.errors & ~ignored_errors) return std::nullopt;
     if (error == U_BUFFER_OVERFLOW_ERROR) {
       ascii.resize(length);
       continue;
@@ -194,6 +197,13 @@ bool RewriteIPv6(size_t begin, std::string* output) {
 }  // namespace
 
 bool CanonicalizeHost(std::string_view host, std::string* output) {
+  const size_t begin = output->size();
+  if (!CanonicalizeFileHost(host, output)) return false;
+  const bool has_space = output->find("%20", begin) != output->npos;
+  return !has_space || !base::FeatureList::IsEnabled(base::kDisallowSpaceCharacterInURLHostParsing);
+}
+
+bool CanonicalizeFileHost(std::string_view host, std::string* output) {
   const size_t begin = output->size();
   bool valid = AppendMappedHost(host, output);
   if (!base::IsStringASCII(std::string_view(*output).substr(begin))) {

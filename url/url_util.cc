@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "base/core/check.h"
 #include "base/strings/string_number_conversions.h"
@@ -18,7 +19,7 @@ class Assembler {
  public:
   Assembler(const Parts& parts, std::string* text, Parsed* parsed)
       : parts_(parts), text_(*text), parsed_(*parsed) {
-    parsed_ = Parsed();
+    parsed_ = {.path_is_opaque = parts.path_is_opaque};
   }
 
   bool Assemble() {
@@ -53,7 +54,7 @@ class Assembler {
     AppendScheme();
     text_ += "//";
     const bool drops_host = parts_.host == "localhost" && HasDriveLetter(parts_.path.value_or(""));
-    const bool valid = drops_host || AppendHost(&CanonicalizeHost);
+    const bool valid = drops_host || AppendHost(&CanonicalizeFileHost);
     AppendPath(true);
     AppendQueryAndFragment();
     return valid;
@@ -66,10 +67,12 @@ class Assembler {
     inner->username = inner->password = std::nullopt;
     if (inner->kind == SchemeKind::kFile) inner->host = std::nullopt;
     Parsed inner_parsed;
-    const bool valid = Assembler(*inner, &text_, &inner_parsed).Assemble();
+    const bool valid =
+        Assembler(*inner, &text_, &inner_parsed).Assemble() && inner_parsed.path.len > 1;
+    if (valid) parsed_.inner = std::make_shared<Parsed>(std::move(inner_parsed));
     AppendPath(true);
     AppendQueryAndFragment();
-    return valid && inner_parsed.path.len > 1;
+    return valid;
   }
 
   bool AssembleOpaquePath() {
@@ -199,10 +202,10 @@ class Assembler {
   Parsed& parsed_;
 };
 
-std::string_view TrimBlanks(std::string_view text) {
+std::string_view TrimBlanks(std::string_view text, bool trims_end) {
   const auto is_blank = [](char c) { return static_cast<uint8_t>(c) <= ' '; };
   while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
-  while (!text.empty() && is_blank(text.back())) text.remove_suffix(1);
+  while (trims_end && !text.empty() && is_blank(text.back())) text.remove_suffix(1);
   return text;
 }
 
@@ -216,22 +219,40 @@ std::string_view WithoutTabsAndNewlines(std::string_view text, std::string* buff
   return *buffer;
 }
 
+bool HasRulesForHosts(std::string_view text) {
+  const std::optional<Parts> parts = Parse(text);
+  return parts && parts->kind != SchemeKind::kOpaquePath && parts->kind != SchemeKind::kNonSpecial;
+}
+
 void Replace(const Replacement& replacement, Parts::Part* part) {
   if (replacement) *part = replacement.value();
 }
 
 }  // namespace
 
-bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed) {
+int32_t Parsed::Length() const {
+  for (const Component& component : {fragment, query, path, port, host})
+    if (component.is_present()) return component.end();
+  for (const Component& component : {password, username, scheme})
+    if (component.is_present()) return component.end() + 1;
+  return 0;
+}
+
+bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed, bool trims_end) {
   output->clear();
   *parsed = Parsed();
   std::string buffer;
-  const std::string_view text = WithoutTabsAndNewlines(TrimBlanks(input), &buffer);
+  const std::string_view trimmed = TrimBlanks(input, trims_end);
+  std::string_view text = WithoutTabsAndNewlines(trimmed, &buffer);
+  const bool had_whitespace = text.size() != trimmed.size();
+  if (!trims_end && HasRulesForHosts(text)) text = TrimBlanks(text, true);
   const std::optional<Parts> parts = Parse(text);
   if (!parts) return false;
   // Room for a slash or two that may be missing.
   output->reserve(text.size() + 8);
-  return Assembler(*parts, output, parsed).Assemble();
+  const bool valid = Assembler(*parts, output, parsed).Assemble();
+  parsed->had_whitespace_and_markup = had_whitespace && text.find('<') != text.npos;
+  return valid;
 }
 
 bool ReplaceComponents(std::string_view spec, const Parsed& old, const Replacements& replacements,
@@ -256,10 +277,16 @@ bool ReplaceComponents(std::string_view spec, const Parsed& old, const Replaceme
   Replace(replacements.path, &parts.path);
   Replace(replacements.query, &parts.query);
   Replace(replacements.fragment, &parts.fragment);
-  if (keeps_file_path && !replacements.host) return Assembler(parts, output, parsed).Assemble();
-  const bool valid = Assembler(parts, &text, parsed).Assemble();
-  // The new components together may read differently, as a path that begins with two slashes does.
-  return Canonicalize(text, output, parsed) && valid;
+  bool valid = Assembler(parts, &text, parsed).Assemble();
+  if (keeps_file_path && !replacements.host) {
+    *output = std::move(text);
+  } else {
+    // The new components together may read differently, as a path that begins with two slashes
+    // does.
+    valid &= Canonicalize(text, output, parsed);
+  }
+  parsed->had_whitespace_and_markup = old.had_whitespace_and_markup;
+  return valid;
 }
 
 }  // namespace url

@@ -4,6 +4,7 @@
 #include <stdint.h>
 
 #include <concepts>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -34,6 +35,15 @@ struct Parsed {
   Component path;
   Component query;
   Component fragment;
+  // Tabs or line ends were dropped from a text that has a "<": it may be torn out of markup.
+  bool had_whitespace_and_markup = false;
+  // The path is plain text, not a list of segments.
+  bool path_is_opaque = false;
+  // Of a valid "filesystem" URL: the components of the URL within it, in the same text.
+  std::shared_ptr<const Parsed> inner;
+
+  // Where the last component ends, together with a separator that follows it.
+  int32_t Length() const;
 };
 
 // What becomes of one component: it is kept, removed (std::nullopt) or replaced by a text that the
@@ -66,8 +76,10 @@ struct Replacements {
 
 // Writes the canonical form of `input` to `output` and returns whether it is a valid URL. That form
 // is canonical itself. An invalid URL leaves as much as could be made of it, nothing without a
-// scheme.
-bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed);
+// scheme. Blanks at the end are dropped, too; on request not those of a URL whose scheme has no
+// rules for hosts.
+bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed,
+                  bool trims_end = true);
 
 // Makes a URL of the canonical text `spec` with some components replaced. The rest of the URL is
 // read again by the rules of a new scheme. Returns whether the result is valid.

@@ -10,6 +10,7 @@
 
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/crash_key.h"
+#include "base/diagnostics/milestone_check.h"
 #include "testing/output.h"
 
 namespace base {
@@ -92,6 +93,17 @@ TEST_F(DumpTest, IsTakenOnceForACheckThatIsSurvived) {
   EXPECT_THAT(dumps_[2]["Logging-DUMP_WILL_BE_CHECK_MESSAGE"],
               testing::EndsWith("Check failed: EPERM == 0. "));
   EXPECT_DEATH(CHECK_NOT_FATAL_UNTIL(151, false), "FATAL:.*Check failed: false. ");
+}
+
+TEST_F(DumpTest, ComparisonsWithAMilestoneShowTheirOperands) {
+  int count = 7;
+  const std::string log = testing::StderrOf([&] {
+    for (int i = 0; i < 2; ++i) CHECK_OP_NOT_FATAL_UNTIL(152, LE, ++count, 8) << "Round " << i;
+  });
+  EXPECT_THAT(log, testing::EndsWith("Check failed: ++count <= 8 (9 vs. 8). Round 1\n"));
+  EXPECT_EQ(count, 9);
+  EXPECT_EQ(dumps_.size(), 1u);
+  EXPECT_DEATH(CHECK_OP_NOT_FATAL_UNTIL(151, EQ, count, 1), "FATAL:.*count == 1 .9 vs. 1");
 }
 
 TEST_F(DumpTest, IsRepeatedAfterTheInterval) {

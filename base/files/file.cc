@@ -185,6 +185,7 @@ bool File::WriteAtCurrentPosAndCheck(std::span<const uint8_t> data) {
 }
 
 int64_t File::GetLength() const {
+  const ScopedTraceSlice slice(kTraceCategory, "File::GetLength", "path", path_.value(), "size", 0);
   Info info;
   return GetInfo(&info) ? info.size : -1;
 }

@@ -1,5 +1,8 @@
 #include "base/files/path_service.h"
 
+#include <dlfcn.h>
+#include <link.h>
+
 #include <map>
 
 #include "base/core/lock.h"
@@ -64,6 +67,15 @@ bool PathService::Get(int key, FilePath* result) {
   *result = path;
   const AutoLock lock(cache.lock);
   cache.paths.insert_or_assign(key, std::move(path));
+  return true;
+}
+
+bool GetModulePathForAddress(FilePath* path, const void* address) {
+  Dl_info info;
+  link_map* module = nullptr;
+  if (!dladdr1(address, &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP)) return false;
+  // The loader has no name for the program, only what its caller gave as the first argument.
+  *path = *module->l_name ? FilePath(module->l_name) : GetExecutablePath();
   return true;
 }
 

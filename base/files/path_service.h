@@ -28,6 +28,10 @@ class PathService {
   static bool Get(int key, FilePath* result);
 };
 
+// The file of the program, or of the shared library, whose code or constants lie at `address`.
+// False, with `*path` unchanged, for other addresses.
+bool GetModulePathForAddress(FilePath* path, const void* address);
+
 }  // namespace base
 
 #endif  // BASE_FILES_PATH_SERVICE_H_

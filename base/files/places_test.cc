@@ -1,5 +1,6 @@
 #include "base/files/places.h"
 
+#include <gnu/libc-version.h>
 #include <stdlib.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -104,6 +105,15 @@ TEST(PathServiceTest, FindsPlacesByNumber) {
   EXPECT_TRUE(PathService::Get(DIR_CURRENT, &path));
   EXPECT_EQ(path, FilePath("/"));
   ASSERT_EQ(chdir(before.value().c_str()), 0);
+}
+
+TEST(ModulePathTest, NamesTheFileThatHoldsAnAddress) {
+  FilePath path;
+  ASSERT_TRUE(GetModulePathForAddress(&path, "a constant of this program"));
+  EXPECT_EQ(path, GetExecutablePath());
+  ASSERT_TRUE(GetModulePathForAddress(&path, gnu_get_libc_version()));
+  EXPECT_EQ(path.BaseName().value(), "libc.so.6");
+  EXPECT_FALSE(GetModulePathForAddress(&path, &path));
 }
 
 }  // namespace

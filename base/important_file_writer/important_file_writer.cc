@@ -123,12 +123,16 @@ void ImportantFileWriter::RegisterOnNextWriteCallbacks(OnceClosure before_next_w
 }
 
 void ImportantFileWriter::WriteNow() {
-  timer_.Stop();
-  scheduled_ = false;
+  CancelScheduledWrite();
   const ElapsedTimer timer;
   DataProducer producer = GetProducer();
   if (!producer) return;
   RecordTime("ImportantFile.SerializationDuration", histogram_suffix_, timer);
+  WriteNowWithBackgroundDataProducer(std::move(producer));
+}
+
+void ImportantFileWriter::WriteNowWithBackgroundDataProducer(DataProducer producer) {
+  CancelScheduledWrite();
 
   auto write = std::make_unique<Write>(Write{path_, histogram_suffix_, std::move(producer),
                                              std::move(before_next_write_),
@@ -136,6 +140,11 @@ void ImportantFileWriter::WriteNow() {
   // A refused task is lost, so a copy stays here.
   const RepeatingClosure task = BarrierClosure(1, BindOnce(&Write::Run, std::move(write)));
   if (!task_runner_->PostTask(FROM_HERE, task)) task.Run();
+}
+
+void ImportantFileWriter::CancelScheduledWrite() {
+  timer_.Stop();
+  scheduled_ = false;
 }
 
 ImportantFileWriter::DataProducer ImportantFileWriter::GetProducer() {

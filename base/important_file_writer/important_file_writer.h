@@ -64,10 +64,13 @@ class ImportantFileWriter {
 
   // Takes the snapshot now, in place of a scheduled write, and has it written.
   void WriteNow();
+  // The same with other content.
+  void WriteNowWithBackgroundDataProducer(DataProducer producer);
 
  private:
   struct Write;
 
+  void CancelScheduledWrite();
   // Null when the serializer has made nothing.
   DataProducer GetProducer();
 

@@ -138,6 +138,17 @@ TEST_F(ImportantFileWriterTest, CallsBackAroundTheNextWriteOnly) {
   EXPECT_EQ(log, "old first");
 }
 
+TEST_F(ImportantFileWriterTest, OtherContentTakesThePlaceOfAScheduledWrite) {
+  ImportantFileWriter writer = MakeWriter();
+  content_ = "scheduled";
+  writer.ScheduleWrite();
+  writer.WriteNowWithBackgroundDataProducer(
+      BindOnce([] { return std::optional<std::string>("other"); }));
+  EXPECT_FALSE(writer.HasPendingWrite());
+  Wait(Minutes(1));
+  EXPECT_EQ(Read("file"), "other");
+}
+
 TEST_F(ImportantFileWriterTest, KeepsAFailedWritePending) {
   ImportantFileWriter writer = MakeWriter();
   content_ = "text";

@@ -28,8 +28,8 @@ RunLoop::Delegate::~Delegate() {
 
 bool RunLoop::Delegate::ShouldQuitWhenIdle() {
   if (active_run_loops_.empty() || !active_run_loops_.back()->quit_when_idle_) return false;
-  TraceInstantEvent("toplevel.flow", "RunLoop_ExitedOnIdle",
-                    TraceFlowEnd{active_run_loops_.back()});
+  const ScopedTraceSlice slice("toplevel.flow", "RunLoop_ExitedOnIdle",
+                               TraceFlowEnd{active_run_loops_.back()});
   return true;
 }
 
@@ -59,7 +59,7 @@ void RunLoop::Run(const Location& location) {
 
 bool RunLoop::BeforeRun() {
   if (quit_called_) {
-    TraceInstantEvent("toplevel.flow", "RunLoop_ExitedEarly", TraceFlowEnd{this});
+    const ScopedTraceSlice slice("toplevel.flow", "RunLoop_ExitedEarly", TraceFlowEnd{this});
     return false;
   }
   auto& loops = delegate_->active_run_loops_;
@@ -73,7 +73,7 @@ bool RunLoop::BeforeRun() {
 }
 
 void RunLoop::AfterRun() {
-  TraceInstantEvent("toplevel.flow", "RunLoop_Exited", TraceFlowEnd{this});
+  const ScopedTraceSlice slice("toplevel.flow", "RunLoop_Exited", TraceFlowEnd{this});
   running_ = false;
   auto& loops = delegate_->active_run_loops_;
   CHECK(loops.back() == this);
@@ -86,13 +86,13 @@ void RunLoop::AfterRun() {
 }
 
 void RunLoop::QuitNow() {
-  TraceInstantEvent("toplevel.flow", "RunLoop::Quit", TraceFlowStart{this});
+  const ScopedTraceSlice slice("toplevel.flow", "RunLoop::Quit", TraceFlowStart{this});
   quit_called_ = true;
   if (running_ && delegate_->active_run_loops_.back() == this) delegate_->Quit();
 }
 
 void RunLoop::QuitWhenIdleNow() {
-  TraceInstantEvent("toplevel.flow", "RunLoop::QuitWhenIdle", TraceFlowStart{this});
+  const ScopedTraceSlice slice("toplevel.flow", "RunLoop::QuitWhenIdle", TraceFlowStart{this});
   quit_when_idle_ = true;
 }
 

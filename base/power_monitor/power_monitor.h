@@ -14,8 +14,8 @@ class PowerSuspendObserver {
   virtual ~PowerSuspendObserver() = default;
 };
 
-// Knows who wants to be told when the machine goes to sleep and wakes up. So far nothing tells the
-// monitor, so nobody is ever called. May be used on any thread.
+// Knows who wants to be told when the machine goes to sleep and wakes up. Our programs give it no
+// source of such news, so nobody is ever called. May be used on any thread.
 class PowerMonitor {
  public:
   static PowerMonitor& GetInstance();

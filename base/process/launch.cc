@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/prctl.h>
 #include <unistd.h>
 
 #include <optional>
@@ -121,7 +122,7 @@ std::vector<std::string> MakeEnvironment(const LaunchOptions& options) {
 }
 
 // 0 when that failed.
-pid_t Spawn(const std::vector<std::string>& argv, const LaunchOptions& options) {
+pid_t SpawnHere(const std::vector<std::string>& argv, const LaunchOptions& options) {
   const ChildSetup setup(options);
   const std::vector<std::string> environment = MakeEnvironment(options);
   const std::string& program =
@@ -133,6 +134,37 @@ pid_t Spawn(const std::vector<std::string>& argv, const LaunchOptions& options) 
   std::vector<std::string> shell = {"/bin/sh", "-c", "exec \"$0\" \"$@\"", program};
   shell.insert(shell.end(), argv.begin() + 1, argv.end());
   return setup.Spawn(shell.front(), shell, environment);
+}
+
+// A child has the mitigations of the thread that starts it, and no thread gets rid of them again.
+class MitigatedSpawner final : public PlatformThread::Delegate {
+ public:
+  MitigatedSpawner(const std::vector<std::string>& argv, const LaunchOptions& options)
+      : argv_(argv), options_(options) {}
+
+  pid_t Spawn() {
+    PlatformThreadHandle thread;
+    if (PlatformThread::CreateWithType(0, this, &thread, PlatformThread::GetCurrentThreadType()))
+      PlatformThread::Join(thread);
+    return pid_;
+  }
+
+ private:
+  void ThreadMain() override {
+    // Fails where the processor doesn't need it, or the kernel has decided for all processes.
+    for (const unsigned long shortcut : {PR_SPEC_STORE_BYPASS, PR_SPEC_INDIRECT_BRANCH})
+      prctl(PR_SET_SPECULATION_CTRL, shortcut, PR_SPEC_FORCE_DISABLE, 0L, 0L);
+    pid_ = SpawnHere(argv_, options_);
+  }
+
+  const std::vector<std::string>& argv_;
+  const LaunchOptions& options_;
+  pid_t pid_ = 0;
+};
+
+pid_t Spawn(const std::vector<std::string>& argv, const LaunchOptions& options) {
+  return options.enable_cpu_security_mitigations ? MitigatedSpawner(argv, options).Spawn()
+                                                 : SpawnHere(argv, options);
 }
 
 pid_t SpawnWithPorts(const std::vector<std::string>& argv, LaunchOptions& options) {

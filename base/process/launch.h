@@ -47,6 +47,9 @@ struct LaunchOptions {
   bool new_process_group = false;
   // Returns only when the child has ended. Its exit code is lost.
   bool wait_for_exit = false;
+  // The child and all that it starts run without the processor's speculative shortcuts, as far as
+  // the kernel leaves that choice to processes.
+  bool enable_cpu_security_mitigations = false;
 };
 
 // Starts a child. The result is invalid when that failed. Somebody should wait for the child, or it

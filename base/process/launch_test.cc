@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/prctl.h>
 #include <unistd.h>
 
 #include <thread>
@@ -208,6 +209,22 @@ TEST_F(LaunchTest, ChildrenDieOfBrokenPipes) {
   int exit_code = 0;
   EXPECT_TRUE(LaunchProcess({"sh", "-c", "kill -PIPE $$"}).WaitForExit(&exit_code));
   EXPECT_EQ(exit_code, -1);
+}
+
+TEST_F(LaunchTest, MitigationsAreForTheChildAlone) {
+  const auto own_state = [] {
+    return prctl(PR_GET_SPECULATION_CTRL, PR_SPEC_STORE_BYPASS, 0L, 0L, 0L);
+  };
+  const int before = own_state();
+  const Process child = LaunchProcess(
+      std::vector<std::string>{
+          "/bin/sh", "-c", "grep -q 'Bypass:.*thread force disabled' /proc/self/status || exit 7"},
+      {.enable_cpu_security_mitigations = true});
+  int exit_code = -1;
+  ASSERT_TRUE(child.IsValid() && child.WaitForExit(&exit_code));
+  const bool has_choice = before > 0 && (before & PR_SPEC_PRCTL);
+  EXPECT_EQ(exit_code, has_choice ? 0 : 7);
+  EXPECT_EQ(own_state(), before);
 }
 
 }  // namespace

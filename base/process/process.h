@@ -66,6 +66,8 @@ class Process {
 // had.
 ScopedFD OpenProcessDescriptor(pid_t pid);
 
+inline pid_t GetCurrentProcId() { return getpid(); }
+
 // The process that started `pid`, or that has taken its place since. -1 when there is no `pid`.
 pid_t GetParentProcessId(pid_t pid);
 

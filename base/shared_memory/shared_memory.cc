@@ -28,7 +28,10 @@ size_t RoundUpToPages(size_t size) {
   return (size + GetPageSize() - 1) / GetPageSize() * GetPageSize();
 }
 
-bool Fits(PlatformSharedMemoryRegion::Mode mode, const ScopedFD& fd, uint64_t size) {
+using Mode = PlatformSharedMemoryRegion::Mode;
+using TakeError = PlatformSharedMemoryRegion::TakeError;
+
+std::optional<TakeError> FindMismatch(Mode mode, const ScopedFD& fd, uint64_t size) {
   // Only memory has seals, and memory of huge pages can't be unmapped like any other.
   const int seals = fcntl(fd.get(), F_GET_SEALS);
   struct statfs system;
@@ -36,18 +39,34 @@ bool Fits(PlatformSharedMemoryRegion::Mode mode, const ScopedFD& fd, uint64_t si
   if (seals < 0 || (seals & kFixedSize) != kFixedSize || fstatfs(fd.get(), &system) != 0 ||
       system.f_type != TMPFS_MAGIC || fstat(fd.get(), &status) != 0 ||
       static_cast<uint64_t>(status.st_size) < size) {
-    return false;
+    return TakeError::kNoSuchMemory;
   }
   const bool writable = !(seals & kReadOnlySeals);
-  if (mode == PlatformSharedMemoryRegion::Mode::kReadOnly) return !writable;
-  return writable && (fcntl(fd.get(), F_GETFL) & O_ACCMODE) == O_RDWR;
+  if (mode == Mode::kReadOnly) {
+    if (writable) return TakeError::kNotReadOnly;
+  } else if (!writable || (fcntl(fd.get(), F_GETFL) & O_ACCMODE) != O_RDWR) {
+    return TakeError::kNotWritable;
+  }
+  return std::nullopt;
 }
+
+class DefaultMapper final : public SharedMemoryMapper {
+ public:
+  uint8_t* Map(int fd, bool writable, uint64_t offset, size_t size) override {
+    const int protection = writable ? PROT_READ | PROT_WRITE : PROT_READ;
+    void* const pages = mmap(nullptr, size, protection, MAP_SHARED, fd, static_cast<off_t>(offset));
+    return pages == MAP_FAILED ? nullptr : static_cast<uint8_t*>(pages);
+  }
+  void Unmap(std::span<uint8_t> pages) override { PCHECK(munmap(pages.data(), pages.size()) == 0); }
+};
+
+constinit DefaultMapper g_default_mapper;
 
 }  // namespace
 
 SharedMemoryMapping::SharedMemoryMapping(std::span<uint8_t> pages, size_t start,
-                                         const UnguessableToken& guid)
-    : pages_(pages.data()), length_(pages.size()), start_(start), guid_(guid) {
+                                         const UnguessableToken& guid, SharedMemoryMapper* mapper)
+    : pages_(pages.data()), length_(pages.size()), start_(start), guid_(guid), mapper_(mapper) {
   CHECK(!partition_arena::IsOutsideAllocation(pages_, length_));
   SharedMemoryTracker::GetInstance()->Add(*this);
 }
@@ -56,7 +75,7 @@ SharedMemoryMapping::~SharedMemoryMapping() {
   if (!IsValid()) return;
   SharedMemoryTracker::GetInstance()->Remove(*this);
   CHECK(!partition_arena::IsOutsideAllocation(pages_, length_));
-  PCHECK(munmap(pages_, length_) == 0);
+  mapper_->Unmap({pages_.get(), length_});
   g_mapped_bytes -= RoundUpToPages(length_);
 }
 
@@ -72,8 +91,15 @@ PlatformSharedMemoryRegion PlatformSharedMemoryRegion::Create(Mode mode, uint64_
 
 PlatformSharedMemoryRegion PlatformSharedMemoryRegion::Take(ScopedFD fd, Mode mode, uint64_t size,
                                                             const UnguessableToken& guid) {
-  if (size == 0 || size > kMaxSize || !Fits(mode, fd, size)) return {};
-  return {std::move(fd), mode, size, guid};
+  auto region = TakeOrFail(std::move(fd), mode, size, guid);
+  return region.has_value() ? std::move(region.value()) : PlatformSharedMemoryRegion();
+}
+
+Expected<PlatformSharedMemoryRegion, TakeError> PlatformSharedMemoryRegion::TakeOrFail(
+    ScopedFD fd, Mode mode, uint64_t size, const UnguessableToken& guid) {
+  if (!fd.is_valid() || size == 0 || size > kMaxSize) return PlatformSharedMemoryRegion();
+  if (const std::optional<TakeError> error = FindMismatch(mode, fd, size)) return *error;
+  return PlatformSharedMemoryRegion(std::move(fd), mode, size, guid);
 }
 
 PlatformSharedMemoryRegion PlatformSharedMemoryRegion::Duplicate() const {
@@ -97,17 +123,17 @@ bool PlatformSharedMemoryRegion::ConvertToUnsafe() {
   return true;
 }
 
-SharedMemoryMapping PlatformSharedMemoryRegion::MapAt(uint64_t offset, uint64_t size) const {
+SharedMemoryMapping PlatformSharedMemoryRegion::MapAt(uint64_t offset, uint64_t size,
+                                                      SharedMemoryMapper* mapper) const {
   if (!IsValid() || size == 0 || offset > size_ || size > size_ - offset) return {};
   const size_t start = offset % GetPageSize();
   const size_t length = start + size;
-  const int protection = mode_ == Mode::kReadOnly ? PROT_READ : PROT_READ | PROT_WRITE;
+  if (!mapper) mapper = &g_default_mapper;
   const size_t reserved = RoundUpToPages(length);
   if (g_mapped_bytes.fetch_add(reserved) + reserved < kMaxMappedBytes) {
-    void* const pages = mmap(nullptr, length, protection, MAP_SHARED, fd_.get(),
-                             static_cast<off_t>(offset - start));
-    if (pages != MAP_FAILED)
-      return SharedMemoryMapping({static_cast<uint8_t*>(pages), length}, start, guid());
+    if (uint8_t* const pages =
+            mapper->Map(fd_.get(), mode_ != Mode::kReadOnly, offset - start, length))
+      return SharedMemoryMapping({pages, length}, start, guid(), mapper);
   }
   g_mapped_bytes -= reserved;
   return {};

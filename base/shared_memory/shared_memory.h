@@ -8,6 +8,7 @@
 #include <span>
 #include <utility>
 
+#include "base/containers/expected.h"
 #include "base/core/raw_ptr.h"
 #include "base/core/scoped_fd.h"
 #include "base/system/identifiers.h"
@@ -15,6 +16,18 @@
 // Memory that processes share. One of them creates a region, maps it and sends its descriptor to
 // others. Regions and mappings are used by one thread at a time.
 namespace base {
+
+// Maps regions in another way than the usual one, for example at chosen addresses. It lives longer
+// than its mappings.
+class SharedMemoryMapper {
+ public:
+  // `offset` is a multiple of the page size. Returns the address of `size` bytes, or null.
+  virtual uint8_t* Map(int fd, bool writable, uint64_t offset, size_t size) = 0;
+  virtual void Unmap(std::span<uint8_t> pages) = 0;
+
+ protected:
+  ~SharedMemoryMapper() = default;
+};
 
 // A region's bytes in this process, unmapped when the object goes. Needs no region any more.
 class SharedMemoryMapping {
@@ -25,13 +38,15 @@ class SharedMemoryMapping {
       : pages_(std::exchange(other.pages_, nullptr)),
         length_(std::exchange(other.length_, 0)),
         start_(std::exchange(other.start_, 0)),
-        guid_(other.guid_) {}
+        guid_(other.guid_),
+        mapper_(other.mapper_) {}
   SharedMemoryMapping& operator=(SharedMemoryMapping&& other) noexcept {
     SharedMemoryMapping taken(std::move(other));
     std::swap(pages_, taken.pages_);
     std::swap(length_, taken.length_);
     std::swap(start_, taken.start_);
     std::swap(guid_, taken.guid_);
+    std::swap(mapper_, taken.mapper_);
     return *this;
   }
   ~SharedMemoryMapping();
@@ -48,13 +63,15 @@ class SharedMemoryMapping {
  private:
   friend class PlatformSharedMemoryRegion;
 
-  SharedMemoryMapping(std::span<uint8_t> pages, size_t start, const UnguessableToken& guid);
+  SharedMemoryMapping(std::span<uint8_t> pages, size_t start, const UnguessableToken& guid,
+                      SharedMemoryMapper* mapper);
 
   // From the beginning of the first page on.
   raw_ptr<uint8_t> pages_;
   size_t length_ = 0;
   size_t start_ = 0;
   std::optional<UnguessableToken> guid_;
+  raw_ptr<SharedMemoryMapper> mapper_;
 };
 
 // Memory that can be mapped, here and in every process that gets its descriptor. Its size never
@@ -88,6 +105,12 @@ class PlatformSharedMemoryRegion {
   // has at least this size, will always have it, and can be used as `mode` says and not otherwise.
   static PlatformSharedMemoryRegion Take(ScopedFD fd, Mode mode, uint64_t size,
                                          const UnguessableToken& guid);
+  // The same, but says what is wrong with the descriptor. Without one, and for a size that no
+  // region has, the answer is an invalid region.
+  enum class TakeError { kNotReadOnly = 0, kNotWritable = 1, kNoSuchMemory = 2 };
+  static Expected<PlatformSharedMemoryRegion, TakeError> TakeOrFail(ScopedFD fd, Mode mode,
+                                                                    uint64_t size,
+                                                                    const UnguessableToken& guid);
 
   bool IsValid() const { return fd_.is_valid(); }
   Mode mode() const { return mode_; }
@@ -109,7 +132,8 @@ class PlatformSharedMemoryRegion {
 
   // Maps a part of the region, or all of it. The result is invalid when there is no such part, and
   // when this process would have 32 GiB of mappings.
-  SharedMemoryMapping MapAt(uint64_t offset, uint64_t size) const;
+  SharedMemoryMapping MapAt(uint64_t offset, uint64_t size,
+                            SharedMemoryMapper* mapper = nullptr) const;
   SharedMemoryMapping Map() const { return MapAt(0, size_); }
 
  private:

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/shared_memory/typed_regions.h"
 #include "base/system/sys_info.h"
 #include "testing/child.h"
 
@@ -163,6 +164,59 @@ TEST(SharedMemoryDeathTest, WritableRegionsHaveOneOwner) {
   EXPECT_DEATH(region.ConvertToReadOnly(), "Check failed");
   Region none;
   EXPECT_FALSE(none.ConvertToReadOnly() || none.ConvertToUnsafe() || none.Duplicate().IsValid());
+}
+
+TEST(SharedMemoryTest, SaysWhyADescriptorIsRefused) {
+  using Error = Region::TakeError;
+  const auto take = [](ScopedFD fd, Mode mode, uint64_t size) {
+    return Region::TakeOrFail(std::move(fd), mode, size, UnguessableToken::Create());
+  };
+  const auto writable = [] { return Region::CreateUnsafe(100).TakeDescriptor(); };
+  Region read_only = Region::CreateWritable(100);
+  ASSERT_TRUE(read_only.ConvertToReadOnly());
+
+  EXPECT_EQ(take(writable(), Mode::kReadOnly, 100).error(), Error::kNotReadOnly);
+  EXPECT_EQ(take(read_only.TakeDescriptor(), Mode::kUnsafe, 100).error(), Error::kNotWritable);
+  EXPECT_EQ(take(writable(), Mode::kUnsafe, 101).error(), Error::kNoSuchMemory);
+  EXPECT_FALSE(take(writable(), Mode::kUnsafe, 0).value().IsValid());
+  EXPECT_FALSE(take(ScopedFD(), Mode::kUnsafe, 100).value().IsValid());
+}
+
+TEST(SharedMemoryTest, TypedRegionsKeepToTheirMode) {
+  const auto unsafe = UnsafeSharedMemoryRegion::Create(10);
+  unsafe.Map().memory()[9] = 'x';
+  UnsafeSharedMemoryRegion copy = unsafe.Duplicate();
+  EXPECT_EQ(copy.guid(), unsafe.guid());
+  EXPECT_EQ(copy.MapAt(9, 1).memory()[0], 'x');
+  EXPECT_EQ(TakePlatformSharedMemoryRegion(std::move(copy)).mode(), Mode::kUnsafe);
+  EXPECT_TRUE(
+      TakePlatformSharedMemoryRegion(WritableSharedMemoryRegion::Create(10)).ConvertToReadOnly());
+  EXPECT_DEATH(WritableSharedMemoryRegion{Region::CreateUnsafe(10)}, "");
+}
+
+TEST(SharedMemoryTest, AMappingGoesBackToTheMapperThatMadeIt) {
+  struct Mapper final : SharedMemoryMapper {
+    uint8_t* Map(int fd, bool writable, uint64_t offset, size_t size) override {
+      EXPECT_TRUE(writable);
+      void* const start =
+          mmap(nullptr, size, PROT_READ, MAP_SHARED, fd, static_cast<off_t>(offset));
+      mapped = {static_cast<uint8_t*>(start), size};
+      return mapped.data();
+    }
+    void Unmap(std::span<uint8_t> pages) override {
+      EXPECT_TRUE(pages.data() == mapped.data() && pages.size() == mapped.size());
+      munmap(pages.data(), std::exchange(mapped, {}).size());
+    }
+    std::span<uint8_t> mapped;
+  } mapper;
+  const Region region = Region::CreateUnsafe(2 * GetPageSize());
+  SharedMemoryMapping mapping = region.Map();
+  mapping.memory()[GetPageSize() + 7] = 'x';
+  mapping = region.MapAt(GetPageSize() + 7, 3, &mapper);
+  EXPECT_EQ(mapper.mapped.size(), 10u);
+  EXPECT_EQ(mapping.memory()[0], 'x');
+  mapping = {};
+  EXPECT_TRUE(mapper.mapped.empty());
 }
 
 }  // namespace

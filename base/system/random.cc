@@ -1,11 +1,14 @@
 #include "base/system/random.h"
 
 #include <errno.h>
+#include <fcntl.h>
 #include <sys/random.h>
+#include <unistd.h>
 
 #include <limits>
 
 #include "base/core/check.h"
+#include "base/files/file_util.h"
 
 namespace base {
 namespace {
@@ -18,9 +21,19 @@ double ToUnitInterval(uint64_t value) { return static_cast<double>(value >> 11) 
 void RandBytes(std::span<uint8_t> output) {
   while (!output.empty()) {
     const ssize_t count = getrandom(output.data(), output.size(), 0);
-    CHECK(count > 0 || errno == EINTR);
-    if (count > 0) output = output.subspan(count);
+    if (count > 0) {
+      output = output.subspan(count);
+    } else if (errno != EINTR) {
+      CHECK(ReadFromFD(GetUrandomFD(), reinterpret_cast<char*>(output.data()), output.size()));
+      return;
+    }
   }
+}
+
+int GetUrandomFD() {
+  static const int fd = TEMP_FAILURE_RETRY(open("/dev/urandom", O_RDONLY | O_CLOEXEC));
+  CHECK(fd >= 0);
+  return fd;
 }
 
 std::string RandBytesAsString(size_t length) {

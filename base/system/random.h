@@ -12,6 +12,10 @@ namespace base {
 // of such bytes the process ends. All functions below draw from here.
 void RandBytes(std::span<uint8_t> output);
 std::string RandBytesAsString(size_t length);
+
+// The random device, from which the bytes come where the system call for them is forbidden. Opened
+// on first use and never closed; a failure ends the process.
+int GetUrandomFD();
 uint64_t RandUint64();
 
 // Each number from 0 below `range`, which must not be 0, is equally likely.

@@ -25,6 +25,23 @@ constexpr std::string_view kArchitecture = "x86_64";
 constexpr std::string_view kArchitecture = "arm64";
 #endif
 
+// Empty when there is no such setting.
+std::string ReadSysctl(std::string_view name) {
+  std::string path, text;
+  ReplaceChars(name, ".", "/", &path);
+  ReadFileToString(FilePath("/proc/sys").Append(path), &text);
+  return std::string(TrimWhitespaceASCII(text));
+}
+
+// An emulator answers `uname` itself, so the kernel is asked.
+std::string_view MachineArchitecture() {
+  static const std::string_view architecture = []() -> std::string_view {
+    const std::string name = ReadSysctl("kernel.arch");
+    return name == "aarch64" ? "arm64" : name == "x86_64" ? "x86_64" : kArchitecture;
+  }();
+  return architecture;
+}
+
 int CountSlowestProcessors() {
   std::map<int, int> processors_by_speed;
   for (int i = 0; i < NumberOfProcessors(); ++i) {
@@ -53,9 +70,20 @@ std::string OperatingSystemName() { return std::string(kPlatformFacts.os_name); 
 
 std::string OperatingSystemVersion() { return std::string(kPlatformFacts.os_version); }
 
-std::string OperatingSystemArchitecture() { return std::string(kPlatformFacts.os_architecture); }
+std::string OperatingSystemArchitecture() {
+  return std::string(ProcessIsTranslated() ? MachineArchitecture()
+                                           : kPlatformFacts.os_architecture);
+}
 
 std::string ProcessArchitecture() { return std::string(kArchitecture); }
+
+bool ProcessIsTranslated() { return MachineArchitecture() != kArchitecture; }
+
+std::optional<int> GetSysctlIntValue(std::string_view name) {
+  int value = 0;
+  if (!StringToInt(ReadSysctl(name), &value)) return std::nullopt;
+  return value;
+}
 
 int NumberOfProcessors() {
   static const int count = static_cast<int>(sysconf(_SC_NPROCESSORS_CONF));

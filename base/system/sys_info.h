@@ -26,6 +26,12 @@ std::string OperatingSystemVersion();
 std::string OperatingSystemArchitecture();
 // What the program was built for.
 std::string ProcessArchitecture();
+// Whether an emulator runs the program on a machine of the other architecture. That one is then
+// the operating system's.
+bool ProcessIsTranslated();
+
+// A number among the kernel's settings, such as "kernel.pid_max". Nothing for any other name.
+std::optional<int> GetSysctlIntValue(std::string_view name);
 
 int NumberOfProcessors();
 // How many processors are of the slowest kind; 0 when all are alike.

@@ -1,13 +1,29 @@
+#include <errno.h>
 #include <gtest/gtest.h>
+#include <sys/random.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <set>
 #include <thread>
+#include <vector>
 
 #include "base/diagnostics/command_line.h"
 #include "base/system/identifiers.h"
 #include "base/system/random.h"
 #include "base/system/sys_info.h"
 #include "testing/child.h"
+
+namespace {
+bool g_is_getrandom_forbidden = false;
+}  // namespace
+
+extern "C" ssize_t getrandom(void* buffer, size_t size, unsigned flags) {
+  if (!g_is_getrandom_forbidden) return syscall(SYS_getrandom, buffer, size, flags);
+  errno = ENOSYS;
+  return -1;
+}
 
 namespace base {
 namespace {
@@ -94,6 +110,21 @@ TEST(SysInfoTest, DescribesTheMachine) {
   EXPECT_FALSE(AmountOfFreeDiskSpace(FilePath("/nothing/here")));
   EXPECT_EQ(OperatingSystemName(), "Mac OS X");
   EXPECT_EQ(OperatingSystemVersion(), kPlatformFacts.os_version);
+}
+
+TEST(RandomTest, BytesComeFromTheDeviceWhereTheCallIsForbidden) {
+  std::vector<uint8_t> bytes(4096);
+  g_is_getrandom_forbidden = true;
+  RandBytes(bytes);
+  g_is_getrandom_forbidden = false;
+  // 16 are to be expected.
+  EXPECT_LT(std::ranges::count(bytes, 0), 100);
+}
+
+TEST(SysInfoTest, ReadsNumbersAmongTheKernelsSettings) {
+  EXPECT_GT(GetSysctlIntValue("kernel.pid_max"), getpid());
+  for (const char* name : {"kernel.ostype", "kernel", "kernel.nothing", ""})
+    EXPECT_EQ(GetSysctlIntValue(name), std::nullopt) << name;
 }
 
 }  // namespace

@@ -17,19 +17,25 @@ void AtomicFlagSet::AtomicFlag::ReleaseAtomicFlag() {
   if (!group) return;
   group->active.fetch_and(~bit, std::memory_order_relaxed);
   group->due &= ~bit;
+  group->allocated &= ~bit;
+  // Goes when the set is in order again, since that may release other flags.
+  const RepeatingClosure callback = std::exchange(group->callbacks[std::countr_zero(bit)], nullptr);
   set_->free_places_.push_back({group, bit});
-  group->callbacks[std::countr_zero(bit)].Reset();
+  set_->may_have_empty_groups_ |= !group->allocated;
+  set_->FreeEmptyGroups();
 }
 
 AtomicFlagSet::AtomicFlag AtomicFlagSet::AddFlag(RepeatingClosure callback) {
   if (free_places_.empty()) AddGroup();
   const Place place = free_places_.back();
   free_places_.pop_back();
+  place.group->allocated |= place.bit;
   place.group->callbacks[std::countr_zero(place.bit)] = std::move(callback);
   return AtomicFlag(this, place);
 }
 
 void AtomicFlagSet::RunActiveCallbacks() {
+  ++running_sweeps_;
   // By index, since callbacks may add groups.
   for (size_t i = 0; i < groups_.size(); ++i) {
     Group& group = *groups_[i];
@@ -42,6 +48,15 @@ void AtomicFlagSet::RunActiveCallbacks() {
       group.callbacks[index].Run();
     }
   }
+  --running_sweeps_;
+  FreeEmptyGroups();
+}
+
+void AtomicFlagSet::FreeEmptyGroups() {
+  if (!may_have_empty_groups_ || running_sweeps_ > 0) return;
+  may_have_empty_groups_ = false;
+  std::erase_if(free_places_, [](const Place& place) { return !place.group->allocated; });
+  std::erase_if(groups_, [](const std::unique_ptr<Group>& group) { return !group->allocated; });
 }
 
 void AtomicFlagSet::AddGroup() {

@@ -21,6 +21,7 @@ class AtomicFlagSet {
     std::atomic<uint64_t> active = 0;
     // Taken from `active` by the running sweep, and not yet run.
     uint64_t due = 0;
+    uint64_t allocated = 0;
     std::array<RepeatingClosure, 64> callbacks;
   };
   struct Place {
@@ -68,12 +69,18 @@ class AtomicFlagSet {
   // release and activate flags; what they activate may be left for the next call.
   void RunActiveCallbacks();
 
+  size_t group_count_for_testing() const { return groups_.size(); }
+
  private:
   void AddGroup();
+  void FreeEmptyGroups();
 
   std::vector<std::unique_ptr<Group>> groups_;
   // The one released last is handed out first.
   std::vector<Place> free_places_;
+  // A group without flags goes at once, or at the end of the sweeps that are walking it.
+  int running_sweeps_ = 0;
+  bool may_have_empty_groups_ = false;
 };
 
 }  // namespace base

@@ -58,6 +58,20 @@ TEST(AtomicFlagSetTest, CallbacksMayChangeTheSet) {
   EXPECT_EQ(runs, 2);
 }
 
+TEST(AtomicFlagSetTest, AGroupGoesWithItsLastFlagAlsoDuringASweep) {
+  AtomicFlagSet set;
+  std::vector<AtomicFlagSet::AtomicFlag> flags;
+  for (int i = 0; i < 65; ++i) flags.push_back(set.AddFlag(Call([&flags] { flags.clear(); })));
+  EXPECT_EQ(set.group_count_for_testing(), 2u);
+  flags.pop_back();
+  EXPECT_EQ(set.group_count_for_testing(), 1u);
+  flags[0].SetActive(true);
+  set.RunActiveCallbacks();
+  EXPECT_EQ(set.group_count_for_testing(), 0u);
+  flags.push_back(set.AddFlag(Call([] {})));
+  EXPECT_EQ(set.group_count_for_testing(), 1u);
+}
+
 TEST(AtomicFlagSetTest, LosesNoActivationByOtherThreads) {
   constexpr int kThreads = 3, kMessages = 3000;
   AtomicFlagSet set;

@@ -64,11 +64,19 @@ class ThreadPoolInstance {
   // How many tasks were meant to run at once, not counting those that are blocked.
   virtual size_t GetMaxConcurrentNonBlockedTasksDeprecated(const TaskTraits& traits) const = 0;
 
+  // While there are fences no tasks start, or no best-effort ones. Shutdown ignores them.
+  virtual void BeginFence() = 0;
+  virtual void EndFence() = 0;
+  virtual void BeginBestEffortFence() = 0;
+  virtual void EndBestEffortFence() = 0;
+
   // Waits until no task runs or waits, and lifts fences meanwhile. Delayed tasks don't count, and
   // none does after shutdown.
   virtual void FlushForTesting() = 0;
   // Runs `done` then instead, on any thread; at once if it is so already. Lifts no fence.
   virtual void FlushAsyncForTesting(OnceClosure done) = 0;
+  // Shuts the pool down and waits until all of its threads have ended.
+  virtual void JoinForTesting() = 0;
 };
 
 }  // namespace base

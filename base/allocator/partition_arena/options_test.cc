@@ -10,6 +10,7 @@
 #include "base/allocator/partition_arena/testing.h"
 #include "base/allocator/partition_arena/thread_cache.h"
 #include "base/core/raw_ptr.h"
+#include "base/memory/raw_ptr_vector.h"
 
 namespace partition_arena {
 namespace {
@@ -78,7 +79,7 @@ TEST(RefCountTest, OneOfTheOwnerAndTheLastPointerFreesTheSlot) {
     std::barrier start(2);
     std::thread other([&] {
       start.arrive_and_wait();
-      pointers.clear();
+      base::ClearRawPtrVector(pointers);
     });
     start.arrive_and_wait();
     for (void* const object : objects) Partition::Free(object);

@@ -1,6 +1,7 @@
 #ifndef BASE_METRICS_FIELD_TRIALS_FIELD_TRIAL_PARAMS_H_
 #define BASE_METRICS_FIELD_TRIALS_FIELD_TRIAL_PARAMS_H_
 
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -29,7 +30,15 @@ struct FeatureParam<TimeDelta> {
   Feature& feature;
   const char* name;
   TimeDelta default_value;
+  mutable std::once_flag first_read = {};
+  mutable TimeDelta cached_value = {};
 
+  // What the first call found, as long as that is allowed.
+  TimeDelta Get() const {
+    if (!IsFeatureParamWithCacheEnabled()) return GetWithoutCache();
+    std::call_once(first_read, [this] { cached_value = GetWithoutCache(); });
+    return cached_value;
+  }
   TimeDelta GetWithoutCache() const {
     return GetFieldTrialParamByFeatureAsTimeDelta(feature, name, default_value);
   }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/features.h"
 #include "base/metrics/field_trials/field_trial_params.h"
 #include "testing/output.h"
 
@@ -73,6 +74,19 @@ TEST(FieldTrialTest, ParametersAreReadBackFromASoundRecord) {
   EXPECT_EQ(params, (FieldTrialParams{{"a", "1"}}));
   entry->pickle_size = UINT64_MAX - 7;
   EXPECT_FALSE(FieldTrialList::GetParamsFromSharedMemory(trial, &params));
+}
+
+TEST(FieldTrialTest, AParameterIsKeptFromItsFirstReadingWhileThatIsAllowed) {
+  FieldTrial trial("Cached", "G", {});
+  Associate("Cached", "G", {{"pause", "30s"}});
+  Feature feature = {"Cached", true};
+  const FeatureParam<TimeDelta> pause = {feature, "pause", Seconds(1)};
+  EXPECT_EQ(pause.Get(), Seconds(1));
+  feature.trial = &trial;
+  EXPECT_EQ(pause.Get(), Seconds(1));
+  kFeatureParamWithCache.enabled_by_default = false;
+  EXPECT_EQ(pause.Get(), Seconds(30));
+  kFeatureParamWithCache.enabled_by_default = true;
 }
 
 TEST(FieldTrialTest, ADurationIsTheTrialsOrTheDefault) {

@@ -16,10 +16,11 @@ SingleThreadTaskExecutor::SingleThreadTaskExecutor(MessagePumpType type, bool is
 }
 
 SingleThreadTaskExecutor::SingleThreadTaskExecutor(const Unbound& unbound)
-    : sequence_manager_(
-          CreateUnboundSequenceManager(std::make_unique<ThreadControllerImpl>(
-                                           unbound.settings.clock, unbound.settings.is_main_thread),
-                                       unbound.settings)),
+    : sequence_manager_(CreateUnboundSequenceManager(
+          std::make_unique<ThreadControllerImpl>(unbound.settings.clock,
+                                                 unbound.settings.is_main_thread,
+                                                 unbound.settings.records_lock_metrics),
+          unbound.settings)),
       default_queue_(sequence_manager_->CreateTaskQueue({})) {
   sequence_manager_->SetDefaultTaskQueue(default_queue_.get());
 }

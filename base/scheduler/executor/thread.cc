@@ -7,20 +7,50 @@
 #include "base/threading/thread_restrictions.h"
 
 namespace base {
+namespace {
+
+class SequenceManagerThreadDelegate final : public ThreadDelegate {
+ public:
+  using PumpFactory = OnceCallback<std::unique_ptr<MessagePump>()>;
+  using Settings = SingleThreadTaskExecutor::Settings;
+
+  // Takes the pump factory out of `options`.
+  static std::unique_ptr<ThreadDelegate> Create(Thread::Options& options) {
+    PumpFactory factory = std::move(options.message_pump_factory);
+    const MessagePumpType type = factory ? MessagePumpType::kCustom : options.message_pump_type;
+    if (!factory) factory = BindOnce(&MessagePump::Create, type);
+    return std::make_unique<SequenceManagerThreadDelegate>(
+        options.sequence_manager_settings.value_or(Settings{.message_pump_type = type}),
+        std::move(factory));
+  }
+
+  SequenceManagerThreadDelegate(const Settings& settings, PumpFactory pump_factory)
+      : executor_(SingleThreadTaskExecutor::Unbound{settings}),
+        pump_factory_(std::move(pump_factory)) {}
+
+  // ThreadDelegate:
+  scoped_refptr<SingleThreadTaskRunner> GetDefaultTaskRunner() override {
+    return executor_.task_runner();
+  }
+  void BindToCurrentThread() override {
+    executor_.BindToCurrentThread(std::move(pump_factory_).Run());
+  }
+
+ private:
+  SingleThreadTaskExecutor executor_;
+  PumpFactory pump_factory_;
+};
+
+}  // namespace
 
 Thread::~Thread() { StopAndWait(); }
 
 bool Thread::StartWithOptions(Options options) {
   CHECK(handle_.is_null() && !can_be_stopped_);
   WaitForDetachedThread();
-  if (options.message_pump_factory) options.message_pump_type = MessagePumpType::kCustom;
-  message_pump_factory_ = std::move(options.message_pump_factory);
-  if (!message_pump_factory_)
-    message_pump_factory_ = BindOnce(&MessagePump::Create, options.message_pump_type);
-  executor_ = std::make_unique<SingleThreadTaskExecutor>(
-      SingleThreadTaskExecutor::Unbound{options.sequence_manager_settings.value_or(
-          SingleThreadTaskExecutor::Settings{.message_pump_type = options.message_pump_type})});
-  task_runner_ = executor_->task_runner();
+  const bool has_own_delegate = delegate_ != nullptr;
+  if (!has_own_delegate) delegate_ = SequenceManagerThreadDelegate::Create(options);
+  task_runner_ = delegate_->GetDefaultTaskRunner();
   started_.Reset();
   can_be_stopped_ = true;
   id_ = 0;
@@ -32,7 +62,7 @@ bool Thread::StartWithOptions(Options options) {
     return true;
   is_detached_ = false;
   can_be_stopped_ = false;
-  executor_ = nullptr;
+  if (!has_own_delegate) delegate_ = nullptr;
   return false;
 }
 
@@ -40,7 +70,7 @@ void Thread::ThreadMain() {
   PlatformThread::SetName(name_);
   id_ = PlatformThread::CurrentId();
   id_.notify_all();
-  executor_->BindToCurrentThread(std::move(message_pump_factory_).Run());
+  delegate_->BindToCurrentThread();
   Init();
   started_.Signal();
   {
@@ -50,7 +80,7 @@ void Thread::ThreadMain() {
     CleanUp();
     run_loop_ = nullptr;
   }
-  executor_ = nullptr;
+  delegate_ = nullptr;
   if (is_detached_) detached_thread_ended_.Raise();
 }
 

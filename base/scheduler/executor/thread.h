@@ -17,6 +17,16 @@
 
 namespace base {
 
+// What takes and runs the tasks of a `Thread`. Destroyed on that thread when it ends.
+class ThreadDelegate {
+ public:
+  virtual ~ThreadDelegate() = default;
+  // Asked before the thread exists.
+  virtual scoped_refptr<SingleThreadTaskRunner> GetDefaultTaskRunner() = 0;
+  // Afterwards the calling thread can run a `RunLoop`.
+  virtual void BindToCurrentThread() = 0;
+};
+
 // A thread that runs the tasks posted to it until it is stopped. Started, stopped and destroyed by
 // one owner; the rest may happen on any thread.
 class Thread : private PlatformThread::Delegate {
@@ -34,7 +44,9 @@ class Thread : private PlatformThread::Delegate {
     std::optional<SingleThreadTaskExecutor::Settings> sequence_manager_settings;
   };
 
-  explicit Thread(std::string name) : name_(std::move(name)) {}
+  // `delegate` serves the first run, in place of the options' pump and settings.
+  explicit Thread(std::string name, std::unique_ptr<ThreadDelegate> delegate = nullptr)
+      : name_(std::move(name)), delegate_(std::move(delegate)) {}
   // Stops the thread, and waits also for one that isn't joinable. That is too late for a derived
   // class whose hooks or tasks use its members: it calls `StopAndWait` in its own destructor.
   ~Thread() override;
@@ -88,8 +100,7 @@ class Thread : private PlatformThread::Delegate {
   std::atomic<bool> can_be_stopped_ = false;
 
   // Prepared by the owner, then used by the thread.
-  OnceCallback<std::unique_ptr<MessagePump>()> message_pump_factory_;
-  std::unique_ptr<SingleThreadTaskExecutor> executor_;
+  std::unique_ptr<ThreadDelegate> delegate_;
   raw_ptr<RunLoop> run_loop_;
 };
 

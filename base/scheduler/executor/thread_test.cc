@@ -299,5 +299,36 @@ TEST(MainThreadTest, AProcessHasAtMostOne) {
   EXPECT_FALSE(SingleThreadTaskRunner::GetMainThreadDefault());
 }
 
+TEST(ThreadTest, RunsOnceWithTheDelegateItWasGiven) {
+  class Delegate : public ThreadDelegate {
+   public:
+    explicit Delegate(std::vector<PlatformThreadId>* calls) : calls_(calls) {}
+    ~Delegate() override { calls_->push_back(PlatformThread::CurrentId()); }
+    scoped_refptr<SingleThreadTaskRunner> GetDefaultTaskRunner() override {
+      return executor_.task_runner();
+    }
+    void BindToCurrentThread() override {
+      executor_.BindToCurrentThread(MessagePump::Create(MessagePumpType::kDefault));
+      calls_->push_back(PlatformThread::CurrentId());
+    }
+
+   private:
+    std::vector<PlatformThreadId>* const calls_;
+    SingleThreadTaskExecutor executor_{SingleThreadTaskExecutor::Unbound{}};
+  };
+  std::vector<PlatformThreadId> calls;
+  auto delegate = std::make_unique<Delegate>(&calls);
+  delegate->GetDefaultTaskRunner()->PostTask(
+      FROM_HERE, BindOnce([](std::vector<PlatformThreadId>* calls) { calls->push_back(0); },
+                          Unretained(&calls)));
+  Thread thread("Test", std::move(delegate));
+  ASSERT_TRUE(thread.Start());
+  const PlatformThreadId id = thread.GetThreadId();
+  thread.Stop();
+  ASSERT_TRUE(thread.Start());
+  thread.Stop();
+  EXPECT_EQ(calls, (std::vector<PlatformThreadId>{id, 0, id}));
+}
+
 }  // namespace
 }  // namespace base

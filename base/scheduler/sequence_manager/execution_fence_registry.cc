@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/diagnostics/check_error.h"
+#include "base/diagnostics/milestone_check.h"
 
 namespace base::sequence_manager {
 
@@ -14,14 +14,14 @@ ExecutionFenceRegistry& ExecutionFenceRegistry::Get() {
 void ExecutionFenceRegistry::Add(SequenceManager* manager) {
   const AutoLock hold(lock_);
   const bool inserted = std::ranges::count(managers_, manager) == 0;
-  CHECK_LOGGED(inserted);
+  CHECK_NOT_FATAL_UNTIL(145, inserted);
   managers_.push_back(manager);
 }
 
 void ExecutionFenceRegistry::Remove(SequenceManager* manager) {
   const AutoLock hold(lock_);
   const size_t erased = std::erase(managers_, manager);
-  CHECK_LOGGED(erased == 1u);
+  CHECK_OP_NOT_FATAL_UNTIL(145, EQ, erased, 1u);
 }
 
 std::vector<SequenceManager*> ExecutionFenceRegistry::managers() {

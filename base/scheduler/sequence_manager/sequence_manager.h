@@ -55,6 +55,8 @@ class SequenceManager {
     MessagePumpType message_pump_type = MessagePumpType::kDefault;
     // Its default runner becomes that of the main thread. A process has at most one such manager.
     bool is_main_thread = false;
+    // The thread that makes the manager gets a `LockMetricsRecorder`.
+    bool records_lock_metrics = false;
     // The manager is in the `ExecutionFenceRegistry` while it lives.
     bool registers_with_execution_fences = false;
     const TickClock* clock = DefaultTickClock::GetInstance();

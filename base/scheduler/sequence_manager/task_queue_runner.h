@@ -9,10 +9,10 @@
 
 #include "base/core/lock.h"
 #include "base/core/raw_ptr.h"
-#include "base/scheduler/common/operations_controller.h"
 #include "base/scheduler/sequence_manager/task.h"
 #include "base/scheduler/sequence_manager/task_deque.h"
 #include "base/scheduler/sequence_manager/task_queue.h"
+#include "base/synchronization/operations_controller.h"
 #include "base/task/atomic_flag_set.h"
 #include "base/task/single_thread_task_runner.h"
 #include "base/threading/associated_thread_id.h"

@@ -11,8 +11,8 @@ namespace base {
 namespace {
 
 // Longer delays don't need to be precise.
-constexpr FeatureParam<TimeDelta> kMaxPreciseDelay = {kAddTaskLeeway, "max_precise_delay",
-                                                      Milliseconds(36)};
+constinit const FeatureParam<TimeDelta> kMaxPreciseDelay = {kAddTaskLeeway, "max_precise_delay",
+                                                            Milliseconds(36)};
 
 }  // namespace
 
@@ -31,7 +31,7 @@ void DelayedTaskManager::Start(scoped_refptr<SingleThreadTaskRunner> service_run
 bool DelayedTaskManager::Add(PooledTask& task) {
   CHECK(task.task);
   if (task.delay_policy == DelayPolicy::kPrecise &&
-      task.delayed_run_time - task.queue_time >= kMaxPreciseDelay.GetWithoutCache())
+      task.delayed_run_time - task.queue_time >= kMaxPreciseDelay.Get())
     task.delay_policy = DelayPolicy::kFlexibleNoSooner;
 
   scoped_refptr<SingleThreadTaskRunner> service_runner;

@@ -16,10 +16,18 @@ Job::Job(scoped_refptr<TaskRouter> router, const TaskTraits& traits, Callbacks c
 // The thread that comes brings the next one.
 bool Job::Enqueue() {
   if (!WantsThread() || queued_.exchange(true)) return true;
-  PooledTask task(MakePendingTask(FROM_HERE, BindOnce(&Job::Run, this), TimeDelta()), traits_);
-  task.priority = priority_;
+  const ThreadType priority = priority_;
+  PooledTask task(MakePendingTask(FROM_HERE, BindOnce(&Job::Run, this, priority), TimeDelta()),
+                  traits_);
+  task.priority = priority;
+  task.starts_job = !started_.exchange(true);
   task.worker_count = static_cast<uint8_t>(std::min<size_t>(threads_, UINT8_MAX));
   return router_->PostTask(std::move(task));
+}
+
+void Job::UpdatePriority(TaskPriority priority) {
+  const auto type = static_cast<ThreadType>(priority);
+  if (priority_.exchange(type) != type && queued_.exchange(false)) Enqueue();
 }
 
 bool Job::ShouldYield() const {
@@ -28,7 +36,9 @@ bool Job::ShouldYield() const {
 
 bool Job::WantsThread() const { return !cancelled_ && threads_ < callbacks_.max_concurrency.Run(); }
 
-void Job::Run() {
+void Job::Run(ThreadType priority) {
+  // Another task has taken this one's place.
+  if (priority != priority_) return;
   queued_ = false;
   const size_t other_threads = threads_++;
   if (!cancelled_ && other_threads < callbacks_.max_concurrency.Run()) {

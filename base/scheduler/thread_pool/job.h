@@ -28,8 +28,8 @@ class Job : public RefCountedThreadSafe<Job> {
   // No further thread comes to work.
   void Cancel() { cancelled_ = true; }
 
-  // Applies to threads that come from now on.
-  void UpdatePriority(TaskPriority priority) { priority_ = static_cast<ThreadType>(priority); }
+  // Applies to threads that come from now on, also to one that was asked for already.
+  void UpdatePriority(TaskPriority priority);
 
   // Whether the calling thread is needed for other tasks, or no longer suits the job's priority.
   // The job gets one back later.
@@ -40,13 +40,15 @@ class Job : public RefCountedThreadSafe<Job> {
   ~Job() = default;
 
   bool WantsThread() const;
-  void Run();
+  // `priority` is that with which the thread was asked for.
+  void Run(ThreadType priority);
 
   const scoped_refptr<TaskRouter> router_;
   const TaskTraits traits_;
   const Callbacks callbacks_;
   std::atomic<ThreadType> priority_;
   std::atomic<size_t> threads_ = 0;
+  std::atomic<bool> started_ = false;
   std::atomic<bool> queued_ = false;
   std::atomic<bool> cancelled_ = false;
 };

@@ -34,6 +34,8 @@ struct PooledTask : PendingTask {
   TaskTraits traits;
   // For the task that brings a further thread to a job: how many that has already.
   uint8_t worker_count = 0;
+  // It is the first of those.
+  bool starts_job = false;
   ThreadType priority = ThreadType::kDefault;
   SequenceToken token;
   // Null for a task that stands alone.

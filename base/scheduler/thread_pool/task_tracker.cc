@@ -3,6 +3,7 @@
 #include "base/core/trace_event.h"
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
+#include "base/scheduler/thread_pool/keep_frame.h"
 #include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
 #include "base/scheduler/thread_pool/scoped_task_environment.h"
 
@@ -29,7 +30,7 @@ bool TaskTracker::WillPostTask(PooledTask* task) {
   task->sequence_num = next_sequence_num_.fetch_add(1, std::memory_order_relaxed);
   if (HasShutdownStarted() && (!MayRun(*task) || ScopedFizzleBlockShutdownTasks::IsActive()))
     return false;
-  annotator_.WillQueueTask("ThreadPool_PostTask", task);
+  annotator_.WillQueueTask(task->starts_job ? "ThreadPool_PostJob" : "ThreadPool_PostTask", task);
   return true;
 }
 
@@ -51,12 +52,39 @@ PooledTask TaskTracker::RunTask(PooledTask&& task) {
         "toplevel", "ThreadPool_RunTask",
         [&](TraceEventContext& event) { annotator_.EmitTaskDetails(event, task); });
     if (MayRun(task)) {
-      annotator_.RunTask(task);
+      RunByShutdownBehavior(task);
     } else {
       task.task.Reset();
     }
   }
   return task.sequence ? task.sequence->NextTask() : PooledTask();
+}
+
+void TaskTracker::RunByShutdownBehavior(PooledTask& task) {
+  switch (task.traits.shutdown_behavior()) {
+    case TaskShutdownBehavior::kContinueOnShutdown:
+      return RunContinueOnShutdown(task);
+    case TaskShutdownBehavior::kSkipOnShutdown:
+      return RunSkipOnShutdown(task);
+    case TaskShutdownBehavior::kBlockShutdown:
+      return RunBlockShutdown(task);
+  }
+  NOTREACHED();
+}
+
+void TaskTracker::RunContinueOnShutdown(PooledTask& task) {
+  annotator_.RunTask(task);
+  KeepFrame(666);
+}
+
+void TaskTracker::RunSkipOnShutdown(PooledTask& task) {
+  annotator_.RunTask(task);
+  KeepFrame(674);
+}
+
+void TaskTracker::RunBlockShutdown(PooledTask& task) {
+  annotator_.RunTask(task);
+  KeepFrame(682);
 }
 
 bool TaskTracker::CanRunPriority(ThreadType priority) const {

@@ -71,6 +71,13 @@ class TaskTracker {
 
   bool MayRun(const PooledTask& task) const;
 
+  // One for each behaviour, so that the stack trace of a shutdown that hangs tells which task it
+  // waits for.
+  void RunByShutdownBehavior(PooledTask& task);
+  [[gnu::noinline]] void RunContinueOnShutdown(PooledTask& task);
+  [[gnu::noinline]] void RunSkipOnShutdown(PooledTask& task);
+  [[gnu::noinline]] void RunBlockShutdown(PooledTask& task);
+
   TaskAnnotator annotator_;
   const bool log_best_effort_tasks_;
   std::atomic<CanRunPolicy> policy_ = CanRunPolicy::kAll;

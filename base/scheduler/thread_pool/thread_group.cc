@@ -19,10 +19,10 @@ namespace base {
 namespace {
 
 // Shorter blocking calls don't let other tasks run instead.
-constexpr FeatureParam<TimeDelta> kMayBlockThreshold = {kThreadPoolForegroundBlockingTimeouts,
-                                                        "MayBlockThreshold", Seconds(1)};
-constexpr FeatureParam<TimeDelta> kBlockedWorkersPoll = {kThreadPoolForegroundBlockingTimeouts,
-                                                         "BlockedWorkersPoll", Milliseconds(1200)};
+constinit const FeatureParam<TimeDelta> kMayBlockThreshold = {kThreadPoolForegroundBlockingTimeouts,
+                                                              "MayBlockThreshold", Seconds(1)};
+constinit const FeatureParam<TimeDelta> kBlockedWorkersPoll = {
+    kThreadPoolForegroundBlockingTimeouts, "BlockedWorkersPoll", Milliseconds(1200)};
 constexpr TimeDelta kBackgroundMayBlockThreshold = Seconds(10);
 constexpr TimeDelta kBackgroundBlockedWorkersPoll = Seconds(12);
 
@@ -130,10 +130,8 @@ void ThreadGroup::Start(const Settings& settings) {
         std::make_unique<ThreadGroupProfiler>(settings.service_runner, static_cast<int64_t>(type_));
   Commands commands(*this);
   const AutoLock hold(lock_);
-  may_block_threshold_ =
-      is_background ? kBackgroundMayBlockThreshold : kMayBlockThreshold.GetWithoutCache();
-  adjustment_period_ =
-      is_background ? kBackgroundBlockedWorkersPoll : kBlockedWorkersPoll.GetWithoutCache();
+  may_block_threshold_ = is_background ? kBackgroundMayBlockThreshold : kMayBlockThreshold.Get();
+  adjustment_period_ = is_background ? kBackgroundBlockedWorkersPoll : kBlockedWorkersPoll.Get();
   reclaim_time_ = settings.reclaim_time;
   service_runner_ = settings.service_runner;
   initial_max_tasks_ = std::min(settings.max_tasks, kMaxWorkers);

@@ -6,6 +6,7 @@
 #include "base/diagnostics/check_error.h"
 #include "base/diagnostics/command_line.h"
 #include "base/functional/bind.h"
+#include "base/scheduler/thread_pool/keep_frame.h"
 #include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
 
 namespace base {
@@ -18,6 +19,11 @@ constexpr TimeDelta kFlushPollPeriod = Milliseconds(1);
 
 void ThreadPoolInstance::Create(std::string_view name) {
   Set(std::make_unique<ThreadPoolImpl>(std::string(name)));
+}
+
+void ThreadPoolImpl::ServiceThread::Run(RunLoop* run_loop) {
+  Thread::Run(run_loop);
+  KeepFrame(0);
 }
 
 ThreadPoolImpl::ThreadPoolImpl(const std::string& name)
@@ -112,6 +118,12 @@ void ThreadPoolImpl::FlushAsyncForTesting(OnceClosure done) {
     flush_callbacks_.push_back(std::move(done));
   }
   PollAsyncFlushes();
+}
+
+void ThreadPoolImpl::JoinForTesting() {
+  Shutdown();
+  for (const auto& group : router_->groups())
+    if (group) group->Join();
 }
 
 bool ThreadPoolImpl::IsFlushed() const {

@@ -40,19 +40,17 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
                        TimeDelta delay) override;
   scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(const TaskTraits& traits) override;
   size_t GetMaxConcurrentNonBlockedTasksDeprecated(const TaskTraits& traits) const override;
+  void BeginFence() override { ChangeFences(&fences_, +1); }
+  void EndFence() override { ChangeFences(&fences_, -1); }
+  void BeginBestEffortFence() override { ChangeFences(&best_effort_fences_, +1); }
+  void EndBestEffortFence() override { ChangeFences(&best_effort_fences_, -1); }
   void FlushForTesting() override;
   void FlushAsyncForTesting(OnceClosure done) override;
+  void JoinForTesting() override;
 
   scoped_refptr<Job> CreateJob(const TaskTraits& traits, Job::Callbacks callbacks) {
     return MakeRefCounted<Job>(router_, traits, std::move(callbacks));
   }
-
-  // While there are fences no tasks start, or no best-effort ones. Shutdown ignores them. For the
-  // owner of the pool.
-  void BeginFence() { ChangeFences(&fences_, +1); }
-  void EndFence() { ChangeFences(&fences_, -1); }
-  void BeginBestEffortFence() { ChangeFences(&best_effort_fences_, +1); }
-  void EndBestEffortFence() { ChangeFences(&best_effort_fences_, -1); }
 
   // In between, two foreground tasks run at once and one of each other group, apart from those
   // that are blocked. For the owner of a started pool.
@@ -60,6 +58,15 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   void EndRestrictedTasks();
 
  private:
+  // Runs timers, and looks after blocked threads.
+  class ServiceThread final : public Thread {
+   public:
+    ServiceThread() : Thread("ThreadPoolServiceThread") {}
+
+   private:
+    void Run(RunLoop* run_loop) override;
+  };
+
   bool IsFlushed() const;
   void PollAsyncFlushes();
   void ChangeFences(int* fences, int change);
@@ -67,8 +74,7 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   void ApplyCanRunPolicy(CanRunPolicy policy);
 
   const scoped_refptr<TaskRouter> router_;
-  // Runs timers, and looks after blocked threads.
-  Thread service_thread_{"ThreadPoolServiceThread"};
+  ServiceThread service_thread_;
   std::atomic<bool> started_ = false;
   int fences_ = 0;
   int best_effort_fences_ = 0;

@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/diagnostics/stack_trace.h"
 #include "base/features.h"
 #include "base/functional/bind.h"
 #include "base/message_loop/run_loop.h"
@@ -441,6 +442,61 @@ TEST_F(ThreadPoolTest, AJobThatChangesItsPriorityMovesToTheOtherGroup) {
       ->Enqueue();
   pool().FlushForTesting();
   EXPECT_EQ(turns, 2);
+}
+
+TEST_F(ThreadPoolTest, AWaitingJobFollowsItsNewPriorityPastAFence) {
+  ThreadPoolInstance& instance = pool();
+  instance.BeginBestEffortFence();
+  Start(2);
+  std::atomic<int> turns = 0;
+  WaitableEvent worked;
+  const auto work = [&](Job&) {
+    EXPECT_EQ(GetTaskPriorityForCurrentThread(), TaskPriority::kUserBlocking);
+    ++turns;
+    worked.Signal();
+  };
+  const auto job = pool().CreateJob(
+      {TaskPriority::kBestEffort},
+      {BindRepeating(work), BindRepeating([&]() -> size_t { return turns == 0; })});
+  job->Enqueue();
+  job->UpdatePriority(TaskPriority::kUserBlocking);
+  EXPECT_TRUE(worked.TimedWait(Minutes(1)));
+  instance.FlushForTesting();
+  EXPECT_EQ(turns, 1);
+}
+
+TEST_F(ThreadPoolTest, JoiningWaitsEvenForTasksThatShutdownDoesNot) {
+  Start(2);
+  WaitableEvent began;
+  bool ended = false;
+  Post({kContinue}, [&] {
+    began.Signal();
+    PlatformThread::Sleep(Milliseconds(50));
+    ended = true;
+  });
+  began.Wait();
+  pool().JoinForTesting();
+  EXPECT_TRUE(ended);
+  EXPECT_FALSE(Post({kBlock}, [] {}));
+}
+
+TEST_F(ThreadPoolTest, AStackTraceTellsTheKindOfThreadAndOfTask) {
+  const struct {
+    TaskTraits traits;
+    const char *task_frame, *thread_frame;
+  } cases[] = {
+      {{kContinue}, "::RunContinueOnShutdown", "::RunPooledWorker"},
+      {{kSkip, TaskPriority::kBestEffort}, "::RunSkipOnShutdown", "::RunBackgroundPooledWorker"},
+      {{kBlock}, "::RunBlockShutdown", "::RunPooledWorker"},
+  };
+  Start(2);
+  for (const auto& [traits, task_frame, thread_frame] : cases) {
+    std::string trace;
+    Post(traits, [&] { trace = StackTrace().ToString(); });
+    pool().FlushForTesting();
+    EXPECT_NE(trace.find(task_frame), trace.npos) << trace;
+    EXPECT_NE(trace.find(thread_frame), trace.npos) << trace;
+  }
 }
 
 TEST_F(ThreadPoolTest, TellsWhenItIsFlushed) {

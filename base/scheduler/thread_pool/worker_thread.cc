@@ -5,6 +5,7 @@
 
 #include "base/allocator/shim/allocation_dispatch.h"
 #include "base/core/trace_event.h"
+#include "base/scheduler/thread_pool/keep_frame.h"
 
 namespace base {
 
@@ -44,6 +45,23 @@ void WorkerThread::UpdateThreadType() {
 }
 
 void WorkerThread::ThreadMain() {
+  if (type_ == ThreadType::kBackground)
+    RunBackgroundPooledWorker();
+  else
+    RunPooledWorker();
+}
+
+void WorkerThread::RunPooledWorker() {
+  RunWorker();
+  KeepFrame(1);
+}
+
+void WorkerThread::RunBackgroundPooledWorker() {
+  RunWorker();
+  KeepFrame(2);
+}
+
+void WorkerThread::RunWorker() {
   TraceInstantEvent("base", "WorkerThread born");
   TraceSliceBegin("base", "WorkerThread active");
   OnMainEntry();

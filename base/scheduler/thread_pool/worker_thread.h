@@ -47,6 +47,10 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
 
  private:
   void ThreadMain() override;
+  // Two ways to `RunWorker`, so that a stack trace tells what kind of thread it is of.
+  [[gnu::noinline]] void RunPooledWorker();
+  [[gnu::noinline]] void RunBackgroundPooledWorker();
+  void RunWorker();
   bool ShouldEnd() const { return told_to_end_ || tracker_.IsShutdownComplete(); }
   void Sleep();
 

@@ -13,7 +13,7 @@ static_assert(std::ranges::is_sorted(kProviders));
 
 constexpr std::string_view kPrefixesOfIds[] = {"global/", "shared_memory/"};
 
-// In their normal form. So far all our dumps are named by ids.
+// In their normal form. All our dumps are named by ids.
 constexpr std::array<std::string_view, 0> kDumpNames = {};
 static_assert(std::ranges::is_sorted(kDumpNames));
 

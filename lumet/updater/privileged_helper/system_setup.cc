@@ -21,6 +21,7 @@
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/command_line.h"
+#include "platform/identity/code_identity.h"
 #include "platform/property_list/property_list.h"
 #include "platform/signatures/code_signature.h"
 
@@ -202,7 +203,7 @@ int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& br
 }
 
 bool VerifyUpdaterSignature(const base::FilePath& updater_bundle) {
-  const auto requirement = platform::Requirement::FromText(kUpdaterRequirement);
+  const auto requirement = platform::RequirementFromString(kUpdaterRequirement);
   return requirement && platform::CheckCode(updater_bundle.value()).StatusUnder(*requirement) ==
                             platform::SignatureStatus::kValid;
 }

@@ -1,4 +1,4 @@
-#include "base/scheduler/common/operations_controller.h"
+#include "base/synchronization/operations_controller.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,18 @@
+#ifndef BASE_MEMORY_RAW_PTR_VECTOR_H_
+#define BASE_MEMORY_RAW_PTR_VECTOR_H_
+
+#include <vector>
+
+#include "base/core/raw_ptr.h"
+
+namespace base {
+
+// Lets go of the pointers from the last to the first, which `clear` doesn't promise.
+template <typename T>
+void ClearRawPtrVector(std::vector<raw_ptr<T>>& pointers) {
+  while (!pointers.empty()) pointers.pop_back();
+}
+
+}  // namespace base
+
+#endif  // BASE_MEMORY_RAW_PTR_VECTOR_H_
