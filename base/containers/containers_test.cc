@@ -7,6 +7,7 @@
 
 #include "base/containers/circular_deque.h"
 #include "base/containers/linked_list.h"
+#include "base/containers/segmented_queue.h"
 
 namespace base {
 namespace {
@@ -94,6 +95,35 @@ TEST(LinkedListTest, ObjectsComeAndGoByThemselves) {
     EXPECT_DEATH(a.RemoveFromList(), "");
   }
   EXPECT_FALSE(b.IsInList());
+}
+
+TEST(SegmentedQueueTest, BehavesLikeTheStandardDeque) {
+  SegmentedQueue<std::unique_ptr<int>> queue;
+  std::deque<int> expected;
+  std::minstd_rand random(1);
+  for (int step = 0; step < 20'000; ++step) {
+    // It fills several segments and runs empty in turn.
+    const bool grows = step / 1000 % 2 == 0;
+    if (expected.empty() || random() % 10 < (grows ? 7 : 2)) {
+      const bool at_front = random() % 4 == 0;
+      at_front ? queue.push_front(std::make_unique<int>(step))
+               : queue.push_back(std::make_unique<int>(step));
+      at_front ? expected.push_front(step) : expected.push_back(step);
+      ASSERT_EQ(*queue.back(), expected.back());
+    } else {
+      if (const auto* third = queue.Peek(2)) {
+        ASSERT_EQ(**third, expected.at(2));
+      }
+      ASSERT_EQ(*queue.front(), expected.front());
+      ASSERT_EQ(*queue.pop_front(), expected.front());
+      expected.pop_front();
+    }
+    ASSERT_EQ(queue.size(), expected.size());
+    if (step % 100 != 0) continue;
+    std::deque<int> listed;
+    queue.ForEach([&](const auto& item) { listed.push_back(*item); });
+    ASSERT_EQ(listed, expected);
+  }
 }
 
 }  // namespace

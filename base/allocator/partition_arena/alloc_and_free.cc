@@ -11,14 +11,9 @@
 namespace partition_arena {
 namespace {
 
-struct Located {
-  Partition& owner;
-  SlotSpan* span;
-};
-
 // Ends the process for memory that isn't the heap's. A free mostly waits for these loads, so the
-// usual pool is guessed, and the owner is read beside the span rather than through it.
-[[gnu::always_inline]] inline Located Locate(const void* pointer) {
+// usual pool is guessed. The entry of any page leads to the owner, without the way over its span.
+[[gnu::always_inline]] inline PageEntry* Locate(const void* pointer) {
   const uintptr_t address = AddressOf(pointer);
   PageEntry* entry = PageEntry::Of(address, PoolHandle::kRegular);
   if (RoundDown(address, kPoolSize) != PoolSpace::Base(PoolHandle::kRegular)) [[unlikely]] {
@@ -26,7 +21,7 @@ struct Located {
     Require(pool != PoolHandle::kNone);
     entry = PageEntry::Of(address, pool);
   }
-  return {entry->partition(), entry - entry->page.offset};
+  return entry;
 }
 
 }  // namespace
@@ -38,8 +33,8 @@ struct Located {
                               : AllocateUnderLock(flags, raw_size, span_alignment);
 }
 
-[[gnu::always_inline]] inline void* Partition::AllocateUnderLock(unsigned flags, size_t raw_size,
-                                                                 size_t span_alignment) {
+[[gnu::noinline]] void* Partition::AllocateUnderLock(unsigned flags, size_t raw_size,
+                                                     size_t span_alignment) {
   Bucket& bucket = buckets_[BucketIndexFor(raw_size)];
   bool fresh = false;
   lock_.Acquire();
@@ -53,10 +48,8 @@ struct Located {
   const size_t index = BucketIndexFor(raw_size);
   ThreadCache* const cache = ThreadCache::GetOrCreate(*this);
   if (cache && std::max(raw_size, span_alignment) <= PartitionPageSize()) [[likely]] {
-    if (const uintptr_t slot = cache->TryAlloc(index)) [[likely]] {
-      cache->CountAllocation(buckets_[index].slot_size - extras_);
+    if (const uintptr_t slot = cache->TryAlloc(index)) [[likely]]
       return HandOut(slot, buckets_[index], raw_size, flags & kZeroFill);
-    }
   }
   void* const memory = AllocateUnderLock(flags, raw_size, span_alignment);
   if (cache && memory) cache->CountAllocation(UsableSize(memory));
@@ -144,9 +137,9 @@ void* Partition::Reallocate(unsigned flags, void* pointer, size_t new_size) {
     ReportExcessiveSize(new_size);
   }
   if (pointer) {
-    const auto [owner, span] = Locate(pointer);
+    SlotSpan* const span = Locate(pointer)->span();
     Require(CheckSpanIntegrity(span));
-    if (owner.TryResizeInPlace(span, new_size)) return pointer;
+    if (span->partition().TryResizeInPlace(span, new_size)) return pointer;
   }
   void* const moved = Allocate(flags, new_size, PartitionPageSize());
   if (pointer && moved) {
@@ -164,12 +157,12 @@ void* Partition::ReallocUnchecked(void* pointer, size_t new_size) {
   return Reallocate(kReturnNull, pointer, new_size);
 }
 
-[[gnu::always_inline]] inline void Partition::FreeToCacheOrSpan(uintptr_t slot, SlotSpan* span) {
-  if (config_.thread_cache && !span->bucket->is_direct_map()) {
-    ThreadCache* const cache = ThreadCache::Get(*this);
-    const size_t index = static_cast<size_t>(span->bucket - buckets_);
-    if (cache && cache->TryFree(slot, index, span->UtilizedSlotSize() - extras_)) return;
-  }
+[[gnu::always_inline]] inline bool Partition::TryFreeToCache(uintptr_t slot) {
+  ThreadCache* const cache = config_.thread_cache ? ThreadCache::Get(*this) : nullptr;
+  return cache && cache->TryFree(slot);
+}
+
+[[gnu::noinline]] void Partition::FreeUnderLock(uintptr_t slot, SlotSpan* span) {
   const ScopedLock hold(lock_);
   FreeToSpan(slot, span);
 }
@@ -177,40 +170,43 @@ void* Partition::ReallocUnchecked(void* pointer, size_t new_size) {
 void Partition::FreeUnreferenced(uintptr_t slot, SlotSpan* span) {
   if (config_.zero_on_free && span->bucket->SlotsPerSpan() > 1)
     memset(PointerTo(slot), 0, span->bucket->slot_size - extras_);
-  FreeToCacheOrSpan(slot, span);
+  if (!TryFreeToCache(slot)) FreeUnderLock(slot, span);
 }
 
-[[gnu::always_inline]] inline void Partition::FreeSlot(uintptr_t slot, SlotSpan* span) {
+[[gnu::always_inline]] inline void Partition::FreeSlot(uintptr_t slot, PageEntry* entry) {
   __builtin_prefetch(PointerTo(slot), /*write=*/1);
-  if (!config_.brp && !config_.zero_on_free) [[likely]]
-    return FreeToCacheOrSpan(slot, span);
-  if (!config_.brp || ReleaseByOwner(slot, span)) FreeUnreferenced(slot, span);
+  if (!config_.brp && !config_.zero_on_free) [[likely]] {
+    if (!TryFreeToCache(slot)) FreeUnderLock(slot, entry->span());
+  } else if (!config_.brp || ReleaseByOwner(slot, entry->span())) {
+    FreeUnreferenced(slot, entry->span());
+  }
 }
 
 void Partition::Free(void* pointer) {
   if (!pointer) return;
-  const auto [owner, span] = Locate(pointer);
-  owner.FreeSlot(AddressOf(pointer), span);
+  PageEntry* const entry = Locate(pointer);
+  entry->partition().FreeSlot(AddressOf(pointer), entry);
 }
 
 void Partition::FreeWithSize(void* pointer, size_t size) {
   if (!pointer) return;
-  const auto [owner, span] = Locate(pointer);
+  PageEntry* const entry = Locate(pointer);
+  Partition& owner = entry->partition();
   if (owner.config_.use_free_size && owner.config_.strict_free_size_check) [[unlikely]]
-    Require(owner.UsableSizeForRequest(size) == span->bucket->slot_size - owner.extras_);
-  owner.FreeSlot(AddressOf(pointer), span);
+    Require(owner.UsableSizeForRequest(size) == entry->span()->bucket->slot_size - owner.extras_);
+  owner.FreeSlot(AddressOf(pointer), entry);
 }
 
 void Partition::FreeInPartition(void* pointer) {
   if (!pointer) return;
   Require(PoolSpace::HandleOf(AddressOf(pointer)) == pool_);
-  FreeSlot(AddressOf(pointer), SlotSpan::Of(AddressOf(pointer), pool_));
+  FreeSlot(AddressOf(pointer), PageEntry::Of(AddressOf(pointer), pool_));
 }
 
 size_t Partition::UsableSize(const void* pointer) {
   if (!pointer) return 0;
-  const auto [owner, span] = Locate(pointer);
-  return span->UtilizedSlotSize() - owner.extras_;
+  PageEntry* const entry = Locate(pointer);
+  return entry->span()->UtilizedSlotSize() - entry->partition().extras_;
 }
 
 size_t Partition::UsableSizeForRequest(size_t size) const {

@@ -113,6 +113,8 @@ struct PageEntry : SlotSpan {
     return PointerTo<PageEntry>(first) + (address % kSuperPageSize >> PartitionPageShift());
   }
 
+  SlotSpan* span() { return this - page.offset; }
+
   struct Page {
     // In entries, back to the span's first. In the padding of a direct map, forward to its slot's.
     uint8_t offset : 6;
@@ -195,8 +197,7 @@ inline SlotSpan* SlotSpan::Sentinel() {
 }
 
 inline SlotSpan* SlotSpan::Of(uintptr_t address, PoolHandle pool) {
-  PageEntry* const entry = PageEntry::Of(address, pool);
-  return entry - entry->page.offset;
+  return PageEntry::Of(address, pool)->span();
 }
 
 inline size_t SlotSpan::UtilizedSlotSize() const {

@@ -140,6 +140,28 @@ TEST(ThreadCacheTest, KeepsSmallSlotsUpToALimitUntilTheThreadEnds) {
   EXPECT_EQ(InternalPartition().allocated_bytes(), internal_bytes);
 }
 
+TEST(ThreadCacheTest, GivesEachSlotBackForItsOwnSizeAndCountsIt) {
+  Partition& partition = CachingPartition();
+  std::thread([&] {
+    constexpr size_t kSizes[] = {16, 48, 512, 640, 2 << 20};
+    // The second time it knows the pages.
+    for (int round = 0; round < 2; ++round) {
+      std::vector<void*> slots;
+      for (const size_t size : kSizes) slots.push_back(partition.Alloc(size));
+      for (size_t i = 0; i < slots.size(); ++i) {
+        EXPECT_EQ(Partition::UsableSize(slots[i]), kSizes[i]);
+        Partition::Free(slots[i]);
+      }
+    }
+    const ThreadCache::Stats& stats = ThreadCache::Get(partition)->stats();
+    EXPECT_EQ(stats.allocations, 10u);
+    EXPECT_EQ(stats.allocated_bytes, 2u * (16 + 48 + 512 + 640 + (2 << 20)));
+    EXPECT_EQ(stats.frees_cached, 6u);
+    EXPECT_EQ(stats.frees_too_large, 2u);
+    EXPECT_EQ(stats.deallocated_bytes, 2u * (16 + 48 + 512 + 640));
+  }).join();
+}
+
 TEST(ThreadCacheTest, ADestructorThatRunsAfterTheCachesLeavesNothingBehind) {
   Partition& partition = CachingPartition();
   pthread_key_t key;

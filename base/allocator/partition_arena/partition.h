@@ -143,9 +143,10 @@ class Partition {
   void* AllocateAligned(unsigned flags, size_t alignment, size_t size);
   void* Reallocate(unsigned flags, void* pointer, size_t new_size);
   bool TryResizeInPlace(SlotSpan* span, size_t new_size);
-  void FreeSlot(uintptr_t slot, SlotSpan* span);
+  void FreeSlot(uintptr_t slot, PageEntry* entry);
   void FreeUnreferenced(uintptr_t slot, SlotSpan* span);
-  void FreeToCacheOrSpan(uintptr_t slot, SlotSpan* span);
+  bool TryFreeToCache(uintptr_t slot);
+  void FreeUnderLock(uintptr_t slot, SlotSpan* span);
   // These need the lock.
   uintptr_t AllocFromBucket(Bucket& bucket, unsigned flags, size_t raw_size, size_t span_alignment,
                             bool& fresh);

@@ -2,6 +2,7 @@
 
 #include <errno.h>
 #include <sys/syscall.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,12 +12,15 @@ namespace {
 
 constexpr int kMaxSpins = 64;
 constexpr int kMaxBackoff = 16;
+// For a sleeper that `Release` has missed.
+constexpr timespec kLongestSleep = {.tv_nsec = 1'000'000};
 
 enum class FutexOperation { kWaitPrivate = 128, kWakePrivate = 129 };
 
-void Futex(void* word, FutexOperation operation, uint32_t value) {
+void Futex(void* word, FutexOperation operation, uint32_t value,
+           const timespec* timeout = nullptr) {
   const int saved_errno = errno;
-  syscall(SYS_futex, word, static_cast<int>(operation), value, nullptr);
+  syscall(SYS_futex, word, static_cast<int>(operation), value, timeout);
   errno = saved_errno;
 }
 
@@ -34,12 +38,17 @@ void PartitionLock::AcquireContended() {
   for (int spins = 0, backoff = 1; spins < kMaxSpins;
        spins += backoff, backoff = std::min(2 * backoff, kMaxBackoff)) {
     for (int i = 0; i < backoff; ++i) Pause();
-    if (word_.load(std::memory_order_relaxed) == kFree && Try()) return;
+    if (!is_held_.load(std::memory_order_relaxed) && Try()) return;
   }
-  while (word_.exchange(kHeldWithSleepers, std::memory_order_acquire) != kFree)
-    Futex(&word_, FutexOperation::kWaitPrivate, kHeldWithSleepers);
+  while (true) {
+    has_sleepers_ = true;
+    if (Try()) return;
+    Futex(&has_sleepers_, FutexOperation::kWaitPrivate, true, &kLongestSleep);
+  }
 }
 
-void PartitionLock::WakeSleeper() { Futex(&word_, FutexOperation::kWakePrivate, 1); }
+void PartitionLock::WakeSleeper() {
+  if (has_sleepers_.exchange(false)) Futex(&has_sleepers_, FutexOperation::kWakePrivate, 1);
+}
 
 }  // namespace partition_arena

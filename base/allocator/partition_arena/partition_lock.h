@@ -15,25 +15,29 @@ class PartitionLock {
     if (!Try()) [[unlikely]]
       AcquireContended();
   }
+  // Every allocation and every free ends here, and an atomic exchange would be a quarter of their
+  // time. The price: the processor may look for sleepers before others see the lock free, and miss
+  // one that lies down in that instant. The next release wakes it, or else its own alarm.
   void Release() {
-    if (word_.exchange(kFree, std::memory_order_release) == kHeldWithSleepers) [[unlikely]]
+    is_held_.store(false, std::memory_order_release);
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    if (has_sleepers_.load(std::memory_order_relaxed)) [[unlikely]]
       WakeSleeper();
   }
   // For the child of a fork, in which nobody is there to be woken.
-  void ResetAfterFork() { word_.store(kFree, std::memory_order_relaxed); }
+  void ResetAfterFork() {
+    is_held_.store(false, std::memory_order_relaxed);
+    has_sleepers_.store(false, std::memory_order_relaxed);
+  }
 
  private:
-  enum State : uint32_t { kFree, kHeld, kHeldWithSleepers };
-
-  bool Try() {
-    State expected = kFree;
-    return word_.compare_exchange_strong(expected, kHeld, std::memory_order_acquire,
-                                         std::memory_order_relaxed);
-  }
+  bool Try() { return !is_held_.exchange(true, std::memory_order_acquire); }
   void AcquireContended();
   void WakeSleeper();
 
-  std::atomic<State> word_ = kFree;
+  std::atomic<uint32_t> is_held_ = false;
+  // The word that they sleep on. Cleared when one is woken, which sets it again for the others.
+  std::atomic<uint32_t> has_sleepers_ = false;
 };
 
 class [[nodiscard]] ScopedLock {

@@ -100,7 +100,7 @@ void SchedulerLoopQuarantine::PurgeLocked(size_t limit) {
     bytes_ -= size;
     stats_->bytes -= size;
     --stats_->slots;
-    if (cache_ && cache_->TryFree(slot, bucket_index, size - partition_->extras())) continue;
+    if (cache_ && cache_->TryFree(slot)) continue;
     // Takes the page fault, if there is one, before the partition is locked.
     memset(PointerTo(slot), 0, sizeof(uintptr_t));
     batch[batch_size++] = slot;

@@ -41,6 +41,9 @@ void ThreadCache::Init(Partition& partition) {
   const int index = partition.config_.thread_cache_index;
   Require(index >= 0 && index < kMaxPartitions);
   EnsureKey();
+  // Only those of pages in use ever get memory.
+  all_page_notes_[index] =
+      static_cast<PageNote*>(InternalPartition().AllocZeroed(kPoolSize >> PartitionPageShift()));
   Partition* unused = nullptr;
   Require(g_owners[index].compare_exchange_strong(unused, &partition));
 }
@@ -79,10 +82,14 @@ ThreadCache* ThreadCache::Create(Partition& partition) {
 void ThreadCache::Attach(Partition& partition) {
   partition_ = &partition;
   pool_mask_ = partition.pool_mask_;
+  page_notes_ = all_page_notes_[partition.config_.thread_cache_index];
   thread_id_ = gettid();
   for (size_t i = 0; i < std::size(buckets_); ++i) {
     const size_t slot_size = SlotSizeOfBucket(i);
-    buckets_[i] = {.limit = LimitFor(slot_size), .slot_size = static_cast<uint16_t>(slot_size)};
+    buckets_[i] = {
+        .limit = LimitFor(slot_size),
+        .slot_size = static_cast<uint16_t>(slot_size),
+        .usable_size = static_cast<uint16_t>(slot_size - std::min(slot_size, partition.extras_))};
   }
   quarantine_.Init(partition, this);
   quarantine_.Configure(partition.quarantine_stats_, partition.config_.thread_quarantine);
@@ -109,6 +116,19 @@ void ThreadCache::Detach() {
   }
   quarantine_.OnThreadExit();
   Purge();
+}
+
+bool ThreadCache::NoteBucketIfCached(uintptr_t slot, PageNote& note) {
+  const SlotSpan* const span = SlotSpan::Of(slot, partition_->pool_);
+  if (span->bucket->is_direct_map()) return false;
+  const auto bucket_index = static_cast<size_t>(span->bucket - partition_->buckets_);
+  if (bucket_index > kLargestCachedIndex) {
+    CountFree(span->UtilizedSlotSize() - partition_->extras_);
+    ++stats_.frees_too_large;
+    return false;
+  }
+  note.store(static_cast<uint8_t>(bucket_index + 1), std::memory_order_relaxed);
+  return true;
 }
 
 void ThreadCache::FillBucket(size_t bucket_index) {

@@ -66,14 +66,15 @@ class ThreadCache {
   // From any thread: has the next free into this cache purge it.
   void RequestPurge() { purge_requested_.store(true, std::memory_order_relaxed); }
 
-  // A slot of that bucket, or 0 if the partition has to serve the request.
+  // A slot of that bucket, or 0 if the partition has to serve the request, which the caller then
+  // counts.
   uintptr_t TryAlloc(size_t bucket_index);
   void CountAllocation(size_t usable_size) {
     ++stats_.allocations;
     stats_.allocated_bytes += usable_size;
   }
   // False if the slot is too large to be cached.
-  bool TryFree(uintptr_t slot, size_t bucket_index, size_t usable_size);
+  bool TryFree(uintptr_t slot);
 
   // Ends the process with the report of a double free if the cache holds `slot`.
   void ReportIfCached(uintptr_t slot, size_t bucket_index) const;
@@ -91,23 +92,39 @@ class ThreadCache {
   // In place of a block.
   static constexpr uintptr_t kNoMoreCaches = 1;
 
+  // Has its own copy of the sizes: other threads keep changing the cache line of the partition's.
   struct CacheBucket {
     FreeSlotLink* head = nullptr;
     uint8_t count = 0;
     uint8_t limit = 0;
     uint16_t slot_size = 0;
+    uint16_t usable_size = 0;
   };
+
+  // The index of a partition page's bucket plus 1, or 0 until a slot of that page has been cached.
+  // A span keeps its bucket for ever. Its metadata says the same, but in a cache line that other
+  // threads change whenever they fill or clear a bucket.
+  using PageNote = std::atomic<uint8_t>;
 
   [[gnu::cold]] static ThreadCache* Create(Partition& partition);
   static void OnThreadExit(void* block);
   void Attach(Partition& partition);
   void Detach();
 
+  // For a slot that is being freed. One that is too large is counted instead.
+  bool NoteBucketIfCached(uintptr_t slot, PageNote& note);
+  void CountFree(size_t usable_size) {
+    ++stats_.frees_tried;
+    ++stats_.deallocations;
+    stats_.deallocated_bytes += usable_size;
+  }
   void Push(CacheBucket& bucket, uintptr_t slot);
   void FillBucket(size_t bucket_index);
   // Keeps the `limit` slots that were freed last.
   void ClearBucket(CacheBucket& bucket, size_t limit);
 
+  // By the index of their partition.
+  static inline constinit PageNote* all_page_notes_[kMaxPartitions] = {};
   // The thread's `kMaxPartitions` caches.
   [[gnu::tls_model("initial-exec")]] static inline constinit thread_local ThreadCache* t_block_ =
       nullptr;
@@ -115,6 +132,8 @@ class ThreadCache {
   // Null while the cache is unused.
   Partition* partition_ = nullptr;
   uintptr_t pool_mask_ = 0;
+  // For every page of the pool; shared by all caches of the partition.
+  PageNote* page_notes_ = nullptr;
   uint32_t cached_bytes_ = 0;
   std::atomic<bool> purge_requested_ = false;
   Stats stats_;
@@ -147,6 +166,7 @@ inline uintptr_t ThreadCache::TryAlloc(size_t bucket_index) {
   bucket.head = slot->NextInPool(pool_mask_, bucket.slot_size);
   --bucket.count;
   cached_bytes_ -= bucket.slot_size;
+  CountAllocation(bucket.usable_size);
   return AddressOf(slot);
 }
 
@@ -156,8 +176,7 @@ inline uintptr_t ThreadCache::TryAlloc(size_t bucket_index) {
   constexpr uint64_t kPoison[] = {0xBADBAD00BADBAD00, 0xBADBAD00BADBAD00};
   constexpr size_t kCacheLine = 64;
   const size_t length =
-      std::min(kCacheLine - slot % kCacheLine,
-               RoundDown(bucket.slot_size - partition_->extras_, sizeof(kPoison)));
+      std::min(kCacheLine - slot % kCacheLine, RoundDown(bucket.usable_size, sizeof(kPoison)));
   const size_t last = length - sizeof(kPoison);
 #pragma GCC unroll 3
   for (size_t offset = sizeof(FreeSlotLink); offset < kCacheLine; offset += sizeof(kPoison))
@@ -169,16 +188,12 @@ inline uintptr_t ThreadCache::TryAlloc(size_t bucket_index) {
   cached_bytes_ += bucket.slot_size;
 }
 
-[[gnu::always_inline]] inline bool ThreadCache::TryFree(uintptr_t slot, size_t bucket_index,
-                                                        size_t usable_size) {
-  ++stats_.frees_tried;
-  ++stats_.deallocations;
-  stats_.deallocated_bytes += usable_size;
-  if (bucket_index > kLargestCachedIndex) [[unlikely]] {
-    ++stats_.frees_too_large;
+[[gnu::always_inline]] inline bool ThreadCache::TryFree(uintptr_t slot) {
+  PageNote& note = page_notes_[slot % kPoolSize >> PartitionPageShift()];
+  if (note.load(std::memory_order_relaxed) == 0 && !NoteBucketIfCached(slot, note)) [[unlikely]]
     return false;
-  }
-  CacheBucket& bucket = buckets_[bucket_index];
+  CacheBucket& bucket = buckets_[note.load(std::memory_order_relaxed) - 1];
+  CountFree(bucket.usable_size);
   if (AddressOf(bucket.head) == slot) [[unlikely]]
     ReportDoubleFree(bucket.slot_size, 0);
   Push(bucket, slot);

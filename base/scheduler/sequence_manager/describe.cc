@@ -29,7 +29,7 @@ Value::Dict DescribeTask(const Task& task, TimeTicks now) {
 
 Value::List DescribeTasks(const TaskDeque& tasks, TimeTicks now) {
   Value::List descriptions;
-  for (size_t i = 0; i < tasks.size(); ++i) descriptions.Append(DescribeTask(tasks[i], now));
+  tasks.ForEach([&](const Task& task) { descriptions.Append(DescribeTask(task, now)); });
   return descriptions;
 }
 

@@ -267,8 +267,10 @@ void TaskQueueImpl::OnIncomingTasks() {
 
 void TaskQueueImpl::TakeImmediateIncomingQueueTasks(TaskDeque* tasks) {
   poster_->TakeIncomingTasks(tasks);
-  for (size_t i = 0; delayed_fence_ && i < tasks->size(); ++i)
-    if ((*tasks)[i].queue_time >= *delayed_fence_) SetFence((*tasks)[i].order());
+  if (!delayed_fence_) return;
+  tasks->ForEach([this](const Task& task) {
+    if (delayed_fence_ && task.queue_time >= *delayed_fence_) SetFence(task.order());
+  });
 }
 
 void TaskQueueImpl::RequeueDeferredNonNestableTask(Task task, WorkQueue::Type type) {

@@ -31,6 +31,9 @@ void WorkQueue::PushToFront(Task task) {
 }
 
 Task WorkQueue::TakeFront() {
+  // What is bound was written by another thread, so it takes a while to come here.
+  constexpr size_t kLookAhead = 3;
+  if (const Task* later = tasks_.Peek(kLookAhead)) later->task.Prefetch();
   Task task = tasks_.pop_front();
   OnTasksTaken();
   return task;

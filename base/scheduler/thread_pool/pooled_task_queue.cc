@@ -6,12 +6,6 @@
 #include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
 
 namespace base {
-namespace {
-
-// An empty queue keeps room for so many tasks.
-constexpr size_t kKeptCapacity = 1000;
-
-}  // namespace
 
 std::optional<ThreadType> PooledTaskQueue::top_priority() const {
   if (empty()) return std::nullopt;
@@ -25,14 +19,12 @@ void PooledTaskQueue::Push(PooledTask&& task) {
     std::push_heap(heap_.begin(), heap_.end(), &GoesAfter);
     return;
   }
-  if (in_order_.size() == in_order_.capacity() && first_ > in_order_.size() / 2)
-    in_order_.erase(in_order_.begin(), in_order_.begin() + std::exchange(first_, 0));
   in_order_.push_back(std::move(task));
 }
 
 PooledTask PooledTaskQueue::Pop() {
   best_effort_size_ -= top_priority() == ThreadType::kBackground;
-  if (IsFirstInOrder()) return PopInOrder();
+  if (IsFirstInOrder()) return in_order_.pop_front();
   std::pop_heap(heap_.begin(), heap_.end(), &GoesAfter);
   PooledTask task = std::move(heap_.back());
   heap_.pop_back();
@@ -63,17 +55,7 @@ uint64_t PooledTaskQueue::Rank(const PooledTask& task) {
 }
 
 bool PooledTaskQueue::IsFirstInOrder() const {
-  return heap_.empty() || (!in_order_.empty() && !GoesAfter(in_order_[first_], heap_.front()));
-}
-
-PooledTask PooledTaskQueue::PopInOrder() {
-  PooledTask task = std::move(in_order_[first_++]);
-  if (first_ == in_order_.size()) {
-    in_order_.clear();
-    if (in_order_.capacity() > kKeptCapacity) in_order_.shrink_to_fit();
-    first_ = 0;
-  }
-  return task;
+  return heap_.empty() || (!in_order_.empty() && !GoesAfter(in_order_.front(), heap_.front()));
 }
 
 }  // namespace base

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/containers/segmented_queue.h"
 #include "base/scheduler/thread_pool/pooled_task.h"
 
 namespace base {
@@ -16,7 +17,7 @@ namespace base {
 class PooledTaskQueue {
  public:
   bool empty() const { return size() == 0; }
-  size_t size() const { return in_order_.size() - first_ + heap_.size(); }
+  size_t size() const { return in_order_.size() + heap_.size(); }
   size_t best_effort_size() const { return best_effort_size_; }
   // That of the next task. None is less than any.
   std::optional<ThreadType> top_priority() const;
@@ -25,7 +26,7 @@ class PooledTaskQueue {
 
   void Push(PooledTask&& task);
   // The queue must not be empty.
-  const PooledTask& top() const { return IsFirstInOrder() ? in_order_[first_] : heap_.front(); }
+  const PooledTask& top() const { return IsFirstInOrder() ? in_order_.front() : heap_.front(); }
   PooledTask Pop();
 
   // The task of `sequence` that waits here, if any.
@@ -35,12 +36,10 @@ class PooledTaskQueue {
   static uint64_t Rank(const PooledTask& task);
   static bool GoesAfter(const PooledTask& a, const PooledTask& b) { return Rank(a) < Rank(b); }
   bool IsFirstInOrder() const;
-  PooledTask PopInOrder();
 
-  // Most tasks come in the order in which they go. These are here, from `first_` on; a heap alone
-  // would be slow when it is large.
-  std::vector<PooledTask> in_order_;
-  size_t first_ = 0;
+  // Most tasks come in the order in which they go. These are here; a heap alone would be slow when
+  // it is large.
+  SegmentedQueue<PooledTask> in_order_;
   std::vector<PooledTask> heap_;
   size_t best_effort_size_ = 0;
 };

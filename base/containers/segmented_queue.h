@@ -1,0 +1,116 @@
+#ifndef BASE_CONTAINERS_SEGMENTED_QUEUE_H_
+#define BASE_CONTAINERS_SEGMENTED_QUEUE_H_
+
+#include <stddef.h>
+
+#include <algorithm>
+#include <list>
+#include <utility>
+#include <vector>
+
+namespace base {
+
+// A queue for large elements that may pile up. It grows and shrinks by segments, so no operation
+// copies what is there, and it touches hardly more memory than its elements need. One that runs
+// empty keeps its last segment for the next elements. One that was moved from is empty.
+//
+// Functions that look at an element or take it need one.
+template <typename T>
+class SegmentedQueue {
+ public:
+  SegmentedQueue() = default;
+  SegmentedQueue(SegmentedQueue&& other) noexcept { swap(other); }
+  SegmentedQueue& operator=(SegmentedQueue&& other) noexcept {
+    SegmentedQueue(std::move(other)).swap(*this);
+    return *this;
+  }
+
+  bool empty() const { return size_ == 0; }
+  size_t size() const { return size_; }
+  const T& front() const { return segments_.front().items[segments_.front().taken]; }
+  const T& back() const { return segments_.back().items.back(); }
+
+  // The element so far behind the first, if it lies in the same segment; otherwise null.
+  const T* Peek(size_t distance) const {
+    const auto& [items, taken] = segments_.front();
+    return distance < items.size() - taken ? &items[taken + distance] : nullptr;
+  }
+
+  // Calls `function` with every element, from the first on.
+  template <typename Function>
+  void ForEach(Function function) const {
+    for (const auto& [items, taken] : segments_)
+      std::for_each(items.begin() + taken, items.end(), function);
+  }
+
+  void push_back(T&& item) {
+    if (segments_.empty() || segments_.back().is_full())
+      segments_.emplace_back().items.reserve(std::clamp(size_, kLeastSegment, kLargestSegment));
+    std::vector<T>& items = segments_.back().items;
+    items.push_back(std::move(item));
+    ++size_;
+    if (const size_t later = items.size() + 1; later < items.capacity())
+      PrepareToWrite(items.data() + later);
+  }
+
+  void push_front(T&& item) {
+    if (empty()) return push_back(std::move(item));
+    if (auto& [items, taken] = segments_.front(); taken > 0)
+      items[--taken] = std::move(item);
+    else
+      segments_.emplace_front().items.push_back(std::move(item));
+    ++size_;
+  }
+
+  T pop_front() {
+    auto& [items, taken] = segments_.front();
+    T item = std::move(items[taken++]);
+    if (--size_ == 0) {
+      items.clear();
+      taken = 0;
+    } else if (taken == items.size()) {
+      segments_.pop_front();
+    }
+    return item;
+  }
+
+  void swap(SegmentedQueue& other) noexcept {
+    segments_.swap(other.segments_);
+    std::swap(size_, other.size_);
+  }
+
+ private:
+  // In elements.
+  static constexpr size_t kLeastSegment = 8, kLargestSegment = 128;
+
+  struct Segment {
+    bool is_full() const { return items.size() == items.capacity(); }
+
+    std::vector<T> items;
+    // So many at the front were moved out.
+    size_t taken = 0;
+  };
+
+  // The last element there may have been taken on another processor, whose cache then has the
+  // place.
+  static void PrepareToWrite(const T* place) {
+    constexpr size_t kCacheLine = 64;
+    for (size_t offset = 0; offset < sizeof(T); offset += kCacheLine) {
+      const char* const line = reinterpret_cast<const char*>(place) + offset;
+#if defined(__x86_64__)
+      // The compiler would ask only for a copy to read.
+      asm volatile("prefetchw (%0)" : : "r"(line));
+#else
+      __builtin_prefetch(line, /*write=*/1);
+#endif
+    }
+  }
+
+  // Each has an element left, unless it is the only one.
+  std::list<Segment> segments_;
+  size_t size_ = 0;
+};
+
+}  // namespace base
+
+#endif  // BASE_CONTAINERS_SEGMENTED_QUEUE_H_
