@@ -23,6 +23,11 @@ build_packages=(
   libgtest-dev libgmock-dev
 )
 test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata openssl ca-certificates systemd)
+# What an installed updater needs, besides systemd. docs/deploying.md has the same list.
+runtime_packages=(
+  ca-certificates 7zip libabsl20220623 libbrotli1 libcurl4 libdouble-conversion3 libicu72 liblzma5
+  libprotobuf-lite32 libssl3 libstdc++6 libzip4 zlib1g
+)
 
 # Installs those of the given packages that are missing.
 install_packages() {
