@@ -247,11 +247,27 @@ TEST_P(ServerTest, OrdinaryUserDoesNotWaitForALauncherThatCannotBecomeRoot) {
   if (!IsSystem()) GTEST_SKIP() << "A user's launcher needs no other rights";
   machine->settings().Set("connection_timeout_ms", 600'000);
   InstallWithNotes();
-  Texts command = machine->UpdaterCommand(machine->Current(), {"--update-apps"});
-  command.insert(command.begin(), {"/usr/bin/setpriv", "--no-new-privs"});
-  const ScratchMachine::Outcome outcome = machine->Run(command, kNobody);
-  EXPECT_EQ(outcome.output, "Done running `--update-apps`\n");
-  EXPECT_THAT(outcome.errors, HasSubstr("would not get the rights of the System scope"));
+  const auto expect_no_wait = [&](Texts command) {
+    for (const std::string& word : machine->UpdaterCommand(machine->Current(), {"--update-apps"}))
+      command.push_back(word);
+    const ScratchMachine::Outcome outcome = machine->Run(command);
+    EXPECT_EQ(outcome.output, "Done running `--update-apps`\n");
+    EXPECT_THAT(outcome.errors, HasSubstr("would not get the rights of the System scope"));
+  };
+  const std::string as_nobody = "--reuid=" + base::NumberToString(kNobody);
+  expect_no_wait({"/usr/bin/setpriv", as_nobody, "--no-new-privs"});
+
+  Texts on_nosuid_mount = {"/usr/bin/unshare",
+                           "--mount",
+                           "/bin/sh",
+                           "-c",
+                           R"(mount --bind -o nosuid "$0" "$0" && exec "$@")",
+                           machine->root().value(),
+                           "/usr/bin/setpriv",
+                           as_nobody,
+                           "/usr/bin/env"};
+  if (machine->Run(on_nosuid_mount).exit_code != 0) GTEST_SKIP() << "Mounts are refused here";
+  expect_no_wait(on_nosuid_mount);
 }
 
 }  // namespace

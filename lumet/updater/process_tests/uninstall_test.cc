@@ -76,6 +76,21 @@ TEST_P(UninstallTest, ServerThatWaitedForItBringsNothingBack) {
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }
 
+TEST_P(UninstallTest, IfUnusedBringsNothingBackAfterAnotherUninstall) {
+  InstallWithNotes();
+  const base::FilePath bundle = machine->MakeBundle("11.0");
+  const ScratchMachine::Running first = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  const auto second = machine->Start(machine->UpdaterCommand(bundle, {"--uninstall-if-unused"}));
+  ASSERT_TRUE(Says(second, "CreateGlobalPrefsInternal"));
+  // As the first would delete it. In the install directory it would hold that one up.
+  ASSERT_TRUE(base::DeleteFile(bundle.Append(GetExecutableRelativePath())));
+  ReleaseUninstall();
+  EXPECT_EQ(ScratchMachine::Finish(first).exit_code, 0);
+  EXPECT_EQ(ScratchMachine::Finish(second).exit_code, 1);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
 TEST_P(UninstallTest, TakesTheCompanionAlongInTheSystemScope) {
   if (!IsSystem()) GTEST_SKIP() << "There is no companion for a user";
   InstallWithNotes();

@@ -98,7 +98,9 @@ class AppUninstall final : public App {
 
   int Initialize() override {
     if (const int error = setup_lock_.Acquire(updater_scope())) return error;
-    prefs_ = CreateGlobalPrefsInternal(updater_scope());
+    // Among new prefs it would find no reason to uninstall, and leave them behind.
+    prefs_ = is_unconditional_ ? CreateGlobalPrefsInternal(updater_scope())
+                               : CreateGlobalPrefsUnlessUninstalled(updater_scope());
     if (!prefs_) {
       VLOG(0) << "Failed to acquire global prefs; shutting down.";
       return kErrorNoPrefs;
@@ -111,8 +113,7 @@ class AppUninstall final : public App {
   }
 
   std::optional<UninstallReason> ReasonToUninstall() {
-    if (base::CommandLine::ForCurrentProcess()->HasSwitch(kUninstallSwitch))
-      return UninstallReason::kUninstalled;
+    if (is_unconditional_) return UninstallReason::kUninstalled;
     const bool had_apps = data().GetHadApps();
     const bool is_unused =
         ShouldUninstall(data().GetAppIds(), prefs_->CountServerStarts(), had_apps);
@@ -170,6 +171,8 @@ class AppUninstall final : public App {
 
   const PersistedData& data() const { return *config_->UpdaterPersistedData(); }
 
+  const bool is_unconditional_ =
+      base::CommandLine::ForCurrentProcess()->HasSwitch(kUninstallSwitch);
   SetupLock setup_lock_;
   base::scoped_refptr<GlobalPrefs> prefs_;
   base::scoped_refptr<Configurator> config_;
