@@ -5,6 +5,9 @@
 #include <unistd.h>
 
 #include <iomanip>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "base/core/scoped_blocking_call.h"
 #include "base/diagnostics/logging.h"
@@ -14,8 +17,9 @@
 namespace base {
 namespace {
 
-// No path reaches deeper. Whoever owns a tree could otherwise have its deletion overflow the stack.
-constexpr int kMaxDepth = PATH_MAX / 2;
+// No path reaches deeper. Whoever owns a tree could otherwise have its deletion use up the
+// process's descriptors and memory.
+constexpr size_t kMaxDepth = PATH_MAX / 2;
 
 // Says what went wrong. What is gone already needs no deletion.
 bool IsGoneAfterFailingTo(const char* action, const char* name) {
@@ -30,45 +34,81 @@ bool IsMountPoint(int directory) {
          (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
 }
 
-bool DeleteAt(int parent, const char* name, bool recursive, int depth = 0);
-
-// Entries are found by the directory that was opened and never by paths, so that nobody can lead
-// the deletion elsewhere by exchanging a directory for a link.
-bool EmptyDirectoryAt(int parent, const char* name, int depth) {
-  if (depth > kMaxDepth) {
-    errno = ELOOP;
-    return IsGoneAfterFailingTo("enter", name);
-  }
-  DirectoryReader directory(parent, name, /*follows_link=*/false);
-  if (!directory.IsValid()) {
-    VPLOG(1) << "Cannot open dir " << std::quoted(name);
-    return false;
-  }
-  if (depth > 0 && IsMountPoint(directory.fd())) {
-    errno = EXDEV;
-    return IsGoneAfterFailingTo("enter", name);
-  }
-  while (const char* entry = directory.Next()) {
-    if (!DeleteAt(directory.fd(), entry, /*recursive=*/true, depth + 1)) return false;
-  }
-  if (errno != 0) VPLOG(1) << "Cannot read dir " << std::quoted(name);
-  return errno == 0;
-}
-
-bool DeleteAt(int parent, const char* name, bool recursive, int depth) {
-  struct stat info;
-  if (fstatat(parent, name, &info, AT_SYMLINK_NOFOLLOW) != 0)
-    return IsGoneAfterFailingTo("stat", name);
-  if (!S_ISDIR(info.st_mode))
-    return unlinkat(parent, name, 0) == 0 || IsGoneAfterFailingTo("delete", name);
-  if (recursive && !EmptyDirectoryAt(parent, name, depth)) return false;
+bool RemoveDirectoryAt(int parent, const char* name) {
   return unlinkat(parent, name, AT_REMOVEDIR) == 0 || IsGoneAfterFailingTo("remove", name);
 }
+
+// Entries are found by the directory that was opened and never by paths, so that nobody can lead
+// the deletion elsewhere by exchanging a directory for a link. There is no recursion: whoever owns
+// a tree decides how deep it is.
+class Deletion {
+ public:
+  Deletion(int parent, bool recursive) : parent_(parent), recursive_(recursive) {}
+
+  bool Run(const char* name) {
+    if (!DeleteOrEnter(name)) return false;
+    while (!entered_.empty()) {
+      const char* const entry = entered_.back().reader.Next();
+      if (!(entry ? DeleteOrEnter(entry) : LeaveAndRemove())) return false;
+    }
+    return true;
+  }
+
+ private:
+  struct Directory {
+    std::string name;
+    DirectoryReader reader;
+  };
+
+  int current() const { return entered_.empty() ? parent_ : entered_.back().reader.fd(); }
+
+  bool DeleteOrEnter(const char* name) {
+    struct stat info;
+    if (fstatat(current(), name, &info, AT_SYMLINK_NOFOLLOW) != 0)
+      return IsGoneAfterFailingTo("stat", name);
+    if (!S_ISDIR(info.st_mode))
+      return unlinkat(current(), name, 0) == 0 || IsGoneAfterFailingTo("delete", name);
+    return recursive_ ? Enter(name) : RemoveDirectoryAt(current(), name);
+  }
+
+  bool Enter(const char* name) {
+    if (entered_.size() > kMaxDepth) {
+      errno = ELOOP;
+      return IsGoneAfterFailingTo("enter", name);
+    }
+    DirectoryReader reader(current(), name, /*follows_link=*/false);
+    if (!reader.IsValid()) {
+      VPLOG(1) << "Cannot open dir " << std::quoted(name);
+      return false;
+    }
+    if (!entered_.empty() && IsMountPoint(reader.fd())) {
+      errno = EXDEV;
+      return IsGoneAfterFailingTo("enter", name);
+    }
+    entered_.push_back({name, std::move(reader)});
+    return true;
+  }
+
+  // Called when the directory has no further entry, with the reason in errno.
+  bool LeaveAndRemove() {
+    if (errno != 0) {
+      VPLOG(1) << "Cannot read dir " << std::quoted(entered_.back().name);
+      return false;
+    }
+    const std::string name = std::move(entered_.back().name);
+    entered_.pop_back();
+    return RemoveDirectoryAt(current(), name.c_str());
+  }
+
+  const int parent_;
+  const bool recursive_;
+  std::vector<Directory> entered_;
+};
 
 bool Delete(const FilePath& path, bool recursive) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
   // "link/" would mean the directory that the link points to.
-  return DeleteAt(AT_FDCWD, path.StripTrailingSeparators().value().c_str(), recursive);
+  return Deletion(AT_FDCWD, recursive).Run(path.StripTrailingSeparators().value().c_str());
 }
 
 }  // namespace
@@ -79,7 +119,7 @@ bool DeletePathRecursively(const FilePath& path) { return Delete(path, /*recursi
 
 bool DeleteRecursivelyAt(int parent, const char* name) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
-  return DeleteAt(parent, name, /*recursive=*/true);
+  return Deletion(parent, /*recursive=*/true).Run(name);
 }
 
 }  // namespace base
