@@ -3,10 +3,13 @@
 #include <errno.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <future>
 #include <thread>
+
+#include "base/core/scoped_fd.h"
 
 namespace base {
 namespace {
@@ -114,6 +117,24 @@ TEST(ThreadSuspensionTest, AThreadThatAnswersTooLateGoesOnAndCanBeStoppedLater) 
   EXPECT_FALSE(delegate.GetThreadContext(&context));
   done = true;
   thread.join();
+}
+
+TEST(ThreadSuspensionTest, ACallThatWasBlockedGoesOn) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const ScopedFD read_end(ends[0]), write_end(ends[1]);
+  std::promise<SamplingProfilerThreadToken> token;
+  const std::jthread thread([&] {
+    token.set_value(SamplingProfilerThreadToken::ForCurrentThread());
+    char byte;
+    EXPECT_EQ(read(read_end.get(), &byte, 1), 1);
+  });
+  SuspendableThreadDelegateMac delegate(token.get_future().get());
+  for (int i = 0; i < 10; ++i) {
+    delegate.CreateScopedSuspendThread();
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  EXPECT_EQ(write(write_end.get(), "x", 1), 1);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/allocator/partition_arena/partition.h"
 #include "base/strings/string_split.h"
 #include "base/strings/stringprintf.h"
 
@@ -103,6 +104,13 @@ TEST(StringUtilTest, BoundedCopiesAlwaysEnd) {
   EXPECT_EQ(buffer[4], '-');
   EXPECT_EQ(FormatToBuffer(buffer, 3, "%d", 12345), 5);
   EXPECT_STREQ(buffer, "12");
+}
+
+TEST(StringUtilDeathTest, ABoundBeyondTheAllocationEndsTheProcess) {
+  char* const buffer = static_cast<char*>(partition_arena::InternalPartition().Alloc(32));
+  strlcpy(buffer, "a", 32);
+  EXPECT_DEATH(strlcpy(buffer, "a", 33), "");
+  partition_arena::Partition::Free(buffer);
 }
 
 TEST(StringPrintfTest, FormatsTextsOfAnyLength) {

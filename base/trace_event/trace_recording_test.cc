@@ -137,6 +137,29 @@ TEST(TraceRecordingTest, AFullTraceCountsWhatItDrops) {
   EXPECT_EQ(trace.dropped_packets(), 2u);
 }
 
+TEST(TraceRecordingTest, AnEventInsideAnotherIsDroppedAndCounted) {
+  TraceRecording recording({"test"});
+  TraceInstantEvent("test", "outer",
+                    [](TraceEventContext&) { TraceInstantEvent("test", "inner"); });
+  TraceInstantEvent("test", "next");
+  const Trace trace = Read(recording);
+  EXPECT_THAT(Names(trace), ElementsAre("outer", "next"));
+  EXPECT_EQ(trace.dropped_packets(), 1u);
+}
+
+TEST(TraceRecordingTest, ATraceHasNoEventsAndNoIdsOfTheOneBefore) {
+  const Location here = FROM_HERE;
+  std::optional<TraceRecording> recording(std::in_place, std::vector<std::string_view>{"test"});
+  TraceInstantEvent("test", "late", [&](TraceEventContext& event) {
+    event.SetPostedFrom(here);
+    recording.emplace(std::vector<std::string_view>{"test"});
+  });
+  TraceInstantEvent("test", "own", [&](TraceEventContext& event) { event.SetPostedFrom(here); });
+  const Trace trace = Read(*recording);
+  EXPECT_THAT(Names(trace), ElementsAre("own"));
+  EXPECT_THAT(PostedFromLines(trace), ElementsAre(here.line_number()));
+}
+
 TEST(TraceRecordingTest, ALogTextIsWrittenOnce) {
   TraceRecording recording({"log"});
   for (const char* text : {"one", "two", "one"}) LOG(INFO) << text;

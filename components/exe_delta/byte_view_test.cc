@@ -4,6 +4,8 @@
 
 #include <vector>
 
+#include "base/allocator/partition_arena/partition.h"
+
 namespace exe_delta {
 namespace {
 
@@ -76,6 +78,13 @@ TEST(BufferCursorTest, AlignsFromTheStartOfTheImage) {
   cursor.Skip(1);
   EXPECT_FALSE(cursor.AlignTo(image, 4));
   EXPECT_EQ(cursor.size(), 1u);
+}
+
+TEST(ByteViewDeathTest, NoneReachesBeyondItsAllocation) {
+  auto* const bytes = static_cast<uint8_t*>(partition_arena::InternalPartition().Alloc(32));
+  EXPECT_EQ(ByteView(bytes + 1, 31).size(), 31u);
+  EXPECT_DEATH(ByteView(bytes + 1, 32), "");
+  partition_arena::Partition::Free(bytes);
 }
 
 }  // namespace

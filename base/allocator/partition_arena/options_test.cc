@@ -237,6 +237,19 @@ TEST(QuarantineTest, ZappingSparesWhatTheHeapKeepsInASlot) {
   EXPECT_TRUE(IsFilledWith(slot + 56, 8, 0));
 }
 
+TEST(QuarantineTest, TakesASlotThatAsksForItFromItsLastReference) {
+  Partition& partition =
+      NewPartition({.brp = true, .first_quarantine = {.capacity_in_bytes = 64, .enabled = true}});
+  // The second doesn't start a page, so its count is in its last bytes.
+  char* const slot = static_cast<char*>(AllocMany(partition, 2, 56)[1]);
+  raw_ptr<char> reference = slot;
+  *reinterpret_cast<uint32_t*>(slot + 60) |= 0x80000000;
+  Partition::Free(slot);
+  EXPECT_EQ(partition.quarantine_stats().slots, 0u);
+  reference = nullptr;
+  EXPECT_EQ(partition.quarantine_stats().slots, 1u);
+}
+
 TEST(QuarantineTest, AThreadHoldsSlotsUntilItsOutermostTaskEnds) {
   Partition& partition = QuarantiningPartition();
   const SchedulerLoopQuarantineStats& stats = partition.quarantine_stats();

@@ -2,15 +2,25 @@
 
 #include <gtest/gtest.h>
 #include <limits.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <array>
 #include <string>
 #include <thread>
 
 #include "base/allocator/partition_arena/heap_log.h"
 #include "base/allocator/partition_arena/pages.h"
 #include "base/allocator/partition_arena/pool_manager.h"
+#include "base/allocator/partition_arena/random.h"
 #include "base/allocator/partition_arena/safe_format.h"
 #include "base/allocator/partition_arena/thread_stack_registry.h"
+
+static bool g_entropy_is_forbidden = false;
+
+extern "C" int getentropy(void* buffer, size_t length) {
+  return g_entropy_is_forbidden || syscall(SYS_getrandom, buffer, length, 0) < 0 ? -1 : 0;
+}
 
 namespace partition_arena {
 namespace {
@@ -55,6 +65,15 @@ TEST(PoolManagerTest, HandsOutTheLowestRunThatFits) {
   EXPECT_EQ(pool.ReserveFirstFit(kSuperPageSize), 0u);
   pool.Release(page(1), 2 * kSuperPageSize);
   EXPECT_EQ(pool.ReserveFirstFit(2 * kSuperPageSize), page(1));
+}
+
+TEST(RandomTest, HasASecondSourceWhereTheFirstIsForbidden) {
+  std::array<uint64_t, 4> first = {}, second = {};
+  g_entropy_is_forbidden = true;
+  GetRandomBytes(&first, sizeof(first));
+  GetRandomBytes(&second, sizeof(second));
+  g_entropy_is_forbidden = false;
+  for (size_t i = 0; i < first.size(); ++i) EXPECT_NE(first[i], second[i]);
 }
 
 TEST(SafeFormatTest, FormatsByTheTypeOfTheArgument) {

@@ -1,15 +1,27 @@
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include <map>
 #include <set>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/diagnostics/check_error.h"
+#include "base/files/memory_mapped_file.h"
 #include "base/metrics/storage/persistent_memory_allocator.h"
 #include "base/metrics/storage/pickle.h"
 #include "base/strings/string_number_conversions.h"
+#include "testing/file_fixture.h"
+
+// The lengths and flags that it was called with.
+static std::vector<std::pair<size_t, int>> g_flushes;
+
+extern "C" int msync(void*, size_t length, int flags) {
+  g_flushes.emplace_back(length, flags);
+  return 0;
+}
 
 namespace base {
 namespace {
@@ -67,7 +79,7 @@ class SegmentTest : public testing::Test {
   static constexpr size_t kStoredSize = 4, kPageSize = 8, kVersion = 12, kFlags = 36, kFree = 40,
                           kTail = 44;
   // And in a record's.
-  static constexpr size_t kCookie = 4, kNext = 12;
+  static constexpr size_t kCookie = 4, kType = 8, kNext = 12;
 
   PersistentMemoryAllocator Open(PersistentMemoryAllocator::AccessMode mode = kReadWrite,
                                  size_t page_size = 0, std::string_view name = "") {
@@ -254,6 +266,20 @@ TEST_F(SegmentTest, ThreadsShareTheQueueAnIteratorAndDelayedRecords) {
   for (const auto& slot : slots) ASSERT_EQ(At(slot + 16), 0x01010101u);
 }
 
+TEST_F(SegmentTest, WhoLosesTheRaceForADelayedRecordGivesUpHisOwn) {
+  auto allocator = Open();
+  const RecordRef winner = At(kFree);
+  const uint32_t type = winner;
+  ASSERT_EQ(allocator.Allocate(8, type), winner);
+  // With the type of the next record as the slot, allocating that names the winner just too late.
+  const RecordRef loser = At(kFree);
+  auto* const slot = reinterpret_cast<std::atomic<RecordRef>*>(&At(loser + kType));
+  EXPECT_EQ(DelayedPersistentAllocation(&allocator, slot, type, 8, 0).Get().data(),
+            allocator.GetBlockData(winner, type, 8));
+  EXPECT_GT(At(kFree), loser);
+  EXPECT_EQ(At(loser + kType), 0u);
+}
+
 TEST_F(SegmentTest, AnUnusableRecordIsReportedOnceTheLocksAreFree) {
   static std::map<std::string, std::string> keys;
   InitializeCrashKeys();
@@ -275,6 +301,23 @@ TEST_F(SegmentTest, AnUnusableRecordIsReportedOnceTheLocksAreFree) {
   EXPECT_EQ(keys["PMA-DBG-ref_found"], "true");
   for (const CrashKeyString* key = CrashKeyString::First(); key; key = key->next())
     EXPECT_EQ(key->length(), 0u) << key->name();
+}
+
+using FileSegmentTest = testing::FileFixture;
+
+TEST_F(FileSegmentTest, FlushesNoMoreThanItHasAndOnlyIfItMayWrite) {
+  Write("file", std::string(8192, '\0'));
+  g_flushes.clear();
+  for (const auto mode : {kReadWrite, kReadOnly}) {
+    auto file = std::make_unique<MemoryMappedFile>();
+    ASSERT_TRUE(
+        file->Initialize(File(Path("file"), File::FLAG_OPEN | File::FLAG_READ | File::FLAG_WRITE),
+                         MemoryMappedFile::READ_WRITE));
+    FilePersistentMemoryAllocator allocator(std::move(file), 0, 0, "", mode);
+    allocator.FlushPartial(100, /*sync=*/false);
+    allocator.FlushPartial(1 << 20, /*sync=*/true);
+  }
+  EXPECT_EQ(g_flushes, (decltype(g_flushes){{100, MS_ASYNC}, {8192, MS_SYNC}}));
 }
 
 }  // namespace

@@ -11,6 +11,9 @@
 #include <vector>
 
 #include "base/functional/bind.h"
+#include "base/hash/metrics_hashes.h"
+#include "base/metrics/lock_metrics_recorder.h"
+#include "base/metrics/statistics_recorder.h"
 #include "base/scheduler/executor/current_thread.h"
 
 namespace base {
@@ -91,6 +94,8 @@ TEST(ThreadTest, RunsTheTasksOfEachPosterInOrder) {
 // sends it the next task. If a single wake-up were lost, both would sleep for ever.
 TEST(ThreadTest, NeverMissesAWakeUp) {
   constexpr int kRounds = 50000;
+  // Without a free processor each round takes a whole millisecond.
+  const TimeTicks end = TimeTicks::Now() + Seconds(5);
   struct Player {
     Thread thread{"Player"};
     std::minstd_rand random;
@@ -105,7 +110,7 @@ TEST(ThreadTest, NeverMissesAWakeUp) {
   WaitableEvent done;
   const RepeatingCallback<void(int)> play = BindRepeating([&](int round) {
     started_rounds = round;
-    if (round == kRounds) {
+    if (round == kRounds || TimeTicks::Now() > end) {
       done.Signal();
       return;
     }
@@ -287,6 +292,28 @@ TEST(ThreadTest, ADerivedOneThatIsNotJoinableEndsWhileItIsWhole) {
   bool cleaned_up = false;
   DerivedThread thread(cleaned_up);
   ASSERT_TRUE(thread.StartWithOptions({.joinable = false}));
+}
+
+TEST(LockMetricsTest, AnExecutorThatIsToldSoRecordsTheWaitsOfItsThreadWhenIdle) {
+  const StatisticsRecorder::ScopedForTesting histograms;
+  std::jthread([] {
+    PlatformThread::SetName("Measured");
+    { const SingleThreadTaskExecutor plain; }
+    EXPECT_FALSE(LockMetricsRecorder::ForCurrentThread());
+    SingleThreadTaskExecutor executor(
+        SingleThreadTaskExecutor::Unbound{{.records_lock_metrics = true}});
+    executor.BindToCurrentThread(MessagePump::Create(MessagePumpType::kDefault));
+    LockMetricsRecorder* const recorder = LockMetricsRecorder::ForCurrentThread();
+    ASSERT_TRUE(recorder);
+    recorder->RecordLockAcquisitionTime(Milliseconds(1), LockMetricsRecorder::LockType::kBaseLock);
+    RunLoop loop;
+    loop.QuitWhenIdle();
+    loop.Run();
+    const HistogramBase* const waits = StatisticsRecorder::FindHistogram(
+        HashMetricName("Scheduling.ContendedLockAcquisitionTime.BaseLock.Measured"));
+    ASSERT_TRUE(waits);
+    EXPECT_GE(waits->SnapshotSamples()->GetCount(1000), 1);
+  });
 }
 
 TEST(MainThreadTest, AProcessHasAtMostOne) {

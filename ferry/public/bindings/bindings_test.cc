@@ -9,7 +9,9 @@
 
 #include "base/functional/callback_helpers.h"
 #include "base/task/task_annotator.h"
+#include "base/trace_event/trace_recording.h"
 #include "ferry/public/message/test_support.h"
+#include "platform/trace/trace.pb.h"
 #include "testing/output.h"
 
 namespace ferry::test {
@@ -97,6 +99,23 @@ TEST_F(BindingsTest, TheTaskKnowsWhichCallItHandles) {
   RunUntilIdle();
   EXPECT_STREQ(ipc.interface_name, "test.Notes");
   EXPECT_STREQ(ipc.method_name, "Add");
+}
+
+TEST_F(BindingsTest, InATraceAFlowLeadsFromEachCallToItsMethod) {
+  base::trace_event::TraceRecording recording({"idl", "idl.flow"});
+  for (const char* note : {"a", "b"}) remote_.Call<Notes::Add>(note);
+  RunUntilIdle();
+  platform::trace::Trace trace;
+  ASSERT_TRUE(trace.ParseFromString(recording.Stop()));
+  std::vector<uint64_t> sent, handled;
+  for (const auto& packet : trace.packets()) {
+    const auto& event = packet.event();
+    if (event.name() == "Send ferry message") sent.push_back(event.started_flows(0));
+    if (event.name() == "Add") handled.push_back(event.ended_flows(0));
+  }
+  ASSERT_EQ(sent.size(), 2u);
+  EXPECT_NE(sent[0], sent[1]);
+  EXPECT_EQ(handled, sent);
 }
 
 TEST_F(BindingsTest, OlderAndNewerProgramsCallEachOther) {

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "base/allocator/partition_arena/partition.h"
 #include "ferry/public/system/ipc_support.h"
 #include "ferry/public/watchers/wait.h"
 
@@ -135,6 +136,14 @@ TEST_F(DataPipeTest, ReaderMissesNeitherBytesNorWakeUpsWhileAnotherThreadLooks) 
     }
     ASSERT_EQ(received, kBytes);
   }
+}
+
+TEST_F(DataPipeTest, ACountBeyondTheCallersAllocationEndsTheProcess) {
+  void* const bytes = partition_arena::InternalPartition().Alloc(32);
+  uint32_t count = 33;
+  EXPECT_DEATH(FerryWriteData(pipe_.producer.get(), bytes, &count, nullptr), "");
+  EXPECT_DEATH(FerryReadData(pipe_.consumer.get(), nullptr, bytes, &count), "");
+  partition_arena::Partition::Free(bytes);
 }
 
 }  // namespace
