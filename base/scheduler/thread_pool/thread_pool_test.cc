@@ -404,7 +404,7 @@ TEST_F(ThreadPoolTest, DoesJobsOnSeveralThreadsWhichYieldToImportantTasks) {
 }
 
 TEST_F(ThreadPoolTest, OnlyOneThreadOfAJobYieldsAndOnlyIfItHasFarMore) {
-  for (const auto& [threads, yields] : {std::pair(1, 0), std::pair(2, 1), std::pair(3, 1)}) {
+  for (const int threads : {1, 2, 3}) {
     SCOPED_TRACE(threads);
     ThreadPoolImpl pool("");
     pool.Start(ThreadPoolInstance::InitParams(threads));
@@ -422,7 +422,7 @@ TEST_F(ThreadPoolTest, OnlyOneThreadOfAJobYieldsAndOnlyIfItHasFarMore) {
     pool.PostDelayedTask(FROM_HERE, {}, BindOnce([] {}), TimeDelta());
     other_task_waits = true;
     pool.FlushForTesting();
-    EXPECT_EQ(told_to_yield, yields);
+    EXPECT_EQ(told_to_yield, threads > 1 ? 1 : 0);
   }
 }
 
