@@ -1,5 +1,6 @@
 #include "platform/identity/code_identity.h"
 
+#include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/identity/process_requirement.h"
 #include "base/process/launch.h"
@@ -40,6 +41,17 @@ TEST_F(CodeIdentityTest, TellsASignedProgramFromOthers) {
     kill(process.Pid(), SIGKILL);
     process.WaitForExit(nullptr);
   }
+}
+
+TEST(CodeIdentityLogTest, SaysWhatWentWrong) {
+  ::testing::internal::CaptureStderr();
+  EXPECT_TRUE(RequirementFromString("identifier \"good\""));
+  EXPECT_FALSE(RequirementFromString("identifier and"));
+  LOG(ERROR) << CheckCode("/bin/sleep").status;
+  const std::string log = ::testing::internal::GetCapturedStderr();
+  EXPECT_EQ(log.find("good"), std::string::npos) << log;
+  EXPECT_NE(log.find("SecRequirementCreateWithString: identifier and"), std::string::npos) << log;
+  EXPECT_NE(log.find("not signed (2)"), std::string::npos) << log;
 }
 
 }  // namespace
