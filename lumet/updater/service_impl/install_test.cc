@@ -317,11 +317,11 @@ TEST_F(InstallTest, RunsNoOfflineInstallerWithoutItsData) {
 }
 
 TEST_F(InstallTest, KeepsInstallDataOutOfTheLog) {
-  Start();
   Publish("online", "2.0");
   base::CommandLine::ForCurrentProcess()->AppendSwitchASCII("v", "9");
   base::InitLogging({.destination = base::kLogToStderr});
   const std::string log = testing::StderrOf([&] {
+    Start();
     Call online, offline;
     StartInstall(Request("online"), online, "password");
     online.Wait();
