@@ -181,6 +181,13 @@ TEST_F(StackSamplingProfilerTest, TheSamplingThreadEndsWhenIdleAndComesBack) {
   EXPECT_EQ(sample_once(), first);
 
   StackSamplingProfiler::SetIdleShutdownDelayForTesting(TimeDelta());
+  {
+    // One that is still being made keeps it.
+    Run waiting(token_, {.initial_delay = Days(1)});
+    EXPECT_EQ(sample_once(), first);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(sample_once(), first);
+  }
   // These meet the thread at every stage of its ending.
   for (int i = 0; i < 50; ++i) sample_once();
   const std::string last = "/proc/self/task/" + std::to_string(sample_once());
