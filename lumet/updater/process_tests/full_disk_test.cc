@@ -99,9 +99,8 @@ TEST_P(FullDiskTest, TheOldVersionStaysTheErrorSaysWhyAndTheNextWakeSucceeds) {
   } kCases[] = {
       {Stage::kStart, 0, "error code: 13, extra code: 0"},          // The download wouldn't fit.
       {Stage::kDownload, 1, "error code: 200, extra code: -1023"},  // It can't be written.
-      {Stage::kCaching, 0, "error code: 4, extra code: 28"},        // Unzipping fails with ENOSPC.
-      {Stage::kUnpacking, 3, "error code: 4, extra code: 28"},
-      {Stage::kCopy, 8, "error code: 74103, extra code: -6"},  // No room for the bundle.
+      {Stage::kUnpacking, 3, "error code: 4, extra code: 28"},      // Unzipping fails with ENOSPC.
+      {Stage::kCopy, 8, "error code: 74103, extra code: -6"},       // No room for the bundle.
       {Stage::kExchange, 0, "error code: 74103, extra code: -6"},
   };
   const Texts tidy_disk = ListDisk();

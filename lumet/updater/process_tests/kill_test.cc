@@ -5,19 +5,26 @@
 #include <iostream>
 #include <map>
 #include <random>
+#include <vector>
 
 #include "lumet/updater/process_tests/trial_fixture.h"
 
 namespace updater {
 namespace {
 
-constexpr Stage kStages[] = {Stage::kStart, Stage::kDownload, Stage::kCaching,  Stage::kUnpacking,
-                             Stage::kCopy,  Stage::kExchange, Stage::kRecording};
+// A kill for each. Under a sanitizer, where a round takes ten times as long, the scopes share them.
+std::vector<Stage> StagesOfRounds([[maybe_unused]] bool is_system) {
+  using enum Stage;
 #ifdef TARVEL_SANITIZE
-constexpr int kKillsInEachStage = 1;
+  return is_system ? std::vector{kDownload, kCopy, kRecording}
+                   : std::vector{kStart, kUnpacking, kExchange};
 #else
-constexpr int kKillsInEachStage = 3;
+  std::vector<Stage> stages;
+  for (int i = 0; i < 3; ++i)
+    stages.insert(stages.end(), {kStart, kDownload, kUnpacking, kCopy, kExchange, kRecording});
+  return stages;
 #endif
+}
 
 // Just before a step of a stage. They count from 0.
 struct Moment {
@@ -79,21 +86,19 @@ TEST_P(KillTest, LeavesTheOldOrTheNewApplicationAndTheNextWakeFinishes) {
   UpdateAndKillAt(std::nullopt);
   const Texts tidy_disk = ListDisk();
 
-  for (int round = 0; round < kKillsInEachStage; ++round) {
-    for (const Stage stage : kStages) {
-      const double fraction = std::uniform_real_distribution<>()(random);
-      Moment moment = {stage};
-      do {
-        ASSERT_GT(steps_of_whole_update_[stage], 0) << stage;
-        moment.step = static_cast<int>(fraction * steps_of_whole_update_[stage]);
-      } while (!UpdateAndKillAt(moment) && !HasFailure());
-      std::cout << "Killed before step " << moment.step << " of " << steps_of_whole_update_[stage]
-                << " of the " << stage << ": " << (WholeVersion() == newest() ? "new" : "old")
-                << std::endl;
-      ExpectOldOrNewAfterKillAt(moment);
-      ExpectNewAfterNextWake();
-      if (HasFailure()) return;
-    }
+  for (const Stage stage : StagesOfRounds(IsSystem())) {
+    const double fraction = std::uniform_real_distribution<>()(random);
+    Moment moment = {stage};
+    do {
+      ASSERT_GT(steps_of_whole_update_[stage], 0) << stage;
+      moment.step = static_cast<int>(fraction * steps_of_whole_update_[stage]);
+    } while (!UpdateAndKillAt(moment) && !HasFailure());
+    std::cout << "Killed before step " << moment.step << " of " << steps_of_whole_update_[stage]
+              << " of the " << stage << ": " << (WholeVersion() == newest() ? "new" : "old")
+              << std::endl;
+    ExpectOldOrNewAfterKillAt(moment);
+    ExpectNewAfterNextWake();
+    if (HasFailure()) return;
   }
 
   // What is younger than a day might belong to a process that lives.

@@ -30,29 +30,19 @@ Files FilesOfVersion(int version) {
 }  // namespace
 
 std::ostream& operator<<(std::ostream& out, Stage stage) {
-  constexpr const char* kNames[] = {"start", "download", "caching",  "unpacking",
+  constexpr const char* kNames[] = {"start", "download", "unpacking",
                                     "copy",  "exchange", "recording"};
   return out << kNames[static_cast<int>(stage)];
 }
 
 Stage StageAt(const DiskStepper::Step& step, Stage stage) {
   const auto is_in = [&](const char* name) { return step.place.find(name) != std::string::npos; };
-  switch (stage) {
-    case Stage::kStart:
-      return is_in("_lumet_url_fetcher_") ? Stage::kDownload : stage;
-    case Stage::kDownload:
-      return is_in("/znx_cache/") ? Stage::kCaching : stage;
-    case Stage::kCaching:
-      return is_in("_lumet_Unpacker_") ? Stage::kUnpacking : stage;
-    case Stage::kUnpacking:
-      return is_in("/.tarvel-install-") ? Stage::kCopy : stage;
-    case Stage::kCopy:
-      return is_in("/.tarvel-install-") && step.is_rename ? Stage::kExchange : stage;
-    case Stage::kExchange:
-    case Stage::kRecording:
-      return is_in("/TarvelBrowserUpdater/.") ? Stage::kRecording : stage;
-  }
-  return stage;
+  // The prefs are also written before, and the unpacked files are deleted afterwards.
+  if (stage >= Stage::kExchange)
+    return is_in("/TarvelBrowserUpdater/.") ? Stage::kRecording : stage;
+  if (is_in("/.tarvel-install-")) return step.is_rename ? Stage::kExchange : Stage::kCopy;
+  if (is_in("_lumet_Unpacker_")) return std::max(stage, Stage::kUnpacking);
+  return is_in("_lumet_url_fetcher_") ? std::max(stage, Stage::kDownload) : stage;
 }
 
 void TrialFixture::SetUp() {

@@ -11,9 +11,8 @@ namespace updater {
 
 // What an update does to the disk, in its order.
 enum class Stage {
-  kStart,  // Processes start, and the server is asked.
-  kDownload,
-  kCaching,  // The cache writes down that it has the package.
+  kStart,     // Processes start, and the server is asked.
+  kDownload,  // Up to the package's move into the cache.
   kUnpacking,
   kCopy,       // Of the bundle, to beside the old one.
   kExchange,   // Of the two. Then the old one and what was unpacked are deleted.
