@@ -243,23 +243,22 @@ TEST_F(ThreadPoolTest, RunsDelayedTasksInTheOrderOfTheirTimes) {
   const TimeTicks start = TimeTicks::Now();
   std::vector<int> order;
   WaitableEvent done;
-  const auto post = [&](int milliseconds) {
-    const auto task = [&, milliseconds] {
-      EXPECT_GE(TimeTicks::Now(), start + Milliseconds(milliseconds));
-      order.push_back(milliseconds);
-      if (order.size() == 5) done.Signal();
-    };
-    runner->PostDelayedTask(FROM_HERE, BindOnce(task), Milliseconds(milliseconds));
+  const auto task = [&](int milliseconds) {
+    EXPECT_GE(TimeTicks::Now(), start + Milliseconds(milliseconds));
+    order.push_back(milliseconds);
+    if (order.size() == 5) done.Signal();
   };
-  post(60);
-  post(20);
-  Start(2);
-  post(100);
-  post(0);
-  post(40);
+  // Until the pool starts none can overtake another, however long the posting takes.
+  for (const int milliseconds : {60, 20, 40}) {
+    runner->PostDelayedTaskAt(FROM_HERE, BindOnce(task, milliseconds),
+                              start + Milliseconds(milliseconds), DelayPolicy::kFlexibleNoSooner);
+  }
+  runner->PostTask(FROM_HERE, BindOnce(task, 0));
   DelayedTaskHandle cancelled = runner->PostCancelableDelayedTask(
       FROM_HERE, BindOnce([] { ADD_FAILURE(); }), Milliseconds(30));
   runner->PostTask(FROM_HERE, BindOnce([](DelayedTaskHandle) {}, std::move(cancelled)));
+  Start(2);
+  runner->PostDelayedTask(FROM_HERE, BindOnce(task, 100), Milliseconds(100));
   done.Wait();
   EXPECT_EQ(order, (std::vector<int>{0, 20, 40, 60, 100}));
 }
