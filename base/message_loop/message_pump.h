@@ -50,6 +50,10 @@ class MessagePump {
     virtual void DoIdleWork() = 0;
     virtual void BeforeWait() = 0;
 
+    // Whether `DoIdleWork` might quit the pump now. If not, the pump needn't make sure that none of
+    // its own work is ready before it calls that.
+    virtual bool MayQuitWhenIdle() { return true; }
+
     // Around work that the pump does by itself, such as telling watchers.
     virtual void BeginNativeWorkBeforeDoWork() = 0;
     virtual int RunDepth() = 0;

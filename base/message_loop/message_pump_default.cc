@@ -14,7 +14,7 @@ void MessagePumpDefault::Run(Delegate* delegate) {
     delayed_work_changed_ = false;
     delegate->DoIdleWork();
     if (!keep_running_) break;
-    if (!delayed_work_changed_) event_.TimedWait(next_work.remaining_delay());
+    if (!delayed_work_changed_) wake_up_.TimedWait(next_work.remaining_delay());
   }
   keep_running_ = outer_keeps_running;
   // What an outer loop knew of the next task before it went idle is out of date.

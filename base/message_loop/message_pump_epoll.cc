@@ -50,7 +50,9 @@ void MessagePumpEpoll::Run(Delegate* delegate) {
     const Delegate::NextWorkInfo next_work = delegate->DoWork();
     if (!keep_running_) break;
     wait = Wait::kNever;
-    if (told_watchers || next_work.is_immediate()) continue;
+    if (next_work.is_immediate()) continue;
+    // More may be ready by now. The wait finds that too, unless the loop ends before it.
+    if (told_watchers && delegate->MayQuitWhenIdle()) continue;
 
     delayed_work_changed_ = false;
     delegate->DoIdleWork();

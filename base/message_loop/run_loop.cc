@@ -26,8 +26,12 @@ RunLoop::Delegate::~Delegate() {
   if (bound_) t_delegate = nullptr;
 }
 
+bool RunLoop::Delegate::WillQuitWhenIdle() const {
+  return !active_run_loops_.empty() && active_run_loops_.back()->quit_when_idle_;
+}
+
 bool RunLoop::Delegate::ShouldQuitWhenIdle() {
-  if (active_run_loops_.empty() || !active_run_loops_.back()->quit_when_idle_) return false;
+  if (!WillQuitWhenIdle()) return false;
   const ScopedTraceSlice slice("toplevel.flow", "RunLoop_ExitedOnIdle",
                                TraceFlowEnd{active_run_loops_.back()});
   return true;

@@ -49,6 +49,8 @@ class RunLoop {
    protected:
     // Asked when the delegate has run out of work: whether the innermost loop ends now.
     bool ShouldQuitWhenIdle();
+    // The same at any time, without a word in the trace.
+    bool WillQuitWhenIdle() const;
 
    private:
     friend class RunLoop;

@@ -4,6 +4,7 @@
 #include <stdint.h>
 
 #include "base/core/check.h"
+#include "base/core/lock.h"
 
 namespace base {
 
@@ -20,7 +21,8 @@ class CurrentProcess {
   explicit constexpr CurrentProcess(uint32_t type) : type_(type) {}
 
   // Few enough values for a histogram: rare types share one. A type above 41 ends the process.
-  constexpr int32_t GetShortType() const {
+  int32_t GetShortType() const {
+    const AutoLock hold(lock_);
     CHECK(type_ <= 41);
     if (type_ <= 9) return static_cast<int32_t>(type_);
     if (type_ == 11) return 10;
@@ -28,7 +30,8 @@ class CurrentProcess {
   }
 
  private:
-  const uint32_t type_;
+  mutable Lock lock_;
+  uint32_t type_;
 };
 
 }  // namespace base

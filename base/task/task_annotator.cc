@@ -92,9 +92,8 @@ void TaskAnnotator::EmitTaskDetails(TraceEventContext& event, const PendingTask&
 
 const PendingTask* TaskAnnotator::CurrentTaskForThread() { return t_current_task; }
 
-void TaskAnnotator::OnIPCReceived(const char* interface_name, const char* method_name,
-                                  bool is_response) {
-  if (t_long_task_tracker) t_long_task_tracker->ipc_ = {interface_name, method_name, is_response};
+void TaskAnnotator::OnIPCReceived(const Ipc& ipc) {
+  if (t_long_task_tracker) t_long_task_tracker->ipc_ = ipc;
 }
 
 TaskAnnotator::Ipc TaskAnnotator::CurrentIpcForThread() {
@@ -123,6 +122,7 @@ void LongTaskTracker::ReportIfLong() const {
     if (!ipc_.interface_name) return;
     event.Add("interface", ipc_.interface_name);
     event.Add("method", ipc_.method_name);
+    event.Add("ipc_hash", ipc_.ipc_hash);
     event.Add("is_response", ipc_.is_response);
   });
   TraceSliceEnd(kLongTaskCategory, [end](TraceEventContext& event) { event.SetTime(end); });

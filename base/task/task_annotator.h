@@ -30,12 +30,13 @@ class TaskAnnotator {
   struct Ipc {
     const char* interface_name = nullptr;
     const char* method_name = nullptr;
+    uint32_t ipc_hash = 0;
     bool is_response = false;
   };
 
   // Says that the task of the innermost `LongTaskTracker`, if there is one, begins to handle this
   // message.
-  static void OnIPCReceived(const char* interface_name, const char* method_name, bool is_response);
+  static void OnIPCReceived(const Ipc& ipc);
 
   // The last one of that task; no names when there was none.
   static Ipc CurrentIpcForThread();

@@ -323,7 +323,7 @@ TEST(TraceRecordingTest, ATaskIsLongFromFourMilliseconds) {
   TraceRecording recording({"scheduler.long_tasks"});
   for (const int microseconds : {3999, 4000}) {
     const LongTaskTracker tracker(&clock, task);
-    TaskAnnotator::OnIPCReceived("Notes", "Add", false);
+    TaskAnnotator::OnIPCReceived({"Notes", "Add"});
     clock.now += Microseconds(microseconds);
   }
   const Trace trace = Read(recording);

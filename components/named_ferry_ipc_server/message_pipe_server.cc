@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/task/thread_pool.h"
 
@@ -52,7 +53,8 @@ void NamedFerryMessagePipeServer::OnClientConnected(IncomingClient client) {
                                    std::move(client.place)};
   const std::any context = validator_.Run(peer);
   if (!context.has_value()) {
-    LOG(ERROR) << "Process " << peer.pid << " is not a trusted ferry endpoint. Connection refused.";
+    LOG_IF(ERROR, base::IsWithinLogLimit())
+        << "Process " << peer.pid << " is not a trusted ferry endpoint. Connection refused.";
     return;
   }
 

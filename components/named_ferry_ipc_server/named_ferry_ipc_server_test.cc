@@ -3,12 +3,15 @@
 #include <poll.h>
 #include <sys/resource.h>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/message_loop/run_loop.h"
 #include "base/scheduler/testing/task_environment.h"
 #include "components/named_ferry_ipc_server/client.h"
 #include "components/named_ferry_ipc_server/typed_ferry_ipc_server.h"
 #include "ferry/public/bindings/bindings.h"
+#include "ferry/public/message/test_support.h"
 #include "ferry/public/system/ipc_support.h"
+#include "ferry/public/watchers/wait.h"
 #include "ferry/testing/descriptors.h"
 #include "testing/child.h"
 #include "testing/output.h"
@@ -99,6 +102,26 @@ TEST_CHILD(SilentCrowd) {
   return pause();
 }
 
+// Spoils one connection after the other, by a bad call and by a bad frame in turn.
+TEST_CHILD(Vandal) {
+  using test::operator+;
+  const test::Words unknown_call = test::Header(/*name=*/99) + test::Words{8, 0};
+  const IpcSupportThread ipc;
+  for (int i = 0; i < 3 * base::kLogLimitRecords; ++i) {
+    const ScopedMessagePipeHandle pipe = IsolatedConnection().Connect(Call(argv[0]));
+    test::WriteWords(pipe, unknown_call);
+    Wait(pipe.get(), kSignalPeerClosed);
+
+    const auto port = Call(argv[0]).TakePlatformHandle().TakeMachReceiveRight();
+    platform::MachMessage message;
+    if (ReceiveMachMessage(port, &message) != platform::MachResult::kSuccess) continue;
+    CHECK(write(std::get<base::ScopedMachSendRight>(message.handles.at(0)).get(), "x", 1) == 1);
+    while (ReceiveMachMessage(port, &message) == platform::MachResult::kSuccess) {
+    }
+  }
+  return 0;
+}
+
 class NamedFerryIpcServerTest : public testing::Test {
  public:
   void On(Greeter::WhoAmI, Greeter::WhoAmI::Callback reply) {
@@ -111,6 +134,7 @@ class NamedFerryIpcServerTest : public testing::Test {
   }
 
  protected:
+  NamedFerryIpcServerTest() { base::ResetLogLimitsForTesting(); }
   ~NamedFerryIpcServerTest() override {
     server_.reset();
     EXPECT_TRUE(test::Eventually([&] { return !ConnectToNamedFerryIpcServer(name_).is_valid(); }));
@@ -298,7 +322,18 @@ TEST_F(NamedFerryIpcServerTest, AStrangerIsCountedAsLongAsHeIsServed) {
   RunUntil([&] { return disconnections_ == 1 && place.expired(); });
 }
 
+TEST_F(NamedFerryIpcServerTest, BadMessagesCannotFillTheLog) {
+  StartServer();
+  Child vandal("Vandal", {name_});
+  const std::vector<std::string> log =
+      testing::LinesOf(testing::StderrOf([&] { EXPECT_EQ(Finish(vandal), 0); }));
+  for (const char* text : {"Invalid message", "rejected by interface", "mach_msg receive"})
+    EXPECT_THAT(log, testing::Contains(HasSubstr(text)).Times(base::kLogLimitRecords)) << text;
+  EXPECT_EQ(log.size(), 3u * (base::kLogLimitRecords + 1));
+}
+
 TEST(StrangerAdmissionTest, AllUsersTogetherHaveALimitToo) {
+  base::ResetLogLimitsForTesting();
   const auto admission = base::MakeRefCounted<StrangerAdmission>();
   std::vector<std::unique_ptr<StrangerAdmission::Place>> places;
   for (uid_t user = 1; user <= StrangerAdmission::kMaxTogether; ++user)

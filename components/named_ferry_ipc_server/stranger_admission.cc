@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 
 namespace ferry {
@@ -11,13 +12,13 @@ bool IsStranger(uid_t user) { return user != 0 && user != geteuid(); }
 std::unique_ptr<StrangerAdmission::Place> StrangerAdmission::Admit(uid_t user) {
   const base::AutoLock lock(lock_);
   if (together_.places == kMaxTogether) {
-    LOG_IF(WARNING, !std::exchange(together_.refusal_logged, true))
+    LOG_IF(WARNING, !std::exchange(together_.refusal_logged, true) && base::IsWithinLogLimit())
         << "Other users have " << kMaxTogether << " " << what_ << ". Further ones are refused.";
     return nullptr;
   }
   Count& count = by_user_[user];
   if (count.places == kMaxPerUser) {
-    LOG_IF(WARNING, !std::exchange(count.refusal_logged, true))
+    LOG_IF(WARNING, !std::exchange(count.refusal_logged, true) && base::IsWithinLogLimit())
         << "User " << user << " has " << kMaxPerUser << " " << what_
         << ". Further ones are refused.";
     return nullptr;

@@ -5,6 +5,7 @@
 #include <random>
 #include <string>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/functional/callback_helpers.h"
 #include "ipc_core/stranger_limits.h"
 #include "ipc_core/testing/test_api.h"
@@ -296,6 +297,7 @@ TEST(StrangerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
     for (size_t i = 0; i < allowed; ++i) step(scene, i);
     ASSERT_TRUE(scene.LinkSurvives());
 
+    base::ResetLogLimitsForTesting();
     const std::vector<std::string> log =
         testing::LinesOf(testing::StderrOf([&, step = step, allowed = allowed] {
           step(scene, allowed);

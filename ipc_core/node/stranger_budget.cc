@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "ipc_core/stranger_limits.h"
 
@@ -54,7 +55,7 @@ bool StrangerBudget::AllowsRoutes(size_t count) {
 
 bool StrangerBudget::IsWithin(size_t amount, size_t limit, const char* what) {
   if (amount <= limit) return true;
-  LOG_IF(WARNING, !exceeded_.exchange(true))
+  LOG_IF(WARNING, !exceeded_.exchange(true) && base::IsWithinLogLimit())
       << "Ending the link to a stranger: more than " << limit << " " << what;
   return false;
 }

@@ -79,18 +79,12 @@ void AddControl(msghdr* packet, int type, const T* data, size_t count) {
 }
 
 MachResult SendPacket(int socket, std::span<iovec> data, std::span<const int> descriptors,
-                      base::TimeDelta timeout) {
+                      const MachSender& sender, base::TimeDelta timeout) {
   ControlBuffer control;
   msghdr packet = {.msg_iov = data.data(), .msg_iovlen = data.size(), .msg_control = &control};
-  // The kernel names the sender by itself, but its real user: another effective one has to be
-  // stated, and is checked.
-  uid_t real_uid, uid, saved_uid;
-  gid_t real_gid, gid, saved_gid;
-  getresuid(&real_uid, &uid, &saved_uid);
-  getresgid(&real_gid, &gid, &saved_gid);
-  if (uid != real_uid || gid != real_gid) {
-    const ucred sender = {.pid = getpid(), .uid = uid, .gid = gid};
-    AddControl(&packet, SCM_CREDENTIALS, &sender, 1);
+  if (const std::optional<AuditToken>& claim = sender.claim()) {
+    const ucred credentials = {claim->pid(), claim->effective_uid(), claim->effective_gid()};
+    AddControl(&packet, SCM_CREDENTIALS, &credentials, 1);
   }
   if (!descriptors.empty()) AddControl(&packet, SCM_RIGHTS, descriptors.data(), descriptors.size());
   const ssize_t sent = CallWithTimeout(socket, POLLOUT, timeout, [&](int flags) {
@@ -177,7 +171,7 @@ bool CopyFromMemory(const base::ScopedFD& memory, size_t size, std::vector<uint8
 
 // Crates of descriptors.
 
-base::ScopedFD FillCrate(std::span<const int> descriptors) {
+base::ScopedFD FillCrate(std::span<const int> descriptors, const MachSender& sender) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return base::ScopedFD();
   base::ScopedFD in(ends[0]), out(ends[1]);
@@ -185,7 +179,7 @@ base::ScopedFD FillCrate(std::span<const int> descriptors) {
     const auto batch = descriptors.first(std::min(descriptors.size(), kMaxPacketDescriptors));
     char byte = 0;
     iovec data = {&byte, 1};
-    if (SendPacket(in.get(), {&data, 1}, batch, base::TimeDelta()) != MachResult::kSuccess)
+    if (SendPacket(in.get(), {&data, 1}, batch, sender, base::TimeDelta()) != MachResult::kSuccess)
       return base::ScopedFD();
     descriptors = descriptors.subspan(batch.size());
   }
@@ -273,6 +267,14 @@ MachResult ReceiveAndUnpack(int socket, base::TimeDelta timeout, size_t max_byte
 
 }  // namespace
 
+MachSender::MachSender() {
+  uid_t real_uid, uid, saved_uid;
+  gid_t real_gid, gid, saved_gid;
+  getresuid(&real_uid, &uid, &saved_uid);
+  getresgid(&real_gid, &gid, &saved_gid);
+  if (uid != real_uid || gid != real_gid) claim_.emplace(getpid(), uid, gid);
+}
+
 bool CreateMachPort(base::ScopedMachReceiveRight* receive, base::ScopedMachSendRight* send) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return false;
@@ -285,7 +287,7 @@ bool CreateMachPort(base::ScopedMachReceiveRight* receive, base::ScopedMachSendR
 
 MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
                            std::span<const uint8_t> bytes, std::span<MachHandle> handles,
-                           base::TimeDelta timeout) {
+                           base::TimeDelta timeout, const MachSender& sender) {
   if (bytes.size() > kMaxMachMessageBytes || handles.size() > kMaxMachMessageHandles)
     return MachResult::kTooLarge;
   Header header = {id, static_cast<uint32_t>(handles.size()), bytes.size()};
@@ -298,7 +300,7 @@ MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
 
   base::ScopedFD crate, memory;
   if (handles.size() > kMaxPacketHandles) {
-    crate = FillCrate(descriptors);
+    crate = FillCrate(descriptors, sender);
     if (!crate.is_valid()) return ResultOf(errno);
     descriptors.assign(1, crate.get());
   }
@@ -312,7 +314,7 @@ MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
   iovec data[] = {{&header, sizeof(header)},
                   {kinds.data(), kinds.size()},
                   {const_cast<uint8_t*>(bytes.data()), bytes.size()}};
-  const MachResult result = SendPacket(to.get(), data, descriptors, timeout);
+  const MachResult result = SendPacket(to.get(), data, descriptors, sender, timeout);
   if (result != MachResult::kSuccess) return result;
   for (MachHandle& handle : handles) std::visit([](auto& owner) { owner.reset(); }, handle);
   return result;

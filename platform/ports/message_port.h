@@ -4,6 +4,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#include <optional>
 #include <span>
 #include <variant>
 #include <vector>
@@ -36,6 +37,21 @@ struct MachMessage {
   AuditToken sender;
 };
 
+// Who this process was when the object was made. To find that out takes two system calls, so
+// whoever sends many messages makes one and keeps it. It proves nothing by itself: the kernel
+// checks each message, and refuses a user or group that the process has given up for good with
+// EPERM, or names the real one in its place.
+class MachSender {
+ public:
+  MachSender();
+
+  // Nothing when the effective user and group are the real ones, which the kernel names by itself.
+  const std::optional<AuditToken>& claim() const { return claim_; }
+
+ private:
+  std::optional<AuditToken> claim_;
+};
+
 // Makes a port and hands out both its ends. The receiver must not keep the send right, or it never
 // learns that no sender is left. False, with errno set, when the system has no room for it.
 [[nodiscard]] bool CreateMachPort(base::ScopedMachReceiveRight* receive,
@@ -51,7 +67,8 @@ struct MachMessage {
 // more fails with ETOOMANYREFS at once, until some have arrived.
 MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
                            std::span<const uint8_t> bytes, std::span<MachHandle> handles = {},
-                           base::TimeDelta timeout = base::TimeDelta::Max());
+                           base::TimeDelta timeout = base::TimeDelta::Max(),
+                           const MachSender& sender = MachSender());
 
 // Takes the next message off the queue, waiting up to `timeout` for one. What `message` held
 // before is dropped. kPeerGone comes after the last message. Any other failure but kTimedOut has

@@ -406,5 +406,27 @@ TEST(MessagePortProcessTest, SenderIsTheEffectiveUser) {
                kGroup);
 }
 
+TEST_CHILD(SendAsWhoItOnceWas) {
+  Port port;
+  MachMessage message;
+  const auto send = [&](const MachSender& sender) {
+    return SendMachMessage(port.send, 1, {}, {}, kNoWait, sender);
+  };
+  const MachSender kept;
+  const uid_t former = geteuid();
+  CHECK(send(kept) == MachResult::kSuccess);
+  CHECK(ReceiveMachMessage(port.receive, &message) == MachResult::kSuccess);
+  CHECK(message.sender.effective_uid() == former);
+
+  CHECK(setresuid(getuid(), getuid(), getuid()) == 0);
+  // The leak checker can't look into a process that has changed its user.
+  _exit(send(kept) == static_cast<MachResult>(EPERM) ? 0 : 1);
+}
+
+TEST(MessagePortProcessTest, KeptSenderCannotNameAUserThatWasGivenUp) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can start a program as another user";
+  EXPECT_EQ(testing::Child("SendAsWhoItOnceWas", {}, {.uid = 65534, .effective_uid = 0}).Wait(), 0);
+}
+
 }  // namespace
 }  // namespace platform

@@ -1,11 +1,13 @@
 #include "base/message_loop/run_loop.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <optional>
 #include <string>
 #include <thread>
 
+#include "base/core/scoped_fd.h"
 #include "base/functional/bind.h"
 #include "base/scheduler/executor/current_thread.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
@@ -39,6 +41,27 @@ class RunLoopTest : public testing::TestWithParam<MessagePumpType> {
 INSTANTIATE_TEST_SUITE_P(, RunLoopTest,
                          testing::Values(MessagePumpType::kDefault, MessagePumpType::kUI,
                                          MessagePumpType::kIO, MessagePumpType::kNSRunLoop));
+
+TEST(IoRunLoopTest, IsNotIdleWhileADescriptorIsReady) {
+  struct ByteReader : FdWatcher {
+    void OnFileReadable(int fd) override {
+      char byte;
+      if (read(fd, &byte, 1) == 1) text += byte;
+    }
+    void OnFileWritable(int fd) override {}
+    std::string text;
+  } reader;
+  const SingleThreadTaskExecutor executor(MessagePumpType::kIO);
+  const Pipe pipe;
+  ASSERT_EQ(write(pipe.write_end.get(), "abc", 3), 3);
+  FdWatchController watch;
+  ASSERT_TRUE(CurrentIOThread::Get()->WatchFileDescriptor(pipe.read_end.get(), /*persistent=*/true,
+                                                          FdWatchMode::kRead, &watch, &reader));
+  RunLoop loop;
+  loop.QuitWhenIdle();
+  loop.Run();
+  EXPECT_EQ(reader.text, "abc");
+}
 
 TEST_P(RunLoopTest, StopsAtOnceOrWhenIdle) {
   RunLoop stopped_before;

@@ -49,6 +49,7 @@ class ThreadControllerImpl : public ThreadController,
   NextWorkInfo DoWork() override;
   void DoIdleWork() override;
   void BeforeWait() override;
+  bool MayQuitWhenIdle() override { return !quit_deadline_.is_max() || WillQuitWhenIdle(); }
   void BeginNativeWorkBeforeDoWork() override { in_native_work_ = true; }
   int RunDepth() override { return run_levels_.depth(); }
   void OnBeginWorkItem() override;

@@ -44,14 +44,21 @@ void Channel::Write(std::span<const uint8_t> payload, std::vector<PlatformHandle
 }
 
 Channel::FrameParseResult Channel::TryDispatchMessage(std::span<const uint8_t> buffer,
-                                                      std::vector<platform::MachHandle>* handles) {
+                                                      std::vector<platform::MachHandle>* handles,
+                                                      uint64_t* size_hint) {
   const base::ScopedTraceSlice slice("disabled-by-default-toplevel.ipc", "Ferry dispatch message");
-  if (buffer.size() < FrameHeader::kMinSize) return FrameParseResult::kNeedMoreData;
+  if (buffer.size() < FrameHeader::kMinSize) {
+    *size_hint = FrameHeader::kMinSize - buffer.size();
+    return FrameParseResult::kNeedMoreData;
+  }
   FrameHeader header;
   memcpy(static_cast<void*>(&header), buffer.data(), FrameHeader::kMinSize);
   if (header.header_size < FrameHeader::kMinSize || header.total_size < header.header_size)
     return FrameParseResult::kInvalid;
-  if (buffer.size() < header.total_size) return FrameParseResult::kNeedMoreData;
+  if (buffer.size() < header.total_size) {
+    *size_hint = header.total_size - buffer.size();
+    return FrameParseResult::kNeedMoreData;
+  }
 
   std::vector<PlatformHandle> announced;
   if (header.handle_count > 0) {
@@ -62,6 +69,7 @@ Channel::FrameParseResult Channel::TryDispatchMessage(std::span<const uint8_t> b
   RecordReadMetrics(buffer.first(header.header_size));
   delegate_->OnChannelMessage(buffer.first(header.total_size).subspan(header.header_size),
                               std::move(announced));
+  *size_hint = header.total_size;
   return FrameParseResult::kDispatched;
 }
 

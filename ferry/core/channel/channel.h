@@ -82,9 +82,11 @@ class Channel : public base::RefCountedThreadSafe<Channel> {
   virtual ~Channel();
 
   // Hands the frame at the start of `buffer` to the delegate. Takes `handles`, which came with it,
-  // if it announces them.
+  // if it announces them. `*size_hint` becomes the size of a frame that was dispatched, or the
+  // number of bytes that are missing.
   FrameParseResult TryDispatchMessage(std::span<const uint8_t> buffer,
-                                      std::vector<platform::MachHandle>* handles);
+                                      std::vector<platform::MachHandle>* handles,
+                                      uint64_t* size_hint);
   void OnError(ChannelError error) { delegate_->OnChannelError(error); }
 
  private:

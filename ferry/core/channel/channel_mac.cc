@@ -9,6 +9,7 @@
 
 #include "base/core/time_ticks.h"
 #include "base/core/trace_event.h"
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/scheduler/executor/current_thread.h"
@@ -174,7 +175,7 @@ void ChannelMac::FlushLocked() {
 bool ChannelMac::SendLocked(uint32_t id, std::span<const uint8_t> bytes,
                             std::span<MachHandle> handles) {
   const MachResult result =
-      platform::SendMachMessage(send_right_, id, bytes, handles, base::TimeDelta());
+      platform::SendMachMessage(send_right_, id, bytes, handles, base::TimeDelta(), sender_);
   if (result == MachResult::kSuccess) return true;
 
   lacks_descriptors_ = result == kTooManyInFlight;
@@ -186,14 +187,15 @@ bool ChannelMac::SendLocked(uint32_t id, std::span<const uint8_t> bytes,
     io_task_runner_->PostDelayedTask(FROM_HERE, base::BindOnce(&ChannelMac::RetrySending, this),
                                      kInFlightPause);
   } else if (id == kHandshakeId) {
-    LOG_IF(ERROR, result != MachResult::kPeerGone) << "mach_msg send handshake: " << result;
+    LOG_IF(ERROR, result != MachResult::kPeerGone && base::IsWithinLogLimit())
+        << "mach_msg send handshake: " << result;
     OnWriteErrorLocked(ChannelError::kHandshakeFailed);
   } else if (result == MachResult::kPeerGone) {
     StopWritingLocked();
     io_task_runner_->PostTask(FROM_HERE,
                               base::BindOnce(&ChannelMac::ReceiveRestAndDisconnect, this));
   } else {
-    LOG(ERROR) << "mach_msg send: " << result;
+    LOG_IF(ERROR, base::IsWithinLogLimit()) << "mach_msg send: " << result;
     OnWriteErrorLocked(ChannelError::kDisconnected);
   }
   return false;
@@ -236,6 +238,12 @@ bool ChannelMac::HasUnsentFrames() {
 
 // Receiving.
 
+void ChannelMac::OnMachMessageReceived(int port) {
+  for (int i = 0; i < kMessagesPerTurn; ++i) {
+    if (!ReceiveMessage()) return;
+  }
+}
+
 bool ChannelMac::ReceiveMessage() {
   if (silent_) {
     receive_watch_.StopWatchingMachPort();
@@ -255,7 +263,7 @@ bool ChannelMac::ReceiveMessage() {
   } else if (message.id == kHandshakeId) {
     AcceptHandshake(message);
   } else if (peer_ && message.sender != *peer_) {
-    LOG(ERROR) << "Rejecting message from unauthorized peer";
+    LOG_IF(ERROR, base::IsWithinLogLimit()) << "Rejecting message from unauthorized peer";
     platform::CloseAside(std::exchange(message.handles, {}));
   } else {
     AcceptFrame(message);
@@ -272,7 +280,7 @@ void ChannelMac::ReceiveRestAndDisconnect() {
 void ChannelMac::OnReceiveFailed(MachResult result) {
   if (result == MachResult::kPeerGone)
     return Fail(handshake_done_ ? ChannelError::kDisconnected : ChannelError::kHandshakeFailed);
-  LOG(ERROR) << "mach_msg receive: " << result;
+  LOG_IF(ERROR, base::IsWithinLogLimit()) << "mach_msg receive: " << result;
   const bool malformed = result == MachResult::kMalformed || result == MachResult::kTooLarge;
   Fail(malformed ? ChannelError::kMalformedData : ChannelError::kDisconnected);
 }
@@ -292,11 +300,15 @@ void ChannelMac::AcceptHandshake(platform::MachMessage& message) {
 
 void ChannelMac::AcceptFrame(platform::MachMessage& message) {
   if (stranger_ && !std::ranges::all_of(message.handles, &IsMemoryFile)) {
-    LOG(ERROR) << "Disconnecting a stranger who has sent a handle that is no shared memory";
+    LOG_IF(ERROR, base::IsWithinLogLimit())
+        << "Disconnecting a stranger who has sent a handle that is no shared memory";
     return Fail(ChannelError::kMalformedData);
   }
+  // No use here: the rest of a frame never comes in another message.
+  uint64_t size_hint;
   if (message.id != kFrameId || !handshake_done_ ||
-      TryDispatchMessage(message.bytes, &message.handles) != FrameParseResult::kDispatched) {
+      TryDispatchMessage(message.bytes, &message.handles, &size_hint) !=
+          FrameParseResult::kDispatched) {
     Fail(ChannelError::kMalformedData);
   }
 }

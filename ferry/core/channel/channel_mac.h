@@ -24,6 +24,8 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
  public:
   static constexpr uint32_t kHandshakeId = 0x6D6A6873;
   static constexpr uint32_t kFrameId = 0x4D4F4A4F;
+  // So many are read in a row; then other channels and tasks have their turn.
+  static constexpr int kMessagesPerTurn = 16;
 
   ChannelMac(ChannelDelegate* delegate, ConnectionParams params,
              base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner);
@@ -60,7 +62,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   void OnWriteErrorLocked(ChannelError error);
   bool HasUnsentFrames();
 
-  void OnMachMessageReceived(int port) override { ReceiveMessage(); }
+  void OnMachMessageReceived(int port) override;
   // False when there was none.
   bool ReceiveMessage();
   void ReceiveRestAndDisconnect();
@@ -76,6 +78,8 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   const base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner_;
   const base::scoped_refptr<ipc_core::StrangerBudget> stranger_;
   const bool leak_port_rights_;
+  // The same for all messages: the peer drops those of any other than the handshake's.
+  const platform::MachSender sender_;
   // Set by the first error and by `ShutDown`: the delegate hears nothing more.
   std::atomic<bool> silent_ = false;
 

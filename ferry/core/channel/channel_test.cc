@@ -240,11 +240,26 @@ TEST_F(ChannelTest, AcceptingSideHearsOnlyTheProcessThatShookHands) {
 TEST_F(ChannelTest, ReadsWhatIsQueuedBeforeItReportsAFailedWrite) {
   Connection connection(io_);
   io_.Hold();
-  for (const char* text : {"a", "b", "c", "d"}) connection.peer.Send(Frame(text));
+  std::vector<std::string> events(4 * ChannelMac::kMessagesPerTurn, "queued");
+  for (const std::string& text : events) connection.peer.Send(Frame(text));
   connection.peer.in.reset();
   connection.end->Write(BytesOf("unheard"));
   io_.Release();
-  EXPECT_THAT(connection.end.WaitForEvents(5), ElementsAre("a", "b", "c", "d", "disconnected"));
+  events.push_back("disconnected");
+  EXPECT_EQ(connection.end.WaitForEvents(events.size()), events);
+}
+
+TEST_F(ChannelTest, AFullPortLeavesTimeForTasks) {
+  constexpr size_t kFrames = 4 * ChannelMac::kMessagesPerTurn;
+  Connection connection(io_);
+  io_.Hold();
+  for (size_t i = 0; i < kFrames; ++i) connection.peer.Send(Frame("queued"));
+  io_.task_runner()->PostTask(FROM_HERE, base::BindOnce([&] {
+                                EXPECT_LT(connection.end.WaitForEvents(0).size(), kFrames);
+                              }));
+  io_.Release();
+  connection.end.WaitForEvents(kFrames);
+  io_.Stop();
 }
 
 TEST_F(ChannelTest, WaitsForASlowReaderWithoutRunning) {

@@ -5,6 +5,7 @@
 #include "base/core/check.h"
 #include "base/core/histogram_functions.h"
 #include "base/core/trace_event.h"
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/strings/stringprintf.h"
@@ -45,6 +46,10 @@ class InterfaceEndpointClient::ResponderThunk final : public MessageReceiverWith
   }
 
   void KeepBusy(const ConnectionGroup::Ref& group) { connection_group_ = group; }
+
+  bool PrefersSerializedMessages() override {
+    return client_ && client_->PrefersSerializedMessages();
+  }
 
   bool Accept(Message* reply) override {
     has_replied_ = true;
@@ -127,6 +132,10 @@ void InterfaceEndpointClient::CloseWithReason(uint32_t custom_reason,
 
 // Sending.
 
+bool InterfaceEndpointClient::PrefersSerializedMessages() {
+  return handle_.IsValid() && handle_.GetGroupController()->PrefersSerializedMessages();
+}
+
 bool InterfaceEndpointClient::Accept(Message* message) {
   CheckSequence();
   if (!controller_) return false;
@@ -186,7 +195,8 @@ bool InterfaceEndpointClient::HandleIncomingMessage(Message* message) {
   const char* const interface_name = interface_.name;
   message->set_interface_name(interface_name);
   if (ValidateAndDispatch(message)) return true;
-  LOG(ERROR) << "Message " << name << " rejected by interface " << interface_name;
+  LOG_IF(ERROR, base::IsWithinLogLimit())
+      << "Message " << name << " rejected by interface " << interface_name;
   return false;
 }
 
@@ -211,9 +221,11 @@ bool InterfaceEndpointClient::ValidateAndDispatch(Message* message) {
 bool InterfaceEndpointClient::HandleValidatedMessage(Message* message) {
   const MethodInfo* const method = interface_.Find(message->name());
   const char* const method_name = method ? method->name : "ControlMessage";
+  const uint32_t ipc_hash = method ? method->ipc_hash : 0;
   const bool is_response = message->has_flag(kFlagIsResponse);
   const auto details = [&](base::TraceEventContext& event) {
     FerryEventRecord{.interface_name = interface_.name,
+                     .ipc_hash = ipc_hash,
                      .method_address = reinterpret_cast<uintptr_t>(method),
                      .payload_size = message->payload_num_bytes(),
                      .data_size = message->bytes().size()}(event);
@@ -223,7 +235,7 @@ bool InterfaceEndpointClient::HandleValidatedMessage(Message* message) {
   const base::ScopedTraceSlice slice("toplevel,idl", method_name, details);
   RecordLatency(*message);
   if (!message->has_flag(kFlagIsSync))
-    base::TaskAnnotator::OnIPCReceived(interface_.name, method_name, is_response);
+    base::TaskAnnotator::OnIPCReceived({interface_.name, method_name, ipc_hash, is_response});
 
   if (encountered_error_) return false;
   if (!is_response) return HandleRequest(message);

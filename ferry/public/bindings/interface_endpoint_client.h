@@ -49,6 +49,9 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
   // Whether the client has been told that the connection is gone.
   bool EncounteredError() const { return encountered_error_; }
 
+  // False once the handle was passed on.
+  bool PrefersSerializedMessages() override;
+
   // Sending; false when the connection is known to be gone. With `kFlagIsSync` the second blocks
   // until the responder has got the reply or none can come, and answers true either way.
   bool Accept(Message* message) override;

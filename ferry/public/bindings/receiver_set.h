@@ -41,7 +41,6 @@ class ReceiverSetState {
   bool RemoveWithReason(ReceiverId id, uint32_t custom_reason, std::string_view description);
   void Clear();
 
-  bool HasReceiver(ReceiverId id) const { return entries_.contains(id); }
   size_t size() const { return entries_.size(); }
   bool empty() const { return entries_.empty(); }
 

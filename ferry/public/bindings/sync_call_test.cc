@@ -120,6 +120,16 @@ TEST_F(SyncCallTest, AReplyUnderAnotherNameIsNeverRead) {
   }
 }
 
+TEST_F(SyncCallTest, ASecondReplyBreaksThePipeAndChangesNothing) {
+  const ScopedHandle peer = outer_.BindNewPipeAndPassReceiver().PassPipe();
+  // Both are dispatched before the caller looks at the first.
+  for (const uint32_t result : {7, 8})
+    WriteWords(peer, Header(0, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, result, 0});
+  EXPECT_THAT(testing::StderrOf([&] { EXPECT_EQ(outer_.CallSync<Counter::Next>(0), 7); }),
+              testing::HasSubstr("Message 0 rejected by interface test.Counter"));
+  EXPECT_TRUE(IsPeerClosed(peer));
+}
+
 TEST_F(SyncCallTest, ASequenceOfThePoolCallsTheMainThread) {
   base::ThreadPoolInstance::Set(std::make_unique<base::ThreadPoolImpl>("test"));
   base::ThreadPoolInstance::Get()->Start(base::ThreadPoolInstance::InitParams(2));

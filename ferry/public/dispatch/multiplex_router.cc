@@ -120,6 +120,15 @@ base::scoped_refptr<MultiplexRouter> MultiplexRouter::Create(
                              interface_name);
 }
 
+base::scoped_refptr<MultiplexRouter> MultiplexRouter::CreateAndStartReceiving(
+    ScopedMessagePipeHandle pipe, RouterMode mode, bool set_namespace_bit,
+    base::scoped_refptr<base::SequencedTaskRunner> task_runner, const char* interface_name) {
+  auto router =
+      Create(std::move(pipe), mode, set_namespace_bit, std::move(task_runner), interface_name);
+  router->StartReceiving();
+  return router;
+}
+
 MultiplexRouter::MultiplexRouter(ScopedMessagePipeHandle pipe, RouterMode mode,
                                  bool set_namespace_bit,
                                  base::scoped_refptr<base::SequencedTaskRunner> task_runner,
@@ -162,7 +171,17 @@ void MultiplexRouter::CloseMessagePipe() {
   OnPipeError(/*force_async=*/true);
 }
 
+bool MultiplexRouter::PrefersSerializedMessages() {
+  const MayAutoLock lock(lock_);
+  return connector_.PrefersSerializedMessages();
+}
+
 // Endpoints.
+
+InterfaceId MultiplexRouter::AssociateInterface(ScopedInterfaceEndpointHandle& handle_to_send) {
+  CHECK(!handle_to_send.IsPendingAssociation());
+  return kInvalidInterfaceId;
+}
 
 ScopedInterfaceEndpointHandle MultiplexRouter::CreateLocalEndpointHandle(InterfaceId id) {
   if (id == kInvalidInterfaceId) return {};

@@ -42,6 +42,10 @@ class MultiplexRouter final : public AssociatedGroupController,
       ScopedMessagePipeHandle pipe, RouterMode mode, bool set_namespace_bit,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner, const char* interface_name);
   void StartReceiving();
+  // Both at once. Messages wait for their clients.
+  static base::scoped_refptr<MultiplexRouter> CreateAndStartReceiving(
+      ScopedMessagePipeHandle pipe, RouterMode mode, bool set_namespace_bit,
+      base::scoped_refptr<base::SequencedTaskRunner> task_runner, const char* interface_name);
 
   // Later messages carry this group.
   void SetConnectionGroup(ConnectionGroup::Ref group);
@@ -50,6 +54,7 @@ class MultiplexRouter final : public AssociatedGroupController,
   void CloseMessagePipe();
 
   // AssociatedGroupController:
+  InterfaceId AssociateInterface(ScopedInterfaceEndpointHandle& handle_to_send) override;
   ScopedInterfaceEndpointHandle CreateLocalEndpointHandle(InterfaceId id) override;
   void CloseEndpointHandle(InterfaceId id, const std::optional<DisconnectReason>& reason) override;
   void NotifyLocalEndpointOfPeerClosure(InterfaceId id) override;
@@ -58,6 +63,7 @@ class MultiplexRouter final : public AssociatedGroupController,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner) override;
   void DetachEndpointClient(const ScopedInterfaceEndpointHandle& handle) override;
   void RaiseError() override;
+  bool PrefersSerializedMessages() override;
 
  private:
   class RouterEndpoint;

@@ -9,9 +9,9 @@
 //
 //   struct    uint32 size, uint32 version, the fields
 //   array     uint32 size, uint32 count, the elements; a text is an array of bytes
-//   pointer   uint64 distance from the pointer itself to the object, which lies further on; 0 is
-//   null union     uint32 size (16, or 0 for null), uint32 tag, 8 bytes for the value handle uint32
-//   index into the handles that travel beside the bytes
+//   pointer   uint64 distance from itself to the object, which lies further on; 0 is null
+//   union     uint32 size (16, or 0 for null), uint32 tag, 8 bytes for the value
+//   handle    uint32 index into the handles that travel beside the bytes
 //
 // A message is a header, which is a struct, then the struct of the parameters and all that it
 // points to, then perhaps an array of interface ids.

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/functional/callback.h"
 #include "base/memory/ref_counted.h"
 #include "base/task/sequenced_task_runner.h"
 
@@ -42,6 +43,11 @@ class ScopedInterfaceEndpointHandle {
   bool IsValid() const { return static_cast<bool>(controller_); }
   InterfaceId GetId() const { return IsValid() ? id_ : kInvalidInterfaceId; }
   AssociatedGroupController* GetGroupController() const { return controller_.get(); }
+
+  // A handle is made by its controller, so it never waits to be associated with one, and the
+  // handler that would be told of that never runs.
+  bool IsPendingAssociation() const { return false; }
+  void SetAssociationEventHandler(base::OnceClosure handler) {}
 
   // Closes the endpoint now and tells the peer why.
   void ResetWithReason(uint32_t custom_reason, std::string_view description);
@@ -105,6 +111,10 @@ class AssociatedGroupController : private base::RefCountedThreadSafeBase {
   using RefCountedThreadSafeBase::AddRef;
   void Release() const;
 
+  // The id under which a handle that is pending association travels in a message. Any other handle
+  // is left as it is and gets `kInvalidInterfaceId`.
+  virtual InterfaceId AssociateInterface(ScopedInterfaceEndpointHandle& handle_to_send) = 0;
+
   // The one handle for `id`; an invalid one when it was handed out before or the endpoint is
   // closed.
   virtual ScopedInterfaceEndpointHandle CreateLocalEndpointHandle(InterfaceId id) = 0;
@@ -126,6 +136,9 @@ class AssociatedGroupController : private base::RefCountedThreadSafeBase {
 
   // Breaks the pipe. The clients learn of it in a later task. From any sequence.
   virtual void RaiseError() = 0;
+
+  // What the `MessageReceiver` that writes to the pipe answers. From any sequence.
+  virtual bool PrefersSerializedMessages() = 0;
 
  protected:
   explicit AssociatedGroupController(base::scoped_refptr<base::SequencedTaskRunner> task_runner);

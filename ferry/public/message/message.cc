@@ -1,5 +1,6 @@
 #include "ferry/public/message/message.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/core/check.h"
@@ -13,6 +14,10 @@ namespace {
 
 int64_t SampledCreationTime() {
   return base::ShouldRecordSubsampledMetric(0.001) ? base::TimeTicks::Now().ToInternalValue() : 0;
+}
+
+uint64_t SizeOfInterfaceIds(uint32_t count) {
+  return count ? AlignToObject(kObjectHeaderSize + uint64_t{count} * sizeof(InterfaceId)) : 0;
 }
 
 }  // namespace
@@ -34,6 +39,14 @@ Message::Message(uint32_t name, uint32_t flags, uint64_t estimated_payload_size)
   const base::ScopedTraceSlice slice(kDetailTraceCategory, "ferry::Message::Message", "name", name,
                                      "flags", flags, "trace_nonce", header.trace_nonce);
   Store(Allocate(sizeof(header)), header);
+}
+
+Message::Message(uint32_t name, uint32_t flags, uint64_t payload_size, uint32_t interface_id_count,
+                 std::vector<ScopedHandle>* handles, uint64_t estimated_payload_size)
+    : Message(name, flags,
+              AlignToObject(std::max(payload_size, estimated_payload_size)) +
+                  SizeOfInterfaceIds(interface_id_count)) {
+  if (handles) handles_.swap(*handles);
 }
 
 Message::Message(Message&& other) noexcept { Swap(other); }

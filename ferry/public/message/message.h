@@ -30,6 +30,11 @@ class Message {
   // A new message that consists of its header, with room for a payload of the estimated size.
   Message(uint32_t name, uint32_t flags, uint64_t estimated_payload_size = 0);
 
+  // The same for a payload whose size is known, behind which come so many interface ids.
+  // `*handles`, if given, go into the message at once, as its first ones, and it is emptied.
+  Message(uint32_t name, uint32_t flags, uint64_t payload_size, uint32_t interface_id_count,
+          std::vector<ScopedHandle>* handles, uint64_t estimated_payload_size = 0);
+
   // The source becomes null.
   Message(Message&& other) noexcept;
   Message& operator=(Message&& other) noexcept;
@@ -44,6 +49,8 @@ class Message {
   ScopedMessageHandle TakeFerryMessage();
 
   bool IsNull() const { return !object_; }
+  // Whether it consists of bytes, as every message but the null one does.
+  bool is_serialized() const { return !IsNull(); }
   void Reset() { *this = Message(); }
 
   // Header and all.

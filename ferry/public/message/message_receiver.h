@@ -14,6 +14,9 @@ class MessageReceiver {
  public:
   virtual ~MessageReceiver() = default;
 
+  // Whether it wants messages as bytes even where they could stay objects. Ours always are bytes.
+  virtual bool PrefersSerializedMessages() { return false; }
+
   // False refuses the message.
   virtual bool Accept(Message* message) = 0;
 };

@@ -34,6 +34,18 @@ TEST_F(MessageTest, KeepsItsBytesAndHandlesWhileItGrows) {
   EXPECT_TRUE(IsPeerClosed(carried.handle1));
 }
 
+TEST_F(MessageTest, OneOfKnownSizeNeverMovesAndNumbersFurtherHandlesOn) {
+  std::vector<ScopedHandle> handles;
+  handles.push_back(MessagePipe().handle0);
+  Message message(5, 0, /*payload_size=*/4001, /*interface_id_count=*/999, &handles);
+  EXPECT_TRUE(handles.empty());
+  const uint8_t* const header = message.bytes().data();
+  EXPECT_EQ(message.Allocate(4001), sizeof(MessageHeader));
+  message.Allocate(kObjectHeaderSize + 999 * sizeof(InterfaceId));
+  EXPECT_EQ(message.bytes().data(), header);
+  EXPECT_EQ(message.SerializeHandle(MessagePipe().handle0), 1u);
+}
+
 TEST_F(MessageTest, GivesEachHandleOutOnce) {
   Message message = Received(BytesOf(Header(0)), 2);
   EXPECT_TRUE(message.DeserializeHandle(1));

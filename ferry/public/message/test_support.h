@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/functional/bind.h"
 #include "base/message_loop/run_loop.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
@@ -19,9 +20,11 @@
 // For tests that write messages out by hand.
 namespace ferry::test {
 
-// Pipes work, and the thread has tasks.
+// Pipes work, the thread has tasks, and bad messages are logged however many came before.
 class IpcTest : public testing::Test {
  protected:
+  IpcTest() { base::ResetLogLimitsForTesting(); }
+
   static void RunUntilIdle() {
     base::RunLoop loop(base::RunLoop::Type::kNestableTasksAllowed);
     loop.QuitWhenIdle();

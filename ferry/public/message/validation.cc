@@ -132,6 +132,7 @@ bool ValidateMessageIsResponse(const Message& message, ValidationContext& contex
 
 bool MessageHeaderValidator::Accept(Message* message) {
   static constexpr StructVersionSize kSizes[] = {{0, 24}, {1, 32}, {2, 48}, {3, 56}};
+  if (!message->is_serialized()) return true;
   const uint8_t* const header = message->bytes().data();
   ValidationContext context(message->bytes(), 0, message, description_);
   if (!ValidateVersionedStructHeaderAndClaimMemory(header, kSizes, context)) return false;

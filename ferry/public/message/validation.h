@@ -54,7 +54,7 @@ struct StructVersionSize {
 [[nodiscard]] bool ValidateMessageIsResponse(const Message& message, ValidationContext& context);
 
 // Accepts the messages whose header is sound. Only then may anything but `Message::bytes` be asked
-// of a message that was received.
+// of a message that was received. A message without bytes passes.
 class MessageHeaderValidator final : public MessageReceiver {
  public:
   explicit MessageHeaderValidator(std::string description) : description_(std::move(description)) {}

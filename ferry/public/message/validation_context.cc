@@ -6,6 +6,7 @@
 
 #include "base/core/lock.h"
 #include "base/diagnostics/crash_key.h"
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/stringprintf.h"
@@ -93,7 +94,7 @@ bool ReportValidationError(ValidationContext& context, ValidationError error,
   SetHeaderCrashKey(DescribeHeader(context.message()));
   std::string fault = ValidationErrorToString(error);
   if (!text.empty()) fault.append(" (").append(text).append(")");
-  LOG(ERROR) << "Invalid message: " << fault;
+  LOG_IF(ERROR, base::IsWithinLogLimit()) << "Invalid message: " << fault;
   if (Message* message = context.message()) {
     std::string description(context.description());
     if (context.type() == ValidationContext::ValidatorType::kResponse) description += " response";

@@ -91,8 +91,8 @@ class ValidationContext {
   int depth_ = 0;
 };
 
-// Logs the error and tells the IPC core of the bad message. All reports answer false, which is what
-// the check that makes them returns.
+// Logs the error, unless there is a flood of them, and tells the IPC core of the bad message. All
+// reports answer false, which is what the check that makes them returns.
 bool ReportValidationError(ValidationContext& context, ValidationError error,
                            std::string_view text = {});
 

@@ -17,6 +17,7 @@ struct FerryEventRecord {
   void operator()(base::TraceEventContext& event) const {
     base::TrackEventSubRecord record(event, base::TraceSubRecordNumber::kFerryEvent);
     record.AddText(1, watcher_tag);
+    if (ipc_hash) record.AddInteger(2, ipc_hash);
     record.AddText(3, interface_name);
     if (method_address) record.AddCodeAddress(4, method_address);
     if (payload_size) record.AddInteger(6, *payload_size);
@@ -25,6 +26,7 @@ struct FerryEventRecord {
 
   const char* watcher_tag = nullptr;
   const char* interface_name = nullptr;
+  uint32_t ipc_hash = 0;
   // Of the method's description in the program.
   uintptr_t method_address = 0;
   std::optional<size_t> payload_size;

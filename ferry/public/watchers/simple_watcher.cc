@@ -20,7 +20,8 @@ class SimpleWatcher::Context : public base::RefCountedThreadSafe<Context> {
       : watcher_(watcher.weak_factory_.GetWeakPtr()),
         task_runner_(watcher.task_runner_),
         is_default_task_runner_(watcher.is_default_task_runner_),
-        watch_id_(watcher.watch_id_) {}
+        watch_id_(watcher.watch_id_),
+        handler_tag_(watcher.handler_tag_) {}
 
   uintptr_t trigger() const { return reinterpret_cast<uintptr_t>(this); }
 
@@ -42,6 +43,7 @@ class SimpleWatcher::Context : public base::RefCountedThreadSafe<Context> {
       if (watcher_) watcher_->OnHandleReady(watch_id_, event.result, event.signals_state);
       return;
     }
+    const base::ScopedHeapTaskContext heap_context(handler_tag_);
     task_runner_->PostTask(FROM_HERE, base::BindOnce(&SimpleWatcher::OnHandleReady, watcher_,
                                                      watch_id_, event.result, event.signals_state));
   }
@@ -50,6 +52,7 @@ class SimpleWatcher::Context : public base::RefCountedThreadSafe<Context> {
   const base::scoped_refptr<base::SequencedTaskRunner> task_runner_;
   const bool is_default_task_runner_;
   const uint32_t watch_id_;
+  const char* const handler_tag_;
 };
 
 SimpleWatcher::SimpleWatcher(const base::Location& from_here, ArmingPolicy arming_policy,
@@ -117,6 +120,7 @@ void SimpleWatcher::ArmOrNotify() {
   const FerryResult result = Arm(&ready_result, &ready_state);
   // Without a trigger the handle was closed, and that notification is under way.
   if (result == FerryResult::kOk || result == FerryResult::kNotFound) return;
+  const base::ScopedHeapTaskContext heap_context(handler_tag_);
   task_runner_->PostTask(FROM_HERE,
                          base::BindOnce(&SimpleWatcher::OnHandleReady, weak_factory_.GetWeakPtr(),
                                         watch_id_, ready_result, ready_state));

@@ -22,7 +22,7 @@ bool InterfaceInfo::HasMethodWith(uint32_t flag) const {
 }
 
 bool ValidateRequestGeneric(Message* message, const InterfaceInfo& interface) {
-  if (IsControlMessage(*message)) return true;
+  if (!message->is_serialized() || IsControlMessage(*message)) return true;
   ValidationContext context(message, interface.name, ValidatorType::kRequest);
   const MethodInfo* const method = interface.Find(message->name());
   if (!method) return ReportValidationError(context, ValidationError::kMessageHeaderUnknownMethod);
@@ -30,7 +30,7 @@ bool ValidateRequestGeneric(Message* message, const InterfaceInfo& interface) {
 }
 
 bool ValidateResponseGeneric(Message* message, const InterfaceInfo& interface) {
-  if (IsControlMessage(*message)) return true;
+  if (!message->is_serialized() || IsControlMessage(*message)) return true;
   ValidationContext context(message, interface.name, ValidatorType::kResponse);
   if (!ValidateMessageIsResponse(*message, context)) return false;
   const MethodInfo* const method = interface.Find(message->name());

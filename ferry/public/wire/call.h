@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <span>
+#include <string_view>
 
 #include "ferry/public/message/message.h"
 #include "ferry/public/message/message_receiver.h"
@@ -20,6 +21,13 @@ inline bool IsControlMessage(const Message& message) {
   return message.name() >= kControlRunOrClosePipeName;
 }
 
+// FNV-1a, which is simple enough for the compiler to work out.
+constexpr uint32_t HashMethodName(std::string_view name) {
+  uint32_t hash = 0x811C9DC5;
+  for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 0x01000193;
+  return hash;
+}
+
 struct MethodInfo {
   uint32_t ordinal;
   const char* name;
@@ -28,6 +36,8 @@ struct MethodInfo {
   wire::RecordLayout params;
   // Only with `kFlagExpectsResponse`.
   wire::RecordLayout reply;
+  // Stands for the method in traces, beside the name of its interface.
+  uint32_t ipc_hash = HashMethodName(name);
 };
 
 struct InterfaceInfo {
@@ -41,7 +51,8 @@ struct InterfaceInfo {
 };
 
 // Whether `message` is a request, or a reply, of a method of the interface, and sound in all its
-// parts. Reports what is wrong. Control messages pass: their handlers check them.
+// parts. Reports what is wrong. Control messages pass: their handlers check them. So does a
+// message without bytes.
 bool ValidateRequestGeneric(Message* message, const InterfaceInfo& interface);
 bool ValidateResponseGeneric(Message* message, const InterfaceInfo& interface);
 

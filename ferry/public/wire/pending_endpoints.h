@@ -66,13 +66,6 @@ class PendingReceiver {
   // Null unless the pipe came over a connection that tracks idleness, which it keeps busy.
   ConnectionGroup::Ref PassConnectionGroup() { return std::move(group_); }
 
-  // Becomes one end of a new pipe and answers the other.
-  [[nodiscard]] PendingRemote<Interface> InitWithNewPipeAndPassRemote() {
-    PendingRemote<Interface> remote;
-    *this = remote.InitWithNewPipeAndPassReceiver();
-    return remote;
-  }
-
  private:
   ScopedMessagePipeHandle pipe_;
   ConnectionGroup::Ref group_;

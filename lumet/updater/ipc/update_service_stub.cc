@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "components/named_ferry_ipc_server/typed_ferry_ipc_server.h"
 #include "ferry/public/bindings/remote.h"
@@ -198,7 +199,8 @@ class UpdateServiceStub::Dispatch {
   // Whether the current caller may change what is installed.
   bool Admit(const char* method) const {
     const bool is_trusted = caller().audit_token.effective_uid() == geteuid();
-    if (!is_trusted) VLOG(1) << method << " rejected (untrusted caller)";
+    if (!is_trusted && base::IsWithinLogLimit())
+      VLOG(1) << method << " rejected (untrusted caller)";
     return is_trusted;
   }
 
