@@ -123,9 +123,7 @@ struct TestNetwork::Entries {
     return object ? Result::kOk : Result::kInvalidArgument;
   }
 
-  static Result ReportBadTransportActivity(DriverHandle, uint64_t context, uint32_t, const void*) {
-    std::lock_guard lock(g_network->mutex_);
-    g_network->bad_activity_reports_.push_back(context);
+  static Result ReportBadTransportActivity(DriverHandle, uint64_t, uint32_t, const void*) {
     return Result::kOk;
   }
 
@@ -441,11 +439,6 @@ void TestNetwork::Inject(TransportId to, std::span<const uint8_t> bytes) {
 void TestNetwork::SetInterceptor(Interceptor interceptor) {
   std::lock_guard lock(mutex_);
   interceptor_ = std::move(interceptor);
-}
-
-std::vector<uint64_t> TestNetwork::bad_activity_reports() {
-  std::lock_guard lock(mutex_);
-  return bad_activity_reports_;
 }
 
 }  // namespace ipc_core

@@ -103,9 +103,6 @@ class TestNetwork {
   // Transports that brokers make from now on carry no driver objects, which have to be relayed.
   void RefuseObjectsBetweenNonBrokers() { introduced_transports_refuse_objects_ = true; }
 
-  // The contexts of `Reject`, oldest first.
-  std::vector<uint64_t> bad_activity_reports();
-
  private:
   struct Object;
   // The entries of the driver's table.
@@ -153,7 +150,6 @@ class TestNetwork {
   uint64_t next_transport_id_ = 0;
   size_t num_deliveries_running_ = 0;
   Interceptor interceptor_;
-  std::vector<uint64_t> bad_activity_reports_;
   std::vector<std::thread> threads_;
   bool threads_must_stop_ = false;
 };

@@ -33,9 +33,8 @@ constexpr size_t kMaxReportSize = 1 << 20;
 constexpr std::string_view kEndOfReport = "\nend\n";
 
 bool StartCrashHandler(UpdaterScope scope, int report_fd) {
-  base::CommandLine handler(base::GetExecutablePath().value());
-  handler.AppendSwitch(kCrashHandlerSwitch);
-  if (scope == UpdaterScope::kSystem) handler.AppendSwitch("system");
+  const base::CommandLine handler =
+      MakeUpdaterCommandLine(base::GetExecutablePath(), kCrashHandlerSwitch, scope);
   base::LaunchOptions options;
   options.fds_to_remap = {{report_fd, STDIN_FILENO}};
   // A terminal's signals are for the other process alone.
@@ -86,7 +85,7 @@ void KeepReport(const base::FilePath& directory, std::string_view report) {
 
 }  // namespace
 
-bool StartCrashReporting(UpdaterScope scope) {
+bool StartCrashReporter(UpdaterScope scope) {
   base::Pipe reports;
   if (!reports.read_end.is_valid() || !StartCrashHandler(scope, reports.read_end.get()))
     return false;
@@ -99,7 +98,7 @@ bool StartCrashReporting(UpdaterScope scope) {
   return true;
 }
 
-int RunCrashHandler(UpdaterScope scope) {
+int CrashReporterMain(UpdaterScope scope) {
   const std::optional<base::FilePath> directory = GetCrashReportDirectory(scope);
   if (!directory) return EXIT_FAILURE;
   KeepHistogramsInFiles(directory->DirName().Append("crash_metrics"));

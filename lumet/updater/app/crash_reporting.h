@@ -14,11 +14,11 @@ inline constexpr char kCrashHandlerSwitch[] = "crash-handler";
 
 // Starts the child. From now on crashes are reported, with this build's version and the switches of
 // the command line. False when there can't be reports. Call it once.
-bool StartCrashReporting(UpdaterScope scope);
+bool StartCrashReporter(UpdaterScope scope);
 
 // The child's work: keeps the reports that come in through standard input until the other process
 // has ended. Returns the exit code.
-int RunCrashHandler(UpdaterScope scope);
+int CrashReporterMain(UpdaterScope scope);
 
 }  // namespace updater
 

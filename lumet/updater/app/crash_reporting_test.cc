@@ -20,7 +20,7 @@ TEST_CHILD(CrashHandler) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const rlim_t room = std::stoul(argv[1]);
   const rlimit limit = {room, room};
-  return setrlimit(RLIMIT_FSIZE, &limit) == 0 ? RunCrashHandler(UpdaterScope::kSystem) : -1;
+  return setrlimit(RLIMIT_FSIZE, &limit) == 0 ? CrashReporterMain(UpdaterScope::kSystem) : -1;
 }
 
 using CrashHandlerTest = testing::FileFixture;

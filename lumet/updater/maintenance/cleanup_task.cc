@@ -2,7 +2,6 @@
 
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_enumerator.h"
@@ -14,6 +13,7 @@
 #include "base/threading/platform_thread.h"
 #include "components/update_client/retry/retry_file_operation.h"
 #include "components/update_client/stores/znx_cache.h"
+#include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 #include "platform/disk_image/disk_image.h"
@@ -32,10 +32,8 @@ constexpr const char* kTempDirPrefixes[] = {"_lumet_url_fetcher_", "_lumet_Unpac
                                             "_lumet_BITS_"};
 
 void RunUninstallSelf(UpdaterScope scope, const base::FilePath& directory) {
-  std::vector<std::string> argv = {directory.Append(GetExecutableRelativePath()).value(),
-                                   "--uninstall-self"};
-  if (scope == UpdaterScope::kSystem) argv.push_back("--system");
-  const base::Process process = base::LaunchProcess(argv);
+  const base::Process process = base::LaunchProcess(MakeUpdaterCommandLine(
+      directory.Append(GetExecutableRelativePath()), "uninstall-self", scope));
   int exit_code = 0;
   if (!process.IsValid()) {
     VLOG(1) << "Failed to launch uninstall process for " << directory;

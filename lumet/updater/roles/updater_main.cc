@@ -151,7 +151,7 @@ const Role* ChooseRole(std::span<const Role> test_roles) {
 }
 
 int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
-  const bool reports_crashes = StartCrashReporting(scope);
+  const bool reports_crashes = StartCrashReporter(scope);
   VLOG(1) << (reports_crashes ? "Crash reporting initialized."
                               : "Crash reporting is not available.");
   const Role* const role = ChooseRole(test_roles);
@@ -172,7 +172,7 @@ int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
 int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
   if (ThisCommandLine().HasSwitch(kTestSwitch)) return 0;
   if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) return RunWithThreads(scope, test_roles);
-  const int exit_code = RunCrashHandler(scope);
+  const int exit_code = CrashReporterMain(scope);
   // Others may have begun a new log file meanwhile.
   InitLogging(scope);
   return exit_code;
