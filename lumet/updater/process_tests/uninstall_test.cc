@@ -48,10 +48,10 @@ TEST_P(UninstallTest, GoesOnAfterAnotherVersionHasFailed) {
 TEST_P(UninstallTest, LeavesNothingAlthoughCrashHandlersKeepStarting) {
   InstallWithNotes();
   const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  const std::string metrics = machine->InstallPath("crash_metrics").value();
   // What each of them does first, in more of a hurry than any could.
   const auto start_handlers = [&](std::stop_token stop) {
     setfsuid(machine->user());
-    const std::string metrics = machine->InstallPath("crash_metrics").value();
     for (int handler = 0; !stop.stop_requested(); ++handler) {
       mkdir(metrics.c_str(), 0700);
       mknod((metrics + "/" + std::to_string(handler % 200)).c_str(), S_IFREG | 0600, 0);
