@@ -4,6 +4,7 @@
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <poll.h>
+#include <pthread.h>
 #include <stddef.h>
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
@@ -14,6 +15,8 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <functional>
+#include <span>
 #include <thread>
 
 #include "base/diagnostics/check_error.h"
@@ -49,23 +52,27 @@ constexpr struct Call {
 #endif
 };
 
-// From now on these calls wait for an answer at the descriptor: in this thread, and in what it
-// starts.
-base::ScopedFD HoldCallsOfThisThread() {
+// Holds these calls and lets all others pass.
+std::vector<sock_filter> MakeFilter(std::span<const Call> calls) {
   std::vector<sock_filter> code = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
-  for (const Call& call : kCalls) {
+  for (const Call& call : calls) {
     code.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, static_cast<uint32_t>(call.number), 0, 1));
     code.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_USER_NOTIF));
   }
   code.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
+  return code;
+}
+
+// For this thread and what it starts. Returns the descriptor at which held calls wait for their
+// answers, or -1.
+int InstallFilter(std::span<sock_filter> code) {
   const sock_fprog filter = {static_cast<unsigned short>(code.size()), code.data()};
   const auto install = [&] {
     return static_cast<int>(
         syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, SECCOMP_FILTER_FLAG_NEW_LISTENER, &filter));
   };
-  int listener = install();
-  if (listener < 0 && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0) listener = install();
-  return base::ScopedFD(listener);
+  const int listener = install();
+  return listener < 0 && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 ? install() : listener;
 }
 
 bool IsFileOfInterest(int descriptor, std::string_view path) {
@@ -83,28 +90,35 @@ bool HasEnded(const base::Process& child) {
 
 bool DiskStepper::IsAvailable() {
   bool is_available = false;
-  std::thread([&] { is_available = HoldCallsOfThisThread().is_valid(); }).join();
+  std::vector<sock_filter> code = MakeFilter({});
+  std::thread([&] { is_available = base::ScopedFD(InstallFilter(code)).is_valid(); }).join();
   return is_available;
 }
 
 DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv)
     : machine_(machine) {
-  // A filter can't be taken off again, so it goes on a thread that only starts the program.
-  std::atomic<bool> is_held = false, has_started = false;
-  std::thread starter([&] {
-    listener_ = HoldCallsOfThisThread();
-    CHECK(listener_.is_valid());
-    is_held = true;
-    is_held.notify_one();
+  // A filter can't be taken off again, so it goes on a thread that only starts the program. That
+  // thread needs answers until it is gone: sanitizers write to pipes, also while it ends.
+  constexpr int kNotYet = -2;
+  std::atomic<int> listener = kNotYet;
+  std::vector<sock_filter> code = MakeFilter(kCalls);
+  std::function<void()> start = [&] {
+    listener = InstallFilter(code);
     program_ = machine.Start(argv);
-    has_started = true;
-  });
-  is_held.wait(false);
-  while (!has_started) {
+  };
+  const auto run = [](void* function) -> void* {
+    (*static_cast<std::function<void()>*>(function))();
+    return nullptr;
+  };
+  pthread_t starter;
+  CHECK(pthread_create(&starter, nullptr, run, &start) == 0);
+  while (listener == kNotYet) usleep(1000);
+  listener_.reset(listener);
+  CHECK(listener_.is_valid());
+  while (pthread_tryjoin_np(starter, nullptr) != 0) {
     if (WaitForCall()) TakeCall();
     AnswerCall(0);
   }
-  starter.join();
 }
 
 std::optional<DiskStepper::Step> DiskStepper::Next() {

@@ -11,8 +11,8 @@ namespace updater {
 
 // What an update does to the disk, in its order.
 enum class Stage {
-  kStart,     // Processes start, and the server is asked.
-  kDownload,  // Up to the package's move into the cache.
+  kStart,  // Processes start, and the server is asked.
+  kDownload,
   kUnpacking,
   kCopy,       // Of the bundle, to beside the old one.
   kExchange,   // Of the two. Then the old one and what was unpacked are deleted.
