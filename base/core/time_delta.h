@@ -38,8 +38,6 @@ class TimeDelta {
   constexpr int64_t InMilliseconds() const { return InWhole(1000); }
   constexpr int64_t InSeconds() const { return InWhole(1000000); }
   constexpr int64_t InMinutes() const { return InWhole(60000000); }
-  constexpr int64_t InHours() const { return InWhole(int64_t{3600} * 1000000); }
-  constexpr int64_t InDays() const { return InWhole(int64_t{86400} * 1000000); }
   constexpr double InSecondsF() const { return AsDouble() / 1000000; }
   constexpr double InMillisecondsF() const { return AsDouble() / 1000; }
 

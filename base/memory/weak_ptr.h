@@ -152,7 +152,6 @@ class CheckedObserverAdapter {
 
   void MarkForRemoval() { observer_ = nullptr; }
   bool IsMarkedForRemoval() const { return !Get(); }
-  bool IsEqual(const CheckedObserver* observer) const { return Get() == observer; }
 
   // Null when marked for removal.
   CheckedObserver* Get() const {

@@ -77,7 +77,7 @@ TEST(CheckedObserverTest, EntryNoticesAnObserverDestroyedWhileRegistered) {
   auto observer = std::make_unique<Observer>();
   CheckedObserverAdapter forgotten(observer.get());
   CheckedObserverAdapter removed(observer.get());
-  EXPECT_TRUE(removed.IsEqual(observer.get()));
+  EXPECT_EQ(removed.Get(), observer.get());
   EXPECT_FALSE(removed.IsMarkedForRemoval());
   removed.MarkForRemoval();
   observer.reset();

@@ -226,6 +226,7 @@ std::ostream& operator<<(std::ostream& out, Value::Type type);
 // gives nothing; `value` may be null.
 Value Int64ToValue(int64_t number);
 std::optional<int64_t> ValueToInt64(const Value* value);
+inline std::optional<int64_t> ValueToInt64(const Value& value) { return ValueToInt64(&value); }
 
 // Looks at a value, or at a bare dictionary or list, without owning it. Valid as long as what it
 // looks at.

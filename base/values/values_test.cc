@@ -169,7 +169,7 @@ TEST(ValueTest, NonFiniteNumbersAreReportedAndBecomeZero) {
 TEST(ValueTest, WideNumbersAreKeptAsText) {
   const Value lowest = Int64ToValue(std::numeric_limits<int64_t>::min());
   EXPECT_EQ(lowest, "-9223372036854775808");
-  EXPECT_EQ(ValueToInt64(&lowest), std::numeric_limits<int64_t>::min());
+  EXPECT_EQ(ValueToInt64(lowest), std::numeric_limits<int64_t>::min());
   for (const Value& other : {Value(5), Value("5 "), Value("9223372036854775808")})
     EXPECT_FALSE(ValueToInt64(&other));
   EXPECT_FALSE(ValueToInt64(nullptr));
