@@ -1,7 +1,11 @@
 #include "base/files/file_util.h"
 
 #include <fcntl.h>
+#include <stdio.h>
 #include <sys/stat.h>
+#include <unistd.h>
+
+#include <thread>
 
 #include "base/files/places.h"
 #include "testing/file_fixture.h"
@@ -35,11 +39,38 @@ TEST_F(FileUtilTest, DeletesLinksAndNotWhatTheyPointTo) {
   EXPECT_TRUE(DeleteFile(Path("nothing/at/all")));
 }
 
+TEST_F(FileUtilTest, DeletesNothingOutsideATreeThatItsOwnerKeepsChanging) {
+  ASSERT_TRUE(CreateDirectory(Path("kept")));
+  Write("kept/file", "x");
+  const FilePath inside = Path("tree/a"), outside = Path("kept/a"), link = Path("link");
+  const auto exchange_with = [&](const FilePath& other) {
+    renameat2(AT_FDCWD, inside.value().c_str(), AT_FDCWD, other.value().c_str(), RENAME_EXCHANGE);
+  };
+  // The directory becomes a link between two steps, or gets another parent while it is emptied.
+  const std::jthread owner([&](std::stop_token stop) {
+    while (!stop.stop_requested()) {
+      CreateSymbolicLink(Path("kept"), link);
+      mkdir(outside.value().c_str(), 0700);
+      for (const FilePath* other : {&link, &link, &outside, &outside}) exchange_with(*other);
+      rmdir(link.value().c_str());
+    }
+  });
+  for (int round = 0; round < 1000; ++round) {
+    CreateDirectory(inside);
+    DeletePathRecursively(Path("tree"));
+  }
+  EXPECT_EQ(Read("kept/file"), "x");
+}
+
 TEST_F(FileUtilTest, KeepsDirectoriesAboveWhatCanNotBeDeleted) {
   std::optional<testing::SmallDisk> disk(Path("tree/busy"));
   if (!disk->is_mounted()) GTEST_SKIP() << "Only root can keep a directory busy.";
+  Write("tree/busy/file", "x");
   EXPECT_FALSE(DeletePathRecursively(Path("tree")));
-  EXPECT_TRUE(DirectoryExists(Path("tree/busy")));
+  EXPECT_EQ(Read("tree/busy/file"), "x");
+  // Whoever names the mount itself means what is on it.
+  EXPECT_FALSE(DeletePathRecursively(Path("tree/busy")));
+  EXPECT_TRUE(IsDirectoryEmpty(Path("tree/busy")));
   disk.reset();
   EXPECT_TRUE(DeletePathRecursively(Path("tree")));
 }

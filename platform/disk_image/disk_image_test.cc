@@ -2,6 +2,7 @@
 
 #include <signal.h>
 #include <stdlib.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -131,7 +132,12 @@ TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
   const base::FilePath open = temp.Append(base::FormatTemporaryFileName("disk_image.open", false));
   ASSERT_TRUE(base::CreateDirectory(open) && base::SetPosixFilePermissions(open, 0777));
   ASSERT_TRUE(base::CreateDirectory(temp.Append("other")));
+  const base::FilePath foreign =
+      temp.Append(base::FormatTemporaryFileName("disk_image.his", false));
+  ASSERT_TRUE(base::CreateDirectory(foreign));
+  const bool is_foreign = chown(foreign.value().c_str(), geteuid() + 1, -1) == 0;
   clean_up("-1");
+  EXPECT_EQ(base::PathExists(foreign), is_foreign);
   EXPECT_TRUE(base::PathExists(open));
   EXPECT_TRUE(base::PathExists(temp.Append("other")));
 }

@@ -60,12 +60,9 @@ TEST_F(CopyDirTest, FailsAtANamedPipeWithoutWaiting) {
 }
 
 TEST_F(CopyDirTest, CountsAllEntriesAndTheirContentAgainstItsLimit) {
-  constexpr int64_t kSize = 5 * 4096 +
-                            std::size(
-                                "tree/sub/run"
-                                "tree/data"
-                                "tree/odd") -
-                            1;
+  // Each file holds its own name.
+  constexpr std::string_view kContent = "tree/sub/runtree/datatree/odd";
+  constexpr int64_t kSize = 5 * 4096 + kContent.size();
   const TreeEntry from = TreeEntry::Open(Path("tree")).value();
   const TreeEntry to = TreeEntry::Open(Path("to")).value();
   EXPECT_TRUE(CopyDirAt(from.fd.get(), to.fd.get(), "fits", true, kSize));

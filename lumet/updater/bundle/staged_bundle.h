@@ -15,15 +15,15 @@ namespace updater {
 //   return bundle.CopyFrom(source, destination, world_readable) && bundle.PutInPlace();
 //
 // The copy waits in a private directory beside the destination. Everything is done by descriptors,
-// so the destination's parent may belong to another user. All of it blocks. Where
-// something couldn't be written, errno says why.
+// so the destination's parent may belong to another user. All of it blocks. Where something
+// couldn't be written, errno says why.
 class StagedBundle {
  public:
   StagedBundle() = default;
   StagedBundle(const StagedBundle&) = delete;
   StagedBundle& operator=(const StagedBundle&) = delete;
   // Deletes the private directory: with the old bundle, or with the copy that wasn't put in place.
-  // It stays if something is mounted in the old bundle, which is left untouched.
+  // What is mounted in the old bundle is left untouched, and the directory then stays.
   ~StagedBundle();
 
   // Copies the directory `source` as `CopyDir` does. The parent of `destination` must exist; what

@@ -119,6 +119,13 @@ TEST_F(PipelineTest, ARefusedPackageLeavesTheCachedOneAlone) {
   EXPECT_THAT(List("cache"), ::testing::UnorderedElementsAre("metadata.json", package_.sha256()));
 }
 
+TEST_F(PipelineTest, ASignedPackageThatCannotBeUnpackedIsNotFetchedAgain) {
+  const ::testing::Pipeline pipeline = server_.FullPipeline(::testing::SignArchive("no archive"));
+  for (int attempt = 0; attempt < 2; ++attempt)
+    EXPECT_EQ(Run({pipeline}), Categorize(UnpackerError::kUnzipFailed));
+  EXPECT_EQ(server_.downloads().size(), 1u);
+}
+
 TEST_F(PipelineTest, FallsBackFromAddressToAddressAndFromPipelineToPipeline) {
   Step mirrored = download_;
   mirrored.urls = {::testing::kUnreachableUrl, download_.urls[0], download_.urls[0],

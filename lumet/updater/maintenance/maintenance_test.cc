@@ -314,6 +314,26 @@ TEST_F(MaintenanceTest, DeletesOnlyItsOwnTemporaryDirectoriesThatAreOld) {
     EXPECT_EQ(base::PathExists(temp.Append(name)), stays) << name;
 }
 
+TEST_F(MaintenanceTest, DeletesOnlyTemporaryFilesThatAreOld) {
+  Start();
+  FilePath temp;
+  ASSERT_TRUE(base::GetTempDir(&temp));
+  const std::string file = base::FormatTemporaryFileName("", /*hidden=*/true);
+  const FilePath kStems[] = {InstallPath(file), InstallPath(GetUpdaterVersion()).Append(file),
+                             temp.Append(file),
+                             temp.Append(base::FormatTemporaryFileName("scoped_dir.", false))};
+  // Six characters stand for the random ones.
+  constexpr std::pair<const char*, bool> kEnds[] = {
+      {"ab.old", false}, {"ab.new", true}, {"longer.old", true}};
+  for (const FilePath& stem : kStems)
+    for (const auto& [end, stays] : kEnds) Put(FilePath(stem.value() + end), "");
+  CleanUp();
+  for (const FilePath& stem : kStems) {
+    for (const auto& [end, stays] : kEnds)
+      EXPECT_EQ(base::PathExists(FilePath(stem.value() + end)), stays) << stem << end;
+  }
+}
+
 TEST_F(MaintenanceTest, CleansUpWithoutDisturbingADownload) {
   Start();
   std::map<std::string, FilePath> cached;

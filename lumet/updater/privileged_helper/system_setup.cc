@@ -16,7 +16,6 @@
 #include "base/files/scoped_temp_dir.h"
 #include "base/process/launch.h"
 #include "base/strings/string_util.h"
-#include "base/values/version.h"
 #include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/util/app_id.h"
@@ -72,8 +71,6 @@ std::optional<BrowserInfo> ReadBrowserInfo(const TreeEntry& browser) {
       IsOfUpdaterFamily(*product_id)) {
     return std::nullopt;
   }
-  // Without a version it would belong to root and never be updated.
-  if (!base::Version(*version).IsValid()) return std::nullopt;
   return BrowserInfo{*product_id, *version};
 }
 

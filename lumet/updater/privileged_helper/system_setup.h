@@ -19,7 +19,7 @@ int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 
 // Installs the updater that the browser carries in the System scope, and registers the browser as
 // lying at `browser_path`. One that claims to be a part of the updater is refused, and so is one
-// without a valid version, or whose updater takes more than 1 GiB.
+// whose updater takes more than 1 GiB. Whether its version will do is for `vdadmin` to say.
 int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& browser_path);
 
 // Whether the bundle is unchanged, and an updater of ours.

@@ -94,6 +94,15 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   EXPECT_TRUE(fs::is_empty(temporary));
 }
 
+// It will do for a browser that is registered already.
+TEST_F(SystemSetupTest, LeavesAnEmptyVersionToTheAdminTool) {
+  const TestBrowserBundle browser = NewBrowser();
+  browser.WriteInfoFor("a", "");
+  browser.GiveToUser();
+  EXPECT_EQ(Setup(browser.path()), 0);
+  EXPECT_NE(testing::ReadFile(calls).find("[--version][][--version-key]"), std::string::npos);
+}
+
 // Leaves a link to where it is now.
 void MoveOutOfBundle(const TestBrowserBundle& browser, const fs::path& entry) {
   const fs::path outside = browser.path().string() + " moved";
@@ -111,8 +120,6 @@ TEST_F(SystemSetupTest, AFailureEndsItWithOwnersUnchanged) {
   } kCases[] = {
       {"no version", [](Browser b) { b.WriteInfo("<key>VDProductID</key><string>a</string>"); },
        -7},
-      {"an empty version", [](Browser b) { b.WriteInfoFor("a", ""); }, -7},
-      {"an invalid version", [](Browser b) { b.WriteInfoFor("a", "1.0 beta"); }, -7},
       {"no product", [](Browser b) { b.WriteInfo("<key>VDVersion</key><string>1</string>"); }, -7},
       {"the updater's id", [](Browser b) { b.WriteInfoFor(kUpdaterAppId); }, -7},
       {"the qualification's id", [](Browser b) { b.WriteInfoFor(kQualificationAppId); }, -7},

@@ -1,10 +1,12 @@
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/paths.h"
+#include "testing/file_fixture.h"
 
 namespace updater {
 namespace {
@@ -75,6 +77,31 @@ TEST_P(RecoverTest, BrowserOfUnknownVersionCountsAsOutOfDate) {
   EXPECT_EQ(recover("BROWSER"), 0);
   EXPECT_EQ(recover("../browser"), 3);
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 5.0"));
+}
+
+TEST_P(RecoverTest, ReplacesAnInstallDirectoryThatIsALinkWithoutEmptyingItsTarget) {
+  InstallWithNotes();
+  const base::FilePath directory = machine->InstallPath("prefs.json").DirName();
+  const base::FilePath elsewhere = directory.DirName().Append("elsewhere");
+  Put(directory.Append("precious"), "");
+  ASSERT_TRUE(base::Move(directory, elsewhere) && base::CreateSymbolicLink(elsewhere, directory));
+
+  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--recover"}).exit_code, 0);
+  EXPECT_FALSE(base::IsLink(directory));
+  EXPECT_TRUE(base::PathExists(elsewhere.Append("precious")));
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+}
+
+TEST_P(RecoverTest, KeepsAnApplicationWhoseDiskIsReadOnlyForNow) {
+  InstallWithNotes();
+  const base::FilePath path = machine->AppPath("paint");
+  const testing::SmallDisk disk(path);
+  if (!disk.is_mounted()) GTEST_SKIP() << "This user can't mount a disk";
+  Register("paint", "3.0");
+  ASSERT_EQ(mount("", path.value().c_str(), "", MS_REMOUNT | MS_RDONLY, nullptr), 0);
+
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--recover"}).exit_code, 0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0", "paint 3.0"));
 }
 
 TEST_P(RecoverTest, LosesNothingWhenItIsKilled) {

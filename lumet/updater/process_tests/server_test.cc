@@ -2,6 +2,8 @@
 #include <signal.h>
 #include <sys/stat.h>
 
+#include <map>
+
 #include "base/files/file_util.h"
 #include "base/strings/string_number_conversions.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
@@ -32,6 +34,19 @@ class ServerTest : public UpdaterFixture {
 
   base::FilePath TicketStore() {
     return machine->LibraryPath("Tarvel/TarvelBrowserUpdate/Vordell.ticketstore");
+  }
+
+  void PutTicketOfNotes(const std::map<std::string, std::string>& members) {
+    const auto reference = [](const std::string& position) {
+      return "<dict><key>CF$UID</key><integer>" + position + "</integer></dict>";
+    };
+    std::string store = "<plist version=\"1.0\"><dict><key>$top</key><dict><key>root</key>";
+    store += reference("1") + "</dict><key>$objects</key><array><string>$null</string>";
+    store += "<dict><key>NS.objects</key><array>" + reference("2") + "</array></dict>";
+    store += "<dict><key>productid</key><string>notes</string>";
+    for (const auto& [key, text] : members)
+      store += "<key>" + key + "</key><string>" + text + "</string>";
+    Put(TicketStore(), store + "</dict></array></dict></plist>");
   }
 
   // With a link that leads to itself, which stops root as well.
@@ -116,27 +131,14 @@ TEST_P(ServerTest, DamagedTicketsKeepNobodyFromServing) {
 }
 
 TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
-  const auto put_ticket = [&](const std::string& version) {
-    const auto reference = [](const std::string& position) {
-      return "<dict><key>CF$UID</key><integer>" + position + "</integer></dict>";
-    };
-    Put(TicketStore(), "<plist version=\"1.0\"><dict><key>$top</key><dict><key>root</key>" +
-                           reference("1") +
-                           "</dict><key>$objects</key><array><string>$null</string>"
-                           "<dict><key>NS.objects</key><array>" +
-                           reference("2") +
-                           "</array></dict><dict><key>productid</key><string>notes</string>"
-                           "<key>version</key><string>" +
-                           version + "</string></dict></array></dict></plist>");
-  };
   const base::FilePath candidate = InstallCandidate();
-  put_ticket("2.0");
+  PutTicketOfNotes({{"version", "2.0"}});
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 
   // Nobody keeps the tickets up to date, so they would undo what has been installed since. A
   // recovery forgets that they were imported.
-  put_ticket("1.0");
+  PutTicketOfNotes({{"version", "1.0"}});
   SetPref("converted_legacy_updaters", false);
   SetPref("swapping", true);
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
@@ -147,6 +149,24 @@ TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_NE(Pref("swapping"), "true");
   EXPECT_THAT(RegisteredApps(), IsEmpty());
+}
+
+TEST_P(ServerTest, TicketCompletesWhatARecoveryKnowsOfTheSameCopy) {
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  const base::FilePath place = machine->AppPath("notes"), other = machine->AppPath("other");
+  for (const base::FilePath& app : {place, other}) Put(app.Append("version"), "");
+  // Returns the version, the place and the key of the channel tag.
+  const auto recover_with_ticket_for = [&](const base::FilePath& app) {
+    PutTicketOfNotes({{"version", "1.0"}, {"xcpath", app.value()}, {"tag-key", "Channel"}});
+    const Texts recover = {"--recover", "--appguid=notes", "--browser-version=2.0"};
+    EXPECT_EQ(machine->RunUpdater(bundle, recover).exit_code, 0);
+    const std::string notes = "updateclientdata.apps.notes.";
+    return Texts{Pref(notes + "pv"), Pref(notes + "ecp"), Pref(notes + "ap_key")};
+  };
+  const std::string quoted = '"' + place.value() + '"';
+  EXPECT_THAT(recover_with_ticket_for(machine->AppPath("gone")), ElementsAre("\"2.0\"", "", ""));
+  EXPECT_THAT(recover_with_ticket_for(place), ElementsAre("\"2.0\"", quoted, "\"Channel\""));
+  EXPECT_THAT(recover_with_ticket_for(other), ElementsAre("\"2.0\"", quoted, ""));
 }
 
 TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {

@@ -19,6 +19,7 @@
 #include "lumet/updater/ipc/update_service_stub.h"
 #include "lumet/updater/legacy/shims.h"
 #include "lumet/updater/legacy/tickets.h"
+#include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
 #include "lumet/updater/roles/app_uninstall.h"
 #include "lumet/updater/roles/exit_codes.h"
 #include "lumet/updater/service_impl/services.h"
@@ -33,15 +34,24 @@ namespace {
 
 constexpr int kTasksBetweenRotations = 64;
 
+// What a recovery has left in the prefs is newer than any ticket, but may be no more than an id and
+// a version. The ticket then adds the rest, unless it is about a copy that is gone or another one.
+void ImportTicket(PersistedData* data, const RegistrationRequest& ticket) {
+  if (!data->IsRegistered(ticket.app_id)) return data->RegisterApp(ticket);
+  const base::FilePath place = data->GetExistenceCheckerPath(ticket.app_id);
+  if (!place.empty() && place != ticket.existence_checker_path) return;
+  if (GetUninstallPingReason(data->scope(), ticket.existence_checker_path)) return;
+  RegistrationRequest rest = ticket;
+  rest.version.clear();
+  if (!data->GetBrandPath(ticket.app_id).empty()) rest.brand_path = base::FilePath();
+  data->RegisterApp(rest);
+}
+
 bool ImportLegacyUpdaters(UpdaterScope scope, GlobalPrefs& global) {
   if (global.GetMigratedLegacyUpdaters()) return true;
   const auto data = base::MakeRefCounted<PersistedData>(
       scope, global.GetPrefService(), std::make_unique<ActivityDataService>(scope));
-  // What a recovery has left in the prefs is newer than any ticket.
-  const auto register_if_unknown = [data](const RegistrationRequest& ticket) {
-    if (!data->IsRegistered(ticket.app_id)) data->RegisterApp(ticket);
-  };
-  if (!MigrateLegacyUpdaters(scope, base::BindRepeating(register_if_unknown))) return false;
+  if (!MigrateLegacyUpdaters(scope, base::BindRepeating(&ImportTicket, data.get()))) return false;
   global.SetMigratedLegacyUpdaters();
   return true;
 }
@@ -95,6 +105,7 @@ class AppServer final : public App {
   ~AppServer() override = default;
 
   int Initialize() override {
+    rotation_runner_ = base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
     first_task_ = ModeCheck();
     return 0;
   }
@@ -199,8 +210,7 @@ class AppServer final : public App {
     VLOG(2) << "TaskStarted. Count: " << tasks_running_;
     if (++tasks_since_rotation_ < kTasksBetweenRotations) return;
     tasks_since_rotation_ = 0;
-    base::ThreadPool::PostTask(FROM_HERE, {base::MayBlock()},
-                               base::BindOnce(&RotateLogs, updater_scope()));
+    rotation_runner_->PostTask(FROM_HERE, base::BindOnce(&RotateLogs, updater_scope()));
   }
 
   // A task counts a while longer, since its caller often has another.
@@ -281,6 +291,8 @@ class AppServer final : public App {
   base::OneShotTimer idle_timer_;
   int tasks_running_ = 0;
   int tasks_since_rotation_ = 0;
+  // One at a time: a caller can lock the log, and each would hold a worker up for a second.
+  base::scoped_refptr<base::SequencedTaskRunner> rotation_runner_;
 };
 
 }  // namespace
