@@ -173,19 +173,22 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
                                !persisted_data().GetEulaRequired() &&
                                !base::EqualsCaseInsensitiveASCII(request.app_id, kCompanionAppId);
   persisted_data().RegisterApp(request);
-  if (!reports_install) return PostReply(FROM_HERE, std::move(callback), kRegistrationSuccess);
+  // The caller won't register again, and the machine may be switched off as soon as he is answered.
+  const base::RepeatingClosure step_done = base::BarrierClosure(
+      reports_install ? 2 : 1, base::BindOnce(std::move(callback), kRegistrationSuccess));
+  config_->PrefStore()->CommitPendingWrite(step_done);
+  if (!reports_install) return;
 
   update_client::ZnxComponent component = MakeBareComponent(request.app_id, version);
   component.ap = request.ap;
   component.brand = request.brand_code;
   component.lang = request.lang.value_or("");
-  const auto succeed = [](base::OnceCallback<void(int)> callback,
-                          update_client::UpdateClientError) {
-    std::move(callback).Run(kRegistrationSuccess);
+  const auto on_pinged = [](base::OnceClosure done, update_client::UpdateClientError) {
+    std::move(done).Run();
   };
   update_client_->SendPing(component,
                            {.event_type = kEventInstall, .event_result = kEventSucceeded},
-                           base::BindOnce(succeed, std::move(callback)));
+                           base::BindOnce(on_pinged, base::OnceClosure(step_done)));
 }
 
 void UpdateServiceImplImpl::NoteWhetherItIsAnApp(const std::string& app_id) {

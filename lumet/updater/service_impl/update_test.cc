@@ -126,6 +126,14 @@ TEST_F(UpdateTest, RefusesIdsThatAreInvalidOrNotRegistered) {
 }
 
 // An updater that has had applications and has none removes itself, and the record with it.
+TEST_F(UpdateTest, ARegistrationIsOnTheDiskWhenItIsAnswered) {
+  Start();
+  for (const std::string version : {"1.5", "1.6"}) {  // A new one, and a change.
+    ASSERT_EQ(Register("notes", version), kRegistrationSuccess);
+    EXPECT_THAT(Read(InstallPath("prefs.json")), HasSubstr(R"("pv":")" + version));
+  }
+}
+
 TEST_F(UpdateTest, ARegistrationWithoutAVersionWaitsForOne) {
   Start();
   EXPECT_EQ(Register(kNotes, "", Path("notes")), kRegistrationSuccess);
