@@ -112,16 +112,6 @@ Result Node::ConnectNode(DriverHandle transport, uint32_t flags, const ConnectNo
   return Result::kOk;
 }
 
-void Node::AddConnector(const NodeConnector* connector) {
-  base::AutoLock lock(connectors_lock_);
-  connectors_.insert(connector);
-}
-
-void Node::RemoveConnector(const NodeConnector* connector) {
-  base::AutoLock lock(connectors_lock_);
-  connectors_.erase(connector);
-}
-
 NodeName Node::GetAssignedName() {
   base::AutoLock lock(lock_);
   return assigned_name_;

@@ -22,7 +22,6 @@
 
 namespace ipc_core {
 
-class NodeConnector;
 class NodeLink;
 class NodeMessage;
 
@@ -110,11 +109,6 @@ class Node final : public APIObject {
   void RelayMessage(const NodeName& source, NodeMessage& request);
   bool AcceptRelayedMessage(NodeMessage& message);
 
-  // A connector and its transport own each other until the handshake ends. If the process ends
-  // first, they would seem lost to a leak checker, unless the node knew them as it knows its links.
-  void AddConnector(const NodeConnector* connector);
-  void RemoveConnector(const NodeConnector* connector);
-
  private:
   struct PendingIntroduction {
     // The brokers whose answers are still missing.
@@ -148,9 +142,6 @@ class Node final : public APIObject {
   // Each with the smaller name first.
   std::set<std::pair<NodeName, NodeName>> introductions_in_progress_;
   std::vector<LinkCallback> broker_link_waiters_;
-
-  base::Lock connectors_lock_;
-  std::set<const NodeConnector*> connectors_;
 };
 
 }  // namespace ipc_core

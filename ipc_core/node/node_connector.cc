@@ -327,11 +327,9 @@ bool NodeConnector::AcceptReferral(LinkRef referrer, uint64_t referral_id,
   return connector->Start();
 }
 
-NodeConnector::NodeConnector(Request request) : request_(std::move(request)) {
-  node().AddConnector(this);
-}
+NodeConnector::NodeConnector(Request request) : request_(std::move(request)) {}
 
-NodeConnector::~NodeConnector() { node().RemoveConnector(this); }
+NodeConnector::~NodeConnector() = default;
 
 uint32_t NodeConnector::num_initial_portals() const {
   return static_cast<uint32_t>(request_.initial_routers.size());

@@ -15,7 +15,7 @@
 namespace ferry::core {
 
 enum class ChannelError {
-  // The peer is gone, or sending or receiving has failed.
+  // The peer is gone, sending or receiving has failed, or the IO thread ends.
   kDisconnected,
   // The connection never came about.
   kHandshakeFailed,
@@ -60,11 +60,12 @@ class Channel : public base::RefCountedThreadSafe<Channel> {
       base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner);
 
   // Shuts down all channels of the calling IO thread, which waits for their unsent frames for one
-  // second at most. Happens by itself when its loop ends; but a loop that is to end when it is idle
-  // needs this first, or a peer could keep it busy.
+  // second at most, and tells their delegates kDisconnected. Happens by itself when its loop ends;
+  // but a loop that is to end when it is idle needs this first, or a peer could keep it busy.
   static void ShutDownAllOfCurrentThread();
 
-  // Once. From then on the channel lives at least until it is shut down.
+  // Once. From then on the channel lives at least until it is shut down. If the IO thread has ended
+  // already, the delegate hears kHandshakeFailed during this call.
   virtual void Start() = 0;
 
   // The delegate hears of no further message or error, but for one under way on another thread.

@@ -50,16 +50,16 @@ class ChannelMac::RunningChannels
 
   void ShutDownAll() {
     const Channels channels = channels_;
-    for (const auto& [channel, reference] : channels) {
-      channel->silent_ = true;
-      channel->BeginShutDown();
-    }
+    for (const auto& [channel, reference] : channels) channel->BeginShutDown();
     const base::TimeTicks deadline = base::TimeTicks::Now() + kShutDownGrace;
     while (!channels_.empty() && base::TimeTicks::Now() < deadline) {
       WaitForRoomInAny();
       for (const auto& [channel, reference] : channels) channel->RetrySending();
     }
     for (const auto& [channel, reference] : channels) channel->FinishShutDown();
+    // Their delegates would keep them, and all that waits for them, for ever. Only now, so that the
+    // end of one connection isn't passed on over another.
+    for (const auto& [channel, reference] : channels) channel->Fail(ChannelError::kDisconnected);
   }
 
  private:
@@ -115,10 +115,16 @@ ChannelMac::~ChannelMac() {
 // Starting.
 
 void ChannelMac::Start() {
-  io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::StartOnIoThread, this));
+  base::ScopedClosureRunner when_task_goes(base::BindOnce(&ChannelMac::FailIfNotStarted, this));
+  io_task_runner_->PostTask(
+      FROM_HERE, base::BindOnce(&ChannelMac::StartOnIoThread, this, std::move(when_task_goes)));
 }
 
-void ChannelMac::StartOnIoThread() {
+void ChannelMac::FailIfNotStarted() {
+  if (state_ == State::kCreated) Fail(ChannelError::kHandshakeFailed);
+}
+
+void ChannelMac::StartOnIoThread(base::ScopedClosureRunner) {
   if (state_ != State::kCreated) return;
   state_ = State::kRunning;
   RunningChannels::OfCurrentThread().Add(this);

@@ -9,6 +9,7 @@
 
 #include "base/containers/circular_deque.h"
 #include "base/core/lock.h"
+#include "base/functional/callback_helpers.h"
 #include "base/message_loop/io_watcher.h"
 #include "ferry/core/channel/channel.h"
 
@@ -45,7 +46,9 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
 
   ~ChannelMac() override;
 
-  void StartOnIoThread();
+  // For an IO thread that ends without having run the task that starts the channel.
+  void FailIfNotStarted();
+  void StartOnIoThread(base::ScopedClosureRunner when_task_goes);
   bool BeginHandshake();
 
   void WriteMessage(ChannelMessage message) override;

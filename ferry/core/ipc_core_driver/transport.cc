@@ -79,18 +79,22 @@ Transport::Pair Transport::CreatePair(const Transport& a, const Transport& b) {
 }
 
 bool Transport::Activate(ipc_core::Handle listener, ipc_core::TransportActivityHandler handler) {
-  const base::AutoLock lock(lock_);
-  if (!inactive_endpoint_.is_valid() || !io_task_runner_) return false;
-  listener_ = listener;
-  handler_ = handler;
-  self_ = this;
-  channel_ = Channel::Create(
-      this, {std::move(inactive_endpoint_), settings_.stranger, settings_.leak_on_shutdown},
-      io_task_runner_);
-  // Under the lock, or a later transmission could overtake these. The channel only queues them.
-  for (auto& [bytes, handles] : std::exchange(pending_, {}))
-    channel_->Write(bytes, std::move(handles));
-  channel_->Start();
+  base::scoped_refptr<Channel> channel;
+  {
+    const base::AutoLock lock(lock_);
+    if (!inactive_endpoint_.is_valid() || !io_task_runner_) return false;
+    listener_ = listener;
+    handler_ = handler;
+    self_ = this;
+    channel = channel_ = Channel::Create(
+        this, {std::move(inactive_endpoint_), settings_.stranger, settings_.leak_on_shutdown},
+        io_task_runner_);
+    // Under the lock, or a later transmission could overtake these. The channel only queues them.
+    for (auto& [bytes, handles] : std::exchange(pending_, {}))
+      channel_->Write(bytes, std::move(handles));
+  }
+  // Without the lock, since it may fail at once.
+  channel->Start();
   return true;
 }
 

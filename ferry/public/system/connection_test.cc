@@ -4,6 +4,9 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <atomic>
+#include <memory>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -580,6 +583,53 @@ TEST(IpcSupportThreadTest, EndsThoughAPeerKeepsSending) {
     ASSERT_EQ(Read(pipe), "x");
   }
   EXPECT_EQ(peer->Wait(), 0);
+}
+
+// A connection that tells when all of it has been freed.
+class WatchedConnection {
+ public:
+  explicit WatchedConnection(PlatformChannelEndpoint endpoint)
+      : pipe_(OutgoingInvitation::SendIsolated(std::move(endpoint), "", {}, 0,
+                                               base::BindOnce([gone = gone_] { *gone = true; }))) {}
+
+  const ScopedHandle& pipe() const { return pipe_; }
+  bool HasEnded() const {
+    return *gone_ && (pipe_.QuerySignalsState().satisfied & kSignalPeerClosed);
+  }
+
+ private:
+  const std::shared_ptr<std::atomic<bool>> gone_ = std::make_shared<std::atomic<bool>>(false);
+  const ScopedHandle pipe_;
+};
+
+TEST(IpcSupportThreadTest, TakesItsConnectionsAlongHoweverFarTheyHaveCome) {
+  Peer peer("Echo");
+  // Nobody answers at their other ends.
+  PlatformChannel called, calling, abandoned;
+  std::optional<IpcSupportThread> ipc(std::in_place);
+  const WatchedConnection established(peer.TakeEndpoint()), greeting(called.TakeLocalEndpoint()),
+      awaiting_greeting(calling.TakeRemoteEndpoint());
+  // This one is for the leak checker: its routers hold each other until the message has left.
+  Write(IsolatedConnection().Connect(abandoned.TakeLocalEndpoint()), "unsent");
+  Write(established.pipe(), "hello");
+  ASSERT_EQ(Read(established.pipe()), "hello");
+  ipc.reset();
+  EXPECT_TRUE(established.HasEnded());
+  EXPECT_TRUE(greeting.HasEnded());
+  EXPECT_TRUE(awaiting_greeting.HasEnded());
+  EXPECT_EQ(peer->Wait(), 0);
+}
+
+TEST_F(ConnectionTest, EndsIfItsThreadEndsBeforeItCanStart) {
+  PlatformChannel early, late;
+  std::optional<base::SingleThreadTaskExecutor> never_run(std::in_place,
+                                                          base::MessagePumpType::kIO);
+  const ScopedIPCSupport support(never_run->task_runner(), ScopedIPCSupport::ShutdownPolicy::kFast);
+  const WatchedConnection waiting(early.TakeLocalEndpoint());
+  EXPECT_FALSE(waiting.HasEnded());
+  never_run.reset();
+  EXPECT_TRUE(waiting.HasEnded());
+  EXPECT_TRUE(WatchedConnection(late.TakeLocalEndpoint()).HasEnded());
 }
 
 }  // namespace
