@@ -404,6 +404,7 @@ TEST(MessagePortProcessTest, SenderIsTheEffectiveUser) {
   constexpr gid_t kGroup = 23456;
   ExpectSender({.uid = kReal, .effective_uid = kEffective, .effective_gid = kGroup}, kEffective,
                kGroup);
+  ExpectSender({.uid = kReal, .effective_uid = kReal, .effective_gid = kGroup}, kReal, kGroup);
 }
 
 TEST_CHILD(SendAsWhoItOnceWas) {

@@ -6,11 +6,13 @@
 #include <unistd.h>
 
 #include <array>
+#include <atomic>
 #include <string>
 #include <thread>
 
 #include "base/allocator/partition_arena/heap_log.h"
 #include "base/allocator/partition_arena/pages.h"
+#include "base/allocator/partition_arena/partition_lock.h"
 #include "base/allocator/partition_arena/pool_manager.h"
 #include "base/allocator/partition_arena/random.h"
 #include "base/allocator/partition_arena/safe_format.h"
@@ -65,6 +67,23 @@ TEST(PoolManagerTest, HandsOutTheLowestRunThatFits) {
   EXPECT_EQ(pool.ReserveFirstFit(kSuperPageSize), 0u);
   pool.Release(page(1), 2 * kSuperPageSize);
   EXPECT_EQ(pool.ReserveFirstFit(2 * kSuperPageSize), page(1));
+}
+
+TEST(PartitionLockTest, ASleeperThatNobodyWakesGetsTheLockAllTheSame) {
+  PartitionLock lock;
+  lock.Acquire();
+  std::atomic<bool> got_it = false;
+  std::thread sleeper([&] {
+    const ScopedLock hold(lock);
+    got_it = true;
+  });
+  usleep(50'000);
+  EXPECT_FALSE(got_it);
+  // Like a release that has missed it.
+  lock.ResetAfterFork();
+  for (int i = 0; i < 30'000 && !got_it; ++i) usleep(1000);
+  ASSERT_TRUE(got_it);
+  sleeper.join();
 }
 
 TEST(RandomTest, HasASecondSourceWhereTheFirstIsForbidden) {
