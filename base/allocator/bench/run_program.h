@@ -1,6 +1,7 @@
 #ifndef BASE_ALLOCATOR_BENCH_RUN_PROGRAM_H_
 #define BASE_ALLOCATOR_BENCH_RUN_PROGRAM_H_
 
+#include <fcntl.h>
 #include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -10,11 +11,16 @@
 
 namespace partition_arena {
 
-// Waits for the program, which must succeed, and returns its peak of resident memory in KiB.
+// Waits for the program, which must succeed, and returns its peak of resident memory in KiB. Its
+// standard error is dropped: the updater repeats its log there.
 inline long RunProgram(const char* path, const char* argument) {
   const char* const argv[] = {path, argument, nullptr};
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
   pid_t child;
-  CHECK(posix_spawn(&child, path, nullptr, nullptr, const_cast<char**>(argv), environ) == 0);
+  CHECK(posix_spawn(&child, path, &actions, nullptr, const_cast<char**>(argv), environ) == 0);
+  posix_spawn_file_actions_destroy(&actions);
   int status;
   rusage usage;
   CHECK(wait4(child, &status, 0, &usage) == child && status == 0);
