@@ -250,8 +250,11 @@ TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {
   EXPECT_EQ(Call({"Install", "paint"}, kNobody), "kPermissionDenied");
   EXPECT_EQ(Call({"RunInstaller", "notes", installer.DirName().value()}, kNobody),
             "kPermissionDenied");
-  Call({"CancelInstalls", "notes"}, kNobody);
-  EXPECT_THAT(machine->Log(), HasSubstr("CancelInstalls rejected (untrusted caller)"));
+  // It has no answer, so nobody repeats one that reaches a server which is just ending.
+  EXPECT_TRUE(Eventually([&] {
+    Call({"CancelInstalls", "notes"}, kNobody);
+    return machine->Log().find("CancelInstalls rejected (untrusted caller)") != std::string::npos;
+  }));
   EXPECT_THAT(Call({"GetAppStates"}, kNobody), testing::StartsWith("notes 1.0;{"));
   EXPECT_EQ(Call({"Update", "notes"}, kNobody), "kSuccess");
 
