@@ -78,7 +78,7 @@ bool Router::DescribeWithLocalPeer(NodeLink& node_link, RouterRef peer,
       old_links[0] = outward_edge_.TakeCurrentLink();
       old_links[1] = peer->outward_edge_.TakeCurrentLink();
       inward_edge_.emplace().BeginRetiring(peer_length, outbound_parcels_.current_length());
-      departure_ = std::make_unique<Departure>(inward_link, peer, peer_link, state);
+      departure_ = std::make_unique<Departure>(Departure{inward_link, peer, peer_link, state});
 
       DescribeSequencesLocked(descriptor);
       descriptor.flags |= RouterDescriptor::kProxyAlreadyBypassed;
@@ -97,8 +97,9 @@ bool Router::DescribeWithLocalPeer(NodeLink& node_link, RouterRef peer,
 void Router::DescribeForTransferAsProxy(NodeLink& node_link, bool locked_for_bypass,
                                         RouterDescriptor& descriptor) {
   descriptor.new_sublink = node_link.memory().AllocateSublinkIds(1);
-  auto departure = std::make_unique<Departure>(node_link.AddRemoteRouterLink(
-      descriptor.new_sublink, {}, LinkType::kPeripheralInward, LinkSide::kA, this));
+  auto departure = std::make_unique<Departure>();
+  departure->inward_link = node_link.AddRemoteRouterLink(
+      descriptor.new_sublink, {}, LinkType::kPeripheralInward, LinkSide::kA, this);
 
   base::AutoLock hold(lock_);
   departure_ = std::move(departure);

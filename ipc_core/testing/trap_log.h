@@ -16,7 +16,7 @@ class TrapLog {
  public:
   Result Add(Handle portal, std::string name, const TrapConditions& conditions,
              std::function<void()> then = nullptr) {
-    Trap& trap = traps_.emplace_back(this, std::move(name), std::move(then));
+    Trap& trap = traps_.emplace_back(Trap{this, std::move(name), std::move(then)});
     return Api().Trap(portal, &conditions, &OnEvent, reinterpret_cast<uint64_t>(&trap), 0, nullptr,
                       nullptr, nullptr);
   }

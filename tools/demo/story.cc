@@ -46,7 +46,7 @@ std::atomic<bool> g_interrupted = false;
 
 template <typename... Parts>
 void Say(const Parts&... parts) {
-  (std::cout << "   " << ... << parts) << std::endl;
+  ((std::cout << "   ") << ... << parts) << std::endl;
 }
 
 std::string_view LastLines(std::string_view text, int count) {

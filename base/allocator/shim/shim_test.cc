@@ -21,6 +21,7 @@ namespace {
 
 // Where the compiler doesn't see it.
 volatile size_t g_huge = SIZE_MAX;
+volatile size_t g_no_power_of_two = 24;
 
 bool IsOurs(const void* pointer) { return PoolSpace::IsOwned(AddressOf(pointer)); }
 
@@ -90,7 +91,7 @@ TEST(ShimTest, ImpossibleRequestsAreRefused) {
       {[] { return realloc(kept, g_huge); }, ENOMEM},
       {[] { return pvalloc(g_huge); }, ENOMEM},
       {[] { return memalign(2 << 20, 1); }, ENOMEM},
-      {[] { return aligned_alloc(24, 24); }, EINVAL},
+      {[] { return aligned_alloc(g_no_power_of_two, 24); }, EINVAL},
   };
   InterceptSystemAllocations();
   for (const auto& expected : kCases) {
