@@ -39,8 +39,8 @@ bool RemoveDirectoryAt(int parent, const char* name) {
 }
 
 // Entries are found by the directory that was opened and never by paths, so that nobody can lead
-// the deletion elsewhere by exchanging a directory for a link. There is no recursion: whoever owns
-// a tree decides how deep it is.
+// the deletion elsewhere by exchanging a directory for a link. The way down is kept in a list and
+// not on the stack: whoever owns a tree decides how deep it is.
 class Deletion {
  public:
   Deletion(int parent, bool recursive) : parent_(parent), recursive_(recursive) {}
