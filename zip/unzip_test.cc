@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <random>
+#include <thread>
 
 #include "base/files/file_enumerator.h"
 #include "base/functional/bind.h"
@@ -151,6 +152,20 @@ TEST_F(UnzipTest, SkipsWhatIsFilteredAndOnRequestWhatFails) {
   EXPECT_TRUE(Unzip(archive, options, /*create_links=*/false));
   EXPECT_THAT(List("deep/out"), ElementsAre("first", "last"));
   EXPECT_EQ(progress, 9u);
+}
+
+TEST_F(UnzipTest, ExtractsSeveralArchivesAtOnce) {
+  std::vector<TestEntry> entries;
+  for (int i = 0; i < 100; ++i) entries.push_back({std::to_string(i), "content"});
+  Write("archive", BuildArchive(entries));
+  const auto extract = [&](const char* directory) {
+    ASSERT_TRUE(base::CreateDirectory(Path(directory)));
+    EXPECT_TRUE(UnzipToDirectory(Path("archive"), Path(directory), {}, /*create_links=*/true));
+  };
+  std::thread other(extract, "other");
+  extract("one");
+  other.join();
+  EXPECT_EQ(List("one"), List("other"));
 }
 
 TEST_F(UnzipTest, FailsOnAFullDisk) {
