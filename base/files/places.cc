@@ -50,12 +50,6 @@ FilePath RegisteredHome() {
   return home.starts_with('/') ? MachineRoot().Append(home.substr(1)) : FilePath();
 }
 
-bool BelongsToUserAlone(const FilePath& directory) {
-  struct stat info;
-  return lstat(directory.value().c_str(), &info) == 0 && S_ISDIR(info.st_mode) &&
-         info.st_uid == geteuid() && (info.st_mode & 077) == 0;
-}
-
 // Empty when there can be none.
 FilePath PrivateTempDir() {
   const bool is_root = geteuid() == 0;
@@ -65,7 +59,7 @@ FilePath PrivateTempDir() {
   if (caches.empty() || !has_caches) return FilePath();
   const FilePath directory = caches.Append("com.tarvel.TemporaryItems");
   if (mkdir(directory.value().c_str(), 0700) != 0 && errno != EEXIST) return FilePath();
-  return BelongsToUserAlone(directory) ? directory : FilePath();
+  return IsPrivateDirectory(directory) ? directory : FilePath();
 }
 
 }  // namespace
@@ -96,6 +90,12 @@ bool GetTempDir(FilePath* path) {
   if (directory.empty()) return false;
   *path = directory;
   return true;
+}
+
+bool IsPrivateDirectory(const FilePath& path) {
+  struct stat info;
+  return File::Lstat(path, &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == geteuid() &&
+         (info.st_mode & 077) == 0;
 }
 
 const std::string& BaseBundleID() { return BundleId(); }

@@ -49,6 +49,9 @@ FilePath GetHomeDir();
 // user can enter, made on first use. False when there is none.
 bool GetTempDir(FilePath* path);
 
+// Whether the path itself is a directory, and no link to one, that only this user can enter.
+bool IsPrivateDirectory(const FilePath& path);
+
 // Names this family of programs in temporary files and service names. The default is
 // "org.lumora.Lumora". Set once, before other threads run.
 const std::string& BaseBundleID();

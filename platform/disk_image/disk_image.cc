@@ -1,9 +1,5 @@
 #include "platform/disk_image/disk_image.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <optional>
 
 #include "base/diagnostics/logging.h"
@@ -59,13 +55,6 @@ void MakeDeletable(const base::FilePath& directory) {
       .ForEach([](const base::FilePath& path) { base::SetPosixFilePermissions(path, 0700); });
 }
 
-// The temporary directory may be one that others can write to.
-bool IsOwnPrivateDirectory(const base::FilePath& path) {
-  struct stat info;
-  return base::File::Lstat(path, &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == geteuid() &&
-         (info.st_mode & 077) == 0;
-}
-
 }  // namespace
 
 DiskImage::~DiskImage() {
@@ -89,7 +78,8 @@ void DiskImage::DeleteAbandoned(base::TimeDelta max_age) {
   FileEnumerator directories(temp_dir, /*recursive=*/false, FileEnumerator::NAMES_ONLY, pattern);
   directories.ForEach([max_age](const base::FilePath& path) {
     base::File::Info info;
-    if (!IsOwnPrivateDirectory(path) || !base::GetFileInfo(path, &info) ||
+    // The temporary directory may be one that others can write to.
+    if (!base::IsPrivateDirectory(path) || !base::GetFileInfo(path, &info) ||
         base::Time::Now() - info.creation_time <= max_age)
       return;
     MakeDeletable(path);
