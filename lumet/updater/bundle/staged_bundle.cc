@@ -67,13 +67,17 @@ StagedBundle::~StagedBundle() {
 bool StagedBundle::CopyFrom(const base::FilePath& source, const base::FilePath& destination,
                             bool world_readable) {
   CHECK(!parent_.IsValid());
+  errno = 0;  // Not every failure below sets it.
   name_ = destination.BaseName().value();
   parent_ = base::File(open(destination.DirName().value().c_str(), kOpenDirectory));
   const base::ScopedFD from(
       open(source.StripTrailingSeparators().value().c_str(), kOpenDirectory | O_NOFOLLOW));
   is_copied_ = parent_.IsValid() && from.is_valid() && MakeWorkshop() &&
                CopyDirAt(from.get(), workshop_.GetPlatformFile(), kCopyName, world_readable);
-  PLOG_IF(ERROR, !is_copied_) << "Cannot copy " << source << " beside " << destination;
+  if (!is_copied_) {
+    failure_ = errno;
+    PLOG(ERROR) << "Cannot copy " << source << " beside " << destination;
+  }
   return is_copied_;
 }
 
@@ -100,11 +104,13 @@ bool StagedBundle::PutInPlace() {
   struct stat old;
   const bool has_old = fstatat(parent, name_.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
   if (has_old && !S_ISDIR(old.st_mode)) {
+    failure_ = ENOTDIR;
     LOG(ERROR) << name_ << " is no directory";
     return false;
   }
   if (renameat2(workshop_.GetPlatformFile(), kCopyName, parent, name_.c_str(),
                 has_old ? RENAME_EXCHANGE : 0) != 0) {
+    failure_ = errno;
     PLOG(ERROR) << "Cannot put " << name_ << " in place";
     return false;
   }

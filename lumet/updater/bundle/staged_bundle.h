@@ -15,8 +15,7 @@ namespace updater {
 //   return bundle.CopyFrom(source, destination, world_readable) && bundle.PutInPlace();
 //
 // The copy waits in a private directory beside the destination. Everything is done by descriptors,
-// so the destination's parent may belong to another user. All of it blocks. Where something
-// couldn't be written, errno says why.
+// so the destination's parent may belong to another user. All of it blocks.
 class StagedBundle {
  public:
   StagedBundle() = default;
@@ -39,6 +38,9 @@ class StagedBundle {
   // file systems that can't exchange.
   bool PutInPlace();
 
+  // Why one of these two has failed, as an errno value; 0 if neither has.
+  int failure() const { return failure_; }
+
  private:
   bool MakeWorkshop();
 
@@ -47,6 +49,7 @@ class StagedBundle {
   base::File workshop_;
   std::string workshop_name_;
   bool is_copied_ = false;
+  int failure_ = 0;
 };
 
 }  // namespace updater

@@ -1,7 +1,5 @@
 #include "lumet/updater/installer/application_installer.h"
 
-#include <errno.h>
-
 #include <algorithm>
 #include <array>
 #include <iterator>
@@ -96,9 +94,8 @@ struct Installation {
       return kBundleNotPutInPlace;
     }
     StagedBundle copy;
-    errno = 0;
     if (copy.CopyFrom(bundle, destination, IsMachine()) && copy.PutInPlace()) return 0;
-    return update_client::IsLackOfRoom(errno) ? kNoRoomForBundle : kBundleNotPutInPlace;
+    return update_client::IsLackOfRoom(copy.failure()) ? kNoRoomForBundle : kBundleNotPutInPlace;
   }
 
   int32_t RunScript(const FilePath& script) const {

@@ -199,6 +199,16 @@ TEST_F(InstallerTest, ReplacesNothingButABundle) {
   }
 }
 
+TEST_F(InstallerTest, TellsWhenThereIsNoRoomForTheBundle) {
+  const testing::SmallDisk disk(Path("disk"));
+  if (!disk.is_mounted()) GTEST_SKIP();
+  AddBundle("A.app");
+  Write("source/A.app/large", std::string(1 << 20, 'a'));
+  app_.existence_checker_path = Path("disk/A.app");
+  EXPECT_EQ(Run(), Failure(-6));
+  EXPECT_TRUE(base::IsDirectoryEmpty(Path("disk")));
+}
+
 TEST_F(InstallerTest, InstallsFromADiskImage) {
   AddBundle("A.app");
   AddScript(".postinstall", "echo \"$1\"");
