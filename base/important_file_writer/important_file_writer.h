@@ -60,7 +60,8 @@ class ImportantFileWriter {
                                     OnceCallback<void(bool success)> after_next_write);
 
   // Whether a write is scheduled, or the last one failed.
-  bool HasPendingWrite() const { return scheduled_ || *last_write_failed_; }
+  bool HasPendingWrite() const { return scheduled_ || HasLastWriteFailed(); }
+  bool HasLastWriteFailed() const { return *last_write_failed_; }
 
   // Takes the snapshot now, in place of a scheduled write, and has it written.
   void WriteNow();

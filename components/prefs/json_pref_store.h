@@ -112,6 +112,8 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
   // Has pending changes written now. Afterwards `reply` runs on the calling sequence and `done` on
   // that of the file, whether or not there was something to write or the write succeeded.
   void CommitPendingWrite(base::OnceClosure reply = nullptr, base::OnceClosure done = nullptr);
+  // Whether the last write that has ended failed. The file then holds an earlier state.
+  bool HasLastWriteFailed() const { return writer_.HasLastWriteFailed(); }
   // Schedules a write for lossy changes, if there are any.
   void SchedulePendingLossyWrites();
 

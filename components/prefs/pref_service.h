@@ -82,6 +82,7 @@ class PrefService final : private JsonPrefStore::Observer {
 
   // See `JsonPrefStore`.
   void CommitPendingWrite(base::OnceClosure reply = nullptr, base::OnceClosure done = nullptr);
+  bool HasLastWriteFailed() const { return user_store_->HasLastWriteFailed(); }
   void SchedulePendingLossyWrites() { user_store_->SchedulePendingLossyWrites(); }
 
   // Told after each change of this preference.

@@ -19,7 +19,10 @@ enum class PolicyFetchReason : int32_t { kUnspecified = 0, kScheduled = 18, kUse
 
 // What `RegisterApp` answers. An updater that doesn't serve answers other numbers than these.
 inline constexpr int kRegistrationSuccess = 0;
-inline constexpr int kRegistrationError = 1;
+inline constexpr int kRegistrationError = 1;  // Refused.
+// The disk is full, for example. The updater tries again as long as it runs.
+inline constexpr int kRegistrationNotStored =
+    static_cast<int>(UpdateService_Result::kServiceFailed);
 
 // Keeps the applications of one scope up to date. The server implements it, and so do its clients'
 // proxies.
@@ -65,9 +68,9 @@ class UpdateService : public base::RefCountedThreadSafe<UpdateService> {
   // be. Answers 0 for success, and at once in the User scope.
   virtual void FetchPolicies(PolicyFetchReason reason, base::OnceCallback<void(int)> callback) = 0;
 
-  // Adds an application, or changes what `request` has a value for. Refused for an invalid id, and
-  // for an application on a read-only file system. It counts as registered once it has a valid
-  // version.
+  // Adds an application, or changes what `request` has a value for, and answers once that is on the
+  // disk. Refused for an invalid id, and for an application on a read-only file system. It counts
+  // as registered once it has a valid version.
   virtual void RegisterApp(const RegistrationRequest& request,
                            base::OnceCallback<void(int)> callback) = 0;
 

@@ -125,7 +125,6 @@ TEST_F(UpdateTest, RefusesIdsThatAreInvalidOrNotRegistered) {
   EXPECT_TRUE(data().GetHadApps());
 }
 
-// An updater that has had applications and has none removes itself, and the record with it.
 TEST_F(UpdateTest, ARegistrationIsOnTheDiskWhenItIsAnswered) {
   Start();
   for (const std::string version : {"1.5", "1.6"}) {  // A new one, and a change.
@@ -134,6 +133,21 @@ TEST_F(UpdateTest, ARegistrationIsOnTheDiskWhenItIsAnswered) {
   }
 }
 
+TEST_F(UpdateTest, SaysThatAFullDiskKeepsNoRegistration) {
+  const testing::SmallDisk disk(InstallPath(""));
+  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
+  Start();
+  ASSERT_EQ(Register("first", "1.0"), kRegistrationSuccess);
+  base::WriteFile(InstallPath("filler"), std::string(64 << 10, 'x'));
+  for (const char* version : {"1.0", "0.0.0.0"})  // With and without a report to the server.
+    EXPECT_EQ(Register("notes", version), kRegistrationNotStored);
+  ASSERT_TRUE(base::DeleteFile(InstallPath("filler")));
+  EXPECT_EQ(Register("notes", "0.0.0.0"), kRegistrationSuccess);
+  EXPECT_THAT(Read(InstallPath("prefs.json")), HasSubstr("notes"));
+  Stop();
+}
+
+// An updater that has had applications and has none removes itself, and the record with it.
 TEST_F(UpdateTest, ARegistrationWithoutAVersionWaitsForOne) {
   Start();
   EXPECT_EQ(Register(kNotes, "", Path("notes")), kRegistrationSuccess);
