@@ -19,10 +19,11 @@ void UploadOrFail(base::WeakPtr<LogUploader> uploader, const std::string& body, 
 }  // namespace
 
 EventLogger::EventLogger(Installation installation, base::TimeDelta minimum_cooldown,
-                         base::WeakPtr<LogUploader> uploader)
+                         base::WeakPtr<LogUploader> uploader, std::unique_ptr<base::Clock> clock)
     : installation_(std::move(installation)),
       minimum_cooldown_(minimum_cooldown),
-      uploader_(std::move(uploader)) {}
+      uploader_(std::move(uploader)),
+      clock_(std::move(clock)) {}
 
 void EventLogger::StoreNextAllowedAttemptTime(base::Time time, base::OnceClosure done) {
   uploader_sequence_->PostTaskAndReply(
@@ -32,7 +33,7 @@ void EventLogger::StoreNextAllowedAttemptTime(base::Time time, base::OnceClosure
 
 void EventLogger::DoPostRequest(std::string body, LogUploadCallback reply) {
   uploader_sequence_->PostTask(
-      FROM_HERE, base::BindOnce(&UploadOrFail, uploader_, std::move(body), base::Time::Now(),
+      FROM_HERE, base::BindOnce(&UploadOrFail, uploader_, std::move(body), clock_->Now(),
                                 base::BindPostTaskToCurrentDefault(std::move(reply))));
 }
 

@@ -1,10 +1,12 @@
 #ifndef LUMET_UPDATER_EVENT_LOGGING_EVENT_LOGGER_H_
 #define LUMET_UPDATER_EVENT_LOGGING_EVENT_LOGGER_H_
 
+#include <memory>
 #include <string>
 
 #include "base/memory/weak_ptr.h"
 #include "base/task/sequenced_task_runner.h"
+#include "base/time/clock.h"
 #include "lumet/updater/event_logging/log_uploader.h"
 #include "lumet/updater/event_logging/telemetry_logger.h"
 #include "lumet/updater/util/scope.h"
@@ -23,9 +25,10 @@ class EventLogger final : public TelemetryLogger::Delegate {
     bool is_managed_device = false;
   };
 
-  // Made on the uploader's sequence.
+  // Made on the uploader's sequence. By `clock` cookies expire.
   EventLogger(Installation installation, base::TimeDelta minimum_cooldown,
-              base::WeakPtr<LogUploader> uploader);
+              base::WeakPtr<LogUploader> uploader,
+              std::unique_ptr<base::Clock> clock = std::make_unique<base::DefaultClock>());
 
   void StoreNextAllowedAttemptTime(base::Time time, base::OnceClosure done) override;
   void DoPostRequest(std::string body, LogUploadCallback reply) override;
@@ -37,6 +40,7 @@ class EventLogger final : public TelemetryLogger::Delegate {
   const Installation installation_;
   const base::TimeDelta minimum_cooldown_;
   const base::WeakPtr<LogUploader> uploader_;
+  const std::unique_ptr<base::Clock> clock_;
   const base::scoped_refptr<base::SequencedTaskRunner> uploader_sequence_ =
       base::SequencedTaskRunner::GetCurrentDefault();
 };

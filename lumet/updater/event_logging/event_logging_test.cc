@@ -25,15 +25,25 @@ std::string AskToWait(base::TimeDelta time) {
   return response.SerializeAsString();
 }
 
+class StoppedClock final : public base::Clock {
+ public:
+  explicit StoppedClock(base::Time time) : time_(time) {}
+  base::Time Now() const override { return time_; }
+
+ private:
+  const base::Time time_;
+};
+
 class EventLoggingTest : public testing::Test, public TestMachine {
  protected:
-  void StartLogger(base::TimeDelta minimum_cooldown, bool flush_when_cooldown_ends = false) {
+  void StartLogger(base::TimeDelta minimum_cooldown, bool flush_when_cooldown_ends = false,
+                   std::unique_ptr<base::Clock> clock = std::make_unique<base::DefaultClock>()) {
     uploader_ = std::make_unique<LogUploader>(
         GURL(server_.url()), data_, base::BindRepeating([this] { return fetchers_->Create(); }));
     logger_ = TelemetryLogger::Create(
         std::make_unique<EventLogger>(
             EventLogger::Installation{UpdaterScope::kSystem, "1:a", false, true}, minimum_cooldown,
-            uploader_->GetWeakPtr()),
+            uploader_->GetWeakPtr(), std::move(clock)),
         data_->GetNextLoggingAttemptTime(), flush_when_cooldown_ends);
   }
 
@@ -107,6 +117,7 @@ TEST_F(EventLoggingTest, CoolsDownAndTellsTheNextProcessWhatTheServerAskedFor) {
     std::optional<base::TimeDelta> stored;
   } kCases[] = {{AskToWait(base::Minutes(1)), base::Minutes(15)},
                 {AskToWait(base::Hours(1)), base::Hours(1)},
+                {AskToWait(base::TimeDelta::Max()), base::TimeDelta::Max()},
                 {"\xff garbage", std::nullopt}};
   for (const auto& [answer, stored] : kCases) {
     data_->SetNextLoggingAttemptTime(base::Time());
@@ -152,14 +163,18 @@ TEST_F(EventLoggingTest, KeepsWhatIsLoggedDuringAnUploadAndCanFlushByItself) {
 }
 
 TEST_F(EventLoggingTest, ShowsItsCookieUntilThatExpires) {
-  StartLogger(kNoCooldown);
-  Upload("a", {.headers = {{"Set-Cookie", "NID=abc; path=/"}}, .body = "\xff"});
-  EXPECT_EQ(LastUpload().header("cookie"), "NID=\"\"");
-  Upload("b", {.body = "\xff"});
-  Upload("c", {.headers = {{"Set-Cookie", "NID=old; expires=1 Jan 2001"}}, .body = "\xff"});
-  EXPECT_EQ(LastUpload().header("cookie"), "NID=abc");
-  Upload("d", {.body = "\xff"});
-  EXPECT_EQ(LastUpload().header("cookie"), "NID=\"\"");
+  const auto upload_at = [&](base::Time now, HttpAnswer answer) {
+    StartLogger(kNoCooldown, /*flush_when_cooldown_ends=*/false,
+                std::make_unique<StoppedClock>(now));
+    Upload("a", std::move(answer));
+    return LastUpload().header("cookie");
+  };
+  const base::Time start = *base::ParseUtcTime("2020-01-01T00:00:00Z");
+  const base::Time end = start + base::Days(180);
+  const HttpAnswer sets_cookie = {.headers = {{"Set-Cookie", "NID=abc; path=/"}}, .body = "\xff"};
+  EXPECT_EQ(upload_at(start, sets_cookie), "NID=\"\"");
+  EXPECT_EQ(upload_at(end - base::Microseconds(1), {.body = "\xff"}), "NID=abc");
+  EXPECT_EQ(upload_at(end, {.body = "\xff"}), "NID=\"\"");
   EXPECT_EQ(data_->GetRemoteLoggingCookie(), std::nullopt);
 }
 
