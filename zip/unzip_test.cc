@@ -87,6 +87,18 @@ TEST_F(UnzipTest, AnEmptyArchiveIsOneButAnEmptyFileIsNot) {
   EXPECT_FALSE(Unzip(""));
 }
 
+TEST_F(UnzipTest, ACommentMayLookLikeTheEndOfAnotherArchive) {
+  const std::string comment = "PK\5\6" + std::string(18, '\xFF');
+  std::string archive = BuildArchive({{"a", "1"}});
+  archive.replace(archive.size() - 2, 2, testing::LittleEndian(comment.size(), 2));
+  ASSERT_TRUE(Unzip("header" + archive + comment));
+  EXPECT_EQ(Read("deep/out/a"), "1");
+}
+
+TEST_F(UnzipTest, FailsAtANameThatItCannotRead) {
+  EXPECT_FALSE(Unzip(BuildArchive({{"a"}}), {.encoding = "no such encoding"}));
+}
+
 TEST_F(UnzipTest, MakesTheLinksOfAFramework) {
   ASSERT_TRUE(Unzip(BuildArchive({Link("F/F", "Versions/Current/F"),
                                   Link("F/Versions/Current", "./A"),
