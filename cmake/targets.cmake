@@ -38,10 +38,9 @@ function(tarvel_program name)
 endfunction()
 
 # One test program per folder, linked with the folder's library, if any, and the tests' main.
-# RUN_ALONE keeps it from sharing the machine with other tests; TIMEOUT is in seconds, and
-# twice as much under a sanitizer.
+# Those that are SLOW start first, so that the others run beside them.
 function(tarvel_test)
-  cmake_parse_arguments(ARG "RUN_ALONE" "NAME;TIMEOUT" "SOURCES;DEPS" ${ARGN})
+  cmake_parse_arguments(ARG "SLOW" "NAME" "SOURCES;DEPS" ${ARGN})
   tarvel_folder_target(folder)
   if(NOT ARG_NAME)
     set(ARG_NAME ${folder}_test)
@@ -52,17 +51,18 @@ function(tarvel_test)
       list(PREPEND ARG_DEPS ${folder})
     endif()
   endif()
-  if(NOT ARG_TIMEOUT)
-    set(ARG_TIMEOUT 300)
-  endif()
+  # Ends only what hangs: a busy machine takes many times as long as a quiet one.
+  set(timeout 900)
   if(TARVEL_SANITIZE)
-    math(EXPR ARG_TIMEOUT "${ARG_TIMEOUT} * 2")
+    set(timeout 1800)
   endif()
   add_executable(${ARG_NAME} ${ARG_SOURCES} ${sanitizer_sources})
   target_link_libraries(${ARG_NAME} PRIVATE ${ARG_DEPS} testing_main)
   add_test(NAME ${ARG_NAME} COMMAND ${ARG_NAME} --gtest_brief=1)
-  set_tests_properties(${ARG_NAME} PROPERTIES TIMEOUT ${ARG_TIMEOUT}
-                       RUN_SERIAL "${ARG_RUN_ALONE}")
+  set_tests_properties(${ARG_NAME} PROPERTIES TIMEOUT ${timeout})
+  if(ARG_SLOW)
+    set_tests_properties(${ARG_NAME} PROPERTIES COST 1000)
+  endif()
 endfunction()
 
 # A benchmark that `tools/bench NAME` runs: BENCH_NAME is built from bench_NAME's sources,
