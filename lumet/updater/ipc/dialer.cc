@@ -74,15 +74,17 @@ void Dial(ServerAddress address, DialCallback done, base::TimeDelta timeout) {
 }
 
 // May have to read the constants first, which blocks.
-base::TimeDelta WithinOwnLimit(base::TimeDelta timeout) {
-  return std::min(timeout, GetExternalConstants().connection_timeout);
+base::TimeDelta TimeLeft(base::TimeTicks since, base::TimeDelta timeout) {
+  const base::TimeDelta limit = std::min(timeout, GetExternalConstants().connection_timeout);
+  return limit - (base::TimeTicks::Now() - since);
 }
 
 }  // namespace
 
-void DialUpdater(ServerAddress address, base::TimeDelta timeout, DialCallback done) {
+void DialUpdater(ServerAddress address, base::TimeTicks since, base::TimeDelta timeout,
+                 DialCallback done) {
   base::ThreadPool::PostTaskAndReplyWithResult(FROM_HERE, {base::MayBlock()},
-                                               base::BindOnce(&WithinOwnLimit, timeout),
+                                               base::BindOnce(&TimeLeft, since, timeout),
                                                base::BindOnce(&Dial, address, std::move(done)));
 }
 
