@@ -56,7 +56,7 @@ class NodeConnector : public NodeMessageListener {
 
   Node& node() const { return *request_.node; }
   DriverTransport& transport() const { return *request_.transport; }
-  
+
   uint32_t num_initial_portals() const;
 
   // Sends the first message. The answer can't come before this has returned.

@@ -22,7 +22,7 @@ bool RetiredSublinks::Contains(SublinkId id, base::TimeTicks now) {
 }
 
 void RetiredSublinks::RotateIfDue(base::TimeTicks now) {
-  if (now - last_rotation_ <= kGenerationTime ) return;
+  if (now - last_rotation_ <= kGenerationTime) return;
   older_ = std::exchange(newer_, {});
   last_rotation_ = now;
 }

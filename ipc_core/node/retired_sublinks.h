@@ -18,7 +18,6 @@ class RetiredSublinks {
  private:
   void RotateIfDue(base::TimeTicks now);
 
-  
   std::set<SublinkId> newer_;
   std::set<SublinkId> older_;
   base::TimeTicks last_rotation_;

@@ -253,9 +253,8 @@ bool NodeMessage::IsValidField(const ParamDescriptor& field, size_t offset,
 std::span<const uint8_t> NodeMessage::PresentParams() const {
   const MessageDescription& description = *DescribeMessage(id());
   const size_t available = Read<ParamBlockHeader>(header_size()).size - kBlockHeaderSize;
-  return bytes().subspan(
-      header_size() + kBlockHeaderSize,
-      available >= description.size ? description.size : description.version0_size);
+  const size_t size = available >= description.size ? description.size : description.version0_size;
+  return bytes().subspan(header_size() + kBlockHeaderSize, size);
 }
 
 std::span<const uint8_t> NodeMessage::GetArrayBytes(ArrayOffset offset, size_t element_size) const {
