@@ -78,6 +78,11 @@ void FieldTrialList::AddObserver(Observer* observer, bool includes_low_anonymity
   (includes_low_anonymity ? observers_including_low_anonymity_ : observers_).push_back(observer);
 }
 
+void FieldTrialList::AddToAllocator(FieldTrial* trial) {
+  const AutoLock hold(lock_);
+  WriteRecord(*trial);
+}
+
 bool FieldTrialList::GetParamsFromSharedMemory(const FieldTrial& trial, FieldTrialParams* params) {
   FieldTrialList* const list = g_list;
   if (!list || !list->allocator_) return false;
@@ -95,7 +100,7 @@ void FieldTrialList::Announce(FieldTrial& trial) {
     const AutoLock hold(lock_);
     if (std::exchange(trial.is_reported_, true)) return;
     ++announcements_in_progress_;
-    AddToAllocator(trial);
+    WriteRecord(trial);
     if (!trial.options_.is_low_anonymity) observers = observers_;
     observers.insert(observers.end(), observers_including_low_anonymity_.begin(),
                      observers_including_low_anonymity_.end());
@@ -105,9 +110,16 @@ void FieldTrialList::Announce(FieldTrial& trial) {
   --announcements_in_progress_;
 }
 
-void FieldTrialList::AddToAllocator(FieldTrial& trial) {
+void FieldTrialList::WriteRecord(FieldTrial& trial) {
   if (!allocator_ || allocator_->IsReadOnly()) return;
   const FieldTrial::State state = trial.GetState();
+  if (trial.record_) {
+    auto* const entry = allocator_->GetAsObject<FieldTrialEntry>(trial.record_);
+    CHECK(entry);
+    entry->activated = state.activated;
+    return;
+  }
+
   const Pickle pickle = PickleOf(state);
   const std::span<const uint8_t> bytes = pickle.bytes();
   const RecordRef ref =

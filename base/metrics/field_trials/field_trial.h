@@ -100,6 +100,9 @@ class FieldTrialList {
   void Register(FieldTrial* trial) { trial->is_registered_ = true; }
   void AddObserver(Observer* observer, bool includes_low_anonymity);
 
+  // Lets other processes read the trial's parameters before it is activated.
+  void AddToAllocator(FieldTrial* trial);
+
   // False without a list, and for a trial that has no sound record.
   static bool GetParamsFromSharedMemory(const FieldTrial& trial, FieldTrialParams* params);
 
@@ -108,7 +111,7 @@ class FieldTrialList {
 
   void Announce(FieldTrial& trial);
   // Under the lock.
-  void AddToAllocator(FieldTrial& trial);
+  void WriteRecord(FieldTrial& trial);
 
   PersistentMemoryAllocator* const allocator_;
   Lock lock_;

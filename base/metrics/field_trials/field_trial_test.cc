@@ -76,6 +76,27 @@ TEST(FieldTrialTest, ParametersAreReadBackFromASoundRecord) {
   EXPECT_FALSE(FieldTrialList::GetParamsFromSharedMemory(trial, &params));
 }
 
+TEST(FieldTrialTest, ATrialHasOneRecordWhichSaysWhetherItIsActivated) {
+  alignas(8) uint8_t segment[1024] = {};
+  PersistentMemoryAllocator allocator(segment, 0, 0, "",
+                                      PersistentMemoryAllocator::AccessMode::kReadWrite);
+  FieldTrial early("Early", "G", {}), late("Late", "G", {});
+  FieldTrialList list(&allocator);
+  const auto activated = [&] {
+    std::vector<uint32_t> found;
+    PersistentMemoryAllocator::RecordIterator records(&allocator);
+    while (const RecordRef ref = records.GetNextOfType(FieldTrialEntry::kTypeId))
+      found.push_back(allocator.GetAsObject<FieldTrialEntry>(ref)->activated);
+    return found;
+  };
+  for (FieldTrial* const trial : {&early, &late}) list.Register(trial);
+  for (int i = 0; i < 2; ++i) list.AddToAllocator(&early);
+  late.ActivateGroup();
+  EXPECT_EQ(activated(), (std::vector<uint32_t>{0, 1}));
+  early.ActivateGroup();
+  EXPECT_EQ(activated(), (std::vector<uint32_t>{1, 1}));
+}
+
 TEST(FieldTrialTest, AParameterIsKeptFromItsFirstReadingWhileThatIsAllowed) {
   FieldTrial trial("Cached", "G", {});
   Associate("Cached", "G", {{"pause", "30s"}});
