@@ -152,6 +152,7 @@ Result Trap(Handle portal, const TrapConditions* conditions, TrapEventHandler ha
   Router* router = ObjectAs<Router>(portal);
   if (!router || !IsWhole(conditions) || !handler || !IsAbsentOrWhole(status))
     return Result::kInvalidArgument;
+  if (flags & kTakeTrapBack) return router->TakeTrapBack(handler, context);
   return router->AddTrap(*conditions, handler, context, satisfied_flags, status);
 }
 

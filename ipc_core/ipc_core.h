@@ -199,6 +199,9 @@ inline constexpr uint32_t kTrapNewLocalParcel = 128;
 // Only in events: the handler's thread is inside an entry of the API, not one of the driver's own.
 inline constexpr uint32_t kTrapWithinApiCall = 512;
 
+// For `Trap`, which then installs none.
+inline constexpr uint32_t kTakeTrapBack = 1;
+
 struct TrapConditions {
   uint64_t size = sizeof(TrapConditions);
   uint32_t flags = 0;
@@ -306,6 +309,9 @@ struct IpcCoreApi {
   // Calls `handler` exactly once: when one of the conditions comes true, or with `kTrapRemoved`.
   // If one holds already, nothing is installed and the answer is `kFailedPrecondition`, with the
   // two optional out-arguments written.
+  //
+  // With `kTakeTrapBack` the trap that has this handler and context goes without a call.
+  // `kNotFound` if there is none: it has had its call, or another thread is about to make it.
   Result (*Trap)(Handle portal, const TrapConditions* conditions, TrapEventHandler handler,
                  uint64_t context, uint32_t flags, const void* options, uint32_t* satisfied_flags,
                  PortalStatus* status);

@@ -276,6 +276,15 @@ TEST_F(IpcCoreTest, TrapIsNotInstalledIfAConditionHolds) {
   EXPECT_EQ(status.num_local_bytes, 3u);
 }
 
+TEST_F(IpcCoreTest, TrapThatIsTakenBackNeverFires) {
+  for (const char* name : {"taken", "left"})
+    ASSERT_EQ(traps_.Add(b_, name, {.flags = kTrapNewLocalParcel}), kOk);
+  EXPECT_EQ(traps_.TakeBack(b_, "taken"), kOk);
+  ASSERT_EQ(Put(a_, ""), kOk);
+  EXPECT_EQ(traps_.Take(), "left:640 ");
+  for (const char* name : {"taken", "left"}) EXPECT_EQ(traps_.TakeBack(b_, name), kNotFound);
+}
+
 TEST_F(IpcCoreTest, HandlerMayUseAndCloseBothPortals) {
   ASSERT_EQ(traps_.Add(b_, "first", {.flags = kTrapNewLocalParcel},
                        [&] {

@@ -73,8 +73,10 @@ Router::MultiLock::~MultiLock() {
 Router::Router() : APIObject(kKind) {}
 
 Router::~Router() {
-  // One thread may have added a trap while another was closing the portal.
+  // One thread may have added a trap while another was closing the portal, and may now be taking it
+  // back.
   PendingTrapEvents events;
+  base::AutoLock hold(lock_);
   traps_.RemoveAll(events);
 }
 

@@ -87,6 +87,7 @@ class Router final : public APIObject {
   Result EndGet(Transaction transaction, uint32_t flags, Handle* parcel);
   Result AddTrap(const TrapConditions& conditions, TrapEventHandler handler, uint64_t context,
                  uint32_t* satisfied_flags, PortalStatus* status);
+  Result TakeTrapBack(TrapEventHandler handler, uint64_t context);
 
   // ---- The flow of parcels, and its end (router.cc) ----
 

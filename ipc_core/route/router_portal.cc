@@ -201,4 +201,9 @@ Result Router::AddTrap(const TrapConditions& conditions, TrapEventHandler handle
   return Result::kFailedPrecondition;
 }
 
+Result Router::TakeTrapBack(TrapEventHandler handler, uint64_t context) {
+  base::AutoLock hold(lock_);
+  return traps_.Remove(handler, context) ? Result::kOk : Result::kNotFound;
+}
+
 }  // namespace ipc_core

@@ -1,5 +1,6 @@
 #include "ipc_core/route/trap_list.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace ipc_core {
@@ -59,6 +60,15 @@ void TrapList::Notify(const PortalStatus& status, uint32_t occasion, PendingTrap
     if (satisfied) events.Add(trap.handler, trap.context, satisfied, status);
     return satisfied != 0;
   });
+}
+
+bool TrapList::Remove(TrapEventHandler handler, uint64_t context) {
+  const auto found = std::ranges::find_if(traps_, [&](const TrapRecord& trap) {
+    return trap.handler == handler && trap.context == context;
+  });
+  if (found == traps_.end()) return false;
+  traps_.erase(found);
+  return true;
 }
 
 void TrapList::RemoveAll(PendingTrapEvents& events) {

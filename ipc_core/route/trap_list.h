@@ -43,7 +43,8 @@ class PendingTrapEvents {
   std::vector<Event> events_;
 };
 
-// The traps of one portal. Each leaves the list with its one event. Not thread-safe.
+// The traps of one portal. Each leaves the list with its one event, unless it is removed by itself.
+// Not thread-safe.
 class TrapList {
  public:
   // Answers 0 if the trap is installed, else those of its conditions that hold already.
@@ -54,6 +55,8 @@ class TrapList {
   void NotifyStatusChange(const PortalStatus& status, PendingTrapEvents& events);
   void NotifyNewLocalParcel(const PortalStatus& status, PendingTrapEvents& events);
 
+  // Without an event. False if there is no such trap.
+  [[nodiscard]] bool Remove(TrapEventHandler handler, uint64_t context);
   void RemoveAll(PendingTrapEvents& events);
 
  private:

@@ -1,6 +1,7 @@
 #ifndef IPC_CORE_TESTING_TRAP_LOG_H_
 #define IPC_CORE_TESTING_TRAP_LOG_H_
 
+#include <algorithm>
 #include <deque>
 #include <functional>
 #include <string>
@@ -19,6 +20,13 @@ class TrapLog {
     Trap& trap = traps_.emplace_back(Trap{this, std::move(name), std::move(then)});
     return Api().Trap(portal, &conditions, &OnEvent, reinterpret_cast<uint64_t>(&trap), 0, nullptr,
                       nullptr, nullptr);
+  }
+
+  Result TakeBack(Handle portal, const std::string& name) {
+    const auto trap = std::ranges::find(traps_, name, &Trap::name);
+    const TrapConditions none;
+    return Api().Trap(portal, &none, &OnEvent, reinterpret_cast<uint64_t>(&*trap), kTakeTrapBack,
+                      nullptr, nullptr, nullptr);
   }
 
   // What was written since the last call.

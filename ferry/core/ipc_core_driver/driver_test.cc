@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "ferry/core/ipc_core_driver/data_pipe.h"
+#include "ferry/core/ipc_core_driver/ferry_trap.h"
 #include "ferry/core/ipc_core_driver/message_object.h"
 #include "ferry/core/ipc_core_driver/node.h"
 #include "ferry/core/ipc_core_driver/platform_handles.h"
@@ -157,6 +158,20 @@ TEST_F(DriverTest, NoticeThatMakesNoSenseEndsADataPipe) {
     EXPECT_EQ(count, 2u);
     EXPECT_EQ(pipe->consumer->ReadData(bytes, &count, 0), FerryResult::kFailedPrecondition);
   }
+}
+
+TEST_F(DriverTest, WatchingAPipeForAWhileLeavesNothingOnIt) {
+  const PortalPair pipe;
+  for (const bool closes_trap : {false, true}) {
+    const auto trap = base::MakeRefCounted<FerryTrap>([](const TrapEvent*) {});
+    ASSERT_EQ(trap->AddTrigger(pipe.first, kSignalReadable, 1), FerryResult::kOk);
+    ASSERT_EQ(trap->Arm({}, nullptr), FerryResult::kOk);
+    EXPECT_FALSE(trap->HasOneRef());
+    closes_trap ? trap->Close() : (void)trap->RemoveTrigger(1);
+    // Whatever the portal still had of it would refer to it.
+    EXPECT_TRUE(trap->HasOneRef());
+  }
+  for (const auto portal : {pipe.first, pipe.second}) CloseHandle(portal);
 }
 
 TEST_F(DriverTest, MessageWhoseDataPipeLacksItsPortalLosesAllHandles) {

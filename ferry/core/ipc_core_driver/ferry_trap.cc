@@ -52,6 +52,16 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
     return false;
   }
 
+  void TakeCoreTrapsBack() {
+    for (const ipc_core::TrapEventHandler handler : {&OnPortalRemoved, &OnPortalSignalled}) {
+      constexpr ipc_core::TrapConditions kNone;
+      if (GetIpcCoreApi().Trap(portal, &kNone, handler, reinterpret_cast<uintptr_t>(this),
+                               ipc_core::kTakeTrapBack, nullptr, nullptr, nullptr) == Result::kOk) {
+        Release();
+      }
+    }
+  }
+
   TrapEvent MakeEvent(const PortalStatus& status) const {
     const SignalsState state =
         data_pipe ? data_pipe->GetSignals(status) : GetMessagePipeSignals(status);
@@ -122,13 +132,17 @@ FerryResult FerryTrap::RemoveTrigger(uintptr_t context) {
   const base::AutoLock lock(lock_);
   const auto place = FindPlace(context);
   if (place == triggers_.end() || (*place)->context != context) return FerryResult::kNotFound;
+  (*place)->TakeCoreTrapsBack();
   Remove(*place);
   return FerryResult::kOk;
 }
 
 void FerryTrap::Close() {
   const base::AutoLock lock(lock_);
-  while (!triggers_.empty()) Remove(triggers_.front());
+  while (!triggers_.empty()) {
+    triggers_.front()->TakeCoreTrapsBack();
+    Remove(triggers_.front());
+  }
 }
 
 void FerryTrap::OnPortalRemoved(const ipc_core::TrapEvent* event) {

@@ -18,8 +18,7 @@ SignalsState GetMessagePipeSignals(const ipc_core::PortalStatus& status);
 
 // A trap of the C API, which see. Each trigger stands on two of the core's traps: one, installed
 // whenever it is armed, for its signals, and one that tells when its portal is closed or sent away.
-// The core can't take a trap back, so those of a removed trigger stay until then: a trigger that is
-// needed again and again should be kept. May be used on any thread.
+// May be used on any thread.
 class FerryTrap : public DriverObject<FerryTrap, DriverObjectType::kTrap> {
  public:
   explicit FerryTrap(TrapEventHandler handler);
