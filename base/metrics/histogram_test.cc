@@ -131,6 +131,17 @@ TEST_F(HistogramTest, ANameKeepsItsFirstShape) {
   EXPECT_NE(BooleanHistogram::FactoryGet("C", 0), DummyHistogram::GetInstance());
 }
 
+TEST_F(HistogramTest, AMismatchTakesACrashReportOnlyForWatchedNames) {
+  static int reports;
+  SetDumpWithoutCrashingFunction([] { ++reports; });
+  for (const auto& [name, expected] : {std::pair("Other.Panel", 0), {"Inspector.Panel", 1}}) {
+    BooleanHistogram::FactoryGet(name, 0);
+    SparseHistogram::FactoryGet(name, 0);
+    EXPECT_EQ(reports, expected) << name;
+  }
+  SetDumpWithoutCrashingFunction(nullptr);
+}
+
 TEST_F(HistogramTest, AMismatchOfTheMismatchHistogramEnds) {
   BooleanHistogram::FactoryGet("Histogram.MismatchedConstructionArguments", 0);
   BooleanHistogram::FactoryGet("A", 0);

@@ -225,6 +225,10 @@ TEST_F(PersistenceTest, AnImportStopsAtARecordThatIsNotSoundAndTheNextGoesOn) {
   constexpr Damage kDamages[] = {
       [](Data& data) { data.name[0] = 'X'; },
       [](Data& data) { data.name[7] = 'X'; },
+      [](Data& data) {
+        data.name[0] = '\0';
+        data.samples_metadata.id = data.logged_metadata.id = HashMetricName("");
+      },
       [](Data& data) { ++data.logged_metadata.id; },
       [](Data& data) { data.histogram_type = HistogramType::kSparse; },
       [](Data& data) { data.histogram_type = HistogramType::kDummy; },
@@ -255,6 +259,7 @@ TEST_F(PersistenceTest, BoundariesThatLeaveSamplesOutAreNotUsed) {
                                                           {{0, INT32_MAX}, false}};
   for (const auto& [values, is_usable] : kCases)
     EXPECT_EQ(AllocateCustom(BucketRanges(values)) != nullptr, is_usable) << values[1];
+  EXPECT_FALSE(AllocateCustom(BucketRanges(4))) << "only zeros, also as the checksum";
 }
 
 TEST_F(PersistenceTest, BoundariesAreNotTakenFromARecordThatHoldsOthers) {

@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
+#include <string.h>
 
 #include <map>
+#include <string>
 #include <vector>
 
 #include "base/metrics/samples/persistent_sample_map.h"
 #include "base/metrics/samples/sample_vector.h"
 #include "base/metrics/storage/pickle.h"
+#include "testing/output.h"
 
 namespace base {
 namespace {
@@ -114,6 +117,14 @@ TEST(SampleVectorTest, TakesOnlyItsOwnBucketsFromAPickle) {
   }
 }
 
+TEST(SampleVectorTest, TakesNothingFromOneWithOtherBuckets) {
+  const BucketRanges few({0, 5, INT32_MAX}), many({0, 1, 2, 3, 4, 5, 6, 7, 8, INT32_MAX});
+  SampleVector vector(1, &few), other(1, &many);
+  other.Accumulate(8, 1);
+  EXPECT_FALSE(vector.Add(other));
+  EXPECT_EQ(vector.TotalCount(), 0);
+}
+
 TEST(SampleMapTest, CountsEachValueAndCombinesWithOthers) {
   SampleMap map(1), some(1);
   for (const int32_t value : {1, 1, INT32_MAX, INT32_MIN}) map.Accumulate(value, 1);
@@ -153,6 +164,27 @@ TEST_F(PersistentSamplesTest, MapsOfOneIdShareTheirCountsWhileThereIsRoom) {
   EXPECT_TRUE(allocator_.IsFull());
   EXPECT_EQ(map.TotalCount(), 104);
   EXPECT_EQ(twin.TotalCount(), 20);
+}
+
+TEST_F(PersistentSamplesTest, MetadataKeepsItsFirstId) {
+  PersistentSparseHistogramDataManager data(&allocator_);
+  const PersistentSampleMap first(5, {&data, 5}, &meta_), second(6, {&data, 6}, &meta_);
+  EXPECT_EQ(second.id(), 5u);
+}
+
+TEST_F(PersistentSamplesTest, ACorruptSegmentIsReportedButNotAFullOne) {
+  for (const bool is_corrupt : {false, true}) {
+    memset(segment_, 0, sizeof(segment_));
+    PersistentMemoryAllocator allocator(segment_, 0, 0, "",
+                                        PersistentMemoryAllocator::AccessMode::kReadWrite);
+    PersistentSparseHistogramDataManager data(&allocator);
+    PersistentSampleMap map(1, {&data, 1}, &meta_);
+    if (is_corrupt) allocator.SetCorrupt();
+    while (!is_corrupt && !allocator.IsFull()) allocator.Allocate(8, 1);
+    const std::string report = testing::StderrOf([&] { map.Accumulate(1, 1); });
+    EXPECT_EQ(report.find("corrupt=1") != report.npos, is_corrupt);
+    EXPECT_EQ(report.empty(), !is_corrupt) << report;
+  }
 }
 
 TEST_F(PersistentSamplesTest, AStoredSampleOutsideTheBucketsIsDropped) {

@@ -76,8 +76,8 @@ class SegmentTest : public testing::Test {
  protected:
   static constexpr size_t kSize = 1 << 16;
   // Places in the segment's header.
-  static constexpr size_t kStoredSize = 4, kPageSize = 8, kVersion = 12, kFlags = 36, kFree = 40,
-                          kTail = 44;
+  static constexpr size_t kInitialized = 0, kStoredSize = 4, kPageSize = 8, kVersion = 12,
+                          kFlags = 36, kFree = 40, kTail = 44, kQueue = 48;
   // And in a record's.
   static constexpr size_t kCookie = 4, kType = 8, kNext = 12;
 
@@ -111,7 +111,11 @@ TEST_F(SegmentTest, IsInitialisedOnceAndOnlyByWhoMay) {
       24,         0xc8799269, 0,     0,  0x636261, 0};         // The name.
   EXPECT_EQ(Words(22), expected);
   EXPECT_EQ(Open(kReadWrite, 0, "other").Name(), "abc");
-  EXPECT_EQ(Open(kReadOnly).Allocate(8, 1), 0u);
+
+  auto reader = Open(kReadOnly);
+  EXPECT_EQ(reader.Allocate(8, 1), 0u);
+  EXPECT_FALSE(reader.ChangeType(64, 1, 0));
+  reader.MakeIterable(64);
   EXPECT_EQ(Words(22), expected);
 }
 
@@ -120,11 +124,12 @@ TEST_F(SegmentTest, AHeaderThatMakesNoSenseMeansCorrupt) {
     size_t offset;
     uint32_t value;
     bool is_corrupt;
-  } kCases[] = {{kVersion, 2, false},     {kVersion, 4, true},     {kPageSize, 0, true},
-                {kPageSize, 4096, false}, {kPageSize, 4, true},    {kPageSize, 4088, true},
-                {kStoredSize, 0, true},   {kStoredSize, 32, true}, {kStoredSize, ~0u, false},
-                {kFree, 0, true},         {kFree, 56, true},       {kFree, 68, true},
-                {kVersion, 1, true},      {kTail, 0, true},        {64 + kCookie, 1, true}};
+  } kCases[] = {{kVersion, 2, false},     {kVersion, 4, true},       {kPageSize, 0, true},
+                {kPageSize, 4096, false}, {kPageSize, 4, true},      {kPageSize, 4088, true},
+                {kStoredSize, 0, true},   {kStoredSize, 32, true},   {kStoredSize, ~0u, false},
+                {kFree, 0, true},         {kFree, 56, true},         {kFree, 68, true},
+                {kVersion, 1, true},      {kTail, 0, true},          {64 + kCookie, 1, true},
+                {kInitialized, 0, true},  {kQueue + kNext, 0, true}, {kQueue + kCookie, 0, true}};
   for (const auto& [offset, value, is_corrupt] : kCases) {
     Clear();
     Open();
