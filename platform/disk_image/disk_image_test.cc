@@ -85,12 +85,13 @@ TEST_F(DiskImageTest, KeepsExecuteBitsAndLinksAndLeavesNothing) {
     DiskImage image;
     ASSERT_TRUE(image.Attach(
         MakeImage("mkdir -p F/Versions/A; printf code > F/Versions/A/é; chmod 755 F/Versions/A/é; "
-                  "ln -s A F/Versions/Current; ln -s Versions/Current/é F/F; : > .install; "
+                  "ln -s A F/Versions/Current; ln -s Versions/Current/é F/F; mkdir bin; "
+                  "ln -s ../F/F bin/tool; : > .install; "
                   "chmod 555 F/Versions/A"),
         never_));
     volume = image.volume();
     std::string content;
-    EXPECT_TRUE(base::ReadFileToString(volume.Append("F/F"), &content));
+    EXPECT_TRUE(base::ReadFileToString(volume.Append("bin/tool"), &content));
     EXPECT_EQ(content, "code");
     EXPECT_TRUE(base::IsLink(volume.Append("F/F")));
     EXPECT_EQ(access(volume.Append("F/F").value().c_str(), X_OK), 0);

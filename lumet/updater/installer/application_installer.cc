@@ -148,9 +148,8 @@ InstallerRunResult RunApplicationInstaller(
   const Installation installation = {
       app,     arguments, install_data_file, usage_stats_enabled, base::TimeTicks::Now() + timeout,
       progress};
-  // Scripts run in another directory. No path at all must not come to mean the current one.
-  const std::optional<FilePath> path =
-      installer.empty() ? std::nullopt : base::MakeAbsoluteFilePathLexically(installer);
+  // Scripts run in another directory. No path at all stays none.
+  const std::optional<FilePath> path = base::MakeAbsoluteFilePathLexically(installer);
   const int32_t failure = path ? installation.InstallFrom(*path) : kInstallerUnusable;
   LOG_IF(ERROR, failure != 0) << "Cannot install " << app.app_id << ": " << failure;
   return failure == 0 ? InstallerRunResult() : MakeInstallFailure(failure);

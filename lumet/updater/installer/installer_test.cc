@@ -120,6 +120,14 @@ TEST_F(InstallerTest, PrefersTheClientsInstallData) {
   EXPECT_THAT(LinesOf(Read("log")), ElementsAre("4 client's", "3"));
 }
 
+TEST_F(InstallerTest, RunsNothingWithoutItsInstallData) {
+  const testing::SmallDisk disk(Path("source"));
+  if (!disk.is_mounted()) GTEST_SKIP();
+  AddScript(".install", "echo ran");
+  EXPECT_EQ(Install(std::nullopt, std::string(1 << 20, 'a')), Failure(-3));
+  EXPECT_EQ(Read("log"), "");
+}
+
 TEST_F(InstallerTest, RunsNothingOutsideThePackage) {
   AddScript(".install", "echo ran");
   AddScript("other", "echo ran");
