@@ -7,8 +7,16 @@
 namespace base {
 
 PooledSequencedTaskRunner::PooledSequencedTaskRunner(const TaskTraits& traits,
-                                                     scoped_refptr<TaskRouter> router)
-    : router_(std::move(router)), traits_(traits), priority_(PriorityForTraits(traits)) {}
+                                                     scoped_refptr<TaskRouter> router,
+                                                     scoped_refptr<SingleThreadWorker> worker)
+    : router_(std::move(router)),
+      worker_(std::move(worker)),
+      traits_(traits),
+      priority_(PriorityForTraits(traits)) {}
+
+PooledSequencedTaskRunner::~PooledSequencedTaskRunner() {
+  if (worker_) worker_->OnRunnerGone();
+}
 
 bool PooledSequencedTaskRunner::PostDelayedTask(const Location& from_here, OnceClosure task,
                                                 TimeDelta delay) {
@@ -30,6 +38,10 @@ bool PooledSequencedTaskRunner::PostDelayedTaskAt(const Location& from_here, Onc
 
 bool PooledSequencedTaskRunner::RunsTasksInCurrentSequence() const {
   return token_ == SequenceToken::GetForCurrentThread();
+}
+
+bool PooledSequencedTaskRunner::BelongsToCurrentThread() const {
+  return worker_->BelongsToCurrentThread();
 }
 
 void PooledSequencedTaskRunner::UpdatePriority(TaskPriority priority) {

@@ -11,14 +11,15 @@ ScopedTaskEnvironment::ScopedTaskEnvironment(const PooledTask& task)
                                          : static_cast<TaskPriority>(task.priority)),
       thread_type_(task.priority),
       storage_(task.sequence ? &task.sequence->storage() : &own_storage_),
-      no_outer_default_(SingleThreadTaskRunner::OverrideCurrentDefault(nullptr)) {
+      single_thread_default_(SingleThreadTaskRunner::OverrideCurrentDefault(
+          task.sequence && task.sequence->worker() ? task.sequence : nullptr)) {
   if (task.traits.shutdown_behavior() == TaskShutdownBehavior::kContinueOnShutdown) {
     disallow_singleton_.emplace();
     fizzle_.emplace();
   }
   if (!task.traits.may_block()) disallow_blocking_.emplace();
   if (!task.traits.with_base_sync_primitives()) disallow_base_sync_primitives_.emplace();
-  if (task.sequence) default_runner_.emplace(task.sequence);
+  if (task.sequence && !task.sequence->worker()) default_runner_.emplace(task.sequence);
 }
 
 }  // namespace base

@@ -29,7 +29,8 @@ class [[nodiscard]] ScopedTaskEnvironment {
   std::optional<ScopedFizzleBlockShutdownTasks> fizzle_;
   std::optional<ScopedDisallowBlocking> disallow_blocking_;
   std::optional<ScopedDisallowBaseSyncPrimitives> disallow_base_sync_primitives_;
-  const SingleThreadTaskRunner::CurrentDefaultHandle no_outer_default_;
+  // Also hides those of the thread's own sequence.
+  const SingleThreadTaskRunner::CurrentDefaultHandle single_thread_default_;
   std::optional<SequencedTaskRunner::CurrentDefaultHandle> default_runner_;
 };
 

@@ -51,13 +51,25 @@ bool TaskRouter::PostTask(PooledTask&& task) {
 }
 
 bool TaskRouter::PostTaskNow(PooledTask&& task) {
+  // It may have changed while the task was not due.
+  if (task.sequence) task.priority = task.sequence->priority();
   if (!tracker_.WillQueueTask(&task)) {
     Refuse(std::move(task));
     return false;
   }
   if (task.sequence) task.sequence->PushTask(&task);
-  if (task) GroupFor(task.priority, task.traits.thread_policy()).Push(std::move(task));
+  if (task) Queue(std::move(task));
   return true;
+}
+
+void TaskRouter::Queue(PooledTask&& task) const {
+  if (task.sequence && task.sequence->worker()) {
+    // The task may be done, and its runner gone, before this has returned.
+    const scoped_refptr<SingleThreadWorker> worker = task.sequence->worker();
+    worker->Push(std::move(task));
+  } else {
+    GroupFor(task.priority, task.traits.thread_policy()).Push(std::move(task));
+  }
 }
 
 void TaskRouter::Refuse(PooledTask&& task) const {
@@ -73,16 +85,25 @@ void TaskRouter::Refuse(PooledTask&& task) const {
 void TaskRouter::Close() {
   for (const auto& group : groups_)
     if (group) group->Join();
+  single_thread_workers_.Join();
   delayed_tasks_.Close();
   closed_ = true;
 }
 
 void TaskRouter::OnPriorityChanged(const PooledSequencedTaskRunner& sequence, ThreadType previous) {
-  const ThreadPolicy policy = sequence.traits().thread_policy();
-  PooledTask task = GroupFor(previous, policy).Remove(sequence);
+  PooledTask task = sequence.worker()
+                        ? sequence.worker()->Remove(sequence)
+                        : GroupFor(previous, sequence.traits().thread_policy()).Remove(sequence);
   if (!task) return;
   task.priority = sequence.priority();
-  GroupFor(task.priority, policy).Push(std::move(task));
+  Queue(std::move(task));
+}
+
+scoped_refptr<SingleThreadTaskRunner> TaskRouter::CreateSingleThreadTaskRunner(
+    const TaskTraits& traits, WorkerThread::Kind kind) {
+  const ThreadType type = GroupFor(PriorityForTraits(traits), traits.thread_policy()).type();
+  return MakeRefCounted<PooledSequencedTaskRunner>(
+      traits, this, single_thread_workers_.GetWorker(kind, type, traits.shutdown_behavior()));
 }
 
 ThreadGroup& TaskRouter::GroupFor(ThreadType priority, ThreadPolicy policy) const {

@@ -10,6 +10,7 @@
 #include "base/memory/ref_counted.h"
 #include "base/scheduler/thread_pool/delayed_task_manager.h"
 #include "base/scheduler/thread_pool/pooled_task.h"
+#include "base/scheduler/thread_pool/single_thread_workers.h"
 #include "base/scheduler/thread_pool/task_tracker.h"
 #include "base/scheduler/thread_pool/thread_group.h"
 
@@ -32,6 +33,10 @@ class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
   // Lets the waiting tasks of `sequence` follow a change of its priority.
   void OnPriorityChanged(const PooledSequencedTaskRunner& sequence, ThreadType previous);
 
+  // A runner whose tasks all run on one thread, which it shares or has for itself.
+  scoped_refptr<SingleThreadTaskRunner> CreateSingleThreadTaskRunner(const TaskTraits& traits,
+                                                                     WorkerThread::Kind kind);
+
   ThreadGroup& GroupFor(ThreadType priority, ThreadPolicy policy) const;
 
   // Called at the end of the pool, when its service thread has ended: ends the other threads and
@@ -40,6 +45,7 @@ class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
 
   // By the type of their threads. Those of optional groups may be null.
   std::span<const std::unique_ptr<ThreadGroup>> groups() const { return groups_; }
+  SingleThreadWorkers& single_thread_workers() { return single_thread_workers_; }
   TaskTracker& tracker() { return tracker_; }
   DelayedTaskManager& delayed_tasks() { return delayed_tasks_; }
 
@@ -50,10 +56,13 @@ class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
   // For a task that is due.
   bool PostTaskNow(PooledTask&& task);
   void Refuse(PooledTask&& task) const;
+  // Has the task wait for its thread.
+  void Queue(PooledTask&& task) const;
 
   TaskTracker tracker_;
   DelayedTaskManager delayed_tasks_;
   std::array<std::unique_ptr<ThreadGroup>, 5> groups_;
+  SingleThreadWorkers single_thread_workers_{tracker_};
   std::atomic<bool> closed_ = false;
 };
 

@@ -5,6 +5,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/scheduler/thread_pool/keep_frame.h"
 #include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
+#include "base/scheduler/thread_pool/pooled_task_queue.h"
 #include "base/scheduler/thread_pool/scoped_task_environment.h"
 
 namespace base {
@@ -58,6 +59,13 @@ PooledTask TaskTracker::RunTask(PooledTask&& task) {
     }
   }
   return task.sequence ? task.sequence->NextTask() : PooledTask();
+}
+
+void TaskTracker::RunAll(PooledTaskQueue queue) {
+  while (!queue.empty()) {
+    PooledTask task = queue.Pop();
+    while (task) task = RunTask(std::move(task));
+  }
 }
 
 void TaskTracker::RunByShutdownBehavior(PooledTask& task) {

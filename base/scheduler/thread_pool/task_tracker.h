@@ -11,6 +11,8 @@
 
 namespace base {
 
+class PooledTaskQueue;
+
 enum class CanRunPolicy {
   kAll = 0,
   kAllButBestEffort = 1,
@@ -40,6 +42,9 @@ class TaskTracker {
   // Runs the task, or drops it if it may not run any more, and returns the next one of its
   // sequence.
   PooledTask RunTask(PooledTask&& task);
+  // Does so with all tasks of a queue and of their sequences, in the place of a thread that has
+  // ended.
+  void RunAll(PooledTaskQueue queue);
 
   // How many tasks were posted so far. Wraps around.
   int32_t posted_tasks() const { return next_sequence_num_; }

@@ -37,7 +37,7 @@ constinit thread_local const ThreadGroup* t_current_group = nullptr;
 class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver {
  public:
   Worker(ThreadGroup& group, size_t number, bool is_surplus)
-      : WorkerThread(group.type_, group.tracker_),
+      : WorkerThread(Kind::kPooled, group.type_, group.tracker_),
         number(number),
         is_surplus(is_surplus),
         group_(group) {}
@@ -435,10 +435,7 @@ void ThreadGroup::RunAllHere() {
     EmptyInbox();
     std::swap(queue, queue_);
   }
-  while (!queue.empty()) {
-    PooledTask task = queue.Pop();
-    while (task) task = tracker_.RunTask(std::move(task));
-  }
+  tracker_.RunAll(std::move(queue));
 }
 
 }  // namespace base

@@ -58,6 +58,7 @@ void ThreadPoolImpl::Start(const InitParams& params, WorkerThreadObserver* obser
     if (const auto& group = router_->groups()[static_cast<size_t>(type)])
       group->Start({max_tasks, max_best_effort_tasks, params.suggested_reclaim_time, service_runner,
                     observer});
+  router_->single_thread_workers().Start(observer);
   started_ = true;
   PollAsyncFlushes();
 }
@@ -72,6 +73,8 @@ void ThreadPoolImpl::Shutdown() {
     group->OnShutdownStarted();
     if (!started_) group->Join();
   }
+  for (const auto& worker : router_->single_thread_workers().workers()) worker->OnShutdownStarted();
+  if (!started_) router_->single_thread_workers().Join();
   until_groups_know.reset();
   // In the place of the service thread, for workers that couldn't be started.
   while (!router_->tracker().CompleteShutdown(Seconds(1))) {
@@ -124,16 +127,16 @@ void ThreadPoolImpl::JoinForTesting() {
   Shutdown();
   for (const auto& group : router_->groups())
     if (group) group->Join();
+  router_->single_thread_workers().Join();
 }
 
 bool ThreadPoolImpl::IsFlushed() const {
   if (router_->tracker().IsShutdownComplete()) return true;
-  const auto is_idle = [](const std::unique_ptr<ThreadGroup>& group) {
-    return !group || group->IsIdleForTesting();
-  };
+  const auto is_idle = [](const auto& threads) { return !threads || threads->IsIdleForTesting(); };
   // While no task is posted none can move to a group that was looked at before.
   const int32_t posted_tasks = router_->tracker().posted_tasks();
   return std::ranges::all_of(router_->groups(), is_idle) &&
+         std::ranges::all_of(router_->single_thread_workers().workers(), is_idle) &&
          router_->tracker().posted_tasks() == posted_tasks;
 }
 
@@ -170,6 +173,7 @@ void ThreadPoolImpl::ApplyCanRunPolicy(CanRunPolicy policy) {
   router_->tracker().SetCanRunPolicy(policy);
   for (const auto& group : router_->groups())
     if (group) group->OnCanRunPolicyChanged();
+  for (const auto& worker : router_->single_thread_workers().workers()) worker->WakeUp();
 }
 
 }  // namespace base

@@ -48,6 +48,16 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   void FlushAsyncForTesting(OnceClosure done) override;
   void JoinForTesting() override;
 
+  // A sequence whose tasks all run on one thread. It is for code that is bound to its thread, and
+  // doesn't count for the limits of the others. A dedicated thread lives as long as its runner; a
+  // shared one runs the tasks of others, too, and a task that blocks holds these up.
+  scoped_refptr<SingleThreadTaskRunner> CreateDedicatedTaskRunner(const TaskTraits& traits) {
+    return router_->CreateSingleThreadTaskRunner(traits, WorkerThread::Kind::kDedicated);
+  }
+  scoped_refptr<SingleThreadTaskRunner> CreateSharedThreadTaskRunner(const TaskTraits& traits) {
+    return router_->CreateSingleThreadTaskRunner(traits, WorkerThread::Kind::kShared);
+  }
+
   scoped_refptr<Job> CreateJob(const TaskTraits& traits, Job::Callbacks callbacks) {
     return MakeRefCounted<Job>(router_, traits, std::move(callbacks));
   }

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <deque>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -211,9 +212,10 @@ struct BelongsTo {
 
 TEST_F(ThreadPoolTest, DropsWaitingTasksAsAPartOfTheirSequence) {
   int gone = 0;
-  bool block_shutdown_task_ran = false;
-  {
-    const auto runner = pool().CreateSequencedTaskRunner({});
+  int block_shutdown_tasks = 0;
+  const scoped_refptr<SequencedTaskRunner> runners[] = {pool().CreateSequencedTaskRunner({}),
+                                                        pool().CreateDedicatedTaskRunner({})};
+  for (const auto& runner : runners) {
     const auto post = [&](TimeDelta delay) {
       const auto task = [](std::unique_ptr<BelongsTo>) { ADD_FAILURE(); };
       runner->PostDelayedTask(FROM_HERE, BindOnce(task, std::make_unique<BelongsTo>(*runner, gone)),
@@ -224,11 +226,13 @@ TEST_F(ThreadPoolTest, DropsWaitingTasksAsAPartOfTheirSequence) {
     post(Hours(1));
   }
   // Nobody has started the pool, but this is promised.
-  Post({kBlock}, [&] { block_shutdown_task_ran = true; });
+  Post({kBlock}, [&] { ++block_shutdown_tasks; });
+  pool().CreateDedicatedTaskRunner({kBlock})->PostTask(FROM_HERE,
+                                                       BindOnce([&] { ++block_shutdown_tasks; }));
   const SingleThreadTaskExecutor executor;
   pool_.reset();
-  EXPECT_EQ(gone, 3);
-  EXPECT_TRUE(block_shutdown_task_ran);
+  EXPECT_EQ(gone, 6);
+  EXPECT_EQ(block_shutdown_tasks, 2);
 }
 
 TEST_F(ThreadPoolTest, RefusesTasksForAPoolThatIsGone) {
@@ -344,6 +348,16 @@ TEST_F(ThreadPoolTest, RunsImportantTasksFirst) {
   EXPECT_EQ(order, (std::vector<int>{3, 4, 5, 2, 1}));
 }
 
+TEST_F(ThreadPoolTest, ADelayedTaskFollowsTheNewPriorityOfItsSequence) {
+  pool().BeginBestEffortFence();
+  Start(1);
+  const auto runner = pool().CreateSequencedTaskRunner({TaskPriority::kBestEffort});
+  WaitableEvent ran;
+  runner->PostDelayedTask(FROM_HERE, BindOnce([&] { ran.Signal(); }), Milliseconds(20));
+  static_cast<PooledSequencedTaskRunner&>(*runner).UpdatePriority(TaskPriority::kUserBlocking);
+  EXPECT_TRUE(ran.TimedWait(Minutes(1)));
+}
+
 // The only thread always finds a next task of the sequence.
 TEST_F(ThreadPoolTest, ABusySequenceDoesNotHoldUpOtherTasks) {
   constexpr int kRounds = 1000;
@@ -377,6 +391,91 @@ TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
   pool().EndBestEffortFence();
   pool().FlushForTesting();
   EXPECT_TRUE(best_effort_ran);
+}
+
+TEST_F(ThreadPoolTest, HasRunnersWhoseTasksAllRunOnOneThread) {
+  constexpr int kTasks = 1000;
+  Start(4);
+  const auto shared = [this](const TaskTraits& traits) {
+    return pool().CreateSharedThreadTaskRunner(traits);
+  };
+  const auto dedicated = [this](const TaskTraits& traits) {
+    return pool().CreateDedicatedTaskRunner(traits);
+  };
+  const auto best_effort = TaskPriority::kBestEffort;
+  const struct {
+    scoped_refptr<SingleThreadTaskRunner> runner;
+    // Equal for those that have the same one.
+    int thread;
+  } cases[] = {{dedicated({}), 0},    {dedicated({}), 1},       {shared({}), 2},
+               {shared({kBlock}), 2}, {shared({kContinue}), 3}, {shared({best_effort}), 4}};
+  std::map<int, std::set<PlatformThreadId>> ids;
+  std::set<PlatformThreadId> all_ids;
+  for (const auto& [runner, thread] : cases) {
+    int next = 0;
+    for (int i = 0; i < kTasks; ++i) {
+      runner->PostTask(FROM_HERE, BindOnce([&, &runner = runner, &ids = ids[thread], i] {
+                         EXPECT_EQ(next++, i);
+                         ids.insert(PlatformThread::CurrentId());
+                         EXPECT_TRUE(runner->BelongsToCurrentThread());
+                         EXPECT_TRUE(runner->RunsTasksInCurrentSequence());
+                         EXPECT_EQ(SingleThreadTaskRunner::GetCurrentDefault(), runner);
+                         EXPECT_EQ(SequencedTaskRunner::GetCurrentDefault(), runner);
+                       }));
+    }
+    pool().FlushForTesting();
+    EXPECT_EQ(next, kTasks);
+    EXPECT_FALSE(runner->BelongsToCurrentThread());
+  }
+  for (const auto& [thread, ids_of_thread] : ids) {
+    EXPECT_EQ(ids_of_thread.size(), 1u) << thread;
+    all_ids.insert(ids_of_thread.begin(), ids_of_thread.end());
+  }
+  EXPECT_EQ(all_ids.size(), ids.size());
+}
+
+TEST_F(ThreadPoolTest, ASingleThreadHeedsFencesAndShutdown) {
+  const struct {
+    TaskShutdownBehavior behavior;
+    bool shutdown_waits;
+    bool second_task_runs;
+  } kCases[] = {{kContinue, false, false}, {kSkip, true, false}, {kBlock, true, true}};
+  for (const bool shared : {false, true}) {
+    for (const auto& [behavior, shutdown_waits, second_task_runs] : kCases) {
+      SCOPED_TRACE(testing::Message() << "behaviour " << int(behavior) << ", shared " << shared);
+      pool_ = std::make_unique<ThreadPoolImpl>("");
+      pool().BeginFence();
+      auto runner = shared ? pool().CreateSharedThreadTaskRunner({behavior})
+                           : pool().CreateDedicatedTaskRunner({behavior});
+      std::atomic<bool> release = false, first_ended = false, second_ran = false;
+      WaitableEvent busy;
+      runner->PostTask(FROM_HERE, BindOnce([&] {
+                         busy.Signal();
+                         while (!release) PlatformThread::YieldCurrentThread();
+                         first_ended = true;
+                       }));
+      runner->PostTask(FROM_HERE, BindOnce([&] { second_ran = true; }));
+      // The tasks keep it.
+      runner.reset();
+      Start(1);
+      EXPECT_FALSE(busy.TimedWait(Milliseconds(10)));
+      pool().EndFence();
+      busy.Wait();
+
+      std::thread releaser([&, shutdown_waits = shutdown_waits] {
+        PlatformThread::Sleep(Milliseconds(10));
+        if (shutdown_waits) release = true;
+      });
+      pool().Shutdown();
+      EXPECT_EQ(first_ended, shutdown_waits);
+      EXPECT_EQ(second_ran, second_task_runs);
+      release = true;
+      releaser.join();
+      pool_.reset();
+      EXPECT_TRUE(first_ended);
+      EXPECT_EQ(second_ran, second_task_runs);
+    }
+  }
 }
 
 TEST_F(ThreadPoolTest, DoesJobsOnSeveralThreadsWhichYieldToImportantTasks) {
@@ -482,19 +581,31 @@ TEST_F(ThreadPoolTest, JoiningWaitsEvenForTasksThatShutdownDoesNot) {
 TEST_F(ThreadPoolTest, AStackTraceTellsTheKindOfThreadAndOfTask) {
   const struct {
     TaskTraits traits;
-    const char *task_frame, *thread_frame;
+    const char *task_frame, *thread_frames[3];
   } cases[] = {
-      {{kContinue}, "::RunContinueOnShutdown", "::RunPooledWorker"},
-      {{kSkip, TaskPriority::kBestEffort}, "::RunSkipOnShutdown", "::RunBackgroundPooledWorker"},
-      {{kBlock}, "::RunBlockShutdown", "::RunPooledWorker"},
+      {{kContinue},
+       "::RunContinueOnShutdown",
+       {"::RunPooledWorker", "::RunSharedWorker", "::RunDedicatedWorker"}},
+      {{kSkip, TaskPriority::kBestEffort},
+       "::RunSkipOnShutdown",
+       {"::RunBackgroundPooledWorker", "::RunBackgroundSharedWorker",
+        "::RunBackgroundDedicatedWorker"}},
+      {{kBlock},
+       "::RunBlockShutdown",
+       {"::RunPooledWorker", "::RunSharedWorker", "::RunDedicatedWorker"}},
   };
   Start(2);
-  for (const auto& [traits, task_frame, thread_frame] : cases) {
-    std::string trace;
-    Post(traits, [&] { trace = StackTrace().ToString(); });
-    pool().FlushForTesting();
-    EXPECT_NE(trace.find(task_frame), trace.npos) << trace;
-    EXPECT_NE(trace.find(thread_frame), trace.npos) << trace;
+  for (const auto& [traits, task_frame, thread_frames] : cases) {
+    const scoped_refptr<SequencedTaskRunner> runners[] = {
+        pool().CreateSequencedTaskRunner(traits), pool().CreateSharedThreadTaskRunner(traits),
+        pool().CreateDedicatedTaskRunner(traits)};
+    for (size_t i = 0; i < std::size(runners); ++i) {
+      std::string trace;
+      runners[i]->PostTask(FROM_HERE, BindOnce([&] { trace = StackTrace().ToString(); }));
+      pool().FlushForTesting();
+      EXPECT_NE(trace.find(task_frame), trace.npos) << trace;
+      EXPECT_NE(trace.find(thread_frames[i]), trace.npos) << trace;
+    }
   }
 }
 
@@ -528,6 +639,20 @@ TEST(ThreadPoolInstanceTest, TellsItsObserverOfEveryWorker) {
   ThreadPoolInstance::Set(nullptr);
   EXPECT_EQ(observer.entries, 2);
   EXPECT_EQ(observer.exits, 2);
+}
+
+TEST(ThreadPoolInstanceTest, ADedicatedThreadEndsWithItsRunner) {
+  struct : WorkerThreadObserver {
+    void OnWorkerThreadMainEntry() override {}
+    void OnWorkerThreadMainExit() override { ++exits; }
+    std::atomic<int> exits = 0;
+  } observer;
+  ThreadPoolImpl pool("");
+  pool.Start(ThreadPoolInstance::InitParams(1), &observer);
+  for (int runners = 1; runners <= 3; ++runners) {
+    pool.CreateDedicatedTaskRunner({})->PostTask(FROM_HERE, BindOnce([] {}));
+    while (observer.exits < runners) PlatformThread::YieldCurrentThread();
+  }
 }
 
 TEST(ThreadPoolInstanceTest, AnswersOnTheSequenceThatAsked) {

@@ -9,8 +9,8 @@
 
 namespace base {
 
-WorkerThread::WorkerThread(ThreadType type, TaskTracker& tracker)
-    : type_(type), tracker_(tracker) {}
+WorkerThread::WorkerThread(Kind kind, ThreadType type, TaskTracker& tracker)
+    : kind_(kind), type_(type), tracker_(tracker) {}
 
 bool WorkerThread::Start() {
   const AutoLock hold(handle_lock_);
@@ -45,10 +45,15 @@ void WorkerThread::UpdateThreadType() {
 }
 
 void WorkerThread::ThreadMain() {
-  if (type_ == ThreadType::kBackground)
-    RunBackgroundPooledWorker();
-  else
-    RunPooledWorker();
+  const bool is_background = type_ == ThreadType::kBackground;
+  switch (kind_) {
+    case Kind::kPooled:
+      return is_background ? RunBackgroundPooledWorker() : RunPooledWorker();
+    case Kind::kShared:
+      return is_background ? RunBackgroundSharedWorker() : RunSharedWorker();
+    case Kind::kDedicated:
+      return is_background ? RunBackgroundDedicatedWorker() : RunDedicatedWorker();
+  }
 }
 
 void WorkerThread::RunPooledWorker() {
@@ -56,9 +61,29 @@ void WorkerThread::RunPooledWorker() {
   KeepFrame(1);
 }
 
-void WorkerThread::RunBackgroundPooledWorker() {
+void WorkerThread::RunSharedWorker() {
   RunWorker();
   KeepFrame(2);
+}
+
+void WorkerThread::RunDedicatedWorker() {
+  RunWorker();
+  KeepFrame(3);
+}
+
+void WorkerThread::RunBackgroundPooledWorker() {
+  RunWorker();
+  KeepFrame(4);
+}
+
+void WorkerThread::RunBackgroundSharedWorker() {
+  RunWorker();
+  KeepFrame(5);
+}
+
+void WorkerThread::RunBackgroundDedicatedWorker() {
+  RunWorker();
+  KeepFrame(6);
 }
 
 void WorkerThread::RunWorker() {

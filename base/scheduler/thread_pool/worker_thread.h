@@ -15,7 +15,15 @@ namespace base {
 // ends when it is told to, or when the pool has been shut down.
 class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private PlatformThread::Delegate {
  public:
-  WorkerThread(ThreadType type, TaskTracker& tracker);
+  enum class Kind {
+    // Runs what comes.
+    kPooled,
+    // Runs all tasks of several runners, or of one.
+    kShared,
+    kDedicated,
+  };
+
+  WorkerThread(Kind kind, ThreadType type, TaskTracker& tracker);
 
   // The following may be called from any thread.
 
@@ -31,6 +39,8 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   friend class RefCountedThreadSafe<WorkerThread>;
   ~WorkerThread() override = default;
 
+  Kind kind() const { return kind_; }
+
   // These are called on the thread itself.
   virtual void OnMainEntry() = 0;
   virtual void OnMainExit() = 0;
@@ -38,22 +48,27 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   virtual PooledTask GetWork() = 0;
   // Called after each task with the next one of its sequence, if any. Returns what to do next.
   virtual PooledTask SwapTask(PooledTask&& next_of_sequence) = 0;
-  virtual void OnUnnecessaryWakeUp() = 0;
+  virtual void OnUnnecessaryWakeUp() {}
   // After this time without being woken the thread asks for work, too.
-  virtual TimeDelta GetSleepTimeout() const = 0;
+  virtual TimeDelta GetSleepTimeout() const { return TimeDelta::Max(); }
 
   // Unimportant threads become ordinary ones during shutdown, since somebody waits for them.
   void UpdateThreadType();
 
  private:
   void ThreadMain() override;
-  // Two ways to `RunWorker`, so that a stack trace tells what kind of thread it is of.
+  // Several ways to `RunWorker`, so that a stack trace tells what kind of thread it is of.
   [[gnu::noinline]] void RunPooledWorker();
+  [[gnu::noinline]] void RunSharedWorker();
+  [[gnu::noinline]] void RunDedicatedWorker();
   [[gnu::noinline]] void RunBackgroundPooledWorker();
+  [[gnu::noinline]] void RunBackgroundSharedWorker();
+  [[gnu::noinline]] void RunBackgroundDedicatedWorker();
   void RunWorker();
   bool ShouldEnd() const { return told_to_end_ || tracker_.IsShutdownComplete(); }
   void Sleep();
 
+  const Kind kind_;
   const ThreadType type_;
   TaskTracker& tracker_;
   std::atomic<bool> told_to_end_ = false;
