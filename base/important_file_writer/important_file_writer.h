@@ -30,7 +30,7 @@ class ImportantFileWriter {
   // Makes the file's new content, or nothing if that is impossible: the file then stays as it is.
   using DataProducer = OnceCallback<std::optional<std::string>()>;
   // Called on the owner's sequence when it is time to write. The producer runs on the sequence of
-  // the file, so it owns a copy of all that it needs.
+  // the file, so it owns a copy of all that it needs. Null when nothing is to be written any more.
   using Snapshot = RepeatingCallback<DataProducer()>;
   // The other way: makes the content on the owner's sequence, or nothing.
   using DataSerializer = RepeatingCallback<std::optional<std::string>()>;

@@ -149,7 +149,6 @@ bool JsonPrefStore::StoreValue(std::string_view key, base::Value value) {
 }
 
 void JsonPrefStore::ScheduleWrite(PrefWrite write) {
-  if (read_only_) return;
   if (write == PrefWrite::kLossy) {
     has_lossy_changes_ = true;
   } else {
@@ -164,7 +163,7 @@ void JsonPrefStore::SchedulePendingLossyWrites() {
 }
 
 void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosure done) {
-  if (!read_only_ && (has_lossy_changes_ || writer_.HasPendingWrite())) writer_.WriteNow();
+  if (has_lossy_changes_ || writer_.HasPendingWrite()) writer_.WriteNow();
   // What the sequence of the file refuses at shutdown is lost, so a copy stays here.
   if (done) {
     const base::RepeatingClosure task = base::BarrierClosure(1, std::move(done));
@@ -176,12 +175,16 @@ void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosur
   }
 }
 
+// Here and below all writes begin, also those that were scheduled before a read has left the store
+// read-only.
 base::ImportantFileWriter::DataProducer JsonPrefStore::TakeSnapshot() {
+  if (read_only_) return nullptr;
   has_lossy_changes_ = false;
   return base::BindOnce(&Serialize, path_, values_.Clone());
 }
 
 std::optional<std::string> JsonPrefStore::SerializeData() {
+  if (read_only_) return std::nullopt;
   has_lossy_changes_ = false;
   return Serialize(path_, values_);
 }

@@ -138,6 +138,26 @@ TEST_F(JsonPrefStoreTest, LeavesAFileThatItCanNotReadAlone) {
   EXPECT_TRUE(base::IsDirectoryEmpty(Path("prefs.json")));
 }
 
+TEST_F(JsonPrefStoreTest, WritesNothingOverAFileThatItFindsUnusableLater) {
+  // What has scheduled a write before the file is read.
+  const std::function<void(JsonPrefStore&)> kChanges[] = {
+      [](JsonPrefStore& store) { store.SetValue("a", 1); },
+      [](JsonPrefStore& store) {
+        store.SetValue("a", 1, PrefWrite::kLossy);
+        store.SchedulePendingLossyWrites();
+      },
+  };
+  Write("prefs.json", "[1]");
+  for (const auto& change : kChanges) {
+    const auto store = MakeStore();
+    change(*store);
+    EXPECT_EQ(store->ReadPrefs(), PrefReadError::kNotAnObject);
+    owner_->RunTasks(Seconds(10));
+    files_->RunTasks();
+    EXPECT_EQ(Read("prefs.json"), "[1]");
+  }
+}
+
 TEST_F(JsonPrefStoreTest, IsNotReadyWithoutItsDirectory) {
   Recorder recorder;
   const auto store = MakeStore("missing/prefs.json");
