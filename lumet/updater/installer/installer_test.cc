@@ -227,6 +227,7 @@ TEST_F(InstallerTest, InstallsFromADiskImage) {
   EXPECT_EQ(Run("a.dmg"), kSuccess);
   EXPECT_EQ(Read("apps/A.app/version"), "new");
   EXPECT_FALSE(base::PathExists(base::FilePath(LinesOf(Read("log")).at(0))));
+  EXPECT_EQ(Run("a.dmg", base::TimeDelta()), Failure(-2));
 
   Write("a.dmg", "no image");
   EXPECT_EQ(Run("a.dmg"), Failure(-4));
@@ -267,6 +268,12 @@ TEST_F(InstallerTest, WhatAScriptLeavesRunningIsLeftAlone) {
   ASSERT_EQ(Run(), kSuccess);
   ASSERT_FALSE(HasEnded(100));
   kill(std::stoi(Read("log")), SIGKILL);
+}
+
+TEST_F(InstallerTest, AScriptsOutputStaysInNoFile) {
+  AddScript(".install", "readlink /proc/$$/fd/2");
+  EXPECT_EQ(Run(), kSuccess);
+  EXPECT_THAT(LinesOf(Read("log")), ElementsAre(testing::EndsWith(" (deleted)")));
 }
 
 TEST_F(InstallerTest, LogsTheEndOfAScriptsOutput) {
