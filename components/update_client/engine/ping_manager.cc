@@ -7,6 +7,7 @@
 #include "components/update_client/model/post.h"
 #include "components/update_client/pipeline/operation.h"
 #include "components/update_client/sender/request_sender.h"
+#include "url/gurl.h"
 
 namespace update_client {
 namespace {
@@ -17,10 +18,6 @@ bool IsInstallEvent(const base::Value::Dict& event) {
 
 }  // namespace
 
-void KeepSecureUrls(std::vector<GURL>& urls) {
-  std::erase_if(urls, [](const GURL& url) { return !url.SchemeIsCryptographic(); });
-}
-
 void PingManager::SendPing(const std::string& session_id, UpdateServerType server_type,
                            const ZnxComponent& record, std::vector<base::Value::Dict> events,
                            base::OnceClosure done) const {
@@ -29,7 +26,8 @@ void PingManager::SendPing(const std::string& session_id, UpdateServerType serve
   std::vector<GURL> urls = server_type == UpdateServerType::kDefault
                                ? config_->PingUrl()
                                : config_->PingUrl(server_type);
-  if (record.requires_network_encryption) KeepSecureUrls(urls);
+  if (record.requires_network_encryption)
+    std::erase_if(urls, [](const GURL& url) { return !url.SchemeIsCryptographic(); });
   if (urls.empty()) return Post(std::move(done));
 
   ProtocolAppParams app = DescribeApp(*config_, record);

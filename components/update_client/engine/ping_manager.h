@@ -9,12 +9,8 @@
 #include "base/values/values.h"
 #include "components/update_client/configurator/configurator.h"
 #include "components/update_client/model/znx_component.h"
-#include "url/gurl.h"
 
 namespace update_client {
-
-// Leaves those with an encrypting scheme, in their order.
-void KeepSecureUrls(std::vector<GURL>& urls);
 
 // Tells the update server what has happened to an application.
 class PingManager {
