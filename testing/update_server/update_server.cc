@@ -3,6 +3,7 @@
 #include <stdio.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/core/check.h"
 #include "base/files/file_util.h"
@@ -114,8 +115,9 @@ UpdateServer::UpdateServer(const HttpServerOptions& options, TestKey proof_key)
     : proof_key_(std::move(proof_key)),
       http_([this](const HttpRequest& request) { return Answer(request); }, options) {
   if (!options.https) return;
-  // Also for updaters that run as other users.
-  CHECK(authority_directory_.CreateUniqueTempDir());
+  // Also for updaters that run as other users, to whom root's own temporary files are closed.
+  CHECK(authority_directory_.CreateUniqueTempDirUnderPath(
+      base::FilePath(std::filesystem::temp_directory_path().string())));
   const base::FilePath file = authority_directory_.GetPath().Append(kAuthorityFile);
   CHECK(base::WriteFile(file, http_.authority_pem()) && base::SetPosixFilePermissions(file, 0644) &&
         base::SetPosixFilePermissions(file.DirName(), 0755));

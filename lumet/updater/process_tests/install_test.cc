@@ -32,6 +32,15 @@ TEST_P(InstallTest, InstallsTheFirstApplicationAsTheTagSays) {
   EXPECT_NE(Pref("swapping"), "true");
 }
 
+TEST_P(InstallTest, TrustsTheAuthorityThatItsSettingsName) {
+  testing::UpdateServer secure({.https = true});
+  secure.Publish("notes", "1.0", testing::MakePackage({{".install", "#!/bin/sh\n", 0755}}));
+  for (const auto& [key, value] : secure.SettingsForTestUpdater())
+    machine->settings().Set(key, value.Clone());
+  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--install=appguid=notes"}).exit_code,
+            0);
+}
+
 TEST_P(InstallTest, LeavesTheActiveVersionInCharge) {
   InstallWithNotes();
   machine->PublishApp("paint", "1.0");
