@@ -19,6 +19,7 @@
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/workers/testing/worker_program.h"
 #include "lumet/updater/workers/worker_process.h"
+#include "zip/testing/archive_builder.h"
 
 namespace updater {
 namespace {
@@ -163,6 +164,17 @@ TEST_F(WorkersTest, DecodesXzAndIgnoresALateCancel) {
   base::TaskEnvironment::Flush();
   EXPECT_EQ(Read(Path("decoded")), "text");
   EXPECT_EQ(program_.starts().at(0).switches, "--unzip-worker" + scope_switch_);
+}
+
+TEST_F(WorkersTest, UnzipsLinksTooAndWithoutAWorker) {
+  Put(Path("archive"),
+      zip::testing::BuildArchive({{"file", "text"}, zip::testing::Link("link", "file")}));
+  ASSERT_TRUE(base::CreateDirectory(Path("unpacked")));
+  MakeUnzipperFactory(scope())->Create()->Unzip(
+      Path("archive"), Path("unpacked"),
+      base::BindOnce([](bool succeeded, int) { EXPECT_TRUE(succeeded); }));
+  EXPECT_EQ(Read(Path("unpacked/link")), "text");
+  EXPECT_TRUE(program_.starts().empty());
 }
 
 TEST_F(WorkersTest, AFailedDecodingDeletesOnlyItsOwnOutput) {
