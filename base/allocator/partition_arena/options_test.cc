@@ -99,6 +99,27 @@ TEST(RefCountDeathTest, MisuseEndsTheProcess) {
   raw_ptr<char> pointer = AllocChars(partition, 56);
   EXPECT_DEATH((ShowReportOnTrap(), pointer += 57), "^end");
   EXPECT_DEATH((ShowReportOnTrap(), --pointer), "^end");
+  const auto take_one_reference_too_many = [] {
+    ShowReportOnTrap();
+    char* const slot = static_cast<char*>(AllocMany(NewPartition({.brp = true}), 2, 56)[1]);
+    *reinterpret_cast<uint32_t*>(slot + 60) += 0x1FFFFFFE * 2;
+    const raw_ptr<char> last = slot;
+    fprintf(stderr, "last ");
+    raw_ptr<char> one_more = slot;
+  };
+  EXPECT_DEATH(take_one_reference_too_many(), "^last end");
+}
+
+TEST(RefCountDeathTest, ASecondFreeIsFoundInTheCacheOfTheThread) {
+  const auto free_again = [](size_t size) {
+    ShowReportOnTrap();
+    Partition& partition =
+        NewPartition({.thread_cache = true, .thread_cache_index = 0, .brp = true});
+    const std::vector<void*> slots = AllocMany(partition, 4, size);
+    for (const int i : {1, 2, 3, 1}) Partition::Free(slots[i]);
+  };
+  EXPECT_DEATH(free_again(40), "refcount=0 slotsize=48 entrypos=2 end");
+  EXPECT_DEATH(free_again(1000), "refcount=0 slotsize=1024 entrypos=2 end") << "too large for it";
 }
 
 // An index is given away for good, so the tests share these two, each on a thread of its own.
@@ -123,7 +144,7 @@ TEST(ThreadCacheTest, KeepsSmallSlotsUpToALimitUntilTheThreadEnds) {
   std::thread([&] {
     const std::vector<void*> slots = AllocMany(partition, 33, 512);
     ThreadCache::PurgeCurrentThread();
-    const ThreadCache& cache = *ThreadCache::Get(partition);
+    ThreadCache& cache = *ThreadCache::Get(partition);
     Partition::Free(partition.Alloc(513));
     EXPECT_EQ(cache.cached_bytes(), 0u);
 
@@ -134,7 +155,11 @@ TEST(ThreadCacheTest, KeepsSmallSlotsUpToALimitUntilTheThreadEnds) {
     EXPECT_EQ(partition.allocated_bytes(), 16u * 512);
     for (const int i : {2, 7}) EXPECT_EQ(static_cast<uint64_t*>(slots[32])[i], 0xBADBAD00BADBAD00);
     EXPECT_EQ(partition.Alloc(500), slots[32]);
+    cache.RequestPurge();
     Partition::Free(slots[32]);
+    EXPECT_EQ(cache.cached_bytes(), 0u);
+    Partition::Free(partition.Alloc(512));
+    EXPECT_GT(cache.cached_bytes(), 0u);
   }).join();
   EXPECT_EQ(partition.allocated_bytes(), 0u);
   EXPECT_EQ(InternalPartition().allocated_bytes(), internal_bytes);
@@ -268,6 +293,11 @@ TEST(QuarantineTest, AThreadHoldsSlotsUntilItsOutermostTaskEnds) {
       EXPECT_EQ(stats.slots, 2u);
     }
     EXPECT_EQ(stats.slots, 0u);
+
+    // Or until the thread ends.
+    branch.Configure(partition.quarantine_stats(), {.capacity_in_bytes = 64, .enabled = true});
+    branch.Quarantine(partition.Alloc(64));
+    EXPECT_EQ(stats.slots, 1u);
   }).join();
   ScopedQuarantineTask::SetEnabled(false);
   EXPECT_EQ(partition.allocated_bytes(), 0u);

@@ -139,8 +139,10 @@ TEST(PartitionTest, EmptySpansKeepTheirMemoryUntilTheRingOrTheCapIsFull) {
   const auto spans_kept = [](const PartitionConfig& config) {
     Partition& partition = NewPartition(config);
     std::vector<void*> slots(20);
-    for (void*& slot : slots) slot = partition.Alloc(kSize);
-    for (void* slot : slots) Partition::Free(slot);
+    for (int round = 0; round < 5; ++round) {
+      for (void*& slot : slots) slot = partition.Alloc(kSize);
+      for (void* slot : slots) Partition::Free(slot);
+    }
     const size_t kept = partition.committed_bytes() / kSize;
     // All of them serve again.
     const size_t reserved = partition.super_page_bytes();
@@ -264,6 +266,9 @@ TEST_CHILD(AllocateAtTheLimit) {
     setrlimit(RLIMIT_DATA, &limit);
     if (partition.AllocUnchecked(128 * kMiB)) return 1;
     while (partition.AllocUnchecked(500 * kKiB)) continue;
+    // Refused requests keep no address space.
+    for (size_t i = 0; i < kSuperPagesPerPool; ++i)
+      if (partition.AllocUnchecked(500 * kKiB)) return 2;
     const size_t allocated = partition.allocated_bytes(), committed = partition.committed_bytes();
     if (partition.AllocUnchecked(kMiB) || partition.AllocZeroedUnchecked(900 * kKiB) ||
         partition.AlignedAllocUnchecked(kMiB, kMiB) || partition.ReallocUnchecked(large, 3 * kMiB))
@@ -397,6 +402,7 @@ TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
        }},
       {"^end", [](Partition& partition, uint64_t*,
                   uint64_t*) { Partition::FreeWithSize(partition.Alloc(100), 200); }},
+      {"^end", [](Partition&, uint64_t* a, uint64_t*) { IsOutsideAllocation(a, SIZE_MAX); }},
   };
   Partition& partition = NewPartition({.use_free_size = true});
   auto* const a = static_cast<uint64_t*>(partition.Alloc(64));

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <atomic>
+#include <fstream>
 #include <string>
 #include <thread>
 
@@ -38,6 +39,26 @@ TEST(PagesTest, ReservesAtAnOffsetFromAnAlignment) {
     UnmapPages(start, kLength);
   }
 }
+
+#ifndef TARVEL_SANITIZE  // Their shadow memory lies there.
+TEST(PagesTest, ReservesWhereEveryHintIsTaken) {
+  // Only one multiple of this is tried.
+  constexpr size_t kAlignment = size_t{1} << 45, kLength = 1 << 20;
+  const auto mapped_pages = [] {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    return pages;
+  };
+  ASSERT_EQ(MapPages(kAlignment, SystemPageSize(), PageAccess::kNone), kAlignment);
+  const size_t before = mapped_pages();
+  const uintptr_t start = ReservePagesAligned(kLength, kAlignment, PageAccess::kNone);
+  EXPECT_NE(start, 0u);
+  EXPECT_EQ(start % kAlignment, 0u);
+  EXPECT_EQ(mapped_pages(), before + kLength / SystemPageSize());
+  UnmapPages(start, kLength);
+  UnmapPages(kAlignment, SystemPageSize());
+}
+#endif
 
 TEST(PoolSpaceTest, OwnsExactlyItsPools) {
   std::thread other(PoolSpace::Init);
@@ -137,6 +158,7 @@ TEST(HeapLogTest, WritesWholeLinesAndKeepsErrno) {
   EXPECT_EQ(errno, EDOM);
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[ERROR:c(92)] x-3\n[UNKNOWN:c(1)] " + std::string(240, 'y') + "\n");
+  EXPECT_DEATH(HeapLogMessage("c", 1, kLogFatal) << "x", "^.FATAL:c.1.. x\n");
 }
 
 TEST(ThreadStackRegistryTest, KeepsTheFirstTopOfEachThread) {
