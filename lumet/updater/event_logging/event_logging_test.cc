@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/system/sys_info.h"
 #include "components/update_client/schemas/telemetry_logger.pb.h"
 #include "components/update_client/schemas/usage_stats.pb.h"
 #include "lumet/updater/event_logging/event_logger.h"
@@ -106,6 +107,9 @@ TEST_F(EventLoggingTest, SendsABatchAgainUntilItIsTakenOrRefused) {
   EXPECT_EQ(LastUpload().header("content-type"), "application/x-protobuffer");
   const proto::Pellam4UsageStatsMetadata metadata = LastBatch().metadata();
   EXPECT_EQ(metadata.app_version(), GetUpdaterVersion());
+  EXPECT_EQ(metadata.platform(), base::OperatingSystemName());
+  EXPECT_EQ(metadata.os_version(), base::OperatingSystemVersion());
+  EXPECT_EQ(metadata.cpu_architecture(), base::OperatingSystemArchitecture());
   EXPECT_EQ(metadata.p4_pellam_cohort_id(), "1:a");
   EXPECT_TRUE(metadata.is_machine() && metadata.is_managed_device() &&
               !metadata.is_cloud_managed());

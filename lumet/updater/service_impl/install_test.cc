@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <stdlib.h>
 #include <sys/resource.h>
 
 #include "base/diagnostics/command_line.h"
@@ -100,8 +101,13 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
   config->PrefStore()->RemovePrefObserver("updateclientdata", &when_registered);
 
   std::map<std::string, int> versions;
-  for (const auto& end : History("INSTALL", "END")) ++versions[*end.FindString("version")];
+  int errors = 0;
+  for (const auto& end : History("INSTALL", "END")) {
+    ++versions[*end.FindString("version")];
+    errors += end.contains("errors");
+  }
   EXPECT_EQ(versions, (std::map<std::string, int>{{"1.0", 6}, {"2.0", 2}, {"invalid", 6}}));
+  EXPECT_EQ(errors, 6);  // Of what failed, was refused, or was cancelled late.
 }
 
 TEST_F(InstallTest, RefusesAnInvalidIdAndCountsAValidOneAsAnApplication) {
@@ -279,6 +285,24 @@ TEST_F(InstallTest, KeepsTheOutcomeOfAnOfflineInstaller) {
     EXPECT_EQ(VersionOf(id), version_afterwards);
     EXPECT_EQ(data().HasApp(id), data().IsRegistered(id));
   }
+}
+
+TEST_F(InstallTest, OnlyTheUpdatersOwnFamilyHearsOfTheConsentToUsageStatistics) {
+  constants.usage_stats_provider = {"browser", "Browser"};
+  setenv("TARVEL_USAGE_STATS_ENABLED", "1", /*overwrite=*/1);
+  Start();
+  const std::pair<std::string, std::string> kCases[] = {{"notes", "0"}, {kCompanionAppId, "1"}};
+  for (const auto& [id, told] : kCases) {
+    const std::string script = "test $TARVEL_USAGE_STATS_ENABLED = " + told;
+    Call online, offline;
+    Publish(id, "2.0", script);
+    StartInstall(Request(id), online);
+    online.Wait();
+    EXPECT_EQ(online.last_state().state, State::kUpdated) << id;
+    StartInstaller(id, script, "", offline);
+    EXPECT_EQ(offline.Wait(), Result::kSuccess) << id;
+  }
+  unsetenv("TARVEL_USAGE_STATS_ENABLED");
 }
 
 TEST_F(InstallTest, AnOfflineInstallIsWrittenDownAtOnceAndAgreesToNothing) {

@@ -3,6 +3,7 @@
 
 #include "base/values/json_writer.h"
 #include "lumet/updater/service_impl/components.h"
+#include "lumet/updater/service_impl/engine_reports.h"
 #include "lumet/updater/testing/in_process_updater.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/version.h"
@@ -98,14 +99,40 @@ TEST_F(UpdateTest, InstallsNothingThatLacksAProofOrTheRequiredSignature) {
   EXPECT_EQ(VersionOf(kNotes), "1.0");
 }
 
-TEST_F(UpdateTest, InstallsNothingThatThePublisherHasNotSigned) {
-  Start();
-  Register(kNotes, "1.0");
+TEST_F(UpdateTest, InstallsWithoutThePublishersSignatureOnlyWhereTheBuildAcceptsItsTestKey) {
+  constants.test_publisher_key_hash = testing::DeveloperKey().hash();
   server.Publish(kNotes, "2.0",
                  testing::MakePackage({{".install", "#!/bin/sh\n", 0755}},
                                       {.signers = {testing::DeveloperKey()}}));
-  EXPECT_EQ(Update(kNotes).last_state().error_category, 2);
-  EXPECT_EQ(VersionOf(kNotes), "1.0");
+  for (const int format : {2, 1}) {
+    constants.package_verifier_format = format;
+    Start();
+    Register(kNotes, "1.0");
+    EXPECT_EQ(Update(kNotes).last_state().error_category, format == 2 ? 2 : 0);
+    EXPECT_EQ(VersionOf(kNotes), format == 2 ? "1.0" : "2.0");
+  }
+}
+
+TEST_F(UpdateTest, TellsTheServerWhatIsRegisteredAndWhatPolicySays) {
+  RegistrationRequest request;
+  request.app_id = kNotes;
+  request.version = "1.0";
+  request.lang = "de";
+  for (const bool is_managed : {false, true}) {
+    constants.is_machine_managed = is_managed;
+    Start(R"({"download_preference":"cacheable", "application_settings":{"com.example.notes":{
+        "rollback_to_target_version":1, "major_version_rollout":1, "minor_version_rollout":2}}})");
+    Register(request);
+    data().SetFingerprint(kNotes, "print");
+    Check(kNotes);
+    EXPECT_THAT(
+        LastCheck(),
+        AllOf(HasSubstr(R"("lang":"de")"), HasSubstr(R"("fp":"print")"),
+              HasSubstr(R"("dlpref":"cacheable")"), HasSubstr(R"("rollback_allowed":true)"),
+              HasSubstr(R"("major_version_rollout_policy":"1")"),
+              HasSubstr(R"("minor_version_rollout_policy":"2")"),
+              HasSubstr(is_managed ? R"("domainjoined":true)" : R"("domainjoined":false)")));
+  }
 }
 
 TEST_F(UpdateTest, RefusesIdsThatAreInvalidOrNotRegistered) {
@@ -219,6 +246,29 @@ TEST_F(UpdateTest, AsksTheServerOnlyWherePolicyAllows) {
       EXPECT_EQ(server.checks().size() - checks, code == kSent ? 2u : 0u);
     }
   }
+}
+
+TEST_F(UpdateTest, PassesOnWhatTheEngineSaysOfAnApplication) {
+  Start();
+  update_client::ZnxUpdateItem item;
+  item.state = update_client::ComponentStatus::kUpdateError;
+  item.id = "notes";
+  item.next_version = base::Version("2.0");
+  item.downloaded_bytes = 1;
+  item.total_bytes = 2;
+  item.install_progress = 3;
+  item.error_category = update_client::ErrorCategory::kService;
+  item.error_code = 5;
+  item.extra_code1 = 6;
+  item.installer_result = {{}, "text", "command"};
+  Call call;
+  MakeEngineStateCallback(config, call.OnState()).Run(item);
+  const UpdateState& state = call.states.at(0);
+  EXPECT_EQ(state.app_id + " " + state.next_version, "notes 2.0");
+  EXPECT_EQ((std::vector<int64_t>{state.downloaded_bytes, state.total_bytes, state.install_progress,
+                                  state.error_category, state.error_code, state.extra_code1}),
+            (std::vector<int64_t>{1, 2, 3, 4, 5, 6}));
+  EXPECT_EQ(state.installer_text + " " + state.installer_cmd_line, "text command");
 }
 
 TEST_F(UpdateTest, ABlockedCallOverridesPolicy) {
