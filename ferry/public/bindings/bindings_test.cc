@@ -149,7 +149,7 @@ TEST_F(BindingsTest, ALostConnectionIsToldOnceAfterRepliesAndBeforeCallbacksAreD
   receiver_.ResetWithReason(5, "bye");
   std::move(impl_.replies[0]).Run();
   EXPECT_TRUE(remote_.is_connected());
-  RunUntilIdle();
+  remote_.FlushForTesting();
   EXPECT_THAT(events_, ElementsAre("2", "5bye", "dropped"));
   EXPECT_FALSE(remote_.is_connected());
 
@@ -222,7 +222,9 @@ TEST_F(BindingsTest, AReceiverHangsUpOnBadRequests) {
       {Header(0, kFlagExpectsResponse, 1) + kAskReply, "MESSAGE_HEADER_INVALID_FLAGS"},
       {Header(0) + Words{16, 0, 0, 0}, "Message 0 rejected by interface test.Notes"},
       {Header(7, kFlagExpectsResponse | kFlagIsSync, 1) + kAskParams, ""},
-      {Header(0xFFFFFFFF) + Control(0, {8, 0}), "Message 4294967295 rejected"},
+      // Each would be sound under the other's name.
+      {Header(0xFFFFFFFF) + Control(0, {16, 0, 2, 0}), "Message 4294967295 rejected"},
+      {Header(0xFFFFFFFE, 1) + Control(1, {8, 0}), "Message 4294967294 rejected"},
       {Header(0xFFFFFFFF, 1) + Control(2, {8, 0}), "(unknown tag in RunInput)"},
       {Header(0xFFFFFFFF, 1) + Words{24, 0, 0, 0, 0, 0}, "(null field 1)"},
       {Header(0xFFFFFFFF, kFlagIsResponse) + Words{24, 0, 0, 0, 0, 0}, "rejected"},
@@ -230,6 +232,9 @@ TEST_F(BindingsTest, AReceiverHangsUpOnBadRequests) {
       {Header(0xFFFFFFFE) + Control(2, {8, 0}), "rejected"},
       {Header(0xFFFFFFFE) + Control(3, {8, 0}), "rejected"},
       {Header(0xFFFFFFFE) + Control(4, {8, 0}), "(unknown tag in RunOrClosePipeInput)"},
+      // After this, that the endpoint is closed, any call is a bad one.
+      {Header(0xFFFFFFFE, 0, 0, kInvalidInterfaceId) + Control(0, {24, 0, 0, 0, 0, 0}),
+       "Message 7 rejected"},
   };
   for (const auto& row : kCases) {
     SCOPED_TRACE(testing::PrintToString(row.words));
@@ -302,6 +307,15 @@ TEST_F(BindingsTest, AReceiverIsIdleOnlyWithoutOwedRepliesAndFurtherConnections)
   RunUntilIdle();
   EXPECT_EQ(ReadWords(peer), idle);
   EXPECT_EQ(ReadWords(peer), Words());
+
+  WriteWords(peer, Header(7, kFlagExpectsResponse, 2) + kAskParams);
+  RunUntilIdle();
+  EXPECT_EQ(ReadWords(peer), ack);
+  EXPECT_EQ(ReadWords(peer), Words());
+  std::move(impl_.replies.at(1)).Run();
+  RunUntilIdle();
+  EXPECT_EQ(ReadWords(peer).at(3), 7u);
+  EXPECT_EQ(ReadWords(peer), idle);
 }
 
 TEST_F(BindingsTest, ASelfOwningReceiverGoesWithItsConnection) {

@@ -2,9 +2,11 @@
 
 #include <functional>
 #include <string>
+#include <thread>
 
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/task/thread_pool.h"
+#include "base/threading/platform_thread.h"
 #include "ferry/public/bindings/bindings.h"
 #include "ferry/public/message/test_support.h"
 #include "testing/output.h"
@@ -53,6 +55,21 @@ TEST_F(SyncCallTest, OnlySynchronousMessagesAreDispatchedMeanwhile) {
   RunUntilIdle();
   EXPECT_EQ(outer_server_.pokes, 1);
   EXPECT_EQ(async_result, 11);
+}
+
+TEST_F(SyncCallTest, AnExclusiveCallServesNobodyMeanwhile) {
+  const ScopedHandle caller = inner_server_.receiver.BindNewPipeAndPassRemote().PassPipe();
+  WriteWords(caller, Header(0, kFlagIsSync | kFlagExpectsResponse, 1) + Words{16, 0, 1, 0});
+  const ScopedHandle server = outer_.BindNewPipeAndPassReceiver().PassPipe();
+  std::jthread answer([&] {
+    // Time enough to serve the caller.
+    base::PlatformThread::Sleep(base::Milliseconds(20));
+    WriteWords(server, Header(1, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, 7, 1});
+  });
+  EXPECT_EQ(outer_.CallSync<Counter::NextAlone>(0), std::tuple(7, true));
+  EXPECT_EQ(ReadWords(caller), Words());
+  RunUntilIdle();
+  EXPECT_EQ(ReadWords(caller), (Header(0, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, 2, 0}));
 }
 
 TEST_F(SyncCallTest, CallsNestOverTheSameRemotes) {

@@ -213,18 +213,21 @@ TEST_F(MultiplexRouterTest, PausesUntilAFlushIsComplete) {
 }
 
 TEST_F(MultiplexRouterTest, APauseThatNoFlushCanEndEndsWithTheConnection) {
-  enum { kPeerLeavesAtOnce, kPeerLeavesLater, kPipeIsBroken };
-  for (const int end : {kPeerLeavesAtOnce, kPeerLeavesLater, kPipeIsBroken}) {
+  enum { kPeerLeavesAtOnce, kPeerLeavesLater, kPipeIsBroken, kPipeIsClosed };
+  for (const int end : {kPeerLeavesAtOnce, kPeerLeavesLater, kPipeIsBroken, kPipeIsClosed}) {
     SCOPED_TRACE(end);
+    const bool peer_leaves = end == kPeerLeavesAtOnce || end == kPeerLeavesLater;
     Start(RouterMode::kSingleInterface);
     MessagePipe flush;
     WriteWords(peer_, WithPipe(1), std::move(flush.handle0));
-    WriteWords(peer_, Call('a'), end == kPipeIsBroken ? ScopedHandle() : std::move(flush.handle1));
+    WriteWords(peer_, Call('a'), peer_leaves ? std::move(flush.handle1) : ScopedHandle());
     if (end != kPeerLeavesAtOnce) RunUntilIdle();
     EXPECT_EQ(primary_->events, "");
-    end == kPipeIsBroken ? router_->RaiseError() : peer_.reset();
+    if (peer_leaves) peer_.reset();
+    if (end == kPipeIsBroken) router_->RaiseError();
+    if (end == kPipeIsClosed) router_->CloseMessagePipe();
     RunUntilIdle();
-    EXPECT_EQ(primary_->events, end == kPipeIsBroken ? "!" : "a!");
+    EXPECT_EQ(primary_->events, peer_leaves ? "a!" : "!");
   }
 }
 
@@ -265,10 +268,27 @@ TEST_F(MultiplexRouterTest, ASynchronousWaitOutlastsAPauseAndTakesAllQueuedSynch
   EXPECT_EQ(primary_->events, "pqra");
 }
 
+TEST_F(MultiplexRouterTest, SynchronousMessagesThatWaitedForTheirClientReachHisWaitInOrder) {
+  Start(RouterMode::kMultiInterface);
+  ScopedInterfaceEndpointHandle unattached = router_->CreateLocalEndpointHandle(5);
+  for (const char name : {'p', 'q', 'r'})
+    WriteWords(peer_, Header(name, kSyncReply, 0, 5) + kNoParams);
+  RunUntilIdle();
+
+  Client late(std::move(unattached));
+  bool done = false;
+  late.on_message = [&] { done = late.events.size() == 3; };
+  EXPECT_TRUE(late.controller->SyncWatch(&done));
+  EXPECT_EQ(late.events, "pqr");
+}
+
 TEST_F(MultiplexRouterTest, AnExclusiveWaitHoldsAllElseBackHoweverItEnds) {
   Start(RouterMode::kMultiInterface);
   WriteWords(peer_, Header('s', kFlagIsSync | kFlagExpectsResponse) + kNoParams);
   WriteWords(peer_, Header('q', kSyncReply, 1) + kNoParams);
+  // These two are about another endpoint.
+  WriteWords(peer_, Header('r', kSyncReply, 2, 5) + kNoParams);
+  WriteWords(peer_, Closed(5));
   WriteWords(peer_, Header('r', kSyncReply, 2) + kNoParams);
   EXPECT_TRUE(primary_->controller->SyncWatchExclusive(2));
   EXPECT_EQ(primary_->events, "r");
@@ -281,6 +301,11 @@ TEST_F(MultiplexRouterTest, AnExclusiveWaitHoldsAllElseBackHoweverItEnds) {
   EXPECT_EQ(primary_->events, "rsq");
   RunUntilIdle();
   EXPECT_EQ(primary_->events, "rsqa!");
+
+  Start(RouterMode::kMultiInterface);
+  WriteWords(peer_, Closed(kPrimaryInterfaceId));
+  RunUntilIdle();
+  EXPECT_FALSE(primary_->controller->SyncWatchExclusive(4));
 }
 
 TEST_F(MultiplexRouterTest, ServesAClientOnAnotherThreadInTheOrderOfThePipe) {
@@ -307,7 +332,8 @@ TEST_F(MultiplexRouterTest, ServesAClientOnAnotherThreadInTheOrderOfThePipe) {
     if (primary_->events.size() == kRounds) loop.Quit();
   };
   for (int i = 0; i < kRounds; ++i) {
-    WriteWords(peer_, Call('a', 5));
+    const uint32_t flags = i % 2 ? 0 : kFlagIsSync | kFlagExpectsResponse;
+    WriteWords(peer_, Header('s', flags, 0, 5) + kNoParams);
     WriteWords(peer_, Call('b'));
   }
   loop.Run();
