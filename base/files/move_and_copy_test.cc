@@ -65,12 +65,15 @@ TEST_F(MoveTest, ReplacesOnlyItsLike) {
   Write("full/file", "old");
   EXPECT_FALSE(Move(Memory("tree"), Path("full")));
   EXPECT_FALSE(Move(Memory("tree"), Path("file")));
-  EXPECT_FALSE(Move(Memory("tree/sub/file"), Path("full")));
+  ASSERT_TRUE(CreateSymbolicLink(FilePath("full"), Path("way")));
+  for (const char* directory : {"full", "way"})
+    EXPECT_FALSE(Move(Memory("tree/sub/file"), Path(directory)));
   EXPECT_FALSE(Move(Memory("none"), Path("file")));
   EXPECT_FALSE(Move(Memory("none"), Path("new")));
   EXPECT_FALSE(Move(Memory("tree/../tree"), Path("new")));
   EXPECT_TRUE(PathExists(Memory("tree/sub/file")));
-  ExpectNothingElseIn(Path(""), {"file", "full"});
+  EXPECT_TRUE(IsLink(Path("way")));
+  ExpectNothingElseIn(Path(""), {"file", "full", "way"});
   ExpectNothingElseIn(Path("full"), {"file"});
   EXPECT_EQ(Read("file") + Read("full/file"), "oldold");
 
@@ -179,6 +182,8 @@ TEST_F(CopyTest, CopiesDirectoriesButNeverIntoThemselves) {
   EXPECT_TRUE(DoCopyDirectory(Path("a"), Path("only"), true, /*open_exclusive=*/true));
   EXPECT_FALSE(DoCopyDirectory(Path("a"), Path("only"), false, /*open_exclusive=*/true));
   EXPECT_FALSE(DoCopyDirectory(Path("a/sub/f"), Path("only/f"), false, /*open_exclusive=*/true));
+  ASSERT_TRUE(CreateDirectory(Path("empty")));
+  EXPECT_FALSE(DoCopyDirectory(Path("a"), Path("empty"), false, /*open_exclusive=*/true));
   EXPECT_EQ(Read("only/f"), "1");
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -169,6 +170,31 @@ TEST_F(PrefServiceTest, SaysHowReadingWent) {
   EXPECT_EQ(service.GetInteger("count"), 8);
   const PrefService second_service(store_, registry_, base::BindOnce([&] { ++read; }));
   EXPECT_EQ(read, 2);
+  // A further service doesn't undo what isn't written yet.
+  store_->SetValue("count", 9);
+  EXPECT_EQ(PrefService(store_, registry_).GetInteger("count"), 9);
+}
+
+TEST_F(PrefServiceTest, WritesLossyPreferencesOnlyWithOthers) {
+  registry_->RegisterPref("lossy_apps", Value::Dict(), PrefWrite::kLossy);
+  const auto service = MakeService();
+  const std::function<void()> kChanges[] = {
+      [&] { service->Set("lossy", 1); },
+      [&] { service->ClearPref("lossy"); },
+      [&] { ScopedDictPrefUpdate(*service, "lossy_apps").Get().Set("a", 1); },
+  };
+  const auto wait = [&] {
+    owner_->RunTasks(base::Seconds(20));
+    files_->RunTasks();
+  };
+  for (const auto& change : kChanges) {
+    change();
+    wait();
+    EXPECT_FALSE(base::PathExists(Path("prefs.json")));
+  }
+  service->Set("flag", true);
+  wait();
+  EXPECT_EQ(Read("prefs.json"), R"({"flag":true,"lossy_apps":{"a":1}})");
 }
 
 TEST_F(PrefServiceTest, ChangesAListInPlaceAndTellsThoseWhoObserveEverything) {
