@@ -72,10 +72,8 @@ bool Connector::Accept(Message* message) {
 }
 
 void Connector::PauseIncomingMethodCallProcessing() {
-  // The handle watcher stays: each new one leaves a record with the pipe, and a peer can ask for
-  // any number of pauses.
   paused_ = true;
-  sync_watcher_.reset();
+  CancelWait();
 }
 
 void Connector::ResumeIncomingMethodCallProcessing() {
@@ -112,14 +110,11 @@ void Connector::SetConnectionGroup(ConnectionGroup::Ref group) {
 void Connector::WaitToReadMore() {
   CHECK(!paused_);
   if (error_) return;
-  FerryResult result = FerryResult::kOk;
-  if (!handle_watcher_ || !handle_watcher_->IsWatching()) {
-    handle_watcher_ = std::make_unique<SimpleWatcher>(
-        FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner_, interface_name_);
-    result = handle_watcher_->Watch(
-        pipe_.get(), kSignalReadable,
-        base::BindRepeating(&Connector::OnWatcherHandleReady, base::Unretained(this)));
-  }
+  handle_watcher_ = std::make_unique<SimpleWatcher>(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual,
+                                                    task_runner_, interface_name_);
+  const FerryResult result = handle_watcher_->Watch(
+      pipe_.get(), kSignalReadable,
+      base::BindRepeating(&Connector::OnWatcherHandleReady, base::Unretained(this)));
   if (result == FerryResult::kOk) {
     handle_watcher_->ArmOrNotify();
   } else {
@@ -147,7 +142,6 @@ void Connector::OnSyncHandleWatcherHandleReady(FerryResult result) {
 }
 
 void Connector::OnWatcherHandleReady(FerryResult result) {
-  if (paused_) return;
   if (result == FerryResult::kOk) {
     ReadAllAvailableMessages();
   } else {

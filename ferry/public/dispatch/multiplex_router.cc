@@ -161,9 +161,8 @@ void MultiplexRouter::SetConnectionGroup(ConnectionGroup::Ref group) {
 }
 
 void MultiplexRouter::CloseMessagePipe() {
-  peer_watcher_.reset();
-  connector_.CloseMessagePipe();
   StopWaitingForFlush();
+  connector_.CloseMessagePipe();
   {
     const MayAutoLock lock(lock_);
     paused_ = false;
@@ -517,12 +516,10 @@ bool MultiplexRouter::WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe)
   flush_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
   flush_watcher_->Watch(flush_pipe.get(), kSignalPeerClosed, on_closed);
   // The other end of the flush pipe may lie in a message behind this one, where nobody closes it.
-  if (!peer_watcher_) {
-    peer_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
-    peer_watcher_->Watch(connector_.pipe(), kSignalPeerClosed, on_closed);
-  }
+  peer_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
+  peer_watcher_->Watch(connector_.pipe(), kSignalPeerClosed, on_closed);
   if (flush_watcher_->Arm() != FerryResult::kOk || peer_watcher_->Arm() != FerryResult::kOk) {
-    flush_watcher_.reset();
+    StopWaitingForFlush();
     return true;
   }
 
@@ -547,6 +544,7 @@ void MultiplexRouter::OnFlushPipeClosed(FerryResult) {
 
 void MultiplexRouter::StopWaitingForFlush() {
   flush_sync_watcher_.reset();
+  peer_watcher_.reset();
   flush_watcher_.reset();
   flush_pipe_.reset();
 }

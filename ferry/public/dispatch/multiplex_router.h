@@ -123,10 +123,10 @@ class MultiplexRouter final : public AssociatedGroupController,
   Connector connector_;
   PipeControlMessageHandler control_handler_{this};
   PipeControlMessageProxy control_proxy_{&connector_};
+  // While a flush is awaited.
   ScopedMessagePipeHandle flush_pipe_;
   std::optional<SimpleWatcher> flush_watcher_;
   std::optional<SyncHandleWatcher> flush_sync_watcher_;
-  // From the first pause on.
   std::optional<SimpleWatcher> peer_watcher_;
 
   // Guards all that follows.
