@@ -198,7 +198,9 @@ bool SequenceManagerImpl::OnIdle() {
     ReclaimMemory();
     next_memory_reclaim_ = GetTickClock()->NowTicks() + kMemoryReclaimInterval;
   }
-  if (executing_tasks_.empty()) work_tracker_.OnIdle();
+  // A destroyed task may have run a nested loop that left some tasks behind.
+  const bool has_work = selector_.HasWork(SelectTaskOption::kDefault);
+  if (executing_tasks_.empty() && !has_work) work_tracker_.OnIdle();
   return false;
 }
 

@@ -574,6 +574,22 @@ TEST_F(SequenceManagerTest, ReclaimsMemoryOfCancelledTasksWhenIdle) {
   EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 1u);
 }
 
+TEST_F(SequenceManagerTest, NoTaskOvertakesThoseThatADestroyedTaskLeavesBehind) {
+  controller_->source().SetRunTaskSynchronouslyAllowed(true);
+  Post("late", Days(1));
+  Post(Cancelled([this] {
+         Post("a");
+         Post("b");
+         controller_->RunReadyTasksInNestedLoop(&clock_, /*most=*/1);
+       }),
+       Days(2));
+  EXPECT_EQ(RunReadyTasksAfter(Seconds(30)), "");
+  controller_->source().OnIdle();
+  EXPECT_EQ(std::exchange(log_, ""), "a");
+  std::thread([this] { queue_->task_runner()->RunOrPostTask(FROM_HERE, Log("c")); }).join();
+  EXPECT_EQ(RunReadyTasks(), "bc");
+}
+
 TEST_F(SequenceManagerTest, AQueueRunsOnlyWhileNoVoterIsAgainstIt) {
   const auto first = queue_->CreateQueueEnabledVoter();
   auto second = queue_->CreateQueueEnabledVoter();
