@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <string>
+#include <string_view>
 
+#include "base/diagnostics/crash_key.h"
 #include "ferry/public/message/test_support.h"
 #include "ferry/public/message/validation.h"
 #include "testing/output.h"
@@ -128,10 +130,26 @@ TEST_F(MessageTest, BadHeadersAreRefusedAndNamed) {
   }
 }
 
+// Before the first report, which makes the key.
+[[maybe_unused]] const bool kHasCrashKeys = (base::InitializeCrashKeys(), true);
+
+std::string HeaderInCrashReports() {
+  std::string value;
+  for (const auto* key = base::CrashKeyString::First(); key; key = key->next()) {
+    if (key->name() != std::string_view("ferry-message-header-bytes")) continue;
+    for (uint32_t i = 0; i < key->length(); ++i) value += key->at(i);
+  }
+  return value;
+}
+
 TEST_F(MessageTest, TheCoreIsToldWhoRefusedABadMessage) {
   static std::string& told = *new std::string;
+  static std::string& header = *new std::string;
   FerrySetDefaultProcessErrorHandler(
-      [](const ProcessErrorDetails* details) { told.assign(details->text, details->text_length); },
+      [](const ProcessErrorDetails* details) {
+        told.assign(details->text, details->text_length);
+        header = HeaderInCrashReports();
+      },
       nullptr);
   Message message = Received(BytesOf(Header(4) + Words{8, 0}));
   testing::StderrOf([&] {
@@ -139,9 +157,15 @@ TEST_F(MessageTest, TheCoreIsToldWhoRefusedABadMessage) {
     ReportFieldError(context, ValidationError::kUnexpectedInvalidHandle, 2);
     EXPECT_THAT(told, HasSubstr("Validation failed for a.B response "
                                 "[VALIDATION_ERROR_UNEXPECTED_INVALID_HANDLE (invalid field 2)]"));
+    EXPECT_EQ(header, "380000000300000000000000040000000000000000000000");
     ReportMessageDeserializationError(&message, ValidationError::kDeserializationFailed, "a.B", 4,
                                       /*is_response=*/true);
     EXPECT_THAT(told, HasSubstr("for a.B.4  response [VALIDATION_ERROR_DESERIALIZATION_FAILED]"));
+
+    Message short_message = Received(BytesOf({24, 0xAB}));
+    EXPECT_FALSE(MessageHeaderValidator("").Accept(&short_message));
+    EXPECT_EQ(header, "<incomplete>18000000AB000000");
+    EXPECT_EQ(HeaderInCrashReports(), "");
   });
   FerrySetDefaultProcessErrorHandler(nullptr, nullptr);
 }
