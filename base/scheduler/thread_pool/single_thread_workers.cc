@@ -18,8 +18,6 @@ SingleThreadWorker::SingleThreadWorker(Kind kind, ThreadType type, TaskTracker& 
 void SingleThreadWorker::StartThread(WorkerThreadObserver* observer) {
   observer_ = observer;
   CHECK_LOGGED(Start()) << "Nobody runs the tasks of a thread of the pool";
-  // For the tasks that wait already.
-  WakeUp();
 }
 
 void SingleThreadWorker::OnMainEntry() {

@@ -225,14 +225,21 @@ TEST_F(ThreadPoolTest, DropsWaitingTasksAsAPartOfTheirSequence) {
     post(TimeDelta());
     post(Hours(1));
   }
-  // Nobody has started the pool, but this is promised.
-  Post({kBlock}, [&] { ++block_shutdown_tasks; });
-  pool().CreateDedicatedTaskRunner({kBlock})->PostTask(FROM_HERE,
-                                                       BindOnce([&] { ++block_shutdown_tasks; }));
+  // Nobody has started the pool, but these are promised, and so are those that they post.
+  const auto post_two = [&](auto create_runner) {
+    create_runner()->PostTask(
+        FROM_HERE, BindOnce([&, other = scoped_refptr<SequencedTaskRunner>(create_runner())] {
+          ++block_shutdown_tasks;
+          other->PostTask(FROM_HERE, BindOnce([&] { ++block_shutdown_tasks; }));
+        }));
+  };
+  post_two([this] { return pool().CreateSequencedTaskRunner({kBlock}); });
+  post_two([this] { return pool().CreateSharedThreadTaskRunner({kBlock}); });
+  post_two([this] { return pool().CreateDedicatedTaskRunner({kBlock}); });
   const SingleThreadTaskExecutor executor;
   pool_.reset();
   EXPECT_EQ(gone, 6);
-  EXPECT_EQ(block_shutdown_tasks, 2);
+  EXPECT_EQ(block_shutdown_tasks, 6);
 }
 
 TEST_F(ThreadPoolTest, RefusesTasksForAPoolThatIsGone) {
