@@ -68,6 +68,7 @@ TEST(ModuleCacheTest, TheIdIsTheStartOfAWellFormedBuildId) {
       {"8 bytes", {4, 8, kType, kOwner, a, b}, "000102030405060700000000000000000"},
       {"no bytes", {4, 0, kType, kOwner}, ""},
       {"another owner", {4, 16, kType, kOwner + 1, a, b, c, d}, ""},
+      {"a shorter owner", {3, 16, kType, kOwner, a, b, c, d}, ""},
       {"cut off", {4, 16, kType, kOwner, a, b, c}, ""},
       {"huge name", {UINT32_MAX, 16, kType, kOwner, a, b, c, d}, ""},
   };

@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <string.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -79,6 +80,19 @@ TEST_F(StackCopierTest, FailsAndLetsTheThreadRun) {
   is_on_own_stack_ = true;
   can_suspend_ = false;
   EXPECT_FALSE(CopyTo(buffer));
+}
+
+TEST(StackCopyTest, OnlyAlignedWordsAreTakenForPointers) {
+  alignas(16) uint32_t stack[4] = {};
+  const auto top = reinterpret_cast<uintptr_t>(stack + 4), bottom = top - 12;
+  memcpy(&stack[2], &bottom, sizeof(bottom));
+  memcpy(&stack[1], &bottom, sizeof(stack[1]));
+  StackBuffer buffer(16);
+  const uintptr_t copy =
+      CopyStackContentsAndRewritePointers(bottom, top, kPlatformStackAlignment, buffer.buffer());
+  EXPECT_EQ(copy, buffer.address() + 4);
+  EXPECT_EQ(memcmp(reinterpret_cast<void*>(copy), &stack[1], sizeof(stack[1])), 0);
+  EXPECT_EQ(buffer.buffer()[1], copy);
 }
 
 TEST(ThreadSuspensionTest, AThreadThatAnswersTooLateGoesOnAndCanBeStoppedLater) {
