@@ -9,7 +9,6 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using Error = UpdateClientError;
-using RecordsCallback = base::OnceCallback<void(const std::vector<std::optional<ZnxComponent>>&)>;
 
 // Its requests stand still until the test has answered their question for a record.
 class ClientTest : public UpdateFixture {
@@ -90,8 +89,10 @@ TEST_F(ClientTest, StopCancelsWhatRunsAndStartsNothingThatWaits) {
   records_[kMail].server_type = UpdateServerType::kDefaultLegacy;
   client_->SendPing(records_[kMail], {}, Done("ping"));
   client_->Stop();
+  StartCheck("late check");
   StartUpdate("late");
-  EXPECT_THAT(News(), ElementsAre("check ends with 2", "ping ends with 2", "late ends with 2"));
+  EXPECT_THAT(News(), ElementsAre("check ends with 2", "ping ends with 2", "late check ends with 2",
+                                  "late ends with 2"));
 
   std::move(held_[kNotes]).Run({records_[kNotes]});
   EXPECT_EQ(running.Get(), Error::kNone);

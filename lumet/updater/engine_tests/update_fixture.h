@@ -18,6 +18,9 @@ namespace update_client {
 inline constexpr char kNotes[] = "com.example.Notes";
 inline constexpr char kMail[] = "com.example.mail";
 
+// By which a `ZnxDataCallback` answers.
+using RecordsCallback = base::OnceCallback<void(const std::vector<std::optional<ZnxComponent>>&)>;
+
 // Installs nothing, but writes down what it was given.
 class RecordingInstaller : public Installer {
  public:
@@ -89,15 +92,13 @@ class UpdateFixture : public EngineFixture {
   }
 
   ZnxDataCallback Records() {
-    return base::BindOnce(
-        [this](const Names& ids,
-               base::OnceCallback<void(const std::vector<std::optional<ZnxComponent>>&)> answer) {
-          std::vector<std::optional<ZnxComponent>> found(ids.size());
-          for (size_t i = 0; i < ids.size(); ++i) {
-            if (records_.contains(ids[i])) found[i] = records_[ids[i]];
-          }
-          std::move(answer).Run(found);
-        });
+    return base::BindOnce([this](const Names& ids, RecordsCallback answer) {
+      std::vector<std::optional<ZnxComponent>> found(ids.size());
+      for (size_t i = 0; i < ids.size(); ++i) {
+        if (records_.contains(ids[i])) found[i] = records_[ids[i]];
+      }
+      std::move(answer).Run(found);
+    });
   }
   ZnxStateChangeCallback Recorder() {
     return base::BindRepeating([this](const ZnxUpdateItem& item) { items_.push_back(item); });

@@ -410,6 +410,43 @@ TEST_F(UpdateTest, ACancelAtAnyMomentEndsAnInstallCleanly) {
   EXPECT_THAT(server_.downloads(), ::testing::Each("2.xz")) << "fell back after a cancel";
 }
 
+TEST_F(UpdateTest, ACancelFromACallbackCounts) {
+  server_.Publish(kNotes, "2.0", PackageOf("2.0"));
+  for (const ComponentStatus moment : {kNew, kChecking, kCanUpdate, kDownloading}) {
+    items_.clear();
+    base::TestFuture<UpdateClientError> result;
+    base::RepeatingClosure cancel;
+    const auto reach = [&](ComponentStatus state) {
+      if (state == moment) cancel.Run();
+    };
+    cancel = client_->Install(kNotes, base::BindOnce([&](const Names&, RecordsCallback answer) {
+                                reach(kNew);
+                                std::move(answer).Run({records_[kNotes]});
+                              }),
+                              base::BindRepeating([&](const ZnxUpdateItem& item) {
+                                items_.push_back(item);
+                                reach(item.state);
+                              }),
+                              result.GetCallback());
+    result.Wait();
+    EXPECT_EQ(Last(kNotes).error(), Categorize(ServiceError::kCancelled)) << ToCode(moment);
+  }
+  EXPECT_TRUE(installer_->TakeCalls().empty());
+}
+
+// The fixture finds out whether they keep each other alive.
+TEST_F(UpdateTest, AStateCallbackMayOwnTheClosureThatCancels) {
+  const auto cancel = std::make_shared<base::RepeatingClosure>();
+  base::TestFuture<UpdateClientError> result;
+  *cancel =
+      client_->Install(kNotes, Records(),
+                       base::BindRepeating([](const std::shared_ptr<base::RepeatingClosure>& cancel,
+                                              const ZnxUpdateItem&) { EXPECT_TRUE(*cancel); },
+                                           cancel),
+                       result.GetCallback());
+  result.Wait();
+}
+
 TEST_F(UpdateTest, ACancelDuringTheInstallSkipsTheActionsButRecordsTheVersion) {
   struct ForbiddenHandler : ActionHandler {
     void Handle(const base::FilePath& action, const std::string&, Callback done) override {
