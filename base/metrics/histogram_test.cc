@@ -187,6 +187,22 @@ TEST_F(HistogramTest, EachHelperHasItsShapeAndUnit) {
   }
 }
 
+TEST_F(HistogramTest, AKeptHistogramTakesDurationsInItsUnit) {
+  HistogramBase* const milliseconds =
+      Histogram::FactoryTimeGet("A", Milliseconds(1), Seconds(10), 50, 0);
+  HistogramBase* const microseconds =
+      Histogram::FactoryMicrosecondsTimeGet("B", Microseconds(1), Seconds(10), 50, 0);
+  EXPECT_TRUE(milliseconds->HasConstructionArguments(1, 10'000, 50));
+  EXPECT_TRUE(microseconds->HasConstructionArguments(1, 10'000'000, 50));
+  for (const auto& [time, in_milliseconds, in_microseconds] :
+       {std::tuple(Microseconds(2999), 2, 2999), {TimeDelta::Max(), kMax - 1, kMax - 1}}) {
+    milliseconds->AddTime(time);
+    microseconds->AddTimeMicrosecondsGranularity(time);
+    EXPECT_EQ(milliseconds->SnapshotDelta()->sum(), in_milliseconds);
+    EXPECT_EQ(microseconds->SnapshotDelta()->sum(), in_microseconds);
+  }
+}
+
 TEST_F(HistogramTest, ASampleIsUnloggedUntilItIsTaken) {
   for (HistogramBase* const histogram :
        {LinearHistogram::FactoryGet("A", 1, 9, 10, 0), SparseHistogram::FactoryGet("B", 0)}) {
