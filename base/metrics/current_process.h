@@ -4,7 +4,6 @@
 #include <stdint.h>
 
 #include "base/core/check.h"
-#include "base/core/lock.h"
 
 namespace base {
 
@@ -22,7 +21,6 @@ class CurrentProcess {
 
   // Few enough values for a histogram: rare types share one. A type above 41 ends the process.
   int32_t GetShortType() const {
-    const AutoLock hold(lock_);
     CHECK(type_ <= 41);
     if (type_ <= 9) return static_cast<int32_t>(type_);
     if (type_ == 11) return 10;
@@ -30,8 +28,7 @@ class CurrentProcess {
   }
 
  private:
-  mutable Lock lock_;
-  uint32_t type_;
+  const uint32_t type_;
 };
 
 }  // namespace base
