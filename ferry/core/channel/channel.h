@@ -59,9 +59,10 @@ class Channel : public base::RefCountedThreadSafe<Channel> {
       ChannelDelegate* delegate, ConnectionParams params,
       base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner);
 
-  // Shuts down all channels of the calling IO thread, which waits for their unsent frames for one
-  // second at most, and tells their delegates kDisconnected. Happens by itself when its loop ends;
-  // but a loop that is to end when it is idle needs this first, or a peer could keep it busy.
+  // Shuts down all channels of the calling IO thread and tells their delegates kDisconnected. For
+  // one second at most it waits for their unsent frames, and on new channels for the peer's first,
+  // which the delegate can still answer. Happens by itself when the loop ends; but a loop that is
+  // to end when it is idle needs this first, or a peer could keep it busy.
   static void ShutDownAllOfCurrentThread();
 
   // Once. From then on the channel lives at least until it is shut down. If the IO thread has ended

@@ -50,13 +50,16 @@ class ChannelMac::RunningChannels
 
   void ShutDownAll() {
     const Channels channels = channels_;
-    for (const auto& [channel, reference] : channels) channel->BeginShutDown();
     const base::TimeTicks deadline = base::TimeTicks::Now() + kShutDownGrace;
-    while (!channels_.empty() && base::TimeTicks::Now() < deadline) {
-      WaitForRoomInAny();
-      for (const auto& [channel, reference] : channels) channel->RetrySending();
+    const auto are_all_done = [&] {
+      for (const auto& [channel, reference] : channels) channel->ProceedToShutDown();
+      return channels_.empty();
+    };
+    while (!are_all_done() && base::TimeTicks::Now() < deadline) WaitForAny();
+    for (const auto& [channel, reference] : channels) {
+      channel->BeginShutDown();
+      channel->FinishShutDown();
     }
-    for (const auto& [channel, reference] : channels) channel->FinishShutDown();
     // Their delegates would keep them, and all that waits for them, for ever. Only now, so that the
     // end of one connection isn't passed on over another.
     for (const auto& [channel, reference] : channels) channel->Fail(ChannelError::kDisconnected);
@@ -73,11 +76,14 @@ class ChannelMac::RunningChannels
     delete std::exchange(current_, nullptr);
   }
 
-  void WaitForRoomInAny() const {
+  void WaitForAny() const {
     std::vector<pollfd> ports;
     for (const auto& [channel, reference] : channels_) {
-      if (!channel->lacks_descriptors_)
+      if (channel->AwaitsFirstFrame()) {
+        ports.push_back({.fd = channel->receive_right_.get(), .events = POLLIN});
+      } else if (!channel->lacks_descriptors_) {
         ports.push_back({.fd = channel->send_right_.get(), .events = POLLOUT});
+      }
     }
     (void)poll(ports.data(), ports.size(), kInFlightPause.InMilliseconds());
   }
@@ -167,6 +173,7 @@ void ChannelMac::QueueLocked(ChannelMessage message) {
 }
 
 void ChannelMac::FlushLocked() {
+  if (!handshake_done_) return;
   if (unsent_handshake_) {
     if (!SendLocked(kHandshakeId, {}, {&*unsent_handshake_, 1})) return;
     unsent_handshake_.reset();
@@ -305,6 +312,7 @@ void ChannelMac::AcceptHandshake(platform::MachMessage& message) {
 }
 
 void ChannelMac::AcceptFrame(platform::MachMessage& message) {
+  has_received_frame_ = true;
   if (stranger_ && !std::ranges::all_of(message.handles, &IsMemoryFile)) {
     LOG_IF(ERROR, base::IsWithinLogLimit())
         << "Disconnecting a stranger who has sent a handle that is no shared memory";
@@ -330,6 +338,18 @@ void ChannelMac::Fail(ChannelError error) {
 void ChannelMac::ShutDown() {
   silent_ = true;
   io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::BeginShutDown, this));
+}
+
+// The delegate may hold back what it has to send until the peer has answered. A stranger isn't
+// waited for.
+bool ChannelMac::AwaitsFirstFrame() const {
+  return state_ == State::kRunning && !has_received_frame_ && !stranger_ && !silent_;
+}
+
+void ChannelMac::ProceedToShutDown() {
+  if (AwaitsFirstFrame()) ReceiveMessage();
+  if (!AwaitsFirstFrame()) BeginShutDown();
+  RetrySending();
 }
 
 void ChannelMac::BeginShutDown() {

@@ -74,6 +74,9 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   void AcceptFrame(platform::MachMessage& message);
   void Fail(ChannelError error);
 
+  bool AwaitsFirstFrame() const;
+  // For a thread that ends, which calls this until the channel has shut down.
+  void ProceedToShutDown();
   void BeginShutDown();
   void FinishShutDown();
   std::vector<platform::MachHandle> TakeRights();
@@ -90,6 +93,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   enum class State { kCreated, kRunning, kShuttingDown, kShutDown } state_ = State::kCreated;
   base::ScopedMachReceiveRight receive_right_;
   std::optional<platform::AuditToken> peer_;
+  bool has_received_frame_ = false;
   base::MachPortWatchController receive_watch_;
   base::FdWatchController room_watch_;
   // What came with the message that ended the connection. It is closed with the rights.

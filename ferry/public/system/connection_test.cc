@@ -260,6 +260,18 @@ TEST_F(ConnectionTest, AllThatAPeerWroteBeforeItEndedArrives) {
   EXPECT_EQ(Read(pipe), std::nullopt);
 }
 
+TEST_CHILD(WriteAndExit) {
+  const IpcSupportThread ipc;
+  Write(ConnectToParent(), "done");
+  return 0;
+}
+
+TEST_F(ConnectionTest, WhatAPeerWroteBeforeTheConnectionWasMadeArrivesToo) {
+  Peer peer("WriteAndExit");
+  usleep(200'000);
+  EXPECT_EQ(Read(peer.Connect()), "done");
+}
+
 // Connects again over each endpoint that it is sent, and echoes there.
 TEST_CHILD(EchoOnFurtherConnections) {
   const IpcSupportThread ipc;
