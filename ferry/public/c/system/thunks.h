@@ -80,7 +80,6 @@ inline constexpr auto& FerryExtractMessagePipeFromInvitation =
     Thunk<&SystemThunks::ExtractMessagePipeFromInvitation>::Call;
 inline constexpr auto& FerrySendInvitation = Thunk<&SystemThunks::SendInvitation>::Call;
 inline constexpr auto& FerryAcceptInvitation = Thunk<&SystemThunks::AcceptInvitation>::Call;
-inline constexpr auto& FerrySetQuota = Thunk<&SystemThunks::SetQuota>::Call;
 inline constexpr auto& FerryQueryQuota = Thunk<&SystemThunks::QueryQuota>::Call;
 inline constexpr auto& FerrySetDefaultProcessErrorHandler =
     Thunk<&SystemThunks::SetDefaultProcessErrorHandler>::Call;
