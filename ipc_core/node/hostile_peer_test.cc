@@ -205,6 +205,33 @@ TEST(HostilePeerTest, ANonBrokerCannotSpeakAsABroker) {
   }
 }
 
+TEST(HostilePeerTest, NobodyIsAskedForWhatIsABrokersBusiness) {
+  constexpr struct {
+    void (*ask)(NodeLink&);
+    bool asks_broker = false;
+  } kAttacks[] = {
+      {[](NodeLink& link) { link.RequestIntroduction(kSomebody); }},
+      {[](NodeLink& link) { link.Send(msg::RelayRequest{kSomebody}); }},
+      // Of two brokers the one on side A introduces others for both.
+      {[](NodeLink& link) {
+         link.Send(msg::IndirectIntroductionRequest{kSomebody, kSomebody});
+       },
+       /*asks_broker=*/true},
+  };
+  for (const auto& [ask, asks_broker] : kAttacks) {
+    TestNetwork network;
+    const Handle a = network.AddBroker();
+    const Handle b = asks_broker ? network.AddBroker() : network.AddNonBroker();
+    const auto connection = network.Connect(a, b);
+    network.DeliverAll();
+    const auto link = LinkBetween(a, b);
+    ask(link->link_side() == LinkSide::kA ? *link : *LinkBetween(b, a));
+    network.DeliverAll();
+    EXPECT_TRUE(IsPeerClosed(connection.portal_b));
+    CloseAll({connection.portal_a, connection.portal_b});
+  }
+}
+
 // ---- Strangers ----
 
 TEST(StrangerTest, MayNotSayWhatConcernsOtherNodesOrCostsMemory) {

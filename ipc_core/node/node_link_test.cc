@@ -163,11 +163,15 @@ TEST_F(NodeLinkTest, AnEarlyParcelWaitsForItsSublinkAndALateOneIsDropped) {
   EXPECT_EQ(GetText(arrived), "early");
 
   link_->Send(msg::RouteDisconnected{SublinkId{70}});
+  // The router that was to take this one is gone already.
+  link_->Send(msg::BypassWithLink{.sublink = SublinkId{70}, .new_sublink = SublinkId{71}});
   const size_t live_before = network_.num_live_objects();
-  HandMadeParcel{.params = {.sublink = SublinkId{70}, .sequence_number = 1},
-                 .types = {kBoxedDriverObject},
-                 .driver_objects = {network_.CreateBlob("late")}}
-      .SendOver(*link_);
+  for (const SublinkId sublink : {SublinkId{70}, SublinkId{71}}) {
+    HandMadeParcel{.params = {.sublink = sublink, .sequence_number = 1},
+                   .types = {kBoxedDriverObject},
+                   .driver_objects = {network_.CreateBlob("late")}}
+        .SendOver(*link_);
+  }
   network_.DeliverAll();
   EXPECT_EQ(network_.num_live_objects(), live_before);
   Close(arrived);
@@ -193,6 +197,20 @@ TEST_F(NodeLinkTest, ARouterLinkWorksBeforeItsStateHasArrived) {
   network_.DeliverAll();
   ASSERT_TRUE(is_ready);
   EXPECT_EQ(router_link->GetSharedState()->status(), RouterLinkState::kSideBStable);
+}
+
+TEST_F(NodeLinkTest, ARouterLinkThatHasEndedLeavesTheNextOneWithItsIdAlone) {
+  const auto router = base::MakeRefCounted<Router>();
+  const auto add = [&] {
+    return link_->AddRemoteRouterLink(SublinkId{70}, {}, LinkType::kPeripheralInward, LinkSide::kA,
+                                      router);
+  };
+  const auto earlier = add();
+  earlier->Deactivate();
+  const auto later = add();
+  earlier->Deactivate();
+  EXPECT_EQ(link_->GetRouter(SublinkId{70}), router);
+  later->Deactivate();
 }
 
 TEST_F(NodeLinkTest, ALinkThatEndsBeforeItsActivationStaysEnded) {

@@ -123,17 +123,20 @@ TEST(NodeTest, AnUnknownNameIsRefusedAlsoByBrokersInARing) {
   }
 }
 
-TEST(NodeTest, AnIntroductionWithoutMemoryIsRefused) {
+TEST(NodeTest, AnIntroductionToOneselfOrWithoutMemoryIsRefused) {
   Nodes nodes;
   const Handle broker = nodes.AddBroker();
   const Handle a = nodes.AddChildOf(broker);
   const Handle b = nodes.AddChildOf(broker);
-  nodes.RefuseMemory(true);
-  const auto& answer = nodes.AskFor(a, NameOf(b));
   const auto& for_itself = nodes.AskFor(b, NameOf(b));
   nodes.DeliverAll();
-  EXPECT_TRUE(IsRefusal(answer));
   EXPECT_TRUE(IsRefusal(for_itself));
+  EXPECT_TRUE(LinkBetween(b, broker));
+
+  nodes.RefuseMemory(true);
+  const auto& answer = nodes.AskFor(a, NameOf(b));
+  nodes.DeliverAll();
+  EXPECT_TRUE(IsRefusal(answer));
 }
 
 TEST(NodeTest, ASilentBrokerIsNotWaitedForOnceHeIsGoneOrTheNameIsConnected) {
@@ -218,6 +221,17 @@ TEST(NodeTest, TheBrokerCarriesWhatADirectTransportCannot) {
       CloseAll({received.handles[0], received.handles[1]});
     }
   }
+}
+
+TEST(NodeTest, WhatNoTransportCarriesIsNotRelayedForEver) {
+  Nodes nodes;
+  const Handle child = nodes.AddNonBroker();
+  const Connection connection = nodes.Join(nodes.AddBroker(), child);
+  nodes.RefuseObjectsFrom(connection.end_b);
+  Put(connection.portal_b, "", {BoxDriverObject(child, nodes.CreateBlob(""))});
+  nodes.DeliverAll();
+  EXPECT_TRUE(IsPeerClosed(connection.portal_a));
+  EXPECT_TRUE(IsPeerClosed(connection.portal_b));
 }
 
 TEST(NodeTest, ARelayedMessageHarmsNobodyButItsSender) {

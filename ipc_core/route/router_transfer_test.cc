@@ -241,6 +241,7 @@ TEST_F(RouterTransferTest, UnsoundDescriptorsMakeNoRouter) {
       bypassed(kNew, state(), kNew),
       bypassed(kNew, state(), kArrival),
       bypassed(kNew, {}, kOther),
+      bypassed(kNew, {kPrimaryBufferId, 1088, 56}, kOther),
       bypassed(kNew, {kPrimaryBufferId, 1028, 64}, kOther),
       bypassed(kNew, {kPrimaryBufferId, 1 << 20, 64}, kOther),
   };

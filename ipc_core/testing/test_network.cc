@@ -436,6 +436,11 @@ void TestNetwork::Inject(TransportId to, std::span<const uint8_t> bytes) {
   Enqueue(to, {{bytes.begin(), bytes.end()}, {}});
 }
 
+void TestNetwork::RefuseObjectsFrom(TransportId id) {
+  std::lock_guard lock(mutex_);
+  FindLocked(id)->carries_objects = false;
+}
+
 void TestNetwork::SetInterceptor(Interceptor interceptor) {
   std::lock_guard lock(mutex_);
   interceptor_ = std::move(interceptor);

@@ -102,6 +102,8 @@ class TestNetwork {
   void RefuseMemory(bool refuse) { refuses_memory_ = refuse; }
   // Transports that brokers make from now on carry no driver objects, which have to be relayed.
   void RefuseObjectsBetweenNonBrokers() { introduced_transports_refuse_objects_ = true; }
+  // Nor does this end from now on.
+  void RefuseObjectsFrom(TransportId end);
 
  private:
   struct Object;
