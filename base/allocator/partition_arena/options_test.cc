@@ -99,6 +99,7 @@ TEST(RefCountDeathTest, MisuseEndsTheProcess) {
   raw_ptr<char> pointer = AllocChars(partition, 56);
   EXPECT_DEATH((ShowReportOnTrap(), pointer += 57), "^end");
   EXPECT_DEATH((ShowReportOnTrap(), --pointer), "^end");
+  EXPECT_DEATH((ShowReportOnTrap(), partition.AllocUnchecked(SIZE_MAX)), "^end");
   const auto take_one_reference_too_many = [] {
     ShowReportOnTrap();
     char* const slot = static_cast<char*>(AllocMany(NewPartition({.brp = true}), 2, 56)[1]);

@@ -22,6 +22,7 @@ namespace {
 // Where the compiler doesn't see it.
 volatile size_t g_huge = SIZE_MAX;
 volatile size_t g_no_power_of_two = 24;
+volatile size_t g_nothing = 0;
 
 bool IsOurs(const void* pointer) { return PoolSpace::IsOwned(AddressOf(pointer)); }
 
@@ -103,9 +104,21 @@ TEST(ShimTest, ImpossibleRequestsAreRefused) {
   EXPECT_EQ(posix_memalign(&untouched, 4, 1), EINVAL);
   EXPECT_EQ(posix_memalign(&untouched, 8, g_huge), ENOMEM);
   EXPECT_EQ(operator new(g_huge, std::nothrow), nullptr);
+  EXPECT_EQ(operator new(1, std::align_val_t(2 << 20), std::nothrow), nullptr);
   EXPECT_EQ(ReallocUnchecked(kept, g_huge), nullptr);
   EXPECT_EQ(AlignedReallocUnchecked(kept, g_huge, 64), nullptr);
   EXPECT_EQ(malloc_usable_size(kept), 16u);
+  EXPECT_EQ(realloc(kept, g_nothing), nullptr) << "which is no failure";
+}
+
+TEST(ShimTest, MeasuresOnlyWhatItHasAllocated) {
+  void* const ours = malloc(17);
+  void* const foreign = __libc_malloc(17);
+  void* const nobodys = PointerTo(PoolSpace::Base(PoolHandle::kBrp));
+  for (const auto& [pointer, size] : {std::pair(ours, 32), {foreign, 0}, {nobodys, 1}})
+    EXPECT_EQ(malloc_usable_size(pointer), size);
+  free(foreign);
+  free(ours);
 }
 
 TEST(ShimTest, AlignedReallocationKeepsContentsAndAlignment) {
@@ -177,6 +190,8 @@ TEST(ShimDeathTest, RunningOutOfMemoryEndsTheProcessWithAReport) {
                "va_size=.* alloc=.* commit=.* size=134217728 oom_size=134217728 end");
   EXPECT_DEATH((ShowReportOnTrap(), operator delete(operator new(g_huge))),
                "oom_size=18446744073709551615 end");
+  EXPECT_DEATH((ShowReportOnTrap(), kDispatchChain.head->allocate_zeroed(g_huge / 2 + 2, 2)),
+               "^end");
 }
 
 }  // namespace

@@ -97,6 +97,19 @@ TEST(FieldTrialTest, ATrialHasOneRecordWhichSaysWhetherItIsActivated) {
   EXPECT_EQ(activated(), (std::vector<uint32_t>{1, 1}));
 }
 
+TEST(FieldTrialTest, NothingIsWrittenToWhatIsOnlyRead) {
+  alignas(8) uint8_t segment[1024] = {};
+  using enum PersistentMemoryAllocator::AccessMode;
+  PersistentMemoryAllocator(segment, 0, 0, "", kReadWrite);
+  PersistentMemoryAllocator allocator(segment, 0, 0, "", kReadOnly);
+  FieldTrial trial("Read", "G", {});
+  FieldTrialList list(&allocator);
+  list.Register(&trial);
+  trial.ActivateGroup();
+  FieldTrialParams params;
+  EXPECT_FALSE(FieldTrialList::GetParamsFromSharedMemory(trial, &params));
+}
+
 TEST(FieldTrialTest, AParameterIsKeptFromItsFirstReadingWhileThatIsAllowed) {
   FieldTrial trial("Cached", "G", {});
   Associate("Cached", "G", {{"pause", "30s"}});
