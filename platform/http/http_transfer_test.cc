@@ -109,6 +109,43 @@ TEST_F(HttpTransferTest, KeepsAPostThroughRedirectsAndShowsOnlyTheLastResponse) 
   }
 }
 
+TEST_F(HttpTransferTest, ReportsOneResponseWhateverStandsBeforeAndAfterIt) {
+  const HttpAnswer kCases[] = {{.status = 103,
+                                .headers = {{"ETag", "early"}},
+                                .body = "HTTP/1.1 200 Answer\r\nContent-Length: 4\r\n\r\nbody"},
+                               {.headers = {{"Transfer-Encoding", "chunked"}},
+                                .body = "4\r\nbody\r\n0\r\nETag: late\r\n\r\n"}};
+  for (const HttpAnswer& answer : kCases) {
+    HttpServer server(answer);
+    const Outcome outcome = Fetch({.url = server.Url()});
+    EXPECT_EQ(outcome.error, 0);
+    EXPECT_EQ(outcome.status, 200);
+    EXPECT_EQ(outcome.content_length, answer.status == 200 ? -1 : 4);
+    EXPECT_EQ(outcome.body, "body");
+    EXPECT_FALSE(outcome.headers.contains("etag")) << answer.status;
+  }
+}
+
+TEST_F(HttpTransferTest, ReachesASecureServerThroughAProxyWhoseOwnAnswerDoesNotCount) {
+  HttpServer origin(HttpAnswer{.status = 503, .body = "busy"}, {.https = true});
+  HttpServer proxy(HttpAnswer{.headers = {{"ETag", "proxy"}}, .delivery = Delivery::kTunnel});
+  HttpServer refusing(HttpAnswer{.status = 407, .body = "who are you?"});
+  const auto post_through = [&](const HttpServer& server) {
+    return Fetch({.url = origin.Url(),
+                  .post_body = "request",
+                  .settings = {.proxy = server.Url(), .authority_pem = origin.authority_pem()}});
+  };
+  const Outcome outcome = post_through(proxy);
+  EXPECT_EQ(outcome.status, 503);
+  EXPECT_EQ(outcome.body, "busy");
+  EXPECT_FALSE(outcome.headers.contains("etag"));
+  EXPECT_EQ(proxy.requests().at(0).method, "CONNECT");
+
+  const Outcome refused = post_through(refusing);
+  EXPECT_NE(refused.error, 0);
+  EXPECT_EQ(refused.status, -1);
+}
+
 TEST_F(HttpTransferTest, EndsWithAnErrorOnBadServers) {
   Write("secret", "secret");
   const struct {
@@ -157,6 +194,12 @@ TEST_F(HttpTransferTest, GivesUpOnSlowServers) {
                   .error,
               kHttpErrorTimedOut);
   }
+  // Connecting includes the handshake, which this server never answers.
+  HttpServer plain(HttpAnswer{});
+  EXPECT_EQ(Fetch({.url = "https" + plain.Url().substr(4),
+                   .settings = {.timeouts = {kShort, kLong, kLong}}})
+                .error,
+            kHttpErrorTimedOut);
 }
 
 TEST_F(HttpTransferTest, TalksOnlyToTheServerThatTheAuthorityNames) {

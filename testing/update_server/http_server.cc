@@ -63,6 +63,21 @@ std::string Chunk(std::string_view bytes) {
   return base::StrCat({base::StringPrintf("%zx\r\n", bytes.size()), bytes, "\r\n"});
 }
 
+sockaddr_in LocalAddress(uint16_t port) { return {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}}; }
+
+// Passes on what either side sends, until one of them closes.
+void Join(int first, int second) {
+  char buffer[16 * 1024];
+  pollfd sides[] = {{.fd = first, .events = POLLIN}, {.fd = second, .events = POLLIN}};
+  while (poll(sides, 2, -1) > 0) {
+    for (const int side : {0, 1}) {
+      if (!sides[side].revents) continue;
+      const ssize_t size = read(sides[side].fd, buffer, sizeof(buffer));
+      if (size <= 0 || write(sides[1 - side].fd, buffer, size) != size) return;
+    }
+  }
+}
+
 }  // namespace
 
 std::string HttpRequest::query() const {
@@ -115,6 +130,16 @@ class HttpServer::Connection {
     return true;
   }
 
+  // `target` is "127.0.0.1:8080".
+  void TunnelTo(const std::string& target) {
+    uint32_t port = 0;
+    base::StringToUint(target.substr(target.rfind(':') + 1), &port);
+    const base::ScopedFD server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in address = LocalAddress(static_cast<uint16_t>(port));
+    if (connect(server.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0)
+      Join(socket_, server.get());
+  }
+
   bool ClosesWithin(int milliseconds) {
     pollfd watched = {.fd = socket_, .events = POLLRDHUP};
     return poll(&watched, 1, milliseconds) > 0;
@@ -148,7 +173,7 @@ HttpServer::HttpServer(Handler handler, const HttpServerOptions& options)
   const int yes = 1;
   setsockopt(listener_.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes));
   setsockopt(listener_.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof(yes));
-  sockaddr_in address = {AF_INET, htons(options.port), {htonl(INADDR_LOOPBACK)}};
+  sockaddr_in address = LocalAddress(options.port);
   socklen_t size = sizeof(address);
   CHECK_LOGGED(bind(listener_.get(), reinterpret_cast<sockaddr*>(&address), size) == 0 &&
                listen(listener_.get(), SOMAXCONN) == 0 &&
@@ -233,6 +258,7 @@ void HttpServer::Serve(int socket) {
     const HttpAnswer answer = handler_(*request);
     if (!Deliver(answer, connection)) return record([this] { ++abandoned_count_; });
     if (answer.delivery == Delivery::kHangUp || answer.delivery == Delivery::kCutOff) return;
+    if (answer.delivery == Delivery::kTunnel) return connection.TunnelTo(request->target);
   }
 }
 
@@ -243,6 +269,7 @@ bool HttpServer::Deliver(const HttpAnswer& answer, Connection& connection) {
   const size_t half = body.size() / 2;
   switch (answer.delivery) {
     case Delivery::kWhole:
+    case Delivery::kTunnel:
       return connection.Write(head) && connection.Write(body);
     case Delivery::kChunked:
       return connection.Write(chunked_head + (body.empty() ? "" : Chunk(body)) + Chunk(""));

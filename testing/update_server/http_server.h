@@ -45,6 +45,7 @@ enum class Delivery {
   kTrickle,     // The same with 20 bytes a second.
   kHeld,        // Whole, but only after `Release`.
   kHeldMidway,  // The second half of the body only after `Release`.
+  kTunnel,      // Whole. From then on the client talks to the local port that its request names.
 };
 
 struct HttpAnswer {
