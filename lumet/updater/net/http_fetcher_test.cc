@@ -136,7 +136,14 @@ TEST_F(NetworkTest, UsesTheProxyThatThePolicyChooses) {
   for (const auto& [proxy, answerer] : kCases)
     EXPECT_EQ(Post(*MakeNetworkFetcherFactory({}, proxy)->Create(), origin.Url()).body, answerer);
   EXPECT_EQ(named.requests().at(0).target, origin.Url());
+
+  setenv("no_proxy", "*", /*overwrite=*/1);
+  for (const auto& [mode, answerer] : {std::pair("system", "origin"), {"fixed_servers", "named"}}) {
+    const ProxyConfiguration proxy = {mode, named.Url()};
+    EXPECT_EQ(Post(*MakeNetworkFetcherFactory({}, proxy)->Create(), origin.Url()).body, answerer);
+  }
   unsetenv("http_proxy");
+  unsetenv("no_proxy");
 }
 
 TEST_F(NetworkTest, WritesTheBodiesOfAPostToTheHistoryButNoHeaders) {

@@ -22,9 +22,11 @@ using Outcome = std::tuple<int, std::string, int>;
 
 class Factory final : public update_client::NetworkFetcherFactory {
  public:
-  explicit Factory(std::optional<HttpFetcherConfig> config) : config_(std::move(config)) {}
+  Factory(std::optional<HttpFetcherConfig> config, int& attempts)
+      : config_(std::move(config)), attempts_(attempts) {}
 
   std::unique_ptr<update_client::NetworkFetcher> Create() const override {
+    ++attempts_;
     return config_ ? std::make_unique<HttpFetcher>(*config_) : nullptr;
   }
 
@@ -32,6 +34,7 @@ class Factory final : public update_client::NetworkFetcherFactory {
   ~Factory() override = default;
 
   const std::optional<HttpFetcherConfig> config_;
+  int& attempts_;
 };
 
 class RequestSenderTest : public testing::Test {
@@ -43,7 +46,7 @@ class RequestSenderTest : public testing::Test {
       std::move(done).Run({error, response, wait});
     };
     return base::MakeRefCounted<update_client::RequestSender>(
-               base::MakeRefCounted<Factory>(config_), ProofKey{10, key_.public_der()})
+               base::MakeRefCounted<Factory>(config_, attempts_), ProofKey{10, key_.public_der()})
         ->Send(std::vector<GURL>(urls.begin(), urls.end()), {{"X-Extra", "1"}}, kRequest,
                use_signing, base::BindOnce(report, outcome.GetCallback()));
   }
@@ -62,6 +65,7 @@ class RequestSenderTest : public testing::Test {
   std::optional<HttpFetcherConfig> config_ =
       HttpFetcherConfig{.settings = {.authority_pem = secure_.http().authority_pem()},
                         .transports = {base::BindRepeating(&platform::StartHttpTransfer)}};
+  int attempts_ = 0;
 };
 
 HttpAnswer Busy(const std::string& retry_after) {
@@ -155,6 +159,24 @@ TEST_F(RequestSenderTest, CancellingEndsTheTransferAndTheRound) {
   std::move(cancel).Run();
   tasks_.Flush();
   EXPECT_EQ(finished.Get(), Outcome(0, "answer", -1));
+}
+
+TEST_F(RequestSenderTest, MakesNoAttemptAfterACancelBetweenTwoOfThem) {
+  config_.reset();
+  for (int steps = 0; steps < 5; ++steps) {
+    base::TestFuture<Outcome> outcome;
+    base::OnceClosure cancel = Start({plain_.url(), plain_.url(), plain_.url()}, outcome);
+    for (int i = 0; i < steps; ++i) {
+      base::RunLoop loop;
+      base::SequencedTaskRunner::GetCurrentDefault()->PostTask(FROM_HERE, loop.QuitClosure());
+      loop.Run();
+    }
+    std::move(cancel).Run();
+    const int attempts = attempts_;
+    tasks_.Flush();
+    EXPECT_EQ(outcome.Get(), Outcome(3, "", 0)) << steps;
+    EXPECT_EQ(attempts_, attempts) << steps;
+  }
 }
 
 }  // namespace

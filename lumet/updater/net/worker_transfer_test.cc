@@ -8,8 +8,14 @@
 
 #include <atomic>
 
+#include "base/diagnostics/command_line.h"
 #include "base/files/file_enumerator.h"
+#include "base/files/places.h"
 #include "base/strings/stringprintf.h"
+#include "ferry/platform/platform_channel.h"
+#include "ferry/public/bindings/bindings.h"
+#include "ferry/public/system/invitation.h"
+#include "lumet/updater/net/fetch_service.h"
 #include "lumet/updater/net/fetcher_fixture.h"
 #include "lumet/updater/net/network.h"
 #include "lumet/updater/util/paths.h"
@@ -89,6 +95,59 @@ TEST_F(NetWorkerTest, LeavesTheFirstErrorStandingWhenItIsLostOrMissing) {
   ASSERT_TRUE(base::DeleteFile(*GetUpdaterExecutablePath(machine_.scope())));
   EXPECT_EQ(Post(*MakeFetcher(), testing::kUnreachableUrl).net_error,
             platform::kHttpErrorCannotConnect);
+}
+
+// Answers a post with any events: "s" starts a response, "p" is progress and "c" completes it.
+class DisorderlyWorker {
+ public:
+  explicit DisorderlyWorker(std::string says) : says_(std::move(says)) {}
+
+  void On(FetchService::PostRequest, const std::string&, const std::string&,
+          const platform::HttpHeaders&, int64_t, const platform::HttpSettings&,
+          ferry::PendingRemote<PostRequestObserver> observer) {
+    observer_.Bind(std::move(observer));
+    for (const char event : says_) {
+      if (event == 's') observer_.Call<PostRequestObserver::OnResponseStarted>(200, 0);
+      if (event == 'p') observer_.Call<PostRequestObserver::OnProgress>(1);
+      if (event == 'c') observer_.Call<PostRequestObserver::OnComplete>(platform::HttpResult());
+    }
+  }
+  void On(FetchService::DownloadToFile, const std::string&, base::File, int64_t,
+          const platform::HttpSettings&, ferry::PendingRemote<FileDownloadObserver>) {}
+
+ private:
+  const std::string says_;
+  ferry::Remote<PostRequestObserver> observer_;
+};
+
+TEST_CHILD(BeDisorderly) {
+  base::SetBaseBundleID("com.tarvel.BrowserUpdater");
+  base::SetMachineRootForTests(base::FilePath(argv.at(0)));
+  const base::TaskEnvironment tasks;
+  const ferry::IpcSupportThread ipc;
+  base::CommandLine command_line;
+  command_line.InitFromArgv(argv);
+  DisorderlyWorker worker(argv.at(1));
+  ferry::Receiver<FetchService> receiver(
+      &worker, ferry::PendingReceiver<FetchService>(ferry::IncomingInvitation::AcceptIsolated(
+                   ferry::PlatformChannel::RecoverPassedEndpointFromCommandLine(command_line))));
+  base::RunLoop loop;
+  receiver.set_disconnect_handler(loop.QuitClosure());
+  loop.Run();
+  return 0;
+}
+
+TEST_F(NetWorkerTest, IsLostWhenItSaysThingsOutOfOrder) {
+  const std::string program = base::StringPrintf(
+      "exec /proc/%d/exe %s '%s' ", getpid(), testing::ChildCommandLine("BeDisorderly")[1].c_str(),
+      machine_.Path("").value().c_str());
+  for (const auto& [says, error] : {std::pair("spc", 0),
+                                    {"ssc", platform::kHttpErrorCannotConnect},
+                                    {"psc", platform::kHttpErrorCannotConnect},
+                                    {"c", platform::kHttpErrorCannotConnect}}) {
+    program_.ReplaceBy(program + says + " \"$@\"");
+    EXPECT_EQ(Post(*MakeFetcher(), testing::kUnreachableUrl).net_error, error) << says;
+  }
 }
 
 TEST_F(NetWorkerTest, IsNobodyInEveryThreadAndEndsWhenCancelled) {
