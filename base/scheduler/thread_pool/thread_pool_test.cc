@@ -227,15 +227,15 @@ TEST_F(ThreadPoolTest, DropsWaitingTasksAsAPartOfTheirSequence) {
   }
   // Nobody has started the pool, but these are promised, and so are those that they post.
   const auto post_two = [&](auto create_runner) {
-    create_runner()->PostTask(
-        FROM_HERE, BindOnce([&, other = scoped_refptr<SequencedTaskRunner>(create_runner())] {
-          ++block_shutdown_tasks;
-          other->PostTask(FROM_HERE, BindOnce([&] { ++block_shutdown_tasks; }));
-        }));
+    create_runner()->PostTask(FROM_HERE, BindOnce([&, create_runner] {
+                                ++block_shutdown_tasks;
+                                create_runner()->PostTask(
+                                    FROM_HERE, BindOnce([&] { ++block_shutdown_tasks; }));
+                              }));
   };
-  post_two([this] { return pool().CreateSequencedTaskRunner({kBlock}); });
-  post_two([this] { return pool().CreateSharedThreadTaskRunner({kBlock}); });
-  post_two([this] { return pool().CreateDedicatedTaskRunner({kBlock}); });
+  post_two([&pool = pool()] { return pool.CreateSequencedTaskRunner({kBlock}); });
+  post_two([&pool = pool()] { return pool.CreateSharedThreadTaskRunner({kBlock}); });
+  post_two([&pool = pool()] { return pool.CreateDedicatedTaskRunner({kBlock}); });
   const SingleThreadTaskExecutor executor;
   pool_.reset();
   EXPECT_EQ(gone, 6);
@@ -416,6 +416,8 @@ TEST_F(ThreadPoolTest, HasRunnersWhoseTasksAllRunOnOneThread) {
     int thread;
   } cases[] = {{dedicated({}), 0},    {dedicated({}), 1},       {shared({}), 2},
                {shared({kBlock}), 2}, {shared({kContinue}), 3}, {shared({best_effort}), 4}};
+  // The thread stays for the others.
+  shared({}).reset();
   std::map<int, std::set<PlatformThreadId>> ids;
   std::set<PlatformThreadId> all_ids;
   for (const auto& [runner, thread] : cases) {
