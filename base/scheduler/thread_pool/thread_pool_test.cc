@@ -398,6 +398,14 @@ TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
   pool().EndBestEffortFence();
   pool().FlushForTesting();
   EXPECT_TRUE(best_effort_ran);
+
+  // Shutdown takes them down for the tasks that it waits for.
+  pool().BeginFence();
+  std::atomic<int> ran = 0;
+  Post({kBlock}, [&] { ++ran; });
+  pool().CreateDedicatedTaskRunner({kBlock})->PostTask(FROM_HERE, BindOnce([&] { ++ran; }));
+  pool().Shutdown();
+  EXPECT_EQ(ran, 2);
 }
 
 TEST_F(ThreadPoolTest, HasRunnersWhoseTasksAllRunOnOneThread) {
