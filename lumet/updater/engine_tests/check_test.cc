@@ -60,6 +60,7 @@ TEST_F(CheckTest, TellsAllAboutAnApplicationAndRemembersTheAnswer) {
   EXPECT_EQ(data().GetDateLastActive(kMail), kDateUnknown);
 
   EXPECT_EQ(Update({kNotes}), Error::kNone);
+  EXPECT_EQ(server_.http().requests()[1].header("x-quor-update-interactivity"), "bg");
   const base::Value::Dict app = AppOf(server_.checks()[1]);
   EXPECT_EQ(Json(app.Find("cohort")) + Json(app.Find("cohortname")) + Json(app.Find("cohorthint")),
             R"("c""n""h")");
