@@ -110,7 +110,7 @@ class FieldTrialList {
   friend class FieldTrial;
 
   void Announce(FieldTrial& trial);
-  // Under the lock.
+  // Under the lock: makes the trial's record, or marks the one it has.
   void WriteRecord(FieldTrial& trial);
 
   PersistentMemoryAllocator* const allocator_;
