@@ -296,10 +296,10 @@ TEST_F(UpdateTest, RestsAsLongAsAnUpdateTookBeforeTheNextOne) {
     if (request.method == "GET") base::PlatformThread::Sleep(kDownloadTime);
   });
 
-  std::map<std::pair<std::string, ComponentStatus>, base::TimeTicks> times;
+  std::map<std::pair<std::string, ComponentStatus>, base::TimeTicks> times;  // The first of each.
   base::TestFuture<UpdateClientError> result;
   client_->Update({kNotes, kMail}, Records(), base::BindRepeating([&](const ZnxUpdateItem& item) {
-                    times[{item.id, item.state}] = base::TimeTicks::Now();
+                    times.try_emplace({item.id, item.state}, base::TimeTicks::Now());
                   }),
                   /*is_foreground=*/false, UpdateServerType::kDefault, result.GetCallback());
   result.Wait();
