@@ -6,6 +6,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <thread>
@@ -19,6 +20,7 @@
 #include "base/scheduler/thread_pool/pooled_sequenced_task_runner.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/task/current_task_priority.h"
+#include "base/task/scoped_fizzle_block_shutdown_tasks.h"
 #include "base/threading/thread_restrictions.h"
 
 namespace base {
@@ -120,7 +122,15 @@ TEST_F(ThreadPoolTest, RunsOrDestroysEachAcceptedTaskOnce) {
   }
 }
 
-enum When { kQueued, kRunning, kPostedDuring, kPostedAfter, kDelayed };
+enum When {
+  kQueued,
+  kRunning,
+  kPostedDuring,
+  kFizzlingDuring,
+  kDelayedDuring,
+  kPostedAfter,
+  kDelayed,
+};
 
 struct ShutdownCase {
   TaskShutdownBehavior behavior;
@@ -139,7 +149,8 @@ constexpr ShutdownCase kShutdownCases[] = {
     {kBlock, kPostedDuring, true, 1, 1},     {kContinue, kPostedAfter, false, 0, 0},
     {kSkip, kPostedAfter, false, 0, 0},      {kBlock, kPostedAfter, false, 0, 0},
     {kContinue, kDelayed, true, 0, 0},       {kSkip, kDelayed, true, 0, 0},
-    {kBlock, kDelayed, true, 0, 0},
+    {kBlock, kDelayed, true, 0, 0},          {kBlock, kFizzlingDuring, false, 0, 0},
+    {kBlock, kDelayedDuring, false, 0, 0},
 };
 
 TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
@@ -160,13 +171,17 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
     };
 
     WaitableEvent busy;
-    if (when == kQueued || when == kPostedDuring) {
+    const bool is_posted_during =
+        when == kPostedDuring || when == kFizzlingDuring || when == kDelayedDuring;
+    if (when == kQueued || is_posted_during) {
       Post({kBlock}, [&, when = when] {
         busy.Signal();
         wait_for_release();
         // Until shutdown has begun.
         while (Post({kContinue}, [] {})) std::this_thread::yield();
-        if (when == kPostedDuring) post();
+        std::optional<ScopedFizzleBlockShutdownTasks> fizzle;
+        if (when == kFizzlingDuring) fizzle.emplace();
+        if (is_posted_during) post(when == kDelayedDuring ? Hours(1) : TimeDelta());
       });
       busy.Wait();
     }
@@ -386,7 +401,7 @@ TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
   pool().BeginFence();
   pool().BeginBestEffortFence();
   Post({TaskPriority::kBestEffort}, [&] { best_effort_ran = true; });
-  Post({}, [&] { other_ran = true; });
+  Post({TaskPriority::kUserVisible}, [&] { other_ran = true; });
   PlatformThread::Sleep(Milliseconds(20));
   EXPECT_FALSE(other_ran);
 
