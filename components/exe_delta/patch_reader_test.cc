@@ -139,6 +139,11 @@ TEST(PatchReaderTest, SaysWhatIsWrong) {
       {"Out of bounds equivalence detected.", PatchWith([](ElementStreams& element) {
          element.SetEquivalences({{10, 0, 0}});  // Goes on after the good ones.
        })},
+      // Not even an empty piece begins where the old element ends.
+      {"Out of bounds equivalence detected.", PatchWith([](ElementStreams& element) {
+         element = {.match = element.match};
+         element.SetEquivalences({{10, 0, 0}});
+       })},
       {"Incorrect amount of extra_data.",
        PatchWith([](ElementStreams& element) { element.extra_data.push_back(0); })},
       {"Impossible to read pool_count from source.", Truncated(1)},
@@ -225,6 +230,9 @@ TEST(PatchReaderTest, DecodersEndWhereARecordIsImpossible) {
   EXPECT_EQ(deltas[2].copy_offset, 6u);
   EXPECT_EQ(deltas[2].diff, 9u);
   EXPECT_TRUE(DecodeAll(RawDeltaDecoder(max, one)).empty());
+  Bytes beyond = zero;
+  std::ranges::copy(max, std::back_inserter(beyond));
+  EXPECT_EQ(DecodeAll(RawDeltaDecoder(beyond, two_lengths)).size(), 1u);
 
   const Bytes targets = {5, 0, 2};
   EXPECT_EQ(DecodeAll(ExtraTargetDecoder(targets)), (std::vector<ImageOffset>{5, 6, 9}));

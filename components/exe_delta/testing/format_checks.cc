@@ -78,6 +78,7 @@ void ExpectReferencesCanBeWrittenBack(ByteView image, ExecutableType type) {
         references.end();
     EXPECT_EQ(std::ranges::equal(changed, original), all_targets_equal);
     for (const Reference& reference : references) writer->Write(reference);
+    if (!references.empty()) writer->Write({size - group.width() + 1, references[0].target});
     EXPECT_TRUE(std::ranges::equal(changed, original));
   }
 }

@@ -21,7 +21,8 @@ std::vector<std::vector<Reference>> ReadAllReferences(Disassembler& disassembler
 std::string DescribeGroups(Disassembler& disassembler);
 
 // Every group reads its references by ascending location, the same ones in one go and in
-// pieces. Written with other targets and then with the right ones, they give the same image.
+// pieces. Written with other targets and then with the right ones, they give the same image. One
+// that would cross the end is left out.
 void ExpectReferencesCanBeWrittenBack(ByteView image, ExecutableType type);
 
 // The first two groups are relocations and the addresses that these name. `addresses` are where
