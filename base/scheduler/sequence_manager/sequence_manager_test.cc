@@ -612,6 +612,13 @@ TEST_F(SequenceManagerTest, AQueueRunsOnlyWhileNoVoterIsAgainstIt) {
   second.reset();
   EXPECT_GT(controller_->TakeScheduleWorkCount(), 0);
   EXPECT_EQ(RunReadyTasks(), "bdc");
+
+  first->SetVoteToEnable(false);
+  Post("e");
+  controller_->TakeScheduleWorkCount();
+  first->SetVoteToEnable(true);
+  EXPECT_GT(controller_->TakeScheduleWorkCount(), 0);
+  EXPECT_EQ(RunReadyTasks(), "e");
   queue_.reset();
   first->SetVoteToEnable(false);
 }
