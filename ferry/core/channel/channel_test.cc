@@ -223,16 +223,25 @@ TEST_F(ChannelTest, FrameBeforeTheHandshakeIsMalformed) {
   EXPECT_THAT(end.WaitForEvents(1), ElementsAre("malformed"));
 }
 
-TEST_CHILD(SendFrame) {
-  return static_cast<int>(platform::SendMachMessage(base::ScopedMachSendRight(3),
-                                                    ChannelMac::kFrameId, Frame("intruder")));
+TEST_CHILD(SendFrameWithSocket) {
+  MachHandle socket = base::ScopedFD(4);
+  return static_cast<int>(platform::SendMachMessage(
+      base::ScopedMachSendRight(3), ChannelMac::kFrameId, Frame("intruder", 1), {&socket, 1}));
 }
 
 TEST_F(ChannelTest, AcceptingSideHearsOnlyTheProcessThatShookHands) {
+  testing::LingeringSocket lingering;
   End end(io_, {ports_.TakeRemoteEndpoint()});
   RawPeer peer;
   peer.Initiate(ports_.TakeLocalEndpoint());
-  ASSERT_EQ(testing::Child("SendFrame", {}, {.fds = {{peer.out.get(), 3}}}).Wait(), 0);
+  io_.Hold();
+  EXPECT_EQ(testing::Child("SendFrameWithSocket", {},
+                           {.fds = {{peer.out.get(), 3}, {lingering.socket.get(), 4}}})
+                .Wait(),
+            0);
+  // The channel has the last copy now, and must not wait for it.
+  lingering.socket.reset();
+  io_.Release();
   peer.Send(Frame("peer"));
   EXPECT_THAT(end.WaitForEvents(1), ElementsAre("peer"));
 }

@@ -52,8 +52,10 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
     return false;
   }
 
+  // Under the trap's lock. The one for the portal's end goes last: while it is there, that end has
+  // to wait for the lock.
   void TakeCoreTrapsBack() {
-    for (const ipc_core::TrapEventHandler handler : {&OnPortalRemoved, &OnPortalSignalled}) {
+    for (const ipc_core::TrapEventHandler handler : {&OnPortalSignalled, &OnPortalRemoved}) {
       constexpr ipc_core::TrapConditions kNone;
       if (GetIpcCoreApi().Trap(portal, &kNone, handler, reinterpret_cast<uintptr_t>(this),
                                ipc_core::kTakeTrapBack, nullptr, nullptr, nullptr) == Result::kOk) {

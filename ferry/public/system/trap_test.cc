@@ -189,5 +189,22 @@ TEST_F(TrapTest, NothingFollowsTheEndOfATriggerThatAnotherThreadFires) {
   }
 }
 
+TEST_F(TrapTest, PipeMayBeClosedWhileItsTriggerGoes) {
+  for (int round = 0; round < 500; ++round) {
+    MessagePipe pipe;
+    Add(pipe.handle0, kSignalReadable, 1);
+    if (round % 4 < 2) {
+      ASSERT_EQ(Arm(), kOk);
+    }
+    std::thread closer([&] { pipe.handle0.reset(); });
+    for (int i = 0; i < round % 20; ++i) std::this_thread::yield();
+    if (round % 2) FerryRemoveTrigger(trap_.get(), 1, nullptr);
+    trap_.reset();
+    closer.join();
+    ASSERT_THAT(TakeEvents(), ElementsAre(Pair(1, kCancelled)));
+    trap_ = CreateTrap(&OnEvent);
+  }
+}
+
 }  // namespace
 }  // namespace ferry
