@@ -100,6 +100,10 @@ class Node final : public APIObject {
   void HandleIndirectIntroductionRequest(const NodeName& source, const NodeName& target);
 
   // Lists and activates `link`, which is inactive, unless its node is connected already.
+  //
+  // Where four or more brokers are connected in a row, two of them may introduce the same pair at
+  // once. Each of the pair may then keep another link: both links end, and the routes that were
+  // just being moved to them are disconnected.
   void AcceptIntroduction(NodeLink& broker, base::scoped_refptr<NodeLink> link);
   void NotifyIntroductionFailed(NodeLink& broker, const NodeName& name);
 
