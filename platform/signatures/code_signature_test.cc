@@ -293,18 +293,22 @@ TEST(RequirementTest, HoldsForTheDescribedCodeOnly) {
   EXPECT_EQ(CheckedCode().StatusUnder(*Requirement::FromText("anchor apple generic")), kNoSuchCode);
 }
 
-// Runs the program at `path`, which copies its input to its output.
+// Runs the program at `path`, which answers its input with one byte.
 class RunningProgram {
  public:
-  explicit RunningProgram(const fs::path& path)
+  explicit RunningProgram(const fs::path& path, std::string_view input = "x")
       : child_("Exec", {path},
                {.fds = {{input_.read_end.get(), 0}, {output_.write_end.get(), 1}}}) {
     input_.read_end.reset();
     output_.write_end.reset();
-    char byte = 'x';
     // Once the answer comes, the program has taken the test's place in the process.
-    EXPECT_EQ(write(input_.write_end.get(), &byte, 1), 1);
-    EXPECT_EQ(read(output_.read_end.get(), &byte, 1), 1);
+    Ask(input);
+  }
+
+  void Ask(std::string_view input) {
+    char answer;
+    EXPECT_EQ(write(input_.write_end.get(), input.data(), input.size()), ssize_t(input.size()));
+    EXPECT_EQ(read(output_.read_end.get(), &answer, 1), 1);
   }
 
   CheckedCode Check() const { return CheckProcess(child_.pid(), Authority().certificates); }
@@ -344,6 +348,16 @@ TEST_F(CodeSignatureTest, AProcessThatEndsDuringTheCheckIsNotValid) {
   ASSERT_TRUE(SignCode(program, "com.example.cat", Signer(), kSigned));
   RunningProgram running(program);
   g_in_the_middle_of_a_check = [&] { running.End(); };
+  EXPECT_EQ(running.Check().status, kNoSuchCode);
+}
+
+TEST_F(CodeSignatureTest, AProcessThatStartsAnotherProgramDuringTheCheckIsNotValid) {
+  const fs::path program = folder_ / "program";
+  fs::copy_file("/bin/sh", program);
+  ASSERT_TRUE(SignCode(program, "com.example.sh", Signer(), kSigned));
+  RunningProgram running(program, "printf x\n");
+  ASSERT_EQ(running.Check().status, kValid);
+  g_in_the_middle_of_a_check = [&] { running.Ask("exec /bin/sh -c 'printf x; read end'\n"); };
   EXPECT_EQ(running.Check().status, kNoSuchCode);
 }
 

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include "base/files/file_util.h"
+#include "base/values/json_writer.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/paths.h"
 
@@ -29,7 +30,20 @@ TEST_P(InstallTest, InstallsTheFirstApplicationAsTheTagSays) {
   EXPECT_EQ(Pref("updateclientdata.apps.notes.bc"), "\"ACME\"");
   EXPECT_THAT(Read(machine->AppPath("notes").Append("data")), testing::EndsWith("a b"));
   EXPECT_EQ(Pref("active_version"), "\"10.0\"");
+  EXPECT_EQ(UpdatersOwnVersion(), "\"10.0\"");
   EXPECT_NE(Pref("swapping"), "true");
+}
+
+TEST_P(InstallTest, PassesOnWhatElseTheTagSays) {
+  machine->PublishApp("notes", "1.0");
+  EXPECT_EQ(machine
+                ->RunUpdater(machine->MakeBundle("10.0"),
+                             {"--install=appguid=notes&installdataindex=I&iid=J&lang=de"})
+                .exit_code,
+            0);
+  EXPECT_THAT(*base::WriteJson(machine->server().checks().front()),
+              testing::AllOf(HasSubstr(R"("index":"I")"), HasSubstr(R"("lang":"de")")));
+  EXPECT_EQ(Pref("updateclientdata.apps.notes.iid"), "\"J\"");
 }
 
 TEST_P(InstallTest, TrustsTheAuthorityThatItsSettingsName) {
@@ -88,6 +102,13 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
     EXPECT_THAT(outcome.errors, HasSubstr("not compatible with the current scope")) << role;
   }
   EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
+
+  // Everybody may ask the machine's updater for this, but root has none of his own.
+  if (!IsSystem()) return;
+  const ScratchMachine::Outcome outcome =
+      machine->Run({bundle.Append(GetExecutableRelativePath()).value(), "--update-apps"});
+  EXPECT_EQ(outcome.exit_code, 42);
+  EXPECT_EQ(outcome.output, "The current user is not compatible with the current scope.\n");
 }
 
 TEST_P(InstallTest, SecondSetupOfAVersionGivesUp) {

@@ -27,6 +27,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   Register("browser", "5.0");
   Put(machine->InstallPath("debris"), "");
   SetPref("debris", true);
+  SetPref("updateclientdata.apps.notes.bp", "/brand.plist");
 
   EXPECT_EQ(machine
                 ->RunUpdater(machine->Current(),
@@ -38,6 +39,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 6.0", "notes 1.0"));
   EXPECT_EQ(Pref("updateclientdata.apps.notes.ap"), "\"beta\"");
   EXPECT_EQ(Pref("updateclientdata.apps.notes.bc"), "\"ACME\"");
+  EXPECT_EQ(Pref("updateclientdata.apps.notes.bp"), "\"/brand.plist\"");
   EXPECT_EQ(Pref("updateclientdata.apps.browser.ecp"),
             "\"" + machine->AppPath("browser").value() + "\"");
 
@@ -52,6 +54,7 @@ TEST_P(RecoverTest, PutsItsOwnVersionInPlaceOfANewerOne) {
       machine->RunUpdater(machine->MakeBundle("9.0"), {"--recover", "--appguid=notes"}).exit_code,
       0);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("9.0"));
+  EXPECT_EQ(UpdatersOwnVersion(), "\"9.0\"");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
 }
 

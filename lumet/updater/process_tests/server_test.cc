@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <map>
 
@@ -94,6 +95,11 @@ TEST_P(ServerTest, NewerVersionAnswersAsInactiveUntilItHasQualified) {
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_EQ(Pref("active_version"), "\"11.0\"");
   EXPECT_THAT(Read(machine->InstallPath("11.0/prefs.json")), Not(HasSubstr("true")));
+}
+
+TEST_P(ServerTest, VersionThatIsNotInstalledDoesNotTakeOver) {
+  EXPECT_EQ(RunServer(machine->MakeBundle("10.0"), "update"), 2);
+  EXPECT_EQ(machine->CurrentVersion(), "");
 }
 
 TEST_P(ServerTest, FailedSwapIsTriedAgain) {
@@ -199,11 +205,13 @@ TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
-TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientAndEnds) {
+TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientHoweverLongItTakesAndEnds) {
+  machine->settings().Set("idle_timeout_ms", 3000);
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate();
   kill(client.process.Pid(), SIGKILL);
   ScratchMachine::Finish(client);
+  sleep(3);
   machine->server().http().Release();
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
@@ -279,6 +287,18 @@ TEST_P(ServerTest, OrdinaryUserDoesNotWaitForALauncherThatCannotBecomeRoot) {
   };
   const std::string as_nobody = "--reuid=" + base::NumberToString(kNobody);
   expect_no_wait({"/usr/bin/setpriv", as_nobody, "--no-new-privs"});
+
+  const std::string launcher =
+      machine->Current().Append("TarvelBrowserUpdater.app/Contents/Helpers/launcher").value();
+  const auto give_launcher = [&](uid_t owner, mode_t mode) {
+    ASSERT_EQ(chown(launcher.c_str(), owner, 0), 0);
+    ASSERT_EQ(chmod(launcher.c_str(), mode), 0);
+  };
+  for (const auto& [owner, mode] : {std::pair(uid_t{0}, 0755), {kNobody, 04755}}) {
+    give_launcher(owner, mode);
+    expect_no_wait({"/usr/bin/setpriv", as_nobody});
+  }
+  give_launcher(0, 04755);
 
   Texts on_nosuid_mount = {"/usr/bin/unshare",
                            "--mount",

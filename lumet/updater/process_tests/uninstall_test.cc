@@ -7,6 +7,7 @@
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/paths.h"
+#include "testing/file_fixture.h"
 
 namespace updater {
 namespace {
@@ -18,6 +19,14 @@ class UninstallTest : public UpdaterFixture {
  protected:
   int Run(const std::string& role) {
     return machine->RunUpdater(machine->InstallPath("10.0"), {role}).exit_code;
+  }
+
+  // One that leaves, and reports a failure.
+  base::FilePath PutCompanion() {
+    const base::FilePath program =
+        machine->Path("Library/Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion");
+    Put(program, "#!/bin/sh\n[ \"$1\" = --uninstall ] && rm \"$0\"\nexit 1\n", 0755);
+    return program;
   }
 };
 INSTANTIATE_IN_BOTH_SCOPES(UninstallTest);
@@ -41,8 +50,24 @@ TEST_P(UninstallTest, SelfRemovesOnlyItsOwnVersion) {
 TEST_P(UninstallTest, GoesOnAfterAnotherVersionHasFailed) {
   InstallWithNotes();
   PutOtherVersion("exit 1");
+  PutCompanion();
   EXPECT_EQ(Run("--uninstall"), 81);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
+TEST_P(UninstallTest, SaysWhatCouldNotBeRemoved) {
+  InstallWithNotes();
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  if (const testing::SmallDisk disk(machine->InstallPath("10.0/disk")); disk.is_mounted()) {
+    EXPECT_EQ(machine->RunUpdater(bundle, {"--uninstall-self"}).exit_code, 16);
+  }
+
+  const base::FilePath unit = machine->WakeUnit(".service");
+  ASSERT_TRUE(base::DeleteFile(unit));
+  Put(unit.Append("no unit"), "");
+  PutOtherVersion("exit 1");
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--uninstall"}).exit_code, 23);
+  EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
 }
 
 TEST_P(UninstallTest, LeavesNothingAlthoughCrashHandlersKeepStarting) {
@@ -91,12 +116,11 @@ TEST_P(UninstallTest, IfUnusedBringsNothingBackAfterAnotherUninstall) {
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }
 
-TEST_P(UninstallTest, TakesTheCompanionAlongInTheSystemScope) {
-  if (!IsSystem()) GTEST_SKIP() << "There is no companion for a user";
+TEST_P(UninstallTest, TakesTheCompanionAlongOnlyInTheSystemScope) {
   InstallWithNotes();
-  Put(machine->LibraryPath("Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion"),
-      "#!/bin/sh\n[ \"$1\" = --uninstall ] && rm \"$0\"\nexit 1\n", 0755);
-  EXPECT_EQ(Run("--uninstall"), 80);
+  const base::FilePath companion = PutCompanion();
+  EXPECT_EQ(Run("--uninstall"), IsSystem() ? 80 : 0);
+  EXPECT_NE(base::PathExists(companion), IsSystem());
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }
 

@@ -115,9 +115,13 @@ std::string UpdaterFixture::Pref(std::string_view path) {
   return value ? base::WriteJson(*value).value() : "";
 }
 
-void UpdaterFixture::SetPref(std::string_view key, base::Value value) {
+std::string UpdaterFixture::UpdatersOwnVersion() {
+  return Pref("updateclientdata.apps." + std::string(kUpdaterAppId) + ".pv");
+}
+
+void UpdaterFixture::SetPref(std::string_view path, base::Value value) {
   base::Value::Dict prefs = machine->Prefs();
-  prefs.Set(key, std::move(value));
+  prefs.SetByDottedPath(path, std::move(value));
   Put(machine->InstallPath("prefs.json"), base::WriteJson(prefs).value());
 }
 

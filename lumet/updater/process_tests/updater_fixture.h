@@ -36,7 +36,8 @@ class UpdaterFixture : public ScratchMachineFixture {
   // by its dotted path, as JSON. Empty if there is none.
   Texts RegisteredApps();
   std::string Pref(std::string_view path);
-  void SetPref(std::string_view key, base::Value value);
+  std::string UpdatersOwnVersion();  // As it is registered, in JSON.
+  void SetPref(std::string_view path, base::Value value);
 
   // Writes a file that belongs to the scope's user, as do the directories that it needs.
   void Put(const base::FilePath& path, std::string_view content, int mode = 0644);

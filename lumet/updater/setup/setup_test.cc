@@ -34,6 +34,10 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
   for (const char* const mask : {"077", "000"}) {
     SCOPED_TRACE(mask);
     ASSERT_TRUE(base::DeletePathRecursively(machine->InstallPath("10.0")));
+    if (IsSystem()) {  // Whose launcher refuses a way on which others can write.
+      ASSERT_TRUE(base::CreateReadableDirectory(machine->InstallPath()) &&
+                  base::SetPosixFilePermissions(machine->InstallPath(), 0777));
+    }
     const ScratchMachine::Outcome outcome =
         machine->Run({"/bin/sh", "-c", "umask $0; UPDATE_IS_MACHINE=$1 \"$2\"", mask,
                       IsSystem() ? "1" : "0", package.Append(".install").value()});
