@@ -163,6 +163,7 @@ TEST_F(PolicyTest, AMalformedValueCountsAsNotSetAndSpoilsNoOther) {
       {R"("install_default": 5)", "install_default"},
       {R"("update_default": "0")", "update_default"},
       {R"("proxy_server": 1)", "proxy_server"},
+      {R"("updates_suppressed": 1)", "updates_suppressed"},
       {R"("updates_suppressed": {"start_hour": 1, "start_minute": 0})", "updates_suppressed"},
       {R"("updates_suppressed": {"start_hour": 24, "start_minute": 0, "duration_minutes": 1})",
        "updates_suppressed"},
@@ -239,6 +240,8 @@ TEST_F(PolicyTest, UsageStatisticsNeedTheProvidersConsent) {
   const auto allowed = [](std::vector<std::string> ids, const auto& provider) {
     return AnyAppAllowsUsageStats(UpdaterScope::kSystem, ids, provider);
   };
+  EXPECT_FALSE(allowed({"com.browser"}, provider));
+  setenv("TARVEL_USAGE_STATS_ENABLED", "0", /*overwrite=*/1);
   EXPECT_FALSE(allowed({"com.browser"}, provider));
   setenv("TARVEL_USAGE_STATS_ENABLED", "1", /*overwrite=*/1);
   EXPECT_TRUE(allowed({}, provider));
@@ -330,9 +333,10 @@ TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
   EXPECT_EQ(*base::WriteJson(policies->GetPolicyDictionary()), expected);
   EXPECT_EQ(policies->TargetChannelPolicy("{other-name}"), "c");
   EXPECT_THAT(*policies->ForceInstallAppsPolicy(), ElementsAre("app"));
-  // Not installed twice where another source knows it by its other id.
-  EXPECT_THAT(*Load(R"({"application_settings": {"{other-name}": {}}})")->ForceInstallAppsPolicy(),
-              ElementsAre("app"));
+  // Not installed or told of twice where another source knows it by its other id.
+  const auto by_both_ids = Load(R"({"application_settings": {"{other-name}": {}}})");
+  EXPECT_THAT(*by_both_ids->ForceInstallAppsPolicy(), ElementsAre("app"));
+  EXPECT_EQ(*base::WriteJson(by_both_ids->GetPolicyDictionary()), expected);
 }
 
 TEST_F(ManagedMachineTest, TellsOfANumberFromTheCloudThatIsOutOfRange) {
@@ -369,6 +373,8 @@ TEST_F(ManagedMachineTest, AFileCountsOnlyIfItIsWholeAndRootsAlone) {
     std::function<int(Path)> spoil;
   } kCases[] = {
       {"cut off", [](Path file) { return truncate(file.value().c_str(), 7); }},
+      {"no dictionary",
+       [](Path file) { return base::WriteFile(file, "<plist><array></array></plist>") ? 0 : -1; }},
       {"too large", [](Path file) { return truncate(file.value().c_str(), 5 << 20); }},
       {"a user's", [](Path file) { return chown(file.value().c_str(), 1234, 0); }},
       {"for the group", [](Path file) { return chmod(file.value().c_str(), 0664); }},
@@ -519,8 +525,10 @@ class PolicyFetchTest : public ManagedMachineTest, public testing::WithParamInte
         testing::ChildCommandLine("Companion", {Path("").value(), behaviour});
     words.front() = base::GetExecutablePath().value();
     Put(name, "#!/bin/sh\nexec '" + base::JoinString(words, "' '") + "'\n");
-    ASSERT_TRUE(base::SetPosixFilePermissions(Path(name),
-                                              behaviour == "is for all to write" ? 0777 : 0755));
+    const int mode = behaviour == "is for all to write" ? 0777
+                     : behaviour == "is no program"     ? 0644
+                                                        : 0755;
+    ASSERT_TRUE(base::SetPosixFilePermissions(Path(name), mode));
   }
 
   // The companion is reaped.
@@ -538,6 +546,7 @@ INSTANTIATE_TEST_SUITE_P(, PolicyFetchTest,
                                          FetchCase{"never serves", -3, "old", ""},
                                          FetchCase{"is not installed", -1, "old", ""},
                                          FetchCase{"is for all to write", -1, "old", ""},
+                                         FetchCase{"is no program", -1, "old", ""},
                                          FetchCase{"is not needed", 0, "old", ""}));
 
 TEST_P(PolicyFetchTest, TwoCallersShareOneFetchAndThePoliciesAreReadAgain) {
