@@ -82,6 +82,7 @@ TEST_F(HistoryTest, TellsWhoWroteARecordAndWhen) {
 TEST_F(HistoryTest, LeavesOutEventsThatLackSomething) {
   InitHistoryLogging(UpdaterScope::kSystem);
   WriteInstallEvent("");
+  WriteAsync(InstallStartEvent());
   EXPECT_EQ(Read(kHistory), "");
 }
 
@@ -264,9 +265,15 @@ TEST(HistoryEventsTest, SayWhatTheyAreTold) {
 
 TEST(HistoryEventsTest, InsistOnWhatTheyRequire) {
   EXPECT_EQ(Details(+[](InstallStartEvent&) {}), "nothing");
-  EXPECT_EQ(Details(+[](UninstallStartEvent& event) { event.app_id = "app"; }), "nothing");
-  EXPECT_EQ(Details(+[](UninstallStartEvent& event) { event.app_id = event.version = "1"; }),
-            "nothing");
+  for (const char* const missing : {"app_id", "version", "reason"}) {
+    SCOPED_TRACE(missing);
+    UninstallStartEvent event;
+    if (missing != std::string_view("app_id")) event.app_id = "app";
+    if (missing != std::string_view("version")) event.version = "1";
+    if (missing != std::string_view("reason")) event.reason = UninstallReason::kUninstalled;
+    Value::Dict record;
+    EXPECT_FALSE(event.AddDetails(record));
+  }
   EXPECT_EQ(Details(+[](PostRequestStartEvent&) {}), "nothing");
   EXPECT_EQ(Details(+[](LoadPolicyEndEvent&) {}), "nothing");
   EXPECT_EQ(Details(+[](UpdateEndEvent&) {}), "{}");

@@ -289,6 +289,9 @@ TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehind) {
     EXPECT_FALSE(base::PathExists(InstallPath(name))) << name;
   for (const char* name : {"143.0.1", "150.0.1.2", "200", "Current"})
     EXPECT_TRUE(base::PathExists(InstallPath(name))) << name;
+  SetUpdaterVersionForTests("7.0");  // So low that none can be so far behind.
+  CleanUp();
+  EXPECT_TRUE(base::PathExists(InstallPath("143.0.1")));
   Stop();
   SetUpdaterVersionForTests(own_version);
 }

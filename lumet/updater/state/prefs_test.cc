@@ -5,6 +5,7 @@
 #include "base/files/file_util.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "lumet/updater/testing/test_machine.h"
+#include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 
 namespace updater {
@@ -77,6 +78,14 @@ TEST_F(PrefsTest, BeginAnewAfterADamagedFile) {
     ASSERT_TRUE(base::GetPosixFilePermissions(InstallPath("prefs.json"), &mode));
     EXPECT_EQ(mode, IsRoot() ? 0644 : 0600);
   }
+}
+
+TEST_F(PrefsTest, WithoutADirectoryThereAreNoneAndTheLockIsFree) {
+  const base::FilePath directory = *GetInstallDirectory(scope());
+  ASSERT_TRUE(base::DeletePathRecursively(directory));
+  Put(directory, "");
+  EXPECT_FALSE(CreateGlobalPrefsInternal(scope()));
+  EXPECT_TRUE(IsLockFree());
 }
 
 TEST_F(PrefsTest, OfTheOtherScopeAreRefused) {
