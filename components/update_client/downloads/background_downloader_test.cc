@@ -85,6 +85,15 @@ TEST_F(BackgroundDownloaderTest, BeginsAnewWhenTheServerKnowsNoRanges) {
   EXPECT_EQ(Read(CachedFile()), content_);
 }
 
+TEST_F(BackgroundDownloaderTest, AcceptsNoMoreInTwoPartsThanInOne) {
+  for (const auto delivery : {::testing::Delivery::kWhole, ::testing::Delivery::kChunked}) {
+    InterruptDownload();
+    server_.ReplaceNextDownload({.status = 206, .body = content_, .delivery = delivery});
+    Open();
+    EXPECT_EQ(Download().result.error, platform::kHttpErrorTooLarge);
+  }
+}
+
 TEST_F(BackgroundDownloaderTest, AFileThatNobodyWaitsForIsKeptForTwoDays) {
   InterruptDownload();
   Open();
@@ -154,7 +163,10 @@ TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {
     EXPECT_FALSE(future.Get().is_handled);
   }
 
+  // A new task has all of it.
   Start(invalidated, url(0));
+  session_->StartPeriodicTasks();
+  EXPECT_FALSE(invalidated.IsReady());
   session_->InvalidateAndCancel();
   EXPECT_EQ(invalidated.Get().result.error, platform::kHttpErrorCancelled);
   EXPECT_EQ(Download().result.error, ToCode(ZnxDownloaderError::kNoSession));

@@ -144,11 +144,13 @@ TEST_F(PipelineTest, FallsBackFromAddressToAddressAndFromPipelineToPipeline) {
 }
 
 TEST_F(PipelineTest, TheServerChoosesNoPath) {
-  Step nameless = download_;
-  nameless.urls[0] = server_.http().Url("/files/");
-  server_.ReplaceNextDownload({.body = package_.bytes});
-  EXPECT_EQ(Run({{"p", {nameless, {.type = "znx3", .in = "../escaped"}}}}), CategorizedError());
-  EXPECT_FALSE(base::PathExists(Path("escaped")));
+  for (const std::string& name : {std::string(), std::string(300, 'n')}) {
+    Step step = download_;
+    step.urls[0] = server_.http().Url("/files/" + name);
+    server_.ReplaceNextDownload({.body = package_.bytes});
+    EXPECT_EQ(Run({{"p", {step, {.type = "znx3", .in = "../escaped"}}}}), CategorizedError());
+    EXPECT_FALSE(base::PathExists(Path("escaped")));
+  }
 }
 
 TEST_F(PipelineTest, SkipsAllThatLeadsToACachedPackage) {

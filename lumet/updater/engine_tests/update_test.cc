@@ -491,6 +491,9 @@ TEST_F(UpdateTest, ACancelEndsATransferThatWouldGoOn) {
   EXPECT_EQ(Last(kNotes).error(), Categorize(ServiceError::kCancelled));
   EXPECT_EQ(server_.downloads().size(), 1u);
   EXPECT_TRUE(server_.http().WaitForAbandonedAnswers(1));
+  // Rather than by waiting for the rest.
+  EXPECT_THAT(Json(AppOf(server_.pings().back()).Find("events")),
+              ::testing::HasSubstr(R"("extracode1":-1042)"));
 }
 
 }  // namespace
