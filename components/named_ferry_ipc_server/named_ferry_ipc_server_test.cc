@@ -30,7 +30,8 @@ struct Greeter {
   using WhoAmI = Method<0, "WhoAmI", SyncReply<uint32_t>()>;
   // Answers whether the file is open.
   using Take = Method<1, "Take", SyncReply<bool>(base::File)>;
-  using All = Methods<WhoAmI, Take>;
+  using Keep = Method<2, "Keep", SyncReply<bool>(ScopedMessagePipeHandle)>;
+  using All = Methods<WhoAmI, Take, Keep>;
 };
 
 // The name may take a moment to appear.
@@ -72,6 +73,20 @@ TEST_CHILD(ClientThatIsNoBroker) {
   const IpcSupportThread ipc({.is_broker_process = false});
   IncomingInvitation invitation = IncomingInvitation::Accept(Call(argv[0]));
   return AskWhoAmI(invitation.ExtractMessagePipe("greeter"));
+}
+
+// Leaves a pipe with the server in each call, and so a connection. Answers how many calls succeed.
+TEST_CHILD(Hoarder) {
+  const IpcSupportThread ipc;
+  const base::SingleThreadTaskExecutor tasks;
+  std::vector<ScopedMessagePipeHandle> left;
+  for (int i = 0; i < 2 * StrangerAdmission::kMaxPerUser; ++i) {
+    MessagePipe pipe;
+    Remote<Greeter> greeter{PendingRemote<Greeter>(IsolatedConnection().Connect(Call(argv[0])))};
+    if (!greeter.CallSync<Greeter::Keep>(std::move(pipe.handle0))) break;
+    left.push_back(std::move(pipe.handle1));
+  }
+  _exit(left.size());
 }
 
 // Is served, and then waits to be dropped.
@@ -133,6 +148,11 @@ class NamedFerryIpcServerTest : public testing::Test {
     std::move(reply).Run(file.IsValid());
   }
 
+  void On(Greeter::Keep, ScopedMessagePipeHandle pipe, Greeter::Keep::Callback reply) {
+    kept_.push_back(std::move(pipe));
+    std::move(reply).Run(true);
+  }
+
  protected:
   NamedFerryIpcServerTest() { base::ResetLogLimitsForTesting(); }
   ~NamedFerryIpcServerTest() override {
@@ -179,6 +199,7 @@ class NamedFerryIpcServerTest : public testing::Test {
   bool refuses_ = false;
   int calls_ = 0;
   int disconnections_ = 0;
+  std::vector<ScopedMessagePipeHandle> kept_;
   std::optional<TypedFerryIpcServer<Greeter>> server_;
 };
 
@@ -322,6 +343,12 @@ TEST_F(NamedFerryIpcServerTest, AStrangerIsCountedAsLongAsHeIsServed) {
   RunUntil([&] { return disconnections_ == 1 && place.expired(); });
 }
 
+TEST_F(NamedFerryIpcServerTest, AStrangerIsCountedAsLongAsHisConnectionLasts) {
+  if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
+  StartServer();
+  EXPECT_EQ(RunChild("Hoarder", {.uid = kStranger}), StrangerAdmission::kMaxPerUser);
+}
+
 TEST_F(NamedFerryIpcServerTest, BadMessagesCannotFillTheLog) {
   StartServer();
   Child vandal("Vandal", {name_});
@@ -330,6 +357,15 @@ TEST_F(NamedFerryIpcServerTest, BadMessagesCannotFillTheLog) {
   for (const char* text : {"Invalid message", "rejected by interface", "mach_msg receive"})
     EXPECT_THAT(log, testing::Contains(HasSubstr(text)).Times(base::kLogLimitRecords)) << text;
   EXPECT_EQ(log.size(), 3u * (base::kLogLimitRecords + 1));
+}
+
+TEST(StrangerAdmissionTest, AUsersServerKnowsRootAndHim) {
+  const uid_t user = geteuid();
+  ASSERT_EQ(seteuid(user == 0 ? kStranger : user), 0);
+  EXPECT_FALSE(IsStranger(0));
+  EXPECT_FALSE(IsStranger(geteuid()));
+  EXPECT_TRUE(IsStranger(geteuid() + 1));
+  ASSERT_EQ(seteuid(user), 0);
 }
 
 TEST(StrangerAdmissionTest, AllUsersTogetherHaveALimitToo) {
