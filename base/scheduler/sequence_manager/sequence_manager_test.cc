@@ -227,6 +227,13 @@ TEST_F(SequenceManagerTest, KeepsNonNestableTasksForTheOutermostLoop) {
     log_ += "|";
   }));
   EXPECT_EQ(RunReadyTasks(), "a|xyb");
+
+  Post(BindOnce([this] {
+    queue_->task_runner()->PostNonNestableTask(FROM_HERE, Log("x"));
+    controller_->RunReadyTasksInNestedLoop(&clock_);
+    Post("a");
+  }));
+  EXPECT_EQ(RunReadyTasks(), "xa");
 }
 
 TEST_F(SequenceManagerTest, WakesTheThreadOnceForManyTasks) {
@@ -459,6 +466,12 @@ TEST_F(SequenceManagerTest, RaisesADelayedFenceWithTheFirstTaskAfterItsTime) {
   EXPECT_EQ(RunReadyTasks(), "");
   queue->RemoveFence();
   EXPECT_EQ(RunReadyTasks(), "dc");
+
+  queue->InsertFenceAt(clock_.NowTicks() + Milliseconds(10));
+  queue->task_runner()->PostDelayedTask(FROM_HERE, Log("e"), Milliseconds(10));
+  EXPECT_EQ(RunReadyTasksAfter(Milliseconds(10)), "");
+  queue->RemoveFence();
+  EXPECT_EQ(RunReadyTasks(), "e");
 }
 
 TEST_F(SequenceManagerTest, AsksTheThrottlerForWakeUps) {
@@ -567,8 +580,10 @@ TEST_F(SequenceManagerTest, ReclaimsMemoryOfCancelledTasksWhenIdle) {
   Post("first", Days(1));
   auto handle = queue_->task_runner()->PostCancelableDelayedTask(FROM_HERE, Log("a"), Days(2));
   std::thread([&] { handle.CancelTask(); }).join();
+  queue_->InsertFence(TaskQueue::FencePosition::kNow);
+  Post(Cancelled());
   controller_->source().OnIdle();
-  EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 2u);
+  EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 3u);
   RunReadyTasksAfter(Seconds(30));
   controller_->source().OnIdle();
   EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 1u);
