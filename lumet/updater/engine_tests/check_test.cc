@@ -39,6 +39,8 @@ TEST_F(CheckTest, TellsAllAboutAnApplicationAndRemembersTheAnswer) {
   record.release_channel = "stable";
   record.target_version_prefix = "1.";
   record.rollback_allowed = true;
+  records_[kMail].lang = "sv";
+  records_[kMail].disabled_reasons = {5};
   data().SetInstallId(kNotes, "first");
   data().SetInstallId(kMail, "second");
   config_->active_ids = {kNotes};
@@ -52,7 +54,11 @@ TEST_F(CheckTest, TellsAllAboutAnApplicationAndRemembersTheAnswer) {
             R"("ping":{"a":3,"r":4},"release_channel":"stable","ring":"2",)"
             R"("updatecheck":{"rollback_allowed":true,"targetversionprefix":"1."},)"
             R"("version":"1.0"})");
-  EXPECT_FALSE(AppOf(server_.checks()[0], 1).contains("iid"));
+  const base::Value::Dict other = AppOf(server_.checks()[0], 1);
+  EXPECT_FALSE(other.contains("iid"));
+  EXPECT_EQ(Json(other.Find("lang")) + Json(other.Find("disabled")), R"("sv"[{"reason":5}])");
+  EXPECT_EQ(Json(server_.checks()[0].Find("updaterversion")), R"("9.8")");
+  EXPECT_EQ(Json(server_.checks()[0].Find("domainjoined")), "false");
   EXPECT_EQ(Json(server_.checks()[0].Find("user_id")), R"("u")");
   EXPECT_EQ(server_.checks()[0].FindBool("ismachine"), false);
   EXPECT_EQ(server_.http().requests()[0].header("x-quor-update-interactivity"), "fg");

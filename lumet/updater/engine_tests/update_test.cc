@@ -94,6 +94,7 @@ TEST_F(UpdateTest, InstallsAFullPackageAndThenPatchesIt) {
 
   EXPECT_EQ(Update({kNotes}), UpdateClientError::kNone);
   EXPECT_THAT(States(kNotes), ElementsAre(kChecking, kUpToDate));
+  EXPECT_EQ(Last(kNotes).next_version, Version("5.0"));
   EXPECT_EQ(server_.pings().size(), 3u);
 }
 
@@ -152,6 +153,7 @@ TEST_F(UpdateTest, AFirstInstallGetsWhatTheServerSentAndIsReportedInFull) {
   EXPECT_EQ(Last(kNotes).custom_updatecheck_data.at("_note"), "hello");
   EXPECT_EQ(data().GetFingerprint(kNotes), "fp");
 
+  EXPECT_EQ(Json(AppOf(server_.checks().back()).Find("installsource")), R"("ondemand")");
   const base::Value::Dict app = AppOf(server_.pings().back());
   EXPECT_EQ(Json(server_.pings().back().Find("sessionid")),
             Json(server_.checks().back().Find("sessionid")));
@@ -489,6 +491,12 @@ TEST_F(UpdateTest, ACancelEndsATransferThatWouldGoOn) {
                             result.GetCallback());
   result.Wait();
   EXPECT_EQ(Last(kNotes).error(), Categorize(ServiceError::kCancelled));
+  EXPECT_LT(Last(kNotes).downloaded_bytes, package.size());
+  EXPECT_EQ(Last(kNotes).total_bytes, package.size());
+  const base::Value::Dict ping = AppOf(server_.pings().at(0));
+  const base::Value::Dict& download = (*ping.FindList("events"))[0].GetDict();
+  EXPECT_EQ(download.FindDouble("total"), package.size());
+  EXPECT_FALSE(download.contains("downloaded"));
   EXPECT_EQ(server_.downloads().size(), 1u);
   EXPECT_TRUE(server_.http().WaitForAbandonedAnswers(1));
   // Rather than by waiting for the rest.

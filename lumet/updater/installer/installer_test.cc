@@ -100,6 +100,8 @@ TEST_F(InstallerTest, RunsTheScriptsInOrderAndLeavesTheBundleToThem) {
 }
 
 TEST_F(InstallerTest, GivesScriptsTheirArgumentsAndNothingOfOurEnvironment) {
+  app_.scope = UpdaterScope::kUser;
+  app_.ap = "beta";
   AddScript(".install", R"(pwd; printf '%s\n' $# "$1" "$2" "$3"; cat "$4"; echo
                            tr '\0' '\n' < /proc/$$/environ)");
   ASSERT_EQ(Install(InstallParams{".install", "a  b; $(exit)", "server's"}), kSuccess);
@@ -107,10 +109,17 @@ TEST_F(InstallerTest, GivesScriptsTheirArgumentsAndNothingOfOurEnvironment) {
   EXPECT_THAT(
       LinesOf(Read("log")),
       ElementsAre(source, "4", source, app, "1.2", "server's", "PATH=/usr/bin:/bin:/usr/sbin:/sbin",
-                  "HOME=" + base::GetHomeDir().value(),
-                  "VD_TICKET_AP=", "VD_TICKET_SERVER_URL=https://first.test/",
-                  "VD_TICKET_XC_PATH=" + app, "PREVIOUS_VERSION=1.2", "SERVER_ARGS=a  b; $(exit)",
-                  "UNPACK_DIR=" + source, "UPDATE_IS_MACHINE=1", "TARVEL_USAGE_STATS_ENABLED=1"));
+                  "HOME=" + base::GetHomeDir().value(), "VD_TICKET_AP=beta",
+                  "VD_TICKET_SERVER_URL=https://first.test/", "VD_TICKET_XC_PATH=" + app,
+                  "PREVIOUS_VERSION=1.2", "SERVER_ARGS=a  b; $(exit)", "UNPACK_DIR=" + source,
+                  "UPDATE_IS_MACHINE=0", "TARVEL_USAGE_STATS_ENABLED=1"));
+}
+
+TEST_F(InstallerTest, AFirstInstallHasNoPreviousVersion) {
+  app_.version = base::Version();
+  AddScript(".install", "echo \"<$3$PREVIOUS_VERSION>\"");
+  EXPECT_EQ(Run(), kSuccess);
+  EXPECT_EQ(Read("log"), "<>\n");
 }
 
 TEST_F(InstallerTest, PrefersTheClientsInstallData) {
