@@ -215,6 +215,11 @@ TEST_F(SequenceManagerTest, RunsUrgentQueuesFirst) {
   urgent->SetQueuePriority(0);
   background->SetQueuePriority(2);
   EXPECT_EQ(RunReadyTasks(), "abc");
+
+  background->task_runner()->PostTask(FROM_HERE, Log("b"));
+  for (int i = 0; i < 5; ++i)
+    urgent->task_runner()->PostDelayedTask(FROM_HERE, Log("a"), Milliseconds(1));
+  EXPECT_EQ(RunReadyTasksAfter(Milliseconds(1)), "aaaaab");
 }
 
 TEST_F(SequenceManagerTest, KeepsNonNestableTasksForTheOutermostLoop) {
@@ -234,6 +239,17 @@ TEST_F(SequenceManagerTest, KeepsNonNestableTasksForTheOutermostLoop) {
     Post("a");
   }));
   EXPECT_EQ(RunReadyTasks(), "xa");
+}
+
+TEST_F(SequenceManagerTest, ATaskKeptForTheOutermostLoopGoesWithItsQueue) {
+  TaskQueue::Handle other = manager_->CreateTaskQueue({});
+  Post(BindOnce([&] {
+    other->task_runner()->PostNonNestableTask(FROM_HERE, Log("x"));
+    Post(BindOnce([&] { other.reset(); }));
+    controller_->RunReadyTasksInNestedLoop(&clock_);
+    Post("a");
+  }));
+  EXPECT_EQ(RunReadyTasks(), "a");
 }
 
 TEST_F(SequenceManagerTest, WakesTheThreadOnceForManyTasks) {

@@ -131,11 +131,16 @@ TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
   }
 }
 
-// Abandoned and blocked tasks occupy both threads, and nobody looks after limits any more.
+// Abandoned and blocked tasks occupy both threads, and nobody looks after limits any more. Two more
+// are needed.
 TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThreads) {
   Start(2);
   WaitableEvent abandoned_runs, blocked_runs;
-  std::atomic<bool> shut_down = false, abandoned_ended = false, last_task_ran = false;
+  std::atomic<bool> shut_down = false, abandoned_ended = false;
+  std::atomic<int> last_tasks = 0;
+  const auto wait_for_last_tasks = [&] {
+    while (last_tasks < 2) PlatformThread::YieldCurrentThread();
+  };
   Post(
       [&] {
         abandoned_runs.Signal();
@@ -146,13 +151,19 @@ TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThread
   Post([&] {
     const ScopedBlockingCall may_block(FROM_HERE, BlockingType::kMayBlock);
     blocked_runs.Signal();
-    while (!last_task_ran) PlatformThread::YieldCurrentThread();
+    wait_for_last_tasks();
   });
   abandoned_runs.Wait();
   blocked_runs.Wait();
-  Post([&] { last_task_ran = true; }, {TaskShutdownBehavior::kBlockShutdown});
+  for (int i = 0; i < 2; ++i)
+    Post(
+        [&] {
+          ++last_tasks;
+          wait_for_last_tasks();
+        },
+        {TaskShutdownBehavior::kBlockShutdown});
   pool_.Shutdown();
-  EXPECT_TRUE(last_task_ran);
+  EXPECT_EQ(last_tasks, 2);
   shut_down = true;
   while (!abandoned_ended) PlatformThread::YieldCurrentThread();
 }
