@@ -278,6 +278,8 @@ TEST_F(SequenceManagerTest, ReportsTheNextWakeUpWhenItChanges) {
   EXPECT_EQ(GetPendingWakeUp(), wake_ups[0]);
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(20)), "ab");
   EXPECT_EQ(GetPendingWakeUp(), std::nullopt);
+  Post("d");
+  EXPECT_EQ(GetPendingWakeUp(), WakeUp());
 }
 
 // The first task to wake up for is the one that can wait the least.
@@ -336,6 +338,14 @@ TEST_F(SequenceManagerTest, CancelsDelayedTasks) {
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(10)), "runs");
   EXPECT_FALSE(runs.IsValid());
   EXPECT_TRUE(queue_->IsEmpty());
+
+  DelayedTaskHandle running;
+  running = queue_->task_runner()->PostCancelableDelayedTask(FROM_HERE, BindOnce([&] {
+                                                               log_ += "a";
+                                                               EXPECT_FALSE(running.IsValid());
+                                                             }),
+                                                             Milliseconds(10));
+  EXPECT_EQ(RunReadyTasksAfter(Milliseconds(10)), "a");
 
   DelayedTaskHandle dropped = post("dropped");
   queue_.reset();
