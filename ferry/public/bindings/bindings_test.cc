@@ -388,16 +388,21 @@ TEST_F(ReceiverSetTest, TellsWhoCallsAndWhoIsGone) {
   EXPECT_EQ(set_->Add(&impl_, root_.BindNewPipeAndPassReceiver()), 3u);
 }
 
+struct RefuseAll : MessageFilter {
+  bool WillDispatch(Message*) override { return false; }
+  void DidDispatchOrReject(Message*, bool) override { ADD_FAILURE(); }
+};
+
 TEST_F(ReceiverSetTest, TheCallerIsTheSameAgainWhateverHappensInANestedLoop) {
   Remote<Notes> third;
-  set_->Add(&impl_, third.BindNewPipeAndPassReceiver(), "third");
+  set_->Add(&impl_, third.BindNewPipeAndPassReceiver(), "third", std::make_unique<RefuseAll>());
   impl_.on_add = [&](const std::string& note) {
     if (note == "outer") {
       root_.Call<Notes::Add>("inner");
       root_.Call<Notes::Add>("remove");
       RunUntilIdle();
       NoteCaller("between");
-      third.reset();
+      third.Call<Notes::Add>("refused");
       RunUntilIdle();
     }
     if (note == "remove") set_->Remove(1);
