@@ -550,6 +550,22 @@ TEST_F(SequenceManagerTest, RunsATaskOnThePostingThreadWhenIdle) {
   Post("b");
   EXPECT_EQ(run_or_post("c"), "");
   EXPECT_EQ(RunReadyTasks(), "bc");
+
+  // A thread that is idle in the middle of a task isn't done with it.
+  Post(BindOnce([&] {
+    controller_->RunReadyTasksInNestedLoop(&clock_);
+    controller_->source().OnIdle();
+    EXPECT_EQ(run_or_post("d"), "");
+  }));
+  EXPECT_EQ(RunReadyTasks(), "d");
+
+  queue_->InsertFence(TaskQueue::FencePosition::kBeginningOfTime);
+  Post("e");
+  EXPECT_EQ(RunReadyTasks(), "");
+  controller_->source().OnIdle();
+  queue_->RemoveFence();
+  EXPECT_EQ(run_or_post("f"), "");
+  EXPECT_EQ(RunReadyTasks(), "ef");
 }
 
 TEST_F(SequenceManagerTest, WaitsForATaskThatRunsInItsPlace) {
