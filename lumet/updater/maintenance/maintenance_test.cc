@@ -7,6 +7,7 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
+#include "base/values/json_writer.h"
 #include "lumet/updater/maintenance/change_owners_task.h"
 #include "lumet/updater/maintenance/check_for_updates_task.h"
 #include "lumet/updater/maintenance/cleanup_task.h"
@@ -119,6 +120,20 @@ TEST_F(MaintenanceTest, DropsApplicationsThatAreGone) {
   EXPECT_EQ(*starts[0].FindString("version"), "2.0");
   EXPECT_EQ(*starts[0].FindString("reason"), "UNINSTALLED");
   EXPECT_EQ(History("UNINSTALL", "END").size(), 2u);
+}
+
+TEST_F(MaintenanceTest, NotesThatAnApplicationWasDroppedByAnotherMeanwhile) {
+  Start();
+  Register("gone", "1.0", Path("gone"));
+  Await([&](auto done) {
+    RemoveUninstalledAppsTask(config, NoneIsBusy(), std::move(done));
+    data().RemoveApp("gone");
+  });
+  const auto ends = History("UNINSTALL", "END");
+  ASSERT_EQ(ends.size(), 1u);
+  EXPECT_EQ(*ends[0].Find("eventId"), *History("UNINSTALL", "START").at(0).Find("eventId"));
+  EXPECT_EQ(base::WriteJson(*ends[0].Find("errors")),
+            R"([{"category":0,"code":1,"extracode1":0}])");
 }
 
 TEST_F(MaintenanceTest, KeepsAnApplicationThatRegistersItsNewPlaceMeanwhile) {

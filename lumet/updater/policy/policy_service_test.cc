@@ -583,6 +583,7 @@ TEST_P(PolicyFetchTest, TwoCallersShareOneFetchAndThePoliciesAreReadAgain) {
   ASSERT_EQ(history.size(), 4u);
   const std::string error = R"("errors":[{"category":4,"code":)" + std::to_string(result);
   EXPECT_EQ(history.back().find(error) != error.npos, result != 0) << history.back();
+  EXPECT_EQ(*Json(history[2]).Find("eventId"), *Json(history[3]).Find("eventId"));
   WaitUntilNoChildIsLeft();
 }
 

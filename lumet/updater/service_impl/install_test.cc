@@ -134,6 +134,7 @@ TEST_F(InstallTest, InstallsTheSameVersionAgainAndChangesLittleOfTheRegistration
                            .install_data = {{"index", "the server's"}}});
   RegistrationRequest request = Request("NOTES");
   request.ap = "beta";
+  request.install_id = "id";
   request.existence_checker_path = Path("elsewhere");
   for (const std::string client_data : {"the client's", ""}) {
     Call install;
@@ -142,6 +143,7 @@ TEST_F(InstallTest, InstallsTheSameVersionAgainAndChangesLittleOfTheRegistration
     EXPECT_EQ(Read(Path("notes")), client_data.empty() ? "the server's" : client_data);
   }
   EXPECT_EQ(data().GetAP("notes") + " " + data().GetLang("notes"), "beta de");
+  EXPECT_EQ(data().GetInstallId("notes"), "id");
   EXPECT_EQ(data().GetExistenceCheckerPath("notes"), Path("notes"));
 }
 

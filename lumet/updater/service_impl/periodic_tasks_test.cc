@@ -119,5 +119,20 @@ TEST_F(PeriodicTasksTest, InstallTheCompanionOnAMachineThatIsToEnrol) {
   EXPECT_FALSE(data().GetHadApps());
 }
 
+TEST_F(PeriodicTasksTest, InstallACompanionThatCouldNotBeInstalledBefore) {
+  if (!IsRoot()) GTEST_SKIP() << "Only the System scope fetches policies.";
+  Put(Path("Library/Managed Preferences/com.tarvel.Vordell.plist"),
+      PropertyList("EnrollmentToken", "token"));
+  Start();
+  Publish(kCompanionAppId, "3.0", "exit 1");
+  AwaitValue<int>(
+      [&](auto done) { service->FetchPolicies(PolicyFetchReason::kScheduled, std::move(done)); });
+  EXPECT_EQ(VersionOf(kCompanionAppId), "0.0.0.0");
+  EXPECT_THAT(*base::WriteJson(server.checks().at(0)), HasSubstr(R"("installsource":"policy")"));
+  Publish(kCompanionAppId, "3.0");
+  RunPeriodicTasks();
+  EXPECT_EQ(VersionOf(kCompanionAppId), "3.0");
+}
+
 }  // namespace
 }  // namespace updater

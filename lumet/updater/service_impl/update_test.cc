@@ -124,11 +124,15 @@ TEST_F(UpdateTest, TellsTheServerWhatIsRegisteredAndWhatPolicySays) {
         "rollback_to_target_version":1, "major_version_rollout":1, "minor_version_rollout":2}}})");
     Register(request);
     data().SetFingerprint(kNotes, "print");
-    Check(kNotes);
+    Call update;
+    service->Update(kNotes, "verbose", Priority::kForeground, {}, "", update.OnState(),
+                    update.OnResult());
+    update.Wait();
     EXPECT_THAT(
         LastCheck(),
         AllOf(HasSubstr(R"("lang":"de")"), HasSubstr(R"("fp":"print")"),
-              HasSubstr(R"("dlpref":"cacheable")"), HasSubstr(R"("rollback_allowed":true)"),
+              HasSubstr(R"("index":"verbose")"), HasSubstr(R"("dlpref":"cacheable")"),
+              HasSubstr(R"("rollback_allowed":true)"),
               HasSubstr(R"("major_version_rollout_policy":"1")"),
               HasSubstr(R"("minor_version_rollout_policy":"2")"),
               HasSubstr(is_managed ? R"("domainjoined":true)" : R"("domainjoined":false)")));
@@ -240,6 +244,7 @@ TEST_F(UpdateTest, AsksTheServerOnlyWherePolicyAllows) {
       for (Call call : {Check(kNotes, priority), Update(kNotes, priority)}) {
         EXPECT_EQ(call.Wait(), code == kSent ? Result::kSuccess : Result::kUpdateCheckFailed);
         EXPECT_EQ(call.last_state().state, code == kSent ? State::kNoUpdate : State::kUpdateError);
+        EXPECT_EQ(call.last_state().app_id, kNotes);
         EXPECT_EQ(call.last_state().error_category, code == kSent ? 0 : 7);
         EXPECT_EQ(static_cast<uint32_t>(call.last_state().error_code), code);
       }
