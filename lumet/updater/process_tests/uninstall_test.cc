@@ -21,11 +21,14 @@ class UninstallTest : public UpdaterFixture {
     return machine->RunUpdater(machine->InstallPath("10.0"), {role}).exit_code;
   }
 
-  // One that leaves, and reports a failure.
+  // One that leaves, and reports a failure. It is root's, if root runs this: no other is believed.
   base::FilePath PutCompanion() {
     const base::FilePath program =
         machine->Path("Library/Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion");
-    Put(program, "#!/bin/sh\n[ \"$1\" = --uninstall ] && rm \"$0\"\nexit 1\n", 0755);
+    EXPECT_TRUE(
+        base::CreateReadableDirectory(program.DirName()) &&
+        base::WriteFile(program, "#!/bin/sh\n[ \"$1\" = --uninstall ] && rm \"$0\"\nexit 1\n") &&
+        base::SetPosixFilePermissions(program, 0755));
     return program;
   }
 };
