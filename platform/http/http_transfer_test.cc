@@ -128,20 +128,25 @@ TEST_F(HttpTransferTest, ReportsOneResponseWhateverStandsBeforeAndAfterIt) {
 
 TEST_F(HttpTransferTest, ReachesASecureServerThroughAProxyWhoseOwnAnswerDoesNotCount) {
   HttpServer origin(HttpAnswer{.status = 503, .body = "busy"}, {.https = true});
-  HttpServer proxy(HttpAnswer{.headers = {{"ETag", "proxy"}}, .delivery = Delivery::kTunnel});
+  HttpServer proxy([&](const testing::HttpRequest& request) {
+    if (request.method != "CONNECT") return HttpAnswer::Redirect(origin.Url());
+    return HttpAnswer{.headers = {{"ETag", "proxy"}}, .delivery = Delivery::kTunnel};
+  });
   HttpServer refusing(HttpAnswer{.status = 407, .body = "who are you?"});
-  const auto post_through = [&](const HttpServer& server) {
-    return Fetch({.url = origin.Url(),
+  const auto post = [&](const std::string& url, const HttpServer& proxy) {
+    return Fetch({.url = url,
                   .post_body = "request",
-                  .settings = {.proxy = server.Url(), .authority_pem = origin.authority_pem()}});
+                  .settings = {.proxy = proxy.Url(), .authority_pem = origin.authority_pem()}});
   };
-  const Outcome outcome = post_through(proxy);
-  EXPECT_EQ(outcome.status, 503);
-  EXPECT_EQ(outcome.body, "busy");
-  EXPECT_FALSE(outcome.headers.contains("etag"));
-  EXPECT_EQ(proxy.requests().at(0).method, "CONNECT");
+  for (const std::string& url : {std::string("http://moved/"), origin.Url()}) {
+    const Outcome outcome = post(url, proxy);
+    EXPECT_EQ(outcome.status, 503);
+    EXPECT_EQ(outcome.body, "busy");
+    EXPECT_FALSE(outcome.headers.contains("etag"));
+  }
+  EXPECT_EQ(proxy.requests().back().method, "CONNECT");
 
-  const Outcome refused = post_through(refusing);
+  const Outcome refused = post(origin.Url(), refusing);
   EXPECT_NE(refused.error, 0);
   EXPECT_EQ(refused.status, -1);
 }
