@@ -131,6 +131,19 @@ TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
   }
 }
 
+// The threads that were needed meanwhile leave the next tasks to the first one.
+TEST_F(ThreadGroupTest, IsBackToItsLimitOnceNoTaskIsBlocked) {
+  Start(1);
+  std::atomic<int> arrived = 0;
+  for (int i = 0; i < 3; ++i)
+    Post([&] {
+      const ScopedBlockingCall will_block(FROM_HERE, BlockingType::kWillBlock);
+      ++arrived;
+      while (arrived < 3) PlatformThread::YieldCurrentThread();
+    });
+  ExpectConcurrency(1);
+}
+
 // Abandoned and blocked tasks occupy both threads, and nobody looks after limits any more. Two more
 // are needed.
 TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThreads) {
