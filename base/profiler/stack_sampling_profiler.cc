@@ -56,7 +56,9 @@ class StackSamplingProfiler::SamplingThread {
  private:
   // Null unless the thread runs and isn't about to end.
   scoped_refptr<SingleThreadTaskRunner> GetTaskRunner();
-  scoped_refptr<SingleThreadTaskRunner> GetOrCreateTaskRunnerForAdd();
+  // False, leaving `add_collection`, when there is no such thread.
+  bool PostIfRunning(OnceClosure& add_collection);
+  void StartThread();
 
   // These run on the thread.
   void AddCollectionTask(std::unique_ptr<CollectionContext> collection);
@@ -86,9 +88,14 @@ class StackSamplingProfiler::SamplingThread {
 
 int32_t StackSamplingProfiler::SamplingThread::Add(std::unique_ptr<CollectionContext> collection) {
   const int32_t id = collection->id;
-  GetOrCreateTaskRunnerForAdd()->PostTask(
-      FROM_HERE,
-      BindOnce(&SamplingThread::AddCollectionTask, Unretained(this), std::move(collection)));
+  OnceClosure add_collection =
+      BindOnce(&SamplingThread::AddCollectionTask, Unretained(this), std::move(collection));
+  const AutoLock one_starter(start_lock_);
+  if (!PostIfRunning(add_collection)) {
+    StartThread();
+    // Only after a collection does the thread end.
+    PostIfRunning(add_collection);
+  }
   return id;
 }
 
@@ -114,14 +121,17 @@ scoped_refptr<SingleThreadTaskRunner> StackSamplingProfiler::SamplingThread::Get
   return task_runner_;
 }
 
-scoped_refptr<SingleThreadTaskRunner>
-StackSamplingProfiler::SamplingThread::GetOrCreateTaskRunnerForAdd() {
-  const AutoLock one_starter(start_lock_);
-  {
-    const AutoLock hold(lock_);
-    ++add_events_;
-    if (task_runner_) return task_runner_;
-  }
+// The lock keeps a shutdown from being scheduled after the count has changed and yet before the
+// task, which would come too late to cancel it.
+bool StackSamplingProfiler::SamplingThread::PostIfRunning(OnceClosure& add_collection) {
+  const AutoLock hold(lock_);
+  if (!task_runner_) return false;
+  ++add_events_;
+  task_runner_->PostTask(FROM_HERE, std::move(add_collection));
+  return true;
+}
+
+void StackSamplingProfiler::SamplingThread::StartThread() {
   {
     const ScopedAllowThreadRecallForStackSamplingProfiler allow_join;
     thread_.Stop();
@@ -130,7 +140,6 @@ StackSamplingProfiler::SamplingThread::GetOrCreateTaskRunnerForAdd() {
   CHECK_LOGGED(thread_.Start());
   const AutoLock hold(lock_);
   task_runner_ = thread_.task_runner();
-  return task_runner_;
 }
 
 void StackSamplingProfiler::SamplingThread::AddCollectionTask(
