@@ -32,9 +32,12 @@ TEST_F(ActivityTest, FindsFilesInAnyCaseAndClearsOnlyThoseAskedFor) {
   const base::FilePath actives = Actives(base::GetHomeDir());
   for (const char* name : {"Com.Example.Notes", "other", "sub/file"}) Put(actives.Append(name), "");
   const base::FilePath outside = Put(actives.DirName().Append("outside"), "");
-  const std::vector<std::string> ids = {
-      "com.example.notes", "idle", "sub/file", "../outside", ".", "", "COM.example.notes"};
-  const Ids active = {"com.example.notes", "COM.example.notes"};
+  Put(actives.Append("read.only"), "", 0444);
+  const std::vector<std::string> ids = {"com.example.notes", "idle",     "sub/file",
+                                        "../outside",        ".",        "",
+                                        "COM.example.notes", "read.only"};
+  Ids active = {"com.example.notes", "COM.example.notes"};
+  if (IsRoot()) active.insert("read.only");  // He can write to it.
   EXPECT_EQ(Get(UpdaterScope::kUser, ids), active);
   EXPECT_EQ(GetAndClear(UpdaterScope::kUser, ids), active);
   EXPECT_EQ(Get(UpdaterScope::kUser, ids), Ids());
