@@ -1,11 +1,5 @@
 #include "lumet/updater/roles/app_worker.h"
 
-#include <grp.h>
-#include <pwd.h>
-#include <unistd.h>
-
-#include "base/diagnostics/logging.h"
-#include "base/process/mach_port_rendezvous.h"
 #include "ferry/platform/platform_channel.h"
 #include "ferry/public/system/invitation.h"
 
@@ -13,27 +7,8 @@ namespace updater {
 namespace {
 
 constexpr int kNoConnection = 76;
-constexpr int kStillPrivileged = 85;
-
-bool Become(uid_t user, gid_t group) {
-  return setgroups(0, nullptr) == 0 && setresgid(group, group, group) == 0 &&
-         setresuid(user, user, user) == 0;
-}
-
-bool CanBecomeRoot() { return setuid(0) == 0 || setgid(0) == 0; }
 
 }  // namespace
-
-int DropWorkerPrivileges() {
-  if (getuid() != 0 && geteuid() != 0) return 0;
-  // The parent hands the channel only to a process of its own user.
-  base::MachPortRendezvousClient::GetInstance();
-
-  const passwd* const nobody = getpwnam("nobody");
-  if (nobody && Become(nobody->pw_uid, nobody->pw_gid) && !CanBecomeRoot()) return 0;
-  PLOG(ERROR) << "Cannot become the user nobody";
-  return kStillPrivileged;
-}
 
 int AppWorker::Initialize() {
   channel_ = ferry::PlatformChannel::RecoverPassedEndpointFromCommandLine(

@@ -7,18 +7,14 @@
 
 namespace updater {
 
-// Makes a worker that root has started the user "nobody", for good: what workers read comes from
-// strangers. Returns 0, or 85 if anything of that fails. The process must have a single thread:
-// with more, the system may report success and leave some of them as they were.
-int DropWorkerPrivileges();
-
 // The role of a child that `WorkerProcess` has started. It ends with 76 if its parent has left it
 // no connection.
 class AppWorker : public App {
  protected:
   ~AppWorker() override = default;
 
-  // Takes the channel from the parent.
+  // Takes the channel from the parent, which gives it only to a process of its own user. A worker
+  // that changes its user calls `base::MachPortRendezvousClient::GetInstance` before that.
   int Initialize() override;
 
  private:

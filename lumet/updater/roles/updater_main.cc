@@ -29,7 +29,6 @@
 #include "lumet/updater/roles/app_uninstall.h"
 #include "lumet/updater/roles/app_update_apps.h"
 #include "lumet/updater/roles/app_wake.h"
-#include "lumet/updater/roles/app_worker.h"
 #include "lumet/updater/roles/exit_codes.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
@@ -67,9 +66,9 @@ constexpr Role kRoles[] = {
     {"browser-version", &MakeAppRecover},
     {kWakeSwitch, &MakeAppWake},
     {"wake-all", &MakeAppWakeAll},
-    {kPatchWorkerSwitch, &MakeAppPatchWorker, &DropWorkerPrivileges},
-    {kUnzipWorkerSwitch, &MakeAppUnzipWorker, &DropWorkerPrivileges},
-    {kNetWorkerSwitch, &MakeAppNetWorker, &DropWorkerPrivileges},
+    {kPatchWorkerSwitch, &MakeAppPatchWorker},
+    {kUnzipWorkerSwitch, &MakeAppUnzipWorker},
+    {kNetWorkerSwitch, &MakeAppNetWorker, &DropNetWorkerPrivileges},
 };
 
 // How the log names what ran, in the order in which the switches are looked for.

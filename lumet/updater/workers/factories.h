@@ -6,8 +6,7 @@
 #include "lumet/updater/util/scope.h"
 
 // Patches and xz files are read before any signature is checked, so that happens in workers: one
-// process of this version's updater for each call, which is never root's. There is no time limit.
-// IPC must be running.
+// process of this version's updater for each call. There is no time limit. IPC must be running.
 namespace updater {
 
 // A patch that isn't in the foreground gets a worker of the lowest priority. Its result is the

@@ -63,13 +63,6 @@ class WorkersTest : public testing::Test, public TestMachine {
     return result.Get();
   }
 
-  // To be the first worker's, also when this process is root's.
-  void ExpectAnyUserButRoot() {
-    const std::string directory = "/proc/" + std::to_string(program_.starts().at(0).pid);
-    EXPECT_THAT(Read(base::FilePath(directory).Append("status")),
-                testing::ContainsRegex("Uid:\t[1-9]"));
-  }
-
   std::string Encode(std::string_view content) {
     std::string stream;
     EXPECT_TRUE(base::GetAppOutput({"xz", "-0c", Put(Path("plain"), content).value()}, &stream));
@@ -134,7 +127,6 @@ TEST_F(WorkersTest, ABackgroundWorkerHasTheLowestPriorityAndSurvivesInvalidFiles
   EXPECT_NE(puff.Get(), 0);
   EXPECT_NE(delta.Get(), 0);
   EXPECT_EQ(getpriority(PRIO_PROCESS, program_.starts().at(0).pid), 19);
-  ExpectAnyUserButRoot();
 }
 
 TEST_F(WorkersTest, TellsWhyThereIsNoAnswer) {
@@ -207,9 +199,7 @@ TEST_F(WorkersTest, AWorkerThatIsKilledMidwayLeavesNothing) {
 
 TEST_F(WorkersTest, ACancelEndsABusyWorker) {
   base::TestFuture<bool> result;
-  base::OnceClosure cancel = StartEndlessDecoding(result);
-  ExpectAnyUserButRoot();
-  std::move(cancel).Run();
+  StartEndlessDecoding(result).Run();
   EXPECT_FALSE(result.Get());
   EXPECT_FALSE(base::PathExists(Path("decoded")));
 }
