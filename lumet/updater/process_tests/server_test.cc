@@ -206,12 +206,11 @@ TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {
 }
 
 TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientHoweverLongItTakesAndEnds) {
-  machine->settings().Set("idle_timeout_ms", 3000);
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate();
   kill(client.process.Pid(), SIGKILL);
   ScratchMachine::Finish(client);
-  sleep(3);
+  sleep(5);  // An idle server would end meanwhile.
   machine->server().http().Release();
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
