@@ -74,17 +74,15 @@ void Dial(ServerAddress address, DialCallback done, base::TimeDelta timeout) {
 }
 
 // May have to read the constants first, which blocks.
-base::TimeDelta TimeLeft(base::TimeTicks since, base::TimeDelta timeout) {
-  const base::TimeDelta limit = std::min(timeout, GetExternalConstants().connection_timeout);
-  return limit - (base::TimeTicks::Now() - since);
+base::TimeDelta WithinOwnLimit(base::TimeDelta timeout) {
+  return std::min(timeout, GetExternalConstants().connection_timeout);
 }
 
 }  // namespace
 
-void DialUpdater(ServerAddress address, base::TimeTicks since, base::TimeDelta timeout,
-                 DialCallback done) {
+void DialUpdater(ServerAddress address, base::TimeDelta timeout, DialCallback done) {
   base::ThreadPool::PostTaskAndReplyWithResult(FROM_HERE, {base::MayBlock()},
-                                               base::BindOnce(&TimeLeft, since, timeout),
+                                               base::BindOnce(&WithinOwnLimit, timeout),
                                                base::BindOnce(&Dial, address, std::move(done)));
 }
 

@@ -231,8 +231,8 @@ class IpcTest : public testing::Test, protected TestMachine {
 
   ferry::ScopedMessagePipeHandle Dial() {
     base::TestFuture<ferry::ScopedMessagePipeHandle> pipe;
-    DialUpdater({scope(), ServerAddress::Service::kPublic}, base::TimeTicks::Now(),
-                base::TimeDelta::Max(), pipe.GetCallback());
+    DialUpdater({scope(), ServerAddress::Service::kPublic}, base::TimeDelta::Max(),
+                pipe.GetCallback());
     return std::move(pipe.Get());
   }
 
@@ -431,7 +431,7 @@ TEST_F(IpcTest, ProxyOutlivesItsServer) {
   }
 }
 
-// A proxy that waited for a server here would take three minutes.
+// A proxy that waited for a server here would take nine minutes.
 TEST_F(IpcTest, CallsFailAtOnceWhenNoServerCanCome) {
   PutLauncher(*GetCurrentLauncherPath(scope()), 78);
   EXPECT_FALSE(GetVersion().IsValid());
@@ -455,13 +455,9 @@ TEST_F(IpcTest, LauncherIsNotRunWithTheRightsOfTheOtherScope) {
   EXPECT_EQ(Read(Path("launches")), "");
 }
 
-// As when each crashes at its start.
-TEST_F(IpcTest, ClientWaitsOnlyOnceForServersThatNeverCome) {
-  proxy_ = UpdateServiceProxyFerryImpl::Create(scope(), base::Seconds(1));
-  for (int call = 1; call <= 2; ++call) {
-    EXPECT_FALSE(GetVersion().IsValid());
-    EXPECT_EQ(std::ranges::count(Read(Path("launches")), '\n'), call);
-  }
+TEST_F(IpcTest, ClientWaitsNoLongerThanItsLimit) {
+  proxy_ = UpdateServiceProxyFerryImpl::Create(scope(), base::Milliseconds(50));
+  EXPECT_FALSE(GetVersion().IsValid());
 }
 
 TEST_F(IpcTest, InternalServiceIsThatOfThisVersion) {

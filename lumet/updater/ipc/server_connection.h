@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <optional>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -104,15 +103,12 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
   ~ServerConnection() = default;
 
   void Dial() {
-    if (!waits_since_) waits_since_ = base::TimeTicks::Now();
-    DialUpdater(address_, *waits_since_, timeout_,
-                base::BindOnce(&ServerConnection::OnDialed, this));
+    DialUpdater(address_, timeout_, base::BindOnce(&ServerConnection::OnDialed, this));
   }
 
   void OnDialed(ferry::ScopedMessagePipeHandle pipe) {
     is_dialing_ = false;
     if (!pipe.is_valid()) return TryAgain(base::TimeDelta());
-    waits_since_.reset();
     ++pipe_number_;
     remote_.Bind(ferry::PendingRemote<Interface>(std::move(pipe)));
     remote_.set_disconnect_handler(
@@ -159,11 +155,7 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
     Calls exhausted;
     for (auto& call : std::exchange(calls_, {}))
       (++call->failures_ == kMaxAttempts ? exhausted : calls_).push_back(std::move(call));
-    if (calls_.empty()) {
-      waits_since_.reset();
-    } else {
-      DialAfter(pause);
-    }
+    if (!calls_.empty()) DialAfter(pause);
     for (const auto& call : exhausted) call->GiveUp();
   }
 
@@ -180,9 +172,6 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
   ferry::Remote<Interface> remote_;
   int pipe_number_ = 0;
   bool is_dialing_ = false;
-  // Set while calls wait for a server. A further attempt doesn't wait anew: a server that was
-  // started and hasn't come in all that time has crashed, as the next one would.
-  std::optional<base::TimeTicks> waits_since_;
 };
 
 }  // namespace updater

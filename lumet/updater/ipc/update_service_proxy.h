@@ -28,8 +28,8 @@ namespace updater {
 // drop the proxy while calls are under way.
 class UpdateServiceProxyFerryImpl : public UpdateService {
  public:
-  // Calls wait for a server for `timeout` at most, and never for more than three minutes, however
-  // many attempts that takes. They themselves have no limit.
+  // An attempt to connect lasts for `timeout` at most, and never for more than three minutes. Calls
+  // themselves have no limit.
   static base::scoped_refptr<UpdateService> Create(
       UpdaterScope scope, base::TimeDelta timeout = base::TimeDelta::Max());
 };

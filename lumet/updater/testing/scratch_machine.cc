@@ -89,7 +89,7 @@ ScratchMachine::ScratchMachine(UpdaterScope scope)
   settings_.Set("startup_delay_ms", 0);
   settings_.Set("task_completion_delay_ms", 300);
   settings_.Set("idle_timeout_ms", 5000);
-  settings_.Set("connection_timeout_ms", 60000);
+  settings_.Set("connection_timeout_ms", 20000);
 }
 
 ScratchMachine::~ScratchMachine() { KillAll(); }
