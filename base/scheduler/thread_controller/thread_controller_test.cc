@@ -138,6 +138,9 @@ TEST_F(ThreadControllerTest, TellsWhenTheNextWorkIsDue) {
     SCOPED_TRACE(&c - kCases);
     source_.next_wake_up = c.wake_up;
     pump_->run = [&] {
+      pump_->run = [] {};
+      // The time of an inner loop is its own.
+      controller_.Run(/*application_tasks_allowed=*/true, Milliseconds(1));
       const auto next_work = controller_.DoWork();
       EXPECT_EQ(next_work.delayed_run_time, c.run_time);
       EXPECT_EQ(next_work.leeway, c.leeway);
@@ -157,6 +160,7 @@ TEST_F(ThreadControllerTest, NestedRunsTakeTasksOnlyIfAllowed) {
                        pump_->run = [&] { controller_.DoWork(); };
                        controller_.Run(allowed, TimeDelta::Max());
                        EXPECT_EQ(ran, allowed);
+                       EXPECT_FALSE(controller_.TaskExecutionAllowed());
                        EXPECT_TRUE(source_.sync_allowed);
                      },
                      [&] { ++ran; }};
