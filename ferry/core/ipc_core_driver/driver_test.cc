@@ -116,6 +116,7 @@ TEST_F(DriverTest, RefusesObjectsThatAreNotWhatTheyClaim) {
       {"a transport", {8, 0, 1, 0}, kOk},
       {"a transport to a broker", {8, 0, 0, 0}},
       {"a transport to a trusted peer", {8, 0, 1, 0x100}},
+      {"a transport to neither kind of node", {8, 0, 2, 0}},
   };
   for (const auto& [what, words, result, read_only] : kCases) {
     EXPECT_EQ(Deserialize(words, read_only), result) << what;
@@ -145,13 +146,16 @@ TEST_F(DriverTest, MapsOnlyUnsafeMemoryForTheCore) {
 }
 
 TEST_F(DriverTest, NoticeThatMakesNoSenseEndsADataPipe) {
-  const std::vector<uint8_t> kNotices[] = {{1, 0, 0}, {7, 0, 0, 0}, {8, 0, 0, 0}, {0, 0, 0, 128}};
+  const std::vector<uint8_t> kNotices[] = {{1, 0, 0}, {5, 0, 0, 0}, {8, 0, 0, 0}, {0, 0, 0, 128}};
   for (const std::vector<uint8_t>& notice : kNotices) {
     const auto pipe = DataPipeEnd::CreatePair(2, 8);
     uint32_t count = 2;
     ASSERT_EQ(pipe->producer->WriteData("ok", &count, 0), FerryResult::kOk);
-    GetIpcCoreApi().Put(pipe->producer->GetControlPortal(), notice.data(), notice.size(), nullptr,
-                        0, 0, nullptr);
+    // The last one, which makes sense, comes too late.
+    for (const auto& sent : {notice, std::vector<uint8_t>{2, 0, 0, 0}}) {
+      GetIpcCoreApi().Put(pipe->producer->GetControlPortal(), sent.data(), sent.size(), nullptr, 0,
+                          0, nullptr);
+    }
     char bytes[8];
     count = sizeof(bytes);
     EXPECT_EQ(pipe->consumer->ReadData(bytes, &count, 0), FerryResult::kOk);

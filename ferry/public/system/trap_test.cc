@@ -40,6 +40,7 @@ class TrapTest : public testing::Test {
   static void OnEvent(const TrapEvent* event) {
     EXPECT_FALSE(current_->in_handler_.exchange(true));
     current_->events_.emplace_back(event->trigger_context, event->result);
+    current_->signalled_ = event->signals_state.satisfied;
     if (const auto action = std::exchange(current_->on_next_event_, nullptr)) action();
     current_->in_handler_ = false;
   }
@@ -48,6 +49,8 @@ class TrapTest : public testing::Test {
   const IpcSupportThread ipc_;
   std::atomic<bool> in_handler_ = false;
   std::vector<std::pair<uintptr_t, FerryResult>> events_;
+  // Of the last event.
+  Signals signalled_ = 0;
   std::function<void()> on_next_event_;
   TrapEvent ready_;
   MessagePipe pipe_;
@@ -103,6 +106,22 @@ TEST_F(TrapTest, DoesNotArmForWhatIsDecidedAlready) {
     }
     FerryRemoveTrigger(trap_.get(), row, nullptr);
   }
+}
+
+TEST_F(TrapTest, EventsOfADataPipeTellWhatItsPeerHasJustDone) {
+  DataPipe data({.capacity = 1});
+  char byte = 'x';
+  uint32_t count = 1;
+  Add(data.consumer, kSignalReadable, 1);
+  ASSERT_EQ(Arm(), kOk);
+  FerryWriteData(data.producer.get(), &byte, &count, nullptr);
+  EXPECT_EQ(signalled_, kSignalReadable | kSignalNewDataReadable);
+
+  FerryRemoveTrigger(trap_.get(), 1, nullptr);
+  Add(data.producer, kSignalWritable, 2);
+  ASSERT_EQ(Arm(), kOk);
+  FerryReadData(data.consumer.get(), nullptr, &byte, &count);
+  EXPECT_EQ(signalled_, kSignalWritable);
 }
 
 TEST_F(TrapTest, RefusesBadTriggers) {
