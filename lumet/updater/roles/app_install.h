@@ -13,7 +13,7 @@ namespace updater {
 //
 // Further exit codes: 50 for a bad tag, 3 when the updater couldn't register itself, and the
 // `UpdateService_Result` of the application, which is kInstallFailed if its download or installer
-// failed.
+// failed. It is kSuccess also if the update server had nothing to offer.
 base::scoped_refptr<App> MakeAppInstall();
 
 // "update", which the updater's own package runs. Only installs this version beside the active one:
