@@ -131,15 +131,20 @@ TEST_F(HistogramTest, ANameKeepsItsFirstShape) {
   EXPECT_NE(BooleanHistogram::FactoryGet("C", 0), DummyHistogram::GetInstance());
 }
 
+// Also in a process of its own.
+TEST_CHILD(ReportOfMismatch) {
+  static bool is_reported = false;
+  InitializeCrashKeys();
+  SetDumpWithoutCrashingFunction([] { is_reported = true; });
+  const StatisticsRecorder::ScopedForTesting recorder;
+  BooleanHistogram::FactoryGet(argv[0], 0);
+  SparseHistogram::FactoryGet(argv[0], 0);
+  return is_reported;
+}
+
 TEST_F(HistogramTest, AMismatchTakesACrashReportOnlyForWatchedNames) {
-  static int reports;
-  SetDumpWithoutCrashingFunction([] { ++reports; });
-  for (const auto& [name, expected] : {std::pair("Other.Panel", 0), {"Inspector.Panel", 1}}) {
-    BooleanHistogram::FactoryGet(name, 0);
-    SparseHistogram::FactoryGet(name, 0);
-    EXPECT_EQ(reports, expected) << name;
-  }
-  SetDumpWithoutCrashingFunction(nullptr);
+  EXPECT_EQ(testing::Child("ReportOfMismatch", {"Other.Panel"}).Wait(), 0);
+  EXPECT_EQ(testing::Child("ReportOfMismatch", {"Inspector.Panel"}).Wait(), 1);
 }
 
 TEST_F(HistogramTest, AMismatchOfTheMismatchHistogramEnds) {

@@ -15,6 +15,7 @@ namespace {
 std::string g_log;
 
 struct Copier : StackCopier {
+  explicit Copier(const bool& can_copy) : can_copy(can_copy) {}
   bool CopyStack(StackBuffer* buffer, uintptr_t* stack_top, TimeTicks*, RegisterContext*,
                  Delegate* delegate) override {
     if (!can_copy) return false;
@@ -24,7 +25,7 @@ struct Copier : StackCopier {
     *stack_top = buffer->address() + sizeof(uintptr_t);
     return true;
   }
-  static inline bool can_copy = true;
+  const bool& can_copy;
 };
 
 struct OneCaller : Unwinder {
@@ -63,7 +64,8 @@ TEST(StackSamplerTest, StopsTheThreadOnlyForTheCopy) {
   const TaskEnvironment environment;
   TestDelegate delegate;
   StackBuffer buffer(64);
-  StackSampler sampler(std::make_unique<Copier>(),
+  bool can_copy = true;
+  StackSampler sampler(std::make_unique<Copier>(can_copy),
                        MakeRefCounted<StackUnwindData>(std::make_unique<Builder>()), BindOnce([] {
                          std::vector<std::unique_ptr<Unwinder>> unwinders;
                          unwinders.push_back(std::make_unique<OneCaller>());
@@ -81,7 +83,7 @@ TEST(StackSamplerTest, StopsTheThreadOnlyForTheCopy) {
   TaskEnvironment::Flush();
   EXPECT_EQ(sample(),
             "begin prepare stop capture metadata go modules test unwind-elsewhere 2 frames ");
-  Copier::can_copy = false;
+  can_copy = false;
   EXPECT_EQ(sample(), "begin prepare 0 frames ");
 }
 
