@@ -78,7 +78,8 @@ TEST_P(AnyMessagePumpTest, SleepsUntilWorkIsDueOrScheduled) {
   const TimeTicks start = TimeTicks::Now();
   delegate_.next_run_time = start + Milliseconds(50);
   delegate_.do_work = [&] {
-    if (delegate_.turns > 1) pump_->Quit();
+    // The second time it is overdue.
+    if (delegate_.turns > 2) pump_->Quit();
   };
   pump_->Run(&delegate_);
   EXPECT_GE(TimeTicks::Now(), start + Milliseconds(50));
