@@ -205,11 +205,14 @@ TEST_F(PrefServiceTest, ChangesAListInPlaceAndTellsThoseWhoObserveEverything) {
   for (int number : {1, 2}) ScopedListPrefUpdate(*service, "list").Get().Append(number);
   store_->SetValue("other.b", 2);
   service->Set("count", 6);
+  EXPECT_EQ(Committed(*service), R"({"count":6,"list":[1,2],"other":{"a":1,"b":2}})");
   store_->RemoveValuesByPrefixSilently("other");
   store_->RemoveValuesByPrefixSilently("count");
+  EXPECT_EQ(Committed(*service), R"({"list":[1,2]})");
+  store_->SetValueSilently("count", Value(7));
+  EXPECT_EQ(Committed(*service), R"({"count":7,"list":[1,2]})");
   service->RemovePrefObserverAllPrefs(this);
   EXPECT_THAT(changes_, testing::ElementsAre("list", "list", "count"));
-  EXPECT_EQ(Committed(*service), R"({"list":[1,2]})");
 }
 
 TEST_F(PrefServiceTest, TellsHowTheReadWent) {
