@@ -173,7 +173,7 @@ TEST_F(FileUtilTest, OwnsOneTemporaryDirectory) {
 
 TEST_F(FileUtilTest, ReadsWholeFilesUpToALimit) {
   const std::string long_text(200000, 'x');
-  Write("f", "old, and longer than nothing");
+  Write("f", long_text + "x");
   Write("f", long_text);
   EXPECT_EQ(Read("f"), long_text);
   std::string text = "old";
@@ -183,7 +183,13 @@ TEST_F(FileUtilTest, ReadsWholeFilesUpToALimit) {
   EXPECT_FALSE(ReadFileToString(Path("none"), &text));
   EXPECT_EQ(text, "");
   EXPECT_FALSE(ReadFileToString(Path(""), nullptr));
+  ASSERT_TRUE(CreateDirectory(Path("a")));
   EXPECT_FALSE(ReadFileToString(Path("a/../f"), nullptr));
+  EXPECT_FALSE(ReadRegularFileToString(Path("a/../f"), &text, long_text.size()));
+  ASSERT_EQ(mkfifo(Path("pipe").value().c_str(), 0600), 0);
+  EXPECT_FALSE(ReadRegularFileToString(Path("pipe"), &text, long_text.size()));
+  EXPECT_TRUE(ReadRegularFileToString(Path("f"), &text, long_text.size()));
+  EXPECT_EQ(text, long_text);
   // Such files state no length.
   EXPECT_TRUE(ReadFileToString(FilePath("/proc/self/maps"), &text));
   EXPECT_TRUE(text.ends_with('\n'));
