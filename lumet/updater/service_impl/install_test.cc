@@ -100,10 +100,15 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
   }
   config->PrefStore()->RemovePrefObserver("updateclientdata", &when_registered);
 
+  std::map<std::string, std::string> apps;  // By event.
+  for (const auto& start : History("INSTALL", "START"))
+    apps[*start.FindString("eventId")] = *start.FindString("appId");
   std::map<std::string, int> versions;
   int errors = 0;
   for (const auto& end : History("INSTALL", "END")) {
-    ++versions[*end.FindString("version")];
+    const std::string& version = *end.FindString("version");
+    EXPECT_EQ(apps.at(*end.FindString("eventId")).starts_with("done."), version == "2.0");
+    ++versions[version];
     errors += end.contains("errors");
   }
   EXPECT_EQ(versions, (std::map<std::string, int>{{"1.0", 6}, {"2.0", 2}, {"invalid", 6}}));
@@ -283,6 +288,9 @@ TEST_F(InstallTest, KeepsTheOutcomeOfAnOfflineInstaller) {
     const bool succeeds = script == kSucceeds;
     EXPECT_EQ(install.Wait(), succeeds ? Result::kSuccess : Result::kInstallFailed);
     EXPECT_EQ(install.last_state().state, succeeds ? State::kUpdated : State::kUpdateError);
+    EXPECT_EQ(install.last_state().app_id, id);
+    EXPECT_EQ(install.last_state().error_category, succeeds ? 0 : 3);
+    EXPECT_EQ(install.last_state().error_code, succeeds ? 0 : kApplicationInstallerFailed);
     EXPECT_EQ(install.last_state().extra_code1, succeeds ? 0 : 7);
     EXPECT_EQ(VersionOf(id), version_afterwards);
     EXPECT_EQ(data().HasApp(id), data().IsRegistered(id));
@@ -367,6 +375,8 @@ TEST_F(InstallTest, KeepsWhatAnOfflineInstallerHasRegisteredItself) {
   Call install;
   install.react = [&](const UpdateState& state) {
     if (state.state != State::kInstalling) return;
+    EXPECT_EQ(state.app_id, "notes");
+    EXPECT_GE(state.install_progress, 0);
     RegistrationRequest request = Request("notes");
     request.version = "3.0";
     data().RegisterApp(request);

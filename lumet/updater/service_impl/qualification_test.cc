@@ -50,6 +50,7 @@ TEST_P(QualificationTest, DecidesOnceAndLeavesTheActiveUpdaterAlone) {
   const auto ends = History("QUALIFY", "END");
   ASSERT_EQ(ends.size(), 1u);
   EXPECT_EQ(ends[0].FindBool("qualified"), row.qualifies);
+  EXPECT_EQ(*ends[0].Find("eventId"), *History("QUALIFY", "START").at(0).Find("eventId"));
   EXPECT_EQ(CreateLocalPrefs(scope())->GetQualified(), row.qualifies);
   EXPECT_EQ(server.checks().size(), row.checks);
   if (row.qualifies) {

@@ -64,9 +64,11 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
                                  HasSubstr(R"("installsource":"ondemand")"),
                                  Not(HasSubstr("rollback_allowed"))));
 
-  const auto ends = History("UPDATE", "END");
+  const auto starts = History("UPDATE", "START"), ends = History("UPDATE", "END");
   ASSERT_EQ(ends.size(), 1u);
-  EXPECT_EQ(*ends[0].Find("eventId"), *History("UPDATE", "START")[0].Find("eventId"));
+  EXPECT_EQ(*starts.at(0).FindString("appId"), kNotes);
+  EXPECT_EQ(*starts[0].FindString("priority"), "FOREGROUND");
+  EXPECT_EQ(*ends[0].Find("eventId"), *starts[0].Find("eventId"));
   EXPECT_EQ(*ends[0].FindString("result"), "SUCCESS");
   EXPECT_EQ(*ends[0].FindString("nextVersion"), "2.0");
   EXPECT_EQ(ends[0].FindList("updateStates")->size(), update.states.size());
@@ -81,6 +83,12 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   EXPECT_EQ(apps[0].ap_path, request.ap_path);
   EXPECT_EQ(apps[0].version_key, "");
   EXPECT_EQ(Update(kNotes).last_state().state, State::kNoUpdate);
+
+  // Without a file that says another one, the registered channel counts.
+  ASSERT_TRUE(base::DeleteFile(*request.ap_path));
+  Publish(kNotes, "3.0", R"(echo "$3 $VD_TICKET_AP" > "$2")");
+  Update(kNotes);
+  EXPECT_EQ(Read(Path("notes")), "2.0 stable\n");
 }
 
 TEST_F(UpdateTest, InstallsNothingThatLacksAProofOrTheRequiredSignature) {
@@ -118,6 +126,7 @@ TEST_F(UpdateTest, TellsTheServerWhatIsRegisteredAndWhatPolicySays) {
   request.app_id = kNotes;
   request.version = "1.0";
   request.lang = "de";
+  request.brand_code = "AAAA";
   for (const bool is_managed : {false, true}) {
     constants.is_machine_managed = is_managed;
     Start(R"({"download_preference":"cacheable", "application_settings":{"com.example.notes":{
@@ -130,9 +139,9 @@ TEST_F(UpdateTest, TellsTheServerWhatIsRegisteredAndWhatPolicySays) {
     update.Wait();
     EXPECT_THAT(
         LastCheck(),
-        AllOf(HasSubstr(R"("lang":"de")"), HasSubstr(R"("fp":"print")"),
-              HasSubstr(R"("index":"verbose")"), HasSubstr(R"("dlpref":"cacheable")"),
-              HasSubstr(R"("rollback_allowed":true)"),
+        AllOf(HasSubstr(R"("lang":"de")"), HasSubstr(R"("brand":"AAAA")"),
+              HasSubstr(R"("fp":"print")"), HasSubstr(R"("index":"verbose")"),
+              HasSubstr(R"("dlpref":"cacheable")"), HasSubstr(R"("rollback_allowed":true)"),
               HasSubstr(R"("major_version_rollout_policy":"1")"),
               HasSubstr(R"("minor_version_rollout_policy":"2")"),
               HasSubstr(is_managed ? R"("domainjoined":true)" : R"("domainjoined":false)")));
@@ -310,6 +319,9 @@ TEST_F(UpdateTest, UpdatesAllOnceTheUpdaterIsRegisteredAndNotesOnlyChecksThatWer
   const UpdaterState state = AwaitValue<const UpdaterState&>(
       [&](auto done) { service->GetUpdaterState(std::move(done)); });
   EXPECT_EQ(state.updater_version, GetUpdaterVersion());
+  EXPECT_EQ(
+      AwaitValue<const base::Version&>([&](auto done) { service->GetVersion(std::move(done)); }),
+      base::Version(GetUpdaterVersion()));
   EXPECT_EQ(state.executable_dir_names, std::vector<std::string>{"1.2.3"});
   EXPECT_TRUE(!state.last_checked.is_null() && state.last_started.is_null());
 }
