@@ -8,6 +8,7 @@
 #include <memory>
 #include <random>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/functional/bind.h"
@@ -292,6 +293,9 @@ TEST(ThreadTest, ADerivedOneThatIsNotJoinableEndsWhileItIsWhole) {
   bool cleaned_up = false;
   DerivedThread thread(cleaned_up);
   ASSERT_TRUE(thread.StartWithOptions({.joinable = false}));
+  thread.Stop();
+  ASSERT_TRUE(thread.StartWithOptions({.joinable = false}));
+  EXPECT_TRUE(std::exchange(cleaned_up, false));
 }
 
 TEST(LockMetricsTest, AnExecutorThatIsToldSoRecordsTheWaitsOfItsThreadWhenIdle) {
