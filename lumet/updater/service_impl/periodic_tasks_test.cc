@@ -22,6 +22,7 @@ TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDu
   ASSERT_TRUE(base::DeleteFile(InstallPath("updater_history.jsonl")));
 
   const auto wake = MakeInternalService(base::BindRepeating([this] { return service; }));
+  Await([&](auto done) { wake->Hello(std::move(done)); });
   Await([&](auto done) { wake->Run(std::move(done)); });
   EXPECT_EQ(VersionOf(kUpdaterAppId), GetUpdaterVersion());
   EXPECT_EQ(VersionOf("notes") + " " + VersionOf("gone"), "2.0 invalid");

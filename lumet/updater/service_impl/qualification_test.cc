@@ -45,6 +45,7 @@ TEST_P(QualificationTest, DecidesOnceAndLeavesTheActiveUpdaterAlone) {
   const auto local_prefs = CreateLocalPrefs(scope());
   const auto internal = MakeQualifyingInternalService(MakeConfigurator(local_prefs, scope()),
                                                       local_prefs, Migration());
+  Await([&](auto done) { internal->Hello(std::move(done)); });
   for (int run = 0; run < 2; ++run) Await([&](auto done) { internal->Run(std::move(done)); });
 
   const auto ends = History("QUALIFY", "END");

@@ -351,12 +351,32 @@ TEST_F(UpdateTest, LooksForNothingUntilAnInstallAcceptsTheLicence) {
 TEST_F(UpdateTest, AnInactiveUpdaterSaysSo) {
   service = MakeInactiveUpdateService();
   EXPECT_EQ(Register(kNotes, "1.0"), -1);
+  Call install, offline;
+  service->Install({}, "", "", Priority::kForeground, "", install.OnState(), install.OnResult());
+  service->RunInstaller("", {}, "", "", "", "", offline.OnState(), offline.OnResult());
+  for (Call* call : {&install, &offline}) EXPECT_EQ(call->Wait(), Result::kInactive);
   for (Call call : {Check(kNotes), Update(kNotes), UpdateAll()})
     EXPECT_EQ(call.Wait(), Result::kInactive);
   EXPECT_FALSE(AwaitValue<const base::Version&>([&](auto done) {
                  service->GetVersion(std::move(done));
                }).IsValid());
+  EXPECT_EQ(AwaitValue<int>([&](auto done) {
+              service->FetchPolicies(PolicyFetchReason::kScheduled, std::move(done));
+            }),
+            -1);
+  EXPECT_EQ(
+      AwaitValue<const std::string&>([&](auto done) { service->GetPoliciesJson(std::move(done)); }),
+      "");
+  EXPECT_EQ(AwaitValue<const UpdaterState&>([&](auto done) {
+              service->GetUpdaterState(std::move(done));
+            }).updater_version,
+            "");
+  EXPECT_TRUE(AppStates().empty());
   RunPeriodicTasks();
+
+  const auto internal = MakeInactiveInternalService();
+  Await([&](auto done) { internal->Run(std::move(done)); });
+  Await([&](auto done) { internal->Hello(std::move(done)); });
 }
 
 }  // namespace
