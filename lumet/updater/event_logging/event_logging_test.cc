@@ -71,6 +71,10 @@ class EventLoggingTest : public testing::Test, public TestMachine {
                 batch.ParseFromString(request.log_events(0).payload()));
     EXPECT_EQ(request.log_source_id(), 2545);
     EXPECT_EQ(request.client_info().client_type(), 39);
+    const int64_t age_ms =
+        base::Time::Now().ToRoundedDownMillisecondsSinceUnixEpoch() - request.request_time_ms();
+    EXPECT_TRUE(0 <= age_ms && age_ms < base::Hours(1).InMilliseconds()) << age_ms;
+    EXPECT_EQ(request.log_events(0).event_time_ms(), request.request_time_ms());
     return batch;
   }
   Names LastNames() {
