@@ -225,6 +225,8 @@ TEST(HistoryEventsTest, SayWhatTheyAreTold) {
   EXPECT_EQ(Details(+[](UpdaterProcessEndEvent& event) { event.exit_code = 9; }),
             R"({"exitCode":9})");
   EXPECT_EQ(Details(+[](InstallEndEvent& event) { event.version = "1"; }), R"({"version":"1"})");
+  EXPECT_EQ(Details(+[](ActivateEndEvent& event) { event.activated = true; }),
+            R"({"activated":true})");
   EXPECT_EQ(Details(+[](UninstallStartEvent& event) {
               event.app_id = "app";
               event.version = "1";
