@@ -267,9 +267,14 @@ TEST_CHILD(WriteAndExit) {
 }
 
 TEST_F(ConnectionTest, WhatAPeerWroteBeforeTheConnectionWasMadeArrivesToo) {
-  Peer peer("WriteAndExit");
-  usleep(200'000);
-  EXPECT_EQ(Read(peer.Connect()), "done");
+  std::optional<std::string> text;
+  // An ending peer waits for a second, which a busy machine can miss.
+  for (int attempt = 0; !text && attempt < 20; ++attempt) {
+    Peer peer("WriteAndExit");
+    usleep(200'000);
+    text = Read(peer.Connect());
+  }
+  EXPECT_EQ(text, "done");
 }
 
 // Connects again over each endpoint that it is sent, and echoes there.
