@@ -190,14 +190,17 @@ TEST_F(ThreadGroupTest, EndsSurplusThreadsWithoutWork) {
   ExpectConcurrency(2);
   const size_t threads = CountThreads();
   std::atomic<int> arrived = 0;
+  std::atomic<bool> counted = false;
   for (int i = 0; i < 10; ++i)
     Post([&] {
       const ScopedBlockingCall will_block(FROM_HERE, BlockingType::kWillBlock);
       ++arrived;
-      while (arrived < 10) PlatformThread::YieldCurrentThread();
+      while (!counted) PlatformThread::YieldCurrentThread();
     });
-  pool_.FlushForTesting();
+  while (arrived < 10) PlatformThread::YieldCurrentThread();
   EXPECT_GE(CountThreads(), threads + 8);
+  counted = true;
+  pool_.FlushForTesting();
   // One surplus thread may be the next to be woken.
   while (CountThreads() > threads + 1) PlatformThread::Sleep(Milliseconds(10));
 }

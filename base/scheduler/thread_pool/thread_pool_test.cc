@@ -495,7 +495,8 @@ TEST_F(ThreadPoolTest, ASingleThreadHeedsFencesAndShutdown) {
       busy.Wait();
 
       std::thread releaser([&, shutdown_waits = shutdown_waits] {
-        PlatformThread::Sleep(Milliseconds(10));
+        // Refused once shutdown has started.
+        while (Post({kSkip}, [] {})) PlatformThread::Sleep(Milliseconds(1));
         if (shutdown_waits) release = true;
       });
       pool().Shutdown();
