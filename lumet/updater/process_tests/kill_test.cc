@@ -72,6 +72,20 @@ class KillTest : public TrialFixture {
     EXPECT_EQ(RegisteredVersion(), newest());
   }
 
+  // Kills an update when this part of the stage's steps is done, and has the next wake finish it.
+  void KillAndRecover(Stage stage, double fraction) {
+    Moment moment = {stage};
+    do {
+      ASSERT_GT(steps_of_whole_update_[stage], 0) << stage;
+      moment.step = static_cast<int>(fraction * steps_of_whole_update_[stage]);
+    } while (!UpdateAndKillAt(moment) && !HasFailure());
+    std::cout << "Killed before step " << moment.step << " of " << steps_of_whole_update_[stage]
+              << " of the " << stage << ": " << (WholeVersion() == newest() ? "new" : "old")
+              << std::endl;
+    ExpectOldOrNewAfterKillAt(moment);
+    ExpectNewAfterNextWake();
+  }
+
   Texts WakeCommand() { return machine->UpdaterCommand(machine->Current(), {"--wake-all"}); }
 
   std::map<Stage, int> steps_of_whole_update_;
@@ -86,20 +100,14 @@ TEST_P(KillTest, LeavesTheOldOrTheNewApplicationAndTheNextWakeFinishes) {
   UpdateAndKillAt(std::nullopt);
   const Texts tidy_disk = ListDisk();
 
+  // Between the old bundle and the new one. An exchange in several steps would show here, and
+  // chance rarely comes by.
+  KillAndRecover(Stage::kExchange, 0);
   for (const Stage stage : StagesOfRounds(IsSystem())) {
-    const double fraction = std::uniform_real_distribution<>()(random);
-    Moment moment = {stage};
-    do {
-      ASSERT_GT(steps_of_whole_update_[stage], 0) << stage;
-      moment.step = static_cast<int>(fraction * steps_of_whole_update_[stage]);
-    } while (!UpdateAndKillAt(moment) && !HasFailure());
-    std::cout << "Killed before step " << moment.step << " of " << steps_of_whole_update_[stage]
-              << " of the " << stage << ": " << (WholeVersion() == newest() ? "new" : "old")
-              << std::endl;
-    ExpectOldOrNewAfterKillAt(moment);
-    ExpectNewAfterNextWake();
     if (HasFailure()) return;
+    KillAndRecover(stage, std::uniform_real_distribution<>()(random));
   }
+  if (HasFailure()) return;
 
   // What is younger than a day might belong to a process that lives.
   machine->LetDaysPass(2);
