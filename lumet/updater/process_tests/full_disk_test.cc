@@ -69,8 +69,9 @@ class FullDiskTest : public TrialFixture {
       reached = StageAt(*step, reached);
       if (reached < stage || steps_with_room-- > 0) continue;
       for (ElasticDisk& disk : disks_) disk.Fill();
-      // Unlike file systems on a disk, this one can rename without room.
-      if (reached == Stage::kExchange && step->is_rename) stepper.Fail(ENOSPC);
+      // Unlike file systems on a disk, this one can rename without room. An update that should have
+      // failed before gets past this, and shows what it has damaged.
+      if (stage == Stage::kExchange && reached == stage && step->is_rename) stepper.Fail(ENOSPC);
     }
     EXPECT_GE(reached, stage);
     EXPECT_THAT(machine->Processes(), testing::IsEmpty());
