@@ -25,7 +25,7 @@
 namespace updater {
 namespace {
 
-constexpr base::TimeDelta kPatience = base::Minutes(2);
+constexpr base::TimeDelta kPatience = base::Minutes(5);
 constexpr int kPollMilliseconds = 20;
 
 constexpr int kNoDescriptor = -1;

@@ -37,7 +37,7 @@ class DiskStepper {
   DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv);
 
   // Lets the last step happen, and waits for the next. Nothing once the machine is quiet, or after
-  // two minutes without a step. Until then nobody else may wait for the machine.
+  // five minutes without a step. Until then nobody else may wait for the machine.
   std::optional<Step> Next();
   // Makes the last step fail with this errno value instead.
   void Fail(int error);

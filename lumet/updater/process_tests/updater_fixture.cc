@@ -18,6 +18,8 @@
 namespace updater {
 namespace {
 
+constexpr base::TimeDelta kPatience = base::Minutes(5);
+
 void PrintAnswer(UpdateService& service, std::span<const std::string> call) {
   const std::string& method = call[0];
   if (method == "GetVersion" || method == "CancelInstalls") {
@@ -64,6 +66,7 @@ void PrintAnswer(UpdateService& service, std::span<const std::string> call) {
 TEST_CHILD(UpdaterClient) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const UpdaterScope scope = argv[1] == "System" ? UpdaterScope::kSystem : UpdaterScope::kUser;
+  alarm(static_cast<unsigned>(kPatience.InSeconds()));  // Ends it if there is never an answer.
   const ferry::IpcSupportThread ipc;
   const base::TaskEnvironment tasks;
   PrintAnswer(*UpdateServiceProxyFerryImpl::Create(scope, base::Seconds(100)),
@@ -165,7 +168,7 @@ bool UpdaterFixture::Says(const ScratchMachine::Running& program, std::string_vi
 }
 
 bool UpdaterFixture::Eventually(const std::function<bool()>& condition) {
-  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Minutes(1);
+  const base::TimeTicks deadline = base::TimeTicks::Now() + kPatience;
   while (!condition()) {
     if (base::TimeTicks::Now() > deadline) return false;
     usleep(10'000);

@@ -51,10 +51,10 @@ class UpdaterFixture : public ScratchMachineFixture {
   ScratchMachine::Running StartHeldUninstall(const base::FilePath& bundle, Texts switches);
   void ReleaseUninstall();
 
-  // Waits until the program has logged `text`. False after a minute.
+  // Waits until the program has logged `text`. False after five minutes.
   static bool Says(const ScratchMachine::Running& program, std::string_view text);
 
-  // Polls. False after a minute.
+  // Polls. False after five minutes.
   static bool Eventually(const std::function<bool()>& condition);
 };
 

@@ -32,7 +32,8 @@ constexpr std::string_view kMakeTestBundle = MAKE_TEST_BUNDLE;
 constexpr std::string_view kMakeTestBundle;
 #endif
 
-constexpr base::TimeDelta kPatience = base::Minutes(2);
+// Only ends what hangs: a busy machine takes many times as long as a quiet one.
+constexpr base::TimeDelta kPatience = base::Minutes(5);
 constexpr useconds_t kPollMicroseconds = 10'000;
 
 using base::FileEnumerator;

@@ -32,7 +32,7 @@ namespace updater {
 class ScratchMachine {
  public:
   static constexpr uid_t kNobody = 65534;
-  // The exit code of what had to be killed since it didn't end in two minutes.
+  // The exit code of what had to be killed since it didn't end in five minutes.
   static constexpr int kTimedOut = -2;
 
   // A program that was started. Its standard output and error go to files.
@@ -105,7 +105,7 @@ class ScratchMachine {
 
   // The processes that run a program below the root, also a deleted one.
   std::vector<pid_t> Processes() const;
-  // Waits until there are none. False after two minutes.
+  // Waits until there are none. False after five minutes.
   bool WaitUntilQuiet() const;
   // With SIGKILL. Returns when all is quiet.
   void KillAll() const;
