@@ -35,7 +35,8 @@ class SystemSetupTest : public testing::Test {
     fs::create_directory(temporary);
     setenv("MAC_LUMORA_TMPDIR", temporary.c_str(), 1);
   }
-  void TearDown() override { unsetenv("MAC_LUMORA_TMPDIR"); }
+  // The later tests' temporary files stay among those of this program.
+  void TearDown() override { setenv("MAC_LUMORA_TMPDIR", usual_temporary.c_str(), 1); }
 
   // Its programs write their arguments into `calls`.
   TestBrowserBundle NewBrowser() {
@@ -55,6 +56,7 @@ class SystemSetupTest : public testing::Test {
 
   const testing::ScopedDir directory;
   const std::string temporary = directory / "temporary";
+  const std::string usual_temporary = getenv("MAC_LUMORA_TMPDIR");
   const std::string calls = directory / "calls";
   int browsers = 0;
 };
