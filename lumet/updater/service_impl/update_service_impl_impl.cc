@@ -173,28 +173,26 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
                                !persisted_data().GetEulaRequired() &&
                                !base::EqualsCaseInsensitiveASCII(request.app_id, kCompanionAppId);
   persisted_data().RegisterApp(request);
-  base::OnceClosure store = base::BindOnce(&Self::StoreRegistration, this, std::move(callback));
-  if (!reports_install) return std::move(store).Run();
+  // The caller won't register again, and the machine may be switched off as soon as he is answered.
+  const base::RepeatingClosure step_done =
+      base::BarrierClosure(reports_install ? 2 : 1,
+                           base::BindOnce(&Self::AnswerRegistration, this, std::move(callback)));
+  config_->PrefStore()->CommitPendingWrite(step_done);
+  if (!reports_install) return;
 
   update_client::ZnxComponent component = MakeBareComponent(request.app_id, version);
   component.ap = request.ap;
   component.brand = request.brand_code;
   component.lang = request.lang.value_or("");
-  const auto on_pinged = [](base::OnceClosure store, update_client::UpdateClientError) {
-    std::move(store).Run();
+  const auto on_pinged = [](base::OnceClosure done, update_client::UpdateClientError) {
+    std::move(done).Run();
   };
   update_client_->SendPing(component,
                            {.event_type = kEventInstall, .event_result = kEventSucceeded},
-                           base::BindOnce(on_pinged, std::move(store)));
+                           base::BindOnce(on_pinged, base::OnceClosure(step_done)));
 }
 
-// The caller won't register again, and the machine may be switched off as soon as he is answered.
-void UpdateServiceImplImpl::StoreRegistration(base::OnceCallback<void(int)> callback) {
-  config_->PrefStore()->CommitPendingWrite(
-      base::BindOnce(&Self::OnRegistrationWritten, this, std::move(callback)));
-}
-
-void UpdateServiceImplImpl::OnRegistrationWritten(base::OnceCallback<void(int)> callback) {
+void UpdateServiceImplImpl::AnswerRegistration(base::OnceCallback<void(int)> callback) {
   std::move(callback).Run(config_->PrefStore()->HasLastWriteFailed() ? kRegistrationNotStored
                                                                      : kRegistrationSuccess);
 }

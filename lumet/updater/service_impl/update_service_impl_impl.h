@@ -73,8 +73,7 @@ class UpdateServiceImplImpl final : public UpdateService {
   void InstallEnterpriseCompanionApp(base::OnceClosure next, int registration_result);
   void InstallForPolicy(const std::string& app_id, ComponentOptions options, Callback callback);
   void NoteWhetherItIsAnApp(const std::string& app_id);
-  void StoreRegistration(base::OnceCallback<void(int)> callback);
-  void OnRegistrationWritten(base::OnceCallback<void(int)> callback);
+  void AnswerRegistration(base::OnceCallback<void(int)> callback);
   void GetAppStatesImpl(base::OnceCallback<void(const std::vector<AppState>&)> callback);
 
   // How the calls for one application begin: brings registrations and policies up to date.
