@@ -7,6 +7,7 @@
 #include <sstream>
 #include <thread>
 
+#include "base/core/descriptor_table.h"
 #include "base/core/location.h"
 #include "base/core/platform_thread_id.h"
 #include "base/core/scoped_fd.h"
@@ -74,6 +75,22 @@ TEST(ScopedFDTest, ClosesOnceAndKeepsErrno) {
   EXPECT_EQ(errno, EAGAIN);
   EXPECT_EQ(fcntl(raw, F_GETFD), -1);
   EXPECT_DEATH({ ScopedFD closed_already(raw); }, "");
+}
+
+TEST(DescriptorTableTest, AThreadLeavesItAndTheOthersKeepTheirs) {
+  const Pipe first, second, third;
+  const auto is_open = [](int fd) { return fcntl(fd, F_GETFD) >= 0; };
+  std::thread([&] {
+    ASSERT_TRUE(LeaveDescriptorTable({second.write_end.get()}));
+    EXPECT_TRUE(is_open(STDERR_FILENO));
+    EXPECT_TRUE(is_open(second.write_end.get()));
+    for (const Pipe* pipe : {&first, &third}) EXPECT_FALSE(is_open(pipe->write_end.get()));
+    EXPECT_FALSE(is_open(second.read_end.get()));
+  }).join();
+  for (const Pipe* pipe : {&first, &second, &third}) {
+    EXPECT_TRUE(is_open(pipe->read_end.get()));
+    EXPECT_TRUE(is_open(pipe->write_end.get()));
+  }
 }
 
 TEST(PlatformThreadIdTest, TellsThreadsAndForkedChildrenApart) {

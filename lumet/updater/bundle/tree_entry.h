@@ -17,7 +17,8 @@ namespace updater {
 struct TreeEntry {
   // `parent` is a directory's descriptor, or AT_FDCWD.
   static std::optional<TreeEntry> Open(int parent, const char* name);
-  // Only the last component of `path` is taken as it is: links before it are followed.
+  // Only the last component of `path` is taken as it is: links before it are followed. So this is
+  // for this process's own paths; `WalkTo` opens those that others can shape.
   static std::optional<TreeEntry> Open(const base::FilePath& path);
 
   // What lies at `relative`, which has no "..", below this directory. Nothing if the way there
@@ -34,6 +35,8 @@ struct TreeEntry {
   // As they were when it was opened.
   mode_t mode;
   uid_t owner;
+  // A file that has others may be somebody else's, linked to where it was found.
+  uint32_t name_count;
   bool is_mount;
 };
 

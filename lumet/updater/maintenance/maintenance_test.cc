@@ -243,7 +243,9 @@ TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
   Register("d", "1", GiveToUser(Link(RootsPath("users"), Path("apps"))).Append("victim"));
   Register("e", "1", Link(RootsPath("roots.to.users"), RootsPath("users")).Append("victim"));
   Register("f", "1", FilePath(link.value() + "/"));
-  Register("g", "1", Link(RootsPath("loop"), RootsPath("loop")).Append("x"));
+  const FilePath linked = GiveToUser(Put(Path("apps/linked"), ""));
+  ASSERT_EQ(::link(linked.value().c_str(), Path("apps/second.name").value().c_str()), 0);
+  Register("g", "1", Path("apps/second.name"));
   const auto change_owners = [&](UpdaterScope scope) {
     Await([&](auto done) { ChangeOwners(config->UpdaterPersistedData(), scope, std::move(done)); });
   };
@@ -254,6 +256,7 @@ TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
   for (const FilePath& path : {plain, behind_roots_link, link})
     EXPECT_EQ(OwnerOf(path), std::pair(uid_t{0}, kGroup)) << path;
   EXPECT_EQ(OwnerOf(victim).first, kUser);
+  EXPECT_EQ(OwnerOf(linked).first, kUser);
   struct stat info;
   ASSERT_EQ(stat(plain.value().c_str(), &info), 0);
   EXPECT_FALSE(info.st_mode & S_ISUID);

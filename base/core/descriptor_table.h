@@ -1,0 +1,22 @@
+#ifndef BASE_CORE_DESCRIPTOR_TABLE_H_
+#define BASE_CORE_DESCRIPTOR_TABLE_H_
+
+#include <initializer_list>
+
+namespace base {
+
+// Gives the calling thread a table of descriptors of its own, with only 0 to 2 and `kept` in it,
+// for as long as it lives. False, with errno set, if the system has no room for it.
+//
+// It is for work that a file system of somebody else's can stop for ever, where not even SIGKILL
+// helps: looks at his paths, and closing what he has sent. Then only this thread hangs. The locks
+// and names of the process, which are descriptors, are free as soon as its other threads have
+// ended.
+//
+// Numbers now mean something else than on other threads. Such a thread touches no descriptor that
+// it hasn't opened itself or kept, and so writes no log.
+[[nodiscard]] bool LeaveDescriptorTable(std::initializer_list<int> kept = {});
+
+}  // namespace base
+
+#endif  // BASE_CORE_DESCRIPTOR_TABLE_H_

@@ -1,0 +1,92 @@
+#include "lumet/updater/bundle/path_walk.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <limits.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/strings/string_split.h"
+
+namespace updater {
+namespace {
+
+constexpr long kProcessTableType = 0x9fa0;  // What `statfs` says of /proc.
+
+// Goes one component at a time and holds on to each, so that nothing can be exchanged between a
+// look at it and its use.
+class PathWalk {
+ public:
+  std::optional<TreeEntry> To(std::string_view path) {
+    if (!PutInFront(path)) return std::nullopt;
+    while (!names_.empty()) {
+      const std::string name = std::move(names_.back());
+      names_.pop_back();
+      if (!Enter(name)) return std::nullopt;
+    }
+    return std::move(here_);
+  }
+
+ private:
+  bool PutInFront(std::string_view path) {
+    const std::vector<std::string> names =
+        base::SplitString(path, "/", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty);
+    names_.insert(names_.end(), names.rbegin(), names.rend());
+    return !path.starts_with('/') || Enter("/");
+  }
+
+  bool Enter(const std::string& name) {
+    if (name == ".." && others_shape_the_way_) return Bar();
+    std::optional<TreeEntry> entry =
+        TreeEntry::Open(here_ ? here_->fd.get() : AT_FDCWD, name.c_str());
+    if (!entry) return false;
+    if (S_ISLNK(entry->mode) && !names_.empty()) return Follow(*entry);
+    if (entry->is_mount && !IsOrdinaryMount(*entry)) return false;
+    if (entry->owner != 0 || (entry->mode & (S_IWGRP | S_IWOTH))) others_shape_the_way_ = true;
+    here_ = std::move(entry);
+    return true;
+  }
+
+  // The link's owner alone proves nothing: a user can have a link or a directory of his given to
+  // root by putting it in place of the application, and then move it further up the path. A
+  // sticky directory is no obstacle to that: he may move a whole tree of root's into it.
+  bool Follow(const TreeEntry& link) {
+    if (link.owner != 0 || others_shape_the_way_ || --links_left_ < 0) return Bar();
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(link.fd.get(), "", target, sizeof(target));
+    return length > 0 && PutInFront({target, static_cast<size_t>(length)});
+  }
+
+  static bool IsOrdinaryMount(const TreeEntry& mount) {
+    struct statfs info;
+    return fstatfs(mount.fd.get(), &info) == 0 && (info.f_type != kProcessTableType || Bar());
+  }
+
+  static bool Bar() {
+    errno = ELOOP;
+    return false;
+  }
+
+  std::vector<std::string> names_;  // What is still ahead, the next one last.
+  std::optional<TreeEntry> here_;
+  bool others_shape_the_way_ = false;  // They can add entries to one of the directories so far.
+  int links_left_ = 40;
+};
+
+}  // namespace
+
+std::optional<TreeEntry> WalkTo(const base::FilePath& path) {
+  if (!path.IsAbsolute()) {
+    errno = EINVAL;
+    return std::nullopt;
+  }
+  return geteuid() == 0 ? PathWalk().To(path.value()) : TreeEntry::Open(path);
+}
+
+}  // namespace updater
