@@ -15,8 +15,8 @@
 #include "components/update_client/engine/tasks.h"
 #include "components/update_client/engine/update_engine.h"
 #include "components/update_client/files/file_utils.h"
+#include "components/update_client/files/retry_file_operation.h"
 #include "components/update_client/model/post.h"
-#include "components/update_client/retry/retry_file_operation.h"
 
 namespace update_client {
 namespace {

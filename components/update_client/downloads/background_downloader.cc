@@ -13,8 +13,8 @@
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "base/task/bind_post_task.h"
+#include "components/update_client/files/retry_file_operation.h"
 #include "components/update_client/model/errors.h"
-#include "components/update_client/retry/retry_file_operation.h"
 
 namespace update_client {
 namespace {

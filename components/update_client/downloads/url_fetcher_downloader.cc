@@ -10,9 +10,9 @@
 #include "base/strings/string_util.h"
 #include "base/task/thread_pool.h"
 #include "components/update_client/files/file_utils.h"
+#include "components/update_client/files/retry_file_operation.h"
 #include "components/update_client/model/errors.h"
 #include "components/update_client/model/post.h"
-#include "components/update_client/retry/retry_file_operation.h"
 
 namespace update_client {
 namespace {

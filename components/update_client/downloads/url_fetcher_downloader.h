@@ -5,16 +5,12 @@
 
 #include <memory>
 #include <string>
-#include <string_view>
 
 #include "base/core/time_ticks.h"
 #include "components/update_client/downloads/znx_downloader.h"
 #include "components/update_client/net/network_fetcher.h"
 
 namespace update_client {
-
-// Stands between the name prefix and six random characters in the name of a download's directory.
-inline constexpr std::string_view kDownloadDirectoryInfix = "_lumet_url_fetcher_";
 
 // Downloads with a network fetcher, each attempt into a temporary directory of its own. An attempt
 // that fails leaves nothing behind. Cancelling ends the attempt that runs, and all later ones with

@@ -3,7 +3,7 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/strings/string_number_conversions.h"
-#include "components/update_client/retry/retry_file_operation.h"
+#include "components/update_client/files/retry_file_operation.h"
 
 namespace update_client {
 

@@ -23,6 +23,11 @@ std::optional<crypto::Sha256Digest> ParseSha256(std::string_view text);
 // Whether the file can be read and has the hash that `expected` spells.
 bool VerifyFileSha256(const base::FilePath& path, std::string_view expected);
 
+// What stands in the names of the engine's work directories between the product's id and the random
+// characters. By it the clean-up finds those that killed processes left.
+inline constexpr std::string_view kDownloadDirectoryInfix = "_lumet_url_fetcher_";
+inline constexpr std::string_view kUnpackDirectoryInfix = "_lumet_Unpacker_BeginUnzipping";
+
 // A private directory in that for temporary files, named `prefix` and six random characters. False,
 // with the reason in errno, when there can be none.
 bool CreateWorkDirectory(std::string_view prefix, base::FilePath* directory);

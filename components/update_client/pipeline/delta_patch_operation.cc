@@ -6,8 +6,8 @@
 #include "base/task/bind_post_task.h"
 #include "base/task/thread_pool.h"
 #include "components/update_client/files/file_utils.h"
+#include "components/update_client/files/retry_file_operation.h"
 #include "components/update_client/pipeline/operations.h"
-#include "components/update_client/retry/retry_file_operation.h"
 #include "components/update_client/stores/znx_cache.h"
 
 namespace update_client {

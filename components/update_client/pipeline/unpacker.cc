@@ -10,9 +10,9 @@
 #include "base/files/file_util.h"
 #include "base/strings/string_util.h"
 #include "components/update_client/files/file_utils.h"
+#include "components/update_client/files/retry_file_operation.h"
 #include "components/update_client/model/histograms.h"
 #include "components/update_client/model/post.h"
-#include "components/update_client/retry/retry_file_operation.h"
 #include "zip/gzip.h"
 
 namespace update_client {
@@ -55,7 +55,7 @@ void Unpacker::Unpack() {
   const base::ScopedTraceSlice trace(kTraceCategory, "Unpacker::Unpack");
   unzip_start_ = base::TimeTicks::Now();
   base::FilePath directory;
-  if (!CreateWorkDirectory(prefix_ + "_lumet_Unpacker_BeginUnzipping", &directory)) {
+  if (!CreateWorkDirectory(base::StrCat({prefix_, kUnpackDirectoryInfix}), &directory)) {
     const int reason = errno;
     VLOG(1) << "Unable to create temporary directory for unpacking.";
     return EndUnpacking(Categorize(UnpackerError::kNoUnpackDirectory, reason));

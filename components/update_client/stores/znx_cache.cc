@@ -13,7 +13,7 @@
 #include "base/task/thread_pool.h"
 #include "components/prefs/json_pref_store.h"
 #include "components/update_client/files/file_utils.h"
-#include "components/update_client/retry/retry_file_operation.h"
+#include "components/update_client/files/retry_file_operation.h"
 
 namespace update_client {
 namespace {

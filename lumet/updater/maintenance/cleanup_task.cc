@@ -1,17 +1,21 @@
 #include "lumet/updater/maintenance/cleanup_task.h"
 
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
+#include "base/files/scoped_temp_dir.h"
 #include "base/functional/bind.h"
 #include "base/process/launch.h"
+#include "base/strings/string_util.h"
 #include "base/task/thread_pool.h"
 #include "base/threading/platform_thread.h"
-#include "components/update_client/retry/retry_file_operation.h"
+#include "components/update_client/files/file_utils.h"
+#include "components/update_client/files/retry_file_operation.h"
 #include "components/update_client/stores/znx_cache.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
@@ -28,8 +32,8 @@ constexpr int kDeleteTries = 5;
 constexpr base::TimeDelta kPauseBetweenDeleteTries = base::Seconds(30);
 
 constexpr base::TimeDelta kMaxTempDirAge = base::Days(1);
-constexpr const char* kTempDirPrefixes[] = {"_lumet_url_fetcher_", "_lumet_Unpacker_BeginUnzipping",
-                                            "_lumet_BITS_"};
+constexpr std::string_view kTempDirInfixes[] = {
+    update_client::kDownloadDirectoryInfix, update_client::kUnpackDirectoryInfix, "_lumet_BITS_"};
 
 void RunUninstallSelf(UpdaterScope scope, const base::FilePath& directory) {
   const base::Process process = base::LaunchProcess(MakeUpdaterCommandLine(
@@ -64,8 +68,8 @@ void RemoveOldVersions(UpdaterScope scope) {
 void DeleteStaleTempDirs(const std::string& product_id) {
   base::FilePath temp_dir;
   if (!base::GetTempDir(&temp_dir)) return;
-  for (const char* prefix : kTempDirPrefixes) {
-    update_client::DeleteDirectoriesOlderThan(temp_dir, "*" + product_id + prefix + "*",
+  for (const std::string_view infix : kTempDirInfixes) {
+    update_client::DeleteDirectoriesOlderThan(temp_dir, base::StrCat({"*", product_id, infix, "*"}),
                                               kMaxTempDirAge);
   }
 }
@@ -86,7 +90,8 @@ void DeleteStaleTempFiles(UpdaterScope scope) {
   base::FilePath temp_dir;
   if (!base::GetTempDir(&temp_dir)) return;
   DeleteStale(temp_dir, file_pattern);
-  DeleteStale(temp_dir, base::FormatTemporaryFileName("scoped_dir.??????", /*hidden=*/false));
+  const std::string directory = base::StrCat({base::ScopedTempDir::GetTempDirPrefix(), ".??????"});
+  DeleteStale(temp_dir, base::FormatTemporaryFileName(directory, /*hidden=*/false));
 }
 
 void CleanUpFiles(UpdaterScope scope, const std::string& product_id) {

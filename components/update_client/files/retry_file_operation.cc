@@ -1,4 +1,4 @@
-#include "components/update_client/retry/retry_file_operation.h"
+#include "components/update_client/files/retry_file_operation.h"
 
 #include "base/core/scoped_blocking_call.h"
 #include "base/files/file_enumerator.h"

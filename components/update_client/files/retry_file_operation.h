@@ -1,5 +1,5 @@
-#ifndef COMPONENTS_UPDATE_CLIENT_RETRY_RETRY_FILE_OPERATION_H_
-#define COMPONENTS_UPDATE_CLIENT_RETRY_RETRY_FILE_OPERATION_H_
+#ifndef COMPONENTS_UPDATE_CLIENT_FILES_RETRY_FILE_OPERATION_H_
+#define COMPONENTS_UPDATE_CLIENT_FILES_RETRY_FILE_OPERATION_H_
 
 #include <functional>
 #include <string>
@@ -27,4 +27,4 @@ void DeleteDirectoriesOlderThan(const base::FilePath& root, const std::string& p
 
 }  // namespace update_client
 
-#endif  // COMPONENTS_UPDATE_CLIENT_RETRY_RETRY_FILE_OPERATION_H_
+#endif  // COMPONENTS_UPDATE_CLIENT_FILES_RETRY_FILE_OPERATION_H_
