@@ -8,12 +8,12 @@
 #include "base/identity/device_management.h"
 #include "base/system/random.h"
 #include "components/update_client/downloads/znx_downloader_factory.h"
-#include "components/update_client/schemas/usage_stats.pb.h"
 #include "components/update_client/stores/znx_cache.h"
 #include "lumet/updater/event_logging/event_logger.h"
 #include "lumet/updater/net/network.h"
 #include "lumet/updater/policy/managed_machine.h"
 #include "lumet/updater/policy/usage_stats.h"
+#include "lumet/updater/schemas/usage_stats.pb.h"
 #include "lumet/updater/state/activity.h"
 #include "lumet/updater/util/app_id.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/system/sys_info.h"
 #include "base/task/bind_post_task.h"
-#include "components/update_client/schemas/usage_stats.pb.h"
+#include "lumet/updater/schemas/usage_stats.pb.h"
 #include "lumet/updater/util/version.h"
 
 namespace updater {

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "base/system/sys_info.h"
-#include "components/update_client/schemas/telemetry_logger.pb.h"
-#include "components/update_client/schemas/usage_stats.pb.h"
 #include "lumet/updater/event_logging/event_logger.h"
 #include "lumet/updater/net/network.h"
+#include "lumet/updater/schemas/telemetry_logger.pb.h"
+#include "lumet/updater/schemas/usage_stats.pb.h"
 #include "lumet/updater/state/prefs.h"
 #include "lumet/updater/testing/test_machine.h"
 #include "lumet/updater/util/version.h"

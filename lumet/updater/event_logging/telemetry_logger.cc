@@ -7,8 +7,8 @@
 #include "base/functional/callback_helpers.h"
 #include "base/task/bind_post_task.h"
 #include "base/task/thread_pool.h"
-#include "components/update_client/schemas/telemetry_logger.pb.h"
-#include "components/update_client/schemas/usage_stats.pb.h"
+#include "lumet/updater/schemas/telemetry_logger.pb.h"
+#include "lumet/updater/schemas/usage_stats.pb.h"
 
 namespace updater {
 namespace {

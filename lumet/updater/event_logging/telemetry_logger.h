@@ -16,7 +16,7 @@
 namespace updater {
 
 namespace proto {
-class Pellam4Metric;  // components/update_client/schemas/usage_stats.pb.h
+class Pellam4Metric;  // lumet/updater/schemas/usage_stats.pb.h
 }
 
 // Gets the status and the body of the answer to an upload, as far as there is one.

@@ -9,7 +9,7 @@
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "base/task/thread_pool.h"
-#include "components/update_client/schemas/usage_stats.pb.h"
+#include "lumet/updater/schemas/usage_stats.pb.h"
 
 namespace updater {
 namespace {

@@ -6,8 +6,8 @@
 
 #include "base/functional/callback_helpers.h"
 #include "base/scheduler/testing/task_environment.h"
-#include "components/update_client/schemas/usage_stats.pb.h"
 #include "lumet/updater/net/fetcher_fixture.h"
+#include "lumet/updater/schemas/usage_stats.pb.h"
 #include "testing/output.h"
 #include "testing/update_server/update_server.h"
 

@@ -11,7 +11,7 @@
 namespace updater {
 
 namespace proto {
-class NetworkEvent;  // components/update_client/schemas/usage_stats.pb.h
+class NetworkEvent;  // lumet/updater/schemas/usage_stats.pb.h
 }
 
 // What the organisation's policies say about proxies.

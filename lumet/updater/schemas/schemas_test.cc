@@ -2,13 +2,13 @@
 
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
-#include "components/update_client/schemas/device_management.pb.h"
-#include "components/update_client/schemas/pellam_settings.pb.h"
-#include "components/update_client/schemas/telemetry_logger.pb.h"
-#include "components/update_client/schemas/usage_stats.pb.h"
+#include "lumet/updater/schemas/device_management.pb.h"
+#include "lumet/updater/schemas/pellam_settings.pb.h"
+#include "lumet/updater/schemas/telemetry_logger.pb.h"
+#include "lumet/updater/schemas/usage_stats.pb.h"
 
 // The numbers and types of the fields are what servers and stored files rely on.
-namespace update_client {
+namespace updater {
 namespace {
 
 template <typename Message>
@@ -26,8 +26,8 @@ Message FromHex(std::string_view digits) {
 }
 
 TEST(SchemasTest, WritesAnUploadOfUsageStatistics) {
-  updater::proto::Pellam4UsageStatsExtension stats;
-  updater::proto::NetworkEvent& event = *stats.add_metrics()->mutable_network_event();
+  proto::Pellam4UsageStatsExtension stats;
+  proto::NetworkEvent& event = *stats.add_metrics()->mutable_network_event();
   event.set_event_type(event.FETCH);
   event.set_url("u");
   event.set_response_bytes(0);
@@ -69,4 +69,4 @@ TEST(SchemasTest, KeepsAPolicyValueThatItDoesNotKnowWithoutApplyingIt) {
 }
 
 }  // namespace
-}  // namespace update_client
+}  // namespace updater
