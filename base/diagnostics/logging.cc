@@ -11,6 +11,7 @@
 #include <time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "base/core/location.h"
@@ -28,6 +29,8 @@ extern "C" int __xpg_strerror_r(int error, char* buffer, size_t size);
 
 namespace base {
 namespace {
+
+constexpr size_t kMaxRecordSize = 16 * 1024;
 
 struct LogItems {
   bool process_id = false;
@@ -145,6 +148,29 @@ void WritePrefix(std::ostream& out, const char* file, int line, LogSeverity seve
   if (items.tick_count) WriteTickCount(out);
   WriteSeverity(out, severity);
   out << ':' << SourceFileName(file) << ':' << line << "] ";
+}
+
+bool IsControlCharacter(char c) { return (c >= 0 && c < ' ' && c != '\t') || c == 0x7F; }
+
+// As logging.h promises. Most texts are fit already, and cost no memory.
+bool IsFitForLog(std::string_view text) {
+  return text.size() <= kMaxRecordSize && std::ranges::none_of(text, IsControlCharacter);
+}
+
+std::string MakeFitForLog(std::string_view text) {
+  std::string fit;
+  for (const char c : text.substr(0, kMaxRecordSize)) {
+    if (c == '\n') {
+      fit += "\\n";
+    } else if (IsControlCharacter(c)) {
+      fit += StringPrintf("\\x%02X", c);
+    } else {
+      fit += c;
+    }
+  }
+  if (text.size() > kMaxRecordSize)
+    fit += StringPrintf("... (%zu more bytes)", text.size() - kMaxRecordSize);
+  return fit;
 }
 
 }  // namespace
@@ -269,8 +295,12 @@ void LogMessage::Flush() {
     char summary[kSummarySize];
     g_fatal_key.Set(Summarize(summary));
   }
-  text_.sputc('\n');
-  SendToDestinations(text_.view());
+  if (IsFitForLog(text_.view())) {
+    text_.sputc('\n');
+    SendToDestinations(text_.view());
+  } else {
+    SendToDestinations(MakeFitForLog(text_.view()) + '\n');
+  }
   if (severity_ == log_severity::FATAL) IMMEDIATE_CRASH();
 }
 

@@ -13,11 +13,11 @@
 #include "base/core/check.h"
 
 // Log records: one line each, with a prefix that says where it comes from, written to any of a
-// log file, standard error and the system log.
+// log file, standard error and the system log. No text forges a record or fills the disk: control
+// characters are escaped, and what is beyond 16 KiB is only counted.
 //
 //   LOG(WARNING) << "No reply from " << host;
 //   PLOG(ERROR) << "Cannot open " << path;   // ends with ": No such file or directory (2)"
-//   LOG_IF(INFO, retries > 0) << "Retries: " << retries;
 //   VLOG(1) << "Parsed " << count << " records";
 //
 // What follows is evaluated only when the record is written. errno is the same before and after.

@@ -297,6 +297,19 @@ TEST_F(LogDestinationTest, DeletesOrContinuesTheOldFile) {
   EXPECT_DEATH(InitLogging({.destination = kLogToFile}), "FATAL.*no name");
 }
 
+TEST_F(LogDestinationTest, NobodysTextForgesARecordOrFillsTheDisk) {
+  SetLogItems(false, false, false, false);
+  Init(kLogToFile);
+  LogMessage("a.cc", 1, 0).stream() << "No app\n[ERROR:b.cc:2] \x1B[2Jforged\x7F\t\xC3\xA4";
+  LogMessage("a.cc", 1, 0).stream() << std::string(5 << 20, 'x');
+  const Strings lines = ReadLines(path_);
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_EQ(lines[0], "[INFO:a.cc:1] No app\\n[ERROR:b.cc:2] \\x1B[2Jforged\\x7F\t\xC3\xA4");
+  EXPECT_LT(lines[1].size(), 17'000u);
+  EXPECT_THAT(lines[1], testing::EndsWith("x... (5226510 more bytes)"));
+  SetLogItems(false, false, true, false);
+}
+
 TEST(LoggingTest, DescribesSystemErrors) {
   errno = EAGAIN;
   EXPECT_EQ(SystemErrorCodeToString(EISDIR), "Is a directory (21)");

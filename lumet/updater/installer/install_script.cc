@@ -9,6 +9,7 @@
 #include "base/files/places.h"
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
+#include "base/strings/string_split.h"
 #include "lumet/updater/installer/application_installer.h"
 
 namespace updater {
@@ -55,7 +56,11 @@ int32_t RunInstallScript(const std::vector<std::string>& argv, std::vector<std::
   const int32_t result = !exit_code       ? kInstallerTimedOut
                          : *exit_code < 0 ? kScriptEndedBySignal
                                           : *exit_code;
-  VLOG(1) << argv.front() << " ended with " << result << ". Output: " << ReadEnd(output);
+  VLOG(1) << argv.front() << " ended with " << result << ". Output:";
+  for (const std::string& line : base::SplitString(
+           ReadEnd(output), "\n", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty)) {
+    VLOG(1) << line;
+  }
   return result;
 }
 

@@ -289,12 +289,18 @@ TEST_F(InstallerTest, LogsTheEndOfAScriptsOutput) {
   base::CommandLine::Init(0, nullptr);
   base::CommandLine::ForCurrentProcess()->AppendSwitchASCII("vmodule", "install_script=1");
   base::InitLogging({.destination = base::kLogToStderr});
-  const std::string end = "first" + std::string(64 * 1024 - 9, '.') + "last";
+  std::string end = "first\n";
+  while (end.size() < 64 * 1024 - 5) end += end.size() % 100 == 0 ? '\n' : '.';
+  end += "last\n";
   Write("source/end", end);
   Write("source/.install", "#!/bin/sh\necho too early; head -c 5 end; tail -c +6 end >&2; exit 7");
   ASSERT_TRUE(base::SetPosixFilePermissions(Path("source/.install"), 0700));
   const std::string log = testing::StderrOf([&] { EXPECT_EQ(Run(), Failure(7)); });
-  EXPECT_NE(log.find("ended with 7. Output: " + end + "\n"), log.npos);
+  const std::vector<std::string> lines = LinesOf(log);
+  ASSERT_GT(lines.size(), 600u);
+  EXPECT_THAT(lines[0], testing::EndsWith("ended with 7. Output:"));
+  EXPECT_THAT(lines[1], testing::EndsWith("] first"));
+  EXPECT_THAT(lines, testing::Contains(testing::EndsWith(".last")));
 }
 
 }  // namespace
