@@ -173,7 +173,7 @@ bool ReadRegularFileToString(const FilePath& path, std::string* contents, size_t
   if (!found.is_valid() || fstat(found.get(), &info) != 0 || !S_ISREG(info.st_mode)) return false;
   // The very file that was looked at, whatever has its name by now. Its owner could still hold the
   // opening up with a lease.
-  const std::string same_file = "/proc/self/fd/" + std::to_string(found.get());
+  const std::string same_file = "/proc/thread-self/fd/" + std::to_string(found.get());
   File file(ScopedFD(open(same_file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)));
   return file.IsValid() && ReadToEnd(file, max_size, *contents);
 }

@@ -17,12 +17,24 @@
 namespace updater {
 namespace {
 
-constexpr long kProcessTableType = 0x9fa0;  // What `statfs` says of /proc.
+// What `statfs` says of /proc, and of a file system that a program of somebody's provides.
+constexpr long kProcessTableType = 0x9fa0;
+constexpr long kProgramType = 0x65735546;
+
+// Asked for a directory, the system first mounts what it mounts on demand.
+base::ScopedFD OpenComponent(int parent, const char* name) {
+  constexpr int kMode = O_PATH | O_NOFOLLOW | O_CLOEXEC;
+  const int directory = openat(parent, name, kMode | O_DIRECTORY);
+  const bool is_other = directory < 0 && errno == ENOTDIR;
+  return base::ScopedFD(is_other ? openat(parent, name, kMode) : directory);
+}
 
 // Goes one component at a time and holds on to each, so that nothing can be exchanged between a
 // look at it and its use.
 class PathWalk {
  public:
+  explicit PathWalk(LastLink last_link) : last_link_(last_link) {}
+
   std::optional<TreeEntry> To(std::string_view path) {
     if (!PutInFront(path)) return std::nullopt;
     while (!names_.empty()) {
@@ -44,10 +56,11 @@ class PathWalk {
   bool Enter(const std::string& name) {
     if (name == ".." && others_shape_the_way_) return Bar();
     std::optional<TreeEntry> entry =
-        TreeEntry::Open(here_ ? here_->fd.get() : AT_FDCWD, name.c_str());
+        TreeEntry::Of(OpenComponent(here_ ? here_->fd.get() : AT_FDCWD, name.c_str()));
     if (!entry) return false;
-    if (S_ISLNK(entry->mode) && !names_.empty()) return Follow(*entry);
-    if (entry->is_mount && !IsOrdinaryMount(*entry)) return false;
+    if (S_ISLNK(entry->mode) && (!names_.empty() || last_link_ == LastLink::kFollow))
+      return Follow(*entry);
+    if (entry->is_mount && !MayEnterMount(*entry)) return false;
     if (entry->owner != 0 || (entry->mode & (S_IWGRP | S_IWOTH))) others_shape_the_way_ = true;
     here_ = std::move(entry);
     return true;
@@ -63,9 +76,12 @@ class PathWalk {
     return length > 0 && PutInFront({target, static_cast<size_t>(length)});
   }
 
-  static bool IsOrdinaryMount(const TreeEntry& mount) {
+  bool MayEnterMount(const TreeEntry& mount) {
     struct statfs info;
-    return fstatfs(mount.fd.get(), &info) == 0 && (info.f_type != kProcessTableType || Bar());
+    if (fstatfs(mount.fd.get(), &info) != 0) return false;
+    // It says of owners what it likes.
+    if (info.f_type == kProgramType) others_shape_the_way_ = true;
+    return info.f_type != kProcessTableType || Bar();
   }
 
   static bool Bar() {
@@ -73,6 +89,7 @@ class PathWalk {
     return false;
   }
 
+  const LastLink last_link_;
   std::vector<std::string> names_;  // What is still ahead, the next one last.
   std::optional<TreeEntry> here_;
   bool others_shape_the_way_ = false;  // They can add entries to one of the directories so far.
@@ -81,12 +98,15 @@ class PathWalk {
 
 }  // namespace
 
-std::optional<TreeEntry> WalkTo(const base::FilePath& path) {
+std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link) {
   if (!path.IsAbsolute()) {
     errno = EINVAL;
     return std::nullopt;
   }
-  return geteuid() == 0 ? PathWalk().To(path.value()) : TreeEntry::Open(path);
+  if (geteuid() == 0) return PathWalk(last_link).To(path.value());
+  return last_link == LastLink::kKeep
+             ? TreeEntry::Open(path)
+             : TreeEntry::Of(base::ScopedFD(open(path.value().c_str(), O_PATH | O_CLOEXEC)));
 }
 
 }  // namespace updater

@@ -8,21 +8,26 @@
 
 namespace updater {
 
+// What becomes of a link that a path ends with.
+enum class LastLink {
+  kKeep,    // It is opened itself.
+  kFollow,  // It is followed like those on the way.
+};
+
 // Opens what an absolute path names, as root may do it with a path that somebody else has chosen,
 // or that leads through his folders. Everything that follows is done through the entry:
-// `entry->Path()` leads to it and to nothing else.
+// `entry->Path()` leads to it and to nothing else. A pipe or a device doesn't notice.
 //
-// The last component is taken as it is: a link is not followed, and a pipe or a device doesn't
-// notice. On the way, a link of root's is followed as long as nobody but root can have shaped the
-// directories so far. Behind the first that somebody else can change, every link and every ".."
-// ends the walk, and so does a mount of /proc anywhere, whose links belong to root and lead where
-// their process wants.
+// A link of root's is followed as long as nobody but root can have shaped the directories so far.
+// Behind the first that somebody else can change, and on a file system that a program provides,
+// every link and every ".." ends the walk, and so does a mount of /proc anywhere, whose links
+// belong to root and lead where their process wants.
 //
 // Nothing, with the reason in errno, if the way is missing or barred: ELOOP says barred. Blocks, as
-// long as the file systems on the way like; logs nothing.
+// long as the file systems on the way like: `LookAt` is there for that. Logs nothing.
 //
 // A process of another user has no more to lose than he has himself, and follows his links.
-std::optional<TreeEntry> WalkTo(const base::FilePath& path);
+std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);
 
 }  // namespace updater
 

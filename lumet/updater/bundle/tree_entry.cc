@@ -15,8 +15,7 @@ constexpr int kMaxDepth = 256;
 
 }  // namespace
 
-std::optional<TreeEntry> TreeEntry::Open(int parent, const char* name) {
-  base::ScopedFD fd(openat(parent, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+std::optional<TreeEntry> TreeEntry::Of(base::ScopedFD fd) {
   struct statx info;
   if (!fd.is_valid() || statx(fd.get(), "", AT_EMPTY_PATH,
                               STATX_TYPE | STATX_MODE | STATX_UID | STATX_NLINK, &info) != 0) {
@@ -24,6 +23,10 @@ std::optional<TreeEntry> TreeEntry::Open(int parent, const char* name) {
   }
   return TreeEntry{std::move(fd), info.stx_mode, info.stx_uid, info.stx_nlink,
                    (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0};
+}
+
+std::optional<TreeEntry> TreeEntry::Open(int parent, const char* name) {
+  return Of(base::ScopedFD(openat(parent, name, O_PATH | O_NOFOLLOW | O_CLOEXEC)));
 }
 
 std::optional<TreeEntry> TreeEntry::Open(const base::FilePath& path) {
@@ -40,7 +43,10 @@ std::optional<TreeEntry> TreeEntry::Find(const base::FilePath& relative) const {
   return entry;
 }
 
-std::string TreeEntry::Path() const { return "/proc/self/fd/" + base::NumberToString(fd.get()); }
+// Not "self": that is the main thread, and this one may have descriptors of its own.
+std::string TreeEntry::Path() const {
+  return "/proc/thread-self/fd/" + base::NumberToString(fd.get());
+}
 
 bool TreeEntry::SetStandardMode() const {
   return S_ISLNK(mode) || chmod(Path().c_str(), S_ISDIR(mode) || (mode & 0111) ? 0755 : 0644) == 0;

@@ -15,6 +15,8 @@ namespace updater {
 // One entry of a tree that others may change meanwhile. The descriptor only pins it: not even a
 // device notices. A link is the link itself, never what it leads to. All of this blocks.
 struct TreeEntry {
+  // `fd` was opened with O_PATH. Nothing if it is invalid.
+  static std::optional<TreeEntry> Of(base::ScopedFD fd);
   // `parent` is a directory's descriptor, or AT_FDCWD.
   static std::optional<TreeEntry> Open(int parent, const char* name);
   // Only the last component of `path` is taken as it is: links before it are followed. So this is
@@ -25,7 +27,7 @@ struct TreeEntry {
   // leads through a link or into another mount.
   std::optional<TreeEntry> Find(const base::FilePath& relative) const;
 
-  // Leads to this very entry, whatever has become of its name.
+  // Leads the calling thread to this very entry, whatever has become of its name.
   std::string Path() const;
 
   // Gives mode 0755 to a directory or an executable file, and 0644 to all else but a link.

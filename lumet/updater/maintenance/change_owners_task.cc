@@ -1,5 +1,6 @@
 #include "lumet/updater/maintenance/change_owners_task.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -12,6 +13,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
+#include "lumet/updater/bundle/look.h"
 #include "lumet/updater/bundle/path_walk.h"
 
 namespace updater {
@@ -19,19 +21,21 @@ namespace {
 
 constexpr gid_t kSameGroup = static_cast<gid_t>(-1);
 
-void GiveToRoot(const std::vector<base::FilePath>& paths) {
+// Answers the error of the change, or 0.
+std::optional<int> GiveToRoot(const base::FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path);
+  if (!entry) return std::nullopt;
+  if (entry->owner == 0) return 0;
+  // By another name it may be anybody's.
+  if (!S_ISDIR(entry->mode) && entry->name_count > 1) return EMLINK;
+  return fchownat(entry->fd.get(), "", 0, kSameGroup, AT_EMPTY_PATH) == 0 ? 0 : errno;
+}
+
+void GiveAllToRoot(const std::vector<base::FilePath>& paths) {
   for (const base::FilePath& path : paths) {
     if (path.empty()) continue;
-    const std::optional<TreeEntry> entry = WalkTo(path);
-    if (!entry) {
-      VPLOG(1) << "Failed to lstat " << path;
-    } else if (entry->owner == 0) {
-      continue;
-    } else if (!S_ISDIR(entry->mode) && entry->name_count > 1) {
-      VLOG(1) << "Not given to root, since it has other names: " << path;
-    } else if (fchownat(entry->fd.get(), "", 0, kSameGroup, AT_EMPTY_PATH) != 0) {
-      VPLOG(1) << "Failed to lchown " << path;
-    }
+    errno = LookAt(path, &GiveToRoot).value_or(0);
+    if (errno != 0) VPLOG(1) << "Failed to lchown " << path;
   }
 }
 
@@ -45,7 +49,7 @@ void ChangeOwners(base::scoped_refptr<PersistedData> persisted_data, UpdaterScop
       paths.push_back(persisted_data->GetExistenceCheckerPath(app_id));
   }
   base::ThreadPool::PostTaskAndReply(FROM_HERE, {base::MayBlock()},
-                                     base::BindOnce(&GiveToRoot, std::move(paths)),
+                                     base::BindOnce(&GiveAllToRoot, std::move(paths)),
                                      std::move(done));
 }
 

@@ -12,6 +12,8 @@
 #include "base/task/thread_pool.h"
 #include "base/threading/thread_restrictions.h"
 #include "components/update_client/update_client.h"
+#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/util/app_id.h"
 
@@ -24,6 +26,21 @@ struct UninstallCandidate {
   base::FilePath existence_checker_path;
   std::optional<UninstallReason> reason = {};
 };
+
+struct Sight {
+  bool exists;
+  uid_t owner;  // Of the link, if it is one.
+};
+
+std::optional<Sight> LookForApp(const base::FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path);
+  const bool exists =
+      entry && (!S_ISLNK(entry->mode) || WalkTo(path, LastLink::kFollow).has_value());
+  // Any other failure may pass, as that of a network mount does, and a registration never comes
+  // back.
+  if (!exists && errno != ENOENT && errno != ENOTDIR) return std::nullopt;
+  return Sight{exists, entry ? entry->owner : 0};
+}
 
 std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
                                                 std::vector<UninstallCandidate> apps) {
@@ -96,18 +113,10 @@ void RemoveApps(base::scoped_refptr<Configurator> config, const IsAppBusy& is_bu
 std::optional<UninstallReason> GetUninstallPingReason(
     UpdaterScope scope, const base::FilePath& existence_checker_path) {
   if (existence_checker_path.empty()) return std::nullopt;
-  const char* const path = existence_checker_path.value().c_str();
-  struct stat info;
-  // Any other failure may pass, as that of a network mount does, and a registration never comes
-  // back.
-  if (stat(path, &info) != 0 && (errno == ENOENT || errno == ENOTDIR))
-    return UninstallReason::kUninstalled;
-  if (scope == UpdaterScope::kSystem) return std::nullopt;
-  if (lstat(path, &info) != 0) {
-    VPLOG(1) << "Failed to get information on path " << existence_checker_path;
-    return std::nullopt;
-  }
-  if (info.st_uid == 0) return UninstallReason::kUserNotAnOwner;
+  const std::optional<Sight> app = LookAt(existence_checker_path, &LookForApp);
+  if (!app) return std::nullopt;
+  if (!app->exists) return UninstallReason::kUninstalled;
+  if (scope == UpdaterScope::kUser && app->owner == 0) return UninstallReason::kUserNotAnOwner;
   return std::nullopt;
 }
 

@@ -10,6 +10,8 @@
 #include "base/task/thread_pool.h"
 #include "base/threading/thread_restrictions.h"
 #include "base/values/json_writer.h"
+#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/policy/managed_machine.h"
 #include "lumet/updater/service_impl/engine_reports.h"
@@ -30,13 +32,16 @@ constexpr auto kInstallDisabledByPolicy = static_cast<int32_t>(0x80040812);
 constexpr auto kUpdateDisabledByPolicy = static_cast<int32_t>(0x80040813);
 constexpr auto kForegroundUpdateDisabledByPolicy = static_cast<int32_t>(0x8004081F);
 
-bool IsOnReadOnlyFileSystem(const base::FilePath& path) {
-  if (path.empty()) return false;
-  const base::ScopedAllowBlocking allow_blocking;
+std::optional<bool> LookForReadOnlyFileSystem(const base::FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
   struct statvfs info;
-  if (statvfs(path.value().c_str(), &info) == 0) return info.f_flag & ST_RDONLY;
-  LOG(ERROR) << "Failed to stat: " << path;
-  return false;
+  if (!entry || fstatvfs(entry->fd.get(), &info) != 0) return std::nullopt;
+  return (info.f_flag & ST_RDONLY) != 0;
+}
+
+bool IsOnReadOnlyFileSystem(const base::FilePath& path) {
+  const base::ScopedAllowBlocking allow_blocking;
+  return !path.empty() && LookAt(path, &LookForReadOnlyFileSystem).value_or(false);
 }
 
 // Completes the call if it answers true. `action` is for the log.

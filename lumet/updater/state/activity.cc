@@ -1,5 +1,6 @@
 #include "lumet/updater/state/activity.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -8,14 +9,13 @@
 #include <set>
 #include <utility>
 
-#include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
-#include "base/files/file_enumerator.h"
-#include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/strings/string_util.h"
 #include "base/task/thread_pool.h"
+#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/path_walk.h"
 
 namespace updater {
 namespace {
@@ -24,50 +24,71 @@ constexpr char kActivityFolder[] = "Library/Tarvel/TarvelBrowserUpdate/Actives";
 
 enum class Afterwards { kKeep, kClear };
 
-std::vector<base::FilePath> GetHomeDirPaths(UpdaterScope scope) {
-  if (scope == UpdaterScope::kUser) return {base::GetHomeDir()};
-  std::vector<base::FilePath> homes;
-  base::FileEnumerator(base::GetMachineRoot().Append("home"), /*recursive=*/false,
-                       base::FileEnumerator::DIRECTORIES)
-      .ForEach([&](const base::FilePath& home) {
-        if (base::PathIsWritable(home)) homes.push_back(home);
-      });
-  return homes;
+// What is asked of each home.
+struct Question {
+  std::multimap<std::string, std::string> ids_by_lower_case;
+  Afterwards afterwards;
+};
+
+std::optional<std::vector<base::FilePath>> ListDirectory(const base::FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
+  if (!entry) return std::nullopt;
+  base::DirectoryReader names(entry->fd.get(), ".", /*follows_link=*/false);
+  if (!names.IsValid()) return std::nullopt;
+  std::vector<base::FilePath> entries;
+  while (const char* name = names.Next()) entries.push_back(path.Append(name));
+  return entries;
 }
 
-// The folder may be a link to anywhere, so root deletes only what its user could have.
-void ClearActiveBitInHome(const base::FilePath& home, int folder, const char* name) {
-  struct stat home_info, file_info;
-  if (stat(home.value().c_str(), &home_info) != 0) {
-    VPLOG(2) << "Failed to stat " << home;
-    return;
-  }
-  if (fstatat(folder, name, &file_info, AT_SYMLINK_NOFOLLOW) == 0 &&
-      file_info.st_uid == home_info.st_uid) {
+std::vector<base::FilePath> GetHomeDirPaths(UpdaterScope scope) {
+  if (scope == UpdaterScope::kUser) return {base::GetHomeDir()};
+  return LookAt(base::GetMachineRoot().Append("home"), &ListDirectory)
+      .value_or(std::vector<base::FilePath>());
+}
+
+// In a home of root's others may be able to write, and then everything of his would match.
+void ClearActiveBit(uid_t owner_of_home, int folder, const char* name) {
+  struct stat info;
+  if (owner_of_home != 0 && fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 &&
+      info.st_uid == owner_of_home) {
     unlinkat(folder, name, 0);
   }
 }
 
-// Ids are only compared with what the folders list and never become paths, so that none can lead
+// Ids are only compared with what the folder lists and never become paths, so that none can lead
 // elsewhere.
+std::optional<std::set<std::string>> FindActiveIdsInHome(const Question& question,
+                                                         const base::FilePath& home,
+                                                         const base::FilePath& actives) {
+  std::set<std::string> active_ids;
+  const std::optional<TreeEntry> owned_home = WalkTo(home, LastLink::kFollow);
+  const std::optional<TreeEntry> folder = WalkTo(actives, LastLink::kFollow);
+  if (!owned_home || !folder) return errno == ENOENT ? std::optional(active_ids) : std::nullopt;
+  base::DirectoryReader names(folder->fd.get(), ".", /*follows_link=*/false);
+  if (!names.IsValid()) return std::nullopt;
+  while (const char* name = names.Next()) {
+    const auto [first, last] = question.ids_by_lower_case.equal_range(base::ToLowerASCII(name));
+    if (first == last) continue;
+    if (faccessat(names.fd(), name, W_OK, AT_SYMLINK_NOFOLLOW) == 0) {
+      for (auto match = first; match != last; ++match) active_ids.insert(match->second);
+    }
+    if (question.afterwards == Afterwards::kClear)
+      ClearActiveBit(owned_home->owner, names.fd(), name);
+  }
+  return active_ids;
+}
+
 std::set<std::string> FindActiveIds(UpdaterScope scope, const std::vector<std::string>& ids,
                                     Afterwards afterwards) {
-  std::multimap<std::string, std::string> ids_by_lower_case;
-  for (const std::string& id : ids) ids_by_lower_case.emplace(base::ToLowerASCII(id), id);
+  Question question = {.afterwards = afterwards};
+  for (const std::string& id : ids) question.ids_by_lower_case.emplace(base::ToLowerASCII(id), id);
 
   std::set<std::string> active_ids;
   for (const base::FilePath& home : GetHomeDirPaths(scope)) {
-    base::DirectoryReader folder(AT_FDCWD, home.Append(kActivityFolder).value().c_str(),
-                                 /*follows_link=*/true);
-    if (!folder.IsValid()) continue;
-    while (const char* name = folder.Next()) {
-      const auto [first, last] = ids_by_lower_case.equal_range(base::ToLowerASCII(name));
-      if (first == last) continue;
-      if (faccessat(folder.fd(), name, W_OK, 0) == 0) {
-        for (auto match = first; match != last; ++match) active_ids.insert(match->second);
-      }
-      if (afterwards == Afterwards::kClear) ClearActiveBitInHome(home, folder.fd(), name);
-    }
+    const auto look = [=](const base::FilePath& actives) {
+      return FindActiveIdsInHome(question, home, actives);
+    };
+    if (auto found = LookAt(home.Append(kActivityFolder), look)) active_ids.merge(*found);
   }
   return active_ids;
 }

@@ -18,6 +18,17 @@ class ActivityTest : public testing::Test, public TestMachine {
   static base::FilePath Actives(const base::FilePath& home) {
     return home.Append("Library/Tarvel/TarvelBrowserUpdate/Actives");
   }
+  // With everything on the way to the entry, as a user has it who isn't root.
+  static base::FilePath GiveToUser(const base::FilePath& home, const base::FilePath& entry) {
+    for (base::FilePath path = entry; IsRoot(); path = path.DirName()) {
+      EXPECT_EQ(lchown(path.value().c_str(), 501, 20), 0);
+      if (path == home) break;
+    }
+    return entry;
+  }
+  static base::FilePath PutActive(const base::FilePath& home, const char* name, int mode = 0644) {
+    return GiveToUser(home, Put(Actives(home).Append(name), "", mode));
+  }
   static Ids Get(UpdaterScope scope, const std::vector<std::string>& ids) {
     return AwaitValue<const Ids&>(
         [&](auto done) { ActivityDataService(scope).GetActiveBits(ids, std::move(done)); });
@@ -29,10 +40,10 @@ class ActivityTest : public testing::Test, public TestMachine {
 };
 
 TEST_F(ActivityTest, FindsFilesInAnyCaseAndClearsOnlyThoseAskedFor) {
-  const base::FilePath actives = Actives(base::GetHomeDir());
-  for (const char* name : {"Com.Example.Notes", "other", "sub/file"}) Put(actives.Append(name), "");
-  const base::FilePath outside = Put(actives.DirName().Append("outside"), "");
-  Put(actives.Append("read.only"), "", 0444);
+  const base::FilePath home = base::GetHomeDir();
+  for (const char* name : {"Com.Example.Notes", "other", "sub/file"}) PutActive(home, name);
+  const base::FilePath outside = PutActive(home, "../outside");
+  PutActive(home, "read.only", 0444);
   const std::vector<std::string> ids = {"com.example.notes", "idle",     "sub/file",
                                         "../outside",        ".",        "",
                                         "COM.example.notes", "read.only"};
@@ -46,8 +57,8 @@ TEST_F(ActivityTest, FindsFilesInAnyCaseAndClearsOnlyThoseAskedFor) {
 }
 
 TEST_F(ActivityTest, LooksIntoAllHomesAndIsNotHeldUpByANamedPipe) {
-  Put(Actives(Path("home/ann")).Append("a"), "");
-  Put(Actives(Path("home/bob")).Append("b"), "");
+  PutActive(Path("home/ann"), "a");
+  PutActive(Path("home/bob"), "b");
   ASSERT_TRUE(base::CreateDirectory(Actives(Path("home/eve")).DirName()));
   ASSERT_EQ(mkfifo(Actives(Path("home/eve")).value().c_str(), 0600), 0);
   EXPECT_EQ(GetAndClear(UpdaterScope::kSystem, {"a", "b", "c"}), (Ids{"a", "b"}));
@@ -56,18 +67,28 @@ TEST_F(ActivityTest, LooksIntoAllHomesAndIsNotHeldUpByANamedPipe) {
 
 TEST_F(ActivityTest, RootDeletesOnlyWhatBelongsToTheOwnerOfTheHome) {
   if (!IsRoot()) GTEST_SKIP() << "Only root can give files away.";
-  const base::FilePath roots_file = Put(Path("etc/roots"), "");
-  const base::FilePath own_link = Path("etc/own");
-  const base::FilePath actives = Actives(Path("home/eve"));
-  ASSERT_TRUE(base::CreateDirectory(actives.DirName()));
-  ASSERT_TRUE(base::CreateSymbolicLink(Path("etc"), actives));
-  ASSERT_TRUE(base::CreateSymbolicLink(roots_file, own_link));
-  for (const base::FilePath& path : {Path("home/eve"), own_link})
-    ASSERT_EQ(lchown(path.value().c_str(), 501, 20), 0);
+  const base::FilePath eve = Path("home/eve"), shared = Path("home/shared");
+  PutActive(eve, "hers");
+  const base::FilePath roots_file = Put(Actives(eve).Append("roots"), "");
+  const base::FilePath link = Actives(eve).Append("link");
+  ASSERT_TRUE(base::CreateSymbolicLink(roots_file, link));
+  GiveToUser(eve, link);
+  const base::FilePath in_roots_home = Put(Actives(shared).Append("shared"), "");
 
-  EXPECT_EQ(GetAndClear(UpdaterScope::kSystem, {"roots", "own"}), (Ids{"roots", "own"}));
-  EXPECT_TRUE(base::PathExists(roots_file));
-  EXPECT_FALSE(base::IsLink(own_link));
+  const Ids all = {"hers", "link", "roots", "shared"};
+  EXPECT_EQ(GetAndClear(UpdaterScope::kSystem, {all.begin(), all.end()}), all);
+  EXPECT_EQ(Get(UpdaterScope::kSystem, {all.begin(), all.end()}), (Ids{"roots", "shared"}));
+  EXPECT_TRUE(base::PathExists(roots_file) && base::PathExists(in_roots_home));
+}
+
+TEST_F(ActivityTest, OnlyAnOrdinaryUsersOwnUpdaterFollowsHisLinks) {
+  const base::FilePath home = IsRoot() ? Path("home/eve") : base::GetHomeDir();
+  const base::FilePath file = PutActive(Path("elsewhere"), "a");
+  ASSERT_TRUE(base::CreateDirectory(home));
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("elsewhere/Library"), home.Append("Library")));
+  GiveToUser(home, home.Append("Library"));
+  EXPECT_EQ(GetAndClear(scope(), {"a"}), IsRoot() ? Ids() : Ids{"a"});
+  EXPECT_EQ(base::PathExists(file), IsRoot());
 }
 
 }  // namespace

@@ -1,0 +1,101 @@
+#include "lumet/updater/bundle/look.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/core/time_ticks.h"
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/util/paths.h"
+#include "testing/child.h"
+#include "testing/file_fixture.h"
+#include "testing/silent_disk.h"
+
+namespace updater {
+namespace {
+
+using base::FilePath;
+using testing::SilentDisk;
+
+// The length of what lies there, opened and read.
+std::optional<size_t> Measure(const FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
+  std::string content;
+  if (!entry || !base::ReadRegularFileToString(FilePath(entry->Path()), &content, 1000))
+    return std::nullopt;
+  return content.size();
+}
+
+// Takes the machine's root and a path there.
+TEST_CHILD(LookOnce) {
+  base::SetMachineRootForTests(FilePath(argv[0]));
+  CreateInstallDirectory(geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser);
+  const int error = LookAt(FilePath(argv[1]), &Measure) ? 0 : errno;
+  base::WriteFile(FilePath(argv[0]).Append("looked"), "");
+  return error;
+}
+
+class LookTest : public testing::FileFixture {
+ protected:
+  FilePath MakeDirectory(const char* name) {
+    EXPECT_TRUE(base::CreateDirectory(Path(name)));
+    return Path(name);
+  }
+};
+
+TEST_F(LookTest, AnswersOrSaysWhyNot) {
+  Write("file", "12345");
+  EXPECT_EQ(LookAt(Path("file"), &Measure), 5u);
+  EXPECT_EQ(LookAt(Path("missing"), &Measure), std::nullopt);
+  EXPECT_EQ(errno, ENOENT);
+}
+
+TEST_F(LookTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
+  Write("file", "12345");
+  const FilePath place = MakeDirectory("disk");
+  {
+    const SilentDisk disk(place, SilentDisk::Requests::kTaken);
+    if (!disk.is_mounted()) GTEST_SKIP() << "Only root can mount.";
+    const base::TimeTicks start = base::TimeTicks::Now();
+    for (int round = 0; round < 3; ++round) {
+      for (const char* name : {"a", "b"}) {
+        EXPECT_EQ(LookAt(place.Append(name), &Measure), std::nullopt);
+        EXPECT_EQ(errno, ETIMEDOUT);
+      }
+      EXPECT_EQ(LookAt(Path("file"), &Measure), 5u);
+    }
+    EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
+  }
+  // What is there again counts again.
+  Write("disk/a", "123");
+  while (!LookAt(place.Append("a"), &Measure)) usleep(10'000);
+}
+
+TEST_F(LookTest, AProcessThatCannotGoIsJoinedByNoOther) {
+  const FilePath place = MakeDirectory("disk");
+  std::optional<SilentDisk> disk(std::in_place, place, SilentDisk::Requests::kTaken);
+  if (!disk->is_mounted()) GTEST_SKIP() << "Only root can mount.";
+
+  const std::vector<std::string> look = {Path("").value(), place.Append("a").value()};
+  testing::Child stuck("LookOnce", look);
+  while (!base::PathExists(Path("looked"))) usleep(10'000);
+  EXPECT_EQ(testing::Child("LookOnce", look).Wait(), ETIMEDOUT);
+  EXPECT_EQ(waitpid(stuck.pid(), nullptr, WNOHANG), 0);
+  disk.reset();
+  EXPECT_EQ(stuck.Wait(), ETIMEDOUT);
+}
+
+TEST_F(LookTest, AProcessDoesNotStayForTheDiskOfAServerThatIsGone) {
+  const FilePath place = MakeDirectory("disk");
+  const SilentDisk disk(place, SilentDisk::Requests::kIgnored);
+  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can mount.";
+  EXPECT_EQ(testing::Child("LookOnce", {Path("").value(), place.Append("a").value()}).Wait(),
+            ETIMEDOUT);
+}
+
+}  // namespace
+}  // namespace updater

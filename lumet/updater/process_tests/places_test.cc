@@ -1,0 +1,126 @@
+// Applications and homes in places that a user shapes, or whose disk doesn't answer.
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "base/files/file_util.h"
+#include "lumet/updater/process_tests/updater_fixture.h"
+#include "testing/silent_disk.h"
+
+namespace updater {
+namespace {
+
+using base::FilePath;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr char kActives[] = "Library/Tarvel/TarvelBrowserUpdate/Actives";
+
+class PlacesTest : public UpdaterFixture {
+ protected:
+  // Makes a home with applications in it, and everything in there the user's.
+  FilePath MakeHome(const std::string& name) {
+    const FilePath home = machine->Path("home").Append(name);
+    EXPECT_TRUE(base::CreateReadableDirectory(home));
+    GiveToUser(home);
+    return home;
+  }
+
+  void PutAsUser(const FilePath& path, std::string_view content) {
+    for (FilePath step = path; !base::PathExists(step); step = step.DirName())
+      made_.push_back(step);
+    ASSERT_TRUE(base::CreateReadableDirectory(path.DirName()) && base::WriteFile(path, content));
+    for (const FilePath& step : made_) GiveToUser(step);
+    made_.clear();
+  }
+
+  static void GiveToUser(const FilePath& path) {
+    ASSERT_EQ(lchown(path.value().c_str(), ScratchMachine::kNobody, ScratchMachine::kNobody), 0);
+  }
+
+  static void LinkAsUser(const FilePath& target, const FilePath& link) {
+    ASSERT_TRUE(base::CreateSymbolicLink(target, link)) << link;
+    GiveToUser(link);
+  }
+
+  void RegisterAt(const FilePath& place, const std::string& app_id) {
+    EXPECT_EQ(Call({"RegisterApp", app_id, "1.0", place.value()}), "0");
+    EXPECT_TRUE(machine->WaitUntilQuiet());
+  }
+
+  // Offers version 2.0 as a bundle, which the updater itself puts in place.
+  void PublishBundle(const std::string& app_id) {
+    machine->server().Publish(app_id, "2.0",
+                              testing::MakePackage({{app_id + ".app/version", "2.0"}}));
+  }
+
+ private:
+  std::vector<FilePath> made_;
+};
+INSTANTIATE_TEST_SUITE_P(, PlacesTest, testing::Values(UpdaterScope::kSystem),
+                         testing::PrintToStringParamName());
+
+TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
+  InstallWithNotes();
+  const FilePath ann = MakeHome("ann"), eve = MakeHome("eve");
+  const FilePath secret = machine->Path("secret.plist");
+  Put(secret, "<plist><dict><key>v</key><string>6.6</string></dict></plist>", 0600);
+  const FilePath roots_bundle = machine->Path("roots/eves.app");
+  Put(roots_bundle.Append("version"), "root's");
+
+  // Ann has an application of her own, and uses it.
+  PutAsUser(ann.Append("apps/anns.app/version"), "1.0");
+  PutAsUser(ann.Append(kActives).Append("anns"), "");
+  RegisterAt(ann.Append("apps/anns.app"), "anns");
+  // Eve puts links in the place of hers, of its version file, and of her activity.
+  PutAsUser(eve.Append("apps/eves.app/version"), "1.0");
+  PutAsUser(eve.Append("Library/Tarvel/TarvelBrowserUpdate/x"), "");
+  RegisterAt(eve.Append("apps/eves.app"), "eves");
+  ASSERT_TRUE(base::DeletePathRecursively(eve.Append("apps")));
+  LinkAsUser(machine->Path("roots"), eve.Append("apps"));
+  LinkAsUser(secret, eve.Append("info.plist"));
+  SetPref("updateclientdata.apps.notes.pv_path", base::Value(eve.Append("info.plist").value()));
+  SetPref("updateclientdata.apps.notes.pv_key", base::Value("v"));
+  const FilePath roots_file = machine->Path("roots/notes");
+  Put(roots_file, "");
+  LinkAsUser(machine->Path("roots"), eve.Append(kActives));
+  // In a folder of root's among the homes, root's files would pass for the owner's.
+  const FilePath shared = machine->Path("home/shared");
+  ASSERT_TRUE(base::CreateReadableDirectory(shared.Append(kActives)));
+  ASSERT_TRUE(base::WriteFile(shared.Append(kActives).Append("notes"), ""));
+  for (const char* id : {"anns", "eves"}) PublishBundle(id);
+
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("anns 2.0", "eves 1.0", "notes 1.0"));
+  EXPECT_EQ(Read(ann.Append("apps/anns.app/version")), "2.0");
+  EXPECT_FALSE(base::PathExists(ann.Append(kActives).Append("anns")));
+  EXPECT_EQ(Read(roots_bundle.Append("version")), "root's");
+  EXPECT_TRUE(base::PathExists(roots_file));
+  EXPECT_TRUE(base::PathExists(shared.Append(kActives).Append("notes")));
+  for (const char* place : {"eve/apps/eves.app", "eve/info.plist", "eve/Library"}) {
+    EXPECT_THAT(machine->Log(), HasSubstr("Left alone, since a user could lead the way there "
+                                          "elsewhere: " +
+                                          machine->Path("home").Append(place).value()));
+  }
+}
+
+TEST_P(PlacesTest, ADiskThatDoesNotAnswerHoldsUpNothingElse) {
+  InstallWithNotes();
+  const FilePath eve = MakeHome("eve");
+  PutAsUser(eve.Append("app/version"), "1.0");
+  for (const char* id : {"first", "second", "third"}) RegisterAt(eve.Append("app"), id);
+  machine->PublishApp("notes", "2.0");
+  const testing::SilentDisk disk(eve, testing::SilentDisk::Requests::kTaken);
+  if (!disk.is_mounted()) GTEST_SKIP() << "There are no file systems of programs here.";
+
+  for (const std::string version : {"2.0", "3.0"}) {
+    machine->PublishApp("notes", version);
+    ASSERT_EQ(machine->Wake().exit_code, 0);
+    EXPECT_THAT(RegisteredApps(),
+                ElementsAre("first 1.0", "notes " + version, "second 1.0", "third 1.0"));
+  }
+  EXPECT_THAT(machine->Log(), HasSubstr("Passed over, since nothing answers there: "));
+}
+
+}  // namespace
+}  // namespace updater

@@ -1,0 +1,40 @@
+#ifndef TESTING_SILENT_DISK_H_
+#define TESTING_SILENT_DISK_H_
+
+#include <string>
+#include <thread>
+
+#include "base/core/scoped_fd.h"
+#include "base/files/file_path.h"
+
+namespace testing {
+
+// Mounts a file system on a directory that answers nobody, until the object goes. Whoever waits for
+// it then gets an error.
+class SilentDisk {
+ public:
+  enum class Requests {
+    kIgnored,  // A signal that kills ends the waiting, as with the disk of a server that is gone.
+    kTaken,    // Nothing ends it. So does a user's program that means harm.
+  };
+
+  SilentDisk(const base::FilePath& directory, Requests requests);
+  SilentDisk(const SilentDisk&) = delete;
+  SilentDisk& operator=(const SilentDisk&) = delete;
+  ~SilentDisk();
+
+  // False for users who may not mount.
+  bool is_mounted() const { return is_mounted_; }
+
+ private:
+  void TakeRequests();
+
+  const std::string path_;
+  const base::ScopedFD requests_;
+  const bool is_mounted_;
+  std::thread taker_;
+};
+
+}  // namespace testing
+
+#endif  // TESTING_SILENT_DISK_H_
