@@ -116,11 +116,13 @@ class ZnxCacheImpl {
   void MatchFilesWithMetadata() {
     std::set<std::string> without_file;
     for (const auto [hash, entry] : hashes()) without_file.insert(hash);
-    base::FileEnumerator(directory_, /*recursive=*/false, base::FileEnumerator::FILES)
+    base::FileEnumerator(directory_, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY)
         .ForEach([&](const base::FilePath& file) {
           const std::string name = file.BaseName().value();
           const bool is_package = IsHash(name) && without_file.erase(name);
-          if (!is_package && name != kMetadataFile) RetryFileOperation(&base::DeleteFile, file);
+          // Also the directory in which a killed process was copying a package.
+          if (!is_package && name != kMetadataFile)
+            RetryFileOperation(&base::DeletePathRecursively, file);
         });
     for (const std::string& hash : without_file) Remove(hash);
   }

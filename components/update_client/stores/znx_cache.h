@@ -33,7 +33,7 @@ class ZnxCache : public base::RefCountedThreadSafe<ZnxCache> {
   // The ids are in lower case.
   using HashesByAppId = std::multimap<std::string, std::string>;
 
-  // Makes the directory, and deletes the files in it that it doesn't know. Without one nothing is
+  // Makes the directory, and deletes everything in it that it doesn't know. Without one nothing is
   // kept, and `GetByHash` and `Put` answer `kCacheDisabled`.
   explicit ZnxCache(std::optional<base::FilePath> directory);
 

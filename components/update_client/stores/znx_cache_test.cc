@@ -109,6 +109,8 @@ TEST_F(ZnxCacheTest, BeginsByMatchingFilesWithMetadata) {
   Write("victim", "");
   Write("cache/" + HashOf("known"), "known");
   Write("cache/" + HashOf("stray"), "stray");
+  base::CreateDirectory(Path("cache/.half-moved"));
+  Write("cache/.half-moved/copy", "half a package");
   Write("cache/metadata.json", R"({"hashes": {"../victim": {"appid": "evil"}, ")" +
                                    HashOf("known") + R"(": {"appid": "a"}, ")" + HashOf("lost") +
                                    R"(": {"appid": "b"}, "metadata.json": {"appid": "c"}}})");
