@@ -1,6 +1,7 @@
 #include "base/files/places.h"
 
 #include <errno.h>
+#include <fcntl.h>
 #include <pwd.h>
 #include <stdlib.h>
 #include <sys/stat.h>
@@ -9,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "platform/ports/bootstrap.h"
 
@@ -50,16 +52,31 @@ FilePath RegisteredHome() {
   return home.starts_with('/') ? MachineRoot().Append(home.substr(1)) : FilePath();
 }
 
-// Empty when there can be none.
+// Makes the directory. If it is there and anything has opened it to others, it is closed again.
+bool CreatePrivateDirectory(const FilePath& path) {
+  const char* const name = path.value().c_str();
+  if (mkdir(name, 0700) != 0 && errno != EEXIST) return false;
+  const ScopedFD directory(open(name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  struct stat info;
+  if (!directory.is_valid() || File::Fstat(directory.get(), &info) != 0) return false;
+  if (info.st_uid == geteuid())
+    return (info.st_mode & 077) == 0 || fchmod(directory.get(), 0700) == 0;
+  errno = EPERM;
+  return false;
+}
+
+// Empty, with the reason in errno, when there can be none.
 FilePath PrivateTempDir() {
   const bool is_root = geteuid() == 0;
   const FilePath caches = is_root ? GetLocalDirectory(StandardDirectory::kCaches)
                                   : GetUserDirectory(StandardDirectory::kCaches);
+  errno = ENOENT;
+  if (caches.empty()) return FilePath();
   const bool has_caches = is_root ? CreateReadableDirectory(caches) : CreateDirectory(caches);
-  if (caches.empty() || !has_caches) return FilePath();
   const FilePath directory = caches.Append("com.tarvel.TemporaryItems");
-  if (mkdir(directory.value().c_str(), 0700) != 0 && errno != EEXIST) return FilePath();
-  return IsPrivateDirectory(directory) ? directory : FilePath();
+  if (has_caches && CreatePrivateDirectory(directory)) return directory;
+  PLOG(ERROR) << "No temporary files in " << directory;
+  return FilePath();
 }
 
 }  // namespace

@@ -27,9 +27,12 @@ TEST_CHILD(TempDirBelowMachineRoot) {
                      path.DirName() == root.Append("Library/Caches") &&
                      File::Lstat(path, &info) == 0 && (info.st_mode & 0777) == 0700 &&
                      GetPosixFilePermissions(root.Append("Library"), &mode) && mode == 0755;
-  // Whoever was here first could read what is put there.
-  chmod(path.value().c_str(), 0755);
-  return works && !GetTempDir(&path) ? 0 : 1;
+  const auto works_again = [&] { return GetTempDir(&path) && IsPrivateDirectory(path); };
+  chmod(path.value().c_str(), 0775);
+  const bool is_closed_again = works_again();
+  // Whoever made it could read what is put there.
+  return works && is_closed_again && chown(path.value().c_str(), 1, 1) == 0 && !works_again() ? 0
+                                                                                              : 1;
 }
 
 TEST_CHILD(TempDirOfUserWithoutHome) {

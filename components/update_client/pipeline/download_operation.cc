@@ -1,3 +1,6 @@
+#include <errno.h>
+
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -17,9 +20,11 @@ namespace {
 
 constexpr int64_t kMinBackgroundSize = 10'000'000;
 
-int64_t MeasureTempSpace(const AvailableSpaceQuery& query) {
+// Nothing if there can be no temporary directory although the disk isn't full.
+std::optional<int64_t> MeasureTempSpace(const AvailableSpaceQuery& query) {
   base::ScopedTempDir directory;
-  return directory.CreateUniqueTempDir() ? query.Run(directory.GetPath()) : 0;
+  if (directory.CreateUniqueTempDir()) return query.Run(directory.GetPath());
+  return IsLackOfRoom(errno) ? std::optional<int64_t>(0) : std::nullopt;
 }
 
 std::string_view DownloaderName(DownloaderKind kind) {
@@ -70,9 +75,10 @@ class Download : public base::RefCounted<Download> {
   friend class base::RefCounted<Download>;
   ~Download() = default;
 
-  void HandleAvailableSpace(int64_t available) {
-    if (step_.size >= available / 2) {
-      VLOG(1) << "available_bytes: " << available << ", download size: " << step_.size;
+  void HandleAvailableSpace(std::optional<int64_t> available) {
+    if (!available) return Finish(Categorize(ZnxDownloaderError::kNoDownloadDirectory));
+    if (step_.size >= *available / 2) {
+      VLOG(1) << "available_bytes: " << *available << ", download size: " << step_.size;
       return Finish(Categorize(ZnxDownloaderError::kDiskFull));
     }
     Configurator& config = *context_.config;

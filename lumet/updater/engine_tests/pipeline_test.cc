@@ -181,6 +181,10 @@ TEST_F(PipelineTest, SaysWhichFileOrDirectoryCouldNotBeMade) {
   EXPECT_EQ(Run({{"cached", {download_, install_}}}),
             Categorize(UnpackerError::kNoUnpackDirectory, ENOENT));
   EXPECT_TRUE(installer_->TakeCalls().empty());
+  Step not_cached = download_;
+  not_cached.out = HashOf("other");
+  EXPECT_EQ(Run({{"p", {not_cached, {.type = "znx3", .in = HashOf("other")}}}}),
+            Categorize(ZnxDownloaderError::kNoDownloadDirectory));
 
   base::TestFuture<ZnxDownloader::Result> result;
   config_->downloaders->MakeZnxDownloader("Test", /*background_allowed=*/false)
