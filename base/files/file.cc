@@ -208,7 +208,7 @@ bool File::SetTimes(Time last_accessed, Time last_modified) {
 
 bool File::Flush() {
   const Operation operation(FROM_HERE, "File::Flush", path_);
-  return TEMP_FAILURE_RETRY(fsync(fd_.get())) == 0;
+  return TEMP_FAILURE_RETRY(fsync(fd_.get())) == 0 || errno == EINVAL;
 }
 
 bool File::Info::Read(int parent, const char* name) {

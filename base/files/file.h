@@ -133,7 +133,8 @@ class File {
   bool SetLength(int64_t length);
   bool GetInfo(Info* info) const;
   bool SetTimes(Time last_accessed, Time last_modified);
-  // Returns once the content has reached the disk.
+  // Returns once the content has reached the disk. True also where the file system has no such
+  // operation, as some have none for directories: there is nothing more to be done.
   bool Flush();
 
   // The system calls of the same names, on paths and descriptors: 0, or -1 with errno set. `Lstat`

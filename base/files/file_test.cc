@@ -98,6 +98,11 @@ TEST_F(FileTest, DeletesTheNameAtOnceAndTheContentOnClosing) {
   EXPECT_EQ(file.GetLength(), 1);
 }
 
+TEST_F(FileTest, FlushesAsFarAsTheFileSystemCan) {
+  EXPECT_TRUE(File(FilePath("/proc/self"), File::FLAG_OPEN | File::FLAG_READ).Flush());
+  EXPECT_FALSE(File().Flush());
+}
+
 TEST_F(FileTest, DescribesTheFile) {
   const Time before = Time::Now() - Seconds(1);
   File file(Path("f"), File::FLAG_CREATE | File::FLAG_WRITE);
