@@ -13,6 +13,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
 #include "base/files/file_util.h"
+#include "base/strings/string_number_conversions.h"
 
 namespace base {
 namespace {
@@ -32,6 +33,13 @@ bool IsMountPoint(int directory) {
   struct statx info;
   return statx(directory, "", AT_EMPTY_PATH, 0, &info) == 0 &&
          (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+}
+
+// Only root can empty a directory whose owner has taken the right to that away from himself.
+void OpenUp(int parent, const char* name) {
+  const ScopedFD directory(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (directory.is_valid() && !IsMountPoint(directory.get()))
+    chmod(("/proc/self/fd/" + NumberToString(directory.get())).c_str(), 0700);
 }
 
 bool RemoveDirectoryAt(int parent, const char* name) {
@@ -68,7 +76,9 @@ class Deletion {
       return IsGoneAfterFailingTo("stat", name);
     if (!S_ISDIR(info.st_mode))
       return unlinkat(current(), name, 0) == 0 || IsGoneAfterFailingTo("delete", name);
-    return recursive_ ? Enter(name) : RemoveDirectoryAt(current(), name);
+    if (!recursive_) return RemoveDirectoryAt(current(), name);
+    if ((info.st_mode & 0700) != 0700) OpenUp(current(), name);
+    return Enter(name);
   }
 
   bool Enter(const char* name) {

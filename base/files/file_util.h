@@ -47,7 +47,8 @@ std::optional<FilePath> MakeAbsoluteFilePathLexically(const FilePath& path);
 
 // A file, a link or an empty directory.
 bool DeleteFile(const FilePath& path);
-// The same, and directories with all that is in them. What was deleted before a failure is gone.
+// The same, and directories with all that is in them, also if their owner has made them read-only.
+// What was deleted before a failure is gone.
 // Fails at a directory that lies more than 2048 levels deep, and at one inside on which something
 // is mounted, which it doesn't enter.
 bool DeletePathRecursively(const FilePath& path);

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/files/places.h"
+#include "testing/child.h"
 #include "testing/file_fixture.h"
 
 namespace base {
@@ -66,13 +67,35 @@ TEST_F(FileUtilTest, KeepsDirectoriesAboveWhatCanNotBeDeleted) {
   std::optional<testing::SmallDisk> disk(Path("tree/busy"));
   if (!disk->is_mounted()) GTEST_SKIP() << "Only root can keep a directory busy.";
   Write("tree/busy/file", "x");
+  ASSERT_TRUE(SetPosixFilePermissions(Path("tree/busy"), 0555));
   EXPECT_FALSE(DeletePathRecursively(Path("tree")));
   EXPECT_EQ(Read("tree/busy/file"), "x");
+  EXPECT_EQ(ModeOf(Path("tree/busy")), 0555);
   // Whoever names the mount itself means what is on it.
   EXPECT_FALSE(DeletePathRecursively(Path("tree/busy")));
   EXPECT_TRUE(IsDirectoryEmpty(Path("tree/busy")));
   disk.reset();
   EXPECT_TRUE(DeletePathRecursively(Path("tree")));
+}
+
+TEST_CHILD(DeleteTree) { return DeletePathRecursively(FilePath(argv[0])) ? 0 : 1; }
+
+TEST_F(FileUtilTest, DeletesWhatItsOwnerHasMadeReadOnly) {
+  constexpr uid_t kNobody = 65534;
+  const bool is_root = geteuid() == 0;
+  ASSERT_TRUE(CreateDirectory(Path("tree/read-only/closed")));
+  Write("tree/read-only/file", "x");
+  for (const auto& [name, mode] : {std::pair("tree/read-only/closed", 0), {"tree/read-only", 0555}})
+    ASSERT_TRUE(SetPosixFilePermissions(Path(name), mode));
+  if (is_root) {
+    ASSERT_TRUE(SetPosixFilePermissions(Path(""), 0777));
+    for (const char* name : {"tree/read-only/closed", "tree/read-only", "tree"})
+      ASSERT_EQ(chown(Path(name).value().c_str(), kNobody, kNobody), 0);
+  }
+  testing::Child::Options options;
+  if (is_root) options.uid = kNobody;
+  EXPECT_EQ(testing::Child("DeleteTree", {Path("tree").value()}, options).Wait(), 0);
+  EXPECT_FALSE(PathExists(Path("tree")));
 }
 
 TEST_F(FileUtilTest, CreatesDirectoriesWithTheirParents) {

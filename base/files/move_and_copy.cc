@@ -73,14 +73,6 @@ bool CopyExactly(int from_parent, const char* from, int to_parent, const char* t
   }
 }
 
-// Copies of directories that can't be written have to be opened up before they can be emptied.
-void DeleteWorkshop(const FilePath& workshop) {
-  FileEnumerator(workshop, /*recursive=*/true,
-                 FileEnumerator::DIRECTORIES | FileEnumerator::SHOW_SYM_LINKS)
-      .ForEach([](const FilePath& directory) { SetPosixFilePermissions(directory, 0700); });
-  DeletePathRecursively(workshop);
-}
-
 bool MoveToOtherFileSystem(const FilePath& from, const FilePath& to) {
   const FilePath parent = to.DirName();
   FilePath workshop;
@@ -90,7 +82,7 @@ bool MoveToOtherFileSystem(const FilePath& from, const FilePath& to) {
   const bool is_moved =
       CopyExactly(AT_FDCWD, from.value().c_str(), AT_FDCWD, copy.value().c_str()) &&
       ReplaceFile(copy, to, nullptr);
-  DeleteWorkshop(workshop);
+  DeletePathRecursively(workshop);
   // The original stays until the new name is safe on the disk.
   if (is_moved && File(parent, File::FLAG_OPEN | File::FLAG_READ).Flush())
     DeletePathRecursively(from);

@@ -48,18 +48,7 @@ base::FilePath FindVolume(const base::FilePath& directory) {
   return is_volume ? first : directory;
 }
 
-// Only root could empty the directories of an image that has them read-only.
-void MakeDeletable(const base::FilePath& directory) {
-  FileEnumerator(directory, /*recursive=*/true,
-                 FileEnumerator::DIRECTORIES | FileEnumerator::SHOW_SYM_LINKS)
-      .ForEach([](const base::FilePath& path) { base::SetPosixFilePermissions(path, 0700); });
-}
-
 }  // namespace
-
-DiskImage::~DiskImage() {
-  if (directory_.IsValid()) MakeDeletable(directory_.GetPath());
-}
 
 bool DiskImage::Attach(const base::FilePath& image, base::TimeTicks deadline) {
   if (!directory_.CreateUniqueTempDir(kDirectoryPrefix)) return false;
@@ -82,7 +71,6 @@ void DiskImage::DeleteAbandoned(base::TimeDelta max_age) {
     if (!base::IsPrivateDirectory(path) || !base::GetFileInfo(path, &info) ||
         base::Time::Now() - info.creation_time <= max_age)
       return;
-    MakeDeletable(path);
     if (!base::DeletePathRecursively(path)) VPLOG(1) << "Cannot delete " << path;
   });
 }

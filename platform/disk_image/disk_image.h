@@ -13,9 +13,6 @@ namespace platform {
 // Everything blocks, also the destructor.
 class DiskImage {
  public:
-  DiskImage() = default;
-  ~DiskImage();
-
   // False if anything is wrong with the image, or if it isn't done by `deadline`. Called once.
   bool Attach(const base::FilePath& image, base::TimeTicks deadline);
 
