@@ -35,7 +35,9 @@ namespace {
 
 [[gnu::noinline]] void* Partition::AllocateUnderLock(unsigned flags, size_t raw_size,
                                                      size_t span_alignment) {
-  Bucket& bucket = buckets_[BucketIndexFor(raw_size)];
+  // Spans start at any partition page, direct maps where they are asked to.
+  Bucket& bucket = buckets_[span_alignment > PartitionPageSize() ? kSentinelBucketIndex
+                                                                 : BucketIndexFor(raw_size)];
   bool fresh = false;
   lock_.Acquire();
   const uintptr_t slot = AllocFromBucket(bucket, flags, raw_size, span_alignment, fresh);
@@ -68,9 +70,8 @@ namespace {
 uintptr_t Partition::AllocSlowPath(Bucket& bucket, unsigned flags, size_t raw_size,
                                    size_t span_alignment, bool& fresh) {
   fresh = bucket.is_direct_map();
-  SlotSpan* const span = bucket.is_direct_map()
-                             ? DirectMapAlloc(flags, raw_size, span_alignment)
-                             : bucket.FindUsableSpan(*this, flags, span_alignment, fresh);
+  SlotSpan* const span = bucket.is_direct_map() ? DirectMapAlloc(flags, raw_size, span_alignment)
+                                                : bucket.FindUsableSpan(*this, flags, fresh);
   if (!span) {
     FailRequest(flags, ReportPartitionOutOfMemory, raw_size);
     return 0;

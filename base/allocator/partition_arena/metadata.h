@@ -142,9 +142,8 @@ struct Bucket {
   // Sorts spans out of the active list until its head can serve a request. False if none can.
   bool SelectActiveSpan();
   // Makes the head of the active list a span that can serve a request, and returns it; or null if
-  // `flags` allow. With an `alignment` above the partition page its next slot is aligned so. Sets
-  // `fresh` if that slot reads as zero.
-  SlotSpan* FindUsableSpan(Partition& partition, unsigned flags, size_t alignment, bool& fresh);
+  // `flags` allow. Sets `fresh` if its next slot reads as zero.
+  SlotSpan* FindUsableSpan(Partition& partition, unsigned flags, bool& fresh);
   void PushActiveSpan(SlotSpan* span);
 
   // Also holds spans that have become full, empty or decommitted since the list was last walked.
@@ -162,7 +161,7 @@ struct Bucket {
  private:
   SlotSpan* ReuseEmptySpan(Partition& partition);
   SlotSpan* RecommitSpan(Partition& partition);
-  SlotSpan* AllocNewSpan(Partition& partition, unsigned flags, size_t alignment);
+  SlotSpan* AllocNewSpan(Partition& partition, unsigned flags);
 };
 
 // The metadata of a direct map, from the entry of its slot's first page on. It looks like a span

@@ -216,7 +216,8 @@ TEST(ThreadCacheDeathTest, NoticesASlotThatWasFreedTwice) {
   // Frees one of two slots again, allocates, and purges.
   const auto misuse = [](size_t again, size_t allocations) {
     ShowReportOnTrap();
-    const std::vector<void*> slots = AllocMany(CachingPartition(), 2, 48);
+    // Most stay allocated, or their span would notice that it gets more back than it gave.
+    const std::vector<void*> slots = AllocMany(CachingPartition(), 10, 48);
     ThreadCache::PurgeCurrentThread();
     for (void* const slot : {slots[0], slots[1], slots[again]}) Partition::Free(slot);
     AllocMany(CachingPartition(), allocations, 48);

@@ -63,8 +63,8 @@ class Partition {
   void* AllocUnchecked(size_t size);
   void* AllocZeroed(size_t size);
   void* AllocZeroedUnchecked(size_t size);
-  // `alignment` is a power of two up to `kMaxAlignment`. One above the partition page takes new
-  // address space every time, which only other requests use again.
+  // `alignment` is a power of two up to `kMaxAlignment`. One above the partition page takes a
+  // direct map, and so at least a super page of address space.
   void* AlignedAlloc(size_t alignment, size_t size);
   void* AlignedAllocUnchecked(size_t alignment, size_t size);
   // Like `realloc`: null allocates, and a size of 0 frees and answers null.
@@ -269,7 +269,7 @@ inline size_t Partition::RawSizeOf(size_t size) const {
                                                                    size_t span_alignment,
                                                                    bool& fresh) {
   SlotSpan* const span = bucket.active_spans;
-  if (!span->freelist_head || span_alignment > PartitionPageSize()) [[unlikely]]
+  if (!span->freelist_head) [[unlikely]]
     return AllocSlowPath(bucket, flags, raw_size, span_alignment, fresh);
   Require(CheckSpanIntegrity(span));
   AddAllocatedBytes(bucket.slot_size);

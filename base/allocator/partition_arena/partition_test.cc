@@ -47,9 +47,9 @@ TEST(PartitionTest, LeadsFromAnyAddressToItsSlot) {
       {16, 2 * kMiB, 2 * kMiB, 2 * kMiB, 4 * kMiB},
       {64, 24, 64, 64},
       {4096, 5000, 8192, 8192},
-      {32 * kKiB, 100, 112, 112},
+      {32 * kKiB, 100, 100, 4096, 2 * kMiB},
       {32 * kKiB, kMiB, kMiB, kMiB, 2 * kMiB},
-      {kMiB, 983040, 983040, 983040},
+      {kMiB, 983040, 983040, 983040, 2 * kMiB},
       {kMiB, 5 * kMiB, 5 * kMiB, 5 * kMiB, 8 * kMiB},
   };
   Partition& partition = NewPartition();
@@ -156,13 +156,10 @@ TEST(PartitionTest, EmptySpansKeepTheirMemoryUntilTheRingOrTheCapIsFull) {
   EXPECT_EQ(spans_kept({}), 0u);
 }
 
-TEST(PartitionTest, AlignedRequestsLoseNoFreeSlots) {
+TEST(PartitionTest, AlignedRequestsGiveTheirAddressSpaceBack) {
   Partition& partition = NewPartition();
-  for (int i = 0; i < 500; ++i) {
-    partition.Alloc(64);
-    Partition::Free(partition.AlignedAlloc(8 * PartitionPageSize(), 64));
-  }
-  EXPECT_LT(partition.committed_bytes(), 32 * PartitionPageSize());
+  Partition::Free(partition.AlignedAlloc(2 * PartitionPageSize(), 64));
+  EXPECT_EQ(partition.super_page_bytes() + partition.direct_mapped_bytes(), 0u);
 }
 
 // Threads take blocks from a common stock, so they also resize and free each other's.

@@ -100,31 +100,27 @@ bool Partition::AllocNewSuperPage(unsigned flags) {
   return true;
 }
 
-SlotSpan* Bucket::AllocNewSpan(Partition& partition, unsigned flags, size_t alignment) {
+SlotSpan* Bucket::AllocNewSpan(Partition& partition, unsigned flags) {
   Require(SlotsPerSpan() <= kMaxSlotsPerSpan);
   const size_t reserved_size = RoundUp(SpanSize(), PartitionPageSize());
-  const auto fits = [&] {
-    return RoundUp(partition.next_partition_page_, alignment) + reserved_size <=
-           partition.next_partition_page_end_;
+  const auto room = [&] {
+    return partition.next_partition_page_end_ - partition.next_partition_page_;
   };
-  if (!fits() && !partition.AllocNewSuperPage(flags)) return nullptr;
-  Require(fits());
+  if (room() < reserved_size && !partition.AllocNewSuperPage(flags)) return nullptr;
+  Require(room() >= reserved_size);
 
-  // Skipped and unused pages are committed too: each hole would cost two of the process's mappings.
-  const uintptr_t skipped = partition.next_partition_page_;
-  const uintptr_t start = RoundUp(skipped, alignment), end = start + reserved_size;
-  if (!partition.Commit(skipped, end - skipped)) {
+  // Unused pages at the end are committed too: each hole would cost two of the process's mappings.
+  const uintptr_t start = partition.next_partition_page_;
+  if (!partition.Commit(start, reserved_size)) {
     if (flags & kReturnNull) return nullptr;
     [[maybe_unused]] const DebugKeyValue records[] = {
         {"slotsize", slot_size}, {"spansize", reserved_size}, {"spancmt", SpanSize()}};
     partition.FailRequest(flags, ReportCommitFailure, SpanSize());
   }
-  partition.next_partition_page_ = end;
+  partition.next_partition_page_ += reserved_size;
   partition.committed_bytes_ += SpanSize();
 
   PageEntry* const span = PageEntry::Of(start, partition.pool_);
-  for (PageEntry* entry = PageEntry::Of(skipped, partition.pool_); entry < span; ++entry)
-    entry->page.has_valid_span_after = true;
   for (uint8_t i = 0; i < reserved_size >> PartitionPageShift(); ++i)
     span[i].page = {.offset = i, .valid = true};
   span->Init(this);

@@ -59,15 +59,13 @@ bool Bucket::SelectActiveSpan() {
   return to_provision;
 }
 
-SlotSpan* Bucket::FindUsableSpan(Partition& partition, unsigned flags, size_t alignment,
-                                 bool& fresh) {
-  const bool needs_new_span = alignment > PartitionPageSize();
-  if (!needs_new_span && SelectActiveSpan()) return active_spans;
+SlotSpan* Bucket::FindUsableSpan(Partition& partition, unsigned flags, bool& fresh) {
+  if (SelectActiveSpan()) return active_spans;
 
-  SlotSpan* span = needs_new_span ? nullptr : ReuseEmptySpan(partition);
+  SlotSpan* span = ReuseEmptySpan(partition);
   if (!span && !(flags & kFastPathOnly)) {
-    fresh = needs_new_span || !decommitted_spans;
-    span = fresh ? AllocNewSpan(partition, flags, alignment) : RecommitSpan(partition);
+    fresh = !decommitted_spans;
+    span = fresh ? AllocNewSpan(partition, flags) : RecommitSpan(partition);
   }
   if (!span) return nullptr;
   ++span->super_page().non_empty_spans;
