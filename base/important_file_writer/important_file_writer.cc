@@ -33,9 +33,12 @@ void RecordTime(const char* name, std::string_view suffix, const ElapsedTimer& t
 }
 
 bool KeepReaders(const FilePath& old_file, const File& new_file) {
-  int mode;
-  return !GetPosixFilePermissions(old_file, &mode) ||
-         fchmod(new_file.GetPlatformFile(), 0600 | (mode & 0044)) == 0;
+  struct stat old_info;
+  if (File::Stat(old_file, &old_info) != 0) return true;
+  const int fd = new_file.GetPlatformFile();
+  // Without the right to the group, at least no other one gets to read the file.
+  const mode_t group_rights = fchown(fd, -1, old_info.st_gid) == 0 ? 0040 : 0;
+  return fchmod(fd, 0600 | (old_info.st_mode & (group_rights | 0004))) == 0;
 }
 
 bool WriteInChunks(File& file, std::string_view data) {
@@ -123,9 +126,9 @@ void ImportantFileWriter::RegisterOnNextWriteCallbacks(OnceClosure before_next_w
 }
 
 void ImportantFileWriter::WriteNow() {
-  CancelScheduledWrite();
   const ElapsedTimer timer;
   DataProducer producer = GetProducer();
+  CancelScheduledWrite();
   if (!producer) return;
   RecordTime("ImportantFile.SerializationDuration", histogram_suffix_, timer);
   WriteNowWithBackgroundDataProducer(std::move(producer));
@@ -145,6 +148,7 @@ void ImportantFileWriter::WriteNowWithBackgroundDataProducer(DataProducer produc
 void ImportantFileWriter::CancelScheduledWrite() {
   timer_.Stop();
   scheduled_ = false;
+  serializer_ = nullptr;
 }
 
 ImportantFileWriter::DataProducer ImportantFileWriter::GetProducer() {

@@ -39,8 +39,9 @@ class ImportantFileWriter {
 
   // Returns true once the file holds `data` and this has reached the disk. Otherwise the reason is
   // logged, and the file has its old content, or the new one until the next power failure. Whoever
-  // else may read the old file may read the new one; a file that didn't exist is for this user
-  // alone. Blocks. The suffix ends the names of metrics.
+  // else may read the old file may read the new one, unless through a group that this user can't
+  // give it; a file that didn't exist is for this user alone. Blocks. The suffix ends the names of
+  // metrics.
   static bool WriteFileAtomically(const FilePath& path, std::string_view data,
                                   std::string_view histogram_suffix = {});
 
@@ -51,7 +52,7 @@ class ImportantFileWriter {
                       std::string histogram_suffix = {});
 
   // Writes when the commit interval has passed since the first call after the last write.
-  // What the last call says counts: with a serializer no snapshot is taken.
+  // What the last call says counts: with a serializer no snapshot is taken for this write.
   void ScheduleWrite(DataSerializer serializer = nullptr);
 
   // For the next write only, in place of earlier ones; either may be null. They run on the sequence

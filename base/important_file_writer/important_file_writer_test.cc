@@ -80,6 +80,17 @@ TEST_F(ImportantFileWriterTest, KeepsWhoMayReadTheFile) {
   }
 }
 
+TEST_F(ImportantFileWriterTest, KeepsTheGroupOfTheFile) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root has other groups for sure.";
+  constexpr gid_t kOtherGroup = 1234;
+  Write("file", "old");
+  ASSERT_EQ(chown(Path("file").value().c_str(), -1, kOtherGroup), 0);
+  ASSERT_TRUE(ImportantFileWriter::WriteFileAtomically(Path("file"), "new"));
+  struct stat info;
+  ASSERT_EQ(File::Stat(Path("file"), &info), 0);
+  EXPECT_EQ(info.st_gid, kOtherGroup);
+}
+
 TEST_F(ImportantFileWriterTest, LeavesNothingBehindWhenItFails) {
   ASSERT_TRUE(CreateDirectory(Path("directory/full")));
   for (const char* name : {"missing/file", "directory"}) {
@@ -111,11 +122,17 @@ TEST_F(ImportantFileWriterTest, WritesOnceForAllChangesWithinTheInterval) {
   Wait(Seconds(20));
   EXPECT_EQ(Read("file"), "third");
 
+  writer.ScheduleWrite(BindRepeating([] { return std::optional<std::string>("serialized"); }));
+  writer.WriteNow();
+  writer.WriteNow();
+  files_->RunTasks();
+  EXPECT_EQ(Read("file"), "fourth");
+
   content_.reset();
   writer.WriteNow();
   MakeWriter().ScheduleWrite();
   Wait(Seconds(20));
-  EXPECT_EQ(Read("file"), "third");
+  EXPECT_EQ(Read("file"), "fourth");
 }
 
 TEST_F(ImportantFileWriterTest, CallsBackAroundTheNextWriteOnly) {
