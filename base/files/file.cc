@@ -211,6 +211,18 @@ bool File::Flush() {
   return TEMP_FAILURE_RETRY(fsync(fd_.get())) == 0 || errno == EINVAL;
 }
 
+File::Info File::Info::FromStat(const struct stat& stat) {
+  const auto to_time = [](const timespec& time) {
+    return Time::FromFileTime(time.tv_sec, time.tv_nsec);
+  };
+  return {.size = stat.st_size,
+          .is_directory = S_ISDIR(stat.st_mode),
+          .is_symbolic_link = S_ISLNK(stat.st_mode),
+          .last_modified = to_time(stat.st_mtim),
+          .last_accessed = to_time(stat.st_atim),
+          .creation_time = to_time(stat.st_ctim)};
+}
+
 bool File::Info::Read(int parent, const char* name) {
   struct statx stat;
   if (statx(parent, name, AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &stat) != 0) return false;

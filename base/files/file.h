@@ -72,6 +72,8 @@ class File {
     // Where the file system does not record it: when the file's attributes last changed.
     Time creation_time;
 
+    // That record never has the creation time.
+    static Info FromStat(const struct stat& stat);
     // Looks at `name` below the directory that the descriptor `parent` stands for, or at the
     // descriptor's own file when `name` is empty.
     bool Read(int parent, const char* name);

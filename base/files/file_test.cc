@@ -110,10 +110,15 @@ TEST_F(FileTest, DescribesTheFile) {
   EXPECT_TRUE(file.SetTimes(accessed, modified));
   File::Info info;
   ASSERT_TRUE(file.GetInfo(&info));
-  EXPECT_EQ(info.last_accessed, accessed);
-  EXPECT_EQ(info.last_modified, modified);
-  EXPECT_GE(info.creation_time, before);
-  EXPECT_FALSE(info.is_directory);
+  struct stat record;
+  ASSERT_EQ(File::Fstat(file.GetPlatformFile(), &record), 0);
+  for (const File::Info& each : {info, File::Info::FromStat(record)}) {
+    EXPECT_EQ(each.size, 0);
+    EXPECT_EQ(each.last_accessed, accessed);
+    EXPECT_EQ(each.last_modified, modified);
+    EXPECT_GE(each.creation_time, before);
+    EXPECT_FALSE(each.is_directory);
+  }
   ASSERT_TRUE(File(Path(""), File::FLAG_OPEN | File::FLAG_READ).GetInfo(&info));
   EXPECT_TRUE(info.is_directory);
 }
