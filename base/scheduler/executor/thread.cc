@@ -53,13 +53,15 @@ bool Thread::StartWithOptions(Options options) {
   task_runner_ = delegate_->GetDefaultTaskRunner();
   started_.Reset();
   can_be_stopped_ = true;
-  id_ = 0;
+  id_ = kIsStarting;
   is_detached_ = !options.joinable;
   if (options.joinable
           ? PlatformThread::CreateWithType(options.stack_size, this, &handle_, options.thread_type)
           : PlatformThread::CreateNonJoinableWithType(options.stack_size, this,
                                                       options.thread_type))
     return true;
+  id_ = 0;
+  id_.notify_all();
   is_detached_ = false;
   can_be_stopped_ = false;
   if (!has_own_delegate) delegate_ = nullptr;
@@ -90,12 +92,13 @@ void Thread::WaitForDetachedThread() {
 }
 
 PlatformThreadId Thread::GetThreadId() {
-  if (is_detached_ || !handle_.is_null()) id_.wait(0);
-  return id_;
+  PlatformThreadId id;
+  while ((id = id_) == kIsStarting) id_.wait(kIsStarting);
+  return id;
 }
 
 bool Thread::WaitUntilThreadStarted() {
-  if (handle_.is_null() && !is_detached_) return false;
+  if (GetThreadId() == 0) return false;
   const ScopedAllowBaseSyncPrimitivesOutsideBlockingScope allow_wait;
   started_.Wait();
   return true;

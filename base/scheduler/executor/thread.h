@@ -66,7 +66,7 @@ class Thread : private PlatformThread::Delegate {
   // The same, and waits for it if it is joinable. Does nothing for a thread that doesn't run.
   void Stop();
 
-  // Of the thread that was started last. Waits until that exists; 0 before the first start.
+  // Of the thread that was started last. Waits until that exists; 0 if there is none.
   PlatformThreadId GetThreadId();
 
   // Takes tasks as soon as `Start` has returned, and refuses them after the thread has ended. Null
@@ -92,7 +92,7 @@ class Thread : private PlatformThread::Delegate {
   // A thread that isn't joinable may still use this object, until it raises the flag.
   bool is_detached_ = false;
   WakeUpFlag detached_thread_ended_;
-  // 0 until the thread exists.
+  static constexpr PlatformThreadId kIsStarting = ~PlatformThreadId{0};
   std::atomic<PlatformThreadId> id_ = 0;
   WaitableEvent started_;
   scoped_refptr<SingleThreadTaskRunner> task_runner_;

@@ -58,7 +58,7 @@ class Snapshot final : public TraceValueHolder {
 Value::Dict TaskQueueImpl::Describe(TimeTicks now, bool verbose) const {
   Value::Dict description;
   description.Set("name", GetName());
-  if (!is_registered()) {
+  if (IsUnregistered()) {
     description.Set("unregistered", true);
     return description;
   }

@@ -62,7 +62,7 @@ TaskQueue::Handle SequenceManagerImpl::CreateTaskQueue(const TaskQueue::Spec& sp
 
 void TaskQueue::Unregister::operator()(TaskQueue* queue) const {
   std::unique_ptr<TaskQueueImpl> owned(static_cast<TaskQueueImpl*>(queue));
-  if (!owned->is_registered()) return;
+  if (owned->IsUnregistered()) return;
   SequenceManagerImpl& manager = owned->manager();
   manager.UnregisterTaskQueue(std::move(owned));
 }

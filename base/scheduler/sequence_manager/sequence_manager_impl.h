@@ -103,6 +103,7 @@ class SequenceManagerImpl final : public SequenceManager,
   const scoped_refptr<AssociatedThreadId>& associated_thread() const {
     return controller_->associated_thread();
   }
+  WeakPtr<SequenceManager> GetWeakPtr() const { return weak_factory_.GetWeakPtr(); }
   TaskQueueSelector& selector() { return selector_; }
   AtomicFlagSet::AtomicFlag AddReloadFlag(TaskQueueImpl* queue);
   void AddLeewayToTask(Task* task) const;
@@ -179,6 +180,7 @@ class SequenceManagerImpl final : public SequenceManager,
   ObserverList<TaskObserver> task_observers_;
   ObserverList<TaskTimeObserver> task_time_observers_;
   ObserverList<DestructionObserver> destruction_observers_;
+  WeakPtrFactory<SequenceManager> weak_factory_{this};
 };
 
 }  // namespace base::sequence_manager

@@ -406,6 +406,14 @@ TEST_F(SequenceManagerTest, RefusesTasksOnceTheQueueIsGone) {
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(1)), "");
 }
 
+TEST_F(SequenceManagerTest, AQueueKnowsWhetherItsManagerIsGone) {
+  EXPECT_FALSE(queue_->IsUnregistered());
+  EXPECT_EQ(queue_->GetSequenceManagerWeakPointer().get(), manager_.get());
+  manager_.reset();
+  EXPECT_TRUE(queue_->IsUnregistered());
+  EXPECT_FALSE(queue_->GetSequenceManagerWeakPointer());
+}
+
 TEST_F(SequenceManagerTest, EndsAQueueInItsOwnTask) {
   Post(BindOnce([this] {
     queue_.reset();

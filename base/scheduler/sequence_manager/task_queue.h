@@ -10,6 +10,7 @@
 #include "base/core/time_ticks.h"
 #include "base/core/trace_event.h"
 #include "base/functional/callback.h"
+#include "base/memory/weak_ptr.h"
 #include "base/scheduler/sequence_manager/lazy_now.h"
 #include "base/scheduler/sequence_manager/queue_name.h"
 #include "base/scheduler/sequence_manager/wake_up.h"
@@ -19,6 +20,7 @@
 
 namespace base::sequence_manager {
 
+class SequenceManager;
 struct Task;
 
 // Told of tasks just before and after they run.
@@ -118,6 +120,11 @@ class TaskQueue {
   // queue is locked: it must not use the queue.
   [[nodiscard]] virtual std::unique_ptr<OnTaskPostedCallbackHandle> AddOnTaskPostedHandler(
       OnTaskPostedHandler handler) = 0;
+
+  // From any thread: whether the queue has ended, by itself or with its manager.
+  virtual bool IsUnregistered() const = 0;
+  // Null once the manager is gone.
+  virtual WeakPtr<SequenceManager> GetSequenceManagerWeakPointer() const = 0;
 
   virtual std::unique_ptr<QueueEnabledVoter> CreateQueueEnabledVoter() = 0;
   virtual bool IsQueueEnabled() const = 0;

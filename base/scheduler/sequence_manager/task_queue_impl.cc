@@ -68,6 +68,7 @@ class TaskQueueImpl::Voter final : public QueueEnabledVoter {
 TaskQueueImpl::TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_queue,
                              const Spec& spec)
     : manager_(manager),
+      weak_manager_(manager->GetWeakPtr()),
       spec_(spec),
       poster_(MakeRefCounted<GuardedTaskPoster>(this, manager->associated_thread(),
                                                 manager->AddReloadFlag(this))),
@@ -96,7 +97,7 @@ void TaskQueueImpl::UnregisterTaskQueue() {
 }
 
 std::unique_ptr<TaskQueue::QueueEnabledVoter> TaskQueueImpl::CreateQueueEnabledVoter() {
-  CHECK(is_registered());
+  CHECK(!IsUnregistered());
   return std::make_unique<Voter>(voter_weak_factory_.GetWeakPtr());
 }
 
@@ -274,7 +275,7 @@ void TaskQueueImpl::TakeImmediateIncomingQueueTasks(TaskDeque* tasks) {
 }
 
 void TaskQueueImpl::RequeueDeferredNonNestableTask(Task task, WorkQueue::Type type) {
-  if (!is_registered()) return;
+  if (IsUnregistered()) return;
   (type == WorkQueue::Type::kImmediate ? immediate_work_queue_ : delayed_work_queue_)
       .PushToFront(std::move(task));
 }

@@ -44,6 +44,8 @@ class TaskQueueImpl final : public TaskQueue {
       OnTaskPostedHandler handler) override {
     return poster_->AddOnTaskPostedHandler(std::move(handler));
   }
+  bool IsUnregistered() const override { return poster_->IsClosed(); }
+  WeakPtr<SequenceManager> GetSequenceManagerWeakPointer() const override { return weak_manager_; }
   std::unique_ptr<QueueEnabledVoter> CreateQueueEnabledVoter() override;
   bool IsQueueEnabled() const override { return votes_to_disable_ == 0; }
   void SetShouldReportPostedTasksWhenDisabled(bool report) override {
@@ -94,7 +96,6 @@ class TaskQueueImpl final : public TaskQueue {
   // Closes the queue and destroys its tasks. The object stays as long as its owner wants, for the
   // task that runs.
   void UnregisterTaskQueue();
-  bool is_registered() const { return wake_up_queue_ != nullptr; }
 
   // Tasks were posted while none were waiting to be taken over.
   void OnIncomingTasks();
@@ -151,6 +152,7 @@ class TaskQueueImpl final : public TaskQueue {
   std::optional<TaskOrder> FirstIncomingOrder() const;
 
   const raw_ptr<SequenceManagerImpl> manager_;
+  const WeakPtr<SequenceManager> weak_manager_;
   const Spec spec_;
   const scoped_refptr<GuardedTaskPoster> poster_;
   const scoped_refptr<SingleThreadTaskRunner> task_runner_;

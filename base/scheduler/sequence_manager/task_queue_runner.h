@@ -69,6 +69,10 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
     Handlers handlers;
   };
   Remains Close();
+  bool IsClosed() {
+    const AutoLock hold(lock_);
+    return !queue_;
+  }
 
  private:
   friend class RefCountedThreadSafe<GuardedTaskPoster>;

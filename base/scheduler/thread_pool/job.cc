@@ -22,7 +22,9 @@ bool Job::Enqueue() {
   task.priority = priority;
   task.starts_job = !started_.exchange(true);
   task.worker_count = static_cast<uint8_t>(std::min<size_t>(threads_, UINT8_MAX));
-  return router_->PostTask(std::move(task));
+  const bool is_accepted = router_->PostTask(std::move(task));
+  if (!is_accepted) queued_ = false;
+  return is_accepted;
 }
 
 void Job::UpdatePriority(TaskPriority priority) {

@@ -130,7 +130,8 @@ void ThreadGroup::Start(const Settings& settings) {
         std::make_unique<ThreadGroupProfiler>(settings.service_runner, static_cast<int64_t>(type_));
   Commands commands(*this);
   const AutoLock hold(lock_);
-  may_block_threshold_ = is_background ? kBackgroundMayBlockThreshold : kMayBlockThreshold.Get();
+  may_block_threshold_ = settings.may_block_threshold.value_or(
+      is_background ? kBackgroundMayBlockThreshold : kMayBlockThreshold.Get());
   adjustment_period_ = is_background ? kBackgroundBlockedWorkersPoll : kBlockedWorkersPoll.Get();
   reclaim_time_ = settings.reclaim_time;
   service_runner_ = settings.service_runner;

@@ -44,6 +44,9 @@ class ThreadGroup {
     scoped_refptr<SingleThreadTaskRunner> service_runner;
     // May be null.
     WorkerThreadObserver* observer;
+    // How long a call that may block must last to make room, if not as long as the type of the
+    // threads suggests.
+    std::optional<TimeDelta> may_block_threshold = {};
   };
 
   // `label` is that of the group, `histogram_label` has the pool's in front.

@@ -131,6 +131,31 @@ TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
   }
 }
 
+// The first task waits for the second.
+TEST_F(ThreadGroupTest, HeedsItsOwnThresholdForBlockedTasks) {
+  const SingleThreadTaskExecutor service;
+  const auto router = MakeRefCounted<TaskRouter>("");
+  ThreadGroup& group = router->GroupFor(ThreadType::kDefault, ThreadPolicy::kMustUseForeground);
+  group.Start({.max_tasks = 1,
+               .service_runner = service.task_runner(),
+               .may_block_threshold = TimeDelta()});
+  WaitableEvent blocked, second_ran;
+  const auto post = [&](auto task) {
+    router->PostTask(PooledTask(MakePendingTask(FROM_HERE, BindOnce(task), TimeDelta()), {}));
+  };
+  post([&] {
+    const ScopedBlockingCall may_block(FROM_HERE, BlockingType::kMayBlock);
+    blocked.Signal();
+    second_ran.Wait();
+  });
+  post([&] { second_ran.Signal(); });
+  blocked.Wait();
+  group.AdjustMaxTasks();
+  EXPECT_TRUE(second_ran.TimedWait(Seconds(10)));
+  second_ran.Signal();
+  router->Close();
+}
+
 // The threads that were needed meanwhile leave the next tasks to the first one.
 TEST_F(ThreadGroupTest, IsBackToItsLimitOnceNoTaskIsBlocked) {
   Start(1);

@@ -534,6 +534,14 @@ TEST_F(ThreadPoolTest, DoesJobsOnSeveralThreadsWhichYieldToImportantTasks) {
   EXPECT_TRUE(done);
 }
 
+TEST_F(ThreadPoolTest, AJobIsToldEachTimeThatThePoolRefusesIt) {
+  Start(1);
+  pool().Shutdown();
+  const auto job =
+      pool().CreateJob({}, {BindRepeating([](Job&) {}), BindRepeating([] { return size_t{1}; })});
+  for (int i = 0; i < 2; ++i) EXPECT_FALSE(job->Enqueue());
+}
+
 TEST_F(ThreadPoolTest, OnlyOneThreadOfAJobYieldsAndOnlyIfItHasFarMore) {
   for (const int threads : {1, 2, 3}) {
     SCOPED_TRACE(threads);
