@@ -184,16 +184,20 @@ ScopedMachReceiveRight MachPortRendezvousClient::TakeReceiveRight(uint32_t key) 
 }
 
 PeerValidationPolicy GetPeerValidationPolicy() {
-  static const PeerValidationPolicy policy = [] {
-    const char* const text = getenv(kPolicyVariable);
-    int32_t level = 0;
-    if (text && StringToInt(text, &level) && level >= 0 && level <= 2)
-      return static_cast<PeerValidationPolicy>(level);
+  const auto as_features_say = [] {
     if (FeatureList::IsEnabled(kMachPortRendezvousEnforcePeerRequirements))
       return PeerValidationPolicy::kEnforce;
     return FeatureList::IsEnabled(kMachPortRendezvousValidatePeerRequirements)
                ? PeerValidationPolicy::kValidateOnly
                : PeerValidationPolicy::kNoValidation;
+  };
+  if (FeatureList::GetInstance()) return as_features_say();
+  static const PeerValidationPolicy policy = [&] {
+    const char* const text = getenv(kPolicyVariable);
+    int32_t level = 0;
+    return text && StringToInt(text, &level) && level >= 0 && level <= 2
+               ? static_cast<PeerValidationPolicy>(level)
+               : as_features_say();
   }();
   return policy;
 }

@@ -81,8 +81,9 @@ class MachPortRendezvousClient {
 };
 
 // How strictly the two sides should look at each other's signatures: not at all, only to report
-// differences, or as a condition. The exchange above doesn't depend on it. Children have the same
-// policy as their parent, which an environment variable tells them.
+// differences, or as a condition. The exchange above doesn't depend on it. A process with a list of
+// features goes by that. Any other has the policy of its parent, which an environment variable
+// tells it, or that of the features' defaults.
 enum class PeerValidationPolicy : int { kNoValidation = 0, kValidateOnly = 1, kEnforce = 2 };
 PeerValidationPolicy GetPeerValidationPolicy();
 // Adds the variable, unless it is among the changes.
