@@ -1,6 +1,10 @@
 #include "platform/http/exchange.h"
 
+#include <fcntl.h>
+#include <sys/ioctl.h>
+
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_split.h"
@@ -123,6 +127,10 @@ void Exchange::SetHeaders() {
 }
 
 void Exchange::SetHooks() {
+  const curl_sockopt_callback on_socket = [](void* self, curl_socket_t socket, curlsocktype) {
+    static_cast<Exchange*>(self)->socket_.reset(fcntl(socket, F_DUPFD_CLOEXEC, 0));
+    return CURL_SOCKOPT_OK;
+  };
   const curl_prereq_callback on_connected = [](void* self, char*, char*, int, int) {
     return static_cast<Exchange*>(self)->OnConnected() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
   };
@@ -136,13 +144,14 @@ void Exchange::SetHooks() {
                                              curl_off_t) {
     return static_cast<Exchange*>(self)->OnBytesCounted(count) ? 0 : 1;
   };
+  Set(CURLOPT_SOCKOPTFUNCTION, on_socket);
   Set(CURLOPT_PREREQFUNCTION, on_connected);
   Set(CURLOPT_HEADERFUNCTION, on_header);
   Set(CURLOPT_WRITEFUNCTION, on_body);
   Set(CURLOPT_XFERINFOFUNCTION, on_count);
   Set(CURLOPT_NOPROGRESS, 0L);
-  for (const CURLoption option :
-       {CURLOPT_PREREQDATA, CURLOPT_HEADERDATA, CURLOPT_WRITEDATA, CURLOPT_XFERINFODATA})
+  for (const CURLoption option : {CURLOPT_SOCKOPTDATA, CURLOPT_PREREQDATA, CURLOPT_HEADERDATA,
+                                  CURLOPT_WRITEDATA, CURLOPT_XFERINFODATA})
     Set(option, this);
 }
 
@@ -206,6 +215,15 @@ bool Exchange::Refuse(CURLcode reason) {
   return false;
 }
 
+// The library counts what it has written into the socket, where much of it may wait.
+int64_t Exchange::CountSentBytes() const {
+  curl_off_t written = 0;
+  curl_easy_getinfo(handle_, CURLINFO_SIZE_UPLOAD_T, &written);
+  int waiting = 0;
+  if (socket_.is_valid()) ioctl(socket_.get(), TIOCOUTQ, &waiting);
+  return written - waiting;
+}
+
 CURLcode Exchange::Supervise(base::TimeTicks now) {
   if (result_.body_size != reported_size_ && now - reported_at_ >= kProgressInterval) {
     reported_at_ = now;
@@ -215,9 +233,10 @@ CURLcode Exchange::Supervise(base::TimeTicks now) {
 
   // The library's own limit starts anew with every short burst.
   const base::TimeDelta stretch = request_.settings.timeouts.slow_transfer;
-  const int64_t size = header_size_ + result_.body_size;
+  const int64_t size = CountSentBytes() + header_size_ + result_.body_size;
   const int64_t needed = std::max<int64_t>(kMinBytesPerSecond * stretch.InMilliseconds() / 1000, 1);
-  if (size - size_before_stretch_ >= needed) {
+  // The body counts from 0 again when a redirect has it sent again.
+  if (std::abs(size - size_before_stretch_) >= needed) {
     stretch_start_ = now;
     size_before_stretch_ = size;
   }

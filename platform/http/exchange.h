@@ -52,6 +52,8 @@ class Exchange {
   bool OnBody(std::string_view bytes);
   bool OnBytesCounted(int64_t count);
   bool Refuse(CURLcode reason);
+  // What the other side has received of the request's body.
+  int64_t CountSentBytes() const;
 
   HttpRequest request_;
   const std::unique_ptr<Listener> listener_;
@@ -59,6 +61,8 @@ class Exchange {
   curl_slist* header_lines_ = nullptr;
   CURLcode refusal_ = CURLE_OK;
 
+  // A copy, which stays when the library closes its own. None on a connection that is used again.
+  base::ScopedFD socket_;
   bool has_used_tls_ = false;
   bool has_response_started_ = false;
   int64_t header_size_ = 0;  // Of all responses together.

@@ -213,6 +213,16 @@ TEST_F(HttpTransferTest, GivesUpOnSlowServers) {
             kHttpErrorTimedOut);
 }
 
+TEST_F(HttpTransferTest, WaitsWhileAPostIsStillBeingSent) {
+  HttpServer server(HttpAnswer{}, {.reads_slowly = true});
+  const base::TimeDelta stalled = base::Milliseconds(400);
+  EXPECT_EQ(Fetch({.url = server.Url(),
+                   .post_body = std::string(kLimit, 'x'),
+                   .settings = {.timeouts = {.slow_transfer = stalled}}})
+                .error,
+            0);
+}
+
 TEST_F(HttpTransferTest, TalksOnlyToTheServerThatTheAuthorityNames) {
   HttpServer server(HttpAnswer(), {.https = true});
   HttpServer impostor(HttpAnswer(), {.https = true, .certified_ip_address = "127.0.0.2"});

@@ -99,8 +99,8 @@ std::unique_ptr<TlsIdentity> MakeTlsIdentity(const HttpServerOptions& options) {
 // The bytes to and from one client, plain or through TLS.
 class HttpServer::Connection {
  public:
-  Connection(int socket, const TlsIdentity* tls)
-      : socket_(socket), stream_(BIO_new_socket(socket, BIO_NOCLOSE)) {
+  Connection(int socket, const TlsIdentity* tls, bool reads_slowly)
+      : socket_(socket), reads_slowly_(reads_slowly), stream_(BIO_new_socket(socket, BIO_NOCLOSE)) {
     if (tls) stream_.reset(BIO_push(BIO_new_ssl(tls->context.get(), 0), stream_.release()));
   }
 
@@ -148,6 +148,7 @@ class HttpServer::Connection {
  private:
   bool ReadMore() {
     char buffer[16 * 1024];
+    if (reads_slowly_) std::this_thread::sleep_for(std::chrono::milliseconds(16));
     const int size = BIO_read(stream_.get(), buffer, sizeof(buffer));
     if (size <= 0) return BIO_should_retry(stream_.get());
     input_.append(buffer, size);
@@ -161,18 +162,23 @@ class HttpServer::Connection {
   }
 
   const int socket_;
+  const bool reads_slowly_;
   crypto::BioOwner stream_;
   std::string input_;
 };
 
 HttpServer::HttpServer(Handler handler, const HttpServerOptions& options)
     : handler_(std::move(handler)),
+      reads_slowly_(options.reads_slowly),
       tls_(MakeTlsIdentity(options)),
       listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   ClearProxyVariables();
   const int yes = 1;
   setsockopt(listener_.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes));
   setsockopt(listener_.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof(yes));
+  const int small_buffer = 16 * 1024;
+  if (reads_slowly_)
+    setsockopt(listener_.get(), SOL_SOCKET, SO_RCVBUF, &small_buffer, sizeof(small_buffer));
   sockaddr_in address = LocalAddress(options.port);
   socklen_t size = sizeof(address);
   CHECK_LOGGED(bind(listener_.get(), reinterpret_cast<sockaddr*>(&address), size) == 0 &&
@@ -252,7 +258,7 @@ void HttpServer::Serve(int socket) {
     changed_.notify_all();
   };
   record([this] { ++connection_count_; });
-  Connection connection(socket, tls_.get());
+  Connection connection(socket, tls_.get(), reads_slowly_);
   while (const std::optional<HttpRequest> request = connection.ReadRequest()) {
     record([&] { requests_.push_back(*request); });
     const HttpAnswer answer = handler_(*request);

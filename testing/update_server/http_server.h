@@ -64,7 +64,8 @@ struct HttpAnswer {
 struct HttpServerOptions {
   bool https = false;  // With an authority of its own.
   std::string certified_ip_address = "127.0.0.1";
-  uint16_t port = 0;  // 0 for any that is free.
+  uint16_t port = 0;          // 0 for any that is free.
+  bool reads_slowly = false;  // About 1 MB a second, while the rest waits with the client.
   // A PEM file with a key and its certificates, which "https" then uses in place of its own.
   std::string identity_file;
 };
@@ -116,6 +117,7 @@ class HttpServer {
   bool WaitForRelease(Connection& connection);
 
   const Handler handler_;
+  const bool reads_slowly_;
   const std::unique_ptr<TlsIdentity> tls_;
   base::ScopedFD listener_;
   uint16_t port_ = 0;
