@@ -14,8 +14,11 @@ namespace base {
 // ended.
 //
 // Numbers now mean something else than on other threads. Such a thread touches no descriptor that
-// it hasn't opened itself or kept, and so writes no log.
+// it hasn't opened itself or kept. It may log.
 [[nodiscard]] bool LeaveDescriptorTable(std::initializer_list<int> kept = {});
+
+// Whether the calling thread has done that.
+bool HasOwnDescriptorTable();
 
 }  // namespace base
 

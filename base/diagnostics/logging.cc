@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "base/core/descriptor_table.h"
 #include "base/core/location.h"
 #include "base/core/lock.h"
 #include "base/core/platform_thread_id.h"
@@ -57,9 +58,12 @@ LogFile& GetLogFile() {
   return file;
 }
 
+ScopedFD OpenForAppending(const std::string& path) {
+  return ScopedFD(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644));
+}
+
 bool OpenLogFile(LogFile& file) {
-  if (!file.fd.is_valid())
-    file.fd.reset(open(file.path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644));
+  if (!file.fd.is_valid()) file.fd = OpenForAppending(file.path);
   return file.fd.is_valid();
 }
 
@@ -67,7 +71,11 @@ void WriteToLogFile(std::string_view text, LogSeverity severity) {
   LogFile& file = GetLogFile();
   file.lock.Acquire();
   // In one piece, so that the lines of several processes don't mix.
-  if (OpenLogFile(file)) WriteAll(file.fd.get(), AsByteSpan(text));
+  if (HasOwnDescriptorTable()) {
+    WriteAll(OpenForAppending(file.path).get(), AsByteSpan(text));
+  } else if (OpenLogFile(file)) {
+    WriteAll(file.fd.get(), AsByteSpan(text));
+  }
   // A fatal record stays the last one, and no other is cut short by the end of the process.
   if (severity != log_severity::FATAL) file.lock.Release();
 }

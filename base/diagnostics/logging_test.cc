@@ -21,6 +21,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/core/descriptor_table.h"
 #include "base/core/scoped_fd.h"
 #include "base/diagnostics/check_error.h"
 #include "base/diagnostics/command_line.h"
@@ -295,6 +296,21 @@ TEST_F(LogDestinationTest, DeletesOrContinuesTheOldFile) {
 
   EXPECT_FALSE(InitLogging({kLogToFile, dir_ / "missing/log", OldLogFile::kAppend}));
   EXPECT_DEATH(InitLogging({.destination = kLogToFile}), "FATAL.*no name");
+}
+
+TEST_F(LogDestinationTest, IsTheSameForAThreadWithDescriptorsOfItsOwn) {
+  Init(kLogToFile);
+  const std::string other = dir_ / "other";
+  std::thread([&] {
+    ASSERT_TRUE(LeaveDescriptorTable());
+    const ScopedFD first_number(open(other.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+    LOG(WARNING) << "one";
+  }).join();
+  LOG(WARNING) << "two";
+  const std::string log = testing::ReadFile(path_);
+  EXPECT_LT(log.find("one"), log.find("two"));
+  EXPECT_NE(log.find("two"), log.npos);
+  EXPECT_EQ(testing::ReadFile(other), "");
 }
 
 TEST_F(LogDestinationTest, NobodysTextForgesARecordOrFillsTheDisk) {

@@ -26,7 +26,8 @@ void EndGroup(const Process& leader) {
   if (is_leader_gone) return;
   // It may have left its group.
   kill(leader.Pid(), SIGKILL);
-  leader.WaitForExit(nullptr);
+  // Nothing ends it while it waits for a disk that never answers.
+  leader.WaitForExitWithTimeout(kTimeToEnd, nullptr);
 }
 
 }  // namespace

@@ -12,7 +12,8 @@ namespace base {
 // when a signal ended it. What it leaves running is left alone.
 //
 // If the child is still there at `deadline`, the whole group is asked to end, and what is left of
-// it five seconds later is killed. The answer is nothing then. Either way the child is gone.
+// it five seconds later is killed. The answer is nothing then. Either way the child is gone, unless
+// the system has it wait for a disk that doesn't answer.
 std::optional<int> WaitForGroupLeader(const Process& leader, TimeTicks deadline);
 
 }  // namespace base

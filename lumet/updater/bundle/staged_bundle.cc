@@ -92,7 +92,7 @@ bool StagedBundle::MakeWorkshop() {
 
 base::FilePath StagedBundle::path() const {
   CHECK(is_copied_);
-  return base::FilePath("/proc/self/fd")
+  return base::FilePath("/proc/thread-self/fd")
       .Append(base::NumberToString(workshop_.GetPlatformFile()))
       .Append(kCopyName);
 }

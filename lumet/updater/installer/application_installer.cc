@@ -10,6 +10,7 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/strings/string_util.h"
+#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/installer/install_script.h"
 #include "lumet/updater/settings/external_constants.h"
@@ -63,6 +64,16 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
   return steps;
 }
 
+int32_t PutBundleInPlace(const FilePath& bundle, const FilePath& destination, bool world_readable) {
+  if (!destination.IsAbsolute() || !IsBundle(destination) || base::IsLink(destination)) {
+    LOG(ERROR) << "No place for a bundle: " << destination;
+    return kBundleNotPutInPlace;
+  }
+  StagedBundle copy;
+  if (copy.CopyFrom(bundle, destination, world_readable) && copy.PutInPlace()) return 0;
+  return update_client::IsLackOfRoom(copy.failure()) ? kNoRoomForBundle : kBundleNotPutInPlace;
+}
+
 // The member functions answer 0, or the failure's extra code.
 struct Installation {
   int32_t InstallFrom(const FilePath& installer) const {
@@ -87,15 +98,14 @@ struct Installation {
     return 0;
   }
 
+  // The application may be on a disk that stops answering half-way.
   int32_t PutInPlace(const FilePath& bundle) const {
-    const FilePath destination = app.existence_checker_path.StripTrailingSeparators();
-    if (!destination.IsAbsolute() || !IsBundle(destination) || base::IsLink(destination)) {
-      LOG(ERROR) << "No place for a bundle: " << destination;
-      return kBundleNotPutInPlace;
-    }
-    StagedBundle copy;
-    if (copy.CopyFrom(bundle, destination, IsMachine()) && copy.PutInPlace()) return 0;
-    return update_client::IsLackOfRoom(copy.failure()) ? kNoRoomForBundle : kBundleNotPutInPlace;
+    const auto put = [bundle, world_readable = IsMachine()](const FilePath& destination) {
+      return std::optional(PutBundleInPlace(bundle, destination, world_readable));
+    };
+    return WorkAt(app.existence_checker_path.StripTrailingSeparators(),
+                  deadline - base::TimeTicks::Now(), put)
+        .value_or(kInstallerTimedOut);
   }
 
   int32_t RunScript(const FilePath& script) const {

@@ -13,6 +13,7 @@
 #include "lumet/updater/settings/external_constants.h"
 #include "testing/file_fixture.h"
 #include "testing/output.h"
+#include "testing/silent_disk.h"
 
 namespace updater {
 namespace {
@@ -257,6 +258,16 @@ TEST_F(InstallerTest, AScriptThatIsOutOfTimeIsAskedToEndFirst) {
        timeout = timeout * 2)
     ASSERT_EQ(Run("source", timeout), Failure(-2));
   EXPECT_EQ(LinesOf(Read("log")).back(), "asked");
+}
+
+TEST_F(InstallerTest, AnApplicationsDiskThatStopsAnsweringTimesOut) {
+  AddBundle("A.app");
+  const testing::SilentDisk disk(Path("apps"), testing::SilentDisk::Requests::kTaken);
+  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can mount.";
+  EXPECT_EQ(Run("source", base::Milliseconds(200)), Failure(-2));
+  const base::TimeTicks start = base::TimeTicks::Now();
+  EXPECT_EQ(Run(), Failure(-2));
+  EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(5));
 }
 
 TEST_F(InstallerTest, BeginsNoStepWhenTheTimeIsUp) {

@@ -13,7 +13,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
-#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
 
 namespace updater {

@@ -12,7 +12,7 @@
 #include "base/task/thread_pool.h"
 #include "base/threading/thread_restrictions.h"
 #include "components/update_client/update_client.h"
-#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/util/app_id.h"

@@ -6,9 +6,10 @@
 #include <string_view>
 
 #include "base/diagnostics/logging.h"
-#include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/strings/string_util.h"
+#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/util/app_id.h"
 
 namespace updater {
@@ -29,8 +30,12 @@ bool AnyAppAllowsUsageStats(UpdaterScope scope, const std::vector<std::string>& 
   constexpr auto kSupport = base::StandardDirectory::kApplicationSupport;
   const base::FilePath support = scope == UpdaterScope::kSystem ? base::GetLocalDirectory(kSupport)
                                                                 : base::GetUserDirectory(kSupport);
+  // The folder may be a user's.
+  const auto look = [](const base::FilePath& path) {
+    return WalkTo(path) ? std::optional(true) : std::nullopt;
+  };
   return !support.empty() &&
-         base::PathExists(support.Append(provider->second).Append("usage_stats_enabled"));
+         LookAt(support.Append(provider->second).Append("usage_stats_enabled"), look);
 }
 
 }  // namespace updater

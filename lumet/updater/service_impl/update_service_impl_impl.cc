@@ -10,7 +10,7 @@
 #include "base/task/thread_pool.h"
 #include "base/threading/thread_restrictions.h"
 #include "base/values/json_writer.h"
-#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/policy/managed_machine.h"

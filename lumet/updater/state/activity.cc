@@ -14,13 +14,16 @@
 #include "base/functional/bind.h"
 #include "base/strings/string_util.h"
 #include "base/task/thread_pool.h"
-#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
 
 namespace updater {
 namespace {
 
 constexpr char kActivityFolder[] = "Library/Tarvel/TarvelBrowserUpdate/Actives";
+
+// Of a whole server that is gone, as many say enough.
+constexpr int kMaxSilentHomes = 16;
 
 enum class Afterwards { kKeep, kClear };
 
@@ -84,11 +87,16 @@ std::set<std::string> FindActiveIds(UpdaterScope scope, const std::vector<std::s
   for (const std::string& id : ids) question.ids_by_lower_case.emplace(base::ToLowerASCII(id), id);
 
   std::set<std::string> active_ids;
+  int silent_homes = 0;
   for (const base::FilePath& home : GetHomeDirPaths(scope)) {
     const auto look = [=](const base::FilePath& actives) {
       return FindActiveIdsInHome(question, home, actives);
     };
-    if (auto found = LookAt(home.Append(kActivityFolder), look)) active_ids.merge(*found);
+    if (auto found = LookAt(home.Append(kActivityFolder), look)) {
+      active_ids.merge(*found);
+    } else if (errno == ETIMEDOUT && ++silent_homes == kMaxSilentHomes) {
+      break;
+    }
   }
   return active_ids;
 }

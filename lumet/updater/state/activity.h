@@ -13,8 +13,9 @@ namespace updater {
 // case, in "Library/Tarvel/TarvelBrowserUpdate/Actives" of its user's home. The file counts if the
 // updater can write to it, and is cleared only if it belongs to the owner of that home.
 //
-// The User scope looks into its user's home, the System scope into all below "/home". That happens
-// on the thread pool; a home that can't be read says nothing.
+// The User scope looks into its user's home, the System scope into all below "/home", where it
+// follows no link of a user's, and clears nothing in a home of root's. That happens on the thread
+// pool; a home that can't be read, or doesn't answer, says nothing.
 class ActivityDataService final : public update_client::ActivityDataService {
  public:
   explicit ActivityDataService(UpdaterScope scope) : scope_(scope) {}

@@ -2,7 +2,7 @@
 
 #include <errno.h>
 
-#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "platform/property_list/property_list.h"
 

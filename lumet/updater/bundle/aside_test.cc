@@ -1,4 +1,4 @@
-#include "lumet/updater/bundle/look.h"
+#include "lumet/updater/bundle/aside.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -39,7 +39,7 @@ TEST_CHILD(LookOnce) {
   return error;
 }
 
-class LookTest : public testing::FileFixture {
+class AsideTest : public testing::FileFixture {
  protected:
   FilePath MakeDirectory(const char* name) {
     EXPECT_TRUE(base::CreateDirectory(Path(name)));
@@ -47,14 +47,14 @@ class LookTest : public testing::FileFixture {
   }
 };
 
-TEST_F(LookTest, AnswersOrSaysWhyNot) {
+TEST_F(AsideTest, AnswersOrSaysWhyNot) {
   Write("file", "12345");
   EXPECT_EQ(LookAt(Path("file"), &Measure), 5u);
   EXPECT_EQ(LookAt(Path("missing"), &Measure), std::nullopt);
   EXPECT_EQ(errno, ENOENT);
 }
 
-TEST_F(LookTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
+TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
   Write("file", "12345");
   const FilePath place = MakeDirectory("disk");
   {
@@ -75,7 +75,7 @@ TEST_F(LookTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
   while (!LookAt(place.Append("a"), &Measure)) usleep(10'000);
 }
 
-TEST_F(LookTest, AProcessThatCannotGoIsJoinedByNoOther) {
+TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {
   const FilePath place = MakeDirectory("disk");
   std::optional<SilentDisk> disk(std::in_place, place, SilentDisk::Requests::kTaken);
   if (!disk->is_mounted()) GTEST_SKIP() << "Only root can mount.";
@@ -89,7 +89,7 @@ TEST_F(LookTest, AProcessThatCannotGoIsJoinedByNoOther) {
   EXPECT_EQ(stuck.Wait(), ETIMEDOUT);
 }
 
-TEST_F(LookTest, AProcessDoesNotStayForTheDiskOfAServerThatIsGone) {
+TEST_F(AsideTest, AProcessDoesNotStayForTheDiskOfAServerThatIsGone) {
   const FilePath place = MakeDirectory("disk");
   const SilentDisk disk(place, SilentDisk::Requests::kIgnored);
   if (!disk.is_mounted()) GTEST_SKIP() << "Only root can mount.";

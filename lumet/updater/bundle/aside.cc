@@ -1,0 +1,174 @@
+#include "lumet/updater/bundle/aside.h"
+
+#include <fcntl.h>
+#include <stdint.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <future>
+#include <set>
+#include <string>
+
+#include "base/core/descriptor_table.h"
+#include "base/core/lock.h"
+#include "base/core/scoped_blocking_call.h"
+#include "base/core/scoped_fd.h"
+#include "base/core/time_ticks.h"
+#include "base/diagnostics/logging.h"
+#include "base/hash/hash.h"
+#include "base/threading/platform_thread.h"
+#include "lumet/updater/util/paths.h"
+
+namespace updater {
+namespace {
+
+template <typename Result>
+bool IsReadyWithin(base::TimeDelta time, const std::future<Result>& result) {
+  return result.wait_for(std::chrono::microseconds(time.InMicroseconds())) ==
+         std::future_status::ready;
+}
+
+// How long this process waits.
+class Patience {
+ public:
+  static Patience& Get() {
+    static auto& patience = *new Patience;
+    return patience;
+  }
+
+  // None with what it has given up. Otherwise half of what is left, so that neither many places nor
+  // slow answers add up.
+  base::TimeDelta With(const std::string& errand) {
+    const base::AutoLock hold(lock_);
+    if (given_up_.contains(errand)) return base::TimeDelta();
+    const base::TimeTicks now = base::TimeTicks::Now();
+    left_ = std::min(left_ + (now - recovered_at_) / kRecovery, kAllPatience);
+    recovered_at_ = now;
+    return std::max(left_ / 2, kLeastPatience);
+  }
+
+  void Spend(base::TimeDelta time) {
+    const base::AutoLock hold(lock_);
+    left_ = std::max(left_ - time, base::TimeDelta());
+  }
+
+  // `Recover` comes after the result, so nothing stays given up that has one.
+  void GiveUpUnlessReady(const std::string& errand, const std::future<int>& result) {
+    const base::AutoLock hold(lock_);
+    if (!IsReadyWithin(base::TimeDelta(), result)) given_up_.insert(errand);
+  }
+
+  void Recover(const std::string& errand) {
+    const base::AutoLock hold(lock_);
+    given_up_.erase(errand);
+  }
+
+ private:
+  static constexpr base::TimeDelta kAllPatience = base::Seconds(10);
+  static constexpr base::TimeDelta kLeastPatience = base::Milliseconds(200);
+  static constexpr int64_t kRecovery = 100;  // It comes back so many times slower than time passes.
+
+  base::Lock lock_;
+  base::TimeDelta left_ = kAllPatience;
+  base::TimeTicks recovered_at_ = base::TimeTicks::Now();
+  std::set<std::string> given_up_;  // A thread still waits for each.
+};
+
+// Has the same errands of all processes follow each other, for as long as the result lives. One
+// byte of a file stands for each; the file stays empty.
+base::ScopedFD WaitForTurn(const std::string& errand) {
+  const UpdaterScope scope = geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser;
+  const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
+  if (!directory) return {};
+  base::ScopedFD turns(open(directory->Append("turns.lock").value().c_str(),
+                            O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+  struct flock place = {};
+  place.l_type = F_WRLCK;
+  place.l_start = static_cast<off_t>(base::HashStringToUint64(errand) >> 2);
+  place.l_len = 1;
+  if (turns.is_valid()) fcntl(turns.get(), F_OFD_SETLKW, &place);
+  return turns;
+}
+
+// Deletes itself at the end.
+class Errand final : public base::PlatformThread::Delegate {
+ public:
+  Errand(std::string name, std::function<int()> work)
+      : name_(std::move(name)), work_(std::move(work)) {}
+  ~Errand() override = default;
+
+  std::future<void> GetStart() { return started_.get_future(); }
+  std::future<int> GetResult() { return result_.get_future(); }
+
+  void ThreadMain() override {
+    result_.set_value(Run());
+    Patience::Get().Recover(name_);
+    delete this;
+  }
+
+ private:
+  // Nobody waits for a start that won't come: its promise is broken then.
+  int Run() {
+    if (!base::LeaveDescriptorTable()) return errno;
+    const base::ScopedFD turn = WaitForTurn(name_);
+    started_.set_value();
+    return work_();
+  }
+
+  const std::string name_;
+  const std::function<int()> work_;
+  std::promise<void> started_;
+  std::promise<int> result_;
+};
+
+int RunErrand(const std::string& name, std::optional<base::TimeDelta> timeout,
+              std::function<int()> work) {
+  const base::TimeDelta patience = Patience::Get().With(name);
+  if (patience.is_zero()) return ETIMEDOUT;
+
+  auto errand = std::make_unique<Errand>(name, std::move(work));
+  const std::future<void> start = errand->GetStart();
+  std::future<int> result = errand->GetResult();
+  if (!base::PlatformThread::CreateNonJoinableWithType(/*stack_size=*/0, errand.get(),
+                                                       base::ThreadType::kDefault)) {
+    return EAGAIN;
+  }
+  (void)errand.release();
+  const base::TimeTicks begin = base::TimeTicks::Now();
+  const bool has_ended =
+      IsReadyWithin(patience, start) && IsReadyWithin(timeout.value_or(patience), result);
+  if (!timeout) Patience::Get().Spend(base::TimeTicks::Now() - begin);
+  if (has_ended) return result.get();
+  Patience::Get().GiveUpUnlessReady(name, result);
+  return ETIMEDOUT;
+}
+
+// Whether it is the first time that this is said about `path`.
+bool IsNews(const base::FilePath& path, int error) {
+  static auto& lock = *new base::Lock;
+  static auto& said = *new std::set<std::pair<base::FilePath, int>>;
+  const base::AutoLock hold(lock);
+  return said.emplace(path, error).second;
+}
+
+}  // namespace
+
+int RunAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
+             std::function<int()> work) {
+  const base::ScopedBlockingCall blocking(FROM_HERE, base::BlockingType::kMayBlock);
+  // Looks don't wait for work, which can honestly take long.
+  const int error = RunErrand((timeout ? "work at " : "") + path.value(), timeout, std::move(work));
+  if (error == 0 || !IsNews(path, error)) return error;
+  if (error == ETIMEDOUT) {
+    LOG(WARNING) << "Passed over, since nothing answers there: " << path;
+  } else if (error == ELOOP) {
+    LOG(WARNING) << "Left alone, since a user could lead the way there elsewhere: " << path;
+  } else {
+    errno = error;
+    VPLOG(1) << "Failed to stat: " << path;
+  }
+  return error;
+}
+
+}  // namespace updater
