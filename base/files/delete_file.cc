@@ -38,8 +38,9 @@ bool IsMountPoint(int directory) {
 // Only root can empty a directory whose owner has taken the right to that away from himself.
 void OpenUp(int parent, const char* name) {
   const ScopedFD directory(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  if (directory.is_valid() && !IsMountPoint(directory.get()))
-    chmod(("/proc/self/fd/" + NumberToString(directory.get())).c_str(), 0700);
+  // "self" would be the main thread, whose descriptors need not be ours.
+  const std::string path = "/proc/thread-self/fd/" + NumberToString(directory.get());
+  if (directory.is_valid() && !IsMountPoint(directory.get())) chmod(path.c_str(), 0700);
 }
 
 bool RemoveDirectoryAt(int parent, const char* name) {

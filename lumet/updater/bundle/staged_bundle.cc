@@ -6,62 +6,29 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <string_view>
-
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
 #include "base/strings/string_number_conversions.h"
-#include "base/strings/string_util.h"
-#include "base/system/random.h"
 #include "lumet/updater/bundle/copy_dir.h"
+#include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/bundle/workshop.h"
 
 namespace updater {
 namespace {
 
-constexpr std::string_view kWorkshopPrefix = ".tarvel-install-";
-// No ".app", or whoever looks for applications would find it.
-constexpr char kCopyName[] = "bundle";
 constexpr int kOpenDirectory = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
 
-bool IsOwnDirectory(const struct stat& info) {
-  return S_ISDIR(info.st_mode) && info.st_uid == geteuid();
-}
-
-// Opens the directory unless the parent's owner has put something of his in its place.
-base::File OpenWorkshop(int parent, const char* name) {
-  base::File workshop(openat(parent, name, kOpenDirectory | O_NOFOLLOW));
-  struct stat info;
-  const bool is_private = fstat(workshop.GetPlatformFile(), &info) == 0 && IsOwnDirectory(info) &&
-                          (info.st_mode & 077) == 0;
-  return is_private ? std::move(workshop) : base::File();
-}
-
-// Deletes no more than a workshop holds, whatever else was given its name.
-void DeleteWorkshop(int parent, const char* name, const base::File& workshop) {
-  if (!base::DeleteRecursivelyAt(workshop.GetPlatformFile(), kCopyName) ||
-      unlinkat(parent, name, AT_REMOVEDIR) != 0)
-    VPLOG(1) << "Cannot delete " << name;
-}
-
-// Younger ones may be in use.
-void DeleteAbandonedWorkshops(int parent) {
-  const base::Time limit = base::Time::Now() - base::Days(1);
-  base::DirectoryReader names(parent, ".", /*follows_link=*/false);
-  if (!names.IsValid()) return;
-  while (const char* name = names.Next()) {
-    if (!base::StartsWith(name, kWorkshopPrefix)) continue;
-    const base::File workshop = OpenWorkshop(parent, name);
-    base::File::Info info;
-    if (workshop.IsValid() && workshop.GetInfo(&info) && info.last_modified < limit)
-      DeleteWorkshop(parent, name, workshop);
-  }
+base::ScopedFD OpenParent(const base::FilePath& path) {
+  const std::optional<TreeEntry> parent = WalkTo(path.DirName(), LastLink::kFollow);
+  return base::ScopedFD(parent ? open(parent->Path().c_str(), kOpenDirectory) : -1);
 }
 
 }  // namespace
 
 StagedBundle::~StagedBundle() {
-  if (workshop_.IsValid())
-    DeleteWorkshop(parent_.GetPlatformFile(), workshop_name_.c_str(), workshop_);
+  if (workshop_.IsValid() &&
+      !DeleteWorkshop(parent_.GetPlatformFile(), workshop_name_, workshop_.GetPlatformFile()))
+    VPLOG(1) << "Cannot delete " << workshop_name_;
 }
 
 bool StagedBundle::CopyFrom(const base::FilePath& source, const base::FilePath& destination,
@@ -69,25 +36,20 @@ bool StagedBundle::CopyFrom(const base::FilePath& source, const base::FilePath& 
   CHECK(!parent_.IsValid());
   errno = 0;  // Not every failure below sets it.
   name_ = destination.BaseName().value();
-  parent_ = base::File(open(destination.DirName().value().c_str(), kOpenDirectory));
+  parent_ = base::File(OpenParent(destination));
   const base::ScopedFD from(
       open(source.StripTrailingSeparators().value().c_str(), kOpenDirectory | O_NOFOLLOW));
-  is_copied_ = parent_.IsValid() && from.is_valid() && MakeWorkshop() &&
-               CopyDirAt(from.get(), workshop_.GetPlatformFile(), kCopyName, world_readable);
+  if (parent_.IsValid() && from.is_valid()) {
+    TidyWorkshops(parent_.GetPlatformFile());
+    workshop_ = base::File(MakeWorkshop(parent_.GetPlatformFile(), &workshop_name_));
+    is_copied_ = workshop_.IsValid() &&
+                 CopyDirAt(from.get(), workshop_.GetPlatformFile(), kCopyName, world_readable);
+  }
   if (!is_copied_) {
     failure_ = errno;
     PLOG(ERROR) << "Cannot copy " << source << " beside " << destination;
   }
   return is_copied_;
-}
-
-bool StagedBundle::MakeWorkshop() {
-  const int parent = parent_.GetPlatformFile();
-  DeleteAbandonedWorkshops(parent);
-  workshop_name_ = base::StrCat({kWorkshopPrefix, base::NumberToString(base::RandUint64())});
-  if (mkdirat(parent, workshop_name_.c_str(), 0700) != 0) return false;
-  workshop_ = OpenWorkshop(parent, workshop_name_.c_str());
-  return workshop_.IsValid();
 }
 
 base::FilePath StagedBundle::path() const {
@@ -100,18 +62,12 @@ base::FilePath StagedBundle::path() const {
 bool StagedBundle::PutInPlace() {
   CHECK(is_copied_);
   is_copied_ = false;
-  const int parent = parent_.GetPlatformFile();
-  struct stat old;
-  const bool has_old = fstatat(parent, name_.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
-  if (has_old && !S_ISDIR(old.st_mode)) {
-    failure_ = ENOTDIR;
-    LOG(ERROR) << name_ << " is no directory";
-    return false;
-  }
-  if (renameat2(workshop_.GetPlatformFile(), kCopyName, parent, name_.c_str(),
-                has_old ? RENAME_EXCHANGE : 0) != 0) {
+  const std::optional<TreeEntry> old = TreeEntry::Open(parent_.GetPlatformFile(), name_.c_str());
+  if (!(old ? Replace(*old) : MoveCopy(0))) {
     failure_ = errno;
     PLOG(ERROR) << "Cannot put " << name_ << " in place";
+    if (!PutBackOldBundle(parent_.GetPlatformFile(), workshop_.GetPlatformFile()))
+      workshop_.Close();
     return false;
   }
   if (!parent_.Flush()) {
@@ -119,6 +75,48 @@ bool StagedBundle::PutInPlace() {
     PLOG(WARNING) << "Cannot flush the directory of " << name_;
     workshop_.Close();
   }
+  return true;
+}
+
+bool StagedBundle::Replace(const TreeEntry& old) {
+  if (!S_ISDIR(old.mode)) {
+    errno = ENOTDIR;
+    return false;
+  }
+  // An ordinary user can't move a directory that he has made read-only.
+  if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.Path().c_str(), old.mode | S_IWUSR);
+  if (MoveCopy(RENAME_EXCHANGE)) return true;
+  const bool can_exchange = errno != EINVAL && errno != EXDEV;
+  return !can_exchange && MakeRoom(old) && MoveCopy(0);
+}
+
+bool StagedBundle::MakeRoom(const TreeEntry& old) {
+  const int parent = parent_.GetPlatformFile();
+  const int workshop = workshop_.GetPlatformFile();
+  if (mkdirat(workshop, kOldDirectory, 0700) != 0) return false;
+  base::File aside(openat(workshop, kOldDirectory, kOpenDirectory));
+  const auto move_aside = [&](int from_parent, const char* from) {
+    return renameat(from_parent, from, aside.GetPlatformFile(), name_.c_str()) == 0;
+  };
+  if (move_aside(parent, name_.c_str())) return true;
+  // An overlay can't move what lies in a lower layer.
+  constexpr char kCopyOfOld[] = "copy";
+  return errno == EXDEV &&
+         CopyDirAt(old.fd.get(), workshop, kCopyOfOld, /*world_readable=*/old.mode & S_IROTH) &&
+         move_aside(workshop, kCopyOfOld) && aside.Flush() && workshop_.Flush() &&
+         chmod(old.Path().c_str(), 0700 | kMarkOfRemains) == 0 &&
+         base::DeleteRecursivelyAt(parent, name_.c_str());
+}
+
+bool StagedBundle::MoveCopy(unsigned flags) {
+  return renameat2(workshop_.GetPlatformFile(), kCopyName, parent_.GetPlatformFile(), name_.c_str(),
+                   flags) == 0;
+}
+
+std::optional<bool> RepairBundle(const base::FilePath& path) {
+  const base::ScopedFD parent = OpenParent(path);
+  if (!parent.is_valid()) return std::nullopt;
+  TidyWorkshops(parent.get());
   return true;
 }
 

@@ -1,10 +1,12 @@
 #ifndef LUMET_UPDATER_BUNDLE_STAGED_BUNDLE_H_
 #define LUMET_UPDATER_BUNDLE_STAGED_BUNDLE_H_
 
+#include <optional>
 #include <string>
 
 #include "base/files/file.h"
 #include "base/files/file_path.h"
+#include "lumet/updater/bundle/tree_entry.h"
 
 namespace updater {
 
@@ -14,8 +16,13 @@ namespace updater {
 //   StagedBundle bundle;
 //   return bundle.CopyFrom(source, destination, world_readable) && bundle.PutInPlace();
 //
+// Some file systems can't exchange two names. There the old bundle first makes room, and for that
+// moment the path leads nowhere; if the process is killed just then, `RepairBundle` or the next
+// `CopyFrom` beside it puts the old one back.
+//
 // The copy waits in a private directory beside the destination. Everything is done by descriptors,
-// so the destination's parent may belong to another user. All of it blocks.
+// and the way there is that of `WalkTo`, so the destination's parent may belong to another user.
+// All of it blocks.
 class StagedBundle {
  public:
   StagedBundle() = default;
@@ -33,16 +40,17 @@ class StagedBundle {
   // Leads this process to the copy, for last changes between the two steps.
   base::FilePath path() const;
 
-  // Exchanges the copy with the directory at the destination, or moves it there if there is
-  // nothing. Fails, and the old bundle stays, where the destination is a link or a file, and on
-  // file systems that can't exchange.
+  // Has the copy take the place of the directory at the destination, or of nothing. Fails, and the
+  // old bundle stays, where the destination is a link or a file.
   bool PutInPlace();
 
   // Why one of these two has failed, as an errno value; 0 if neither has.
   int failure() const { return failure_; }
 
  private:
-  bool MakeWorkshop();
+  bool Replace(const TreeEntry& old);
+  bool MakeRoom(const TreeEntry& old);
+  bool MoveCopy(unsigned flags);
 
   base::File parent_;
   std::string name_;
@@ -51,6 +59,11 @@ class StagedBundle {
   bool is_copied_ = false;
   int failure_ = 0;
 };
+
+// Puts the bundle back that was at `path` before a process was killed, unless it or the new one is
+// there, and deletes what killed processes left beside it more than a day ago. True if the place
+// can be looked at. Blocks, and logs nothing: `LookAt` may call it.
+std::optional<bool> RepairBundle(const base::FilePath& path);
 
 }  // namespace updater
 

@@ -15,14 +15,31 @@
 #include "testing/flush_watcher.h"
 
 static bool g_can_exchange = true;
+static int g_steps_before_kill = -1;
 
-// Stands in for the file systems that know no flags, such as those of networks.
+// Stands in for a C function that changes a name or a mode, where the process may be killed.
+template <typename... Arguments>
+static int Step(long system_call, Arguments... arguments) {
+  if (g_steps_before_kill-- == 0) raise(SIGKILL);
+  return static_cast<int>(syscall(system_call, arguments...));
+}
+
+// Also stands in for the file systems that know no flags, such as those of networks.
 extern "C" int renameat2(int from_parent, const char* from, int to_parent, const char* to,
                          unsigned flags) noexcept {
   if (g_can_exchange || flags == 0)
-    return static_cast<int>(syscall(SYS_renameat2, from_parent, from, to_parent, to, flags));
+    return Step(SYS_renameat2, from_parent, from, to_parent, to, flags);
   errno = EINVAL;
   return -1;
+}
+extern "C" int renameat(int from_parent, const char* from, int to_parent, const char* to) noexcept {
+  return Step(SYS_renameat2, from_parent, from, to_parent, to, 0);
+}
+extern "C" int unlinkat(int parent, const char* name, int flags) noexcept {
+  return Step(SYS_unlinkat, parent, name, flags);
+}
+extern "C" int chmod(const char* path, mode_t mode) noexcept {
+  return Step(SYS_fchmodat, AT_FDCWD, path, mode);
 }
 
 namespace updater {
@@ -46,6 +63,12 @@ TEST_CHILD(ReplaceForEver) {
   return 1;
 }
 
+TEST_CHILD(ReplaceUntilKilled) {
+  g_can_exchange = false;
+  g_steps_before_kill = std::stoi(argv[2]);
+  return Replace(FilePath(argv[0]), FilePath(argv[1])) ? 0 : 1;
+}
+
 class StagedBundleTest : public testing::FileFixture {
  protected:
   StagedBundleTest() {
@@ -61,6 +84,24 @@ class StagedBundleTest : public testing::FileFixture {
     const std::string version = Read("apps/A.app/0");
     for (int i = 1; i < kFiles; ++i) EXPECT_EQ(Read("apps/A.app/" + std::to_string(i)), version);
     return version;
+  }
+
+  // Kills a replacement before each of its steps, from a fresh start each time, and has the whole
+  // old or new bundle afterwards.
+  void KillAtEachStep(const std::function<void()>& install_one) {
+    int exit_code = -SIGKILL;
+    for (int step = 0; exit_code == -SIGKILL && !HasFailure(); ++step) {
+      SCOPED_TRACE(step);
+      install_one();
+      exit_code = testing::Child("ReplaceUntilKilled",
+                                 {Path("two").value(), app_.value(), std::to_string(step)})
+                      .Wait();
+      EXPECT_TRUE(RepairBundle(app_));
+      EXPECT_THAT(InstalledVersion(), testing::AnyOf("one", "two"));
+      EXPECT_TRUE(Replace(Path("two"), app_));
+      EXPECT_EQ(InstalledVersion(), "two");
+    }
+    EXPECT_EQ(exit_code, 0);
   }
 
   std::vector<std::string> ListApps() {
@@ -100,12 +141,56 @@ TEST_F(StagedBundleTest, AFailureLeavesWhatWasThere) {
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app", "Link.app"));
 }
 
-TEST_F(StagedBundleTest, InstallsButDoesNotReplaceWhereNothingCanBeExchanged) {
+TEST_F(StagedBundleTest, ReplacesWhereNothingCanBeExchangedAndSurvivesEveryKill) {
   g_can_exchange = false;
   EXPECT_TRUE(Replace(Path("one"), app_));
-  EXPECT_FALSE(Replace(Path("two"), app_));
+  EXPECT_TRUE(Replace(Path("two"), app_));
   g_can_exchange = true;
-  EXPECT_EQ(InstalledVersion(), "one");
+  EXPECT_EQ(InstalledVersion(), "two");
+  EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
+  KillAtEachStep([this] { ASSERT_TRUE(Replace(Path("one"), app_)); });
+}
+
+// As on a machine that starts from an image, or in a container.
+TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
+  ASSERT_TRUE(base::CreateDirectory(Path("layers")));
+  const std::string layers = Path("layers").value();
+  const std::string options =
+      "lowerdir=" + layers + "/lower,upperdir=" + layers + "/upper,workdir=" + layers + "/work";
+  const auto mount_layers = [&] {
+    umount(Path("apps").value().c_str());
+    for (const char* name : {"layers/upper", "layers/work"})
+      ASSERT_TRUE(base::DeletePathRecursively(Path(name)) && base::CreateDirectory(Path(name)));
+    ASSERT_EQ(mount("overlay", Path("apps").value().c_str(), "overlay", 0, options.c_str()), 0);
+    ASSERT_EQ(InstalledVersion(), "one");
+  };
+  if (mount("none", layers.c_str(), "tmpfs", 0, nullptr) != 0)
+    GTEST_SKIP() << "Only root can mount.";
+  EXPECT_TRUE(base::CreateDirectory(Path("layers/lower")));
+  EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
+  mount_layers();
+  EXPECT_TRUE(Replace(Path("two"), app_));
+  EXPECT_EQ(InstalledVersion(), "two");
+  EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
+  KillAtEachStep(mount_layers);
+  for (const char* name : {"apps", "layers"}) EXPECT_EQ(umount(Path(name).value().c_str()), 0);
+}
+
+// As `tar` makes them.
+TEST_F(StagedBundleTest, LetsAnOrdinaryUserReplaceReadOnlyDirectories) {
+  const bool is_root = geteuid() == 0;
+  const std::string commands =
+      "cd \"$0\"; mkdir -p apps/A.app/inner; touch apps/A.app/inner/file; "
+      "chmod 555 apps/A.app apps/A.app/inner; " +
+      std::string(is_root ? "chown -R 65534:65534 ." : "");
+  std::string output;
+  ASSERT_TRUE(base::GetAppOutput({"sh", "-ec", commands, Path("").value()}, &output));
+  testing::Child::Options options;
+  if (is_root) options.uid = 65534;
+  EXPECT_EQ(testing::Child("ReplaceUntilKilled", {Path("two").value(), app_.value(), "-1"}, options)
+                .Wait(),
+            0);
+  EXPECT_EQ(InstalledVersion(), "two");
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
 }
 
@@ -165,7 +250,7 @@ TEST_F(StagedBundleTest, DeletesOnlyItsOwnOldLeftovers) {
   EXPECT_TRUE(base::PathExists(Path("apps/other/bundle")));
 }
 
-TEST_F(StagedBundleTest, TakesNoDirectoryThatOthersCanEnterForALeftover) {
+TEST_F(StagedBundleTest, TakesNoDirectoryThatOthersCanChangeForALeftover) {
   const auto leave = [&](const char* name, mode_t mode, uid_t owner) {
     const FilePath leftover = Path(name);
     EXPECT_TRUE(base::CreateDirectory(leftover.Append("bundle")));

@@ -157,6 +157,17 @@ TEST_F(MaintenanceTest, KeepsAnApplicationThatIsBackAfterTheLookAtIt) {
   EXPECT_EQ(VersionOf("notes"), "1.0");
 }
 
+TEST_F(MaintenanceTest, PutsBackABundleThatWasOutOfTheWayWhenAProcessWasKilled) {
+  Start();
+  Register("notes", "1.0", Path("Notes.app"));
+  const FilePath workshop = Path(".tarvel-install-1");
+  ASSERT_TRUE(base::CreateDirectory(workshop.Append("bundle")));
+  Put(workshop.Append("old/Notes.app/file"), "");
+  RemoveUninstalledApps();
+  EXPECT_EQ(VersionOf("notes"), "1.0");
+  EXPECT_TRUE(base::PathExists(Path("Notes.app/file")));
+}
+
 TEST_F(MaintenanceTest, AUserDropsWhatIsRootsAndKeepsWhatHeCannotSee) {
   EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kUser, FilePath("/usr")),
             UninstallReason::kUserNotAnOwner);

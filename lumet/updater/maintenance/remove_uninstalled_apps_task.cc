@@ -14,6 +14,7 @@
 #include "components/update_client/update_client.h"
 #include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/util/app_id.h"
 
@@ -44,8 +45,10 @@ std::optional<Sight> LookForApp(const base::FilePath& path) {
 
 std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
                                                 std::vector<UninstallCandidate> apps) {
-  for (UninstallCandidate& app : apps)
+  for (UninstallCandidate& app : apps) {
+    if (!app.existence_checker_path.empty()) LookAt(app.existence_checker_path, &RepairBundle);
     app.reason = GetUninstallPingReason(scope, app.existence_checker_path);
+  }
   std::erase_if(apps, [](const UninstallCandidate& app) { return !app.reason; });
   return apps;
 }

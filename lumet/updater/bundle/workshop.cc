@@ -1,0 +1,80 @@
+#include "lumet/updater/bundle/workshop.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <optional>
+#include <string_view>
+
+#include "base/files/directory_reader.h"
+#include "base/files/file.h"
+#include "base/strings/string_number_conversions.h"
+#include "base/strings/string_util.h"
+#include "base/system/random.h"
+#include "lumet/updater/bundle/tree_entry.h"
+
+namespace updater {
+namespace {
+
+constexpr std::string_view kWorkshopPrefix = ".tarvel-install-";
+
+// Opens nothing that the parent's owner has put in its place, or that others can change.
+base::ScopedFD OpenWorkshop(int parent, const char* name) {
+  const std::optional<TreeEntry> entry = TreeEntry::Open(parent, name);
+  if (!entry) return {};
+  errno = EPERM;
+  if (!S_ISDIR(entry->mode) || (entry->mode & 022) || entry->owner != geteuid() || entry->is_mount)
+    return {};
+  return base::ScopedFD(open(entry->Path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
+// Remains of it count as nothing.
+bool IsMissing(int parent, const char* bundle) {
+  const std::optional<TreeEntry> entry = TreeEntry::Open(parent, bundle);
+  return entry ? S_ISDIR(entry->mode) && (entry->mode & kMarkOfRemains) : errno == ENOENT;
+}
+
+}  // namespace
+
+base::ScopedFD MakeWorkshop(int parent, std::string* name) {
+  *name = base::StrCat({kWorkshopPrefix, base::NumberToString(base::RandUint64())});
+  if (mkdirat(parent, name->c_str(), 0700) != 0) return {};
+  return OpenWorkshop(parent, name->c_str());
+}
+
+bool DeleteWorkshop(int parent, const std::string& name, int workshop) {
+  base::DirectoryReader entries(workshop, ".", /*follows_link=*/false);
+  if (!entries.IsValid()) return false;
+  while (const char* entry = entries.Next())
+    if (!base::DeleteRecursivelyAt(workshop, entry)) return false;
+  // No more than it held, whatever else was given its name.
+  return unlinkat(parent, name.c_str(), AT_REMOVEDIR) == 0;
+}
+
+bool PutBackOldBundle(int parent, int workshop) {
+  base::DirectoryReader old(workshop, kOldDirectory, /*follows_link=*/false);
+  const bool is_in_place = !TreeEntry::Open(workshop, kCopyName);
+  const char* const bundle = is_in_place || !old.IsValid() ? nullptr : old.Next();
+  return !bundle || !IsMissing(parent, bundle) ||
+         (base::DeleteRecursivelyAt(parent, bundle) &&
+          renameat(old.fd(), bundle, parent, bundle) == 0);
+}
+
+void TidyWorkshops(int parent) {
+  const base::Time limit = base::Time::Now() - base::Days(1);
+  base::DirectoryReader names(parent, ".", /*follows_link=*/false);
+  if (!names.IsValid()) return;
+  while (const char* name = names.Next()) {
+    if (!base::StartsWith(name, kWorkshopPrefix)) continue;
+    const base::ScopedFD workshop = OpenWorkshop(parent, name);
+    base::File::Info info;
+    if (workshop.is_valid() && PutBackOldBundle(parent, workshop.get()) &&
+        info.Read(workshop.get(), "") && info.last_modified < limit)
+      DeleteWorkshop(parent, name, workshop.get());
+  }
+}
+
+}  // namespace updater

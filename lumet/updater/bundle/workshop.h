@@ -1,0 +1,42 @@
+#ifndef LUMET_UPDATER_BUNDLE_WORKSHOP_H_
+#define LUMET_UPDATER_BUNDLE_WORKSHOP_H_
+
+#include <string>
+
+#include "base/core/scoped_fd.h"
+
+// A workshop is a directory beside a bundle, in which `StagedBundle` has the next version wait. Its
+// parent may belong to another user, but nobody else can change what is in it. That tells what a
+// process was doing with "A.app" when it was killed:
+//
+//   bundle               copying, or deleting the old one, with which the copy had changed places
+//   bundle, old/A.app    putting the copy in place, for which the old one had to make room
+//   old/A.app            deleting the old one
+//
+// In the second case the old one is needed if there is no "A.app", or only remains of it: what
+// can't be moved is copied and then deleted, and has the sticky bit from then on.
+//
+// All functions block and log nothing. `parent` and `workshop` are descriptors of directories.
+namespace updater {
+
+// No ".app", or whoever looks for applications would find it.
+inline constexpr char kCopyName[] = "bundle";
+inline constexpr char kOldDirectory[] = "old";
+inline constexpr mode_t kMarkOfRemains = 01000;
+
+// Invalid, with the reason in errno, if there can be none.
+base::ScopedFD MakeWorkshop(int parent, std::string* name);
+
+// Also deletes what it holds, up to something that is mounted there.
+bool DeleteWorkshop(int parent, const std::string& name, int workshop);
+
+// Puts the old bundle back if it is needed. False if that fails.
+bool PutBackOldBundle(int parent, int workshop);
+
+// Does so for all workshops in the directory, and deletes those of more than a day ago. Younger
+// ones may be in use. A live process that is just making room fails then, and its old bundle stays.
+void TidyWorkshops(int parent);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_BUNDLE_WORKSHOP_H_
