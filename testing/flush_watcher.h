@@ -14,7 +14,8 @@
 namespace testing {
 
 // While it lives, `on_flush` gets the path that each flushed file has at that moment, and says
-// whether the flush succeeds.
+// whether the flush succeeds. A whole file system is flushed by one of its files, and all of them
+// by an empty path.
 class FlushWatcher {
  public:
   explicit FlushWatcher(std::function<bool(const std::string& path)> on_flush)
@@ -27,7 +28,7 @@ class FlushWatcher {
 
   static int Flush(long system_call, int fd) {
     std::error_code error;
-    const std::string link = "/proc/self/fd/" + std::to_string(fd);
+    const std::string link = "/proc/thread-self/fd/" + std::to_string(fd);
     if (!current_ || current_->on_flush_(std::filesystem::read_symlink(link, error)))
       return static_cast<int>(syscall(system_call, fd));
     errno = EIO;
@@ -43,5 +44,7 @@ class FlushWatcher {
 
 extern "C" int fsync(int fd) { return testing::FlushWatcher::Flush(SYS_fsync, fd); }
 extern "C" int fdatasync(int fd) { return testing::FlushWatcher::Flush(SYS_fdatasync, fd); }
+extern "C" int syncfs(int fd) noexcept { return testing::FlushWatcher::Flush(SYS_syncfs, fd); }
+extern "C" void sync() noexcept { testing::FlushWatcher::Flush(SYS_sync, -1); }
 
 #endif  // TESTING_FLUSH_WATCHER_H_

@@ -62,7 +62,7 @@ class StagedBundle {
 
 // Puts the bundle back that was at `path` before a process was killed, unless it or the new one is
 // there, and deletes what killed processes left beside it more than a day ago. True if the place
-// can be looked at. Blocks, and logs nothing: `LookAt` may call it.
+// can be reached. Blocks: `WorkAt` can call it.
 std::optional<bool> RepairBundle(const base::FilePath& path);
 
 }  // namespace updater

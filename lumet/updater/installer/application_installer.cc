@@ -1,5 +1,9 @@
 #include "lumet/updater/installer/application_installer.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <iterator>
@@ -11,6 +15,7 @@
 #include "base/files/places.h"
 #include "base/strings/string_util.h"
 #include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/installer/install_script.h"
 #include "lumet/updater/settings/external_constants.h"
@@ -65,13 +70,23 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
 }
 
 int32_t PutBundleInPlace(const FilePath& bundle, const FilePath& destination, bool world_readable) {
-  if (!destination.IsAbsolute() || !IsBundle(destination) || base::IsLink(destination)) {
+  if (!destination.IsAbsolute() || !IsBundle(destination)) {
     LOG(ERROR) << "No place for a bundle: " << destination;
     return kBundleNotPutInPlace;
   }
   StagedBundle copy;
   if (copy.CopyFrom(bundle, destination, world_readable) && copy.PutInPlace()) return 0;
   return update_client::IsLackOfRoom(copy.failure()) ? kNoRoomForBundle : kBundleNotPutInPlace;
+}
+
+// What scripts have installed is taken to lie on the file system of the registered place.
+std::optional<bool> FlushFileSystemOf(const FilePath& place) {
+  const std::optional<TreeEntry> entry = WalkTo(place, LastLink::kFollow);
+  const bool is_file = entry && (S_ISREG(entry->mode) || S_ISDIR(entry->mode));
+  constexpr int kMode = O_RDONLY | O_NONBLOCK | O_CLOEXEC;
+  const base::ScopedFD file(is_file ? open(entry->Path().c_str(), kMode) : -1);
+  if (!file.is_valid()) sync();
+  return !file.is_valid() || syncfs(file.get()) == 0 ? std::optional(true) : std::nullopt;
 }
 
 // The member functions answer 0, or the failure's extra code.
@@ -95,7 +110,8 @@ struct Installation {
         return failure;
       progress.Run(static_cast<int32_t>(100 * ++done / steps.size()));
     }
-    return 0;
+    // A bundle is on the disk once it is in place.
+    return std::ranges::all_of(steps, &IsBundle) ? 0 : FlushFiles();
   }
 
   // The application may be on a disk that stops answering half-way.
@@ -103,8 +119,7 @@ struct Installation {
     const auto put = [bundle, world_readable = IsMachine()](const FilePath& destination) {
       return std::optional(PutBundleInPlace(bundle, destination, world_readable));
     };
-    return WorkAt(app.existence_checker_path.StripTrailingSeparators(),
-                  deadline - base::TimeTicks::Now(), put)
+    return WorkAt(app.existence_checker_path.StripTrailingSeparators(), TimeLeft(), put)
         .value_or(kInstallerTimedOut);
   }
 
@@ -114,6 +129,12 @@ struct Installation {
                                      app.existence_checker_path.value(), PreviousVersion()};
     if (install_data_file) argv.push_back(install_data_file->value());
     return RunInstallScript(argv, MakeEnvironment(source), source, deadline);
+  }
+
+  int32_t FlushFiles() const {
+    const bool is_flushed =
+        WorkAt(app.existence_checker_path, TimeLeft(), &FlushFileSystemOf).has_value();
+    return is_flushed ? 0 : kFilesNotFlushed;
   }
 
   std::vector<std::string> MakeEnvironment(const FilePath& source) const {
@@ -134,7 +155,8 @@ struct Installation {
     return app.version.IsValid() ? app.version.GetString() : "";
   }
   bool IsMachine() const { return app.scope == UpdaterScope::kSystem; }
-  bool IsTimeUp() const { return base::TimeTicks::Now() >= deadline; }
+  base::TimeDelta TimeLeft() const { return deadline - base::TimeTicks::Now(); }
+  bool IsTimeUp() const { return TimeLeft() <= base::TimeDelta(); }
 
   const AppInstallInfo& app;
   const std::string& arguments;

@@ -41,6 +41,7 @@ enum InstallFailure : int32_t {
   kDiskImageUnusable = -4,
   kBundleNotPutInPlace = -5,
   kNoRoomForBundle = -6,
+  kFilesNotFlushed = -7,
 };
 
 InstallerRunResult MakeInstallFailure(int32_t extra_code);
@@ -69,6 +70,9 @@ InstallerRunResult MakeInstallFailure(int32_t extra_code);
 //
 // The last 64 KiB of its output are logged, and what it leaves running is left alone. `timeout` is
 // for the whole run: the group of the script that exceeds it is ended.
+//
+// Success means that everything has reached the disk. After scripts, the whole file system of the
+// existence-checker path is flushed for that; without such a path, all are.
 InstallerRunResult RunApplicationInstaller(
     const AppInstallInfo& app, const base::FilePath& installer, const std::string& arguments,
     const std::optional<base::FilePath>& install_data_file, bool usage_stats_enabled,

@@ -12,6 +12,7 @@
 #include "base/process/launch.h"
 #include "lumet/updater/settings/external_constants.h"
 #include "testing/file_fixture.h"
+#include "testing/flush_watcher.h"
 #include "testing/output.h"
 #include "testing/silent_disk.h"
 
@@ -98,6 +99,26 @@ TEST_F(InstallerTest, RunsTheScriptsInOrderAndLeavesTheBundleToThem) {
   EXPECT_EQ(LinesOf(Read("log")), names);
   EXPECT_THAT(progress_, ElementsAre(16, 33, 50, 66, 83, 100));
   EXPECT_FALSE(base::PathExists(Path("apps/A.app")));
+}
+
+TEST_F(InstallerTest, FlushesWhatScriptsHaveWrittenBeforeItReportsSuccess) {
+  AddScript(".install", "echo done");
+  bool can_flush = true;
+  std::vector<std::string> flushed;
+  const testing::FlushWatcher watcher([&](const std::string& path) {
+    flushed.push_back(path + " when " + Read("log"));
+    return can_flush;
+  });
+  app_.existence_checker_path = Path("apps");
+  EXPECT_EQ(Run(), kSuccess);
+  EXPECT_THAT(flushed, ElementsAre(Path("apps").value() + " when done\n"));
+  can_flush = false;
+  EXPECT_EQ(Run(), Failure(-7));
+
+  flushed.clear();
+  app_.existence_checker_path = base::FilePath();
+  EXPECT_EQ(Run(), kSuccess);
+  EXPECT_THAT(flushed, ElementsAre(" when done\ndone\ndone\n"));
 }
 
 TEST_F(InstallerTest, GivesScriptsTheirArgumentsAndNothingOfOurEnvironment) {

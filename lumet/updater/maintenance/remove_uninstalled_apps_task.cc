@@ -21,6 +21,8 @@
 namespace updater {
 namespace {
 
+constexpr base::TimeDelta kRepairTimeout = base::Minutes(1);
+
 struct UninstallCandidate {
   std::string app_id;
   base::Version version;
@@ -46,7 +48,8 @@ std::optional<Sight> LookForApp(const base::FilePath& path) {
 std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
                                                 std::vector<UninstallCandidate> apps) {
   for (UninstallCandidate& app : apps) {
-    if (!app.existence_checker_path.empty()) LookAt(app.existence_checker_path, &RepairBundle);
+    if (!app.existence_checker_path.empty())
+      WorkAt(app.existence_checker_path, kRepairTimeout, &RepairBundle);
     app.reason = GetUninstallPingReason(scope, app.existence_checker_path);
   }
   std::erase_if(apps, [](const UninstallCandidate& app) { return !app.reason; });
