@@ -19,14 +19,14 @@ trap give_back_output EXIT
 build_packages=(
   g++ clang clang-format cmake ninja-build ccache pkg-config
   libssl-dev protobuf-compiler libprotobuf-dev libabsl-dev zlib1g-dev libbrotli-dev libicu-dev
-  libdouble-conversion-dev liblzma-dev libzip-dev libcurl4-openssl-dev
+  libdouble-conversion-dev liblzma-dev libcurl4-openssl-dev
   libgtest-dev libgmock-dev
 )
 test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata openssl ca-certificates systemd)
 # What an installed updater needs, besides systemd. docs/deploying.md has the same list.
 runtime_packages=(
   ca-certificates 7zip libabsl20220623 libbrotli1 libcurl4 libdouble-conversion3 libicu72 liblzma5
-  libprotobuf-lite32 libssl3 libstdc++6 libzip4 zlib1g
+  libprotobuf-lite32 libssl3 libstdc++6 zlib1g
 )
 
 # Installs those of the given packages that are missing.

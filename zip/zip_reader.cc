@@ -1,13 +1,6 @@
 #include "zip/zip_reader.h"
 
-#include <fcntl.h>
-#include <stdio.h>
 #include <sys/stat.h>
-
-// libzip has a structure with the name of our namespace.
-#define zip libzip_archive
-#include <zip.h>
-#undef zip
 
 #include <algorithm>
 #include <optional>
@@ -18,46 +11,14 @@
 #include "base/strings/codepage.h"
 #include "base/strings/string_split.h"
 #include "base/strings/utf_string_conversions.h"
-#include "zip/archive_start.h"
 #include "zip/redact.h"
 
 namespace zip {
-
-struct ZipReader::Archive {
-  ~Archive() { zip_discard(handle); }
-  zip_t* handle = nullptr;
-};
-
-struct ZipReader::EntryData {
-  ~EntryData() {
-    if (handle) zip_fclose(handle);
-  }
-  zip_file_t* handle = nullptr;
-};
 
 namespace {
 
 constexpr size_t kBufferSize = 256 * 1024;
 constexpr base::TimeDelta kProgressPeriod = base::Seconds(1);
-
-// The part of the file that the archive takes, through a descriptor of its own.
-zip_source_t* OpenSource(int fd, zip_error_t* error) {
-  const std::optional<uint64_t> start = FindArchiveStart(fd);
-  if (!start) {
-    zip_error_set(error, ZIP_ER_NOZIP, 0);
-    return nullptr;
-  }
-  base::ScopedFD copy(fcntl(fd, F_DUPFD_CLOEXEC, 0));
-  FILE* const stream = copy.is_valid() ? fdopen(copy.get(), "rb") : nullptr;
-  if (!stream) {
-    zip_error_set(error, ZIP_ER_OPEN, errno);
-    return nullptr;
-  }
-  std::ignore = copy.release();
-  zip_source_t* const source = zip_source_filep_create(stream, *start, /*len=*/-1, error);
-  if (!source) fclose(stream);
-  return source;
-}
 
 void AppendComponent(std::string_view component, std::string* path) {
   constexpr std::string_view kForbidden = "\"*:<>?\\|";
@@ -87,12 +48,15 @@ void Normalize(std::string_view name, ZipReader::Entry* entry) {
   entry->path = base::FilePath(path);
 }
 
-// An archive's calendar begins with 1980. libzip makes an earlier day of a date that is all zero.
-base::Time ToTime(time_t seconds) {
-  const base::Time time = base::Time::UnixEpoch() + base::Seconds(seconds);
-  base::Time::Exploded date;
-  time.Explode(/*is_local=*/true, &date);
-  return date.year < 1980 ? base::Time::UnixEpoch() : time;
+base::Time LastModified(const StoredEntry& entry) {
+  const base::Time::Exploded date = {.year = 1980 + (entry.date >> 9),
+                                     .month = entry.date >> 5 & 15,
+                                     .day_of_month = entry.date & 31,
+                                     .hour = entry.time >> 11,
+                                     .minute = entry.time >> 5 & 63,
+                                     .second = 2 * (entry.time & 31)};
+  base::Time time;
+  return base::Time::FromExploded(/*is_local=*/true, date, &time) ? time : base::Time::UnixEpoch();
 }
 
 }  // namespace
@@ -105,56 +69,46 @@ ZipReader::~ZipReader() = default;
 bool ZipReader::OpenFromPlatformFile(base::PlatformFile fd) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
   Close();
-  zip_error_t error;
-  zip_error_init(&error);
-  zip_source_t* const source = OpenSource(fd, &error);
-  if (zip_t* const handle = source ? zip_open_from_source(source, ZIP_RDONLY, &error) : nullptr) {
-    archive_ = std::make_unique<Archive>();
-    archive_->handle = handle;
-    entry_count_ = zip_get_num_entries(handle, 0);
-    ok_ = true;
-  } else {
-    LOG(ERROR) << "Cannot open ZIP from file handle " << fd << ": " << zip_error_strerror(&error);
-    zip_source_free(source);
-  }
-  zip_error_fini(&error);
+  archive_ = Archive::Open(fd);
+  ok_ = archive_.has_value();
+  if (ok_) entries_left_ = archive_->entry_count();
+  LOG_IF(ERROR, !ok_) << "Cannot open ZIP from file handle " << fd;
   return ok_;
 }
 
 void ZipReader::Close() {
   archive_.reset();
-  entry_count_ = next_index_ = 0;
   ok_ = false;
   entry_ = Entry();
 }
 
 const ZipReader::Entry* ZipReader::Next() {
-  if (!ok_ || next_index_ == entry_count_) return nullptr;
-  ok_ = OpenEntry(next_index_++);
+  if (!ok_ || entries_left_ == 0) return nullptr;
+  --entries_left_;
+  ok_ = ReadEntry();
   return ok_ ? &entry_ : nullptr;
 }
 
-bool ZipReader::OpenEntry(uint64_t index) {
-  zip_stat_t info;
-  uint32_t attributes = 0;
-  if (zip_stat_index(archive_->handle, index, ZIP_FL_ENC_RAW, &info) != 0 ||
-      zip_file_get_external_attributes(archive_->handle, index, 0, nullptr, &attributes) != 0) {
-    LOG(ERROR) << "Cannot get entry from ZIP: " << zip_strerror(archive_->handle);
+bool ZipReader::ReadEntry() {
+  std::optional<StoredEntry> stored = archive_->ReadEntry();
+  if (!stored) {
+    LOG(ERROR) << "Cannot get entry from ZIP";
     return false;
   }
-  const std::optional<std::u16string> name = base::CodepageToUTF16(info.name, encoding_.c_str());
+  stored_entry_ = std::move(*stored);
+  const std::optional<std::u16string> name =
+      base::CodepageToUTF16(stored_entry_.name, encoding_.c_str());
   if (!name) {
     LOG(ERROR) << "Cannot convert path from encoding " << encoding_;
     return false;
   }
-  can_decrypt_entry_ = zip_encryption_method_supported(info.encryption_method, /*encode=*/0);
-  const mode_t mode = attributes >> 16;
-  entry_ = {.raw_path = info.name,
-            .uncompressed_size = static_cast<int64_t>(info.size),
-            .last_modified = ToTime(info.mtime),
-            .is_encrypted = info.encryption_method != ZIP_EM_NONE,
-            .uses_aes_encryption = info.encryption_method >= ZIP_EM_AES_128 &&
-                                   info.encryption_method <= ZIP_EM_AES_256,
+  const mode_t mode = stored_entry_.attributes >> 16;
+  entry_ = {.raw_path = stored_entry_.name,
+            .uncompressed_size = static_cast<int64_t>(stored_entry_.size),
+            .last_modified = LastModified(stored_entry_),
+            .is_encrypted = stored_entry_.is_encrypted(),
+            .uses_aes_encryption =
+                stored_entry_.is_encrypted() && stored_entry_.method == StoredEntry::kAesMethod,
             .posix_mode = mode & 0777,
             .is_symbolic_link = S_ISLNK(mode)};
   Normalize(base::UTF16ToUTF8(*name), &entry_);
@@ -177,18 +131,11 @@ bool ZipReader::ExtractCurrentEntryToString(uint64_t limit, std::string* output)
 }
 
 bool ZipReader::Extract(WriterDelegate& writer, uint64_t limit, const ProgressCallback& progress) {
-  CHECK(ok_ && next_index_ > 0);
+  CHECK(ok_);
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
-  // libzip 1.7 refuses such an entry too, but loses memory over it.
-  if (!can_decrypt_entry_) {
-    LOG(ERROR) << "Cannot open file " << Redact{entry_.path} << " from ZIP: Unknown encryption";
-    return false;
-  }
-  EntryData data{zip_fopen_index_encrypted(archive_->handle, next_index_ - 1, 0,
-                                           entry_.is_encrypted ? password_.c_str() : nullptr)};
-  if (!data.handle) {
-    LOG(ERROR) << "Cannot open file " << Redact{entry_.path}
-               << " from ZIP: " << zip_strerror(archive_->handle);
+  EntryData data(*archive_, stored_entry_, password_);
+  if (data.error()) {
+    LOG(ERROR) << "Cannot open file " << Redact{entry_.path} << " from ZIP: " << data.error();
     return false;
   }
   if (!writer.PrepareOutput()) return false;
@@ -207,24 +154,16 @@ bool ZipReader::Extract(WriterDelegate& writer, uint64_t limit, const ProgressCa
 
 bool ZipReader::CopyData(EntryData& data, WriterDelegate& writer, uint64_t limit,
                          const ProgressCallback& progress) {
-  const auto fail = [&](const char* reason) {
-    LOG(ERROR) << "Cannot read file " << Redact{entry_.path} << " from ZIP: " << reason;
-    return false;
-  };
   buffer_.resize(kBufferSize);
-  // libzip compares the checksum at the end, but not the length.
-  int64_t missing = entry_.uncompressed_size;
-  while (const int64_t count = zip_fread(data.handle, buffer_.data(), buffer_.size())) {
-    if (count < 0) return fail(zip_file_strerror(data.handle));
-    if (count > missing) return fail("Longer than stated");
-    missing -= count;
+  while (const size_t count = data.Read(buffer_)) {
     if (progress) CountProgress(count, progress);
     const size_t allowed = std::min<uint64_t>(count, limit);
     limit -= allowed;
-    if (!writer.WriteBytes(std::span(buffer_).first(allowed)) || std::cmp_less(allowed, count))
-      return false;
+    if (!writer.WriteBytes(std::span(buffer_).first(allowed)) || allowed < count) return false;
   }
-  return missing == 0 || fail("Shorter than stated");
+  if (!data.error()) return true;
+  LOG(ERROR) << "Cannot read file " << Redact{entry_.path} << " from ZIP: " << data.error();
+  return false;
 }
 
 void ZipReader::CountProgress(uint64_t bytes, const ProgressCallback& progress) {

@@ -3,7 +3,7 @@
 
 #include <stdint.h>
 
-#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,6 +12,7 @@
 #include "base/files/file_path.h"
 #include "base/functional/callback.h"
 #include "base/time/time.h"
+#include "zip/archive.h"
 #include "zip/writer_delegate.h"
 
 namespace zip {
@@ -55,7 +56,7 @@ class ZipReader {
   ZipReader& operator=(const ZipReader&) = delete;
   ~ZipReader();
 
-  // The descriptor stays the caller's, but its position is the reader's until that is closed.
+  // The descriptor stays the caller's, and so does its position.
   bool OpenFromPlatformFile(base::PlatformFile fd);
   void Close();
 
@@ -73,10 +74,7 @@ class ZipReader {
   bool ExtractCurrentEntryToString(uint64_t limit, std::string* output);
 
  private:
-  struct Archive;
-  struct EntryData;
-
-  bool OpenEntry(uint64_t index);
+  bool ReadEntry();
   bool Extract(WriterDelegate& writer, uint64_t limit, const ProgressCallback& progress);
   bool CopyData(EntryData& data, WriterDelegate& writer, uint64_t limit,
                 const ProgressCallback& progress);
@@ -84,12 +82,11 @@ class ZipReader {
 
   const std::string encoding_;
   const std::string password_;
-  std::unique_ptr<Archive> archive_;
-  uint64_t entry_count_ = 0;
-  uint64_t next_index_ = 0;
+  std::optional<Archive> archive_;
+  uint64_t entries_left_ = 0;
   bool ok_ = false;
+  StoredEntry stored_entry_;
   Entry entry_;
-  bool can_decrypt_entry_ = false;
   std::vector<uint8_t> buffer_;
   base::TimeTicks next_report_time_ = base::TimeTicks::Now();
   uint64_t unreported_bytes_ = 0;
