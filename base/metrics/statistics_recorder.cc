@@ -12,6 +12,7 @@
 #include "base/metrics/histogram.h"
 #include "base/metrics/sparse_histogram.h"
 #include "base/observer_list/observer_list_thread_safe.h"
+#include "base/strings/string_split.h"
 #include "base/strings/string_util.h"
 
 namespace base {
@@ -48,7 +49,9 @@ void ImportPersistentHistograms() {
 void DumpHistogramsToVlog(void*) {
   std::string graphs;
   StatisticsRecorder::WriteGraph("", &graphs);
-  VLOG(1) << graphs;
+  for (const std::string_view line :
+       SplitStringToViews(graphs, "\n", WhitespaceHandling::kKeep, SplitResult::kNonEmpty))
+    VLOG(1) << line;
 }
 
 }  // namespace
