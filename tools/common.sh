@@ -25,8 +25,7 @@ build_packages=(
 test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata openssl ca-certificates systemd)
 # What an installed updater needs, besides systemd. docs/deploying.md has the same list.
 runtime_packages=(
-  ca-certificates 7zip libabsl20220623 libbrotli1 libcurl4 libdouble-conversion3 libicu72 liblzma5
-  libprotobuf-lite32 libssl3 libstdc++6 zlib1g
+  ca-certificates 7zip libbrotli1 libcurl4 liblzma5 libssl3 libstdc++6 zlib1g
 )
 
 # Installs those of the given packages that are missing.

@@ -9,7 +9,7 @@
 
 // The tag tells an installation of the updater which application to install, and how:
 //
-//   --install=appguid=com.example.notes&ap=beta&installerdata=%7B%7D&brand=ACME
+//   --install='appguid=com.example.notes&ap=beta&installerdata=%7B%7D&brand=ACME'
 //
 // It consists of "name=value" pairs. Names may be in any case. Values are percent-escaped, never
 // empty, and without control characters, except for escaped ones in "installerdata". "appguid"
