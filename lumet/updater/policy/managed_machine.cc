@@ -172,18 +172,15 @@ std::optional<CloudPolicies> ReadCloudPolicies() {
   return CloudPolicies{ToSource(settings), settings.cloud_policy_overrides_platform_policy()};
 }
 
-bool IsDeviceCloudEnrolledWith(const Value::Dict& managed_preferences) {
+bool IsDeviceCloudEnrolled() {
   if (const std::string token = ReadDeviceToken(); !token.empty()) return token != kInvalidToken;
+  if (!GetExternalConstants().is_machine_managed.value_or(true)) return false;
+  const Value::Dict managed_preferences = ReadManagedPreferences();
   for (const char* const key : {"CloudManagementEnrollmentToken", "EnrollmentToken"}) {
     const std::string* const token = managed_preferences.FindString(key);
     if (token && !token->empty()) return true;
   }
   return false;
-}
-
-bool IsDeviceCloudEnrolled() {
-  const bool is_managed = GetExternalConstants().is_machine_managed.value_or(true);
-  return IsDeviceCloudEnrolledWith(is_managed ? ReadManagedPreferences() : Value::Dict());
 }
 
 }  // namespace updater

@@ -25,8 +25,6 @@ std::optional<CloudPolicies> ReadCloudPolicies();
 // Whether the storage holds a token of the cloud, or the administrator has given one to enrol with
 // and the cloud hasn't turned the machine away. Only root can see the storage's token.
 bool IsDeviceCloudEnrolled();
-// The same with these managed preferences.
-bool IsDeviceCloudEnrolledWith(const base::Value::Dict& managed_preferences);
 
 }  // namespace updater
 

@@ -39,11 +39,6 @@ PolicySource ManagedPreferencesSource() {
   return {kName, {}};
 }
 
-bool IsEnrolled(bool has_managed_preferences) {
-  return IsDeviceCloudEnrolledWith(has_managed_preferences ? ReadManagedPreferences()
-                                                           : Value::Dict());
-}
-
 }  // namespace
 
 PolicyService::PolicyService(const ExternalConstants& constants)
@@ -58,7 +53,7 @@ void PolicyService::FetchPolicies(int reason, base::OnceCallback<void(int)> call
   waiting_for_fetch_.push_back(std::move(callback));
   if (waiting_for_fetch_.size() > 1) return;
   base::ThreadPool::PostTaskAndReplyWithResult(
-      FROM_HERE, kReadsFiles, base::BindOnce(&IsEnrolled, has_managed_preferences_),
+      FROM_HERE, kReadsFiles, base::BindOnce(&IsDeviceCloudEnrolled),
       base::BindOnce(&PolicyService::FetchIfEnrolled, base::scoped_refptr(this), reason));
 }
 

@@ -9,36 +9,15 @@ namespace updater {
 namespace {
 
 using base::Value;
-using namespace policy_key;
 
-constexpr std::string_view kProxyKeys[] = {kProxyMode, kProxyServer, kProxyPacUrl};
-
-// What policies are called in the description.
-constexpr struct {
-  const char* key;
-  const char* name;
-} kMachineNames[] = {{kCheckPeriod, "LastCheckPeriod"},
-                     {kDownloadPreference, "DownloadPreference"},
-                     {kUpdatesSuppressed, "UpdatesSuppressedTimes"},
-                     {kProxyMode, kProxyMode},
-                     {kProxyServer, kProxyServer},
-                     {kProxyPacUrl, kProxyPacUrl},
-                     {kInstallDefault, kInstallDefault},
-                     {kUpdateDefault, kUpdateDefault}};
-constexpr const char* kApplicationKeys[] = {
-    kInstall,  kUpdate,       kTargetChannel, kTargetVersionPrefix,
-    kRollback, kMajorRollout, kMinorRollout};
-
-bool IsProxyKey(std::string_view key) { return std::ranges::count(kProxyKeys, key) != 0; }
-
-bool SetsProxy(const PolicySource& source) {
-  return std::ranges::any_of(kProxyKeys, [&](auto key) { return source.policies.contains(key); });
+const PolicyRule& RuleOf(std::string_view key, std::span<const PolicyRule> rules) {
+  return *std::ranges::find(rules, key, &PolicyRule::key);
 }
 
-// Null for a policy that has no default for all applications.
-const char* DefaultKeyOf(std::string_view key) {
-  if (key == kInstall) return kInstallDefault;
-  return key == kUpdate ? kUpdateDefault : nullptr;
+bool SetsProxy(const PolicySource& source) {
+  return std::ranges::any_of(MachinePolicies(), [&](const PolicyRule& rule) {
+    return rule.is_of_proxy && source.policies.contains(rule.key);
+  });
 }
 
 // "http://name:secret@host" becomes "http://name:***@host". The scheme may be missing, and the
@@ -51,19 +30,20 @@ std::string WithoutPassword(std::string address) {
   return address.replace(colon + 1, end - colon - 1, "***");
 }
 
-Value::Dict Describe(std::string_view key, const PolicySet::Policy& policy) {
+Value::Dict Describe(const PolicyRule& rule, const PolicySet::Policy& policy) {
   return Value::Dict()
       .Set("value",
-           IsProxyKey(key) ? WithoutPassword(policy.value.GetString()) : policy.value.Clone())
+           rule.is_of_proxy ? WithoutPassword(policy.value.GetString()) : policy.value.Clone())
       .Set("source", policy.source);
 }
 
 }  // namespace
 
 std::optional<PolicySet::Policy> PolicySet::Find(std::string_view key) const {
+  const bool is_of_proxy = RuleOf(key, MachinePolicies()).is_of_proxy;
   for (const PolicySource& source : sources_) {
     if (const Value* const value = source.policies.Find(key)) return Policy{*value, source.name};
-    if (IsProxyKey(key) && SetsProxy(source)) break;
+    if (is_of_proxy && SetsProxy(source)) break;
   }
   return std::nullopt;
 }
@@ -71,7 +51,7 @@ std::optional<PolicySet::Policy> PolicySet::Find(std::string_view key) const {
 std::optional<PolicySet::Policy> PolicySet::FindForApp(std::string_view app_id,
                                                        std::string_view key) const {
   const std::string id = base::ToLowerASCII(app_id);
-  const char* const default_key = DefaultKeyOf(key);
+  const char* const default_key = RuleOf(key, ApplicationPolicies()).default_key;
   // Otherwise a policy against updates would keep out also the updaters that it allows.
   if (default_key && id == kQualificationAppId) return std::nullopt;
   for (const PolicySource& source : sources_) {
@@ -96,14 +76,15 @@ std::set<std::string> PolicySet::AppIds() const {
 
 Value::Dict PolicySet::Describe() const {
   Value::Dict by_name;
-  for (const auto& [key, name] : kMachineNames)
-    if (const auto policy = Find(key)) by_name.Set(name, updater::Describe(key, *policy));
+  for (const PolicyRule& rule : MachinePolicies())
+    if (const auto policy = Find(rule.key))
+      by_name.Set(rule.name, updater::Describe(rule, *policy));
 
   Value::Dict by_app_id;
   for (const std::string& id : AppIds()) {
-    for (const char* const key : kApplicationKeys) {
-      if (const auto policy = FindForApp(id, key); policy && !policy->is_by_alias)
-        by_app_id.EnsureDict(id).Set(key, updater::Describe(key, *policy));
+    for (const PolicyRule& rule : ApplicationPolicies()) {
+      if (const auto policy = FindForApp(id, rule.key); policy && !policy->is_by_alias)
+        by_app_id.EnsureDict(id).Set(rule.name, updater::Describe(rule, *policy));
     }
   }
   return Value::Dict()

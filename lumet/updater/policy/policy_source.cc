@@ -1,8 +1,6 @@
 #include "lumet/updater/policy/policy_source.h"
 
 #include <limits>
-#include <optional>
-#include <span>
 
 #include "base/diagnostics/logging.h"
 #include "base/strings/string_util.h"
@@ -13,7 +11,7 @@ namespace {
 using base::Value;
 using namespace policy_key;
 
-// Each of these gives the value as it is kept, or nothing if it isn't one of its kind.
+// The kinds of values.
 
 std::optional<Value> Text(const Value& value) {
   if (value.type() != Value::Type::kString) return std::nullopt;
@@ -58,30 +56,25 @@ std::optional<Value> Window(const Value& value) {
   return window;
 }
 
-struct Rule {
-  const char* key;
-  std::optional<Value> (*read)(const Value& value);
+constexpr PolicyRule kMachinePolicies[] = {
+    {kCheckPeriod, "LastCheckPeriod", Minutes},
+    {kDownloadPreference, "DownloadPreference", Text},
+    {kUpdatesSuppressed, "UpdatesSuppressedTimes", Window},
+    {.key = kProxyMode, .name = kProxyMode, .read = Text, .is_of_proxy = true},
+    {.key = kProxyServer, .name = kProxyServer, .read = Text, .is_of_proxy = true},
+    {.key = kProxyPacUrl, .name = kProxyPacUrl, .read = Text, .is_of_proxy = true},
+    {kInstallDefault, kInstallDefault, OneOf<0, 1, 4>},
+    {kUpdateDefault, kUpdateDefault, OneOf<0, 1, 2, 3>},
 };
 
-constexpr Rule kMachineRules[] = {
-    {kCheckPeriod, Minutes},
-    {kDownloadPreference, Text},
-    {kUpdatesSuppressed, Window},
-    {kProxyMode, Text},
-    {kProxyServer, Text},
-    {kProxyPacUrl, Text},
-    {kInstallDefault, OneOf<0, 1, 4>},
-    {kUpdateDefault, OneOf<0, 1, 2, 3>},
-};
-
-constexpr Rule kApplicationRules[] = {
-    {kInstall, OneOf<0, 1, 4, 5>},
-    {kUpdate, OneOf<0, 1, 2, 3>},
-    {kTargetChannel, Text},
-    {kTargetVersionPrefix, Text},
-    {kRollback, Flag},
-    {kMajorRollout, OneOf<0, 1, 2>},
-    {kMinorRollout, OneOf<0, 1, 2>},
+constexpr PolicyRule kApplicationPolicies[] = {
+    {.key = kInstall, .name = kInstall, .read = OneOf<0, 1, 4, 5>, .default_key = kInstallDefault},
+    {.key = kUpdate, .name = kUpdate, .read = OneOf<0, 1, 2, 3>, .default_key = kUpdateDefault},
+    {kTargetChannel, kTargetChannel, Text},
+    {kTargetVersionPrefix, kTargetVersionPrefix, Text},
+    {kRollback, kRollback, Flag},
+    {kMajorRollout, kMajorRollout, OneOf<0, 1, 2>},
+    {kMinorRollout, kMinorRollout, OneOf<0, 1, 2>},
 };
 
 // The value is left out of the log: it may hold a password.
@@ -89,10 +82,10 @@ void LogMalformed(const char* source, std::string_view key) {
   LOG(ERROR) << source << ": ignoring the malformed policy " << key;
 }
 
-Value::Dict ValidOnes(const Value::Dict& settings, std::span<const Rule> rules, const char* source,
-                      std::string_view key_prefix) {
+Value::Dict ValidOnes(const Value::Dict& settings, std::span<const PolicyRule> rules,
+                      const char* source, std::string_view key_prefix) {
   Value::Dict policies;
-  for (const Rule& rule : rules) {
+  for (const PolicyRule& rule : rules) {
     const Value* const given = settings.Find(rule.key);
     if (!given) continue;
     if (std::optional<Value> value = rule.read(*given)) {
@@ -106,8 +99,11 @@ Value::Dict ValidOnes(const Value::Dict& settings, std::span<const Rule> rules, 
 
 }  // namespace
 
+std::span<const PolicyRule> MachinePolicies() { return kMachinePolicies; }
+std::span<const PolicyRule> ApplicationPolicies() { return kApplicationPolicies; }
+
 PolicySource::PolicySource(const char* name, const Value::Dict& settings)
-    : name(name), policies(ValidOnes(settings, kMachineRules, name, "")) {
+    : name(name), policies(ValidOnes(settings, kMachinePolicies, name, "")) {
   const Value* const by_id = settings.Find(kApplications);
   if (!by_id) return;
   if (!by_id->GetIfDict()) {
@@ -127,7 +123,7 @@ void PolicySource::AddApplication(std::string_view app_id, const Value::Dict& se
                                   bool is_alias) {
   const auto [entry, is_first] = applications.try_emplace(base::ToLowerASCII(app_id));
   if (!is_first) return;
-  entry->second = {ValidOnes(settings, kApplicationRules, name, base::StrCat({app_id, "/"})),
+  entry->second = {ValidOnes(settings, kApplicationPolicies, name, base::StrCat({app_id, "/"})),
                    is_alias};
 }
 

@@ -2,6 +2,8 @@
 #define LUMET_UPDATER_POLICY_POLICY_SOURCE_H_
 
 #include <map>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -37,6 +39,22 @@ inline constexpr char kMajorRollout[] = "major_version_rollout";
 inline constexpr char kMinorRollout[] = "minor_version_rollout";
 
 }  // namespace policy_key
+
+// A policy: all that there is to know of it but what it does.
+struct PolicyRule {
+  const char* key;
+  const char* name;  // What `PolicySet::Describe` calls it.
+  // The value as it is kept, or nothing if it isn't one of this policy.
+  std::optional<base::Value> (*read)(const base::Value& value);
+  // The machine's policy that stands in for an application without one of its own, if any.
+  const char* default_key = nullptr;
+  // Those of the proxy count together, and can hold a password.
+  bool is_of_proxy = false;
+};
+
+// In the order in which they are described.
+std::span<const PolicyRule> MachinePolicies();
+std::span<const PolicyRule> ApplicationPolicies();
 
 // The policies that one source sets. Every value in it is of the right type and in range.
 struct PolicySource {
