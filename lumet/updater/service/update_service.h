@@ -24,6 +24,9 @@ inline constexpr int kRegistrationError = 1;  // Refused.
 inline constexpr int kRegistrationNotStored =
     static_cast<int>(UpdateService_Result::kServiceFailed);
 
+// Longer than any that an update server gives.
+inline constexpr size_t kMaxInstallDataIndexSize = 1024;
+
 // Keeps the applications of one scope up to date. The server implements it, and so do its clients'
 // proxies.
 //
@@ -40,7 +43,8 @@ inline constexpr int kRegistrationNotStored =
 //
 //   1. The three that look for updates are refused while a licence agreement is still to be
 //      accepted: kEulaRequiredOrOemMode.
-//   2. The id must pass `IsValidAppId`: kInvalidArgument. Its ASCII case makes no difference.
+//   2. The id must pass `IsValidAppId`, and an install data index may have at most
+//      `kMaxInstallDataIndexSize` bytes: kInvalidArgument. ASCII case makes no difference in ids.
 //   3. Registrations are compared with what is installed, and policies are fetched. Neither can
 //      fail the call.
 //   4. What is to be checked or updated must be registered: kInvalidArgument.
@@ -51,6 +55,9 @@ inline constexpr int kRegistrationNotStored =
 // kSuccess says that the update server has answered and that all its answers were dealt with. It
 // does NOT say that an application was updated: a download or an installer that failed shows only
 // in the final state.
+//
+// An `Install` or `RunInstaller` that succeeded is on the disk with its registration when it
+// answers; if that couldn't be written, the answer is kServiceFailed.
 //
 // An updater that isn't the active version of its scope answers kInactive, -1 or something empty.
 //
@@ -101,8 +108,9 @@ class UpdateService : public base::RefCountedThreadSafe<UpdateService> {
 
   // Registers an application and installs it from the update server, also over the same version,
   // without waiting for other calls. Counts as accepting the licence agreement. A new registration
-  // stays only if the install succeeds; of one that exists only channel tag, install id and
-  // language change. The installer gets `client_install_data`, or else the server's.
+  // stays only if the install succeeds, or if `RegisterApp` has been called for the application
+  // meanwhile; of one that exists only channel tag, install id and language change. The installer
+  // gets `client_install_data`, or else the server's.
   virtual void Install(const RegistrationRequest& registration,
                        const std::string& client_install_data,
                        const std::string& install_data_index, UpdateService_Priority priority,

@@ -30,16 +30,26 @@ struct Draft {
   base::RepeatingCallback<bool()> usage_stats_consent;
 };
 
-// Nothing on this platform says that a connection is metered.
-bool ShouldBlockUpdateForMeteredNetwork(UpdateService_Priority priority) { return false; }
+// What the server is told about the reason for the call.
+const char* InstallSource(const ComponentOptions& options) {
+  switch (options.call) {
+    case EngineCall::kInstall:
+      return "taggedmi";
+    case EngineCall::kForcedInstall:
+      return "policy";
+    default:
+      return options.is_foreground() ? "ondemand" : "";
+  }
+}
 
-void ApplyPolicies(const PolicyService& policies, UpdateService_Priority priority,
+void ApplyPolicies(const PolicyService& policies, const ComponentOptions& options,
                    ZnxComponent& component) {
   const std::string& id = component.app_id;
   component.release_channel = policies.TargetChannelPolicy(id).value_or("");
   component.target_version_prefix = policies.TargetVersionPrefixPolicy(id).value_or("");
   component.rollback_allowed = policies.RollbackToTargetVersionPolicy(id).value_or(false);
-  component.updates_enabled = !IsUpdateRefused(policies.GetAppUpdatePolicy(id), priority);
+  component.updates_enabled =
+      options.is_install() || !IsUpdateRefused(policies.GetAppUpdatePolicy(id), options.priority);
   if (const std::optional<int> rollout = policies.MajorVersionRolloutPolicy(id))
     component.installer_attributes["major_version_rollout_policy"] = std::to_string(*rollout);
   if (const std::optional<int> rollout = policies.MinorVersionRolloutPolicy(id))
@@ -47,7 +57,7 @@ void ApplyPolicies(const PolicyService& policies, UpdateService_Priority priorit
 }
 
 void ApplyOptions(const ComponentOptions& options, ZnxComponent& component) {
-  component.install_source = options.install_source;
+  component.install_source = InstallSource(options);
   if (options.update_blocked) component.updates_enabled = false;
   component.same_version_update_allowed =
       options.same_version_update == UpdateService_PolicySameVersionUpdate::kAllowed;
@@ -67,7 +77,7 @@ Draft MakeDraft(const Configurator& config, const ComponentOptions& options,
   component.package_format = config.constants().package_verifier_format;
   if (const std::optional<KeyHash>& hash = config.constants().required_key_hash)
     component.required_key_hash.assign(hash->begin(), hash->end());
-  ApplyPolicies(*config.PolicyServiceRef(), options.priority, component);
+  ApplyPolicies(*config.PolicyServiceRef(), options, component);
   ApplyOptions(options, component);
   return {.component = std::move(component),
           .version = {data.GetProductVersionPath(id), data.GetProductVersionKey(id)},
@@ -110,7 +120,7 @@ void GetComponents(base::scoped_refptr<Configurator> config, const ComponentOpti
   VLOG(1) << "GetComponents. Same version update: " << options.same_version_update;
   std::vector<std::optional<Draft>> drafts(ids.size());
   for (size_t i = 0; i < ids.size(); ++i) {
-    if (!options.requires_registration || config->UpdaterPersistedData()->IsRegistered(ids[i]))
+    if (options.is_install() || config->UpdaterPersistedData()->IsRegistered(ids[i]))
       drafts[i] = MakeDraft(*config, options, ids[i]);
   }
   base::ThreadPool::PostTaskAndReplyWithResult(
@@ -121,14 +131,6 @@ void GetComponents(base::scoped_refptr<Configurator> config, const ComponentOpti
 }
 
 }  // namespace
-
-ComponentOptions OptionsOfUpdate(UpdateService_Priority priority,
-                                 UpdateService_PolicySameVersionUpdate same_version_update) {
-  ComponentOptions options = {priority, same_version_update};
-  if (options.is_foreground()) options.install_source = "ondemand";
-  options.update_blocked = ShouldBlockUpdateForMeteredNetwork(priority);
-  return options;
-}
 
 update_client::ZnxDataCallback MakeComponentSource(base::scoped_refptr<Configurator> config,
                                                    ComponentOptions options) {

@@ -11,31 +11,33 @@
 
 namespace updater {
 
+// What the engine is asked for. Checks and updates heed the update policy, which says nothing about
+// the two kinds of install. They are for applications that are still registered when their turn
+// comes: an update may wait behind an install that is then cancelled, and must not make up for it.
+enum class EngineCall { kCheck, kUpdate, kInstall, kForcedInstall };
+
 // What a call says about all its applications.
 struct ComponentOptions {
   bool is_foreground() const { return priority == UpdateService_Priority::kForeground; }
+  bool is_install() const {
+    return call == EngineCall::kInstall || call == EngineCall::kForcedInstall;
+  }
 
+  EngineCall call;
   UpdateService_Priority priority = UpdateService_Priority::kBackground;
   UpdateService_PolicySameVersionUpdate same_version_update =
       UpdateService_PolicySameVersionUpdate::kNotAllowed;
-  std::string install_source = {};
   // The installer gets the first, or else what the server holds under the second.
   std::string client_install_data = {};
   std::string install_data_index = {};
-  // Whether the engine is to fail for an id that isn't registered when the call's turn comes.
-  bool requires_registration = false;
-  // Whether the server is only asked, whatever policy would allow.
+  // Whether the server is only asked, whatever policy would allow. Nothing on this platform says
+  // that a connection is metered, which would be a reason.
   bool update_blocked = false;
 };
 
-// For a check, an update or a forced install: these would give way to a metered network.
-ComponentOptions OptionsOfUpdate(UpdateService_Priority priority,
-                                 UpdateService_PolicySameVersionUpdate same_version_update =
-                                     UpdateService_PolicySameVersionUpdate::kNotAllowed);
-
 // Describes applications to the engine, with their installers: from their registrations, from what
-// their own files say, from policy and from `options`. An id that isn't registered gets the null
-// version, if they allow it. One that policy doesn't let this call update is described as not to be
+// their own files say, from policy and from `options`. For an install, an id that isn't registered
+// gets the null version. One that policy doesn't let this call update is described as not to be
 // updated.
 update_client::ZnxDataCallback MakeComponentSource(base::scoped_refptr<Configurator> config,
                                                    ComponentOptions options);

@@ -76,32 +76,27 @@ void ConvertEngineError(UpdateService::Callback on_result, UpdateClientError err
 
 class NewInstall : public base::RefCounted<NewInstall> {
  public:
-  NewInstall(base::scoped_refptr<Configurator> config, const std::string& app_id, Observer caller)
-      : config_(std::move(config)), app_id_(app_id), caller_(std::move(caller)) {}
+  NewInstall(base::OnceClosure undo, Observer caller)
+      : undo_(std::move(undo)), caller_(std::move(caller)) {}
 
   void OnState(const UpdateState& state) {
-    if (IsFinal(state.state)) {
-      has_final_state_ = true;
-      if (state.state != State::kUpdated) Unregister();
-    }
+    if (state.state == State::kUpdated) undo_.Reset();
+    if (IsFinal(state.state)) Undo();
     caller_.on_state.Run(state);
   }
 
   void OnResult(Result result) {
-    if (result != Result::kSuccess && !has_final_state_) Unregister();
+    Undo();
     std::move(caller_.on_result).Run(result);
   }
 
  private:
-  void Unregister() {
-    config_->UpdaterPersistedData()->RemoveApp(app_id_);
-    config_->PrefStore()->CommitPendingWrite();
+  void Undo() {
+    if (undo_) std::move(undo_).Run();
   }
 
-  const base::scoped_refptr<Configurator> config_;
-  const std::string app_id_;
+  base::OnceClosure undo_;  // Null once the matter is decided.
   Observer caller_;
-  bool has_final_state_ = false;
 };
 
 }  // namespace
@@ -115,9 +110,8 @@ update_client::UpdateClient::Callback MakeEngineCompletion(UpdateService::Callba
   return base::BindOnce(&ConvertEngineError, std::move(on_result));
 }
 
-Observer UnregisterUnlessInstalled(base::scoped_refptr<Configurator> config,
-                                   const std::string& app_id, Observer caller) {
-  return MakeObserver<NewInstall>(std::move(config), app_id, std::move(caller));
+Observer UnlessInstalled(base::OnceClosure undo, Observer caller) {
+  return MakeObserver<NewInstall>(std::move(undo), std::move(caller));
 }
 
 }  // namespace updater

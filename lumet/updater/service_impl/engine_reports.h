@@ -17,11 +17,9 @@ update_client::ZnxStateChangeCallback MakeEngineStateCallback(
 
 update_client::UpdateClient::Callback MakeEngineCompletion(UpdateService::Callback on_result);
 
-// For the install of an application that wasn't registered before: removes its record when it
-// turns out that it won't be installed, before `caller` hears of that. Otherwise the next
-// `UpdateAll` would install it after all.
-Observer UnregisterUnlessInstalled(base::scoped_refptr<Configurator> config,
-                                   const std::string& app_id, Observer caller);
+// For an install: runs `undo` when it turns out that the application won't be installed, before
+// `caller` hears of that.
+Observer UnlessInstalled(base::OnceClosure undo, Observer caller);
 
 }  // namespace updater
 

@@ -10,6 +10,7 @@
 #include "lumet/updater/testing/in_process_updater.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/version.h"
+#include "testing/file_fixture.h"
 #include "testing/output.h"
 
 namespace updater {
@@ -56,7 +57,8 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
       {"at.once", "exit 0", Cancel::kAtOnce, Result::kUpdateCanceled, State::kUnknown},
       {"early", "exit 0", Cancel::kWhenRegistered, Result::kUpdateCanceled, State::kUnknown},
       {"late", "exit 0", Cancel::kDuringDownload, Result::kSuccess, State::kUpdateError}};
-  Start(R"({"application_settings":{"refused.new":{"install":0},"refused.old":{"install":0}}})");
+  Start(R"({"update_default":0,
+            "application_settings":{"refused.new":{"install":0},"refused.old":{"install":0}}})");
 
   // Cancels in the task after the one that registers, before the engine's first.
   struct CancelWhenRegistered : prefs::PrefService::PrefObserver {
@@ -293,7 +295,6 @@ TEST_F(InstallTest, KeepsTheOutcomeOfAnOfflineInstaller) {
     EXPECT_EQ(install.last_state().error_code, succeeds ? 0 : kApplicationInstallerFailed);
     EXPECT_EQ(install.last_state().extra_code1, succeeds ? 0 : 7);
     EXPECT_EQ(VersionOf(id), version_afterwards);
-    EXPECT_EQ(data().HasApp(id), data().IsRegistered(id));
   }
 }
 
@@ -324,8 +325,19 @@ TEST_F(InstallTest, AnOfflineInstallIsWrittenDownAtOnceAndAgreesToNothing) {
   EXPECT_EQ(install.Wait(), Result::kSuccess);
   EXPECT_TRUE(data().GetHadApps());
   EXPECT_TRUE(data().GetEulaRequired());
-  base::TaskEnvironment::Flush();
   EXPECT_NE(Read(InstallPath("prefs.json")).find(R"("pv":"2.0")"), std::string::npos);
+}
+
+TEST_F(InstallTest, SaysThatAFullDiskHasNotKeptTheVersion) {
+  const testing::SmallDisk disk(InstallPath(""));
+  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
+  Start();
+  base::WriteFile(InstallPath("filler"), std::string(64 << 10, 'x'));
+  Call install;
+  StartInstaller("notes", "exit 0", R"({"installer_version":"2.0"})", install);
+  EXPECT_EQ(install.Wait(), Result::kServiceFailed);
+  ASSERT_TRUE(base::DeleteFile(InstallPath("filler")));
+  Stop();
 }
 
 TEST_F(InstallTest, RunsNoOfflineInstallerWithoutItsData) {
@@ -369,21 +381,50 @@ TEST_F(InstallTest, KeepsInstallDataOutOfTheLog) {
   EXPECT_EQ(log.find("password"), std::string::npos);
 }
 
-TEST_F(InstallTest, KeepsWhatAnOfflineInstallerHasRegisteredItself) {
+TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
   Start();
-  Put(Path("notes/.preinstall"), "#!/bin/sh\n", 0755);
+  for (const std::string script : {"exit 0", "exit 1"}) {
+    for (const std::string id : {"online", "offline"}) {
+      SCOPED_TRACE(id + ": " + script);
+      data().RemoveApp(id);
+      Call install;
+      int answer = -1;
+      install.react = [&](const UpdateState& state) {
+        if (state.state != State::kInstalling || answer != -1) return;
+        EXPECT_EQ(state.app_id, id);
+        answer = -2;
+        RegistrationRequest request = Request(id);
+        request.version = "3.0";
+        service->RegisterApp(request,
+                             base::BindOnce([](int* to, int from) { *to = from; }, &answer));
+      };
+      if (id == "online") {
+        server.Publish(id, "3.0",
+                       testing::MakePackage({{".preinstall", "#!/bin/sh\n", 0755},
+                                             {".install", "#!/bin/sh\n" + script + "\n", 0755}}));
+        StartInstall(Request(id), install);
+      } else {
+        Put(Path(id).Append(".preinstall"), "#!/bin/sh\n", 0755);
+        StartInstaller(id, script, "", install);
+      }
+      install.Wait();
+      EXPECT_EQ(install.last_state().state,
+                script == "exit 0" ? State::kUpdated : State::kUpdateError);
+      EXPECT_EQ(answer, kRegistrationSuccess);
+      EXPECT_EQ(VersionOf(id), "3.0");
+    }
+  }
+}
+
+TEST_F(InstallTest, PutsBackWhatWaitedForAVersion) {
+  Start();
+  Register("notes", "", Path("notes"));
+  Publish("notes", "2.0", "exit 1");
   Call install;
-  install.react = [&](const UpdateState& state) {
-    if (state.state != State::kInstalling) return;
-    EXPECT_EQ(state.app_id, "notes");
-    EXPECT_GE(state.install_progress, 0);
-    RegistrationRequest request = Request("notes");
-    request.version = "3.0";
-    data().RegisterApp(request);
-  };
-  StartInstaller("notes", "exit 0", "", install);
-  EXPECT_EQ(install.Wait(), Result::kSuccess);
-  EXPECT_EQ(VersionOf("notes"), "3.0");
+  StartInstall(Request("notes"), install);
+  install.Wait();
+  EXPECT_FALSE(data().IsRegistered("notes"));
+  EXPECT_EQ(data().GetExistenceCheckerPath("notes"), Path("notes"));
 }
 
 }  // namespace

@@ -103,23 +103,14 @@ class OfflineInstall {
 
   void OnInstallerDone(const InstallerResult& result) {
     const bool succeeded = !result.error.is_error();
-    KeepOutcome(succeeded);
+    // What the installer has registered by itself stays in any case.
+    if (succeeded && installer_version_.IsValid())
+      persisted_data().SetProductVersion(app_id(), installer_version_);
     ReportFinalState(result);
     VLOG(1) << app_id() << " installation completed: " << result.error.code;
     if (!persisted_data().GetEulaRequired()) SendPing(result.error);
     std::move(observer_.on_result)
         .Run(succeeded ? UpdateService_Result::kSuccess : UpdateService_Result::kInstallFailed);
-  }
-
-  void KeepOutcome(bool succeeded) {
-    const bool was_registered = app_.version.IsValid();
-    if (succeeded && installer_version_.IsValid()) {
-      persisted_data().SetProductVersion(app_id(), installer_version_);
-    } else if (!was_registered && !(succeeded && persisted_data().IsRegistered(app_id()))) {
-      // What a successful installer has registered by itself stays.
-      persisted_data().RemoveApp(app_id());
-    }
-    config_->PrefStore()->CommitPendingWrite();
   }
 
   void ReportFinalState(const InstallerResult& result) {

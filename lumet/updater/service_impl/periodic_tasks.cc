@@ -108,9 +108,7 @@ void UpdateServiceImplImpl::ChangeOwnersOfApps(base::OnceClosure done) {
 }
 
 void UpdateServiceImplImpl::RefreshPolicies(base::OnceClosure done) {
-  FetchPolicies(PolicyFetchReason::kScheduled,
-                base::BindOnce([](base::OnceClosure done, int result) { std::move(done).Run(); },
-                               std::move(done)));
+  FetchPoliciesAndGoOn(PolicyFetchReason::kScheduled, std::move(done));
 }
 
 void UpdateServiceImplImpl::UpdateAllIfDue(base::OnceClosure done) {
@@ -128,9 +126,9 @@ void UpdateServiceImplImpl::ForceInstall(base::OnceClosure done) {
   if (!app_ids.empty())
     VLOG(1) << "ForceInstall: app_ids_to_install: " << base::JoinString(app_ids, " ");
   const auto installs = base::MakeRefCounted<ForcedInstalls>(app_ids.size(), std::move(done));
-  const ComponentOptions options = OptionsOfUpdate(UpdateService_Priority::kBackground);
   for (const std::string& app_id : app_ids) {
-    InstallForPolicy(app_id, options, base::BindOnce(&ForcedInstalls::OnResult, installs));
+    InstallForPolicy(app_id, UpdateService_Priority::kBackground,
+                     base::BindOnce(&ForcedInstalls::OnResult, installs));
   }
 }
 

@@ -5,6 +5,7 @@
 #include "lumet/updater/testing/in_process_updater.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/version.h"
+#include "testing/output.h"
 
 namespace updater {
 namespace {
@@ -90,7 +91,8 @@ TEST_F(PeriodicTasksTest, FollowPolicy) {
 
 TEST_F(PeriodicTasksTest, InstallAForcedApplicationOnce) {
   if (!IsRoot()) GTEST_SKIP() << "Only the System scope has forced installs.";
-  Start(R"({"application_settings":{"Com.Example.Notes":{"install":5},"unknown":{"install":5}}})");
+  Start(R"({"update_default":0,
+            "application_settings":{"Com.Example.Notes":{"install":5},"unknown":{"install":5}}})");
   Publish("com.example.notes", "2.0", "echo installed >> '" + Path("log").value() + "'");
   RunPeriodicTasks();
   const size_t checks = server.checks().size();
@@ -100,39 +102,50 @@ TEST_F(PeriodicTasksTest, InstallAForcedApplicationOnce) {
   EXPECT_EQ(VersionOf("com.example.notes") + " " + VersionOf("unknown"), "2.0 invalid");
 }
 
-TEST_F(PeriodicTasksTest, InstallTheCompanionOnAMachineThatIsToEnrol) {
+TEST_F(PeriodicTasksTest, SeeToItThatAMachineThatIsToEnrolHasTheCompanion) {
   if (!IsRoot()) GTEST_SKIP() << "Only the System scope fetches policies.";
-  Start();
-  Publish(kCompanionAppId, "3.0");
-  const auto fetch_policies = [&] {
-    return AwaitValue<int>(
+  constants.policy_fetch_timeout = base::Milliseconds(100);
+  Start(R"({"update_default":0})");
+  Register(kUpdaterAppId, GetUpdaterVersion());
+  const auto installs_after_fetch = [&] {
+    AwaitValue<int>(
         [&](auto done) { service->FetchPolicies(PolicyFetchReason::kScheduled, std::move(done)); });
+    return server.checks().size();
   };
-  EXPECT_EQ(fetch_policies(), 0);
-  EXPECT_FALSE(data().HasApp(kCompanionAppId));
-
+  Publish(kCompanionAppId, "3.0", "exit 1");
+  EXPECT_EQ(installs_after_fetch(), 0u);
   Put(Path("Library/Managed Preferences/com.tarvel.Vordell.plist"),
       PropertyList("EnrollmentToken", "token"));
-  // The package's installer has put no program in place that could be asked.
-  for (int time = 0; time < 2; ++time) EXPECT_EQ(fetch_policies(), -1);
+  EXPECT_EQ(installs_after_fetch(), 1u);
+  EXPECT_THAT(*base::WriteJson(server.checks().at(0)), HasSubstr(R"("installsource":"policy")"));
+
+  const base::FilePath folder = Path("Library/Application Support/Tarvel/EnterpriseCompanion");
+  Publish(kCompanionAppId, "3.0",
+          "mkdir -p '" + folder.value() + "'; cp /bin/true '" +
+              folder.Append("EnterpriseCompanion").value() + "'");
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(installs_after_fetch(), 2u);
   EXPECT_EQ(VersionOf(kCompanionAppId), "3.0");
-  EXPECT_EQ(server.checks().size(), 1u);
   EXPECT_FALSE(data().GetHadApps());
+
+  // Somebody deletes it, or the record.
+  ASSERT_TRUE(base::DeletePathRecursively(folder));
+  EXPECT_EQ(installs_after_fetch(), 3u);
+  data().RemoveApp(kCompanionAppId);
+  EXPECT_EQ(installs_after_fetch(), 4u);
+
+  const auto active = std::exchange(
+      service,
+      MakeUpdateService(MakeConfigurator(CreateLocalPrefs(scope()), scope()), Migration()));
+  EXPECT_EQ(installs_after_fetch(), 4u) << "A version that only qualifies installs it, too.";
 }
 
-TEST_F(PeriodicTasksTest, InstallACompanionThatCouldNotBeInstalledBefore) {
+TEST_F(PeriodicTasksTest, ReportAFetchOfPoliciesThatFailed) {
   if (!IsRoot()) GTEST_SKIP() << "Only the System scope fetches policies.";
   Put(Path("Library/Managed Preferences/com.tarvel.Vordell.plist"),
       PropertyList("EnrollmentToken", "token"));
   Start();
-  Publish(kCompanionAppId, "3.0", "exit 1");
-  AwaitValue<int>(
-      [&](auto done) { service->FetchPolicies(PolicyFetchReason::kScheduled, std::move(done)); });
-  EXPECT_EQ(VersionOf(kCompanionAppId), "0.0.0.0");
-  EXPECT_THAT(*base::WriteJson(server.checks().at(0)), HasSubstr(R"("installsource":"policy")"));
-  Publish(kCompanionAppId, "3.0");
-  RunPeriodicTasks();
-  EXPECT_EQ(VersionOf(kCompanionAppId), "3.0");
+  EXPECT_THAT(testing::StderrOf([&] { RunPeriodicTasks(); }),
+              HasSubstr("FetchPolicies failed: -1\n"));
 }
 
 }  // namespace

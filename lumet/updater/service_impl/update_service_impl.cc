@@ -4,6 +4,7 @@
 #include "base/functional/bind.h"
 #include "lumet/updater/service_impl/services.h"
 #include "lumet/updater/service_impl/update_service_impl_impl.h"
+#include "lumet/updater/util/app_id.h"
 
 namespace updater {
 namespace {
@@ -54,6 +55,8 @@ class UpdateServiceImpl final : public UpdateService {
     base::OnceClosure check = base::BindOnce(&UpdateService::CheckForUpdate, active_, app_id,
                                              priority, policy_same_version_update, language,
                                              std::move(state_update), std::move(callback));
+    // It is refused there, and not worth a fetch.
+    if (!IsValidAppId(app_id)) return std::move(check).Run();
     active_->FetchPolicies(PolicyFetchReason::kUserRequest,
                            base::BindOnce(&OnPoliciesFetched, std::move(check)));
   }

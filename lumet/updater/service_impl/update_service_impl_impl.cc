@@ -10,6 +10,7 @@
 #include "base/task/thread_pool.h"
 #include "base/threading/thread_restrictions.h"
 #include "base/values/json_writer.h"
+#include "lumet/enterprise_companion/installation.h"
 #include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/configurator/ping.h"
@@ -32,6 +33,13 @@ constexpr auto kInstallDisabledByPolicy = static_cast<int32_t>(0x80040812);
 constexpr auto kUpdateDisabledByPolicy = static_cast<int32_t>(0x80040813);
 constexpr auto kForegroundUpdateDisabledByPolicy = static_cast<int32_t>(0x8004081F);
 
+// The companion is wanted on an enrolled machine, and there once it is registered and installed.
+// Blocks.
+bool IsCompanionMissing(bool is_registered) {
+  return IsDeviceCloudEnrolled() &&
+         !(is_registered && enterprise_companion::FindExistingInstall().has_value());
+}
+
 std::optional<bool> LookForReadOnlyFileSystem(const base::FilePath& path) {
   const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
   struct statvfs info;
@@ -53,6 +61,16 @@ bool RefuseInvalidId(const char* action, const std::string& app_id,
   return true;
 }
 
+// Likewise. Every user may name an index, which would go into the log, the history and a request.
+bool RefuseLongIndex(const std::string& app_id, const std::string& install_data_index,
+                     UpdateService::Callback& callback) {
+  if (install_data_index.size() <= kMaxInstallDataIndexSize) return false;
+  VLOG(1) << "Refusing an install data index of " << install_data_index.size() << " bytes for "
+          << app_id;
+  PostReply(FROM_HERE, std::move(callback), Result::kInvalidArgument);
+  return true;
+}
+
 void HandleUpdateDisabledByPolicy(const std::string& app_id, int32_t error_code,
                                   Observer observer) {
   UpdateState state;
@@ -62,11 +80,6 @@ void HandleUpdateDisabledByPolicy(const std::string& app_id, int32_t error_code,
   state.error_code = error_code;
   PostReply(FROM_HERE, std::move(observer.on_state), state);
   PostReply(FROM_HERE, std::move(observer.on_result), Result::kUpdateCheckFailed);
-}
-
-void GoOnAfterPolicyFetch(base::OnceClosure next, int result) {
-  LOG_IF(ERROR, result != 0) << "FetchPolicies failed: " << result;
-  std::move(next).Run();
 }
 
 // What an install changes in a registration that exists.
@@ -117,18 +130,29 @@ void UpdateServiceImplImpl::FetchPolicies(PolicyFetchReason reason,
   base::OnceClosure fetch =
       base::BindOnce(&PolicyService::FetchPolicies, config_->PolicyServiceRef(),
                      static_cast<int>(reason), std::move(callback));
-  if (persisted_data().IsRegistered(kCompanionAppId)) return std::move(fetch).Run();
+  // A version that only qualifies hasn't even itself registered. It leaves the companion to the
+  // active one.
+  if (!persisted_data().IsRegistered(kUpdaterAppId)) return std::move(fetch).Run();
   base::ThreadPool::PostTaskAndReplyWithResult(
-      FROM_HERE, {base::MayBlock()}, base::BindOnce(&IsDeviceCloudEnrolled),
+      FROM_HERE, {base::MayBlock()},
+      base::BindOnce(&IsCompanionMissing, persisted_data().IsRegistered(kCompanionAppId)),
       base::BindOnce(&Self::MaybeInstallEnterpriseCompanionAppOTA, this, std::move(fetch)));
 }
 
+void UpdateServiceImplImpl::FetchPoliciesAndGoOn(PolicyFetchReason reason, base::OnceClosure next) {
+  const auto go_on = [](base::OnceClosure next, int result) {
+    LOG_IF(ERROR, result != 0) << "FetchPolicies failed: " << result;
+    std::move(next).Run();
+  };
+  FetchPolicies(reason, base::BindOnce(go_on, std::move(next)));
+}
+
 void UpdateServiceImplImpl::MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next,
-                                                                  bool is_enrolled) {
+                                                                  bool is_missing) {
   VLOG(1) << "MaybeInstallEnterpriseCompanionAppOTA";
-  if (!is_enrolled) return std::move(next).Run();
+  if (!is_missing) return std::move(next).Run();
   VLOG(1) << "Starting an OTA installation of the enterprise companion app.";
-  // The registration stays also if the install fails: then the periodic check tries again.
+  // Also where there is a record: a server wouldn't offer again what that says is there.
   RegistrationRequest request;
   request.app_id = kCompanionAppId;
   request.version = kNullVersion;
@@ -141,14 +165,14 @@ void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next
     VLOG(1) << "OTA installation of the enterprise companion app completed with result: " << result;
     std::move(next).Run();
   };
-  InstallForPolicy(kCompanionAppId, {.priority = UpdateService_Priority::kForeground},
+  InstallForPolicy(kCompanionAppId, UpdateService_Priority::kForeground,
                    base::BindOnce(go_on, std::move(next)));
 }
 
-void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, ComponentOptions options,
-                                             Callback callback) {
-  options.install_source = "policy";
-  update_client_->Install(app_id, MakeComponentSource(config_, std::move(options)),
+void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id,
+                                             UpdateService_Priority priority, Callback callback) {
+  const ComponentOptions options = {.call = EngineCall::kForcedInstall, .priority = priority};
+  update_client_->Install(app_id, MakeComponentSource(config_, options),
                           MakeEngineStateCallback(config_, base::DoNothing()),
                           MakeEngineCompletion(std::move(callback)));
 }
@@ -178,6 +202,10 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
                                !persisted_data().GetEulaRequired() &&
                                !base::EqualsCaseInsensitiveASCII(request.app_id, kCompanionAppId);
   persisted_data().RegisterApp(request);
+  for (RunningInstall& install : running_installs_) {
+    if (base::EqualsCaseInsensitiveASCII(install.app_id, request.app_id))
+      install.is_record_its_own = false;
+  }
   // The caller won't register again, and the machine may be switched off as soon as he is answered.
   const base::RepeatingClosure step_done =
       base::BarrierClosure(reports_install ? 2 : 1,
@@ -236,8 +264,8 @@ void UpdateServiceImplImpl::GetAppStatesImpl(
 // What the calls for one application have in common.
 
 void UpdateServiceImplImpl::Prepare(PolicyFetchReason reason, base::OnceClosure next) {
-  HandleInconsistentApps(base::BindOnce(&Self::FetchPolicies, this, reason,
-                                        base::BindOnce(&GoOnAfterPolicyFetch, std::move(next))));
+  HandleInconsistentApps(
+      base::BindOnce(&Self::FetchPoliciesAndGoOn, this, reason, std::move(next)));
 }
 
 bool UpdateServiceImplImpl::MayUpdate(const std::string& app_id, UpdateService_Priority priority,
@@ -275,7 +303,9 @@ void UpdateServiceImplImpl::CheckForUpdate(
   if (RefuseInvalidId("check update for", app_id, callback)) return;
   Prepare(PolicyFetchReason::kUserRequest,
           base::BindOnce(&Self::CheckForUpdateImpl, this, app_id,
-                         OptionsOfUpdate(priority, policy_same_version_update),
+                         ComponentOptions{.call = EngineCall::kCheck,
+                                          .priority = priority,
+                                          .same_version_update = policy_same_version_update},
                          Observer{std::move(state_update), std::move(callback)}));
 }
 
@@ -297,13 +327,18 @@ void UpdateServiceImplImpl::Update(const std::string& app_id, const std::string&
                                    const std::string& language, StateChangeCallback state_update,
                                    Callback callback) {
   VLOG(1) << "Update";
-  if (RefuseInvalidId("update", app_id, callback)) return;
-  ComponentOptions options = OptionsOfUpdate(priority, policy_same_version_update);
-  options.install_data_index = install_data_index;
+  if (RefuseInvalidId("update", app_id, callback) ||
+      RefuseLongIndex(app_id, install_data_index, callback)) {
+    return;
+  }
+  const ComponentOptions options = {.call = EngineCall::kUpdate,
+                                    .priority = priority,
+                                    .same_version_update = policy_same_version_update,
+                                    .install_data_index = install_data_index};
   Observer observer =
       RecordUpdate({app_id}, priority, {std::move(state_update), std::move(callback)});
   Prepare(PolicyFetchReason::kScheduled,
-          base::BindOnce(&Self::UpdateImpl, this, app_id, std::move(options), std::move(observer)));
+          base::BindOnce(&Self::UpdateImpl, this, app_id, options, std::move(observer)));
 }
 
 void UpdateServiceImplImpl::UpdateImpl(const std::string& app_id, ComponentOptions options,
@@ -315,8 +350,6 @@ void UpdateServiceImplImpl::UpdateImpl(const std::string& app_id, ComponentOptio
 
 void UpdateServiceImplImpl::UpdateInEngine(const std::vector<std::string>& app_ids,
                                            ComponentOptions options, Observer observer) {
-  // The call may wait behind an install that is then cancelled, and must not make up for it.
-  options.requires_registration = true;
   update_client_->Update(app_ids, MakeComponentSource(config_, options),
                          MakeEngineStateCallback(config_, std::move(observer.on_state)),
                          options.is_foreground(), kUpdaterServerType,
@@ -330,7 +363,7 @@ void UpdateServiceImplImpl::UpdateAll(StateChangeCallback state_update, Callback
     return PostReply(FROM_HERE, std::move(callback), Result::kInvalidArgument);
   }
   const std::vector<std::string> app_ids = persisted_data().GetAppIds();
-  const ComponentOptions options = OptionsOfUpdate(UpdateService_Priority::kBackground);
+  const ComponentOptions options = {.call = EngineCall::kUpdate};
   Observer observer =
       RecordUpdate(app_ids, options.priority, {std::move(state_update), std::move(callback)});
   observer.on_result = base::BindOnce(&Self::OnUpdatedAll, this, std::move(observer.on_result));
@@ -353,7 +386,10 @@ void UpdateServiceImplImpl::Install(const RegistrationRequest& registration,
                                     UpdateService_Priority priority, const std::string& language,
                                     StateChangeCallback state_update, Callback callback) {
   VLOG(1) << "Install";
-  if (RefuseInvalidId("install", registration.app_id, callback)) return;
+  if (RefuseInvalidId("install", registration.app_id, callback) ||
+      RefuseLongIndex(registration.app_id, install_data_index, callback)) {
+    return;
+  }
   // From here on, since fetching policies can take long enough for a user to change his mind.
   const auto install = running_installs_.insert(running_installs_.end(), {registration.app_id});
   Observer observer =
@@ -363,9 +399,9 @@ void UpdateServiceImplImpl::Install(const RegistrationRequest& registration,
   RegistrationRequest with_language = registration;
   with_language.lang = language;
   const ComponentOptions options = {
+      .call = EngineCall::kInstall,
       .priority = priority,
       .same_version_update = UpdateService_PolicySameVersionUpdate::kAllowed,
-      .install_source = "taggedmi",
       .client_install_data = client_install_data,
       .install_data_index = install_data_index};
   Prepare(PolicyFetchReason::kUserRequest,
@@ -386,8 +422,11 @@ void UpdateServiceImplImpl::InstallImpl(RunningInstalls::iterator install,
     persisted_data().RegisterApp(PartForReinstall(registration));
   } else if (!update_client_->IsUpdating(app_id)) {
     // Otherwise the engine refuses this call, and the record is that of the one that is under way.
+    install->is_record_its_own = true;
+    install->record_before = persisted_data().GetRecord(app_id);
     persisted_data().RegisterApp(registration);
-    observer = UnregisterUnlessInstalled(config_, app_id, std::move(observer));
+    observer =
+        UnlessInstalled(base::BindOnce(&Self::TakeRecordBack, this, install), std::move(observer));
   }
   install->cancel_in_engine =
       update_client_->Install(app_id, MakeComponentSource(config_, std::move(options)),
@@ -395,10 +434,24 @@ void UpdateServiceImplImpl::InstallImpl(RunningInstalls::iterator install,
                               MakeEngineCompletion(std::move(observer.on_result)));
 }
 
+// Before the caller hears of it. Otherwise the next `UpdateAll` would install it after all.
+void UpdateServiceImplImpl::TakeRecordBack(RunningInstalls::iterator install) {
+  if (!install->is_record_its_own) return;
+  install->is_record_its_own = false;
+  persisted_data().PutRecord(install->app_id, std::move(install->record_before));
+}
+
 void UpdateServiceImplImpl::OnInstallDone(RunningInstalls::iterator install, Callback callback,
                                           Result result) {
   running_installs_.erase(install);
-  std::move(callback).Run(result);
+  config_->PrefStore()->CommitPendingWrite(
+      base::BindOnce(&Self::AnswerInstall, this, std::move(callback), result));
+}
+
+void UpdateServiceImplImpl::AnswerInstall(Callback callback, Result result) {
+  const bool is_stored = !config_->PrefStore()->HasLastWriteFailed();
+  std::move(callback).Run(result != Result::kSuccess || is_stored ? result
+                                                                  : Result::kServiceFailed);
 }
 
 void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {

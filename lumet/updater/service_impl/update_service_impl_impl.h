@@ -3,6 +3,7 @@
 
 #include <deque>
 #include <list>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -61,6 +62,10 @@ class UpdateServiceImplImpl final : public UpdateService {
   struct RunningInstall {
     std::string app_id;
     bool is_cancelled = false;
+    // Whether the application's record has been written by this install, and by nobody else since.
+    // If the install fails, what was there before takes its place.
+    bool is_record_its_own = false;
+    std::optional<base::Value::Dict> record_before = {};
     base::RepeatingClosure cancel_in_engine = {};  // Null until the engine has it.
   };
   using RunningInstalls = std::list<RunningInstall>;
@@ -69,13 +74,16 @@ class UpdateServiceImplImpl final : public UpdateService {
 
   PersistedData& persisted_data() const { return *config_->UpdaterPersistedData(); }
 
-  void MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next, bool is_enrolled);
+  void MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next, bool is_missing);
   void InstallEnterpriseCompanionApp(base::OnceClosure next, int registration_result);
-  void InstallForPolicy(const std::string& app_id, ComponentOptions options, Callback callback);
+  void InstallForPolicy(const std::string& app_id, UpdateService_Priority priority,
+                        Callback callback);
   void NoteWhetherItIsAnApp(const std::string& app_id);
   void AnswerRegistration(base::OnceCallback<void(int)> callback);
   void GetAppStatesImpl(base::OnceCallback<void(const std::vector<AppState>&)> callback);
 
+  // A fetch that fails is logged, and holds nothing up.
+  void FetchPoliciesAndGoOn(PolicyFetchReason reason, base::OnceClosure next);
   // How the calls for one application begin: brings registrations and policies up to date.
   void Prepare(PolicyFetchReason reason, base::OnceClosure next);
   // And how they go on. Where these answer false, they have completed the call.
@@ -89,8 +97,10 @@ class UpdateServiceImplImpl final : public UpdateService {
   void OnUpdatedAll(Callback callback, UpdateService_Result result);
   void InstallImpl(RunningInstalls::iterator install, RegistrationRequest registration,
                    ComponentOptions options, Observer observer);
+  void TakeRecordBack(RunningInstalls::iterator install);
   void OnInstallDone(RunningInstalls::iterator install, Callback callback,
                      UpdateService_Result result);
+  void AnswerInstall(Callback callback, UpdateService_Result result);
   void RunInstallerImpl(OfflineInstaller installer, Observer observer);
 
   // The batch, in periodic_tasks.cc.

@@ -157,6 +157,10 @@ TEST_F(UpdateTest, RefusesIdsThatAreInvalidOrNotRegistered) {
     EXPECT_EQ(Check(id).Wait(), Result::kInvalidArgument);
     EXPECT_EQ(Update(id).Wait(), Result::kInvalidArgument);
   }
+  Call with_long_index;
+  service->Update(kUpdaterAppId, std::string(2000, 'x'), Priority::kForeground, {}, "",
+                  with_long_index.OnState(), with_long_index.OnResult());
+  EXPECT_EQ(with_long_index.Wait(), Result::kInvalidArgument);
   EXPECT_TRUE(server.checks().empty());
   const auto ends = History("UPDATE", "END");
   ASSERT_EQ(ends.size(), 1u);
@@ -287,10 +291,11 @@ TEST_F(UpdateTest, PassesOnWhatTheEngineSaysOfAnApplication) {
 
 TEST_F(UpdateTest, ABlockedCallOverridesPolicy) {
   using Components = std::vector<std::optional<update_client::ZnxComponent>>;
-  Start(R"({"update_default":1})");
+  Start();
   for (const bool is_blocked : {false, true}) {
     const Components components = AwaitValue<const Components&>([&](auto done) {
-      MakeComponentSource(config, {.update_blocked = is_blocked}).Run({kNotes}, std::move(done));
+      MakeComponentSource(config, {.call = EngineCall::kInstall, .update_blocked = is_blocked})
+          .Run({kNotes}, std::move(done));
     });
     EXPECT_EQ(components.at(0)->updates_enabled, !is_blocked);
   }

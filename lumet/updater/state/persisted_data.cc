@@ -15,6 +15,8 @@ namespace {
 using update_client::kPersistedAppsKey;
 using update_client::kPersistedDataPreference;
 
+// Files with these keys lie on every machine, and versions of any age read and write them. A key
+// never changes, and its value never gets another meaning.
 constexpr char kHadApps[] = "had_apps";
 constexpr char kEulaRequired[] = "eula_required";
 constexpr char kNextLoggingAttemptTime[] = "next_logging_attempt_time";
@@ -25,7 +27,8 @@ constexpr char kLoggingCookie[] = "remote_logging_cookie";
 constexpr char kCookieValue[] = "value";
 constexpr char kCookieExpiration[] = "expiration";
 
-// The updater's keys in the record of an application.
+// The updater's keys in the record of an application. The same holds for them, and for the engine's
+// in components/update_client/stores/persisted_data.cc.
 constexpr char kVersionPath[] = "pv_path";
 constexpr char kVersionKey[] = "pv_key";
 constexpr char kAP[] = "ap";
@@ -142,6 +145,19 @@ bool PersistedData::RemoveApp(const std::string& id) {
   if (!HasApp(id)) return false;
   prefs::ScopedDictPrefUpdate update(pref_service_, kPersistedDataPreference);
   return update.Get().EnsureDict(kPersistedAppsKey).Remove(base::ToLowerASCII(id));
+}
+
+std::optional<base::Value::Dict> PersistedData::GetRecord(const std::string& id) const {
+  const base::Value::Dict* record =
+      update_client::FindAppKey(id, pref_service_.GetDict(kPersistedDataPreference));
+  return record ? std::optional(record->Clone()) : std::nullopt;
+}
+
+void PersistedData::PutRecord(const std::string& id, std::optional<base::Value::Dict> record) {
+  RemoveApp(id);
+  if (!record) return;
+  prefs::ScopedDictPrefUpdate update(pref_service_, kPersistedDataPreference);
+  update.Get().EnsureDict(kPersistedAppsKey).Set(base::ToLowerASCII(id), std::move(*record));
 }
 
 const base::Value* PersistedData::FindValue(const std::string& id, std::string_view key) const {

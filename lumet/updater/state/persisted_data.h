@@ -56,6 +56,11 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
   bool HasApp(const std::string& id) const;
   bool RemoveApp(const std::string& id);
 
+  // All that is known of an application, for whoever may have to put it back. Nothing, there as
+  // here, stands for no record.
+  std::optional<base::Value::Dict> GetRecord(const std::string& id) const;
+  void PutRecord(const std::string& id, std::optional<base::Value::Dict> record);
+
   base::FilePath GetProductVersionPath(const std::string& id) const;
   void SetProductVersionPath(const std::string& id, const base::FilePath& path);
   std::string GetProductVersionKey(const std::string& id) const;
