@@ -29,6 +29,14 @@ struct ferry::Record<platform::HttpResult>
 
 namespace updater {
 
+// Doesn't compile once these have a new member, which must travel as well: list it above, and name
+// it here.
+inline void NameAllMembers(platform::HttpSettings& settings, platform::HttpResult& result) {
+  [[maybe_unused]] auto& [proxy, authority_pem, timeouts] = settings;
+  [[maybe_unused]] auto& [connect, whole_post, slow_transfer] = timeouts;
+  [[maybe_unused]] auto& [error, headers, body, body_size] = result;
+}
+
 struct FetchObserverMethods {
   using OnResponseStarted =
       ferry::Method<0, "OnResponseStarted", void(int32_t status, int64_t content_length)>;

@@ -17,7 +17,7 @@ class NetworkEvent;  // lumet/updater/schemas/usage_stats.pb.h
 // What the organisation's policies say about proxies.
 struct ProxyConfiguration {
   // "direct": no proxy. "system": what the environment's usual variables say, as when there is no
-  // server. Any other: the server.
+  // server (proxy_variables.h). Any other: the server.
   std::string mode;
   std::string server;   // "host:port", with or without a scheme.
   std::string pac_url;  // Such scripts are not run; the log says so once.

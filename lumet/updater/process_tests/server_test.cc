@@ -68,6 +68,17 @@ class ServerTest : public UpdaterFixture {
 };
 INSTANTIATE_IN_BOTH_SCOPES(ServerTest);
 
+TEST_P(ServerTest, GoesThroughTheProxyThatTheMachineHasForEverybody) {
+  // The server stands in for a proxy, to which a host's name need not mean anything.
+  machine->settings().Set("update_server", "http://updates.invalid/update");
+  const std::string proxy = machine->server().http().Url("");
+  Put(machine->Path("etc/environment"),
+      "LANG=C\n#http_proxy=nowhere\nexport http_proxy=\"" + proxy + "\"  # For all\n");
+  InstallWithNotes();
+  EXPECT_EQ(machine->AppVersion("notes"), "1.0");
+  EXPECT_EQ(machine->server().http().requests().front().header("host"), "updates.invalid");
+}
+
 TEST_P(ServerTest, OlderVersionAnswersAsInactiveAndRemovesItselfWhenWoken) {
   InstallWithNotes();
   SetPref("active_version", "10.0.1");

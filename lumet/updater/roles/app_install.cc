@@ -68,10 +68,7 @@ class AppInstall final : public App {
   ~AppInstall() override = default;
 
   int Initialize() override {
-    const char* const hint = updater_scope() == UpdaterScope::kSystem
-                                 ? "Did you mean to run as admin/root?"
-                                 : "Did you mean to run as a non-admin/non-root user?";
-    lock_error_ = setup_lock_.Acquire(updater_scope(), hint);
+    lock_error_ = setup_lock_.Acquire(updater_scope());
     return 0;
   }
 

@@ -263,8 +263,7 @@ class AppServer final : public App {
 
   // The child waits for the global prefs, and then decides again.
   void UninstallIfUnused() {
-    const PersistedData& data = *config_->UpdaterPersistedData();
-    if (!ShouldUninstall(data.GetAppIds(), server_starts_, data.GetHadApps())) return;
+    if (!ShouldUninstall(*config_, server_starts_)) return;
     const std::optional<base::FilePath> program = GetUpdaterExecutablePath(updater_scope());
     if (!program) return;
     const base::CommandLine command =

@@ -13,7 +13,6 @@
 #include "base/threading/platform_thread.h"
 #include "components/update_client/update_client.h"
 #include "lumet/enterprise_companion/installation.h"
-#include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/history/events.h"
 #include "lumet/updater/roles/exit_codes.h"
@@ -114,12 +113,10 @@ class AppUninstall final : public App {
 
   std::optional<UninstallReason> ReasonToUninstall() {
     if (is_unconditional_) return UninstallReason::kUninstalled;
-    const bool had_apps = data().GetHadApps();
-    const bool is_unused =
-        ShouldUninstall(data().GetAppIds(), prefs_->CountServerStarts(), had_apps);
+    const bool is_unused = ShouldUninstall(*config_, prefs_->CountServerStarts());
     VLOG(1) << "ShouldUninstall returned: " << is_unused;
     if (!is_unused) return std::nullopt;
-    return had_apps ? UninstallReason::kNoAppsRemain : UninstallReason::kNeverHadApps;
+    return data().GetHadApps() ? UninstallReason::kNoAppsRemain : UninstallReason::kNeverHadApps;
   }
 
   void FirstTaskRun() override {
@@ -200,9 +197,11 @@ class AppUninstallSelf final : public App {
 base::scoped_refptr<App> MakeAppUninstall() { return base::MakeRefCounted<AppUninstall>(); }
 base::scoped_refptr<App> MakeAppUninstallSelf() { return base::MakeRefCounted<AppUninstallSelf>(); }
 
-bool ShouldUninstall(const std::vector<std::string>& app_ids, int server_starts, bool had_apps) {
-  return std::ranges::all_of(app_ids, IsUpdaterOrCompanionApp) &&
-         (had_apps || server_starts >= kServerStartsWithoutApps);
+bool ShouldUninstall(const Configurator& config, int server_starts) {
+  const PersistedData& data = *config.UpdaterPersistedData();
+  return std::ranges::all_of(data.GetAppIds(), IsUpdaterOrCompanionApp) &&
+         !config.PolicyServiceRef()->ForceInstallAppsPolicy() &&
+         (data.GetHadApps() || server_starts >= kServerStartsWithoutApps);
 }
 
 }  // namespace updater

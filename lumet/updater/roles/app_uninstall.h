@@ -1,10 +1,8 @@
 #ifndef LUMET_UPDATER_ROLES_APP_UNINSTALL_H_
 #define LUMET_UPDATER_ROLES_APP_UNINSTALL_H_
 
-#include <string>
-#include <vector>
-
 #include "lumet/updater/app/app.h"
+#include "lumet/updater/configurator/configurator.h"
 
 // The roles that take the updater away. Both hold this version's setup lock, and end with 42 for
 // the wrong user and 75 without the lock.
@@ -27,9 +25,9 @@ base::scoped_refptr<App> MakeAppUninstall();
 // Removes only this version's directory.
 base::scoped_refptr<App> MakeAppUninstallSelf();
 
-// Whether no application needs the updater, and none is to be expected: there were some once, or
-// the server has been started 25 times without any.
-bool ShouldUninstall(const std::vector<std::string>& app_ids, int server_starts, bool had_apps);
+// Whether no application needs the updater, and none is to be expected: policy forces none, and
+// there were some once, or the server has been started 25 times without any.
+bool ShouldUninstall(const Configurator& config, int server_starts);
 
 }  // namespace updater
 

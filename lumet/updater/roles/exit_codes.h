@@ -22,6 +22,10 @@ enum ExitCode : int {
   kErrorFailedToUninstallOtherVersion = 81,
 };
 
+// What the wrong user is told.
+inline constexpr char kWrongUserMessage[] =
+    "The current user is not compatible with the current scope.";
+
 }  // namespace updater
 
 #endif  // LUMET_UPDATER_ROLES_EXIT_CODES_H_

@@ -7,11 +7,7 @@
 
 namespace updater {
 
-int SetupLock::Acquire(UpdaterScope scope, std::string_view hint) {
-  if (WrongUser(scope)) {
-    VLOG(0) << kWrongUserMessage << (hint.empty() ? "" : " ") << hint;
-    return kErrorWrongUser;
-  }
+int SetupLock::Acquire(UpdaterScope scope) {
   lock_ = CreateScopedLock("{534603E1-ADFA-49A3-94F3-02E45E15A331}." + GetUpdaterVersion(), scope,
                            base::Seconds(5));
   if (lock_) return 0;

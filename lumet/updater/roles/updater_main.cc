@@ -20,6 +20,7 @@
 #include "lumet/updater/app/logging.h"
 #include "lumet/updater/app/thread_pool.h"
 #include "lumet/updater/history/events.h"
+#include "lumet/updater/net/proxy_variables.h"
 #include "lumet/updater/net/worker_transfer.h"
 #include "lumet/updater/roles/app_file_workers.h"
 #include "lumet/updater/roles/app_install.h"
@@ -49,23 +50,25 @@ base::scoped_refptr<App> MakeAppInstallIfAskedFor() {
   return is_asked_for ? MakeAppInstall() : nullptr;
 }
 
-// The first whose switch is there runs.
+// The first whose switch is there runs. Those that recover and serve need the global prefs, which
+// no wrong user can have.
 constexpr Role kRoles[] = {
     {.switch_name = "force-install",
      .make = &MakeAppRecover,
-     .make_next = &MakeAppInstallIfAskedFor},
+     .make_next = &MakeAppInstallIfAskedFor,
+     .is_for_everybody = true},
     {"install", &MakeAppInstall},
     {"handoff", &MakeAppInstall},
-    {"server", &MakeAppServer},
+    {.switch_name = "server", .make = &MakeAppServer, .is_for_everybody = true},
     {"update", &MakeAppUpdate},
-    {"update-apps", &MakeAppUpdateApps},
+    {.switch_name = "update-apps", .make = &MakeAppUpdateApps, .is_for_everybody = true},
     {kUninstallSwitch, &MakeAppUninstall},
     {kUninstallIfUnusedSwitch, &MakeAppUninstall},
     {kUninstallSelfSwitch, &MakeAppUninstallSelf},
-    {"recover", &MakeAppRecover},
-    {"browser-version", &MakeAppRecover},
-    {kWakeSwitch, &MakeAppWake},
-    {"wake-all", &MakeAppWakeAll},
+    {.switch_name = "recover", .make = &MakeAppRecover, .is_for_everybody = true},
+    {.switch_name = "browser-version", .make = &MakeAppRecover, .is_for_everybody = true},
+    {.switch_name = kWakeSwitch, .make = &MakeAppWake, .is_for_everybody = true},
+    {.switch_name = "wake-all", .make = &MakeAppWakeAll, .is_for_everybody = true},
     {kPatchWorkerSwitch, &MakeAppPatchWorker},
     {kUnzipWorkerSwitch, &MakeAppUnzipWorker},
     {kNetWorkerSwitch, &MakeAppNetWorker, &DropNetWorkerPrivileges},
@@ -150,6 +153,16 @@ const Role* ChooseRole(std::span<const Role> test_roles) {
   return nullptr;
 }
 
+// Answers 0, or the exit code for somebody who may not run the role in this scope.
+int CheckUser(const Role& role, UpdaterScope scope) {
+  if (role.is_for_everybody || !WrongUser(scope)) return 0;
+  VLOG(0) << kWrongUserMessage
+          << (scope == UpdaterScope::kSystem
+                  ? " Did you mean to run as admin/root?"
+                  : " Did you mean to run as a non-admin/non-root user?");
+  return kErrorWrongUser;
+}
+
 int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
   const bool reports_crashes = StartCrashReporter(scope);
   VLOG(1) << (reports_crashes ? "Crash reporting initialized."
@@ -159,6 +172,7 @@ int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
     VLOG(1) << "Unknown command line switch.";
     return kErrorNoRole;
   }
+  if (const int exit_code = CheckUser(*role, scope)) return exit_code;
   if (const int exit_code = role->before_threads ? role->before_threads() : 0) return exit_code;
   const ScopedThreadPool thread_pool("updater");
   const ferry::IpcSupportThread ipc_thread;
@@ -190,6 +204,7 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   AddDefaultSwitches();
   base::SetBaseBundleID("com.tarvel.BrowserUpdater");
   platform::ProvideCodeIdentities();
+  AdoptProxyVariables();
 
   const UpdaterScope scope = GetUpdaterScope();
   // A crash handler comes after its parent, which may have just uninstalled everything.

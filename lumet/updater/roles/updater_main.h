@@ -16,6 +16,9 @@ struct Role {
   int (*before_threads)() = nullptr;
   // Makes a second role, or null, to run after the first has ended with 0.
   base::scoped_refptr<App> (*make_next)() = nullptr;
+  // Whoever may not serve the scope (`WrongUser`) is turned away with 42, unless everybody may run
+  // the role, or it deals with him itself.
+  bool is_for_everybody = false;
 };
 
 // The main function of the updater's program, whatever its role: the only thing that `main` calls.
