@@ -3,7 +3,7 @@
 #include <stdint.h>
 
 #include <map>
-#include <string_view>
+#include <string>
 #include <utility>
 
 #include "base/core/lock.h"
@@ -17,20 +17,21 @@ struct Period {
   TimeTicks end;
   int64_t records = 0;
 };
-using SourceLine = std::pair<std::string_view, int>;
+// A line of the source, or a text with 0.
+using Origin = std::pair<std::string, int>;
 
 constinit Lock g_periods_lock;
 
-std::map<SourceLine, Period>& Periods() {
-  static auto& periods = *new std::map<SourceLine, Period>;
+std::map<Origin, Period>& Periods() {
+  static auto& periods = *new std::map<Origin, Period>;
   return periods;
 }
 
 // Answers how many its period has had, with this one.
-int64_t CountRecord(const SourceLine& source) {
+int64_t CountRecord(const Origin& origin) {
   const TimeTicks now = TimeTicks::Now();
   const AutoLock lock(g_periods_lock);
-  Period& period = Periods()[source];
+  Period& period = Periods()[origin];
   if (now >= period.end) period = {.end = now + kLogLimitPeriod};
   return ++period.records;
 }
@@ -45,6 +46,8 @@ bool IsWithinLogLimit(const char* file, int line) {
   }
   return records <= kLogLimitRecords;
 }
+
+bool IsNewInLog(std::string_view text) { return CountRecord({std::string(text), 0}) == 1; }
 
 void ResetLogLimitsForTesting() {
   const AutoLock lock(g_periods_lock);

@@ -25,10 +25,12 @@ TEST(LogLimitTest, AFloodIsCutOffUntilThePeriodEndsAndHidesNothingElse) {
   const std::string log = testing::StderrOf([] {
     EXPECT_EQ(AdmittedOfAFlood(), kLogLimitRecords);
     EXPECT_TRUE(IsWithinLogLimit());
+    EXPECT_TRUE(IsNewInLog("disk full") && IsNewInLog("no file") && !IsNewInLog("disk full"));
     g_now += kLogLimitPeriod - Seconds(1);
     EXPECT_EQ(AdmittedOfAFlood(), 0);
     g_now += Seconds(1);
     EXPECT_EQ(AdmittedOfAFlood(), kLogLimitRecords);
+    EXPECT_TRUE(IsNewInLog("disk full"));
   });
   g_time_ticks_now_function = real_clock;
   const auto notice = testing::ContainsRegex("log_limit_test.cc:[0-9]+. Too many records");

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/places.h"
 #include "base/files/root_owned_file.h"
@@ -30,7 +31,8 @@ constexpr int64_t kMaxFileSize = 4 << 20;
 constexpr char kInvalidToken[] = "invalid";
 
 void LogIgnored(const base::FilePath& path, std::string_view reason) {
-  LOG(ERROR) << "Ignoring " << path << ": " << reason;
+  const std::string problem = base::StrCat({"Ignoring ", path.value(), ": ", reason});
+  LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;
 }
 
 std::optional<std::string> ReadWhole(File file, const base::FilePath& path) {

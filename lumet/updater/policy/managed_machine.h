@@ -8,8 +8,8 @@
 
 // The files through which an organisation manages this machine: the managed preferences, which the
 // administrator writes, and the storage, which the enterprise companion does. A file counts only if
-// nobody but root can have written it; one that is there and doesn't count is logged. Everything
-// here blocks.
+// nobody but root can have written it; one that is there and doesn't count is logged once.
+// Everything here blocks.
 namespace updater {
 
 // Empty when there are none.

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
@@ -35,7 +36,8 @@ PolicySource ManagedPreferencesSource() {
   static constexpr char kName[] = "Managed Preferences", kKey[] = "updatePolicies";
   const Value::Dict preferences = ReadManagedPreferences();
   if (const Value::Dict* const settings = preferences.FindDict(kKey)) return {kName, *settings};
-  LOG_IF(ERROR, preferences.contains(kKey)) << kName << ": ignoring the malformed " << kKey;
+  LOG_IF(ERROR, preferences.contains(kKey) && base::IsNewInLog(kKey))
+      << kName << ": ignoring the malformed " << kKey;
   return {kName, {}};
 }
 

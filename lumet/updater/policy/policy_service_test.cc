@@ -12,6 +12,7 @@
 #include <string>
 
 #include "base/diagnostics/command_line.h"
+#include "base/diagnostics/log_limit.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/message_loop/run_loop.h"
@@ -94,6 +95,7 @@ class PolicyTest : public testing::FileFixture {
   }
 
   base::scoped_refptr<PolicyService> Load(std::string_view dictionary = "{}") {
+    base::ResetLogLimitsForTesting();  // As for a process of its own.
     constants_.policies = Json(dictionary);
     return base::MakeRefCounted<PolicyService>(constants_);
   }

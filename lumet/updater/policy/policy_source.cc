@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/strings/string_util.h"
 
@@ -79,7 +80,8 @@ constexpr PolicyRule kApplicationPolicies[] = {
 
 // The value is left out of the log: it may hold a password.
 void LogMalformed(const char* source, std::string_view key) {
-  LOG(ERROR) << source << ": ignoring the malformed policy " << key;
+  const std::string problem = base::StrCat({source, ": ignoring the malformed policy ", key});
+  LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;
 }
 
 Value::Dict ValidOnes(const Value::Dict& settings, std::span<const PolicyRule> rules,

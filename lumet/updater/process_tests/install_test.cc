@@ -111,6 +111,16 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
   EXPECT_EQ(outcome.output, "The current user is not compatible with the current scope.\n");
 }
 
+TEST_P(InstallTest, ReportsAPolicyFileThatOthersCanWriteOnce) {
+  const std::string file = "Library/Managed Preferences/com.tarvel.Vordell.plist";
+  Put(machine->Path(file), "<plist/>", 0666);
+  InstallWithNotes();
+  const std::string log = machine->Log();
+  size_t reports = 0;
+  for (size_t at = 0; (at = log.find(file + ": ", at)) != log.npos; ++at) ++reports;
+  EXPECT_EQ(reports, 1u);
+}
+
 TEST_P(InstallTest, SecondSetupOfAVersionGivesUp) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   machine->PublishApp("notes", "1.0");
