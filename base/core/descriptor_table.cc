@@ -1,10 +1,10 @@
 #include "base/core/descriptor_table.h"
 
 #include <limits.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <vector>
 
 namespace base {
 namespace {
@@ -15,18 +15,21 @@ constinit thread_local bool t_has_own_table = false;
 
 bool HasOwnDescriptorTable() { return t_has_own_table; }
 
-bool LeaveDescriptorTable(std::initializer_list<int> kept) {
-  std::vector<int> ends(kept);
-  ends.push_back(2);
-  std::ranges::sort(ends);
+bool LeaveDescriptorTable(std::vector<int> kept) {
+  sigset_t signals;
+  sigfillset(&signals);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+  kept.push_back(2);
+  std::ranges::sort(kept);
   // What lies above the last is never copied, so it isn't closed here either.
-  if (close_range(static_cast<unsigned>(ends.back()) + 1, UINT_MAX, CLOSE_RANGE_UNSHARE) != 0)
+  if (close_range(static_cast<unsigned>(kept.back()) + 1, UINT_MAX, CLOSE_RANGE_UNSHARE) != 0)
     return false;
   t_has_own_table = true;
-  for (size_t i = 1; i < ends.size(); ++i) {
-    const int first = std::max(ends[i - 1], 2) + 1;
-    if (first < ends[i])
-      close_range(static_cast<unsigned>(first), static_cast<unsigned>(ends[i]) - 1, 0);
+  for (size_t i = 1; i < kept.size(); ++i) {
+    const int first = std::max(kept[i - 1], 2) + 1;
+    if (first < kept[i])
+      close_range(static_cast<unsigned>(first), static_cast<unsigned>(kept[i]) - 1, 0);
   }
   return true;
 }

@@ -1,7 +1,7 @@
 #ifndef BASE_CORE_DESCRIPTOR_TABLE_H_
 #define BASE_CORE_DESCRIPTOR_TABLE_H_
 
-#include <initializer_list>
+#include <vector>
 
 namespace base {
 
@@ -14,8 +14,9 @@ namespace base {
 // ended.
 //
 // Numbers now mean something else than on other threads. Such a thread touches no descriptor that
-// it hasn't opened itself or kept. It may log.
-[[nodiscard]] bool LeaveDescriptorTable(std::initializer_list<int> kept = {});
+// it hasn't opened itself or kept. It may log. Signals are left to the others, since their handlers
+// use descriptors too.
+[[nodiscard]] bool LeaveDescriptorTable(std::vector<int> kept = {});
 
 // Whether the calling thread has done that.
 bool HasOwnDescriptorTable();

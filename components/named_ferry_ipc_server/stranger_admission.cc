@@ -1,13 +1,9 @@
 #include "components/named_ferry_ipc_server/stranger_admission.h"
 
-#include <unistd.h>
-
 #include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 
 namespace ferry {
-
-bool IsStranger(uid_t user) { return user != 0 && user != geteuid(); }
 
 std::unique_ptr<StrangerAdmission::Place> StrangerAdmission::Admit(uid_t user) {
   const base::AutoLock lock(lock_);

@@ -9,11 +9,11 @@
 
 #include "base/core/lock.h"
 #include "base/memory/ref_counted.h"
+#include "platform/ports/stranger_port.h"
 
 namespace ferry {
 
-// Whether a client with this effective user is neither root nor this process's own user.
-bool IsStranger(uid_t user);
+using platform::IsStranger;
 
 // Counts the connections that strangers have to one server, or something else that they can keep
 // there. May be used on any thread.

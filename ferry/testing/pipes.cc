@@ -1,13 +1,16 @@
 #include "ferry/testing/pipes.h"
 
-#include "ferry/platform/platform_channel.h"
+#include "base/system/identifiers.h"
+#include "ferry/platform/named_platform_channel.h"
 #include "ferry/public/system/message_pipe.h"
 #include "ferry/public/watchers/wait.h"
+#include "ferry/testing/descriptors.h"
+#include "platform/ports/bootstrap.h"
 
 namespace ferry::test {
 namespace {
 
-constexpr int kParentDescriptor = 3;
+constexpr int kNameOfParent = 3;
 
 }  // namespace
 
@@ -39,15 +42,22 @@ void Echo(const ScopedHandle& pipe) {
 
 Peer::Peer(const std::string& name, const std::vector<std::string>& arguments,
            testing::Child::Options options) {
-  PlatformChannel channel;
-  endpoint_ = channel.TakeLocalEndpoint();
-  const auto remote = channel.TakeRemoteEndpoint().TakePlatformHandle().TakeMachReceiveRight();
-  options.fds.emplace_back(remote.get(), kParentDescriptor);
+  const std::string port_name = "test.parent." + base::UnguessableToken::Create().ToString();
+  CHECK(platform::BootstrapCheckIn(port_name, &port_) == platform::BootstrapResult::kSuccess);
+  const base::ScopedFD file = FileWith(port_name);
+  options.fds.emplace_back(file.get(), kNameOfParent);
   child_.emplace(name, arguments, options);
 }
 
+PlatformChannelEndpoint Peer::TakeEndpoint() {
+  platform::BootstrapClient child;
+  CHECK(Eventually(
+      [&] { return platform::BootstrapAccept(port_, &child) == platform::MachResult::kSuccess; }));
+  return PlatformChannelEndpoint(PlatformHandle(std::move(child.answer_to)));
+}
+
 PlatformChannelEndpoint TakeParentEndpoint() {
-  return PlatformChannelEndpoint(PlatformHandle(base::ScopedMachReceiveRight(kParentDescriptor)));
+  return NamedPlatformChannel::ConnectToServer(TextOf(base::ScopedFD(kNameOfParent)));
 }
 
 }  // namespace ferry::test

@@ -38,7 +38,8 @@ class Peer {
   explicit Peer(const std::string& name, const std::vector<std::string>& arguments = {},
                 testing::Child::Options options = {});
 
-  PlatformChannelEndpoint TakeEndpoint() { return std::move(endpoint_); }
+  // Waits until the child calls.
+  PlatformChannelEndpoint TakeEndpoint();
   // For a child that calls `ConnectToParent`.
   ScopedMessagePipeHandle Connect(uint32_t flags = 0, base::OnceClosure on_gone = {}) {
     return OutgoingInvitation::SendIsolated(TakeEndpoint(), "", {}, flags, std::move(on_gone));
@@ -47,7 +48,7 @@ class Peer {
   testing::Child* operator->() { return &*child_; }
 
  private:
-  PlatformChannelEndpoint endpoint_;
+  base::ScopedMachReceiveRight port_;
   std::optional<testing::Child> child_;
 };
 

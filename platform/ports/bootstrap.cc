@@ -18,8 +18,8 @@
 
 #include "base/core/check.h"
 #include "base/core/scoped_fd.h"
-#include "platform/ports/close_aside.h"
 #include "platform/ports/port_socket.h"
+#include "platform/ports/stranger_port.h"
 
 // A name is the file of a listening socket, and it is taken while that socket lives. So it needs no
 // upkeep, goes where the receive right goes, and cannot outlive it. What a dead owner leaves behind
@@ -149,8 +149,6 @@ BootstrapResult Publish(int directory, const std::string& file_name,
                         base::ScopedMachReceiveRight* port) {
   base::ScopedFD socket = NewSocket(SOCK_SEQPACKET | SOCK_NONBLOCK);
   if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
-  // The sockets that it accepts refuse them as well, from the first moment.
-  RefuseDescriptors(socket.get());
   const sockaddr_un address = AddressOf(directory, file_name);
   // Whoever may enter the directory may call.
   if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
@@ -177,14 +175,26 @@ BootstrapResult TryToCheckIn(const std::string& file_name, base::ScopedMachRecei
   return Publish(directories.back().get(), file_name, port);
 }
 
-base::ScopedMachSendRight TakeCall(const base::ScopedMachReceiveRight& port) {
-  return base::ScopedMachSendRight(
-      TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
+// Callers are answered and say nothing themselves, and from now on none can. If one already has, he
+// means harm.
+bool HasSaidSomething(const base::ScopedFD& call) {
+  PrepareToSend(call.get());
+  // Says whose each message is, so even an empty one has something for which there is no room here.
+  PrepareToReceive(call.get());
+  msghdr message = {};
+  return recvmsg(call.get(), &message, MSG_PEEK | MSG_DONTWAIT) != 0 || message.msg_flags != 0;
 }
 
-void HangUp(BootstrapClient* client) {
-  if (client->answer_to.is_valid() && client->identity.effective_uid() != geteuid())
-    CloseAside(std::move(client->answer_to));
+// None, with errno set, if no call waits. `*call` is also none if it was dropped.
+bool TakeCall(const base::ScopedMachReceiveRight& port, base::ScopedMachSendRight* call) {
+  base::ScopedFD taken(TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
+  if (!taken.is_valid()) return false;
+  if (HasSaidSomething(taken)) {
+    KeepForGood(std::move(taken));
+  } else {
+    call->reset(taken.release());
+  }
+  return true;
 }
 
 // What was meant for this process is not passed on to its children.
@@ -227,19 +237,16 @@ base::ScopedMachReceiveRight BootstrapAdopt() {
   }
   // It arrives blocking and inheritable.
   CHECK(fcntl(kPassed, F_SETFL, O_NONBLOCK) == 0 && fcntl(kPassed, F_SETFD, FD_CLOEXEC) == 0);
-  RefuseDescriptors(kPassed);
   return base::ScopedMachReceiveRight(kPassed);
 }
 
 void BootstrapRelease(base::ScopedMachReceiveRight port) {
   if (!port.is_valid()) return;
-  // Once no call can come and those that wait are taken out, closing the port can't block.
+  // No further call can come, and those that wait aren't closed with the port.
   shutdown(port.get(), SHUT_RDWR);
-  std::vector<MachHandle> calls;
-  for (auto call = TakeCall(port); call.is_valid(); call = TakeCall(port))
-    calls.push_back(std::move(call));
-  if (errno != EAGAIN) calls.insert(calls.begin(), std::move(port));
-  CloseAside(std::move(calls));
+  base::ScopedMachSendRight call;
+  while (TakeCall(port, &call)) {
+  }
 }
 
 BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers) {
@@ -262,26 +269,14 @@ BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRi
   return BootstrapResult::kUnknownName;
 }
 
-BootstrapClient& BootstrapClient::operator=(BootstrapClient&& other) {
-  HangUp(this);
-  answer_to = std::move(other.answer_to);
-  identity = other.identity;
-  return *this;
-}
-
-BootstrapClient::~BootstrapClient() { HangUp(this); }
-
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client) {
-  if (IsClosingBackedUp()) return static_cast<MachResult>(ENOBUFS);
-  base::ScopedMachSendRight answer_to = TakeCall(port);
-  if (!answer_to.is_valid()) return static_cast<MachResult>(errno);
-  PrepareToSend(answer_to.get());
-  ucred identity;
-  socklen_t size = sizeof(identity);
-  CHECK(getsockopt(answer_to.get(), SOL_SOCKET, SO_PEERCRED, &identity, &size) == 0);
-  HangUp(client);
-  client->answer_to = std::move(answer_to);
-  client->identity = AuditToken(identity.pid, identity.uid, identity.gid);
+  base::ScopedMachSendRight call;
+  if (!TakeCall(port, &call)) return static_cast<MachResult>(errno);
+  if (!call.is_valid()) return MachResult::kTimedOut;
+  const AuditToken identity = GetPeer(call.get());
+  const uid_t user = identity.effective_uid();
+  if (IsStranger(user) && HoldsUpClosing(user)) return MachResult::kTimedOut;
+  *client = {std::move(call), identity};
   return MachResult::kSuccess;
 }
 

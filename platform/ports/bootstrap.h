@@ -30,7 +30,7 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
 base::ScopedMachReceiveRight BootstrapAdopt();
 
 // Releases the right of a port with a name, which is free at once. Just dropping the right does
-// the same, but then calls that were never taken can hold this thread up: see close_aside.h.
+// the same, but then calls that were never taken can hold this thread up: see stranger_port.h.
 void BootstrapRelease(base::ScopedMachReceiveRight port);
 
 // Finds the port that has `name`, among the user's own names first and then among those of root,
@@ -41,21 +41,15 @@ void BootstrapRelease(base::ScopedMachReceiveRight port);
 // seconds at most.
 BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers);
 
-// A client of another user whose right is still here when it goes is closed aside. Whoever takes
-// the right out has to see to that himself.
 struct BootstrapClient {
-  BootstrapClient() = default;
-  BootstrapClient(BootstrapClient&&) = default;
-  BootstrapClient& operator=(BootstrapClient&& other);
-  ~BootstrapClient();
-
   base::ScopedMachSendRight answer_to;
   AuditToken identity;
 };
 
-// Takes the next call for a port that has a name. Never waits: kTimedOut says that there is none.
-// After any other failure the call still waits and the port stays readable, so pause before trying
-// again. ENOBUFS says that closing is backed up.
+// Takes the next call for a port that has a name. Never waits: kTimedOut says that there is none,
+// or that it was one that is refused. Those are the calls of users who have sent what can't be
+// closed (stranger_port.h), and of whoever speaks before he is answered. After any other failure
+// the call still waits and the port stays readable, so pause before trying again.
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
 
 // Keeps all names below `root` as if that were "/", or in their real places again when it is empty.

@@ -6,6 +6,7 @@
 #include <sched.h>
 #include <sys/file.h>
 #include <sys/mount.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -95,17 +96,18 @@ TEST(BootstrapTest, AnswersEndWhenTheOwnerHangsUpOrDies) {
   EXPECT_EQ(ReceiveMachMessage(waiting, &message), MachResult::kPeerGone);
 }
 
-// Closing them can block the owner for as long as the client likes.
-TEST(BootstrapTest, OwnersGetNoDescriptorsOfStrangers) {
+TEST(BootstrapTest, CallersWhoSpeakFirstAreDropped) {
   const std::string name = UniqueName();
-  base::ScopedMachReceiveRight port, answers;
+  base::ScopedMachReceiveRight port;
   ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
-  ASSERT_EQ(BootstrapLookUp(name, &answers), BootstrapResult::kSuccess);
-  MachHandle handles[] = {base::ScopedFD(dup(0))};
-  const MachResult sent =
-      SendMachMessage(base::ScopedMachSendRight(answers.release()), 0, {}, handles);
-  if (sent == MachResult::kSuccess) GTEST_SKIP() << "this system can't refuse descriptors";
-  EXPECT_EQ(sent, static_cast<MachResult>(EPERM));
+  for (const size_t size : {0, 1}) {
+    base::ScopedMachReceiveRight answers;
+    BootstrapClient client;
+    ASSERT_EQ(BootstrapLookUp(name, &answers), BootstrapResult::kSuccess);
+    ASSERT_EQ(send(answers.get(), "x", size, 0), static_cast<ssize_t>(size));
+    EXPECT_EQ(BootstrapAccept(port, &client), MachResult::kTimedOut);
+    EXPECT_TRUE(LeadsTo(name, port));
+  }
 }
 
 TEST(BootstrapTest, LongNamesAndSlashesAreToldApart) {

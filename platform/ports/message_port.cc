@@ -1,8 +1,7 @@
 #include "platform/ports/message_port.h"
 
 #include <fcntl.h>
-#include <poll.h>
-#include <string.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -10,8 +9,7 @@
 
 #include <algorithm>
 
-#include "base/core/time_ticks.h"
-#include "platform/ports/close_aside.h"
+#include "platform/ports/packet.h"
 #include "platform/ports/port_socket.h"
 
 namespace platform {
@@ -27,134 +25,22 @@ struct Header {
 };
 
 constexpr size_t kMaxInlineBytes = 16 << 10;
-// The kernel takes 253; one is kept for the memory file.
-constexpr size_t kMaxPacketHandles = 252;
-constexpr size_t kMaxPacketDescriptors = kMaxPacketHandles + 1;
-
-struct ControlBuffer {
-  alignas(cmsghdr) char bytes[CMSG_SPACE(sizeof(ucred)) +
-                              CMSG_SPACE(kMaxPacketDescriptors * sizeof(int))];
-};
-
-MachResult ResultOf(int error) {
-  switch (error) {
-    case ECONNRESET:
-    case ECONNREFUSED:
-    case ENOTCONN:
-      return MachResult::kPeerGone;
-    default:
-      return static_cast<MachResult>(error);
-  }
-}
-
-// Makes a socket call, which gets its flags, and repeats it for as long as it would have to wait
-// and `timeout` isn't up. Waiting without limit is left to the call itself.
-template <typename Attempt>
-ssize_t CallWithTimeout(int socket, short events, base::TimeDelta timeout, Attempt attempt) {
-  const int flags = timeout.is_max() ? 0 : MSG_DONTWAIT;
-  base::TimeTicks deadline;
-  while (true) {
-    const ssize_t result = attempt(flags);
-    if (result >= 0) return result;
-    if (errno == EINTR) continue;
-    if (errno != EAGAIN || !timeout.is_positive()) return result;
-    const base::TimeTicks now = base::TimeTicks::Now();
-    if (deadline.is_null()) deadline = now + timeout;
-    if (now >= deadline) return result;
-    const timespec left = (deadline - now).ToTimeSpec();
-    pollfd ready = {.fd = socket, .events = events};
-    (void)ppoll(&ready, 1, timeout.is_max() ? nullptr : &left, nullptr);
-  }
-}
-
-template <typename T>
-void AddControl(msghdr* packet, int type, const T* data, size_t count) {
-  auto* control =
-      reinterpret_cast<cmsghdr*>(static_cast<char*>(packet->msg_control) + packet->msg_controllen);
-  control->cmsg_level = SOL_SOCKET;
-  control->cmsg_type = type;
-  control->cmsg_len = CMSG_LEN(count * sizeof(T));
-  memcpy(CMSG_DATA(control), data, count * sizeof(T));
-  packet->msg_controllen += CMSG_SPACE(count * sizeof(T));
-}
-
-MachResult SendPacket(int socket, std::span<iovec> data, std::span<const int> descriptors,
-                      const MachSender& sender, base::TimeDelta timeout) {
-  ControlBuffer control;
-  msghdr packet = {.msg_iov = data.data(), .msg_iovlen = data.size(), .msg_control = &control};
-  if (const std::optional<AuditToken>& claim = sender.claim()) {
-    const ucred credentials = {claim->pid(), claim->effective_uid(), claim->effective_gid()};
-    AddControl(&packet, SCM_CREDENTIALS, &credentials, 1);
-  }
-  if (!descriptors.empty()) AddControl(&packet, SCM_RIGHTS, descriptors.data(), descriptors.size());
-  const ssize_t sent = CallWithTimeout(socket, POLLOUT, timeout, [&](int flags) {
-    return sendmsg(socket, &packet, flags | MSG_NOSIGNAL);
-  });
-  return sent < 0 ? ResultOf(errno) : MachResult::kSuccess;
-}
-
-struct Packet {
-  size_t size = 0;
-  // Absent when the kernel had no packet to give but the news that no sender is left.
-  bool has_sender = false;
-  AuditToken sender;
-  std::vector<base::ScopedFD> descriptors;
-};
-
-void TakeControl(const msghdr& message, Packet* packet) {
-  auto* header = const_cast<msghdr*>(&message);
-  for (cmsghdr* control = CMSG_FIRSTHDR(header); control; control = CMSG_NXTHDR(header, control)) {
-    if (control->cmsg_level != SOL_SOCKET) continue;
-    if (control->cmsg_type == SCM_CREDENTIALS) {
-      ucred sender;
-      memcpy(&sender, CMSG_DATA(control), sizeof(sender));
-      packet->has_sender = true;
-      packet->sender = AuditToken(sender.pid, sender.uid, sender.gid);
-    } else if (control->cmsg_type == SCM_RIGHTS) {
-      const size_t count = (control->cmsg_len - CMSG_LEN(0)) / sizeof(int);
-      for (size_t i = 0; i < count; ++i) {
-        int descriptor;
-        memcpy(&descriptor, CMSG_DATA(control) + i * sizeof(int), sizeof(int));
-        packet->descriptors.emplace_back(descriptor);
-      }
-    }
-  }
-}
-
-MachResult ReceivePacket(int socket, std::span<iovec> data, base::TimeDelta timeout,
-                         Packet* packet) {
-  ControlBuffer control;
-  msghdr message;
-  const ssize_t received = CallWithTimeout(socket, POLLIN, timeout, [&](int flags) {
-    message = {.msg_iov = data.data(),
-               .msg_iovlen = data.size(),
-               .msg_control = &control,
-               .msg_controllen = sizeof(control)};
-    const ssize_t result = recvmsg(socket, &message, flags | MSG_CMSG_CLOEXEC);
-    // Said once, before the packets that are still queued.
-    if (result < 0 && errno == ECONNRESET) errno = EINTR;
-    return result;
-  });
-  if (received < 0) return ResultOf(errno);
-  packet->size = static_cast<size_t>(received);
-  TakeControl(message, packet);
-  const bool lost_something = message.msg_flags & (MSG_TRUNC | MSG_CTRUNC);
-  return lost_something ? MachResult::kMalformed : MachResult::kSuccess;
-}
+// One more descriptor may be the memory file.
+constexpr size_t kMaxPacketHandles = kMaxPacketDescriptors - 1;
 
 // Large bodies.
 
 base::ScopedFD StoreInMemory(std::span<const uint8_t> bytes) {
   base::ScopedFD memory(memfd_create("message", MFD_CLOEXEC | MFD_ALLOW_SEALING));
-  if (!base::WriteAll(memory.get(), bytes)) return base::ScopedFD();
+  if (!memory.is_valid() || !base::WriteAll(memory.get(), bytes)) return base::ScopedFD();
   constexpr int kSeals = F_SEAL_SEAL | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_WRITE;
   return fcntl(memory.get(), F_ADD_SEALS, kSeals) == 0 ? std::move(memory) : base::ScopedFD();
 }
 
 bool CopyFromMemory(const base::ScopedFD& memory, size_t size, std::vector<uint8_t>* bytes) {
-  // Only memory files have seals. Reading any other file might wait for whoever serves it.
+  // Reading any other file might wait for whoever serves it.
   struct stat status;
-  if (fcntl(memory.get(), F_GET_SEALS) < 0 || fstat(memory.get(), &status) != 0 ||
+  if (!IsMemoryFile(memory.get()) || fstat(memory.get(), &status) != 0 ||
       static_cast<uint64_t>(status.st_size) != size) {
     return false;
   }
@@ -179,7 +65,8 @@ base::ScopedFD FillCrate(std::span<const int> descriptors, const MachSender& sen
     const auto batch = descriptors.first(std::min(descriptors.size(), kMaxPacketDescriptors));
     char byte = 0;
     iovec data = {&byte, 1};
-    if (SendPacket(in.get(), {&data, 1}, batch, sender, base::TimeDelta()) != MachResult::kSuccess)
+    if (SendPacket(in.get(), {&data, 1}, batch, sender.claim(), base::TimeDelta()) !=
+        MachResult::kSuccess)
       return base::ScopedFD();
     descriptors = descriptors.subspan(batch.size());
   }
@@ -210,8 +97,7 @@ MachHandle HandleOfKind(uint8_t kind, base::ScopedFD descriptor) {
   }
 }
 
-// Turns a packet whose payload behind the header is `payload` into a message. After a failure its
-// descriptors are still in `packet`.
+// Turns a packet whose payload behind the header is `payload` into a message.
 MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t max_bytes,
                   size_t max_handles, Packet& packet, MachMessage* message) {
   std::vector<base::ScopedFD>& descriptors = packet.descriptors;
@@ -239,10 +125,7 @@ MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t
   if (in_crate) {
     base::ScopedFD crate = std::move(descriptors.front());
     descriptors.clear();
-    const bool is_complete = EmptyCrate(crate, handle_count, &descriptors);
-    // Another user may have packed more than he said.
-    if (packet.sender.effective_uid() != geteuid()) CloseAside(std::move(crate));
-    if (!is_complete) return MachResult::kMalformed;
+    if (!EmptyCrate(crate, handle_count, &descriptors)) return MachResult::kMalformed;
   }
   for (size_t i = 0; i < handle_count; ++i)
     message->handles.push_back(HandleOfKind(kinds[i], std::move(descriptors[i])));
@@ -255,6 +138,7 @@ MachResult ReceiveAndUnpack(int socket, base::TimeDelta timeout, size_t max_byte
                             size_t max_handles, Packet& packet, MachMessage* message) {
   Header header;
   uint8_t payload[kMaxMachMessageHandles + kMaxInlineBytes];
+  static_assert(sizeof(header) + sizeof(payload) <= kMaxPacketBytes);
   iovec data[] = {{&header, sizeof(header)}, {payload, sizeof(payload)}};
   const MachResult result = ReceivePacket(socket, data, timeout, &packet);
   if (result != MachResult::kSuccess) return result;
@@ -301,12 +185,12 @@ MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
   base::ScopedFD crate, memory;
   if (handles.size() > kMaxPacketHandles) {
     crate = FillCrate(descriptors, sender);
-    if (!crate.is_valid()) return ResultOf(errno);
+    if (!crate.is_valid()) return static_cast<MachResult>(errno);
     descriptors.assign(1, crate.get());
   }
   if (bytes.size() > kMaxInlineBytes) {
     memory = StoreInMemory(bytes);
-    if (!memory.is_valid()) return ResultOf(errno);
+    if (!memory.is_valid()) return static_cast<MachResult>(errno);
     descriptors.push_back(memory.get());
     bytes = {};
   }
@@ -314,10 +198,15 @@ MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
   iovec data[] = {{&header, sizeof(header)},
                   {kinds.data(), kinds.size()},
                   {const_cast<uint8_t*>(bytes.data()), bytes.size()}};
-  const MachResult result = SendPacket(to.get(), data, descriptors, sender, timeout);
+  const MachResult result = SendPacket(to.get(), data, descriptors, sender.claim(), timeout);
   if (result != MachResult::kSuccess) return result;
   for (MachHandle& handle : handles) std::visit([](auto& owner) { owner.reset(); }, handle);
   return result;
+}
+
+bool HasUnreadMessages(const base::ScopedMachSendRight& right) {
+  int size = 0;
+  return ioctl(right.get(), TIOCOUTQ, &size) == 0 && size > 0;
 }
 
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
@@ -329,7 +218,6 @@ MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMess
       ReceiveAndUnpack(from.get(), timeout, max_bytes, max_handles, packet, message);
   if (result == MachResult::kSuccess) return result;
   message->bytes.clear();
-  for (base::ScopedFD& refused : packet.descriptors) message->handles.push_back(std::move(refused));
   return result;
 }
 

@@ -22,8 +22,7 @@
 // at once for one right.
 namespace platform {
 
-// What travels in a message beside its bytes. To close a handle that another user has sent may take
-// as long as he likes: see close_aside.h.
+// What travels in a message beside its bytes.
 using MachHandle =
     std::variant<base::ScopedMachSendRight, base::ScopedMachReceiveRight, base::ScopedFD>;
 
@@ -70,13 +69,16 @@ MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
                            base::TimeDelta timeout = base::TimeDelta::Max(),
                            const MachSender& sender = MachSender());
 
+// Whether messages that were sent through this right are still in the queue.
+bool HasUnreadMessages(const base::ScopedMachSendRight& right);
+
 // Takes the next message off the queue, waiting up to `timeout` for one. What `message` held
 // before is dropped. kPeerGone comes after the last message. Any other failure but kTimedOut has
-// used a message up, and the next one can be received as usual; `message` then holds nothing but
-// the descriptors that came with it, for the caller to close where it suits him. Give
-// both limits where strangers can send; a message beyond them is kTooLarge. Memory is taken only up
-// to `max_bytes`. More than 252 handles are read out of a socket of the sender's, who can make that
-// wait.
+// used a message up, and the next one can be received as usual. A message beyond the limits is
+// kTooLarge; memory is taken only up to `max_bytes`.
+//
+// Whoever holds what another user has sent can be stuck with it for ever. So other users send only
+// to ports that are made as in stranger_port.h.
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
                               base::TimeDelta timeout = base::TimeDelta::Max(),
                               size_t max_bytes = kMaxMachMessageBytes,

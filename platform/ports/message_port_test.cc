@@ -120,15 +120,10 @@ TEST(MessagePortTest, UndeliveredMessageReleasesItsRights) {
   EXPECT_TRUE(std::get<base::ScopedFD>(kept[0]).is_valid());
 }
 
-// The kernel reports bytes that a leaving sender has not read, before the messages it has sent.
-TEST(MessagePortTest, StrayBytesTowardsTheSenderCostNoMessage) {
-  Port port;
-  ASSERT_EQ(send(port.receive.get(), "x", 1, 0), 1);
-  ASSERT_EQ(SendMachMessage(port.send, 1, {}), MachResult::kSuccess);
-  port.send.reset();
-  MachMessage message;
-  EXPECT_EQ(ReceiveMachMessage(port.receive, &message), MachResult::kSuccess);
-  EXPECT_EQ(ReceiveMachMessage(port.receive, &message), MachResult::kPeerGone);
+// They would be closed with the send right, which can take as long as the receiver likes.
+TEST(MessagePortTest, ReceiverLeavesNothingWithTheSender) {
+  const Port port;
+  EXPECT_EQ(send(port.receive.get(), "x", 1, MSG_NOSIGNAL), -1);
 }
 
 TEST(MessagePortTest, FullQueueIsToldOrWaitedFor) {
@@ -234,8 +229,6 @@ TEST(MessagePortTest, RefusesForgeriesAndGoesOn) {
     SendForgery(port.send, forgery);
     ASSERT_EQ(SendMachMessage(port.send, 9, {}), MachResult::kSuccess);
     EXPECT_EQ(ReceiveMachMessage(port.receive, &message), forgery.result) << forgery.what;
-    EXPECT_EQ(OpenDescriptors(), descriptors + message.handles.size()) << forgery.what;
-    message.handles.clear();
     EXPECT_EQ(OpenDescriptors(), descriptors) << forgery.what;
     ASSERT_EQ(ReceiveMachMessage(port.receive, &message), MachResult::kSuccess) << forgery.what;
     EXPECT_EQ(message.id, 9u) << forgery.what;
@@ -255,8 +248,7 @@ TEST(MessagePortTest, MessageThatLosesHandlesIsRefused) {
   MachMessage message;
   EXPECT_EQ(ReceiveMachMessage(port.receive, &message), MachResult::kMalformed);
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
-  EXPECT_THAT(message.handles, ::testing::Not(IsEmpty()));
-  EXPECT_EQ(OpenDescriptors(), descriptors + message.handles.size());
+  EXPECT_EQ(OpenDescriptors(), descriptors);
 }
 
 // Two real processes. Children get the right to receive as descriptor 3 and to send as 4.

@@ -16,13 +16,14 @@ void PrepareToSend(int socket) {
   constexpr int kBufferSize = 4 << 20;
   if (setsockopt(socket, SOL_SOCKET, SO_SNDBUFFORCE, &kBufferSize, sizeof(kBufferSize)) != 0)
     CHECK(setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &kBufferSize, sizeof(kBufferSize)) == 0);
-  RefuseDescriptors(socket);
+  CHECK(shutdown(socket, SHUT_RD) == 0);
 }
 
-void RefuseDescriptors(int socket) {
-  // Linux 6.16 and later; the C library doesn't name it yet.
-  constexpr int kPassRights = 83, kOff = 0;
-  (void)setsockopt(socket, SOL_SOCKET, kPassRights, &kOff, sizeof(kOff));
+AuditToken GetPeer(int socket) {
+  ucred identity;
+  socklen_t size = sizeof(identity);
+  CHECK(getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &identity, &size) == 0);
+  return AuditToken(identity.pid, identity.uid, identity.gid);
 }
 
 }  // namespace platform

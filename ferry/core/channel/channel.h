@@ -42,8 +42,9 @@ class ChannelDelegate {
 struct ConnectionParams {
   // Anything but a right to a port is kHandshakeFailed.
   PlatformChannelEndpoint endpoint;
-  // Set if the peer is a stranger. He may then send only small frames and no handles but shared
-  // memory, and the frames that wait for him count against this budget.
+  // Set if the peer is a stranger who has called us, so that the endpoint is the right to answer
+  // him. He may send only small frames and no handles but shared memory, and the frames that wait
+  // for him count against this budget.
   base::scoped_refptr<ipc_core::StrangerBudget> stranger;
   // The rights stay open after the shutdown, so the peer learns of it only when this process ends.
   bool leak_port_rights = false;

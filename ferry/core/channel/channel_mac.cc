@@ -1,10 +1,8 @@
 #include "ferry/core/channel/channel_mac.h"
 
-#include <fcntl.h>
 #include <poll.h>
 
 #include <algorithm>
-#include <iterator>
 #include <map>
 
 #include "base/core/time_ticks.h"
@@ -14,7 +12,7 @@
 #include "base/functional/bind.h"
 #include "base/scheduler/executor/current_thread.h"
 #include "ipc_core/stranger_limits.h"
-#include "platform/ports/close_aside.h"
+#include "platform/ports/stranger_port.h"
 
 namespace ferry::core {
 namespace {
@@ -24,15 +22,9 @@ using platform::MachResult;
 
 constexpr base::TimeDelta kShutDownGrace = base::Seconds(1);
 
-// The user has too many descriptors under way. Nothing tells when that is over.
+// The user has too many descriptors under way.
 constexpr auto kTooManyInFlight = static_cast<MachResult>(ETOOMANYREFS);
-constexpr base::TimeDelta kInFlightPause = base::Milliseconds(10);
-
-// Only these have seals, and asking for them never waits for whoever serves a file.
-bool IsMemoryFile(const MachHandle& handle) {
-  const auto* file = std::get_if<base::ScopedFD>(&handle);
-  return file && fcntl(file->get(), F_GET_SEALS) >= 0;
-}
+constexpr base::TimeDelta kPause = base::Milliseconds(10);
 
 }  // namespace
 
@@ -81,11 +73,11 @@ class ChannelMac::RunningChannels
     for (const auto& [channel, reference] : channels_) {
       if (channel->AwaitsFirstFrame()) {
         ports.push_back({.fd = channel->receive_right_.get(), .events = POLLIN});
-      } else if (!channel->lacks_descriptors_) {
+      } else if (!channel->must_pause_) {
         ports.push_back({.fd = channel->send_right_.get(), .events = POLLOUT});
       }
     }
-    (void)poll(ports.data(), ports.size(), kInFlightPause.InMilliseconds());
+    (void)poll(ports.data(), ports.size(), kPause.InMilliseconds());
   }
 
   static inline thread_local RunningChannels* current_ = nullptr;
@@ -113,10 +105,7 @@ ChannelMac::ChannelMac(ChannelDelegate* delegate, ConnectionParams params,
   receive_right_ = handle.TakeMachReceiveRight();
 }
 
-ChannelMac::~ChannelMac() {
-  // Only a channel whose IO thread had ended before it could start has any.
-  if (stranger_) platform::CloseAside(TakeRights());
-}
+ChannelMac::~ChannelMac() = default;
 
 // Starting.
 
@@ -134,7 +123,9 @@ void ChannelMac::StartOnIoThread(base::ScopedClosureRunner) {
   if (state_ != State::kCreated) return;
   state_ = State::kRunning;
   RunningChannels::OfCurrentThread().Add(this);
-  if (send_right_.is_valid() && !BeginHandshake()) return Fail(ChannelError::kHandshakeFailed);
+  const bool begins = send_right_.is_valid();
+  if (begins ? !BeginHandshake() : stranger_ != nullptr)
+    return Fail(ChannelError::kHandshakeFailed);
   if (!receive_right_.is_valid() ||
       !base::CurrentIOThread::Get()->WatchMachReceivePort(receive_right_, &receive_watch_, this)) {
     Fail(ChannelError::kHandshakeFailed);
@@ -143,7 +134,10 @@ void ChannelMac::StartOnIoThread(base::ScopedClosureRunner) {
 
 bool ChannelMac::BeginHandshake() {
   base::ScopedMachSendRight for_peer;
-  if (!platform::CreateMachPort(&receive_right_, &for_peer)) {
+  const bool has_port =
+      stranger_ ? platform::CreateMachPortForStranger(send_right_, &receive_right_, &for_peer)
+                : platform::CreateMachPort(&receive_right_, &for_peer);
+  if (!has_port) {
     PLOG(ERROR) << "Cannot make a port for a channel";
     return false;
   }
@@ -187,18 +181,23 @@ void ChannelMac::FlushLocked() {
 
 bool ChannelMac::SendLocked(uint32_t id, std::span<const uint8_t> bytes,
                             std::span<MachHandle> handles) {
+  if (stranger_ && !HasRoomForStrangerLocked(bytes.size())) {
+    PauseSendingLocked();
+    return false;
+  }
   const MachResult result =
       platform::SendMachMessage(send_right_, id, bytes, handles, base::TimeDelta(), sender_);
-  if (result == MachResult::kSuccess) return true;
+  if (result == MachResult::kSuccess) {
+    unread_bytes_ += bytes.size();
+    return true;
+  }
 
-  lacks_descriptors_ = result == kTooManyInFlight;
   if (result == MachResult::kTimedOut) {
+    must_pause_ = false;
     retry_scheduled_ = true;
     io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::WatchForRoom, this));
   } else if (result == kTooManyInFlight) {
-    retry_scheduled_ = true;
-    io_task_runner_->PostDelayedTask(FROM_HERE, base::BindOnce(&ChannelMac::RetrySending, this),
-                                     kInFlightPause);
+    PauseSendingLocked();
   } else if (id == kHandshakeId) {
     LOG_IF(ERROR, result != MachResult::kPeerGone && base::IsWithinLogLimit())
         << "mach_msg send handshake: " << result;
@@ -212,6 +211,20 @@ bool ChannelMac::SendLocked(uint32_t id, std::span<const uint8_t> bytes,
     OnWriteErrorLocked(ChannelError::kDisconnected);
   }
   return false;
+}
+
+// The port's queue has room for thousands of large frames, since it counts only the descriptors of
+// the memory in which they travel.
+bool ChannelMac::HasRoomForStrangerLocked(size_t size) {
+  if (!platform::HasUnreadMessages(send_right_)) unread_bytes_ = 0;
+  return unread_bytes_ == 0 || unread_bytes_ + size <= ipc_core::kStrangerLimits.held_bytes;
+}
+
+void ChannelMac::PauseSendingLocked() {
+  must_pause_ = true;
+  retry_scheduled_ = true;
+  io_task_runner_->PostDelayedTask(FROM_HERE, base::BindOnce(&ChannelMac::RetrySending, this),
+                                   kPause);
 }
 
 void ChannelMac::WatchForRoom() {
@@ -277,15 +290,15 @@ bool ChannelMac::ReceiveMessage() {
     AcceptHandshake(message);
   } else if (peer_ && message.sender != *peer_) {
     LOG_IF(ERROR, base::IsWithinLogLimit()) << "Rejecting message from unauthorized peer";
-    platform::CloseAside(std::exchange(message.handles, {}));
   } else {
     AcceptFrame(message);
   }
-  if (silent_) std::ranges::move(message.handles, std::back_inserter(refused_handles_));
   return true;
 }
 
 void ChannelMac::ReceiveRestAndDisconnect() {
+  // A stranger's messages come by a detour, and their end is told when the last has arrived.
+  if (stranger_) return;
   if (!ReceiveMessage()) return Fail(ChannelError::kDisconnected);
   io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::ReceiveRestAndDisconnect, this));
 }
@@ -313,11 +326,12 @@ void ChannelMac::AcceptHandshake(platform::MachMessage& message) {
 
 void ChannelMac::AcceptFrame(platform::MachMessage& message) {
   has_received_frame_ = true;
-  if (stranger_ && !std::ranges::all_of(message.handles, &IsMemoryFile)) {
-    LOG_IF(ERROR, base::IsWithinLogLimit())
-        << "Disconnecting a stranger who has sent a handle that is no shared memory";
+  // They are memory, but he may call them rights.
+  const auto is_file = [](const MachHandle& handle) {
+    return std::holds_alternative<base::ScopedFD>(handle);
+  };
+  if (stranger_ && !std::ranges::all_of(message.handles, is_file))
     return Fail(ChannelError::kMalformedData);
-  }
   // No use here: the rest of a frame never comes in another message.
   uint64_t size_hint;
   if (message.id != kFrameId || !handshake_done_ ||
@@ -372,22 +386,14 @@ void ChannelMac::FinishShutDown() {
   RunningChannels::OfCurrentThread().Remove(this);
   grace_period_.InvalidateWeakPtrs();
   room_watch_.StopWatchingFileDescriptor();
-  std::vector<MachHandle> rights = TakeRights();
-  // The channel lasts until they are closed: so long the stranger's connection counts as open.
-  if (stranger_) platform::CloseAside(std::move(rights), [self] {});
-}
-
-std::vector<MachHandle> ChannelMac::TakeRights() {
   const base::AutoLock lock(write_lock_);
   StopWritingLocked();
   if (leak_port_rights_) {
     (void)send_right_.release();
     (void)receive_right_.release();
   }
-  std::vector<MachHandle> rights = std::exchange(refused_handles_, {});
-  if (receive_right_.is_valid()) rights.emplace_back(std::move(receive_right_));
-  if (send_right_.is_valid()) rights.emplace_back(std::move(send_right_));
-  return rights;
+  receive_right_.reset();
+  send_right_.reset();
 }
 
 }  // namespace ferry::core

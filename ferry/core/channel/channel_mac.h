@@ -57,6 +57,8 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // False when the message hasn't left: it is to be tried again, unless writing has failed.
   bool SendLocked(uint32_t id, std::span<const uint8_t> bytes,
                   std::span<platform::MachHandle> handles);
+  bool HasRoomForStrangerLocked(size_t size);
+  void PauseSendingLocked();
   void WatchForRoom();
   void OnFileWritable(int fd) override { RetrySending(); }
   void OnFileReadable(int fd) override {}
@@ -79,7 +81,6 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   void ProceedToShutDown();
   void BeginShutDown();
   void FinishShutDown();
-  std::vector<platform::MachHandle> TakeRights();
 
   const base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner_;
   const base::scoped_refptr<ipc_core::StrangerBudget> stranger_;
@@ -96,8 +97,6 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   bool has_received_frame_ = false;
   base::MachPortWatchController receive_watch_;
   base::FdWatchController room_watch_;
-  // What came with the message that ended the connection. It is closed with the rights.
-  std::vector<platform::MachHandle> refused_handles_;
 
   base::Lock write_lock_;
   // Only the IO thread changes these two, so it may read them without the lock.
@@ -109,8 +108,11 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // Sending has to wait, and `RetrySending` will be called.
   bool retry_scheduled_ = false;
   base::CircularDeque<PendingMessage> pending_;
-  // Why it has to wait: not for room in the queue. Read without the lock.
-  std::atomic<bool> lacks_descriptors_ = false;
+  // Why it has to wait: for something of which nothing tells when it is over. Read without the
+  // lock.
+  std::atomic<bool> must_pause_ = false;
+  // What has been sent to a stranger since he had last read everything.
+  size_t unread_bytes_ = 0;
 
   // For the task that ends the second after the shutdown, which must not prolong the channel's
   // life.

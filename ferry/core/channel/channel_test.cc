@@ -223,25 +223,16 @@ TEST_F(ChannelTest, FrameBeforeTheHandshakeIsMalformed) {
   EXPECT_THAT(end.WaitForEvents(1), ElementsAre("malformed"));
 }
 
-TEST_CHILD(SendFrameWithSocket) {
-  MachHandle socket = base::ScopedFD(4);
-  return static_cast<int>(platform::SendMachMessage(
-      base::ScopedMachSendRight(3), ChannelMac::kFrameId, Frame("intruder", 1), {&socket, 1}));
+TEST_CHILD(SendFrame) {
+  return static_cast<int>(platform::SendMachMessage(base::ScopedMachSendRight(3),
+                                                    ChannelMac::kFrameId, Frame("intruder")));
 }
 
 TEST_F(ChannelTest, AcceptingSideHearsOnlyTheProcessThatShookHands) {
-  testing::LingeringSocket lingering;
   End end(io_, {ports_.TakeRemoteEndpoint()});
   RawPeer peer;
   peer.Initiate(ports_.TakeLocalEndpoint());
-  io_.Hold();
-  EXPECT_EQ(testing::Child("SendFrameWithSocket", {},
-                           {.fds = {{peer.out.get(), 3}, {lingering.socket.get(), 4}}})
-                .Wait(),
-            0);
-  // The channel has the last copy now, and must not wait for it.
-  lingering.socket.reset();
-  io_.Release();
+  EXPECT_EQ(testing::Child("SendFrame", {}, {.fds = {{peer.out.get(), 3}}}).Wait(), 0);
   peer.Send(Frame("peer"));
   EXPECT_THAT(end.WaitForEvents(1), ElementsAre("peer"));
 }
@@ -385,16 +376,32 @@ TEST_F(ChannelTest, StrangerWhoNeverReadsIsDropped) {
   EXPECT_THAT(connection.end.WaitForEvents(1), ElementsAre("disconnected"));
 }
 
+TEST_F(ChannelTest, LargeFramesWaitForAStrangerOnlyToTheirRealSize) {
+  Connection connection(io_, /*stranger=*/true);
+  const Bytes large(1'000'000);
+  constexpr size_t kMost = ipc_core::kStrangerLimits.held_bytes / 1'000'000;
+  // As many are in the port, and the same again in the channel.
+  for (size_t i = 0; i < 2 * kMost; ++i) connection.end->Write(large);
+  for (size_t i = 0; i < 2 * kMost; ++i) ASSERT_TRUE(connection.peer.Receive());
+  for (size_t i = 0; i <= 2 * kMost; ++i) connection.end->Write(large);
+  EXPECT_THAT(connection.end.WaitForEvents(1), ElementsAre("disconnected"));
+  connection.end.ShutDown();
+  size_t unread = 0;
+  while (connection.peer.Receive()) ++unread;
+  EXPECT_EQ(unread, kMost);
+}
+
 TEST_F(ChannelTest, DescriptorsThatWaitForAStrangerCountAgainstHim) {
   const auto budget = base::MakeRefCounted<ipc_core::StrangerBudget>();
-  // All waits for a handshake that never comes.
-  End end(io_, {ports_.TakeRemoteEndpoint(), budget});
+  io_.Hold();
+  End end(io_, {ports_.TakeLocalEndpoint(), budget});
   for (size_t i = 0; i < ipc_core::kStrangerLimits.held_descriptors; ++i)
     end->Write({}, OneFile(""));
   EXPECT_FALSE(budget->is_exceeded());
   end->Write({}, OneFile(""));
   ASSERT_TRUE(budget->is_exceeded());
-  EXPECT_THAT(end.WaitForEvents(1), ElementsAre("disconnected"));
+  io_.Release();
+  EXPECT_THAT(end.WaitForEvents(1), ElementsAre("handshake failed"));
 }
 
 TEST_F(ChannelTest, LingeringSocketsOfAStrangerHoldNobodyUp) {

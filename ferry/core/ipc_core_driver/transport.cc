@@ -6,7 +6,6 @@
 #include "ferry/core/ipc_core_driver/shared_buffer.h"
 #include "ferry/platform/platform_channel.h"
 #include "ipc_core/stranger_limits.h"
-#include "platform/ports/close_aside.h"
 
 namespace ferry::core {
 namespace {
@@ -54,8 +53,6 @@ Transport::Transport(PlatformChannelEndpoint endpoint, Settings settings)
       inactive_endpoint_(std::move(endpoint)) {}
 
 Transport::~Transport() {
-  if (settings_.stranger && inactive_endpoint_.is_valid())
-    platform::CloseAside(inactive_endpoint_.TakePlatformHandle().TakeMachHandle());
   constexpr ProcessErrorDetails kGone = {.flags = kProcessErrorDisconnected};
   if (settings_.error_handler) settings_.error_handler(settings_.error_context, &kGone);
 }

@@ -7,8 +7,8 @@
 
 #include "base/scheduler/executor/current_thread.h"
 #include "lumet/updater/privileged_helper/protocol.h"
-#include "platform/ports/close_aside.h"
 #include "platform/ports/message_port.h"
+#include "platform/ports/stranger_port.h"
 
 namespace updater {
 namespace {
@@ -22,14 +22,12 @@ constexpr base::TimeDelta kWithoutWaiting;
 HelperConnection::HelperConnection(platform::BootstrapClient caller, Delegate* delegate)
     : caller_(std::move(caller)), delegate_(delegate) {}
 
-HelperConnection::~HelperConnection() {
-  watch_.StopWatchingMachPort();
-  if (requests_.is_valid()) platform::CloseAside(std::move(requests_));
-}
+HelperConnection::~HelperConnection() { watch_.StopWatchingMachPort(); }
 
 void HelperConnection::Welcome() {
   base::ScopedMachSendRight to_requests;
-  if (!platform::CreateMachPort(&requests_, &to_requests)) return delegate_->OnClosed(this);
+  if (!platform::CreateMachPortForStranger(caller_.answer_to, &requests_, &to_requests))
+    return delegate_->OnClosed(this);
   platform::MachHandle handles[] = {std::move(to_requests)};
   if (platform::SendMachMessage(caller_.answer_to, kHelperWelcome, {}, handles, kWithoutWaiting) !=
       MachResult::kSuccess) {
@@ -48,10 +46,8 @@ void HelperConnection::ReadRequest() {
   const MachResult result =
       platform::ReceiveMachMessage(requests_, &request, kWithoutWaiting, kMaxBrowserPathSize);
   if (result == MachResult::kTimedOut) return;
-  const bool has_handles = !request.handles.empty();
-  if (has_handles) platform::CloseAside(std::move(request.handles));
-  if (result != MachResult::kSuccess || request.id != kHelperSetupRequest || has_handles ||
-      request.sender != caller_.identity) {
+  if (result != MachResult::kSuccess || request.id != kHelperSetupRequest ||
+      !request.handles.empty()) {
     return delegate_->OnClosed(this);
   }
   watch_.StopWatchingMachPort();

@@ -1,0 +1,169 @@
+#include "platform/ports/stranger_port.h"
+
+#include <poll.h>
+#include <pthread.h>
+#include <unistd.h>
+
+#include <functional>
+#include <future>
+#include <iterator>
+#include <map>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "base/core/descriptor_table.h"
+#include "base/core/lock.h"
+#include "base/core/time_ticks.h"
+#include "platform/ports/message_port.h"
+#include "platform/ports/packet.h"
+#include "platform/ports/port_socket.h"
+
+namespace platform {
+namespace {
+
+// Work for a thread that has left the process's table and kept these descriptors.
+struct WorkApart {
+  std::vector<int> kept;
+  std::function<void()> work;
+  std::promise<bool> has_left = {};
+};
+
+void* DoWorkApart(void* argument) {
+  const std::unique_ptr<WorkApart> apart(static_cast<WorkApart*>(argument));
+  const bool has_left = base::LeaveDescriptorTable(apart->kept);
+  apart->has_left.set_value(has_left);
+  if (has_left) apart->work();
+  return nullptr;
+}
+
+// Returns when the thread has copies of the descriptors, which it must close itself. False if it
+// can't be had.
+bool StartApart(std::vector<int> kept, std::function<void()> work) {
+  auto apart = std::make_unique<WorkApart>(std::move(kept), std::move(work));
+  std::future<bool> has_left = apart->has_left.get_future();
+  pthread_t thread;
+  if (pthread_create(&thread, nullptr, &DoWorkApart, apart.get()) != 0) return false;
+  (void)apart.release();
+  pthread_detach(thread);
+  return has_left.get();
+}
+
+// The ports of strangers that are being closed, each with the time when that began. A user's oldest
+// comes first.
+class Closings {
+ public:
+  static Closings& Get() {
+    static auto& closings = *new Closings;
+    return closings;
+  }
+
+  void Run(uid_t user, const std::function<void()>& close) {
+    lock_.Acquire();
+    const auto closing = begun_.emplace(user, base::TimeTicks::Now());
+    lock_.Release();
+    close();
+    const base::AutoLock lock(lock_);
+    begun_.erase(closing);
+  }
+
+  bool AreHeldUpBy(uid_t user) {
+    const base::AutoLock lock(lock_);
+    const auto [first, last] = begun_.equal_range(user);
+    return begun_.size() >= kMostTogether || std::distance(first, last) >= kMostOfOneUser ||
+           (first != last && base::TimeTicks::Now() - first->second > kPatience);
+  }
+
+ private:
+  static constexpr base::TimeDelta kPatience = base::Seconds(1);
+  // Each is a thread.
+  static constexpr int kMostOfOneUser = 16;
+  static constexpr size_t kMostTogether = 128;
+
+  base::Lock lock_;
+  std::multimap<uid_t, base::TimeTicks> begun_;
+};
+
+// Passes the next message on, without what could be stuck. False if that was the last one.
+bool PassOn(const base::ScopedMachReceiveRight& from, const base::ScopedMachSendRight& to,
+            const AuditToken& caller, Packet* packet) {
+  pollfd ends[] = {{from.get(), POLLIN, 0}, {to.get(), 0, 0}};
+  if (TEMP_FAILURE_RETRY(poll(ends, std::size(ends), -1)) < 0 || ends[1].revents) return false;
+  uint8_t bytes[kMaxPacketBytes];
+  iovec data = {bytes, sizeof(bytes)};
+  *packet = {};
+  if (ReceivePacket(from.get(), {&data, 1}, base::TimeDelta(), packet) != MachResult::kSuccess ||
+      !packet->has_sender || packet->sender != caller) {
+    return false;
+  }
+  std::vector<int> memory;
+  for (const base::ScopedFD& descriptor : packet->descriptors)
+    if (IsMemoryFile(descriptor.get())) memory.push_back(descriptor.get());
+  data.iov_len = packet->size;
+  return SendPacket(to.get(), {&data, 1}, memory, std::nullopt, base::TimeDelta::Max()) ==
+             MachResult::kSuccess &&
+         memory.size() == packet->descriptors.size();
+}
+
+// Makes the port here, so that the process's table never has its receiving end. The first message
+// to the process is the right for the caller.
+void ServeCaller(const AuditToken& caller, base::ScopedMachSendRight to_process) {
+  base::ScopedMachReceiveRight from_caller;
+  base::ScopedMachSendRight for_caller;
+  if (!CreateMachPort(&from_caller, &for_caller)) return;
+  MachHandle right = std::move(for_caller);
+  if (SendMachMessage(to_process, 0, {}, {&right, 1}) != MachResult::kSuccess) return;
+
+  Packet packet;
+  while (PassOn(from_caller, to_process, caller, &packet)) {
+  }
+  to_process.reset();
+  Closings::Get().Run(caller.effective_uid(), [&] {
+    packet = {};
+    from_caller.reset();
+  });
+}
+
+}  // namespace
+
+bool CreateMachPortForStranger(const base::ScopedMachSendRight& caller,
+                               base::ScopedMachReceiveRight* receive,
+                               base::ScopedMachSendRight* send) {
+  base::ScopedMachReceiveRight from_thread;
+  base::ScopedMachSendRight of_thread;
+  if (!CreateMachPort(&from_thread, &of_thread)) return false;
+  if (!StartApart({of_thread.get()}, [who = GetPeer(caller.get()), to = of_thread.get()] {
+        ServeCaller(who, base::ScopedMachSendRight(to));
+      })) {
+    return false;
+  }
+  of_thread.reset();
+  MachMessage first;
+  if (ReceiveMachMessage(from_thread, &first) != MachResult::kSuccess) return false;
+  *receive = std::move(from_thread);
+  *send = std::get<base::ScopedMachSendRight>(std::move(first.handles.at(0)));
+  return true;
+}
+
+bool IsStranger(uid_t user) { return user != 0 && user != geteuid(); }
+
+bool HoldsUpClosing(uid_t stranger) { return Closings::Get().AreHeldUpBy(stranger); }
+
+void KeepForGood(base::ScopedFD socket) {
+  constexpr size_t kMostInTable = 256;
+  static constinit base::Lock lock;
+  static auto& kept = *new std::vector<base::ScopedFD>;
+  const base::AutoLock hold(lock);
+  kept.push_back(std::move(socket));
+  if (kept.size() < kMostInTable) return;
+  // Another table has room for them. Its thread does nothing but live as long as the process.
+  std::vector<int> descriptors;
+  for (const base::ScopedFD& each : kept) descriptors.push_back(each.get());
+  if (StartApart(std::move(descriptors), [] {
+        while (true) pause();
+      })) {
+    kept.clear();
+  }
+}
+
+}  // namespace platform

@@ -1,0 +1,43 @@
+#ifndef PLATFORM_PORTS_STRANGER_PORT_H_
+#define PLATFORM_PORTS_STRANGER_PORT_H_
+
+#include <sys/types.h>
+
+#include "base/core/port_rights.h"
+#include "base/core/scoped_fd.h"
+
+// Ports to which other users send.
+//
+// Closing what another user has opened can take for ever: a file of a file system of his own waits
+// for him, and no signal ends that. It makes no difference whether the file was ever taken out of
+// the socket in which it came. The process's table of descriptors would live as long as the thread
+// that is stuck, and with it the names and locks of the process, even after SIGKILL.
+//
+// So nothing in this table may be the last thing that keeps such a file open. A thread with a table
+// of its own receives what a stranger sends, and closes it.
+namespace platform {
+
+// Whether a process with this effective user is neither root's nor the same user's as this one.
+bool IsStranger(uid_t user);
+
+// Makes a port for messages from the process that is answered over `caller`, which came from
+// `BootstrapAccept`. It is to get `send`. Messages of other processes end the port, as the end of
+// all senders does, and so do handles that aren't memory files; those are missing in the last
+// message. Messages say that they are from this process.
+//
+// Waits for a thread to start. False, with nothing made, when the system has no room for it.
+[[nodiscard]] bool CreateMachPortForStranger(const base::ScopedMachSendRight& caller,
+                                             base::ScopedMachReceiveRight* receive,
+                                             base::ScopedMachSendRight* send);
+
+// Whether something that this stranger has sent can't be closed, or too much of all strangers'.
+// `BootstrapAccept` then refuses him.
+bool HoldsUpClosing(uid_t stranger);
+
+// Takes a socket in which another user has left something, and never closes it. That happens when
+// the process ends, once its names and locks are free.
+void KeepForGood(base::ScopedFD socket);
+
+}  // namespace platform
+
+#endif  // PLATFORM_PORTS_STRANGER_PORT_H_

@@ -1,0 +1,263 @@
+#include "platform/ports/stranger_port.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/core/check.h"
+#include "base/core/time_ticks.h"
+#include "platform/ports/bootstrap.h"
+#include "platform/ports/message_port.h"
+#include "testing/child.h"
+#include "testing/lingering_socket.h"
+#include "testing/unclosable_files.h"
+
+namespace platform {
+namespace {
+
+using testing::Child;
+
+constexpr uid_t kHostile = 65'534, kHonest = 54'300;
+constexpr int kStart = 3, kReady = 4;
+
+std::string UniqueName() {
+  static int count = 0;
+  return "test.stranger." + std::to_string(getpid()) + "." + std::to_string(++count);
+}
+
+template <typename Condition>
+bool Eventually(Condition condition) {
+  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Seconds(60);
+  while (!condition()) {
+    if (base::TimeTicks::Now() > deadline) return false;
+    usleep(10'000);
+  }
+  return true;
+}
+
+// What a caller gets when he is served: the right to send.
+std::optional<base::ScopedMachSendRight> Call(const std::string& name) {
+  base::ScopedMachReceiveRight answers;
+  MachMessage welcome;
+  if (BootstrapLookUp(name, &answers) != BootstrapResult::kSuccess ||
+      ReceiveMachMessage(answers, &welcome, base::Seconds(20)) != MachResult::kSuccess) {
+    return std::nullopt;
+  }
+  return std::get<base::ScopedMachSendRight>(std::move(welcome.handles.at(0)));
+}
+
+// The receiving end of a call from this process.
+base::ScopedMachReceiveRight Welcome(const base::ScopedMachReceiveRight& port) {
+  BootstrapClient client;
+  base::ScopedMachReceiveRight receive;
+  base::ScopedMachSendRight send;
+  if (BootstrapAccept(port, &client) != MachResult::kSuccess) return receive;
+  CHECK(CreateMachPortForStranger(client.answer_to, &receive, &send));
+  MachHandle right = std::move(send);
+  (void)SendMachMessage(client.answer_to, 0, {}, {&right, 1});
+  return receive;
+}
+
+// Serves callers until it is killed.
+TEST_CHILD(Server) {
+  base::ScopedMachReceiveRight port;
+  CHECK(BootstrapCheckIn(argv[0], &port) == BootstrapResult::kSuccess);
+  std::vector<base::ScopedMachReceiveRight> callers;
+  MachMessage message;
+  while (true) {
+    if (auto caller = Welcome(port); caller.is_valid()) callers.push_back(std::move(caller));
+    std::erase_if(callers, [&](const auto& caller) {
+      const MachResult result = ReceiveMachMessage(caller, &message, base::TimeDelta());
+      return result != MachResult::kSuccess && result != MachResult::kTimedOut;
+    });
+    usleep(100);
+  }
+}
+
+// Takes no calls, and gives its name up when it is told.
+TEST_CHILD(Holder) {
+  base::ScopedMachReceiveRight port;
+  CHECK(BootstrapCheckIn(argv[0], &port) == BootstrapResult::kSuccess);
+  close(kReady);
+  char byte;
+  (void)!read(kStart, &byte, 1);
+  BootstrapRelease(std::move(port));
+  return pause();
+}
+
+TEST_CHILD(Client) { return Call(argv[0]) ? 0 : 1; }
+
+// Sends a file in each of many connections.
+TEST_CHILD(SendFiles) {
+  for (int i = 0; i < 300; ++i) {
+    MachHandle file = base::ScopedFD(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
+    if (const auto server = Call(argv[0])) (void)SendMachMessage(*server, 0, {}, {&file, 1});
+  }
+  return 0;
+}
+
+// Leaves a file in each of many calls before it can be taken, and what was written isn't stored.
+TEST_CHILD(LeaveFilesInCalls) {
+  const base::ScopedFD written(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
+  for (int i = 0; i < std::stoi(argv[2]); ++i) {
+    base::ScopedMachReceiveRight answers;
+    MachHandle file = base::ScopedFD(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
+    if (BootstrapLookUp(argv[0], &answers) != BootstrapResult::kSuccess) continue;
+    (void)SendMachMessage(base::ScopedMachSendRight(answers.release()), 0, {}, {&file, 1});
+  }
+  CHECK(write(written.get(), "x", 1) == 1);
+  close(kReady);
+  return pause();
+}
+
+bool IsServed(const std::string& name, uid_t user) {
+  return Child("Client", {name}, {.uid = user}).Wait() == 0;
+}
+
+bool IsFree(const std::string& name) {
+  base::ScopedMachReceiveRight port;
+  return BootstrapCheckIn(name, &port) == BootstrapResult::kSuccess;
+}
+
+void AwaitClosing(base::Pipe pipe) {
+  pipe.write_end.reset();
+  char byte;
+  EXPECT_EQ(read(pipe.read_end.get(), &byte, 1), 0);
+}
+
+// Both ends in this process.
+struct Connection {
+  Connection() {
+    const std::string name = UniqueName();
+    base::ScopedMachReceiveRight port;
+    MachMessage welcome;
+    CHECK(BootstrapCheckIn(name, &port) == BootstrapResult::kSuccess);
+    CHECK(BootstrapLookUp(name, &answers) == BootstrapResult::kSuccess);
+    from_caller = Welcome(port);
+    CHECK(ReceiveMachMessage(answers, &welcome) == MachResult::kSuccess);
+    to_server = std::get<base::ScopedMachSendRight>(std::move(welcome.handles.at(0)));
+  }
+
+  base::ScopedMachReceiveRight answers, from_caller;
+  base::ScopedMachSendRight to_server;
+};
+
+TEST(StrangerPortTest, BringsBytesAndMemoryUntilSomethingElseComes) {
+  Connection connection;
+  const std::vector<uint8_t> bytes(100'000, 'x');
+  testing::LingeringSocket lingering;
+  MachHandle handles[] = {base::ScopedFD(memfd_create("memory", MFD_CLOEXEC)),
+                          std::move(lingering.socket)};
+  for (MachHandle& handle : handles)
+    ASSERT_EQ(SendMachMessage(connection.to_server, 7, bytes, {&handle, 1}), MachResult::kSuccess);
+
+  MachMessage message;
+  ASSERT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kSuccess);
+  EXPECT_EQ(message.id, 7u);
+  EXPECT_TRUE(message.bytes == bytes);
+  EXPECT_EQ(message.handles.size(), 1u);
+  EXPECT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kMalformed);
+  EXPECT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kPeerGone);
+}
+
+TEST(StrangerPortTest, EndsWithEitherSide) {
+  Connection left_by_caller, left_by_server;
+  ASSERT_EQ(SendMachMessage(left_by_caller.to_server, 7, {}), MachResult::kSuccess);
+  left_by_caller.to_server.reset();
+  MachMessage message;
+  EXPECT_EQ(ReceiveMachMessage(left_by_caller.from_caller, &message), MachResult::kSuccess);
+  EXPECT_EQ(ReceiveMachMessage(left_by_caller.from_caller, &message), MachResult::kPeerGone);
+
+  left_by_server.from_caller.reset();
+  EXPECT_TRUE(Eventually(
+      [&] { return SendMachMessage(left_by_server.to_server, 7, {}) == MachResult::kPeerGone; }));
+}
+
+TEST_CHILD(SendThroughInheritedRight) {
+  return SendMachMessage(base::ScopedMachSendRight(kStart), 0, {}) == MachResult::kSuccess ? 0 : 1;
+}
+
+TEST(StrangerPortTest, HearsNobodyButTheCaller) {
+  Connection connection;
+  EXPECT_EQ(Child("SendThroughInheritedRight", {}, {.fds = {{connection.to_server.get(), kStart}}})
+                .Wait(),
+            0);
+  MachMessage message;
+  EXPECT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kPeerGone);
+}
+
+// In these tests the files go first, since those who wait for them can't end.
+
+TEST(StrangerPortTest, FilesThatNeverCloseCostOnlyTheirUser) {
+  const std::string name = UniqueName();
+  std::optional<Child> server;
+  testing::UnclosableFiles files;
+  if (!files.are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  server.emplace("Server", std::vector{name});
+  ASSERT_TRUE(Eventually([&] { return IsServed(name, kHostile); }));
+
+  EXPECT_EQ(Child("SendFiles", {name, files.path()}, {.uid = kHostile}).Wait(), 0);
+  EXPECT_TRUE(Eventually([&] { return !IsServed(name, kHostile); }));
+  EXPECT_TRUE(IsServed(name, kHonest));
+  EXPECT_TRUE(IsServed(name, 0));
+
+  server->Kill();
+  EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
+}
+
+TEST(StrangerPortTest, AUserIsServedAgainOnceHisFilesAreClosed) {
+  const std::string name = UniqueName();
+  std::optional<testing::UnclosableFiles> files(std::in_place);
+  if (!files->are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  std::optional<Child> server(std::in_place, "Server", std::vector{name});
+  ASSERT_TRUE(Eventually([&] { return IsServed(name, kHostile); }));
+  EXPECT_EQ(Child("SendFiles", {name, files->path()}, {.uid = kHostile}).Wait(), 0);
+  EXPECT_TRUE(Eventually([&] { return !IsServed(name, kHostile); }));
+  files.reset();
+  EXPECT_TRUE(Eventually([&] { return IsServed(name, kHostile); }));
+}
+
+TEST(StrangerPortTest, FilesLeftInCallsHoldNobodyUp) {
+  const std::string name = UniqueName();
+  std::optional<Child> server, hostile;
+  testing::UnclosableFiles files;
+  if (!files.are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  server.emplace("Server", std::vector{name});
+  ASSERT_TRUE(Eventually([&] { return IsServed(name, kHonest); }));
+
+  base::Pipe ready;
+  hostile.emplace("LeaveFilesInCalls", std::vector{name, files.path(), std::string("1000")},
+                  Child::Options{.fds = {{ready.write_end.get(), kReady}}, .uid = kHostile});
+  AwaitClosing(std::move(ready));
+  EXPECT_TRUE(IsServed(name, kHonest));
+  EXPECT_TRUE(IsServed(name, 0));
+
+  server->Kill();
+  EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
+}
+
+TEST(StrangerPortTest, FilesLeftInCallsKeepNoName) {
+  const std::string name = UniqueName();
+  std::optional<Child> holder, hostile;
+  testing::UnclosableFiles files;
+  if (!files.are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  base::Pipe start, has_name, ready;
+  holder.emplace(
+      "Holder", std::vector{name},
+      Child::Options{.fds = {{start.read_end.get(), kStart}, {has_name.write_end.get(), kReady}}});
+  AwaitClosing(std::move(has_name));
+  hostile.emplace("LeaveFilesInCalls", std::vector{name, files.path(), std::string("100")},
+                  Child::Options{.fds = {{ready.write_end.get(), kReady}}, .uid = kHostile});
+  AwaitClosing(std::move(ready));
+  EXPECT_FALSE(IsFree(name));
+  start.write_end.reset();
+  EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
+}
+
+}  // namespace
+}  // namespace platform
