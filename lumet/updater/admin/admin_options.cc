@@ -26,6 +26,7 @@ constexpr struct Option {
     {.name = "--brand-path"},
     {.name = "--brand-key"},
     {.name = "--system-store", .has_value = false},
+    {.name = "--keep-place", .has_value = false},
 };
 
 using Values = std::map<std::string_view, std::string>;
@@ -88,6 +89,7 @@ std::optional<AdminOptions> AdminOptions::Parse(std::span<const char* const> arg
   request.version_path = Path(values, "--version-path");
   request.version_key = Text(values, "--version-key");
   request.brand_path = Path(values, "--brand-path").value_or(base::FilePath());
+  request.keeps_place = values.contains("--keep-place");
   return options;
 }
 

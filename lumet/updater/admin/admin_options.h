@@ -18,6 +18,7 @@ namespace updater {
 //           [--version-path PLIST --version-key KEY]    where the installed version stands
 //           [--brand-path PLIST --brand-key VDBrandID]  the updater reads no other key
 //           [--system-store]                            in place of the user's scope
+//           [--keep-place]                              fails if another application has the id
 //
 // The argument after an option is its value, also when it is empty or begins with dashes. Relative
 // paths are made absolute, since the server has another directory.

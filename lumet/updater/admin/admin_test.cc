@@ -29,6 +29,7 @@ TEST(AdminOptionsTest, EachOptionReachesItsField) {
                                "/brand",
                                "--brand-key",
                                "VDBrandID",
+                               "--keep-place",
                                "--xcpath",
                                "relative"};
   std::string error;
@@ -46,6 +47,7 @@ TEST(AdminOptionsTest, EachOptionReachesItsField) {
   EXPECT_EQ(request.version_key, "--version");
   EXPECT_EQ(request.version_path, base::FilePath("/version"));
   EXPECT_EQ(request.brand_path, base::FilePath("/brand"));
+  EXPECT_TRUE(request.keeps_place);
   EXPECT_EQ(request.existence_checker_path, here.Append("relative"));
 }
 

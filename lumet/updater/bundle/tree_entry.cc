@@ -2,7 +2,9 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <limits.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
@@ -46,6 +48,12 @@ std::optional<TreeEntry> TreeEntry::Find(const base::FilePath& relative) const {
 // Not "self": that is the main thread, and this one may have descriptors of its own.
 std::string TreeEntry::Path() const {
   return "/proc/thread-self/fd/" + base::NumberToString(fd.get());
+}
+
+base::FilePath TreeEntry::Place() const {
+  char place[PATH_MAX];
+  const ssize_t length = readlink(Path().c_str(), place, sizeof(place));
+  return base::FilePath(std::string(place, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
 bool TreeEntry::SetStandardMode() const {

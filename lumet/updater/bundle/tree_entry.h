@@ -30,6 +30,9 @@ struct TreeEntry {
   // Leads the calling thread to this very entry, whatever has become of its name.
   std::string Path() const;
 
+  // Its name at the moment, from the root on and without links. Not absolute if there is none.
+  base::FilePath Place() const;
+
   // Gives mode 0755 to a directory or an executable file, and 0644 to all else but a link.
   bool SetStandardMode() const;
 

@@ -110,7 +110,10 @@ struct UpdateService {
   using GetVersion = ferry::Method<0, "GetVersion", ferry::Reply<Text>()>;
   using FetchPolicies =
       ferry::Method<1, "FetchPolicies", ferry::Reply<int32_t>(ferry::Since<4, PolicyFetchReason>)>;
-  using RegisterApp = ferry::Method<2, "RegisterApp", ferry::Reply<int32_t>(RegistrationRequest)>;
+  // The flag is the request's `keeps_place`.
+  using RegisterApp =
+      ferry::Method<2, "RegisterApp",
+                    ferry::Reply<int32_t>(RegistrationRequest, ferry::Since<5, bool>)>;
   using GetAppStates = ferry::Method<3, "GetAppStates", ferry::Reply<std::vector<AppState>>()>;
   using RunPeriodicTasks = ferry::Method<4, "RunPeriodicTasks", ferry::Reply<>()>;
   using UpdateAll = ferry::Method<5, "UpdateAll", Observed()>;

@@ -69,7 +69,7 @@ class FakeService final : public UpdateService {
   }
   void RegisterApp(const RegistrationRequest& request,
                    base::OnceCallback<void(int)> callback) override {
-    calls.push_back(Words("RegisterApp", request.app_id));
+    calls.push_back(Words("RegisterApp", request.app_id, request.keeps_place));
     std::move(callback).Run(-1);
   }
   void GetAppStates(base::OnceCallback<void(const std::vector<AppState>&)> callback) override {
@@ -260,7 +260,7 @@ TEST_F(IpcTest, CallsArriveInTheirOrderWithTheirParameters) {
   const auto done = [&] {
     return base::BindOnce([&](Result result) { results.push_back(result); });
   };
-  proxy_->RegisterApp({.app_id = "r"}, base::DoNothing());
+  proxy_->RegisterApp({.app_id = "r", .keeps_place = true}, base::DoNothing());
   proxy_->CheckForUpdate("c", Priority::kBackground, SameVersion::kAllowed, "de", NoteStates(),
                          done());
   proxy_->Update("u", "index", Priority::kForeground, SameVersion::kNotAllowed, "fr", NoteStates(),
@@ -277,7 +277,7 @@ TEST_F(IpcTest, CallsArriveInTheirOrderWithTheirParameters) {
   RunUntil([&] { return results.size() == 5; });
 
   EXPECT_THAT(service_->calls,
-              ElementsAre("RegisterApp r", "CheckForUpdate c 1 kAllowed de",
+              ElementsAre("RegisterApp r 1", "CheckForUpdate c 1 kAllowed de",
                           "Update u index 2 kNotAllowed fr", "CancelInstalls x", "UpdateAll",
                           "RunPeriodicTasks", "Install i data index 2 it",
                           "RunInstaller n /p arguments data settings nl"));

@@ -99,7 +99,7 @@ class Proxy final : public UpdateServiceProxyFerryImpl {
   void RegisterApp(const RegistrationRequest& request,
                    base::OnceCallback<void(int)> callback) override {
     connection_->Ask<Interface::RegisterApp>(std::move(callback), {static_cast<int>(kFailed)},
-                                             request);
+                                             request, request.keeps_place);
   }
 
   void GetAppStates(base::OnceCallback<void(const std::vector<AppState>&)> callback) override {

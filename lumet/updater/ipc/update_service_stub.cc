@@ -83,8 +83,9 @@ class UpdateServiceStub::Dispatch {
       service_->FetchPolicies(reason, std::move(done));
   }
 
-  void On(Interface::RegisterApp, const RegistrationRequest& request,
+  void On(Interface::RegisterApp, RegistrationRequest request, bool keeps_place,
           Interface::RegisterApp::Callback reply) {
+    request.keeps_place = keeps_place;
     auto done = StartTask<int>(std::move(reply), static_cast<int>(kRefused));
     if (!done) return;
     if (!Admit("RegisterApp")) return std::move(done).Run(static_cast<int>(kRefused));

@@ -111,6 +111,21 @@ TEST_P(HelperTest, GivesAnOrdinaryUsersBrowserTheSystemUpdaterAndLeaves) {
   EXPECT_EQ(machine->AppVersion("com.tarvel.browser"), "2.0");
 }
 
+TEST_P(HelperTest, ABundleDoesNotTakeOverTheIdOfAnother) {
+  const TestBrowserBundle browser = BrowserWithUpdater();
+  const fs::path impostor = Root() / "Applications/Impostor.app";
+  fs::copy(browser.path(), impostor, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
+  TestBrowserBundle(impostor).GiveToUser();
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+
+  EXPECT_EQ(Call(NewCaller(), {"in-a-row", browser.path(), impostor, browser.path()}), "0\n1\n0\n");
+  ExpectHelperLeaves();
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  const std::string prefs = testing::ReadFile(machine->InstallPath("prefs.json").value());
+  EXPECT_NE(prefs.find(browser.path()), std::string::npos);
+  EXPECT_EQ(prefs.find(impostor), std::string::npos);
+}
+
 TEST_P(HelperTest, IsStartedByItsSocketUnitAndTakesItAway) {
   std::string service = testing::ReadFile(Unit(".service"));
   testing::WriteFile(Unit(".service"), service.insert(service.find("/Library/"), Root()));

@@ -17,6 +17,7 @@
 #include "base/process/launch.h"
 #include "base/strings/string_util.h"
 #include "lumet/updater/bundle/copy_dir.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/command_line.h"
@@ -93,8 +94,8 @@ base::CommandLine InstallCommand(const base::FilePath& updater) {
 }
 
 base::CommandLine RegisterCommand(const base::FilePath& updater, const BrowserInfo& info,
-                                  const base::FilePath& browser_path) {
-  const std::string info_file = browser_path.Append(kInfoFile).value();
+                                  const base::FilePath& place) {
+  const std::string info_file = place.Append(kInfoFile).value();
   const base::FilePath brand_file = base::GetLocalDirectory(base::StandardDirectory::kLibrary)
                                         .Append("Tarvel/Tarvel Secure Browser Brand.plist");
   const std::pair<const char*, std::string> options[] = {{"--productid", info.product_id},
@@ -105,7 +106,7 @@ base::CommandLine RegisterCommand(const base::FilePath& updater, const BrowserIn
                                                          {"--version-path", info_file},
                                                          {"--brand-path", brand_file.value()},
                                                          {"--brand-key", "VDBrandID"},
-                                                         {"--xcpath", browser_path.value()}};
+                                                         {"--xcpath", place.value()}};
   base::CommandLine command(updater.Append(kAdminTool).value());
   command.AppendArg("--register");
   for (const auto& [name, value] : options) {
@@ -113,6 +114,7 @@ base::CommandLine RegisterCommand(const base::FilePath& updater, const BrowserIn
     command.AppendArg(value);
   }
   command.AppendArg("--system-store");
+  command.AppendArg("--keep-place");
   return command;
 }
 
@@ -126,6 +128,11 @@ int Run(const base::CommandLine& command, const char* purpose, SystemSetupResult
     VLOG(0) << "Exit code: " << exit_code;
   }
   return exit_code;
+}
+
+// A folder of root's where everybody may write, such as /tmp, is nobody's bundle.
+bool IsBundleOf(uid_t caller, const TreeEntry& browser) {
+  return browser.owner == caller || (browser.owner == 0 && !(browser.mode & S_IWOTH));
 }
 
 // One walk over a tree. A directory is taken before what is in it, which the caller can't exchange
@@ -176,14 +183,18 @@ class Handover {
 
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kWillBlock);
-  if (!browser_path.IsAbsolute()) return kFailedToReadBrowserInfo;
-  const std::optional<TreeEntry> browser = TreeEntry::Open(browser_path);
-  if (!browser) return kFailedToReadBrowserInfo;
-  if (const int error = InstallUpdaterFromBrowser(*browser, browser_path)) return error;
-  return HandOverToRoot(*browser, browser_path, caller);
+  const std::optional<TreeEntry> browser = WalkTo(browser_path, LastLink::kFollow);
+  const base::FilePath place = browser ? browser->Place() : base::FilePath();
+  if (!place.IsAbsolute()) return kFailedToReadBrowserInfo;
+  if (!IsBundleOf(caller, *browser)) {
+    LOG(ERROR) << "Not the bundle of user " << caller << ": " << place;
+    return kFailedToChangeOwner;
+  }
+  if (const int error = InstallUpdaterFromBrowser(*browser, place)) return error;
+  return HandOverToRoot(*browser, place, caller);
 }
 
-int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& browser_path) {
+int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& place) {
   const std::optional<BrowserInfo> info = ReadBrowserInfo(browser);
   if (!info) return kFailedToReadBrowserInfo;
   base::ScopedTempDir private_directory;
@@ -195,8 +206,7 @@ int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& br
           Run(InstallCommand(updater), "install system-level updater", kFailedToRunUpdater)) {
     return error;
   }
-  return Run(RegisterCommand(updater, *info, browser_path), "register the browser",
-             kFailedToRunAdminTool);
+  return Run(RegisterCommand(updater, *info, place), "register the browser", kFailedToRunAdminTool);
 }
 
 bool VerifyUpdaterSignature(const base::FilePath& updater_bundle) {
@@ -205,7 +215,7 @@ bool VerifyUpdaterSignature(const base::FilePath& updater_bundle) {
                             platform::SignatureStatus::kValid;
 }
 
-int HandOverToRoot(const TreeEntry& browser, const base::FilePath& browser_path, uid_t caller) {
+int HandOverToRoot(const TreeEntry& browser, const base::FilePath& place, uid_t caller) {
   passwd record, *root = nullptr;
   std::vector<char> texts(16 << 10);
   errno = getpwnam_r("root", &record, texts.data(), texts.size(), &root);
@@ -213,7 +223,7 @@ int HandOverToRoot(const TreeEntry& browser, const base::FilePath& browser_path,
     PLOG(ERROR) << "Could not find root user.";
     return kFailedToChangeOwner;
   }
-  return Handover(caller, *root).Take(browser, browser_path, 0);
+  return Handover(caller, *root).Take(browser, place, 0);
 }
 
 }  // namespace updater

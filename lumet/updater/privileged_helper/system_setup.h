@@ -15,19 +15,21 @@
 namespace updater {
 
 // `InstallUpdaterFromBrowser` and then `HandOverToRoot`, for a browser that the user `caller` runs.
+// The bundle must be his or root's, and `WalkTo` must lead there.
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 
 // Installs the updater that the browser carries in the System scope, and registers the browser as
-// lying at `browser_path`. One that claims to be a part of the updater is refused, and so is one
-// whose updater takes more than 1 GiB. Whether its version will do is for `vdadmin` to say.
-int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& browser_path);
+// lying at `place`. One that claims to be a part of the updater is refused, and so is one whose
+// updater takes more than 1 GiB. Whether its version will do, and whether its id is that of another
+// application, is for `vdadmin` to say.
+int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& place);
 
 // Whether the bundle is unchanged, and an updater of ours.
 bool VerifyUpdaterSignature(const base::FilePath& updater_bundle);
 
 // Gives what belongs to `caller` in the bundle to root, with modes 0755 and 0644. The top directory
 // only gets its mode. What is root's stays as it is, and anybody else's is a failure.
-int HandOverToRoot(const TreeEntry& browser, const base::FilePath& browser_path, uid_t caller);
+int HandOverToRoot(const TreeEntry& browser, const base::FilePath& place, uid_t caller);
 
 }  // namespace updater
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "base/files/scoped_temp_dir.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/privileged_helper/test_bundles.h"
 #include "lumet/updater/util/app_id.h"
@@ -39,8 +40,9 @@ class SystemSetupTest : public testing::Test {
   void TearDown() override { setenv("MAC_LUMORA_TMPDIR", usual_temporary.c_str(), 1); }
 
   // Its programs write their arguments into `calls`.
-  TestBrowserBundle NewBrowser() {
-    const TestBrowserBundle browser(directory / ("Browser " + std::to_string(++browsers) + ".app"));
+  TestBrowserBundle NewBrowser() { return NewBrowser(directory / ""); }
+  TestBrowserBundle NewBrowser(const fs::path& folder) {
+    const TestBrowserBundle browser(folder / ("Browser " + std::to_string(++browsers) + ".app"));
     const std::string script = "printf '[%s]' \"$@\" >> " + calls + "; echo >> " + calls;
     browser.CarryScripts(script, script);
     return browser;
@@ -79,7 +81,7 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
                 info + "][--version][1.0][--version-key][VDVersion][--version-path][" + info +
                 "][--brand-path][/Library/Tarvel/Tarvel Secure Browser Brand.plist]"
                 "[--brand-key][VDBrandID][--xcpath][" +
-                browser.path().string() + "][--system-store]\n");
+                browser.path().string() + "][--system-store][--keep-place]\n");
   const std::pair<fs::path, const char*> kEntries[] = {
       {browser.path(), "65534 755"},
       {browser.path() / "Contents", "0 755"},
@@ -192,15 +194,54 @@ TEST_F(SystemSetupTest, WhatIsAnotherUsersIsNotTaken) {
   EXPECT_EQ(OwnerAndMode(directory / "secret"), "1234 600");
 }
 
-TEST_F(SystemSetupTest, AnotherUsersBundleIsNotOpenedUp) {
-  const TestBrowserBundle browser = NewBrowser();
-  browser.GiveToUser();
-  ASSERT_EQ(chown(browser.path().c_str(), kOtherUser, kOtherUser), 0);
-  fs::permissions(browser.path(), fs::perms(0700));
+TEST_F(SystemSetupTest, TakesOnlyTheCallersBundleOrRoots) {
+  constexpr struct {
+    uid_t owner;
+    mode_t mode;
+    int result;
+    const char* after;
+  } kCases[] = {{kBrowserUser, 0777, kSystemSetupSucceeded, "65534 755"},
+                {0, 0775, kSystemSetupSucceeded, "0 775"},
+                {0, 01777, kFailedToChangeOwner, "0 1777"},
+                {kOtherUser, 0700, kFailedToChangeOwner, "1234 700"}};
+  for (const auto& [owner, mode, result, after] : kCases) {
+    SCOPED_TRACE(after);
+    const TestBrowserBundle browser = NewBrowser();
+    browser.GiveToUser();
+    ASSERT_EQ(chown(browser.path().c_str(), owner, owner), 0);
+    fs::permissions(browser.path(), fs::perms(mode));
+    EXPECT_EQ(Setup(browser.path()), result);
+    EXPECT_EQ(OwnerAndMode(browser.path()), after);
+    EXPECT_EQ(OwnerAndMode(browser.info()), result == 0 ? "0 644" : "65534 600");
+    EXPECT_EQ(fs::remove(calls), result == 0);
+  }
+}
 
-  EXPECT_EQ(HandOver(browser.path()), kFailedToChangeOwner);
-  EXPECT_EQ(OwnerAndMode(browser.path()), "1234 700");
-  EXPECT_EQ(OwnerAndMode(browser.info()), "65534 600");
+TEST_F(SystemSetupTest, RegistersWhereTheBundleReallyLies) {
+  base::ScopedTempDir roots;  // Where only root writes, unlike in /tmp.
+  ASSERT_TRUE(roots.CreateUniqueTempDirUnderPath(base::FilePath("/var/lib")));
+  const fs::path folder = roots.GetPath().value();
+  const TestBrowserBundle browser = NewBrowser(folder / "apps");
+  browser.GiveToUser();
+  fs::create_symlink("apps", folder / "link");
+  fs::create_symlink("link" / browser.path().filename(), folder / "current");
+  EXPECT_EQ(Setup(folder / "current"), 0);
+  EXPECT_NE(testing::ReadFile(calls).find("[--xcpath][" + browser.path().string() + "]"),
+            std::string::npos);
+
+  // The caller could lead his own link elsewhere later.
+  ASSERT_EQ(lchown((folder / "link").c_str(), kBrowserUser, kBrowserUser), 0);
+  EXPECT_EQ(Setup(folder / "current"), kFailedToReadBrowserInfo);
+}
+
+TEST_F(SystemSetupTest, ChecksTheCopyThatItRuns) {
+  const TestBrowserBundle opened = NewBrowser(), in_its_place = NewBrowser();
+  testing::WriteFile(opened.admin_tool(), "#!/bin/sh\n");
+  EXPECT_EQ(
+      InstallUpdaterFromBrowser(TreeEntry::Open(base::FilePath(opened.path().string())).value(),
+                                base::FilePath(in_its_place.path().string())),
+      kFailedToVerifyUpdater);
+  EXPECT_FALSE(fs::exists(calls));
 }
 
 TEST_F(SystemSetupTest, AModeThatCannotBeSetIsAFailureOfItsOwn) {

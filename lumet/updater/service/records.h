@@ -87,6 +87,9 @@ struct RegistrationRequest {
   std::optional<std::string> cohort;
   std::optional<std::string> cohort_name;
   std::optional<std::string> cohort_hint;
+  // Heeded by `UpdateService::RegisterApp` only, beside whose request it travels: refuses an id
+  // that is registered with another place, unless nothing lies there any more.
+  bool keeps_place = false;
 };
 
 // A registered application, with the members that `RegistrationRequest` explains.

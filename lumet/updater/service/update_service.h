@@ -19,7 +19,8 @@ enum class PolicyFetchReason : int32_t { kUnspecified = 0, kScheduled = 18, kUse
 
 // What `RegisterApp` answers. An updater that doesn't serve answers other numbers than these.
 inline constexpr int kRegistrationSuccess = 0;
-inline constexpr int kRegistrationError = 1;  // Refused.
+inline constexpr int kRegistrationError = 1;    // Refused.
+inline constexpr int kRegisteredElsewhere = 2;  // Refused because of `keeps_place`.
 // The disk is full, for example. The updater tries again as long as it runs.
 inline constexpr int kRegistrationNotStored =
     static_cast<int>(UpdateService_Result::kServiceFailed);

@@ -52,6 +52,20 @@ bool IsOnReadOnlyFileSystem(const base::FilePath& path) {
   return !path.empty() && LookAt(path, &LookForReadOnlyFileSystem).value_or(false);
 }
 
+std::optional<base::FilePath> FindPlace(const base::FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
+  return entry ? std::optional(entry->Place()) : std::nullopt;
+}
+
+// An application that was registered without a place lies somewhere.
+bool IsRegisteredElsewhere(const PersistedData& data, const RegistrationRequest& request) {
+  const base::FilePath registered = data.GetExistenceCheckerPath(request.app_id);
+  if (registered.empty()) return data.IsRegistered(request.app_id);
+  const base::ScopedAllowBlocking allow_blocking;
+  const std::optional<base::FilePath> place = LookAt(registered, &FindPlace);
+  return place ? *place != request.existence_checker_path : errno != ENOENT && errno != ENOTDIR;
+}
+
 // Completes the call if it answers true. `action` is for the log.
 bool RefuseInvalidId(const char* action, const std::string& app_id,
                      UpdateService::Callback& callback) {
@@ -190,6 +204,11 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
   if (!IsValidAppId(request.app_id)) {
     VLOG(1) << "Refusing to register an invalid app ID: " << request.app_id;
     return PostReply(FROM_HERE, std::move(callback), kRegistrationError);
+  }
+  if (request.keeps_place && IsRegisteredElsewhere(persisted_data(), request)) {
+    LOG(ERROR) << "Refusing to register " << request.existence_checker_path << " as "
+               << request.app_id << ", which lies elsewhere.";
+    return PostReply(FROM_HERE, std::move(callback), kRegisteredElsewhere);
   }
 
   const base::Version version(request.version);

@@ -34,6 +34,29 @@ class UpdateTest : public testing::Test, public InProcessUpdater {
   std::string LastCheck() { return *base::WriteJson(server.checks().back()); }
 };
 
+TEST_F(UpdateTest, AnIdKeepsItsPlaceForThoseWhoWantThat) {
+  Start();
+  const base::FilePath place = Put(Path("place"), ""), other = Put(Path("other"), "");
+  const struct {
+    const char* what;
+    base::FilePath registered;
+    int answer;
+  } kCases[] = {{"the same place", place, kRegistrationSuccess},
+                {"gone", Path("gone"), kRegistrationSuccess},
+                {"another place", other, kRegisteredElsewhere},
+                {"somewhere", base::FilePath(), kRegisteredElsewhere}};
+  for (const auto& [what, registered, answer] : kCases) {
+    RegistrationRequest request = {
+        .app_id = "App", .version = "2.0", .existence_checker_path = place, .keeps_place = true};
+    data().RemoveApp("app");
+    Register("app", "1.0", registered);
+    EXPECT_EQ(Register(request), answer) << what;
+    EXPECT_EQ(VersionOf("app"), answer == 0 ? "2.0" : "1.0") << what;
+    request.keeps_place = false;
+    EXPECT_EQ(Register(request), kRegistrationSuccess) << what;
+  }
+}
+
 TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   Start();
   RegistrationRequest request;
