@@ -2,5 +2,8 @@
 // start with an empty environment.
 
 // The C library has locks of its own, which the sanitizer can't see: it would take two calls of
-// mktime() for a race.
-extern "C" const char* __tsan_default_suppressions() { return "called_from_lib:libc.so.6"; }
+// mktime() for a race. And it takes the descriptors of a thread that has a table of its own for
+// those with the same numbers elsewhere.
+extern "C" const char* __tsan_default_suppressions() {
+  return "called_from_lib:libc.so.6\nrace_top:close";
+}

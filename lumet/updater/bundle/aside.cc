@@ -18,6 +18,7 @@
 #include "base/diagnostics/logging.h"
 #include "base/hash/hash.h"
 #include "base/threading/platform_thread.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/util/paths.h"
 
 namespace updater {
@@ -144,6 +145,14 @@ int RunErrand(const std::string& name, std::optional<base::TimeDelta> timeout,
   return ETIMEDOUT;
 }
 
+// A place that doesn't answer at all costs no more than a look. Other looks don't wait for the
+// work, which can honestly take long.
+int RunWork(const base::FilePath& path, base::TimeDelta timeout, std::function<int()> work) {
+  const auto look = [path] { return WalkTo(path) ? 0 : errno; };
+  if (RunErrand(path.value(), std::nullopt, look) == ETIMEDOUT) return ETIMEDOUT;
+  return RunErrand("work at " + path.value(), timeout, std::move(work));
+}
+
 // Whether it is the first time that this is said about `path`.
 bool IsNews(const base::FilePath& path, int error) {
   static auto& lock = *new base::Lock;
@@ -157,8 +166,8 @@ bool IsNews(const base::FilePath& path, int error) {
 int RunAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
              std::function<int()> work) {
   const base::ScopedBlockingCall blocking(FROM_HERE, base::BlockingType::kMayBlock);
-  // Looks don't wait for work, which can honestly take long.
-  const int error = RunErrand((timeout ? "work at " : "") + path.value(), timeout, std::move(work));
+  const int error = timeout ? RunWork(path, *timeout, std::move(work))
+                            : RunErrand(path.value(), std::nullopt, std::move(work));
   if (error == 0 || !IsNews(path, error)) return error;
   if (error == ETIMEDOUT) {
     LOG(WARNING) << "Passed over, since nothing answers there: " << path;

@@ -39,7 +39,7 @@ namespace updater {
 template <typename Look>
 auto LookAt(const base::FilePath& path, Look look);
 
-// For work that may take as long as `timeout`.
+// For work that may take as long as `timeout`, where a look finds something that answers.
 template <typename Work>
 auto WorkAt(const base::FilePath& path, base::TimeDelta timeout, Work work);
 

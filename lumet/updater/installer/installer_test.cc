@@ -285,10 +285,9 @@ TEST_F(InstallerTest, AnApplicationsDiskThatStopsAnsweringTimesOut) {
   AddBundle("A.app");
   const testing::SilentDisk disk(Path("apps"), testing::SilentDisk::Requests::kTaken);
   if (!disk.is_mounted()) GTEST_SKIP() << "Only root can mount.";
-  EXPECT_EQ(Run("source", base::Milliseconds(200)), Failure(-2));
   const base::TimeTicks start = base::TimeTicks::Now();
-  EXPECT_EQ(Run(), Failure(-2));
-  EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(5));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(), Failure(-2));
+  EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
 }
 
 TEST_F(InstallerTest, BeginsNoStepWhenTheTimeIsUp) {
