@@ -234,6 +234,16 @@ TEST_F(StagedBundleTest, StaysInItsDirectoryWhenThatIsExchangedForALink) {
   EXPECT_FALSE(base::PathExists(Path("two/A.app")));
 }
 
+// Everybody can make a link in the folder for temporary files, on the way to this one.
+TEST_F(StagedBundleTest, LetsNobodyLeadRootToAnotherBundle) {
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("apps"), Path("link")));
+  const bool is_root = geteuid() == 0;
+  EXPECT_EQ(Replace(Path("two"), Path("link/A.app")), !is_root);
+  EXPECT_EQ(InstalledVersion(), is_root ? "one" : "two");
+  EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
+}
+
 TEST_F(StagedBundleTest, DeletesOnlyItsOwnOldLeftovers) {
   for (const auto& [name, hours] : {std::pair("apps/.tarvel-install-old", 25),
                                     {"apps/.tarvel-install-young", 23},

@@ -1,5 +1,6 @@
 // One whole update with a package of 200 MB, from "--update-apps" on a machine where no server runs
-// to the installed files, beside `curl`, `openssl dgst`, `unzip` and `mv` one after the other.
+// to the installed files on the disk, beside `curl`, `openssl dgst`, `unzip`, `mv` and `sync` one
+// after the other.
 
 #include <unistd.h>
 
@@ -108,13 +109,14 @@ void Run() {
     run({"openssl", "dgst", "-sha256", download});
     run({"unzip", "-q", download, "-d", scratch.value()});
     run({"mv", scratch.Append("files").value(), place.value()});
+    run({"sync", "--file-system", place.value()});
   };
   const auto clear = [&] {
     CHECK(machine.WaitUntilQuiet());
     CHECK(base::DeletePathRecursively(place.Append("files")) &&
           base::DeletePathRecursively(scratch) && base::CreateDirectory(scratch));
   };
-  testing::CompareWith("curl, openssl dgst, unzip and mv", ours, tools, /*rounds=*/9, clear);
+  testing::CompareWith("curl, openssl dgst, unzip, mv and sync", ours, tools, /*rounds=*/9, clear);
 }
 
 }  // namespace
