@@ -31,9 +31,16 @@ bool ReplaceWithLink(const base::FilePath& path, const base::FilePath& target) {
     return renameat2(parent, spare.c_str(), parent, name.c_str(), flags) == 0;
   };
 
+  // No file system renames a link over a directory, and some can't exchange the two.
+  const auto replace_directory = [&] {
+    return rename_spare(RENAME_EXCHANGE) ||
+           ((errno == EINVAL || errno == EXDEV) &&
+            base::DeleteRecursivelyAt(parent, name.c_str()) && rename_spare(0));
+  };
+
   const bool replaced = directory.IsValid() && base::DeleteRecursivelyAt(parent, spare.c_str()) &&
                         symlinkat(target.value().c_str(), parent, spare.c_str()) == 0 &&
-                        (rename_spare(0) || (errno == EISDIR && rename_spare(RENAME_EXCHANGE))) &&
+                        (rename_spare(0) || (errno == EISDIR && replace_directory())) &&
                         directory.Flush();
   PLOG_IF(ERROR, !replaced) << "Cannot link " << path << " to " << target;
   if (directory.IsValid()) base::DeleteRecursivelyAt(parent, spare.c_str());

@@ -10,6 +10,7 @@
 #include <random>
 
 #include "base/process/launch.h"
+#include "lumet/updater/bundle/replace_with_link.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
 #include "testing/flush_watcher.h"
@@ -145,9 +146,12 @@ TEST_F(StagedBundleTest, ReplacesWhereNothingCanBeExchangedAndSurvivesEveryKill)
   g_can_exchange = false;
   EXPECT_TRUE(Replace(Path("one"), app_));
   EXPECT_TRUE(Replace(Path("two"), app_));
-  g_can_exchange = true;
   EXPECT_EQ(InstalledVersion(), "two");
+  EXPECT_TRUE(ReplaceWithLink(app_, Path("one")));
+  g_can_exchange = true;
+  EXPECT_EQ(InstalledVersion(), "one");
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
+  ASSERT_TRUE(base::DeleteFile(app_));
   KillAtEachStep([this] { ASSERT_TRUE(Replace(Path("one"), app_)); });
 }
 
