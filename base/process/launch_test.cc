@@ -211,6 +211,17 @@ TEST_F(LaunchTest, ChildrenDieOfBrokenPipes) {
   EXPECT_EQ(exit_code, -1);
 }
 
+TEST_F(LaunchTest, ChildrenOfAThreadThatBlocksSignalsHearThem) {
+  std::thread([] {
+    sigset_t all;
+    sigfillset(&all);
+    pthread_sigmask(SIG_BLOCK, &all, nullptr);
+    std::string output;
+    EXPECT_FALSE(GetAppOutput({"sh", "-c", "kill $$; echo deaf"}, &output));
+    EXPECT_EQ(output, "");
+  }).join();
+}
+
 TEST_F(LaunchTest, MitigationsAreForTheChildAlone) {
   const auto own_state = [] {
     return prctl(PR_GET_SPECULATION_CTRL, PR_SPEC_STORE_BYPASS, 0L, 0L, 0L);

@@ -175,7 +175,7 @@ int RunAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
     LOG(WARNING) << "Left alone, since a user could lead the way there elsewhere: " << path;
   } else {
     errno = error;
-    VPLOG(1) << "Failed to stat: " << path;
+    VPLOG(1) << "Failed to look at " << path;
   }
   return error;
 }

@@ -1,15 +1,18 @@
 #include "lumet/updater/privileged_helper/listener.h"
 
+#include <string>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
+#include "lumet/updater/bundle/aside.h"
 
 namespace updater {
 namespace {
 
 // A call that can't be taken keeps the port readable.
 constexpr base::TimeDelta kPauseAfterFailure = base::Milliseconds(100);
+constexpr base::TimeDelta kCheckTimeout = base::Seconds(20);
 
 std::optional<base::ProcessRequirement> BuildBrowserRequirement() {
   return base::ProcessRequirement::Builder()
@@ -18,6 +21,15 @@ std::optional<base::ProcessRequirement> BuildBrowserRequirement() {
       .HasSameTeamIdentifier()
       .HasSameCertificateType()
       .Build();
+}
+
+// The caller's program may lie on a file system of his own, which needn't ever answer.
+bool Meets(const base::ProcessRequirement& requirement, const platform::AuditToken& caller) {
+  const auto check = [=](const base::FilePath&) {
+    return std::optional(base::ProcessIsSignedAndFulfillsRequirement(requirement, caller));
+  };
+  const base::FilePath program("/proc/" + std::to_string(caller.pid()) + "/exe");
+  return WorkAt(program, kCheckTimeout, check).value_or(false);
 }
 
 }  // namespace
@@ -43,8 +55,7 @@ void HelperListener::TakeCall() {
   if (result == platform::MachResult::kTimedOut) return;
   if (result != platform::MachResult::kSuccess)
     return base::PlatformThread::Sleep(kPauseAfterFailure);
-  if (requirement_ && base::ProcessIsSignedAndFulfillsRequirement(*requirement_, caller.identity))
-    on_browser_.Run(std::move(caller));
+  if (requirement_ && Meets(*requirement_, caller.identity)) on_browser_.Run(std::move(caller));
 }
 
 }  // namespace updater

@@ -7,6 +7,7 @@
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
+#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/privileged_helper/system_setup.h"
 #include "platform/launch_jobs/launch_jobs.h"
@@ -15,6 +16,15 @@ namespace updater {
 namespace {
 
 constexpr base::TimeDelta kAcknowledgementDelay = base::Seconds(1);
+constexpr base::TimeDelta kSetupTimeout = base::Minutes(15);
+
+// The browser may lie on a file system of its user's own.
+int SetUpAside(const base::FilePath& browser_path, uid_t caller) {
+  const auto set_up = [caller](const base::FilePath& path) {
+    return std::optional(SetupSystemUpdater(path, caller));
+  };
+  return WorkAt(browser_path, kSetupTimeout, set_up).value_or(kFailedToReadBrowserInfo);
+}
 
 void RemoveInstallation() {
   platform::RemoveJob(platform::JobDomain::kSystem, kPrivilegedHelperName,
@@ -63,7 +73,7 @@ void PrivilegedHelperServer::OnBrowser(platform::BootstrapClient caller) {
 void PrivilegedHelperServer::OnRequest(HelperConnection* connection, base::FilePath browser_path) {
   TaskStarted();
   setup_task_runner_->PostTaskAndReplyWithResult(
-      FROM_HERE, base::BindOnce(&SetupSystemUpdater, std::move(browser_path), connection->user()),
+      FROM_HERE, base::BindOnce(&SetUpAside, std::move(browser_path), connection->user()),
       base::BindOnce(&PrivilegedHelperServer::OnSetupComplete, this, base::Unretained(connection)));
 }
 

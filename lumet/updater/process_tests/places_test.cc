@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "testing/silent_disk.h"
@@ -10,6 +12,7 @@
 namespace updater {
 namespace {
 
+namespace fs = std::filesystem;
 using base::FilePath;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -46,6 +49,21 @@ class PlacesTest : public UpdaterFixture {
   void RegisterAt(const FilePath& place, const std::string& app_id) {
     EXPECT_EQ(Call({"RegisterApp", app_id, "1.0", place.value()}), "0");
     EXPECT_TRUE(machine->WaitUntilQuiet());
+  }
+
+  // They have ended, but for the threads that nothing can end.
+  size_t CountStuckProcesses() {
+    size_t count = 0;
+    for (const auto& process : fs::directory_iterator("/proc")) {
+      std::error_code gone;
+      for (const auto& thread : fs::directory_iterator(process.path() / "task", gone)) {
+        const std::string program = fs::read_symlink(thread.path() / "exe", gone);
+        if (!program.starts_with(machine->root().value())) continue;
+        ++count;
+        break;
+      }
+    }
+    return count;
   }
 
   // Offers version 2.0 as a bundle, which the updater itself puts in place.
@@ -107,18 +125,24 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
 TEST_P(PlacesTest, ADiskThatDoesNotAnswerHoldsUpNothingElse) {
   InstallWithNotes();
   const FilePath eve = MakeHome("eve");
-  PutAsUser(eve.Append("app/version"), "1.0");
-  for (const char* id : {"first", "second", "third"}) RegisterAt(eve.Append("app"), id);
-  machine->PublishApp("notes", "2.0");
+  const Texts ids = {"a", "b", "c", "d", "z"};
+  for (const std::string& id : ids) {
+    PutAsUser(eve.Append(id).Append("version"), "1.0");
+    RegisterAt(eve.Append(id), id);
+  }
   const testing::SilentDisk disk(eve, testing::SilentDisk::Requests::kTaken);
   if (!disk.is_mounted()) GTEST_SKIP() << "There are no file systems of programs here.";
 
+  size_t stuck_processes = 0;
   for (const std::string version : {"2.0", "3.0"}) {
     machine->PublishApp("notes", version);
     ASSERT_EQ(machine->Wake().exit_code, 0);
     EXPECT_THAT(RegisteredApps(),
-                ElementsAre("first 1.0", "notes " + version, "second 1.0", "third 1.0"));
+                ElementsAre("a 1.0", "b 1.0", "c 1.0", "d 1.0", "notes " + version, "z 1.0"));
+    if (stuck_processes == 0) stuck_processes = CountStuckProcesses();
   }
+  EXPECT_GT(stuck_processes, 0u);
+  EXPECT_EQ(CountStuckProcesses(), stuck_processes);
   EXPECT_THAT(machine->Log(), HasSubstr("Passed over, since nothing answers there: "));
 }
 
