@@ -57,7 +57,6 @@ struct End {
 
 constexpr size_t kMaxCommentSize = 0xFFFF;
 constexpr size_t kPackedBufferSize = 64 * 1024;
-constexpr size_t kCipherHeaderSize = 12;
 
 enum Method : uint16_t { kStored = 0, kDeflated = 8 };
 enum ExtraField : uint16_t { kZip64Sizes = 0x0001, kUnicodeName = 0x7075 };
@@ -98,8 +97,11 @@ std::optional<Record> RecordAt(std::string_view bytes, size_t offset) {
 
 template <typename Record>
 std::optional<Record> ReadRecord(int fd, uint64_t offset) {
-  const std::optional<std::string> bytes = ReadTextAt(fd, offset, sizeof(Record));
-  return bytes ? RecordAt<Record>(*bytes, 0) : std::nullopt;
+  Record record;
+  if (!ReadAt(fd, offset, {reinterpret_cast<uint8_t*>(&record), sizeof(Record)}) ||
+      record.signature != Record::kSignature)
+    return std::nullopt;
+  return record;
 }
 
 // The last one that has room for its comment.
@@ -111,8 +113,8 @@ std::optional<size_t> FindEnd(std::string_view tail) {
   return std::nullopt;
 }
 
-uint32_t AddToChecksum(uint32_t checksum, std::string_view text) {
-  return crc32(checksum, reinterpret_cast<const Bytef*>(text.data()), text.size());
+uint32_t ChecksumOf(std::string_view text) {
+  return crc32(0, reinterpret_cast<const Bytef*>(text.data()), text.size());
 }
 
 // Reads what didn't fit into the entry's header.
@@ -127,7 +129,7 @@ void ReadExtraFields(std::string_view fields, StoredEntry* entry) {
       for (uint64_t* const number : {&entry->size, &entry->packed_size, &entry->offset})
         if (*number == UINT32_MAX) Take(field, number);
     } else if (id == kUnicodeName && Take(field, &version) && Take(field, &checksum) &&
-               version == 1 && checksum == AddToChecksum(0, entry->name)) {
+               version == 1 && checksum == ChecksumOf(entry->name)) {
       entry->name = field;
     }
   }
@@ -190,10 +192,42 @@ std::optional<StoredEntry> Archive::ReadEntry() {
   return entry;
 }
 
+// That of old archives, which anybody can break.
+class EntryData::Cipher {
+ public:
+  explicit Cipher(std::string_view password) {
+    for (const char c : password) Add(c);
+  }
+
+  uint8_t Decrypt(uint8_t byte) {
+    const uint32_t key = (keys_[2] & 0xFFFF) | 2;
+    byte ^= key * (key ^ 1) >> 8;
+    Add(byte);
+    return byte;
+  }
+
+ private:
+  static uint32_t AddToChecksum(uint32_t checksum, uint8_t byte) {
+    return static_cast<uint32_t>(get_crc_table()[(checksum ^ byte) & 0xFF]) ^ checksum >> 8;
+  }
+
+  void Add(uint8_t byte) {
+    keys_[0] = AddToChecksum(keys_[0], byte);
+    keys_[1] = (keys_[1] + (keys_[0] & 0xFF)) * 134775813 + 1;
+    keys_[2] = AddToChecksum(keys_[2], keys_[1] >> 24);
+  }
+
+  uint32_t keys_[3] = {0x12345678, 0x23456789, 0x34567890};
+};
+
 EntryData::EntryData(const Archive& archive, const StoredEntry& entry, std::string_view password)
     : fd_(archive.fd_.get()), left_(entry.size), stated_checksum_(entry.checksum) {
   FindData(archive, entry);
-  if (entry.is_encrypted()) StartDecryption(password);
+  if (entry.is_encrypted()) {
+    cipher_ = std::make_unique<Cipher>(password);
+    uint8_t random_start[12];
+    ReadPacked(random_start);
+  }
   if (entry.method == kDeflated) {
     packed_ = std::make_unique_for_overwrite<uint8_t[]>(kPackedBufferSize);
     CHECK(inflateInit2(&stream_, -MAX_WBITS) == Z_OK);
@@ -216,13 +250,6 @@ void EntryData::FindData(const Archive& archive, const StoredEntry& entry) {
     }
   }
   error_ = "Not where the archive states";
-}
-
-void EntryData::StartDecryption(std::string_view password) {
-  cipher_.emplace();
-  for (const char c : password) cipher_->Add(c);
-  uint8_t random_start[12];
-  ReadPacked(random_start);
 }
 
 size_t EntryData::Read(std::span<uint8_t> output) {
@@ -266,22 +293,6 @@ size_t EntryData::Inflate(std::span<uint8_t> output) {
     if (status != Z_OK && !stream_has_ended_) error_ = "Damaged";
   }
   return output.size() - stream_.avail_out;
-}
-
-void EntryData::Cipher::Add(uint8_t byte) {
-  const auto add_to = [](uint32_t checksum, uint8_t next) {
-    return static_cast<uint32_t>(get_crc_table()[(checksum ^ next) & 0xFF]) ^ checksum >> 8;
-  };
-  keys[0] = add_to(keys[0], byte);
-  keys[1] = (keys[1] + (keys[0] & 0xFF)) * 134775813 + 1;
-  keys[2] = add_to(keys[2], keys[1] >> 24);
-}
-
-uint8_t EntryData::Cipher::Decrypt(uint8_t byte) {
-  const uint32_t key = (keys[2] & 0xFFFF) | 2;
-  byte ^= key * (key ^ 1) >> 8;
-  Add(byte);
-  return byte;
 }
 
 }  // namespace zip

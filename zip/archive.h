@@ -51,7 +51,7 @@ class Archive {
 
   base::ScopedFD fd_;
   uint64_t start_ = 0;            // Offsets count from here.
-  uint64_t directory_start_ = 0;  // Where the last entry's data has ended.
+  uint64_t directory_start_ = 0;  // All data ends before it.
   uint64_t directory_end_ = 0;
   uint64_t next_ = 0;
   uint64_t entry_count_ = 0;
@@ -72,16 +72,9 @@ class EntryData {
   const char* error() const { return error_; }
 
  private:
-  // The cipher of old archives, which anybody can break.
-  struct Cipher {
-    void Add(uint8_t byte);
-    uint8_t Decrypt(uint8_t byte);
-
-    uint32_t keys[3] = {0x12345678, 0x23456789, 0x34567890};
-  };
+  class Cipher;
 
   void FindData(const Archive& archive, const StoredEntry& entry);
-  void StartDecryption(std::string_view password);
   size_t ReadPacked(std::span<uint8_t> output);
   size_t Inflate(std::span<uint8_t> output);
 
@@ -91,7 +84,7 @@ class EntryData {
   uint64_t left_;
   const uint32_t stated_checksum_;
   uint32_t checksum_ = 0;
-  std::optional<Cipher> cipher_;
+  std::unique_ptr<Cipher> cipher_;  // Null if the entry isn't encrypted.
   z_stream stream_ = {};
   std::unique_ptr<uint8_t[]> packed_;  // Null if the entry isn't compressed.
   bool stream_has_ended_ = false;

@@ -33,7 +33,8 @@ namespace {
 
 constexpr size_t kMaxRecordSize = 16 * 1024;
 
-struct LogItems {
+// Aligned so that every compiler knows how to load it at once.
+struct alignas(uint32_t) LogItems {
   bool process_id = false;
   bool thread_id = false;
   bool timestamp = true;
