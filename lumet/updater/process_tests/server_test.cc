@@ -274,6 +274,8 @@ TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {
     return machine->Log().find("CancelInstalls rejected (untrusted caller)") != std::string::npos;
   }));
   EXPECT_THAT(Call({"GetAppStates"}, kNobody), testing::StartsWith("notes 1.0;{"));
+  EXPECT_EQ(Call({"Update", "notes\n[1:1:ERROR] forged"}, kNobody), "kInvalidArgument");
+  EXPECT_THAT(machine->Log(), Not(HasSubstr("\n[1:1:ERROR]")));
   EXPECT_EQ(Call({"Update", "notes"}, kNobody), "kSuccess");
 
   ASSERT_TRUE(machine->WaitUntilQuiet());

@@ -137,6 +137,17 @@ TEST_P(UninstallTest, IfUnusedStaysForAnApplicationOrInTheHopeOfOne) {
       "updateclientdata": {"apps": {"com.tarvel.vordell": {"pv": "1"}}}})");
   EXPECT_EQ(Run("--uninstall-if-unused"), 0);
   EXPECT_EQ(Pref("server_starts"), "24");
+
+  if (IsSystem()) {
+    const base::FilePath policies =
+        machine->Path("Library/Managed Preferences/com.tarvel.Vordell.plist");
+    Put(policies, R"(<plist><dict><key>updatePolicies</key><dict><key>application_settings</key>
+        <dict><key>forced</key><dict><key>install</key><integer>5</integer></dict></dict></dict></dict>
+        </plist>)");
+    EXPECT_EQ(Run("--uninstall-if-unused"), 0);
+    EXPECT_EQ(Pref("server_starts"), "25");
+    ASSERT_TRUE(base::DeleteFile(policies));
+  }
   EXPECT_EQ(Run("--uninstall-if-unused"), 0);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }

@@ -107,8 +107,8 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   EXPECT_EQ(apps[0].version_key, "");
   EXPECT_EQ(Update(kNotes).last_state().state, State::kNoUpdate);
 
-  // Without a file that says another one, the registered channel counts.
-  ASSERT_TRUE(base::DeleteFile(*request.ap_path));
+  // Where the file says nothing that could be a channel, the registered one counts.
+  Put(*request.ap_path, PropertyList("channel", std::string(1 << 20, 'x')));
   Publish(kNotes, "3.0", R"(echo "$3 $VD_TICKET_AP" > "$2")");
   Update(kNotes);
   EXPECT_EQ(Read(Path("notes")), "2.0 stable\n");

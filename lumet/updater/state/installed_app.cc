@@ -7,6 +7,13 @@
 #include "platform/property_list/property_list.h"
 
 namespace updater {
+namespace {
+
+// What is found goes into the one request for all applications, and a server may refuse that for
+// its size.
+constexpr size_t kMaxTextSize = 1024;
+
+}  // namespace
 
 bool IsWithinReach(const base::FilePath& existence_checker_path) {
   const auto look = [](const base::FilePath& path) {
@@ -21,8 +28,9 @@ std::string LookupString(const PropertyLocation& location, std::string fallback)
     const std::optional<TreeEntry> file = WalkTo(path, LastLink::kFollow);
     if (!file) return std::nullopt;
     auto text = platform::ReadValueFromPlist(base::FilePath(file->Path()), key);
-    if (!text) errno = ENODATA;
-    return text;
+    if (text && text->size() <= kMaxTextSize) return text;
+    errno = text ? EFBIG : ENODATA;
+    return std::nullopt;
   };
   return LookAt(location.path, look).value_or(fallback);
 }
