@@ -75,7 +75,7 @@ TEST_P(ServerTest, GoesThroughTheProxyThatTheMachineHasForEverybody) {
   Put(machine->Path("etc/environment"),
       "LANG=C\n#http_proxy=nowhere\nexport http_proxy=\"" + proxy + "\"  # For all\n");
   InstallWithNotes();
-  EXPECT_EQ(machine->AppVersion("notes"), "1.0");
+  ASSERT_EQ(machine->AppVersion("notes"), "1.0");
   EXPECT_EQ(machine->server().http().requests().front().header("host"), "updates.invalid");
 }
 
