@@ -46,7 +46,6 @@ class Configurator final : public CommonConfigurator {
   const base::scoped_refptr<TelemetryLogger>& TelemetryLoggerRef() const {
     return telemetry_logger_;
   }
-  GURL CrashUploadAddress() const { return constants().crash_upload_url; }
 
   // Names the browser's user id, if it has registered one.
   std::map<std::string, std::string> RequestExtras() const override;

@@ -22,7 +22,6 @@ const Deployment kDeployment = {
                               "https://drimble.update.example.invalid/update",
                               "https://kestrim.update.example.invalid/update",
                               "https://galvern.update.example.invalid/update"},
-    .crash_upload_url = "",
     .proof_keys = {{{16, kNobodysKey}, {10, kNobodysKey}, {9, kNobodysKey}, {9, kNobodysKey}}},
     .publisher_key_hashes = {kNoKeysHash, kNoKeysHash},
     .test_publisher_key_hash = kNoKeysHash,

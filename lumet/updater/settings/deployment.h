@@ -19,7 +19,6 @@ struct Deployment {
   const char* browser_update_url;
   // For extensions of the maker's own brand, Brenvo, Drimble, Kestrim and Galvern.
   std::array<const char*, 5> extension_update_urls;
-  const char* crash_upload_url;  // Empty if crash reports stay on the machine.
 
   // The update server signs its answers with an ECDSA key on the curve P-256.
   struct ProofKey {

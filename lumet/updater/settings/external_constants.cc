@@ -51,7 +51,6 @@ ExternalConstants MakeExternalConstants(const base::FilePath& browser_settings) 
   for (size_t i = 0; i < kDeployment.extension_update_urls.size(); ++i)
     constants.server_kind_urls[i + 1] = {GURL(kDeployment.extension_update_urls[i])};
   constants.event_logging_url = GURL(kDeployment.update_url);
-  constants.crash_upload_url = GURL(kDeployment.crash_upload_url);
   for (const auto& [version, digits] : kDeployment.proof_keys) {
     ProofKey key = {.version = version};
     CHECK(base::HexStringToBytes(digits, &key.der));

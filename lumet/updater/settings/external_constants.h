@@ -31,7 +31,6 @@ struct ExternalConstants {
   std::vector<GURL> update_server_urls;
   std::array<std::vector<GURL>, 6> server_kind_urls;  // From kind 2 on.
   GURL event_logging_url;
-  GURL crash_upload_url;  // Empty: nothing is uploaded.
 
   // Only tests set these: certificates that take the place of the machine's authorities, and one
   // time for all the limits on connections.
