@@ -1,5 +1,6 @@
 #include "testing/update_server/http_server.h"
 
+#include <err.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -181,10 +182,11 @@ HttpServer::HttpServer(Handler handler, const HttpServerOptions& options)
     setsockopt(listener_.get(), SOL_SOCKET, SO_RCVBUF, &small_buffer, sizeof(small_buffer));
   sockaddr_in address = LocalAddress(options.port);
   socklen_t size = sizeof(address);
-  CHECK_LOGGED(bind(listener_.get(), reinterpret_cast<sockaddr*>(&address), size) == 0 &&
-               listen(listener_.get(), SOMAXCONN) == 0 &&
-               getsockname(listener_.get(), reinterpret_cast<sockaddr*>(&address), &size) == 0)
-      << "Cannot listen on port " << options.port;
+  if (bind(listener_.get(), reinterpret_cast<sockaddr*>(&address), size) != 0 ||
+      listen(listener_.get(), SOMAXCONN) != 0 ||
+      getsockname(listener_.get(), reinterpret_cast<sockaddr*>(&address), &size) != 0) {
+    err(EXIT_FAILURE, "Cannot listen on port %d", options.port);
+  }
   port_ = ntohs(address.sin_port);
   acceptor_ = std::thread(&HttpServer::AcceptClients, this);
 }

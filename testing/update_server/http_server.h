@@ -64,7 +64,7 @@ struct HttpAnswer {
 struct HttpServerOptions {
   bool https = false;  // With an authority of its own.
   std::string certified_ip_address = "127.0.0.1";
-  uint16_t port = 0;          // 0 for any that is free.
+  uint16_t port = 0;  // 0 for any that is free. One in use ends the process with a line about it.
   bool reads_slowly = false;  // About 1 MB a second, while the rest waits with the client.
   // A PEM file with a key and its certificates, which "https" then uses in place of its own.
   std::string identity_file;
