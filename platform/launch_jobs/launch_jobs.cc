@@ -102,21 +102,27 @@ bool IsPlainSwitch(std::string_view word) {
          word.find_first_not_of("-abcdefghijklmnopqrstuvwxyz") == std::string_view::npos;
 }
 
-std::string ServiceUnit(std::string_view label, const std::vector<std::string>& command) {
+std::string CommandSetting(const std::vector<std::string>& command) {
   // Through env, since systemd refuses a program with a quote or a backslash in its path. Env in
   // turn would take a path with "=" for a setting, so nice hands that one on.
-  std::string line = "/usr/bin/env";
-  if (command.front().find('=') != std::string::npos) line = "/usr/bin/nice -n 0";
+  std::string line = "\nExecStart=/usr/bin/env";
+  if (command.front().find('=') != std::string::npos) line = "\nExecStart=/usr/bin/nice -n 0";
   for (const std::string& word : command) line += " " + (IsPlainSwitch(word) ? word : Quote(word));
-  // Without that KillMode, servers that the command has started would be killed when it ends.
-  return base::StrCat({"[Unit]\nDescription=", label,
-                       "\n\n[Service]\nType=oneshot\nKillMode=process\nExecStart=", line, "\n"});
+  return line + "\n";
 }
 
-// By the calendar, because every reload of systemd would start a time span anew.
+std::string ServiceUnit(std::string_view label, const std::vector<std::string>& command) {
+  // Without that KillMode, servers that the command has started would be killed when it ends.
+  return base::StrCat({"[Unit]\nDescription=", label,
+                       "\n\n[Service]\nType=oneshot\nKillMode=process", CommandSetting(command)});
+}
+
+// By the calendar, because every reload of systemd would start a time span anew. The delay is for
+// what a boot or a login makes up for: the network comes a while later.
 std::string TimerUnit(std::string_view label, int minute) {
   return base::StrCat({"[Unit]\nDescription=", label, "\n\n[Timer]", kMinuteSetting,
                        base::StringPrintf("%02d", minute),
+                       "\nPersistent=yes\nRandomizedDelaySec=5min"
                        "\n\n[Install]\nWantedBy=timers.target\n"});
 }
 
@@ -137,23 +143,32 @@ base::FilePath DraftOf(const base::FilePath& unit) {
   return unit.DirName().Append("." + unit.BaseName().value() + ".draft");
 }
 
+bool Flush(const base::FilePath& path) {
+  return base::File(open(path.value().c_str(), O_RDONLY | O_CLOEXEC)).Flush();
+}
+
 bool WriteUnit(const base::FilePath& path, const std::string& unit) {
   std::string old;
   if (base::ReadFileToString(path, &old) && old == unit) return true;
   const base::FilePath draft = DraftOf(path);
-  const auto flush = [](const base::FilePath& entry) {
-    return base::File(open(entry.value().c_str(), O_RDONLY | O_CLOEXEC)).Flush();
-  };
   // Whatever the umask, nobody else can open it for writing at any moment.
   return base::DeleteFile(draft) && mknod(draft.value().c_str(), S_IFREG | 0600, 0) == 0 &&
          base::WriteFile(draft, unit) && base::SetPosixFilePermissions(draft, 0644) &&
-         flush(draft) && base::ReplaceFile(draft, path, nullptr) && flush(path.DirName());
+         Flush(draft) && base::ReplaceFile(draft, path, nullptr);
 }
 
 bool Enable(const JobFiles& files) {
   const base::FilePath target = base::FilePath("..").Append(files.trigger_name);
   return (base::IsLink(files.link) && base::PathExists(files.link)) ||
          (base::DeleteFile(files.link) && base::CreateSymbolicLink(target, files.link));
+}
+
+// Also for what a killed process had changed. Where there is no directory there is no job.
+bool FlushNames(const JobFiles& files) {
+  const auto flush = [](const base::FilePath& directory) {
+    return !base::DirectoryExists(directory) || Flush(directory);
+  };
+  return flush(files.trigger.DirName()) && flush(files.link.DirName());
 }
 
 }  // namespace
@@ -165,7 +180,7 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
   if (!manager.MakeDirectory(files.link.DirName()) ||
       !WriteUnit(files.service, ServiceUnit(label, command)) ||
       !WriteUnit(files.trigger, TimerUnit(label, KeepOrDrawMinute(files.trigger))) ||
-      !Enable(files)) {
+      !Enable(files) || !FlushNames(files)) {
     PLOG(ERROR) << "Cannot write the units of " << label << " in " << manager.units();
     return false;
   }
@@ -174,6 +189,14 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
     return true;
   }
   return manager.Control({"daemon-reload"}) && manager.Control({"start", files.trigger_name});
+}
+
+bool HasHourlyJob(JobDomain domain, std::string_view label,
+                  const std::vector<std::string>& command) {
+  const JobFiles files(Manager(domain), label, JobTrigger::kTimer);
+  std::string service;
+  return base::PathExists(files.trigger) && base::ReadFileToString(files.service, &service) &&
+         service.find(CommandSetting(command)) != std::string::npos;
 }
 
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
@@ -189,6 +212,7 @@ bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
     PLOG(ERROR) << "Cannot delete " << path;
     removed = false;
   }
+  removed &= FlushNames(files);
   return (!is_running || manager.Control({"daemon-reload"})) && removed;
 }
 

@@ -24,9 +24,15 @@ enum class JobTrigger { kTimer, kSocket };
 
 // Has `command`, whose first word is an absolute path, run once in every hour, from now on and
 // after every boot. The minute is drawn when the label is new, so that not all machines call at
-// once. What the command leaves running is left alone.
+// once. An hour that was missed is made up for within minutes of the next boot, or of the user's
+// login. What the command leaves running is left alone.
 bool InstallHourlyJob(JobDomain domain, std::string_view label,
                       const std::vector<std::string>& command);
+
+// Whether the files of such a job are there and run `command`. One that somebody has changed
+// otherwise, or has told systemd to disable, is there.
+bool HasHourlyJob(JobDomain domain, std::string_view label,
+                  const std::vector<std::string>& command);
 
 // The job isn't started any more, and its files go. A run that is under way goes on, so a job can
 // remove itself. One that isn't there counts as removed.

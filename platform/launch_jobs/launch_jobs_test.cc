@@ -7,7 +7,10 @@
 #include <stdlib.h>
 #include <unistd.h>
 
+#include <map>
+
 #include "base/files/places.h"
+#include "testing/flush_watcher.h"
 #include "testing/scoped_dir.h"
 
 namespace platform {
@@ -67,6 +70,37 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
   for (const auto& entry : fs::recursive_directory_iterator(units_))
     EXPECT_EQ(entry.path().filename(), "timers.target.wants");
   EXPECT_EQ(TakeCalls(), "");
+}
+
+TEST_F(LaunchJobsTest, ReportsNothingThatALossOfPowerTakesBack) {
+  const fs::path link = units_ / "timers.target.wants/job.timer";
+  std::map<std::string, bool> flushed;  // And whether the link was there by then.
+  const testing::FlushWatcher watcher([&](const std::string& path) {
+    flushed[fs::path(path).lexically_relative(units_)] = fs::exists(link);
+    return true;
+  });
+  const std::vector<std::string> command = {"/program"};
+  for (const bool is_repeated : {false, true}) {
+    flushed.clear();
+    ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", command));
+    EXPECT_TRUE(flushed["."] && flushed["timers.target.wants"]) << is_repeated;
+  }
+  flushed = {{".", true}, {"timers.target.wants", true}};
+  ASSERT_TRUE(RemoveJob(JobDomain::kSystem, "job", JobTrigger::kTimer));
+  EXPECT_FALSE(flushed["."] || flushed["timers.target.wants"]);
+}
+
+TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
+  const std::vector<std::string> command = {"/old home/program", "--wake"};
+  const auto has_job = [&] { return HasHourlyJob(JobDomain::kSystem, "job", command); };
+  EXPECT_FALSE(has_job());
+  ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", command));
+  EXPECT_TRUE(has_job());
+  EXPECT_FALSE(HasHourlyJob(JobDomain::kSystem, "job", {"/new home/program", "--wake"}));
+  fs::remove(units_ / "timers.target.wants/job.timer");
+  EXPECT_TRUE(has_job());
+  fs::remove(units_ / "job.timer");
+  EXPECT_FALSE(has_job());
 }
 
 TEST_F(LaunchJobsTest, StartsAndStopsTheTriggerButNeverTheService) {

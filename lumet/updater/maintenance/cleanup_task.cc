@@ -1,5 +1,6 @@
 #include "lumet/updater/maintenance/cleanup_task.h"
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -57,11 +58,15 @@ void RemoveVersion(UpdaterScope scope, const base::FilePath& directory) {
 }
 
 void RemoveOldVersions(UpdaterScope scope) {
-  const uint32_t major = base::Version(GetUpdaterVersion()).components().front();
-  if (major < kMajorVersionsKept) return;
-  const base::Version cut_off(std::to_string(major - kMajorVersionsKept));
+  const base::Version own(GetUpdaterVersion());
+  const uint32_t major = own.components().front();
+  const base::Version cut_off(std::to_string(major - std::min(major, kMajorVersionsKept)));
   for (const base::FilePath& directory : GetOtherVersionDirectories(scope)) {
-    if (base::Version(directory.BaseName().value()) <= cut_off) RemoveVersion(scope, directory);
+    const base::Version version(directory.BaseName().value());
+    // An old version deletes itself, beginning with its program, and may be killed meanwhile.
+    const bool is_half_deleted =
+        version < own && !base::PathExists(directory.Append(GetExecutableRelativePath()));
+    if (version <= cut_off || is_half_deleted) RemoveVersion(scope, directory);
   }
 }
 

@@ -8,7 +8,8 @@ namespace updater {
 
 // Removes what nobody needs any more:
 //
-//   - versions of the updater that are at most N.0.0.0, where N is this one's first number less 8
+//   - versions of the updater that are at most N.0.0.0, where N is this one's first number less 8,
+//     and older ones that have lost their program
 //   - temporary directories and files that are more than a day old; younger ones may be in use
 //   - cached packages of applications that aren't registered
 //

@@ -303,18 +303,20 @@ TEST_F(MaintenanceTest, DoesNotFollowALinkOfRootsThatAUserCanHaveMovedThere) {
   }
 }
 
-TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehind) {
+TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehindOrAreHalfDeleted) {
   const std::string own_version = GetUpdaterVersion();
   SetUpdaterVersionForTests("151.0.1");
   Start();
   Put(InstallPath("100.0.0.1").Append(GetExecutableRelativePath()),
       "#!/bin/sh\necho \"$@\" > '" + Path("arguments").value() + "'\nexit 1\n", 0755);
-  for (const char* name : {"143", "143.0.1", "150.0.1.2", "200", "Current"})
+  for (const char* name : {"143", "143.0.1", "150.0.1.2"})
+    Put(InstallPath(name).Append(GetExecutableRelativePath()), "");
+  for (const char* name : {"150.0.1.3", "200", "Current"})
     Put(InstallPath(name).Append("file"), "");
   CleanUp();
   EXPECT_EQ(Read(Path("arguments")),
             IsRoot() ? "--uninstall-self --system\n" : "--uninstall-self\n");
-  for (const char* name : {"100.0.0.1", "143"})
+  for (const char* name : {"100.0.0.1", "143", "150.0.1.3"})
     EXPECT_FALSE(base::PathExists(InstallPath(name))) << name;
   for (const char* name : {"143.0.1", "150.0.1.2", "200", "Current"})
     EXPECT_TRUE(base::PathExists(InstallPath(name))) << name;

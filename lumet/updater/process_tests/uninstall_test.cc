@@ -43,6 +43,14 @@ TEST_P(UninstallTest, RemovesAllVersionsAndLeavesTheApplications) {
   EXPECT_EQ(machine->AppVersion("notes"), "1.0");
 }
 
+TEST_P(UninstallTest, TakesTheJobAwayBeforeAnyVersion) {
+  InstallWithNotes();
+  const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  EXPECT_FALSE(base::PathExists(machine->WakeUnit(".timer")));
+  ReleaseUninstall();
+  EXPECT_EQ(ScratchMachine::Finish(uninstall).exit_code, 0);
+}
+
 TEST_P(UninstallTest, SelfRemovesOnlyItsOwnVersion) {
   InstallWithNotes();
   ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
@@ -63,6 +71,9 @@ TEST_P(UninstallTest, SaysWhatCouldNotBeRemoved) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   if (const testing::SmallDisk disk(machine->InstallPath("10.0/disk")); disk.is_mounted()) {
     EXPECT_EQ(machine->RunUpdater(bundle, {"--uninstall-self"}).exit_code, 16);
+    // By which the clean-up knows that nobody needs the rest.
+    EXPECT_FALSE(
+        base::PathExists(machine->InstallPath("10.0").Append(GetExecutableRelativePath())));
   }
 
   const base::FilePath unit = machine->WakeUnit(".service");

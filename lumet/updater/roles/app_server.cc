@@ -132,6 +132,7 @@ class AppServer final : public App {
       if (!TakeOver(updater_scope(), *global, *local)) return FailWith(kErrorFailedToSwap);
     }
     RepairLegacyShims(updater_scope());
+    RepairWakeJob(updater_scope());
     return DutyOfActiveVersion(std::move(global));
   }
 

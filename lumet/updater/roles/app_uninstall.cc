@@ -85,11 +85,14 @@ int UninstallOtherVersions(UpdaterScope scope) {
 }
 
 int UninstallEverything(UpdaterScope scope) {
+  const bool keeps_prefs = base::CommandLine::ForCurrentProcess()->HasSwitch(kKeepPrefsSwitch);
+  const int wake_job = RemoveWakeJob(scope);
   const int companion = scope == UpdaterScope::kSystem ? UninstallEnterpriseCompanionApp() : 0;
   const int other_versions = UninstallOtherVersions(scope);
-  const bool keeps_prefs = base::CommandLine::ForCurrentProcess()->HasSwitch(kKeepPrefsSwitch);
-  if (const int own = Uninstall(scope, keeps_prefs ? kPrefsFileName : "")) return own;
-  return other_versions != 0 ? other_versions : companion;
+  const int own = Uninstall(scope, keeps_prefs ? kPrefsFileName : "");
+  for (const int error : {wake_job, own, other_versions})
+    if (error != 0) return error;
+  return companion;
 }
 
 class AppUninstall final : public App {

@@ -14,12 +14,13 @@ inline constexpr char kUninstallSelfSwitch[] = "uninstall-self";
 // Beside "uninstall", for a recovery: the global prefs stay, and with them the registrations.
 inline constexpr char kKeepPrefsSwitch[] = "keep-prefs";
 
-// Removes the enterprise companion, in the System scope, all other versions, and then everything
-// that `Uninstall` removes; the applications stay. Without "uninstall" it does so only if
-// `ShouldUninstall`. It holds the global prefs meanwhile, and ends with 1 if a server keeps them.
+// Removes the wake job, the enterprise companion, in the System scope, all other versions, and then
+// everything that `Uninstall` removes; the applications stay. Without "uninstall" it does so only
+// if `ShouldUninstall`. It holds the global prefs meanwhile, and ends with 1 if a server keeps
+// them.
 //
-// Every step is tried. The exit code is that of `Uninstall`, or else 81 if another version failed,
-// or else 80 if the companion did.
+// Every step is tried. The exit code is 23 if the wake job stayed, or else that of `Uninstall`, or
+// else 81 if another version failed, or else 80 if the companion did.
 base::scoped_refptr<App> MakeAppUninstall();
 
 // Removes only this version's directory.

@@ -15,8 +15,10 @@
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/bundle/staged_bundle.h"
+#include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/legacy/shims.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -37,11 +39,40 @@ const char* WakeJobLabel(UpdaterScope scope) {
 }
 
 // Versions come and go, so the job runs whichever is current.
-bool InstallWakeJob(UpdaterScope scope) {
+std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
   std::vector<std::string> command = {
       GetCurrentLinkPath(scope)->Append(GetExecutableRelativePath()).value(), "--wake-all"};
   if (IsSystem(scope)) command.push_back("--system");
-  return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), command);
+  return command;
+}
+
+bool InstallWakeJob(UpdaterScope scope) {
+  return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
+                                    WakeJobCommand(scope));
+}
+
+// A link, a file that has other names, and what isn't root's may be somebody's own.
+void Close(const TreeEntry& entry) {
+  constexpr mode_t kWritableByOthers = S_IWGRP | S_IWOTH;
+  const bool is_ours =
+      entry.owner == 0 && (S_ISDIR(entry.mode) || (S_ISREG(entry.mode) && entry.name_count == 1));
+  if (!is_ours || !(entry.mode & kWritableByOthers)) return;
+  PLOG_IF(ERROR, chmod(entry.Path().c_str(), entry.mode & 07777 & ~kWritableByOthers) != 0)
+      << "Cannot close what others can write";
+}
+
+// From the top, so that what comes next can't be exchanged any more.
+void CloseWay(const base::FilePath& top, const base::FilePath& directory) {
+  if (directory != top) CloseWay(top, directory.DirName());
+  if (const std::optional<TreeEntry> entry = WalkTo(directory)) Close(*entry);
+}
+
+bool CloseTree(const TreeEntry& entry, int depth) {
+  Close(entry);
+  return !S_ISDIR(entry.mode) ||
+         ForEachEntry(entry.fd.get(), depth, [depth](const char*, const TreeEntry& child) {
+           return CloseTree(child, depth + 1);
+         });
 }
 
 // Follows no link inside the bundle, which would hand root's rights to some other program.
@@ -58,14 +89,8 @@ bool MakeLauncherSetUserId(const base::FilePath& bundle) {
 }
 
 int PrepareToRun(UpdaterScope scope, const base::FilePath& bundle) {
-  if (!IsSystem(scope)) return 0;
-  // The launcher refuses a way on which others can write.
-  if (base::SetPosixFilePermissions(*GetInstallDirectory(scope), 0755) &&
-      base::SetPosixFilePermissions(*GetVersionedInstallDirectory(scope), 0755) &&
-      MakeLauncherSetUserId(bundle)) {
-    return 0;
-  }
-  PLOG(ERROR) << "Cannot set the modes of the bundle and its launcher";
+  if (!IsSystem(scope) || MakeLauncherSetUserId(bundle)) return 0;
+  PLOG(ERROR) << "Cannot set the mode of the launcher";
   return kErrorFailedToSetModes;
 }
 
@@ -138,7 +163,15 @@ bool DeleteAllBut(const base::FilePath& directory, std::string_view kept_name) {
 
 }  // namespace
 
+void CloseFolders(UpdaterScope scope) {
+  if (!IsSystem(scope)) return;
+  const base::FilePath directory = *GetInstallDirectory(scope);
+  CloseWay(*GetLibraryDirectory(scope), directory);
+  if (const std::optional<TreeEntry> entry = WalkTo(directory)) CloseTree(*entry, 0);
+}
+
 int DoSetup(UpdaterScope scope) {
+  CloseFolders(scope);
   if (const int error = InstallBundle(scope)) return error;
   // The crash handler would make it as well, but not on a full disk.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
@@ -149,6 +182,13 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
   base::ThreadPool::PostTaskAndReplyWithResult(
       FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()},
       base::BindOnce(&DoSetup, scope), std::move(callback));
+}
+
+void RepairWakeJob(UpdaterScope scope) {
+  if (platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), WakeJobCommand(scope)))
+    return;
+  LOG(WARNING) << "The wake job is lost, and is installed again.";
+  InstallWakeJob(scope);
 }
 
 int NewCurrent(UpdaterScope scope) {
@@ -163,6 +203,8 @@ int NewCurrent(UpdaterScope scope) {
 }
 
 bool DeleteVersionedInstallDirectory(UpdaterScope scope) {
+  // Should this be killed, a version without its program is known to be nobody's any more.
+  if (const auto program = GetUpdaterExecutablePath(scope)) base::DeleteFile(*program);
   return DeleteFolder(GetVersionedInstallDirectory(scope));
 }
 
@@ -170,10 +212,15 @@ int UninstallThisVersion(UpdaterScope scope) {
   return DeleteVersionedInstallDirectory(scope) ? 0 : kErrorFailedToDeleteFolder;
 }
 
+int RemoveWakeJob(UpdaterScope scope) {
+  return platform::RemoveJob(WakeJobDomain(scope), WakeJobLabel(scope),
+                             platform::JobTrigger::kTimer)
+             ? 0
+             : kErrorFailedToRemoveWakeJob;
+}
+
 int Uninstall(UpdaterScope scope, std::string_view kept_name) {
-  int result = UninstallThisVersion(scope);
-  if (!platform::RemoveJob(WakeJobDomain(scope), WakeJobLabel(scope), platform::JobTrigger::kTimer))
-    result = kErrorFailedToRemoveWakeJob;
+  const int result = UninstallThisVersion(scope);
   RemoveLegacyShims(scope);
 
   const std::optional<base::FilePath> directory = GetInstallDirectory(scope);

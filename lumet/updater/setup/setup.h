@@ -11,6 +11,7 @@
 //   InstallCandidate       its bundle lies beside the other versions, and is woken every hour
 //   NewCurrent             it has qualified or is the first: clients start it from now on
 //   UninstallThisVersion   a newer one has taken over
+//   RemoveWakeJob and then
 //   Uninstall              nothing is left to update
 //
 // The process may be killed at any moment: a version's bundle is there whole or not at all,
@@ -36,6 +37,16 @@ int DoSetup(UpdaterScope scope);
 // The same on the thread pool. `callback` runs on the calling sequence.
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
 
+// In the System scope, takes from everybody but root the right to write in the install directory,
+// in all that it holds, and on the way there from "Library" on. The launcher starts nothing that
+// others can change, and a "chmod -R g+w" is quickly done. A setup does this itself.
+void CloseFolders(UpdaterScope scope);
+
+// Installs the wake job again if its files are gone, or name another place: a home can be moved or
+// cleared out. One that somebody has disabled stays so. For the active version, with the global
+// prefs: an uninstall that runs meanwhile would leave the job behind.
+void RepairWakeJob(UpdaterScope scope);
+
 // Points the link "Current" at this version's directory. Fails if its program isn't there.
 int NewCurrent(UpdaterScope scope);
 
@@ -43,8 +54,11 @@ int NewCurrent(UpdaterScope scope);
 bool DeleteVersionedInstallDirectory(UpdaterScope scope);
 int UninstallThisVersion(UpdaterScope scope);
 
-// Removes this version, the wake job, the legacy shims and the install directory with all that is
-// in it. Every step is tried, but only the first two count, and of these the wake job first.
+// Comes before any version goes: the job would go on to run a program that isn't there.
+int RemoveWakeJob(UpdaterScope scope);
+
+// Removes this version, the legacy shims and the install directory with all that is in it. Every
+// step is tried, but only the first counts.
 //
 // The file `kept_name` in the install directory stays, if one is named and that is a real directory
 // of this user's.

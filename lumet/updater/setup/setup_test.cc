@@ -110,6 +110,38 @@ TEST_P(SetupTest, MakesNothingSetUserIdThroughALink) {
   }
 }
 
+TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
+  if (!IsSystem()) return;  // A user's launcher doesn't mind.
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  machine->PublishApp("notes", "1.0");
+  ASSERT_EQ(Run(bundle, "--install=appguid=notes"), 0);
+  const base::FilePath victim = machine->Path("elsewhere");
+  ASSERT_TRUE(base::CreateDirectory(victim) && base::SetPosixFilePermissions(victim, 0777) &&
+              base::CreateSymbolicLink(victim, machine->InstallPath("link")));
+  const auto open_all = [&] {
+    const base::FilePath support = machine->LibraryPath("Application Support");
+    ASSERT_TRUE(base::SetPosixFilePermissions(support.DirName(), 0775));
+    ASSERT_EQ(machine->Run({"/bin/chmod", "-R", "g+w", support.value()}).exit_code, 0);
+  };
+
+  open_all();
+  machine->PublishApp("notes", "2.0");
+  EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  EXPECT_EQ(machine
+                ->Run({"/usr/bin/find", machine->InstallPath().value(), "-perm", "/022", "!",
+                       "-type", "l"})
+                .output,
+            "");
+  EXPECT_EQ(ModeOf(victim), 0777u);
+
+  // It asks the version that is there, and puts no other in its place.
+  open_all();
+  EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
+  EXPECT_EQ(machine->InstalledVersions(), Versions{"10.0"});
+  EXPECT_EQ(ModeOf(machine->InstallPath("10.0").Append(kLauncher)), 04755u);
+}
+
 TEST_P(SetupTest, UninstallLeavesNothingAlsoWhereLittleWas) {
   const base::FilePath other_version = machine->MakeBundle("11.0");
   EXPECT_EQ(Run(other_version, "--uninstall"), 0);

@@ -80,5 +80,23 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_EQ(Property(".timer", "ActiveState"), "inactive");
 }
 
+TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
+  const std::vector<std::string> install =
+      machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
+  ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  for (const char* const command : {"--install", "--update-apps"}) {
+    SCOPED_TRACE(command);
+    ASSERT_TRUE(base::DeletePathRecursively(machine->WakeUnit(".timer")) &&
+                base::DeletePathRecursively(machine->WakeUnit(".service")));
+    ASSERT_EQ(systemd_->Systemctl({"daemon-reload"}).exit_code, 0);
+    EXPECT_EQ(Property(".timer", "LoadState"), "not-found");
+    EXPECT_EQ(systemd_->Run(machine->UpdaterCommand(machine->Current(), {command})).exit_code, 0);
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+    EXPECT_EQ(Property(".timer", "ActiveState"), "active");
+    EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
+  }
+}
+
 }  // namespace
 }  // namespace updater
