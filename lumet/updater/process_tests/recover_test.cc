@@ -27,7 +27,9 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   Register("browser", "5.0");
   Put(machine->InstallPath("debris"), "");
   SetPref("debris", true);
-  SetPref("updateclientdata.apps.notes.bp", "/brand.plist");
+  for (const char* const key : {"bp", "pv_path", "cohort", "of a later version"})
+    SetPref("updateclientdata.apps.notes." + std::string(key), key);
+  const std::string record = Pref("updateclientdata.apps.notes");
 
   EXPECT_EQ(machine
                 ->RunUpdater(machine->Current(),
@@ -37,9 +39,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   EXPECT_FALSE(base::PathExists(machine->InstallPath("debris")));
   EXPECT_EQ(Pref("debris"), "");
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 6.0", "notes 1.0"));
-  EXPECT_EQ(Pref("updateclientdata.apps.notes.ap"), "\"beta\"");
-  EXPECT_EQ(Pref("updateclientdata.apps.notes.bc"), "\"ACME\"");
-  EXPECT_EQ(Pref("updateclientdata.apps.notes.bp"), "\"/brand.plist\"");
+  EXPECT_EQ(Pref("updateclientdata.apps.notes"), record);
   EXPECT_EQ(Pref("updateclientdata.apps.browser.ecp"),
             "\"" + machine->AppPath("browser").value() + "\"");
 
@@ -128,14 +128,14 @@ TEST_P(RecoverTest, SaysWhatFailedAfterTheUninstall) {
     const char* what;
     int mode_of_installer;
     int exit_code;
-  } kCases[] = {{"the installer can't be run", 0644, 6}, {"no server answers", 0755, 3}};
+  } kCases[] = {{"the installer can't be run", 0644, 6}, {"the installer fails", 0755, 104}};
   InstallWithNotes();
   for (const auto& [what, mode, exit_code] : kCases) {
     const base::FilePath bundle = machine->MakeBundle("10.0");
     const ScratchMachine::Running recover = StartHeldUninstall(bundle, {"--recover"});
     const base::FilePath program = bundle.Append(GetExecutableRelativePath());
     ASSERT_TRUE(base::DeleteFile(program));
-    Put(program, "#!/bin/sh\n", mode);
+    Put(program, "#!/bin/sh\nexit 104\n", mode);
     ReleaseUninstall();
     EXPECT_EQ(ScratchMachine::Finish(recover).exit_code, exit_code) << what;
     ASSERT_TRUE(machine->WaitUntilQuiet());

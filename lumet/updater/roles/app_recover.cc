@@ -3,15 +3,13 @@
 #include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/files/scoped_temp_dir.h"
-#include "base/functional/callback_helpers.h"
+#include "base/functional/bind.h"
 #include "base/process/launch.h"
-#include "base/strings/string_util.h"
 #include "base/task/thread_pool.h"
 #include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
@@ -27,33 +25,26 @@
 namespace updater {
 namespace {
 
-using Registrations = std::vector<RegistrationRequest>;
+using update_client::FindAppKey;
+using update_client::kPersistedAppsKey;
+using update_client::kPersistedDataPreference;
 
-Registrations CollectRegistrations(const PersistedData& data) {
-  const base::CommandLine& command_line = *base::CommandLine::ForCurrentProcess();
-  const std::string browser_id = command_line.GetSwitchValueASCII("appguid");
-  const base::Version browser_version(command_line.GetSwitchValueASCII("browser-version"));
+// With the version that is told, or else the known one, or else as out of date.
+void RegisterBrowser(PersistedData& data, const std::string& id) {
+  const base::Version version(
+      base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII("browser-version"));
+  const bool has_version = version.IsValid() || data.IsRegistered(id);
+  data.RegisterApp({.app_id = id, .version = has_version ? version.GetString() : kNullVersion});
+}
 
-  Registrations registrations;
-  bool has_browser = false;
+// The applications' records by their ids, each as it is, with whatever it may hold.
+base::Value::Dict CollectRecords(const PersistedData& data, const prefs::PrefService& prefs) {
+  base::Value::Dict records;
   for (const std::string& id : data.GetAppIds()) {
-    if (base::EqualsCaseInsensitiveASCII(id, kUpdaterAppId) || !IsValidAppId(id)) continue;
-    has_browser |= id == browser_id;
-    const bool is_told = id == browser_id && browser_version.IsValid();
-    registrations.push_back(
-        {.app_id = id,
-         .brand_code = data.GetBrandCode(id),
-         .brand_path = data.GetBrandPath(id),
-         .ap = data.GetAP(id),
-         .version = (is_told ? browser_version : data.GetProductVersion(id)).GetString(),
-         .existence_checker_path = data.GetExistenceCheckerPath(id)});
+    if (id == kUpdaterAppId || !IsValidAppId(id)) continue;
+    records.Set(id, FindAppKey(id, prefs.GetDict(kPersistedDataPreference))->Clone());
   }
-  if (has_browser || browser_id.empty()) return registrations;
-  // It may be known under another spelling, and then keeps its version.
-  const bool has_version = browser_version.IsValid() || data.IsRegistered(browser_id);
-  registrations.push_back(
-      {.app_id = browser_id, .version = has_version ? browser_version.GetString() : kNullVersion});
-  return registrations;
+  return records;
 }
 
 // This program where it outlives the uninstall, which may take a copy in `shelter`. Empty on
@@ -108,23 +99,26 @@ int RunInstaller(UpdaterScope scope, const base::FilePath& program) {
 }
 
 // In one write, so that the file is never without them.
-void WriteBack(UpdaterScope scope, const Registrations& registrations, bool forgets_the_rest) {
+void WriteBack(UpdaterScope scope, const base::Value::Dict& records, bool forgets_the_rest) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return;
   if (forgets_the_rest) prefs->Clear();
   const auto data = base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr);
-  for (const RegistrationRequest& request : registrations)
-    if (IsValidAppId(request.app_id)) data->RegisterApp(request);
+  for (const auto [id, record] : records) {
+    prefs::ScopedDictPrefUpdate update(*prefs->GetPrefService(), kPersistedDataPreference);
+    update.Get().EnsureDict(kPersistedAppsKey).Set(id, record.Clone());
+    if (!IsUpdaterOrCompanionApp(id)) data->SetHadApps();
+  }
   PrefsCommitPendingWrites(prefs->GetPrefService());
 }
 
-int ReinstallUpdater(UpdaterScope scope, const Registrations& registrations) {
+int ReinstallUpdater(UpdaterScope scope, const base::Value::Dict& records) {
   base::ScopedTempDir shelter;
   const base::FilePath program = ProgramOutsideInstallation(scope, shelter);
   if (program.empty()) return kErrorNoExecutable;
   const int error = RunUninstaller(scope, program);
   // After a failure the old updater may still be there, and need its prefs.
-  WriteBack(scope, registrations, /*forgets_the_rest=*/error == 0);
+  WriteBack(scope, records, /*forgets_the_rest=*/error == 0);
   return error != 0 ? error : RunInstaller(scope, program);
 }
 
@@ -133,44 +127,28 @@ class AppRecover final : public App {
 
   // The prefs are let go again, since the children need their lock.
   int Initialize() override {
-    if (const auto prefs = CreateGlobalPrefsInternal(updater_scope())) {
-      registrations_ = CollectRegistrations(
-          *base::MakeRefCounted<PersistedData>(updater_scope(), prefs->GetPrefService(), nullptr));
-    }
+    const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(updater_scope());
+    if (!prefs) return 0;
+    const auto data =
+        base::MakeRefCounted<PersistedData>(updater_scope(), prefs->GetPrefService(), nullptr);
+    if (IsValidAppId(browser_id_)) RegisterBrowser(*data, browser_id_);
+    records_ = CollectRecords(*data, *prefs->GetPrefService());
     return 0;
   }
 
   void FirstTaskRun() override {
-    if (!registrations_) return ReportWhoServes();
+    if (!records_) return ReportWhoServes();
     base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()})
         ->PostTaskAndReplyWithResult(
-            FROM_HERE, base::BindOnce(&ReinstallUpdater, updater_scope(), *registrations_),
+            FROM_HERE, base::BindOnce(&ReinstallUpdater, updater_scope(), std::move(*records_)),
             base::BindOnce(&AppRecover::OnReinstalled, this));
   }
 
   void OnReinstalled(int error) {
-    if (error != 0 || registrations_->empty()) return Shutdown(error);
-    const auto service = UpdateServiceProxyFerryImpl::Create(updater_scope());
-    const base::RepeatingClosure barrier = base::BarrierClosure(
-        registrations_->size(), base::BindOnce(&AppRecover::OnAllRegistered, this));
-    for (const RegistrationRequest& request : *registrations_) {
-      service->RegisterApp(
-          request, base::BindOnce(&AppRecover::OnAppRegistered, this, request.app_id, barrier));
-    }
+    const bool has_bad_id = !browser_id_.empty() && !IsValidAppId(browser_id_);
+    LOG_IF(ERROR, has_bad_id) << "The id of \"appguid\" is invalid.";
+    Shutdown(error == 0 && has_bad_id ? kErrorRegistrationFailed : error);
   }
-
-  void OnAppRegistered(const std::string& app_id, const base::RepeatingClosure& barrier,
-                       int result) {
-    VLOG(0) << "Registration for " << app_id << " result: " << result << ".";
-    // A server that works may refuse an application, such as one that lies on a read-only disk for
-    // now. That one has been written back, and no further recovery would do better.
-    const bool is_registered =
-        result == kRegistrationSuccess || (result == kRegistrationError && IsValidAppId(app_id));
-    has_registered_all_ &= is_registered;
-    barrier.Run();
-  }
-
-  void OnAllRegistered() { Shutdown(has_registered_all_ ? 0 : kErrorRegistrationFailed); }
 
   void ReportWhoServes() {
     VLOG(0) << "Recovery task could not acquire global prefs.";
@@ -183,8 +161,9 @@ class AppRecover final : public App {
     Shutdown(kErrorNoPrefs);
   }
 
-  std::optional<Registrations> registrations_;  // Nothing if the prefs couldn't be had.
-  bool has_registered_all_ = true;
+  const std::string browser_id_ =
+      base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII("appguid");
+  std::optional<base::Value::Dict> records_;  // Nothing if the prefs couldn't be had.
 };
 
 }  // namespace
