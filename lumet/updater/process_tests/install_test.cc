@@ -84,9 +84,23 @@ TEST_P(InstallTest, AsksNoServerOfflineOrBeforeTheLicenceIsAccepted) {
 
 TEST_P(InstallTest, FailedInstallerIsNoSuccessAndTheUpdaterLeaves) {
   machine->PublishApp("notes", "1.0", "exit 3");
-  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--install=appguid=notes"}).exit_code,
-            10);
+  const ScratchMachine::Outcome outcome =
+      machine->RunUpdater(machine->MakeBundle("10.0"), {"--install=appguid=notes"});
+  EXPECT_EQ(outcome.exit_code, 10);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
+  // With its log, so whoever ran it has to be told.
+  EXPECT_THAT(outcome.errors,
+              HasSubstr("Installing \"notes\" failed: kInstallFailed, error category "
+                        "3, error code 74103, extra code 3."));
+}
+
+TEST_P(InstallTest, UpdateAppsTellsADeadMachineFromAHealthyOne) {
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  const ScratchMachine::Outcome dead = machine->RunUpdater(bundle, {"--update-apps"});
+  EXPECT_EQ(dead.exit_code, 82);
+  EXPECT_EQ(dead.output, "No updater answers.\n");
+  ASSERT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 0);
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--update-apps"}).exit_code, 0);
 }
 
 TEST_P(InstallTest, RefusesWhatCannotWork) {

@@ -294,7 +294,7 @@ TEST_P(ServerTest, OrdinaryUserDoesNotWaitForALauncherThatCannotBecomeRoot) {
     for (const std::string& word : machine->UpdaterCommand(machine->Current(), {"--update-apps"}))
       command.push_back(word);
     const ScratchMachine::Outcome outcome = machine->Run(command);
-    EXPECT_EQ(outcome.output, "Done running `--update-apps`\n");
+    EXPECT_EQ(outcome.output, "No updater answers.\n");
     EXPECT_THAT(outcome.errors, HasSubstr("would not get the rights of the System scope"));
   };
   const std::string as_nobody = "--reuid=" + base::NumberToString(kNobody);

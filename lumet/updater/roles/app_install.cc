@@ -1,5 +1,6 @@
 #include "lumet/updater/roles/app_install.h"
 
+#include <iomanip>
 #include <optional>
 #include <string>
 #include <utility>
@@ -69,6 +70,8 @@ class AppInstall final : public App {
 
   int Initialize() override {
     lock_error_ = setup_lock_.Acquire(updater_scope());
+    // Or the active version couldn't be asked.
+    if (lock_error_ == 0) CloseFolders(updater_scope());
     return 0;
   }
 
@@ -137,8 +140,16 @@ class AppInstall final : public App {
 
   void OnState(const UpdateState& state) { final_state_.Note(state); }
 
+  // The reason also goes to standard error: an updater without any application removes itself, and
+  // with that the log.
   void FinishInstall(UpdateService_Result result) {
-    Shutdown(static_cast<int>(final_state_.Judge(result)));
+    result = final_state_.Judge(result);
+    const UpdateState& last = final_state_.last();
+    LOG_IF(ERROR, result != UpdateService_Result::kSuccess)
+        << "Installing " << std::quoted(app_id_) << " failed: " << result << ", error category "
+        << last.error_category << ", error code " << last.error_code << ", extra code "
+        << last.extra_code1 << ".";
+    Shutdown(static_cast<int>(result));
   }
 
   // For failures of the updater's own installation.

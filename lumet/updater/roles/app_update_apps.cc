@@ -72,6 +72,11 @@ class AppUpdateApps final : public App {
   }
 
   void OnAppStates(const std::vector<AppState>& apps) {
+    // An updater that answers names itself at least.
+    if (apps.empty()) {
+      PrintLine("No updater answers.");
+      return Shutdown(kErrorNoAnswer);
+    }
     apps_ = apps;
     UpdateNextApp();
   }

@@ -6,8 +6,8 @@
 namespace updater {
 
 // "update-apps": has the server update each registered application in turn, and tells on standard
-// output how it goes. Any user may ask that of the System scope. Ends with 0 whatever happened,
-// except with 42 for root in the User scope.
+// output how it goes. Any user may ask that of the System scope. Ends with 0 whatever became of the
+// updates, with 82 when no updater answers, and with 42 for root in the User scope.
 base::scoped_refptr<App> MakeAppUpdateApps();
 
 }  // namespace updater

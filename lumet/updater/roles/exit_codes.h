@@ -20,6 +20,7 @@ enum ExitCode : int {
   kErrorNoSetupLock = 75,
   kErrorFailedToUninstallCompanion = 80,
   kErrorFailedToUninstallOtherVersion = 81,
+  kErrorNoAnswer = 82,
 };
 
 // What the wrong user is told.

@@ -9,17 +9,20 @@ namespace updater {
 // is kSuccess also after a download or an installer has failed.
 class FinalState {
  public:
-  void Note(const UpdateState& state) { state_ = state.state; }
+  void Note(const UpdateState& state) { last_ = state; }
+
+  // The last that was noted, with what went wrong.
+  const UpdateState& last() const { return last_; }
 
   UpdateService_Result Judge(UpdateService_Result result) const {
-    const bool has_failed = state_ == UpdateState_State::kUpdateError;
+    const bool has_failed = last_.state == UpdateState_State::kUpdateError;
     return has_failed && result == UpdateService_Result::kSuccess
                ? UpdateService_Result::kInstallFailed
                : result;
   }
 
  private:
-  UpdateState_State state_ = UpdateState_State::kUnknown;
+  UpdateState last_;
 };
 
 }  // namespace updater
