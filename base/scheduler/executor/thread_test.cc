@@ -223,6 +223,18 @@ TEST(ThreadTest, CanBeStoppedByItselfAndStartedAgain) {
   }
 }
 
+TEST(ThreadTest, AnybodyMayAskForItWhileItStarts) {
+  Thread thread("Test");
+  PlatformThreadId id = 0;
+  std::thread asker([&] {
+    while (!thread.WaitUntilThreadStarted()) std::this_thread::yield();
+    id = thread.GetThreadId();
+  });
+  ASSERT_TRUE(thread.Start());
+  asker.join();
+  EXPECT_EQ(id, thread.GetThreadId());
+}
+
 TEST(ThreadTest, SurvivesThatItCannotStart) {
   Thread thread("Test");
   ASSERT_FALSE(thread.StartWithOptions({.stack_size = size_t{1} << 60}));
