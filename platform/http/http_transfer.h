@@ -41,7 +41,7 @@ using HttpHeaders = std::map<std::string, std::string>;
 struct HttpTimeouts {
   base::TimeDelta connect = base::Seconds(30);
   base::TimeDelta whole_post = base::Seconds(120);
-  // A transfer ends when it has averaged under 500 bytes a second for so long.
+  // A transfer ends when it has averaged under 500 bytes a second, sent or received, for so long.
   base::TimeDelta slow_transfer = base::Seconds(60);
 };
 

@@ -120,7 +120,7 @@ struct PageEntry : SlotSpan {
     uint8_t offset : 6;
     // The page belongs to a span.
     uint8_t valid : 1;
-    // The page was skipped to align a span.
+    // The page was skipped to align a direct map.
     uint8_t has_valid_span_after : 1;
   } page;
 };
