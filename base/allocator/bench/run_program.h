@@ -13,8 +13,8 @@ namespace partition_arena {
 
 // Waits for the program, which must succeed, and returns its peak of resident memory in KiB. Its
 // standard error is dropped: the updater repeats its log there.
-inline long RunProgram(const char* path, const char* argument) {
-  const char* const argv[] = {path, argument, nullptr};
+inline long RunProgram(const char* path, const char* argument, const char* second = nullptr) {
+  const char* const argv[] = {path, argument, second, nullptr};
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);

@@ -19,8 +19,10 @@ int main() {
   std::filesystem::copy_file(WITHOUT_SHIM, root / "other");
   std::ofstream(root / "test_settings.json") << "{\"root\": " << root << "}";
 
+  // Root serves the whole machine, everybody else themselves.
+  const char* const scope = geteuid() == 0 ? "--system" : nullptr;
   const auto run = [&](const char* name) {
-    const long peak = partition_arena::RunProgram((root / name).c_str(), "--test-exit");
+    const long peak = partition_arena::RunProgram((root / name).c_str(), "--test-exit", scope);
     while (wait(nullptr) > 0) continue;
     return peak;
   };
