@@ -1,12 +1,14 @@
 // Prints its seed. --gtest_random_seed=N draws the same moments again.
 
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
 #include <iostream>
 #include <map>
 #include <random>
 #include <vector>
 
+#include "base/files/file_util.h"
 #include "lumet/updater/process_tests/trial_fixture.h"
 
 namespace updater {
@@ -34,11 +36,34 @@ struct Moment {
   int step = 0;
 };
 
+// Shows a folder as it is on a machine that starts from an image: its directories can't be moved.
+class Image {
+ public:
+  Image(const base::FilePath& folder, const base::FilePath& layers)
+      : folder_(folder.value()), layers_(layers.value()) {
+    const std::string options =
+        "lowerdir=" + folder_ + ",upperdir=" + layers_ + "/upper,workdir=" + layers_ + "/work";
+    EXPECT_TRUE(base::CreateDirectory(layers) &&
+                mount("none", layers_.c_str(), "tmpfs", 0, nullptr) == 0 &&
+                base::CreateReadableDirectory(layers.Append("upper")) &&
+                base::CreateDirectory(layers.Append("work")) &&
+                mount("overlay", folder_.c_str(), "overlay", 0, options.c_str()) == 0);
+  }
+  ~Image() { EXPECT_TRUE(umount(folder_.c_str()) == 0 && umount(layers_.c_str()) == 0); }
+
+ private:
+  const std::string folder_, layers_;
+};
+
 class KillTest : public TrialFixture {
  protected:
   // Has the hourly job update the application, and kills every process at `moment`. False if that
   // never comes, since the number of steps varies a little.
   bool UpdateAndKillAt(std::optional<Moment> moment) {
+    return UpdateAndKillWhen([moment](Moment now) { return now == moment; });
+  }
+
+  bool UpdateAndKillWhen(const std::function<bool(Moment now)>& is_time) {
     PublishNextVersion();
     machine->MakeCheckDue();
     DiskStepper stepper(*machine, WakeCommand());
@@ -47,7 +72,7 @@ class KillTest : public TrialFixture {
     bool has_killed = false;
     while (const std::optional<DiskStepper::Step> step = stepper.Next()) {
       stage = StageAt(*step, stage);
-      has_killed = moment == Moment{stage, steps[stage]++};
+      has_killed = is_time({stage, steps[stage]++});
       if (has_killed) break;
     }
     machine->KillAll();
@@ -113,6 +138,17 @@ TEST_P(KillTest, LeavesTheOldOrTheNewApplicationAndTheNextWakeFinishes) {
   machine->LetDaysPass(2);
   UpdateAndKillAt(std::nullopt);
   EXPECT_THAT(ListDisk(), testing::ContainerEq(tidy_disk));
+}
+
+// For a moment neither version is in place there. It must not pass for uninstalled then.
+TEST_P(KillTest, AnApplicationOfTheMachinesImageIsNotLostEither) {
+  if (!IsSystem()) GTEST_SKIP() << "Only root can mount.";
+  ASSERT_NO_FATAL_FAILURE(InstallWithNotesBundle());
+  const Image image(machine->AppPath(""), machine->Path("layers"));
+  const base::FilePath bundle = machine->AppPath("Notes.app");
+  EXPECT_TRUE(UpdateAndKillWhen([&](Moment) { return !base::PathExists(bundle); }));
+  ExpectNewAfterNextWake();
+  EXPECT_TRUE(machine->WaitUntilQuiet());
 }
 
 }  // namespace
