@@ -32,6 +32,12 @@ class Manager {
                       : base::GetHomeDir().Append(".config/systemd/user");
   }
 
+  // Where systemd notes when a timer last came, so that it can make up for what is missed.
+  base::FilePath stamps() const {
+    return is_system_ ? base::GetMachineRoot().Append("var/lib/systemd/timers")
+                      : base::GetHomeDir().Append(".local/share/systemd/timers");
+  }
+
   bool MakeDirectory(const base::FilePath& path) const {
     return is_system_ ? base::CreateReadableDirectory(path) : base::CreateDirectory(path);
   }
@@ -73,12 +79,14 @@ struct JobFiles {
     service = manager.units().Append(base::StrCat({label, ".service"}));
     trigger = manager.units().Append(trigger_name);
     link = manager.units().Append(type + "s.target.wants").Append(trigger_name);
+    stamp = manager.stamps().Append("stamp-" + trigger_name);
   }
 
   std::string trigger_name;
   base::FilePath service;
   base::FilePath trigger;
   base::FilePath link;  // Has the trigger started at boot.
+  base::FilePath stamp;
 };
 
 // One word of a unit's command line, in which "%" and "$" would be expanded. systemd refuses a
@@ -206,8 +214,8 @@ bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
   // To stop a unit that systemd doesn't know is an error.
   const bool was_there = base::PathExists(files.trigger);
   bool removed = !is_running || !was_there || manager.Control({"stop", files.trigger_name});
-  for (const base::FilePath& path :
-       {files.link, files.trigger, files.service, DraftOf(files.trigger), DraftOf(files.service)}) {
+  for (const base::FilePath& path : {files.link, files.trigger, files.service, files.stamp,
+                                     DraftOf(files.trigger), DraftOf(files.service)}) {
     if (base::DeleteFile(path)) continue;
     PLOG(ERROR) << "Cannot delete " << path;
     removed = false;

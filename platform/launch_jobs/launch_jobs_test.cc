@@ -66,9 +66,12 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("=/usr/bin/nice -n 0 \"/a=b\"\n"));
 
   WriteFile(units_ / ".job.timer.draft", "left by a killed process");
+  const fs::path stamps = root_ / "var/lib/systemd/timers";
+  WriteFile(stamps / "stamp-job.timer", "");
   for (int i = 0; i < 2; ++i) EXPECT_TRUE(RemoveJob(JobDomain::kSystem, "job", JobTrigger::kTimer));
   for (const auto& entry : fs::recursive_directory_iterator(units_))
     EXPECT_EQ(entry.path().filename(), "timers.target.wants");
+  EXPECT_TRUE(fs::is_empty(stamps));
   EXPECT_EQ(TakeCalls(), "");
 }
 

@@ -48,6 +48,17 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }
 
+TEST_P(RecoverTest, KeepsWhatIsSoundInDamagedPrefs) {
+  InstallWithNotes();
+  Put(machine->InstallPath("prefs.json"), R"({"active_version": 7, "updateclientdata": {"apps": {
+      "notes": 5, "": {"pv": "1"}, "../etc": {"pv": "1"},
+      "paint": {"pv": "2.0", "dla": "x", "ecp": {"hex": "zz"}, "cohort": [{}]}}}})");
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--recover", "--appguid=browser"}).exit_code,
+            0);
+  EXPECT_EQ(Pref("active_version"), "\"10.0\"");
+  EXPECT_THAT(RegisteredApps(), ElementsAre("browser 0.0.0.0", "paint 2.0"));
+}
+
 TEST_P(RecoverTest, PutsItsOwnVersionInPlaceOfANewerOne) {
   InstallWithNotes();
   EXPECT_EQ(

@@ -78,6 +78,8 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_EQ(machine->Leftovers(), std::vector<std::string>());
   EXPECT_EQ(Property(".timer", "LoadState"), "not-found");
   EXPECT_EQ(Property(".timer", "ActiveState"), "inactive");
+  EXPECT_TRUE(
+      base::IsDirectoryEmpty(machine->Home(machine->user()).Append(".local/share/systemd/timers")));
 }
 
 TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
