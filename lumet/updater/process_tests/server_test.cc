@@ -168,13 +168,14 @@ TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
   EXPECT_THAT(RegisteredApps(), IsEmpty());
 }
 
-TEST_P(ServerTest, TicketCompletesWhatARecoveryKnowsOfTheSameCopy) {
+TEST_P(ServerTest, TicketCompletesABrowserThatARecoveryHadToRegister) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   const base::FilePath place = machine->AppPath("notes"), other = machine->AppPath("other");
   for (const base::FilePath& app : {place, other}) Put(app.Append("version"), "");
   // Returns the version, the place and the key of the channel tag.
   const auto recover_with_ticket_for = [&](const base::FilePath& app) {
-    PutTicketOfNotes({{"version", "1.0"}, {"xcpath", app.value()}, {"tag-key", "Channel"}});
+    PutTicketOfNotes(
+        {{"version", "1.0"}, {"xcpath", app.value()}, {"tag-key", app.BaseName().value()}});
     const Texts recover = {"--recover", "--appguid=notes", "--browser-version=2.0"};
     EXPECT_EQ(machine->RunUpdater(bundle, recover).exit_code, 0);
     const std::string notes = "updateclientdata.apps.notes.";
@@ -182,8 +183,8 @@ TEST_P(ServerTest, TicketCompletesWhatARecoveryKnowsOfTheSameCopy) {
   };
   const std::string quoted = '"' + place.value() + '"';
   EXPECT_THAT(recover_with_ticket_for(machine->AppPath("gone")), ElementsAre("\"2.0\"", "", ""));
-  EXPECT_THAT(recover_with_ticket_for(place), ElementsAre("\"2.0\"", quoted, "\"Channel\""));
-  EXPECT_THAT(recover_with_ticket_for(other), ElementsAre("\"2.0\"", quoted, ""));
+  EXPECT_THAT(recover_with_ticket_for(place), ElementsAre("\"2.0\"", quoted, "\"notes\""));
+  EXPECT_THAT(recover_with_ticket_for(other), ElementsAre("\"2.0\"", quoted, "\"notes\""));
 }
 
 TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {

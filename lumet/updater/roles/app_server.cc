@@ -34,16 +34,17 @@ namespace {
 
 constexpr int kTasksBetweenRotations = 64;
 
-// What a recovery has left in the prefs is newer than any ticket, but may be no more than an id and
-// a version. The ticket then adds the rest, unless it is about a copy that is gone or another one.
+// What a recovery has left in the prefs is newer than any ticket. But a browser that it had to
+// register anew has no more than an id and a version. The ticket then adds the rest, unless it is
+// about a copy that is gone.
 void ImportTicket(PersistedData* data, const RegistrationRequest& ticket) {
   if (!data->IsRegistered(ticket.app_id)) return data->RegisterApp(ticket);
-  const base::FilePath place = data->GetExistenceCheckerPath(ticket.app_id);
-  if (!place.empty() && place != ticket.existence_checker_path) return;
-  if (GetUninstallPingReason(data->scope(), ticket.existence_checker_path)) return;
+  if (!data->GetExistenceCheckerPath(ticket.app_id).empty() ||
+      GetUninstallPingReason(data->scope(), ticket.existence_checker_path)) {
+    return;
+  }
   RegistrationRequest rest = ticket;
   rest.version.clear();
-  if (!data->GetBrandPath(ticket.app_id).empty()) rest.brand_path = base::FilePath();
   data->RegisterApp(rest);
 }
 

@@ -141,6 +141,8 @@ bool DeleteInstallDirectory(const base::FilePath& directory) {
   const bool is_moved =
       DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
   if (!DeleteFolder(is_moved ? aside : directory)) return false;
+  // Or a loss of power could bring back a part, which nobody would ever delete.
+  base::File(directory.DirName(), base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
   // The company's folder, unless other products are in it.
   rmdir(directory.DirName().value().c_str());
   return true;
