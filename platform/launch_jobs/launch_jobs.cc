@@ -220,7 +220,10 @@ bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
     PLOG(ERROR) << "Cannot delete " << path;
     removed = false;
   }
-  removed &= FlushNames(files);
+  if (!FlushNames(files)) {
+    PLOG(ERROR) << "Cannot flush " << manager.units();
+    removed = false;
+  }
   return (!is_running || manager.Control({"daemon-reload"})) && removed;
 }
 
