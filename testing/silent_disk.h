@@ -9,13 +9,17 @@
 
 namespace testing {
 
-// Mounts a file system on a directory that answers nobody, until the object goes. Whoever waits for
+// Mounts a file system on a directory that doesn't answer, until the object goes. Whoever waits for
 // it then gets an error.
 class SilentDisk {
  public:
   enum class Requests {
     kIgnored,  // A signal that kills ends the waiting, as with the disk of a server that is gone.
     kTaken,    // Nothing ends it. So does a user's program that means harm.
+    // Any name is a file that everybody can open, but that only the thread which has opened it can
+    // close. Nothing ends the waiting of others. If somebody has written to the file, they wait
+    // even when they drop a message in which it came.
+    kAllButClosing,
   };
 
   SilentDisk(const base::FilePath& directory, Requests requests);
@@ -27,8 +31,6 @@ class SilentDisk {
   bool is_mounted() const { return is_mounted_; }
 
  private:
-  void TakeRequests();
-
   const std::string path_;
   const base::ScopedFD requests_;
   const bool is_mounted_;

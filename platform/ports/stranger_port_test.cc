@@ -15,7 +15,8 @@
 #include "platform/ports/message_port.h"
 #include "testing/child.h"
 #include "testing/lingering_socket.h"
-#include "testing/unclosable_files.h"
+#include "testing/scoped_dir.h"
+#include "testing/silent_disk.h"
 
 namespace platform {
 namespace {
@@ -191,13 +192,20 @@ TEST(StrangerPortTest, HearsNobodyButTheCaller) {
   EXPECT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kPeerGone);
 }
 
-// In these tests the files go first, since those who wait for them can't end.
+// A hostile user's file system. It goes first, since those who wait for it can't end.
+struct UnclosableFiles {
+  std::string path() const { return directory / "file"; }
+
+  testing::ScopedDir directory;
+  testing::SilentDisk disk{base::FilePath(directory.path().string()),
+                           testing::SilentDisk::Requests::kAllButClosing};
+};
 
 TEST(StrangerPortTest, FilesThatNeverCloseCostOnlyTheirUser) {
   const std::string name = UniqueName();
   std::optional<Child> server;
-  testing::UnclosableFiles files;
-  if (!files.are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  UnclosableFiles files;
+  if (!files.disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   server.emplace("Server", std::vector{name});
   ASSERT_TRUE(Eventually([&] { return IsServed(name, kHostile); }));
 
@@ -212,8 +220,8 @@ TEST(StrangerPortTest, FilesThatNeverCloseCostOnlyTheirUser) {
 
 TEST(StrangerPortTest, AUserIsServedAgainOnceHisFilesAreClosed) {
   const std::string name = UniqueName();
-  std::optional<testing::UnclosableFiles> files(std::in_place);
-  if (!files->are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  std::optional<UnclosableFiles> files(std::in_place);
+  if (!files->disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   std::optional<Child> server(std::in_place, "Server", std::vector{name});
   ASSERT_TRUE(Eventually([&] { return IsServed(name, kHostile); }));
   EXPECT_EQ(Child("SendFiles", {name, files->path()}, {.uid = kHostile}).Wait(), 0);
@@ -225,8 +233,8 @@ TEST(StrangerPortTest, AUserIsServedAgainOnceHisFilesAreClosed) {
 TEST(StrangerPortTest, FilesLeftInCallsHoldNobodyUp) {
   const std::string name = UniqueName();
   std::optional<Child> server, hostile;
-  testing::UnclosableFiles files;
-  if (!files.are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  UnclosableFiles files;
+  if (!files.disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   server.emplace("Server", std::vector{name});
   ASSERT_TRUE(Eventually([&] { return IsServed(name, kHonest); }));
 
@@ -244,8 +252,8 @@ TEST(StrangerPortTest, FilesLeftInCallsHoldNobodyUp) {
 TEST(StrangerPortTest, FilesLeftInCallsKeepNoName) {
   const std::string name = UniqueName();
   std::optional<Child> holder, hostile;
-  testing::UnclosableFiles files;
-  if (!files.are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  UnclosableFiles files;
+  if (!files.disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   base::Pipe start, has_name, ready;
   holder.emplace(
       "Holder", std::vector{name},

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/strings/string_number_conversions.h"
 #include "lumet/updater/ipc/server_address.h"
@@ -9,7 +10,7 @@
 #include "platform/ports/bootstrap.h"
 #include "platform/ports/message_port.h"
 #include "testing/child.h"
-#include "testing/unclosable_files.h"
+#include "testing/silent_disk.h"
 
 namespace updater {
 namespace {
@@ -55,11 +56,14 @@ INSTANTIATE_TEST_SUITE_P(, StrangerTest, testing::Values(UpdaterScope::kSystem),
 
 TEST_P(StrangerTest, FilesThatNeverCloseStopNeitherTheServerNorTheNextOne) {
   InstallWithNotes();
-  testing::UnclosableFiles files;
-  if (!files.are_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  const base::FilePath directory = machine->Path("hostile");
+  ASSERT_TRUE(base::CreateDirectory(directory));
+  const testing::SilentDisk disk(directory, testing::SilentDisk::Requests::kAllButClosing);
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_TRUE(Eventually([&] {
     return Call({"GetVersion"}, kNobody) == "10.0" &&
-           testing::Child("FileSender", {machine->root().value(), files.path()}, {.uid = kNobody})
+           testing::Child("FileSender", {machine->root().value(), directory.Append("file").value()},
+                          {.uid = kNobody})
                    .Wait() == 0;
   }));
   EXPECT_THAT(Call({"GetAppStates"}), HasSubstr("notes 1.0"));
