@@ -251,6 +251,16 @@ TEST(MessagePortTest, MessageThatLosesHandlesIsRefused) {
   EXPECT_EQ(OpenDescriptors(), descriptors);
 }
 
+TEST(MessagePortTest, LargeBytesNeedADescriptor) {
+  const Port port;
+  rlimit limit;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+  const rlimit none = {0, limit.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  EXPECT_EQ(SendMachMessage(port.send, 0, MakeBytes(0, 20'000)), static_cast<MachResult>(EMFILE));
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+}
+
 // Two real processes. Children get the right to receive as descriptor 3 and to send as 4.
 
 constexpr int kChildReceives = 3, kChildSends = 4;
