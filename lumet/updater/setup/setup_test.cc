@@ -119,9 +119,8 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   ASSERT_TRUE(base::CreateDirectory(victim) && base::SetPosixFilePermissions(victim, 0777) &&
               base::CreateSymbolicLink(victim, machine->InstallPath("link")));
   const auto open_all = [&] {
-    const base::FilePath support = machine->LibraryPath("Application Support");
-    ASSERT_TRUE(base::SetPosixFilePermissions(support.DirName(), 0775));
-    ASSERT_EQ(machine->Run({"/bin/chmod", "-R", "g+w", support.value()}).exit_code, 0);
+    const std::string library = machine->LibraryPath("x").DirName().value();
+    ASSERT_EQ(machine->Run({"/bin/chmod", "-R", "g+w", library}).exit_code, 0);
   };
 
   open_all();
