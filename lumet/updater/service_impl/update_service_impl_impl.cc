@@ -63,7 +63,8 @@ bool IsRegisteredElsewhere(const PersistedData& data, const RegistrationRequest&
   if (registered.empty()) return data.IsRegistered(request.app_id);
   const base::ScopedAllowBlocking allow_blocking;
   const std::optional<base::FilePath> place = LookAt(registered, &FindPlace);
-  return place ? *place != request.existence_checker_path : errno != ENOENT && errno != ENOTDIR;
+  if (!place) return errno != ENOENT && errno != ENOTDIR;
+  return place != LookAt(request.existence_checker_path, &FindPlace);
 }
 
 // Completes the call if it answers true. `action` is for the log.

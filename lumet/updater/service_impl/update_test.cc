@@ -37,6 +37,8 @@ class UpdateTest : public testing::Test, public InProcessUpdater {
 TEST_F(UpdateTest, AnIdKeepsItsPlaceForThoseWhoWantThat) {
   Start();
   const base::FilePath place = Put(Path("place"), ""), other = Put(Path("other"), "");
+  const base::FilePath unclear = Path("loop");
+  ASSERT_EQ(symlink("loop", unclear.value().c_str()), 0);
   const struct {
     const char* what;
     base::FilePath registered;
@@ -44,10 +46,13 @@ TEST_F(UpdateTest, AnIdKeepsItsPlaceForThoseWhoWantThat) {
   } kCases[] = {{"the same place", place, kRegistrationSuccess},
                 {"gone", Path("gone"), kRegistrationSuccess},
                 {"another place", other, kRegisteredElsewhere},
+                {"who knows where", unclear, kRegisteredElsewhere},
                 {"somewhere", base::FilePath(), kRegisteredElsewhere}};
   for (const auto& [what, registered, answer] : kCases) {
-    RegistrationRequest request = {
-        .app_id = "App", .version = "2.0", .existence_checker_path = place, .keeps_place = true};
+    RegistrationRequest request = {.app_id = "App",
+                                   .version = "2.0",
+                                   .existence_checker_path = base::FilePath("/" + place.value()),
+                                   .keeps_place = true};
     data().RemoveApp("app");
     Register("app", "1.0", registered);
     EXPECT_EQ(Register(request), answer) << what;
