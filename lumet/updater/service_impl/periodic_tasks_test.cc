@@ -105,38 +105,43 @@ TEST_F(PeriodicTasksTest, InstallAForcedApplicationOnce) {
 TEST_F(PeriodicTasksTest, SeeToItThatAMachineThatIsToEnrolHasTheCompanion) {
   if (!IsRoot()) GTEST_SKIP() << "Only the System scope fetches policies.";
   constants.policy_fetch_timeout = base::Milliseconds(100);
-  Start(R"({"update_default":0})");
-  Register(kUpdaterAppId, GetUpdaterVersion());
-  const auto installs_after_fetch = [&] {
-    AwaitValue<int>(
-        [&](auto done) { service->FetchPolicies(PolicyFetchReason::kScheduled, std::move(done)); });
+  const auto installs_after_two_fetches = [&] {
+    for (int fetch = 0; fetch < 2; ++fetch) {
+      AwaitValue<int>([&](auto done) {
+        service->FetchPolicies(PolicyFetchReason::kScheduled, std::move(done));
+      });
+    }
     return server.checks().size();
   };
+  const auto installs_by_next_server = [&] {
+    Start(R"({"update_default":0})");
+    Register(kUpdaterAppId, GetUpdaterVersion());
+    return installs_after_two_fetches();
+  };
   Publish(kCompanionAppId, "3.0", "exit 1");
-  EXPECT_EQ(installs_after_fetch(), 0u);
+  EXPECT_EQ(installs_by_next_server(), 0u);
   Put(Path("Library/Managed Preferences/com.tarvel.Vordell.plist"),
       PropertyList("EnrollmentToken", "token"));
-  EXPECT_EQ(installs_after_fetch(), 1u);
+  EXPECT_EQ(installs_after_two_fetches(), 1u);
   EXPECT_THAT(*base::WriteJson(server.checks().at(0)), HasSubstr(R"("installsource":"policy")"));
 
   const base::FilePath folder = Path("Library/Application Support/Tarvel/EnterpriseCompanion");
   Publish(kCompanionAppId, "3.0",
           "mkdir -p '" + folder.value() + "'; cp /bin/true '" +
               folder.Append("EnterpriseCompanion").value() + "'");
-  for (int time = 0; time < 2; ++time) EXPECT_EQ(installs_after_fetch(), 2u);
+  EXPECT_EQ(installs_by_next_server(), 2u);
   EXPECT_EQ(VersionOf(kCompanionAppId), "3.0");
   EXPECT_FALSE(data().GetHadApps());
+  EXPECT_EQ(installs_by_next_server(), 2u);
 
   // Somebody deletes it, or the record.
   ASSERT_TRUE(base::DeletePathRecursively(folder));
-  EXPECT_EQ(installs_after_fetch(), 3u);
+  EXPECT_EQ(installs_by_next_server(), 3u);
   data().RemoveApp(kCompanionAppId);
-  EXPECT_EQ(installs_after_fetch(), 4u);
+  EXPECT_EQ(installs_by_next_server(), 4u);
 
-  const auto active = std::exchange(
-      service,
-      MakeUpdateService(MakeConfigurator(CreateLocalPrefs(scope()), scope()), Migration()));
-  EXPECT_EQ(installs_after_fetch(), 4u) << "A version that only qualifies installs it, too.";
+  service = MakeUpdateService(MakeConfigurator(CreateLocalPrefs(scope()), scope()), Migration());
+  EXPECT_EQ(installs_after_two_fetches(), 4u) << "A version that only qualifies installs it, too.";
 }
 
 TEST_F(PeriodicTasksTest, ReportAFetchOfPoliciesThatFailed) {

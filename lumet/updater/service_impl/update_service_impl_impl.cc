@@ -165,7 +165,8 @@ void UpdateServiceImplImpl::FetchPoliciesAndGoOn(PolicyFetchReason reason, base:
 void UpdateServiceImplImpl::MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next,
                                                                   bool is_missing) {
   VLOG(1) << "MaybeInstallEnterpriseCompanionAppOTA";
-  if (!is_missing) return std::move(next).Run();
+  if (!is_missing || std::exchange(has_tried_to_install_companion_, true))
+    return std::move(next).Run();
   VLOG(1) << "Starting an OTA installation of the enterprise companion app.";
   // Also where there is a record: a server wouldn't offer again what that says is there.
   RegistrationRequest request;

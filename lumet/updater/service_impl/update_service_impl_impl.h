@@ -133,6 +133,9 @@ class UpdateServiceImplImpl final : public UpdateService {
   // The completion of the batch that runs, and then those of the batches that wait.
   std::deque<base::OnceClosure> batches_;
   RunningInstalls running_installs_;
+  // An install that fails is left to the next server, or it would be repeated for every application
+  // that somebody has updated.
+  bool has_tried_to_install_companion_ = false;
 };
 
 }  // namespace updater
