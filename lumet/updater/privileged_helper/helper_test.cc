@@ -127,6 +127,17 @@ TEST_P(HelperTest, ABundleDoesNotTakeOverTheIdOfAnother) {
   EXPECT_EQ(prefs.find(impostor), std::string::npos);
 }
 
+TEST_P(HelperTest, ABrowserOnADiskThatDoesNotAnswerHoldsUpNoOther) {
+  const TestBrowserBundle browser = BrowserWithUpdater();
+  const fs::path place = Root() / "silent";
+  fs::create_directory(place);
+  const testing::SilentDisk disk(base::FilePath(place.native()),
+                                 testing::SilentDisk::Requests::kTaken);
+  if (!disk.is_mounted()) GTEST_SKIP() << "There are no file systems of programs here.";
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+  EXPECT_EQ(Call(NewCaller(), {"in-a-row", place / "Browser.app", browser.path()}), "-7\n0\n");
+}
+
 TEST_P(HelperTest, IsStartedByItsSocketUnitAndTakesItAway) {
   std::string service = testing::ReadFile(Unit(".service"));
   testing::WriteFile(Unit(".service"), service.insert(service.find("/Library/"), Root()));
