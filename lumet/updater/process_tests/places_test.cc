@@ -75,10 +75,10 @@ class PlacesTest : public UpdaterFixture {
  private:
   std::vector<FilePath> made_;
 };
-INSTANTIATE_TEST_SUITE_P(, PlacesTest, testing::Values(UpdaterScope::kSystem),
-                         testing::PrintToStringParamName());
+INSTANTIATE_IN_BOTH_SCOPES(PlacesTest);
 
 TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
+  if (!IsSystem()) GTEST_SKIP() << "A user's own updater follows his links.";
   InstallWithNotes();
   const FilePath ann = MakeHome("ann"), eve = MakeHome("eve");
   const FilePath secret = machine->Path("secret.plist");
