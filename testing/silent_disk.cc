@@ -14,10 +14,17 @@
 namespace testing {
 namespace {
 
+#ifdef __SANITIZE_ADDRESS__
+constexpr bool kMayHang = false;
+#else
+constexpr bool kMayHang = true;
+#endif
+
 bool Mount(const std::string& path, int requests) {
   const std::string options =
       "fd=" + std::to_string(requests) + ",rootmode=40777,user_id=0,group_id=0,allow_other";
-  return requests >= 0 && mount("silent", path.c_str(), "fuse", 0, options.c_str()) == 0;
+  return kMayHang && requests >= 0 &&
+         mount("silent", path.c_str(), "fuse", 0, options.c_str()) == 0;
 }
 
 constexpr uint64_t kFile = 2;

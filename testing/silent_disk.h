@@ -27,7 +27,8 @@ class SilentDisk {
   SilentDisk& operator=(const SilentDisk&) = delete;
   ~SilentDisk();
 
-  // False for users who may not mount.
+  // False for users who may not mount, and under the address sanitizer: its search for leaks, at a
+  // process's end, waits for all threads.
   bool is_mounted() const { return is_mounted_; }
 
  private:

@@ -59,7 +59,7 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
   const FilePath place = MakeDirectory("disk");
   {
     const SilentDisk disk(place, SilentDisk::Requests::kTaken);
-    if (!disk.is_mounted()) GTEST_SKIP() << "Only root can mount.";
+    if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
     const base::TimeTicks start = base::TimeTicks::Now();
     for (int round = 0; round < 3; ++round) {
       for (const char* name : {"a", "b"}) {
@@ -78,7 +78,7 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
 TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {
   const FilePath place = MakeDirectory("disk");
   std::optional<SilentDisk> disk(std::in_place, place, SilentDisk::Requests::kTaken);
-  if (!disk->is_mounted()) GTEST_SKIP() << "Only root can mount.";
+  if (!disk->is_mounted()) GTEST_SKIP() << "No disk may hang here.";
 
   const std::vector<std::string> look = {Path("").value(), place.Append("a").value()};
   testing::Child stuck("LookOnce", look);
@@ -92,7 +92,7 @@ TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {
 TEST_F(AsideTest, AProcessDoesNotStayForTheDiskOfAServerThatIsGone) {
   const FilePath place = MakeDirectory("disk");
   const SilentDisk disk(place, SilentDisk::Requests::kIgnored);
-  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can mount.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
   EXPECT_EQ(testing::Child("LookOnce", {Path("").value(), place.Append("a").value()}).Wait(),
             ETIMEDOUT);
 }

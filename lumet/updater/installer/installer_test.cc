@@ -284,7 +284,7 @@ TEST_F(InstallerTest, AScriptThatIsOutOfTimeIsAskedToEndFirst) {
 TEST_F(InstallerTest, AnApplicationsDiskThatStopsAnsweringTimesOut) {
   AddBundle("A.app");
   const testing::SilentDisk disk(Path("apps"), testing::SilentDisk::Requests::kTaken);
-  if (!disk.is_mounted()) GTEST_SKIP() << "Only root can mount.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
   const base::TimeTicks start = base::TimeTicks::Now();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(), Failure(-2));
   EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));

@@ -133,7 +133,7 @@ TEST_P(HelperTest, ABrowserOnADiskThatDoesNotAnswerHoldsUpNoOther) {
   fs::create_directory(place);
   const testing::SilentDisk disk(base::FilePath(place.native()),
                                  testing::SilentDisk::Requests::kTaken);
-  if (!disk.is_mounted()) GTEST_SKIP() << "There are no file systems of programs here.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
   ASSERT_NO_FATAL_FAILURE(StartHelper());
   EXPECT_EQ(Call(NewCaller(), {"in-a-row", place / "Browser.app", browser.path()}), "-7\n0\n");
 }

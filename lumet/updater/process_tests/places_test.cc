@@ -131,7 +131,7 @@ TEST_P(PlacesTest, ADiskThatDoesNotAnswerHoldsUpNothingElse) {
     RegisterAt(eve.Append(id), id);
   }
   const testing::SilentDisk disk(eve, testing::SilentDisk::Requests::kTaken);
-  if (!disk.is_mounted()) GTEST_SKIP() << "There are no file systems of programs here.";
+  if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
 
   size_t stuck_processes = 0;
   for (const std::string version : {"2.0", "3.0"}) {
