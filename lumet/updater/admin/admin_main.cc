@@ -9,7 +9,6 @@
 #include "base/at_exit.h"
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
-#include "base/files/file_util.h"
 #include "base/functional/bind.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
 #include "base/strings/string_util.h"
@@ -17,6 +16,8 @@
 #include "lumet/updater/admin/admin_options.h"
 #include "lumet/updater/app/app.h"
 #include "lumet/updater/app/thread_pool.h"
+#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
 
 namespace updater {
@@ -27,8 +28,10 @@ constexpr int kLacksVersion = INT_MIN;
 
 // An application that isn't there yet gets its version from its install.
 bool IsYetToBeInstalled(const RegistrationRequest& request) {
-  return !request.existence_checker_path.empty() &&
-         !base::PathExists(request.existence_checker_path);
+  const auto look = [](const base::FilePath& path) {
+    return WalkTo(path, LastLink::kFollow) ? std::optional(true) : std::nullopt;
+  };
+  return !request.existence_checker_path.empty() && !LookAt(request.existence_checker_path, look);
 }
 
 // Shuts down with the service's answer, or with `kLacksVersion`.
