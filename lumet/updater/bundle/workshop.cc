@@ -33,8 +33,9 @@ base::ScopedFD OpenWorkshop(int parent, const char* name) {
 
 // Remains of it count as nothing.
 bool IsMissing(int parent, const char* bundle) {
-  const std::optional<TreeEntry> entry = TreeEntry::Open(parent, bundle);
-  return entry ? S_ISDIR(entry->mode) && (entry->mode & kMarkOfRemains) : errno == ENOENT;
+  struct stat info;
+  if (fstatat(parent, bundle, &info, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
+  return S_ISDIR(info.st_mode) && (info.st_mode & kMarkOfRemains);
 }
 
 }  // namespace
@@ -55,12 +56,13 @@ bool DeleteWorkshop(int parent, const std::string& name, int workshop) {
 }
 
 bool PutBackOldBundle(int parent, int workshop) {
+  if (!TreeEntry::Open(workshop, kCopyName)) return errno == ENOENT;
   base::DirectoryReader old(workshop, kOldDirectory, /*follows_link=*/false);
-  const bool is_in_place = !TreeEntry::Open(workshop, kCopyName);
-  const char* const bundle = is_in_place || !old.IsValid() ? nullptr : old.Next();
-  return !bundle || !IsMissing(parent, bundle) ||
-         (base::DeleteRecursivelyAt(parent, bundle) &&
-          renameat(old.fd(), bundle, parent, bundle) == 0);
+  if (!old.IsValid()) return errno == ENOENT;
+  const char* const bundle = old.Next();
+  if (!bundle) return errno == 0;
+  return !IsMissing(parent, bundle) || (base::DeleteRecursivelyAt(parent, bundle) &&
+                                        renameat(old.fd(), bundle, parent, bundle) == 0);
 }
 
 void TidyWorkshops(int parent) {

@@ -1,6 +1,8 @@
 #ifndef LUMET_UPDATER_BUNDLE_WORKSHOP_H_
 #define LUMET_UPDATER_BUNDLE_WORKSHOP_H_
 
+#include <sys/types.h>
+
 #include <string>
 
 #include "base/core/scoped_fd.h"
@@ -30,7 +32,7 @@ base::ScopedFD MakeWorkshop(int parent, std::string* name);
 // Also deletes what it holds, up to something that is mounted there.
 bool DeleteWorkshop(int parent, const std::string& name, int workshop);
 
-// Puts the old bundle back if it is needed. False if that fails.
+// Puts the old bundle back if it is needed. False if that fails, or can't be told.
 bool PutBackOldBundle(int parent, int workshop);
 
 // Does so for all workshops in the directory, and deletes those of more than a day ago. Younger
