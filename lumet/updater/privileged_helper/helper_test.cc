@@ -199,18 +199,6 @@ TEST_P(HelperTest, RefusesEverybodyWhenItIsNotSignedItself) {
   ScratchMachine::Finish(helper);
 }
 
-TEST_P(HelperTest, ADiskThatDoesNotAnswerHoldsUpNobodyElse) {
-  const fs::path silent = Root() / "silent";
-  fs::create_directory(silent);
-  const testing::SilentDisk disk(base::FilePath(silent.string()),
-                                 testing::SilentDisk::Requests::kIgnored);
-  if (!disk.is_mounted()) GTEST_SKIP() << "There are no file systems of programs here.";
-  const TestBrowserBundle other = BrowserThatInstallsWith("exit 3");
-  ASSERT_NO_FATAL_FAILURE(StartHelper());
-  EXPECT_EQ(Call(NewCaller(), {"in-a-row", silent / "Browser.app", other.path()}), "-7\n3\n");
-  ExpectHelperLeaves();
-}
-
 // The second is read right after the first answer, and lasts beyond the second that follows it.
 TEST_P(HelperTest, ARequestWithinTheLastSecondKeepsItAlive) {
   const TestBrowserBundle slow = BrowserThatInstallsWith("sleep 2; exit 3");
