@@ -128,7 +128,7 @@ void Exchange::SetHeaders() {
 
 void Exchange::SetHooks() {
   const curl_sockopt_callback on_socket = [](void* self, curl_socket_t socket, curlsocktype) {
-    static_cast<Exchange*>(self)->socket_.reset(fcntl(socket, F_DUPFD_CLOEXEC, 0));
+    static_cast<Exchange*>(self)->sockets_.emplace_back(fcntl(socket, F_DUPFD_CLOEXEC, 0));
     return CURL_SOCKOPT_OK;
   };
   const curl_prereq_callback on_connected = [](void* self, char*, char*, int, int) {
@@ -219,9 +219,12 @@ bool Exchange::Refuse(CURLcode reason) {
 int64_t Exchange::CountSentBytes() const {
   curl_off_t written = 0;
   curl_easy_getinfo(handle_, CURLINFO_SIZE_UPLOAD_T, &written);
-  int waiting = 0;
-  if (socket_.is_valid()) ioctl(socket_.get(), TIOCOUTQ, &waiting);
-  return written - waiting;
+  for (const base::ScopedFD& socket : sockets_) {
+    int waiting = 0;
+    ioctl(socket.get(), TIOCOUTQ, &waiting);
+    written -= waiting;
+  }
+  return written;
 }
 
 CURLcode Exchange::Supervise(base::TimeTicks now) {

@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <string_view>
+#include <vector>
 
 #include "base/core/time_ticks.h"
 #include "platform/http/http_transfer.h"
@@ -61,8 +62,9 @@ class Exchange {
   curl_slist* header_lines_ = nullptr;
   CURLcode refusal_ = CURLE_OK;
 
-  // A copy, which stays when the library closes its own. None on a connection that is used again.
-  base::ScopedFD socket_;
+  // Copies, which stay when the library closes its own. A slow server is tried at two addresses at
+  // once, and either may win. None on a connection that is used again.
+  std::vector<base::ScopedFD> sockets_;
   bool has_used_tls_ = false;
   bool has_response_started_ = false;
   int64_t header_size_ = 0;  // Of all responses together.
