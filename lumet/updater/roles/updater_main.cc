@@ -51,7 +51,7 @@ base::scoped_refptr<App> MakeAppInstallIfAskedFor() {
 }
 
 // The first whose switch is there runs. Those that recover and serve need the global prefs, which
-// no wrong user can have.
+// no wrong user can have, and a worker serves whoever has started it.
 constexpr Role kRoles[] = {
     {.switch_name = "force-install",
      .make = &MakeAppRecover,
@@ -69,9 +69,12 @@ constexpr Role kRoles[] = {
     {.switch_name = "browser-version", .make = &MakeAppRecover, .is_for_everybody = true},
     {.switch_name = kWakeSwitch, .make = &MakeAppWake, .is_for_everybody = true},
     {.switch_name = "wake-all", .make = &MakeAppWakeAll, .is_for_everybody = true},
-    {kPatchWorkerSwitch, &MakeAppPatchWorker},
-    {kUnzipWorkerSwitch, &MakeAppUnzipWorker},
-    {kNetWorkerSwitch, &MakeAppNetWorker, &DropNetWorkerPrivileges},
+    {.switch_name = kPatchWorkerSwitch, .make = &MakeAppPatchWorker, .is_for_everybody = true},
+    {.switch_name = kUnzipWorkerSwitch, .make = &MakeAppUnzipWorker, .is_for_everybody = true},
+    {.switch_name = kNetWorkerSwitch,
+     .make = &MakeAppNetWorker,
+     .before_threads = &DropNetWorkerPrivileges,
+     .is_for_everybody = true},
 };
 
 // How the log names what ran, in the order in which the switches are looked for.
