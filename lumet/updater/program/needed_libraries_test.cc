@@ -6,6 +6,7 @@
 #include "base/process/launch.h"
 #include "testing/output.h"
 
+#ifndef TARVEL_SANITIZE  // The sanitizers bring libraries of their own.
 namespace {
 
 // Those whose files have had the same name for many releases of the distribution. Whatever else the
@@ -38,3 +39,4 @@ TEST(NeededLibrariesTest, ShippedProgramsNeedOnlyThoseThatKeepTheirNames) {
 }
 
 }  // namespace
+#endif
