@@ -1,29 +1,31 @@
 #include "components/named_system_lock/scoped_lock.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "base/core/scoped_blocking_call.h"
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/logging.h"
+#include "base/functional/bind.h"
 #include "base/threading/platform_thread.h"
-#include "platform/ports/bootstrap.h"
+#include "platform/ports/message_port.h"
 
 namespace named_system_lock {
 namespace {
 
-// Short, because a server that takes over from another one waits this long.
-constexpr base::TimeDelta kRetryInterval = base::Milliseconds(100);
+using platform::BootstrapResult;
+using platform::MachResult;
 
-bool TryAcquireReceive(std::string_view name, base::ScopedMachReceiveRight* port) {
-  VLOG(2) << "TryAcquireReceive";
-  const platform::BootstrapResult result = platform::BootstrapCheckIn(name, port);
-  if (result == platform::BootstrapResult::kSuccess) return true;
-  if (result == platform::BootstrapResult::kNameInUse) {
-    VLOG(2) << " lock already held: " << name << ": " << result;
-  } else {
-    LOG(ERROR) << " bootstrap_check_in to acquire lock: " << name << ": " << result;
-  }
-  return false;
+constexpr base::TimeDelta kRetryInterval = base::Milliseconds(250);
+
+// Calls the holder, unless `call` is such a call, and waits for a while or until he has gone.
+void WaitForHolder(std::string_view name, base::TimeDelta pause,
+                   base::ScopedMachReceiveRight* call) {
+  if (!call->is_valid() && platform::BootstrapLookUp(name, call) != BootstrapResult::kSuccess)
+    return base::PlatformThread::Sleep(pause);
+  platform::MachMessage nothing;
+  if (platform::ReceiveMachMessage(*call, &nothing, pause) != MachResult::kTimedOut) call->reset();
 }
 
 }  // namespace
@@ -31,15 +33,45 @@ bool TryAcquireReceive(std::string_view name, base::ScopedMachReceiveRight* port
 std::unique_ptr<ScopedLock> ScopedLock::Create(std::string_view name, base::TimeDelta timeout) {
   const base::ScopedBlockingCall blocking(FROM_HERE, base::BlockingType::kMayBlock);
   const base::TimeTicks deadline = base::TimeTicks::Now() + timeout;
-  base::ScopedMachReceiveRight port;
-  while (!TryAcquireReceive(name, &port)) {
-    const base::TimeTicks now = base::TimeTicks::Now();
-    if (now >= deadline) return nullptr;
-    base::PlatformThread::Sleep(std::min(deadline - now, kRetryInterval));
+  base::ScopedMachReceiveRight port, call;
+  BootstrapResult last_error = BootstrapResult::kSuccess;
+  while (true) {
+    VLOG(2) << "TryAcquireReceive";
+    const BootstrapResult result = platform::BootstrapCheckIn(name, &port);
+    if (result == BootstrapResult::kSuccess)
+      return std::unique_ptr<ScopedLock>(new ScopedLock(std::move(port)));
+    if (result == BootstrapResult::kNameInUse) {
+      VLOG(2) << " lock already held: " << name << ": " << result;
+    } else if (result != std::exchange(last_error, result)) {
+      LOG(ERROR) << " bootstrap_check_in to acquire lock: " << name << ": " << result;
+    }
+    const base::TimeDelta left = deadline - base::TimeTicks::Now();
+    if (!left.is_positive()) return nullptr;
+    WaitForHolder(name, std::min(left, kRetryInterval), &call);
   }
-  return std::unique_ptr<ScopedLock>(new ScopedLock(std::move(port)));
 }
 
-ScopedLock::~ScopedLock() { platform::BootstrapRelease(std::move(port_)); }
+ScopedLock::~ScopedLock() {
+  source_.reset();
+  platform::BootstrapRelease(std::move(port_));
+}
+
+void ScopedLock::NotifyWhenWanted(base::OnceClosure on_wanted) {
+  on_wanted_ = std::move(on_wanted);
+  source_.emplace("lock", port_.get(),
+                  base::BindRepeating(&ScopedLock::TakeCall, base::Unretained(this)));
+  source_->Resume();
+}
+
+void ScopedLock::TakeCall() {
+  platform::BootstrapClient client;
+  const MachResult result = platform::BootstrapAccept(port_, &client);
+  if (result == MachResult::kTimedOut) return;
+  // The call still waits, and keeps the port readable.
+  if (result != MachResult::kSuccess) return base::PlatformThread::Sleep(kRetryInterval);
+  if (client.identity.effective_uid() != geteuid()) return;
+  waiting_.push_back(std::move(client));
+  if (on_wanted_) std::move(on_wanted_).Run();
+}
 
 }  // namespace named_system_lock

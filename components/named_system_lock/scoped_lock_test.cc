@@ -4,10 +4,17 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <optional>
+#include <semaphore>
 #include <string>
+#include <vector>
 
 #include "base/core/time_ticks.h"
+#include "base/functional/bind.h"
+#include "platform/ports/bootstrap.h"
 #include "testing/child.h"
+#include "testing/output.h"
+#include "testing/scoped_dir.h"
 
 namespace named_system_lock {
 namespace {
@@ -18,6 +25,13 @@ std::string LockName() { return "test.lock." + std::to_string(getpid()); }
 TEST_CHILD(HoldLock) {
   const std::unique_ptr<ScopedLock> lock = ScopedLock::Create(argv[0], base::TimeDelta::Max());
   return lock && raise(SIGSTOP) == 0 ? 0 : 1;
+}
+
+TEST_CHILD(CallLock) {
+  std::vector<base::ScopedMachReceiveRight> calls(1000);
+  for (base::ScopedMachReceiveRight& call : calls)
+    if (platform::BootstrapLookUp(argv[0], &call) != platform::BootstrapResult::kSuccess) return 1;
+  return 0;
 }
 
 TEST(ScopedLockTest, IsHeldByOneAtATime) {
@@ -46,6 +60,33 @@ TEST(ScopedLockTest, GoesToWhoeverWaitsAndIsFreeWhenHeIsKilled) {
 
   holder.Kill();
   EXPECT_TRUE(ScopedLock::Create(LockName(), base::Minutes(1)));
+}
+
+// Others can call the lock, and more often than it can answer at once.
+TEST(ScopedLockTest, HolderHearsOfWhoeverWaitsAndCouldHaveIt) {
+  for (const bool waits_already : {true, false}) {
+    const std::unique_ptr<ScopedLock> lock = ScopedLock::Create(LockName(), base::TimeDelta());
+    ASSERT_TRUE(lock);
+    std::optional<testing::Child> waiting;
+    if (waits_already) waiting.emplace("HoldLock", std::vector{LockName()});
+    std::binary_semaphore wanted(0);
+    lock->NotifyWhenWanted(base::BindOnce([&] { wanted.release(); }));
+    if (!waits_already && geteuid() == 0) {
+      EXPECT_EQ(testing::Child("CallLock", {LockName()}, {.uid = 65534}).Wait(), 0);
+      EXPECT_FALSE(wanted.try_acquire());
+    }
+    if (!waits_already) waiting.emplace("HoldLock", std::vector{LockName()});
+    wanted.acquire();
+  }
+}
+
+TEST(ScopedLockTest, SaysOnceWhyItCannotBeHad) {
+  const testing::ScopedDir machine;
+  platform::MoveNamesForTests(machine.path() / "missing");
+  const std::string log =
+      testing::StderrOf([] { EXPECT_FALSE(ScopedLock::Create(LockName(), base::Seconds(1))); });
+  platform::MoveNamesForTests("");
+  EXPECT_EQ(testing::LinesOf(log).size(), 1u) << log;
 }
 
 }  // namespace
