@@ -15,11 +15,13 @@ constexpr base::TimeDelta kPauseAfterFailure = base::Milliseconds(100);
 }  // namespace
 
 NamedFerryServerEndpointConnector::NamedFerryServerEndpointConnector(
-    std::string server_name, base::scoped_refptr<StrangerAdmission> admission,
+    std::string server_name, base::ScopedMachReceiveRight port,
+    base::scoped_refptr<StrangerAdmission> admission,
     base::RepeatingCallback<void(IncomingClient)> on_client)
     : server_name_(std::move(server_name)),
       admission_(std::move(admission)),
-      on_client_(std::move(on_client)) {}
+      on_client_(std::move(on_client)),
+      port_(std::move(port)) {}
 
 NamedFerryServerEndpointConnector::~NamedFerryServerEndpointConnector() {
   source_.reset();
@@ -35,8 +37,10 @@ void NamedFerryServerEndpointConnector::Start() {
 }
 
 bool NamedFerryServerEndpointConnector::TryStart() {
-  NamedPlatformChannel channel({.server_name = server_name_});
-  port_ = channel.TakeServerEndpoint().TakePlatformHandle().TakeMachReceiveRight();
+  if (!port_.is_valid()) {
+    NamedPlatformChannel channel({.server_name = server_name_});
+    port_ = channel.TakeServerEndpoint().TakePlatformHandle().TakeMachReceiveRight();
+  }
   if (!port_.is_valid()) return false;
   source_.emplace(server_name_, port_.get(),
                   base::BindRepeating(&NamedFerryServerEndpointConnector::HandleRequest,

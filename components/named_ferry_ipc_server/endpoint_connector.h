@@ -23,8 +23,9 @@ struct IncomingClient {
 // Holds a server's name and takes the calls for it. Lives on a sequence that may block.
 class NamedFerryServerEndpointConnector {
  public:
-  // `on_client` runs on a thread of the connector's own.
-  NamedFerryServerEndpointConnector(std::string server_name,
+  // `port` has the name already, unless it is empty. `on_client` runs on a thread of the
+  // connector's own.
+  NamedFerryServerEndpointConnector(std::string server_name, base::ScopedMachReceiveRight port,
                                     base::scoped_refptr<StrangerAdmission> admission,
                                     base::RepeatingCallback<void(IncomingClient)> on_client);
   ~NamedFerryServerEndpointConnector();

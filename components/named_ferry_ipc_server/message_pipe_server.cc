@@ -39,7 +39,8 @@ void NamedFerryMessagePipeServer::StartServer() {
                                                server, std::move(client)));
   };
   connector_ = base::SequenceBound<NamedFerryServerEndpointConnector>(
-      connector_runner_, options_.server_name, admission_, base::BindRepeating(post_here));
+      connector_runner_, options_.server_name, std::move(options_.port), admission_,
+      base::BindRepeating(post_here));
   connector_.AsyncCall(FROM_HERE, &NamedFerryServerEndpointConnector::Start);
 }
 

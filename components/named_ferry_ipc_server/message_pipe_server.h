@@ -24,6 +24,9 @@ struct NamedServerOptions {
   // connection. Others get an invitation with a pipe of this name, which is no number from 1 to 6.
   std::variant<UseIsolatedConnection, uint64_t, std::string> message_pipe_id;
   uint32_t extra_invitation_flags = 0;
+  // Has the name already, when the server is started for the first time. If it is empty, or later,
+  // the server takes the name, or waits until that is free.
+  base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight();
 };
 
 // Who has called, as the kernel vouches for it.
@@ -57,7 +60,7 @@ class NamedFerryMessagePipeServer {
  private:
   void OnClientConnected(IncomingClient client);
 
-  const NamedServerOptions options_;
+  NamedServerOptions options_;
   const Validator validator_;
   const OnPipeReady on_pipe_ready_;
   // Connections may outlast a stop, and still count after the next start.

@@ -124,12 +124,14 @@ class FakeService final : public UpdateService {
   base::Version version{"1.2"};
   bool holds = false;
   std::vector<Callback> held;
+  std::vector<StateChangeCallback> states;
   std::vector<std::string> calls;
 
  private:
   void Operate(std::string call, const StateChangeCallback& state, Callback done) {
     calls.push_back(std::move(call));
     state.Run(kState);
+    states.push_back(state);
     if (holds) return held.push_back(std::move(done));
     std::move(done).Run(Result::kRetryLater);
   }
@@ -416,6 +418,7 @@ TEST_F(IpcTest, OperationThatLosesItsServerIsTriedThreeTimes) {
     for (size_t lost = 0; lost < losses; ++lost) {
       RunUntil([&] { return !service_->held.empty(); });
       service_->held.clear();
+      service_->states.clear();
       service_->holds = lost + 1 < losses;
       StartServer();
     }
@@ -529,22 +532,22 @@ class StrangerTest : public IpcTest {
     base::ThreadPoolInstance::Get()->FlushForTesting();
   }
 
-  // Returns the answers, when each call has one or is held. The caller is gone by then.
-  std::string CallAs(uid_t user, const std::string& method, size_t times) {
+  // Returns the answers, when each call has one or has been taken. The caller is gone by then.
+  std::string CallAs(uid_t user, const std::string& method, int times) {
     base::FilePath answers;
     const base::ScopedFD output = base::CreateAndOpenFdForTemporaryFileInDir(Path(""), &answers);
-    const size_t all = service_->held.size() + times;
+    const int all = started_ + times;
     const testing::Child caller("Caller",
                                 {base::GetMachineRoot().value(), method, std::to_string(times)},
                                 {.fds = {{output.get(), STDOUT_FILENO}}, .uid = user});
-    RunUntil(
-        [&] { return service_->held.size() + std::ranges::count(Read(answers), '\n') == all; });
+    RunUntil([&] { return started_ + std::ranges::count(Read(answers), '\n') == all; });
     return Read(answers);
   }
 
   void FinishOne() {
-    std::move(service_->held.front()).Run(Result::kSuccess);
+    UpdateService::Callback finish = std::move(service_->held.front());
     service_->held.erase(service_->held.begin());
+    std::move(finish).Run(Result::kSuccess);
   }
 
   std::optional<UpdateServiceInternalStub> internal_stub_;
@@ -569,6 +572,46 @@ TEST_F(StrangerTest, GetsNoFurtherThroughTheInternalService) {
   EXPECT_EQ(CallAs(0, "Run", 1), "");
   FinishOne();
   EXPECT_EQ(CallAs(kStranger, "Run", 2), "done\n");
+}
+
+TEST_F(StrangerTest, WaitsForEverybodyElse) {
+  const auto held = [&] { return service_->held.size(); };
+  CallAs(kStranger, "UpdateAll", 3);
+  EXPECT_EQ(held(), 1u);
+  CallAs(0, "UpdateAll", 2);
+  EXPECT_EQ(held(), 3u);
+  FinishOne();
+  EXPECT_EQ(held(), 2u);
+  FinishOne();
+  FinishOne();
+  EXPECT_EQ(held(), 1u);
+  FinishOne();
+  EXPECT_EQ(held(), 1u);
+}
+
+TEST_F(StrangerTest, CannotPutOffTheEndOfAServer) {
+  int retired = 0;
+  const auto flush = [&] {
+    int turns = 5;
+    RunUntil([&] { return --turns == 0; });
+  };
+  CallAs(kStranger, "UpdateAll", 2);
+  CallAs(0, "UpdateAll", 1);
+  stub_->Retire(base::BindOnce([](int* retired) { ++*retired; }, &retired));
+  flush();
+  EXPECT_EQ(retired, 0);
+
+  // The stranger's is in the middle of an install.
+  UpdateState state = {.state = UpdateState_State::kInstalling};
+  service_->states.front().Run(state);
+  std::move(service_->held.back()).Run(Result::kSuccess);
+  flush();
+  EXPECT_EQ(retired, 0);
+  state.state = UpdateState_State::kUpdated;
+  service_->states.front().Run(state);
+  flush();
+  EXPECT_EQ(retired, 1);
+  EXPECT_EQ(service_->held.size(), 2u);
 }
 
 TEST(ServerAddressTest, HasTheNamesThatBrowsersKnow) {

@@ -18,9 +18,10 @@ std::any Refuse(const base::RepeatingClosure& on_refused, const ferry::PeerConne
 
 }  // namespace
 
-RefusingStub::RefusingStub(ServerAddress address, base::RepeatingClosure on_refused)
-    : server_({.server_name = address.Name()}, base::BindRepeating(&Refuse, std::move(on_refused)),
-              base::DoNothing()) {
+RefusingStub::RefusingStub(ServerAddress address, base::ScopedMachReceiveRight port,
+                           base::RepeatingClosure on_refused)
+    : server_({.server_name = address.Name(), .port = std::move(port)},
+              base::BindRepeating(&Refuse, std::move(on_refused)), base::DoNothing()) {
   server_.StartServer();
 }
 

@@ -13,7 +13,9 @@ namespace updater {
 // `on_refused` is posted for each caller. Needs the thread pool and IPC support.
 class RefusingStub {
  public:
-  RefusingStub(ServerAddress address, base::RepeatingClosure on_refused);
+  // `port` has the address's name.
+  RefusingStub(ServerAddress address, base::ScopedMachReceiveRight port,
+               base::RepeatingClosure on_refused);
 
  private:
   ferry::NamedFerryMessagePipeServer server_;

@@ -1,26 +1,85 @@
 #include "lumet/updater/ipc/running_calls.h"
 
-#include <memory>
-#include <utility>
-
 #include "base/functional/bind.h"
+#include "base/task/sequenced_task_runner.h"
 
 namespace updater {
+
+RunningCalls::Call::Call(base::WeakPtr<RunningCalls> calls, base::RepeatingClosure task_ended,
+                         Place place)
+    : calls_(std::move(calls)), task_ended_(std::move(task_ended)), place_(std::move(place)) {}
+
+void RunningCalls::Call::Begin(base::OnceClosure work) {
+  if (!place_) return std::move(work).Run();
+  calls_->waiting_strangers_.emplace_back(this, std::move(work));
+  calls_->GoOn();
+}
+
+void RunningCalls::Call::SetDroppable(bool is_droppable) {
+  if (std::exchange(is_droppable_, is_droppable) != is_droppable && calls_) calls_->GoOn();
+}
+
+void RunningCalls::Call::End() {
+  const bool is_strangers = place_ != nullptr;
+  place_ = nullptr;
+  task_ended_.Run();
+  if (!calls_) return;
+  if (!is_strangers) --calls_->calls_of_others_;
+  if (calls_->stranger_in_turn_ == this) calls_->stranger_in_turn_ = nullptr;
+  calls_->GoOn();
+}
+
+base::OnceClosure RunningCalls::Call::EndAfter(base::OnceClosure reply) {
+  const auto complete = [](base::scoped_refptr<Call> call, base::OnceClosure reply) {
+    std::move(reply).Run();
+    call->End();
+  };
+  return base::BindOnce(complete, base::scoped_refptr<Call>(this), std::move(reply));
+}
 
 RunningCalls::RunningCalls(base::RepeatingClosure task_started, base::RepeatingClosure task_ended)
     : task_started_(std::move(task_started)),
       task_ended_(std::move(task_ended)),
       of_strangers_(base::MakeRefCounted<ferry::StrangerAdmission>("unfinished calls")) {}
 
-base::OnceClosure RunningCalls::Start(const ferry::PeerConnectionInfo& caller) {
-  using Place = std::unique_ptr<ferry::StrangerAdmission::Place>;
-  Place place;
+RunningCalls::~RunningCalls() = default;
+
+base::scoped_refptr<RunningCalls::Call> RunningCalls::Start(
+    const ferry::PeerConnectionInfo& caller) {
+  Call::Place place;
   if (const uid_t user = caller.audit_token.effective_uid(); ferry::IsStranger(user)) {
     place = of_strangers_->Admit(user);
     if (!place) return nullptr;
+  } else {
+    ++calls_of_others_;
   }
   task_started_.Run();
-  return base::BindOnce([task_ended = task_ended_](Place) { task_ended.Run(); }, std::move(place));
+  return base::scoped_refptr<Call>(
+      new Call(weak_factory_.GetWeakPtr(), task_ended_, std::move(place)));
+}
+
+void RunningCalls::Retire(base::OnceClosure done) {
+  on_retired_ = std::move(done);
+  GoOn();
+}
+
+void RunningCalls::GoOn() {
+  if (on_retired_) {
+    // In a task of its own, since whoever has ended a call may not expect that the stub goes.
+    base::SequencedTaskRunner::GetCurrentDefault()->PostTask(
+        FROM_HERE, base::BindOnce(&RunningCalls::FinishRetirement, weak_factory_.GetWeakPtr()));
+    return;
+  }
+  if (calls_of_others_ > 0 || stranger_in_turn_ || waiting_strangers_.empty()) return;
+  auto [call, work] = std::move(waiting_strangers_.front());
+  waiting_strangers_.pop_front();
+  stranger_in_turn_ = call.get();
+  std::move(work).Run();
+}
+
+void RunningCalls::FinishRetirement() {
+  const bool must_finish_strangers = stranger_in_turn_ && !stranger_in_turn_->is_droppable_;
+  if (calls_of_others_ == 0 && !must_finish_strangers && on_retired_) std::move(on_retired_).Run();
 }
 
 }  // namespace updater

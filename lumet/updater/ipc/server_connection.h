@@ -81,6 +81,9 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
         std::move(done_).Run(std::move(results)...);
       }
       void GiveUp() override {
+        // Otherwise the failure is the caller's to judge.
+        LOG_IF(ERROR, sizeof...(Results) == 0)
+            << M::kInfo.name << " could not be run: no server has answered.";
         std::apply([this](auto&... results) { std::move(done_).Run(results...); }, failure_);
       }
 

@@ -14,36 +14,32 @@ class UpdateServiceInternalStub::Dispatch {
   using Interface = idl::UpdateServiceInternal;
 
   Dispatch(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
-           base::RepeatingClosure task_started, base::RepeatingClosure task_ended)
+           base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
+           base::ScopedMachReceiveRight port)
       : service_(std::move(service)),
         calls_(std::move(task_started), std::move(task_ended)),
-        server_({.server_name = ServerAddress{scope, ServerAddress::Service::kInternal}.Name()},
+        server_({.server_name = ServerAddress{scope, ServerAddress::Service::kInternal}.Name(),
+                 .port = std::move(port)},
                 base::BindRepeating([this](const ferry::PeerConnectionInfo&) {
                   return ferry::Implementation<Interface>(this);
                 })) {
     server_.StartServer();
   }
 
+  void Retire(base::OnceClosure done) { calls_.Retire(std::move(done)); }
+
   void On(Interface::Run, base::OnceClosure reply) {
-    if (auto done = StartTask(std::move(reply))) service_->Run(std::move(done));
+    Forward(&UpdateServiceInternal::Run, std::move(reply));
   }
   void On(Interface::Hello, base::OnceClosure reply) {
-    if (auto done = StartTask(std::move(reply))) service_->Hello(std::move(done));
+    Forward(&UpdateServiceInternal::Hello, std::move(reply));
   }
 
  private:
-  // Returns the completion for the service; or null, after the reply, if the caller has no room.
-  base::OnceClosure StartTask(base::OnceClosure reply) {
-    base::OnceClosure end_task = calls_.Start(server_.CurrentContext().peer);
-    if (!end_task) {
-      std::move(reply).Run();
-      return nullptr;
-    }
-    const auto complete = [](base::OnceClosure reply, base::OnceClosure end_task) {
-      std::move(reply).Run();
-      std::move(end_task).Run();
-    };
-    return base::BindOnce(complete, std::move(reply), std::move(end_task));
+  void Forward(void (UpdateServiceInternal::*method)(base::OnceClosure), base::OnceClosure reply) {
+    const auto call = calls_.Start(server_.CurrentContext().peer);
+    if (!call) return std::move(reply).Run();
+    call->Begin(base::BindOnce(method, service_, call->EndAfter(std::move(reply))));
   }
 
   const base::scoped_refptr<UpdateServiceInternal> service_;
@@ -53,10 +49,15 @@ class UpdateServiceInternalStub::Dispatch {
 
 UpdateServiceInternalStub::UpdateServiceInternalStub(
     base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
-    base::RepeatingClosure task_started, base::RepeatingClosure task_ended)
+    base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
+    base::ScopedMachReceiveRight port)
     : dispatch_(std::make_unique<Dispatch>(std::move(service), scope, std::move(task_started),
-                                           std::move(task_ended))) {}
+                                           std::move(task_ended), std::move(port))) {}
 
 UpdateServiceInternalStub::~UpdateServiceInternalStub() = default;
+
+void UpdateServiceInternalStub::Retire(base::OnceClosure done) {
+  dispatch_->Retire(std::move(done));
+}
 
 }  // namespace updater

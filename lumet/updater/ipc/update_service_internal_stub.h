@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "base/core/port_rights.h"
 #include "base/functional/callback.h"
 #include "lumet/updater/service/update_service_internal.h"
 #include "lumet/updater/util/scope.h"
@@ -15,8 +16,11 @@ namespace updater {
 class UpdateServiceInternalStub {
  public:
   UpdateServiceInternalStub(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
-                            base::RepeatingClosure task_started, base::RepeatingClosure task_ended);
+                            base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
+                            base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight());
   ~UpdateServiceInternalStub();
+
+  void Retire(base::OnceClosure done);
 
  private:
   class Dispatch;

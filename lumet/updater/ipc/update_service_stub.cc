@@ -23,11 +23,18 @@ using Language = std::optional<std::string>;
 constexpr auto kRefused = UpdateService_Result::kPermissionDenied;
 constexpr auto kNoRoom = UpdateService_Result::kRetryLater;
 
-// Tells a caller how his operation goes. `task_ended` is null for one that never became a task.
+// Tells a caller how his operation goes. `call` is null for one that wasn't taken.
 class Reporter : public base::RefCountedThreadSafe<Reporter> {
  public:
-  Reporter(ObserverReply reply, base::OnceClosure task_ended) : task_ended_(std::move(task_ended)) {
+  Reporter(ObserverReply reply, base::scoped_refptr<RunningCalls::Call> call)
+      : call_(std::move(call)) {
     std::move(reply).Run(observer_.BindNewPipeAndPassReceiver());
+  }
+
+  // Begins what another server can begin again, unless it is in the middle of an install.
+  void BeginInTurn(base::OnceClosure operation) {
+    call_->SetDroppable(true);
+    call_->Begin(std::move(operation));
   }
 
   UpdateService::StateChangeCallback StateCallback() {
@@ -38,7 +45,7 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   void Complete(UpdateService_Result result) {
     observer_.Call<Observer::OnComplete>(result);
     observer_.reset();
-    if (task_ended_) std::move(task_ended_).Run();
+    if (call_) call_->End();
   }
 
  private:
@@ -46,11 +53,12 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   ~Reporter() = default;
 
   void ReportState(const UpdateState& state) {
+    call_->SetDroppable(state.state != UpdateState_State::kInstalling);
     if (observer_) observer_.Call<Observer::OnStateChange>(state);
   }
 
   ferry::Remote<Observer> observer_;
-  base::OnceClosure task_ended_;
+  const base::scoped_refptr<RunningCalls::Call> call_;
 };
 
 }  // namespace
@@ -58,15 +66,19 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
 class UpdateServiceStub::Dispatch {
  public:
   Dispatch(base::scoped_refptr<UpdateService> service, UpdaterScope scope,
-           base::RepeatingClosure task_started, base::RepeatingClosure task_ended)
+           base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
+           base::ScopedMachReceiveRight port)
       : service_(std::move(service)),
         calls_(std::move(task_started), std::move(task_ended)),
-        server_({.server_name = ServerAddress{scope, ServerAddress::Service::kPublic}.Name()},
+        server_({.server_name = ServerAddress{scope, ServerAddress::Service::kPublic}.Name(),
+                 .port = std::move(port)},
                 base::BindRepeating([this](const ferry::PeerConnectionInfo&) {
                   return ferry::Implementation<Interface>(this);
                 })) {
     server_.StartServer();
   }
+
+  void Retire(base::OnceClosure done) { calls_.Retire(std::move(done)); }
 
   void On(Interface::GetVersion, Interface::GetVersion::Callback reply) {
     const auto as_text = [](base::OnceCallback<void(std::string)> reply,
@@ -98,12 +110,17 @@ class UpdateServiceStub::Dispatch {
   }
 
   void On(Interface::RunPeriodicTasks, Interface::RunPeriodicTasks::Callback reply) {
-    if (auto done = StartTask<>(std::move(reply))) service_->RunPeriodicTasks(std::move(done));
+    const auto call = calls_.Start(caller());
+    if (!call) return std::move(reply).Run();
+    call->Begin(base::BindOnce(&UpdateService::RunPeriodicTasks, service_,
+                               call->EndAfter(std::move(reply))));
   }
 
   void On(Interface::UpdateAll, ObserverReply reply) {
-    if (const auto reporter = StartOperation(std::move(reply)))
-      service_->UpdateAll(reporter->StateCallback(), reporter->Completion());
+    const auto reporter = StartOperation(std::move(reply));
+    if (!reporter) return;
+    reporter->BeginInTurn(base::BindOnce(&UpdateService::UpdateAll, service_,
+                                         reporter->StateCallback(), reporter->Completion()));
   }
 
   void On(Interface::Update, const std::string& app_id, const std::string& install_data_index,
@@ -115,8 +132,9 @@ class UpdateServiceStub::Dispatch {
     }
     const auto reporter = StartOperation(std::move(reply));
     if (!reporter) return;
-    service_->Update(app_id, install_data_index, priority, same_version, language.value_or(""),
-                     reporter->StateCallback(), reporter->Completion());
+    reporter->BeginInTurn(base::BindOnce(
+        &UpdateService::Update, service_, app_id, install_data_index, priority, same_version,
+        language.value_or(""), reporter->StateCallback(), reporter->Completion()));
   }
 
   void On(Interface::Install, const RegistrationRequest& registration,
@@ -130,10 +148,10 @@ class UpdateServiceStub::Dispatch {
   }
 
   void On(Interface::CancelInstalls, const std::string& app_id) {
-    base::OnceClosure end_task = calls_.Start(caller());
-    if (!end_task) return;
+    const auto call = calls_.Start(caller());
+    if (!call) return;
     if (Admit("CancelInstalls")) service_->CancelInstalls(app_id);
-    std::move(end_task).Run();
+    call->End();
   }
 
   void On(Interface::RunInstaller, const std::string& app_id, const base::FilePath& installer_path,
@@ -151,8 +169,9 @@ class UpdateServiceStub::Dispatch {
           Interface::SameVersion same_version, const Language& language, ObserverReply reply) {
     const auto reporter = StartOperation(std::move(reply));
     if (!reporter) return;
-    service_->CheckForUpdate(app_id, priority, same_version, language.value_or(""),
-                             reporter->StateCallback(), reporter->Completion());
+    reporter->BeginInTurn(base::BindOnce(&UpdateService::CheckForUpdate, service_, app_id, priority,
+                                         same_version, language.value_or(""),
+                                         reporter->StateCallback(), reporter->Completion()));
   }
 
   void On(Interface::GetUpdaterState, Interface::GetUpdaterState::Callback reply) {
@@ -174,24 +193,25 @@ class UpdateServiceStub::Dispatch {
   base::OnceCallback<void(Answer...)> StartTask(
       base::OnceCallback<void(std::decay_t<Answer>...)> reply,
       std::decay_t<Answer>... without_room) {
-    base::OnceClosure end_task = calls_.Start(caller());
-    if (!end_task) {
+    auto call = calls_.Start(caller());
+    if (!call) {
       std::move(reply).Run(std::move(without_room)...);
       return nullptr;
     }
-    const auto complete = [](decltype(reply) reply, base::OnceClosure end_task, Answer... answer) {
+    const auto complete = [](decltype(reply) reply, base::scoped_refptr<RunningCalls::Call> call,
+                             Answer... answer) {
       std::move(reply).Run(answer...);
-      std::move(end_task).Run();
+      call->End();
     };
-    return base::BindOnce(complete, std::move(reply), std::move(end_task));
+    return base::BindOnce(complete, std::move(reply), std::move(call));
   }
 
   // The same for a call that is observed.
   base::scoped_refptr<Reporter> StartOperation(ObserverReply reply,
                                                UpdateService_Result without_room = kNoRoom) {
-    base::OnceClosure end_task = calls_.Start(caller());
-    const bool has_room = !!end_task;
-    auto reporter = base::MakeRefCounted<Reporter>(std::move(reply), std::move(end_task));
+    auto call = calls_.Start(caller());
+    const bool has_room = call != nullptr;
+    auto reporter = base::MakeRefCounted<Reporter>(std::move(reply), std::move(call));
     if (has_room) return reporter;
     reporter->Complete(without_room);
     return nullptr;
@@ -212,10 +232,13 @@ class UpdateServiceStub::Dispatch {
 
 UpdateServiceStub::UpdateServiceStub(base::scoped_refptr<UpdateService> service, UpdaterScope scope,
                                      base::RepeatingClosure task_started,
-                                     base::RepeatingClosure task_ended)
+                                     base::RepeatingClosure task_ended,
+                                     base::ScopedMachReceiveRight port)
     : dispatch_(std::make_unique<Dispatch>(std::move(service), scope, std::move(task_started),
-                                           std::move(task_ended))) {}
+                                           std::move(task_ended), std::move(port))) {}
 
 UpdateServiceStub::~UpdateServiceStub() = default;
+
+void UpdateServiceStub::Retire(base::OnceClosure done) { dispatch_->Retire(std::move(done)); }
 
 }  // namespace updater

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "base/core/port_rights.h"
 #include "base/functional/callback.h"
 #include "lumet/updater/service/update_service.h"
 #include "lumet/updater/util/scope.h"
@@ -16,7 +17,8 @@ namespace updater {
 // look, and have updated what is registered; `RegisterApp`, `Install` and `RunInstaller` answer
 // them kPermissionDenied, and `CancelInstalls` does nothing. Each of them may have 16
 // unfinished calls (running_calls.h). Further ones aren't taken: they are answered kRetryLater or,
-// where there is no result, as by an inactive version.
+// where there is no result, as by an inactive version. Their updates and checks wait for those of
+// all others.
 //
 // `task_started` runs when a call is taken, and `task_ended` once for each of these: when its
 // result has been sent, also if the caller has gone by then.
@@ -24,9 +26,17 @@ namespace updater {
 // Belongs to the service's sequence. Needs the thread pool and IPC support.
 class UpdateServiceStub {
  public:
+  // `port` has the name already. Otherwise the stub takes it as soon as it is free.
   UpdateServiceStub(base::scoped_refptr<UpdateService> service, UpdaterScope scope,
-                    base::RepeatingClosure task_started, base::RepeatingClosure task_ended);
+                    base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
+                    base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight());
   ~UpdateServiceStub();
+
+  // For a server that is to make room for another, however many calls it gets. `done` runs later,
+  // and deletes the stub: when all calls of root and of the server's own user are answered, and
+  // nothing is being installed for a stranger. His other calls are cut off, and his proxy then
+  // turns to the next server.
+  void Retire(base::OnceClosure done);
 
  private:
   class Dispatch;

@@ -165,7 +165,7 @@ TEST_P(RecoverTest, RemovesNothingWhenItCannotStartItself) {
   machine->settings().Set("idle_timeout_ms", 600'000);
   const base::FilePath bundle = machine->MakeBundle("10.0");
   const auto server = machine->Start(machine->UpdaterCommand(bundle, {"--server"}));
-  ASSERT_TRUE(Says(server, "This version: "));
+  ASSERT_TRUE(Says(server, "UpdaterPrefsImpl (global)"));
   const auto recover = machine->Start(machine->UpdaterCommand(bundle, {"--recover"}));
   ASSERT_TRUE(Says(recover, "CreateGlobalPrefsInternal"));
   ASSERT_TRUE(base::SetPosixFilePermissions(bundle.Append(GetExecutableRelativePath()), 0644));

@@ -58,10 +58,11 @@ class ServerTest : public UpdaterFixture {
   }
 
   // Has "update-apps" update "notes", up to the middle of its download.
-  ScratchMachine::Running StartHeldUpdate() {
+  ScratchMachine::Running StartHeldUpdate(std::optional<uid_t> as = std::nullopt) {
     machine->PublishApp("notes", "2.0");
     machine->server().SpoilNextDownload(testing::Fault::kHeldMidway);
-    auto client = machine->Start(machine->UpdaterCommand(machine->Current(), {"--update-apps"}));
+    auto client =
+        machine->Start(machine->UpdaterCommand(machine->Current(), {"--update-apps"}), as);
     EXPECT_TRUE(Eventually([&] { return machine->server().downloads().size() == 2; }));
     return client;
   }
@@ -79,33 +80,43 @@ TEST_P(ServerTest, GoesThroughTheProxyThatTheMachineHasForEverybody) {
   EXPECT_EQ(machine->server().http().requests().front().header("host"), "updates.invalid");
 }
 
-TEST_P(ServerTest, OlderVersionAnswersAsInactiveAndRemovesItselfWhenWoken) {
+TEST_P(ServerTest, OlderVersionGoesOnlyOnceTheActiveOneServes) {
   InstallWithNotes();
-  SetPref("active_version", "10.0.1");
-  EXPECT_EQ(Call({"GetVersion"}), "invalid");
-  EXPECT_EQ(Call({"Update", "notes"}), "kInactive");
-  ASSERT_TRUE(machine->WaitUntilQuiet());
-  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
-
-  EXPECT_EQ(machine->Wake().exit_code, 0);
-  EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
-  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
-}
-
-TEST_P(ServerTest, NewerVersionAnswersAsInactiveUntilItHasQualified) {
-  InstallWithNotes();
-  ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
-  ASSERT_TRUE(base::DeleteFile(machine->Current()) &&
-              base::CreateSymbolicLink(base::FilePath("11.0"), machine->Current()));
-  EXPECT_EQ(Call({"Update", "notes"}), "kInactive");
+  const base::FilePath older = machine->InstallPath("10.0");
+  // As a backup of another machine would have it.
+  SetPref("active_version", "12.0");
+  EXPECT_EQ(Call({"GetVersion"}), "10.0");
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_EQ(Pref("active_version"), "\"10.0\"");
 
-  Put(machine->InstallPath("11.0/prefs.json"), R"({"qualified": true})");
-  EXPECT_EQ(Call({"GetVersion"}), "11.0");
+  const base::FilePath candidate = InstallCandidate();
+  SetPref("active_version", "11.0");
+  EXPECT_EQ(RunServer(older, "update-internal"), 45);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
+
+  EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+  EXPECT_EQ(RunServer(older, "update-internal"), 45);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+}
+
+TEST_P(ServerTest, NewerVersionLeavesTheWorkToTheActiveOneUntilItHasQualified) {
+  InstallWithNotes();
+  machine->PublishApp("notes", "2.0");
+  const base::FilePath candidate = InstallCandidate();
+  ASSERT_TRUE(base::DeleteFile(machine->Current()) &&
+              base::CreateSymbolicLink(base::FilePath("11.0"), machine->Current()));
+  EXPECT_EQ(Call({"Update", "notes"}), "kSuccess");
   ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+
+  Put(candidate.Append("prefs.json"), R"({"qualified": true})");
+  EXPECT_EQ(RunServer(candidate, "update"), 45);
   EXPECT_EQ(Pref("active_version"), "\"11.0\"");
-  EXPECT_THAT(Read(machine->InstallPath("11.0/prefs.json")), Not(HasSubstr("true")));
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+  EXPECT_THAT(Read(candidate.Append("prefs.json")), Not(HasSubstr("true")));
 }
 
 TEST_P(ServerTest, VersionThatIsNotInstalledDoesNotTakeOver) {
@@ -249,12 +260,21 @@ TEST_P(ServerTest, CallerWhoKeepsItAliveDoesNotFillTheDisk) {
   const char* const files[] = {"updater.log", "updater_history.jsonl"};
   // As if it had gone on for a while.
   for (const char* const file : files) Put(machine->InstallPath(file), std::string(2 << 20, '\n'));
-  Call({"Pester", "100"});
+  Call({"Pester", "100", "GetVersion"});
   for (const char* const file : files) {
     EXPECT_TRUE(Eventually([&] {
       return base::GetFileSize(machine->InstallPath(file)).value_or(1 << 20) < 1 << 20;
     })) << file;
   }
+}
+
+TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
+  if (!IsSystem()) GTEST_SKIP() << "Nobody else reaches a user's server";
+  InstallWithNotes();
+  const ScratchMachine::Running client = StartHeldUpdate(kNobody);
+  EXPECT_EQ(machine->Run(machine->UpdaterCommand(machine->Current(), {"--uninstall"})).exit_code,
+            0);
+  ScratchMachine::Finish(client);
 }
 
 TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {

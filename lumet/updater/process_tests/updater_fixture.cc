@@ -29,11 +29,11 @@ void PrintAnswer(UpdateService& service, std::span<const std::string> call) {
     service.GetVersion(version.GetCallback());
     std::cout << version.Get().GetString();
   } else if (method == "Pester") {
-    for (int left = std::stoi(call[1]); left > 0; --left) {
-      base::TestFuture<const base::Version&> version;
-      service.GetVersion(version.GetCallback());
-      version.Wait();
-    }
+    for (int left = std::stoi(call[1]); left > 0; --left) PrintAnswer(service, call.subspan(2));
+  } else if (method == "RunPeriodicTasks") {
+    base::TestFuture<> done;
+    service.RunPeriodicTasks(done.GetCallback());
+    done.Wait();
   } else if (method == "GetAppStates") {
     base::TestFuture<const std::vector<AppState>&> apps;
     service.GetAppStates(apps.GetCallback());

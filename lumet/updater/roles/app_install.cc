@@ -47,10 +47,9 @@ void ActivateThisVersion(UpdaterScope scope) {
   if (ThisCommandLine().HasSwitch("eularequired"))
     base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr)
         ->SetEulaRequired(true);
-  PrefsCommitPendingWrites(prefs->GetPrefService());
   ActivateEndEvent end;
   end.event_id = start.event_id;
-  end.activated = true;
+  end.activated = PrefsCommitPendingWrites(prefs->GetPrefService());
   Write(end);
 }
 

@@ -28,11 +28,14 @@
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
+#include "platform/ports/bootstrap.h"
 
 namespace updater {
 namespace {
 
 constexpr int kTasksBetweenRotations = 64;
+// Whoever has a server started calls it as soon as he finds it.
+constexpr base::TimeDelta kTimeForFirstCalls = base::Seconds(1);
 
 // What a recovery has left in the prefs is newer than any ticket. But a browser that it had to
 // register anew has no more than an id and a version. The ticket then adds the rest, unless it is
@@ -66,11 +69,11 @@ bool SwapInNewVersion(UpdaterScope scope) {
 // "swapping" is on the disk for as long as "Current" and the active version may disagree.
 bool SwapVersions(UpdaterScope scope, GlobalPrefs& global, LocalPrefs& local) {
   global.SetSwapping(true);
-  PrefsCommitPendingWrites(global.GetPrefService());
+  if (!PrefsCommitPendingWrites(global.GetPrefService())) return false;
   if (!ImportLegacyUpdaters(scope, global) || !SwapInNewVersion(scope)) return false;
   global.SetActiveVersion(GetUpdaterVersion());
   global.SetSwapping(false);
-  PrefsCommitPendingWrites(global.GetPrefService());
+  if (!PrefsCommitPendingWrites(global.GetPrefService())) return false;
   local.SetQualified(false);
   PrefsCommitPendingWrites(local.GetPrefService());
   return true;
@@ -100,36 +103,82 @@ void RotateLogs(UpdaterScope scope) {
   InitHistoryLogging(scope);
 }
 
+// How this version stands to the active one: see app_server.h.
+enum class Standing { kOlder, kCandidate, kSuccessor, kActive };
+
 class AppServer final : public App {
   using Duty = base::OnceClosure;
 
   ~AppServer() override = default;
 
   int Initialize() override {
+    // No client has started this one, and the name isn't this user's to take.
+    if (WrongUser(updater_scope())) {
+      VLOG(0) << kWrongUserMessage;
+      return kErrorNoPrefs;
+    }
     rotation_runner_ = base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
-    first_task_ = ModeCheck();
+    const Standing standing = FindStanding();
+    if (!is_internal_ && !MayServeApps(standing) && StartActiveServer()) return kErrorServerIdle;
+    // Before anything that it may have to wait for, so that there is one live server for a name,
+    // and its clients wait there with it.
+    if (!TakeName()) return kErrorServerIdle;
+    first_task_ = ModeCheck(standing);
     return 0;
   }
 
-  Duty ModeCheck() {
+  static bool MayServeApps(Standing standing) {
+    return standing == Standing::kActive || standing == Standing::kSuccessor;
+  }
+
+  Standing FindStanding() {
+    active_ = ReadActiveVersion(updater_scope());
+    const base::Version own(GetUpdaterVersion());
+    VLOG(2) << "This version: " << own << ", active version: " << active_.version;
+    if (own < active_.version) return Standing::kOlder;
+    if (own == active_.version && active_.is_settled) return Standing::kActive;
+    // One that has begun to take over, or was disturbed later, does it again.
+    if (own == active_.version || active_.program.empty()) return Standing::kSuccessor;
+    const base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
+    return local && local->GetQualified() ? Standing::kSuccessor : Standing::kCandidate;
+  }
+
+  // Both versions have one name. Whoever starts the launcher of this one must not keep the clients
+  // of all others from being served.
+  bool StartActiveServer() {
+    const base::CommandLine command =
+        MakeUpdaterCommandLine(active_.program, "server", updater_scope());
+    VLOG(1) << "Starting the active version: " << command.GetCommandLineString();
+    return base::LaunchProcess(command).IsValid();
+  }
+
+  bool TakeName() {
+    const platform::BootstrapResult result = platform::BootstrapCheckIn(address_.Name(), &port_);
+    if (result == platform::BootstrapResult::kSuccess) return true;
+    if (result == platform::BootstrapResult::kNameInUse) {
+      VLOG(1) << "Another server has the name " << address_.Name() << ".";
+    } else {
+      LOG(ERROR) << "Cannot take the name " << address_.Name() << ": " << result;
+    }
+    return false;
+  }
+
+  Duty ModeCheck(Standing standing) {
     VLOG(2) << "ModeCheck";
+    // Only if the active version can't be started.
+    if (!is_internal_ && !MayServeApps(standing)) return Serve(MakeInactiveUpdateService());
+    if (standing == Standing::kOlder) return DutyOfOlderVersion();
+    if (standing == Standing::kCandidate) return DutyOfCandidate();
+    if (standing == Standing::kActive && is_internal_) return DutyOfActiveVersion(nullptr);
+
     base::scoped_refptr<GlobalPrefs> global = CreateGlobalPrefsUnlessUninstalled(updater_scope());
     if (!global) return FailWith(kErrorNoPrefs);
-
-    const base::Version none("0");
-    const base::Version own(GetUpdaterVersion());
-    base::Version active(global->GetActiveVersion());
-    if (!active.IsValid()) active = none;
-    VLOG(2) << "This version: " << own.GetString() << ", active version: " << active.GetString();
-    if (own < active) return DutyOfOlderVersion();
-
-    if (own > active || global->GetSwapping()) {
-      base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
+    // Another version may have taken over meanwhile. Its server is the next that clients start.
+    standing = FindStanding();
+    if (!MayServeApps(standing)) return FailWith(kErrorServerIdle);
+    if (standing == Standing::kSuccessor) {
+      const base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
       if (!local) return FailWith(kErrorNoPrefs);
-      if (own > active && active != none && !local->GetQualified()) {
-        global = nullptr;
-        return DutyOfCandidate(std::move(local));
-      }
       if (!TakeOver(updater_scope(), *global, *local)) return FailWith(kErrorFailedToSwap);
     }
     RepairLegacyShims(updater_scope());
@@ -142,14 +191,15 @@ class AppServer final : public App {
   }
 
   Duty DutyOfOlderVersion() {
-    if (!is_internal_) return Serve(MakeInactiveUpdateService());
-    uninstalls_self_ = true;
+    // Not before clients find the active version without it.
+    uninstalls_self_ = active_.is_settled;
     return Serve(MakeInactiveInternalService());
   }
 
-  Duty DutyOfCandidate(base::scoped_refptr<LocalPrefs> local) {
+  Duty DutyOfCandidate() {
+    base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
+    if (!local) return FailWith(kErrorNoPrefs);
     Configure(local);
-    if (!is_internal_) return Serve(MakeInactiveUpdateService());
     return Serve(MakeQualifyingInternalService(config_, std::move(local),
                                                base::BindRepeating(&MigrateLegacyUpdaters)));
   }
@@ -160,6 +210,7 @@ class AppServer final : public App {
           &UpdateServiceProxyFerryImpl::Create, updater_scope(), base::TimeDelta::Max())));
     }
     server_starts_ = global->CountServerStarts();
+    global->NotifyWhenWanted(base::BindOnce(&AppServer::OnPrefsWanted, this));
     Configure(std::move(global));
     return Serve(MakeUpdateService(config_, base::BindRepeating(&MigrateLegacyUpdaters)));
   }
@@ -180,14 +231,14 @@ class AppServer final : public App {
   void ActiveDuty(base::scoped_refptr<UpdateService> service) {
     stub_.emplace(std::move(service), updater_scope(),
                   base::BindRepeating(&AppServer::TaskStarted, this),
-                  base::BindRepeating(&AppServer::TaskCompleted, this));
+                  base::BindRepeating(&AppServer::TaskCompleted, this), std::move(port_));
     StartIdleTimer();
   }
 
   void ActiveDutyInternal(base::scoped_refptr<UpdateServiceInternal> service) {
     internal_stub_.emplace(std::move(service), updater_scope(),
                            base::BindRepeating(&AppServer::TaskStarted, this),
-                           base::BindRepeating(&AppServer::TaskCompleted, this));
+                           base::BindRepeating(&AppServer::TaskCompleted, this), std::move(port_));
     StartIdleTimer();
   }
 
@@ -198,12 +249,8 @@ class AppServer final : public App {
 
   // Only the first: his next attempt then starts a new server, which may fare better.
   void TurnClientAway(int exit_code) {
-    // No client has started this one, and the name isn't this user's to take.
-    if (WrongUser(updater_scope())) return Shutdown(exit_code);
-    using enum ServerAddress::Service;
     const auto stop = base::BindRepeating(&AppServer::StopServing, this, exit_code);
-    refusing_stub_.emplace(ServerAddress{updater_scope(), is_internal_ ? kInternal : kPublic},
-                           stop);
+    refusing_stub_.emplace(address_, std::move(port_), stop);
     idle_timer_.Start(FROM_HERE, constants_.server_task_completion_delay, stop);
   }
 
@@ -229,9 +276,24 @@ class AppServer final : public App {
   }
 
   void OnIdleTimeout() {
-    if (tasks_running_ > 0) return;
-    VLOG(2) << "Server is idle.";
-    StopServing(kErrorServerIdle);
+    if (tasks_running_ == 0) {
+      VLOG(2) << "Server is idle.";
+      return StopServing(kErrorServerIdle);
+    }
+    // It must not learn too late that it has qualified, or that another version is active now. Any
+    // user could keep it from that with his calls.
+    if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
+  }
+
+  // Some other process has to change the prefs, or a newer version to take over.
+  void OnPrefsWanted() {
+    VLOG(1) << "Another process waits for the prefs.";
+    base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
+        FROM_HERE, base::BindOnce(&AppServer::MakeRoom, this), kTimeForFirstCalls);
+  }
+
+  void MakeRoom() {
+    if (stub_) stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
   }
 
   // A call that slipped in among the last tasks would be left half done. So nothing arrives any
@@ -278,6 +340,11 @@ class AppServer final : public App {
   const ExternalConstants& constants_ = GetExternalConstants();
   const bool is_internal_ =
       base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII("service") == "update-internal";
+  const ServerAddress address_ = {updater_scope(), is_internal_ ? ServerAddress::Service::kInternal
+                                                                : ServerAddress::Service::kPublic};
+  // Has that address's name, until a stub takes it over.
+  base::ScopedMachReceiveRight port_;
+  ActiveVersion active_;
 
   Duty first_task_;
   // Over the global prefs for the active public server, over the local ones for a candidate, and

@@ -8,21 +8,31 @@ namespace updater {
 // The role "server", which the launcher starts for a client. With "service=update-internal" it
 // serves this version's `UpdateServiceInternal`, and otherwise the scope's `UpdateService`.
 //
-// It first takes the global prefs, and learns its duty from how it stands to the active version:
+// Its duty depends on how it stands to the active version:
 //
 //   this version is         public service          internal service
-//   older                   inactive                inactive; deletes this version at the end
-//   newer, not qualified    inactive                tries to qualify
+//   older                   starts the active       inactive; deletes this version at the end
+//   newer, not qualified    one's server            tries to qualify
 //   newer and qualified,    takes over, and goes on as the active one
 //     or the first ever
 //   the active one          does the work           has the public one run its periodic tasks
 //
-// Only the active public server keeps the global prefs, and so their lock, while it runs. If it
-// ends with no application left, it starts "uninstall-if-unused".
+// A version whose program is gone isn't active. If "Current" doesn't lead to the active one, that
+// takes over once more, and older ones stay until then.
 //
-// Exit codes: 0 a while after its last call, 45 when none ever came, 1 without prefs, and 2 when it
-// failed to take over, which the next start tries again. Before it ends with 1 or 2 it waits that
-// same while for its client, to hang up on him.
+// A server that serves first takes its name, and ends at once if another has it. Then it waits for
+// the global prefs if it needs them: to take over, or for as long as it does the work. The lock of
+// the prefs is what other processes need to take over, to install, recover or uninstall. So when
+// one waits for it, the public server leaves as soon as it has finished what root asked for and
+// what is being installed. An internal server leaves likewise when it is as old as an idle one may
+// get. Other users' calls prolong neither, and turn to the next server.
+//
+// If the public server ends with no application left, it starts "uninstall-if-unused".
+//
+// Exit codes: 0 a while after its last call or to make room, 45 when none ever came or another
+// server has the calls, 1 without prefs, and 2 when it failed to take over, which the next start
+// tries again. Before it ends with 1 or 2 it waits that same while for its client, to hang up on
+// him.
 base::scoped_refptr<App> MakeAppServer();
 
 }  // namespace updater

@@ -29,11 +29,13 @@ void WakeVersion(UpdaterScope scope, const base::FilePath& directory) {
   const base::Process process = base::LaunchProcess(command);
   int exit_code = 0;
   if (!process.IsValid()) {
-    VPLOG(1) << shown << " process invalid";
-  } else if (process.WaitForExitWithTimeout(kWakeTimeout, &exit_code)) {
-    VLOG(1) << shown << " exited " << exit_code;
+    PLOG(ERROR) << shown << " process invalid";
+  } else if (!process.WaitForExitWithTimeout(kWakeTimeout, &exit_code)) {
+    LOG(ERROR) << shown << " timed out.";
+  } else if (exit_code != 0) {
+    LOG(ERROR) << shown << " exited " << exit_code;
   } else {
-    VPLOG(1) << shown << " timed out.";
+    VLOG(1) << shown << " exited " << exit_code;
   }
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
 #include "base/functional/callback_helpers.h"
 #include "base/strings/string_util.h"
 #include "base/threading/thread_restrictions.h"
@@ -14,6 +15,7 @@
 #include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
 #include "lumet/updater/service_impl/update_service_impl_impl.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 
 namespace updater {
@@ -46,6 +48,15 @@ class ForcedInstalls : public base::RefCounted<ForcedInstalls> {
   base::OnceClosure done_;
 };
 
+bool IsInstalledBesides(UpdaterScope scope, const base::Version& version) {
+  const base::ScopedAllowBlocking allow_blocking;
+  return std::ranges::any_of(
+      GetOtherVersionDirectories(scope), [&](const base::FilePath& directory) {
+        return base::Version(directory.BaseName().value()) >= version &&
+               base::PathExists(directory.Append(GetExecutableRelativePath()));
+      });
+}
+
 }  // namespace
 
 void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
@@ -62,9 +73,14 @@ void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
   if (batches_.size() == 1) ScheduleTask(0);
 }
 
+// A version that is still to take over is registered already. If it has been lost, it is fetched
+// again.
 void UpdateServiceImplImpl::RegisterSelf() {
   const base::Version registered = persisted_data().GetProductVersion(kUpdaterAppId);
-  if (registered.IsValid() && registered >= base::Version(GetUpdaterVersion())) return;
+  const base::Version own(GetUpdaterVersion());
+  if (registered == own || (registered > own && IsInstalledBesides(config_->scope(), registered))) {
+    return;
+  }
   RegistrationRequest request;
   request.app_id = kUpdaterAppId;
   request.version = GetUpdaterVersion();

@@ -4,6 +4,7 @@
 #include "base/values/json_writer.h"
 #include "lumet/updater/testing/in_process_updater.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 #include "testing/output.h"
 
@@ -31,12 +32,19 @@ TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDu
   EXPECT_EQ(History("UPDATE", "END").size(), 2u);
 
   // The updater's own update must not be undone by the version that installed it.
+  const base::FilePath next_version = InstallPath("9999");
+  Put(next_version.Append(GetExecutableRelativePath()), "");
   Register(kUpdaterAppId, "9999");
   const base::Time first_start = data().GetLastStarted();
   RunPeriodicTasks();
   EXPECT_EQ(VersionOf(kUpdaterAppId), "9999");
   EXPECT_EQ(server.checks().size(), 1u);
   EXPECT_GT(data().GetLastStarted(), first_start);
+
+  // But one that got lost is to be offered again.
+  ASSERT_TRUE(base::DeletePathRecursively(next_version));
+  RunPeriodicTasks();
+  EXPECT_EQ(VersionOf(kUpdaterAppId), GetUpdaterVersion());
 }
 
 TEST_F(PeriodicTasksTest, AllBatchesAnswerInOrderThoughTheServerIsDead) {

@@ -9,7 +9,9 @@
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/synchronization/waitable_event.h"
+#include "base/task/bind_post_task.h"
 #include "base/threading/platform_thread.h"
+#include "base/values/json_reader.h"
 #include "lumet/updater/state/persisted_data.h"
 #include "lumet/updater/util/lock.h"
 #include "lumet/updater/util/paths.h"
@@ -156,6 +158,10 @@ int GlobalPrefs::CountServerStarts() {
   return starts;
 }
 
+void GlobalPrefs::NotifyWhenWanted(base::OnceClosure on_wanted) {
+  lock().NotifyWhenWanted(base::BindPostTaskToCurrentDefault(std::move(on_wanted)));
+}
+
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope) {
   return OpenGlobalPrefs(scope, /*needs_own_program=*/false);
 }
@@ -178,13 +184,32 @@ base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope) {
   return base::MakeRefCounted<LocalPrefs>(std::move(*store));
 }
 
-void PrefsCommitPendingWrites(prefs::PrefService* pref_service) {
+bool PrefsCommitPendingWrites(prefs::PrefService* pref_service) {
   base::WaitableEvent committed;
   pref_service->CommitPendingWrite(nullptr, base::BindOnce([&committed] {
                                      VLOG(1) << "Prefs committed.";
                                      committed.Signal();
                                    }));
   committed.Wait();
+  return !pref_service->HasLastWriteFailed();
+}
+
+ActiveVersion ReadActiveVersion(UpdaterScope scope) {
+  const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
+  std::string text;
+  if (!directory || !base::ReadFileToString(directory->Append(kPrefsFileName), &text)) return {};
+  const auto prefs = base::JSONReader::ReadDict(text, base::kJsonParseStrict);
+  const std::string* const name = prefs ? prefs->FindString(kActiveVersion) : nullptr;
+  if (!name || !base::Version(*name).IsValid()) return {};
+
+  const base::FilePath home = directory->Append(*name);
+  const base::FilePath program = home.Append(GetExecutableRelativePath());
+  if (!base::PathExists(program)) return {};
+  return {.version = base::Version(*name),
+          .program = program,
+          .is_settled = !prefs->FindBool(kSwapping).value_or(false) &&
+                        base::MakeAbsoluteFilePath(*GetCurrentLinkPath(scope)) ==
+                            base::MakeAbsoluteFilePath(home)};
 }
 
 }  // namespace updater

@@ -5,8 +5,10 @@
 #include <string>
 
 #include "base/files/file_path.h"
+#include "base/functional/callback.h"
 #include "base/memory/ref_counted.h"
 #include "base/task/sequenced_task_runner.h"
+#include "base/values/version.h"
 #include "components/named_system_lock/scoped_lock.h"
 #include "components/prefs/pref_service.h"
 #include "lumet/updater/util/scope.h"
@@ -46,6 +48,8 @@ class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
   friend class base::RefCountedThreadSafe<UpdaterPrefs>;
   virtual ~UpdaterPrefs();
 
+  named_system_lock::ScopedLock& lock() const { return *store_.lock; }
+
  private:
   Store store_;
 };
@@ -80,6 +84,10 @@ class GlobalPrefs final : public UpdaterPrefs {
 
   // Counts one more start of the server, up to 25, and returns the count.
   int CountServerStarts();
+
+  // Has `on_wanted` run on this sequence once another process waits for these prefs, which it does
+  // for two minutes at most. Call this once.
+  void NotifyWhenWanted(base::OnceClosure on_wanted);
 };
 
 // These make the directory if need be, and block for up to two minutes. Null if the lock or the
@@ -92,8 +100,21 @@ base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope);
 // it has the lock: it may have waited for an uninstall.
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsUnlessUninstalled(UpdaterScope scope);
 
-// Blocks until all changes made so far are on the disk, or their write has failed.
-void PrefsCommitPendingWrites(prefs::PrefService* pref_service);
+// Blocks until all changes made so far are on the disk, or their write has failed: then false.
+bool PrefsCommitPendingWrites(prefs::PrefService* pref_service);
+
+// The version that serves applications, as the global prefs say.
+struct ActiveVersion {
+  // "0" if there is none, or if its program isn't there, as after the return of an old backup.
+  base::Version version{"0"};
+  base::FilePath program;  // Empty then.
+  // False while a version is taking over, and when "Current" leads elsewhere.
+  bool is_settled = false;
+};
+
+// Never waits for the lock, since the file is replaced in one step. Whoever wants to change what he
+// has read must look again when he has it.
+ActiveVersion ReadActiveVersion(UpdaterScope scope);
 
 }  // namespace updater
 

@@ -1,0 +1,124 @@
+// An ordinary user does all that he can to keep the machine's updater from its work: he calls its
+// server without a pause, and starts the launcher of every version again and again.
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <list>
+
+#include "base/core/scoped_fd.h"
+#include "base/core/time_ticks.h"
+#include "lumet/updater/process_tests/updater_fixture.h"
+#include "testing/child.h"
+
+namespace updater {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr uid_t kNobody = ScratchMachine::kNobody;
+
+class SiegeTest : public UpdaterFixture {
+ protected:
+  void TearDown() override {
+    besiegers_.clear();
+    UpdaterFixture::TearDown();
+  }
+
+  void Besiege() {
+    const Texts client = {machine->root().value(), "System", "Pester", "1000000"};
+    for (const Texts& call : {Texts{"GetVersion"}, {"Update", "notes"}, {"RunPeriodicTasks"}}) {
+      Texts words = client;
+      words.insert(words.end(), call.begin(), call.end());
+      AddBesieger("UpdaterClient", words);
+    }
+    for (const std::string& version : machine->InstalledVersions()) {
+      const std::string launcher = Launcher(version).value();
+      for (const std::string argument : {"", "--internal"}) {
+        AddBesieger("Exec", {"/bin/sh", "-c", "while :; do \"$0\" \"$1\"; sleep 0.1; done",
+                             launcher, argument});
+      }
+    }
+  }
+
+  base::FilePath Launcher(const std::string& version) {
+    return machine->InstallPath(version + "/TarvelBrowserUpdater.app/Contents/Helpers/launcher");
+  }
+
+  // Runs a role as root, while others keep the machine busy.
+  void Run(const base::FilePath& bundle, Texts switches) {
+    const ScratchMachine::Outcome outcome =
+        machine->Run(machine->UpdaterCommand(bundle, std::move(switches)));
+    EXPECT_EQ(outcome.exit_code, 0) << outcome.errors;
+  }
+
+ private:
+  void AddBesieger(const std::string& name, const Texts& arguments) {
+    besiegers_.emplace_back(name, arguments,
+                            testing::Child::Options{.fds = {{nowhere_.get(), STDOUT_FILENO},
+                                                            {nowhere_.get(), STDERR_FILENO}},
+                                                    .uid = kNobody});
+  }
+
+  const base::ScopedFD nowhere_{open("/dev/null", O_WRONLY | O_CLOEXEC)};
+  std::list<testing::Child> besiegers_;
+};
+INSTANTIATE_TEST_SUITE_P(, SiegeTest, testing::Values(UpdaterScope::kSystem),
+                         testing::PrintToStringParamName());
+
+TEST_P(SiegeTest, HourlyJobUpdatesWithinAMinute) {
+  InstallWithNotes();
+  Put(machine->AppPath("paint").Append("version"), "1.0");
+  Register("paint", "1.0");
+  machine->PublishApp("paint", "2.0");
+  // It waits for its turn, and must not answer in place of the active version.
+  ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
+  machine->MakeCheckDue();
+  Besiege();
+  const base::TimeTicks start = base::TimeTicks::Now();
+  Run(machine->Current(), {"--wake-all"});
+  EXPECT_LT(base::TimeTicks::Now() - start, base::Minutes(1));
+  EXPECT_EQ(machine->AppVersion("paint"), "2.0");
+}
+
+TEST_P(SiegeTest, NewVersionTakesOverAndTheOldOneGoes) {
+  InstallWithNotes();
+  machine->PublishUpdater("11.0");
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  ASSERT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
+  Besiege();
+  // An hour is longer than a server can live for strangers.
+  for (int hour = 0; hour < 5 && machine->InstalledVersions().size() > 1; ++hour) {
+    Run(machine->Current(), {"--wake-all"});
+    sleep(6);
+  }
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+  EXPECT_EQ(Call({"GetVersion"}), "11.0");
+}
+
+TEST_P(SiegeTest, RootInstallsRecoversAndUninstalls) {
+  InstallWithNotes();
+  Besiege();
+  machine->PublishApp("paint", "1.0");
+  Run(machine->MakeBundle("11.0"), {"--install=appguid=paint"});
+  EXPECT_EQ(machine->AppVersion("paint"), "1.0");
+  Run(machine->MakeBundle("11.0"), {"--recover"});
+  EXPECT_EQ(Call({"GetVersion"}), "11.0");
+  Run(machine->Current(), {"--uninstall"});
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
+TEST_P(SiegeTest, FortyStartsLeaveAHandfulOfProcesses) {
+  InstallWithNotes();
+  const std::string start = "for i in $(seq 40); do \"$0\" & done; wait";
+  EXPECT_EQ(machine->Run({"/bin/sh", "-c", start, Launcher("10.0").value()}, kNobody).exit_code, 0);
+  EXPECT_TRUE(Eventually([&] { return machine->Processes().size() <= 2; }));
+  EXPECT_EQ(Call({"GetVersion"}), "10.0");
+}
+
+}  // namespace
+}  // namespace updater
