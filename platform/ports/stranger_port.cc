@@ -22,7 +22,7 @@
 namespace platform {
 namespace {
 
-// Work for a thread that has left the process's table and kept these descriptors.
+// For a thread that leaves the process's table and keeps these descriptors.
 struct WorkApart {
   std::vector<int> kept;
   std::function<void()> work;
@@ -40,7 +40,7 @@ void* DoWorkApart(void* argument) {
 // Returns when the thread has copies of the descriptors, which it must close itself. False if it
 // can't be had.
 bool StartApart(std::vector<int> kept, std::function<void()> work) {
-  auto apart = std::make_unique<WorkApart>(std::move(kept), std::move(work));
+  std::unique_ptr<WorkApart> apart(new WorkApart{std::move(kept), std::move(work)});
   std::future<bool> has_left = apart->has_left.get_future();
   pthread_t thread;
   if (pthread_create(&thread, nullptr, &DoWorkApart, apart.get()) != 0) return false;
@@ -59,11 +59,12 @@ class Closings {
   }
 
   void Run(uid_t user, const std::function<void()>& close) {
-    lock_.Acquire();
-    const auto closing = begun_.emplace(user, base::TimeTicks::Now());
-    lock_.Release();
-    close();
     const base::AutoLock lock(lock_);
+    const auto closing = begun_.emplace(user, base::TimeTicks::Now());
+    {
+      const base::AutoUnlock unlocked(lock_);
+      close();
+    }
     begun_.erase(closing);
   }
 
@@ -75,10 +76,11 @@ class Closings {
   }
 
  private:
-  static constexpr base::TimeDelta kPatience = base::Seconds(1);
+  // Usually it takes no time, but the machine may be busy.
+  static constexpr base::TimeDelta kPatience = base::Seconds(3);
   // Each is a thread.
-  static constexpr int kMostOfOneUser = 16;
-  static constexpr size_t kMostTogether = 128;
+  static constexpr int kMostOfOneUser = 64;
+  static constexpr size_t kMostTogether = 256;
 
   base::Lock lock_;
   std::multimap<uid_t, base::TimeTicks> begun_;

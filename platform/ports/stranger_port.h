@@ -13,8 +13,8 @@
 // the socket in which it came. The process's table of descriptors would live as long as the thread
 // that is stuck, and with it the names and locks of the process, even after SIGKILL.
 //
-// So nothing in this table may be the last thing that keeps such a file open. A thread with a table
-// of its own receives what a stranger sends, and closes it.
+// So this table never has the last copy of a socket in which a stranger can leave something, until
+// the process ends. A thread with a table of its own receives what he sends, and closes it.
 namespace platform {
 
 // Whether a process with this effective user is neither root's nor the same user's as this one.
