@@ -14,7 +14,6 @@
 #include "platform/ports/bootstrap.h"
 #include "platform/ports/message_port.h"
 #include "testing/child.h"
-#include "testing/lingering_socket.h"
 #include "testing/scoped_dir.h"
 #include "testing/silent_disk.h"
 
@@ -151,9 +150,9 @@ struct Connection {
 TEST(StrangerPortTest, BringsBytesAndMemoryUntilSomethingElseComes) {
   Connection connection;
   const std::vector<uint8_t> bytes(100'000, 'x');
-  testing::LingeringSocket lingering;
+  base::Pipe pipe;
   MachHandle handles[] = {base::ScopedFD(memfd_create("memory", MFD_CLOEXEC)),
-                          std::move(lingering.socket)};
+                          std::move(pipe.read_end)};
   for (MachHandle& handle : handles)
     ASSERT_EQ(SendMachMessage(connection.to_server, 7, bytes, {&handle, 1}), MachResult::kSuccess);
 

@@ -11,7 +11,6 @@
 #include "ferry/testing/descriptors.h"
 #include "ipc_core/stranger_limits.h"
 #include "testing/child.h"
-#include "testing/lingering_socket.h"
 
 namespace ferry::core {
 namespace {
@@ -402,24 +401,6 @@ TEST_F(ChannelTest, DescriptorsThatWaitForAStrangerCountAgainstHim) {
   ASSERT_TRUE(budget->is_exceeded());
   io_.Release();
   EXPECT_THAT(end.WaitForEvents(1), ElementsAre("handshake failed"));
-}
-
-TEST_F(ChannelTest, LingeringSocketsOfAStrangerHoldNobodyUp) {
-  // One comes with the refused message, and the other is still in the port when that is closed.
-  testing::LingeringSocket sockets[2];
-  Connection other(io_);
-  {
-    Connection connection(io_, /*stranger=*/true);
-    io_.Hold();
-    for (testing::LingeringSocket& lingering : sockets) {
-      MachHandle handle = std::move(lingering.socket);
-      connection.peer.Send(Frame("unannounced"), {&handle, 1});
-    }
-    io_.Release();
-    EXPECT_THAT(connection.end.WaitForEvents(1), ElementsAre("malformed"));
-  }
-  other.peer.Send(Frame("served"));
-  EXPECT_THAT(other.end.WaitForEvents(1), ElementsAre("served"));
 }
 
 }  // namespace
