@@ -3,9 +3,10 @@
 # update that would cure it.
 #
 # Those that have kept their names for many years stay the system's, which gets their security
-# updates: OpenSSL and libcurl, and zlib, liblzma and brotli, which read what was downloaded. A
-# program still needs libraries as new as those that it was built with, so build on the oldest release
-# that it is for.
+# updates: OpenSSL and libcurl, and zlib, liblzma and brotli, which read what was downloaded; libstdc++
+# too, which every machine has. A program still needs libraries as new as those that it was built with,
+# so build on the oldest release that it is for. (double-conversion has changed its name only once, but
+# gets no security updates worth a package.)
 #
 #   tarvel_static_library(target file DEPS others)      for /usr/lib/.../libfile.a
 
