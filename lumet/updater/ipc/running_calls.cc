@@ -73,7 +73,7 @@ void RunningCalls::GoOn() {
   if (calls_of_others_ > 0 || stranger_in_turn_ || waiting_strangers_.empty()) return;
   auto [call, work] = std::move(waiting_strangers_.front());
   waiting_strangers_.pop_front();
-  stranger_in_turn_ = call.get();
+  stranger_in_turn_ = std::move(call);
   std::move(work).Run();
 }
 

@@ -68,7 +68,7 @@ class RunningCalls {
   const base::RepeatingClosure task_ended_;
   const base::scoped_refptr<ferry::StrangerAdmission> of_strangers_;
   int calls_of_others_ = 0;  // Of root and the server's own user.
-  const Call* stranger_in_turn_ = nullptr;
+  base::scoped_refptr<Call> stranger_in_turn_;
   std::deque<std::pair<base::scoped_refptr<Call>, base::OnceClosure>> waiting_strangers_;
   base::OnceClosure on_retired_;
   base::WeakPtrFactory<RunningCalls> weak_factory_{this};
