@@ -83,7 +83,7 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
       void GiveUp() override {
         // Otherwise the failure is the caller's to judge.
         LOG_IF(ERROR, sizeof...(Results) == 0)
-            << M::kInfo.name << " could not be run: no server has answered.";
+            << M::kInfo.name << " has not been done: no server answers.";
         std::apply([this](auto&... results) { std::move(done_).Run(results...); }, failure_);
       }
 

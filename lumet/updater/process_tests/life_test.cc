@@ -58,6 +58,14 @@ TEST_P(LifeTest, VersionThatFailsToQualifyNeverServes) {
   EXPECT_EQ(Call({"GetVersion"}), "10.0");
 }
 
+TEST_P(LifeTest, WakeThatReachesNoServerSaysSoInTheLog) {
+  InstallWithNotes();
+  const base::FilePath bundle = machine->Current().Append("TarvelBrowserUpdater.app");
+  ASSERT_TRUE(base::DeleteFile(bundle.Append("Contents/Helpers/launcher")));
+  EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(machine->Log(), testing::ContainsRegex(":ERROR:.*Run has not been done"));
+}
+
 TEST_P(LifeTest, WakeOfNothingFailsOnlyWhereNoUpdaterCouldBe) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be a user without a home";
   uid_t homeless = 60000;
