@@ -38,10 +38,17 @@ const char* WakeJobLabel(UpdaterScope scope) {
                          : "com.tarvel.BrowserUpdater.wake";
 }
 
-// Versions come and go, so the job runs whichever is current.
+// Versions come and go, so the job runs whichever is current. The link can also be lost, or come
+// from a backup and lead to a version that isn't there. Then any version will do: the active one is
+// woken by it, and puts the link right.
+constexpr char kWakeScript[] =
+    R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do )"
+    R"(if test -x "$updater"; then exec "$updater" --wake-all $2; fi; done; exit 1)";
+
 std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
-  std::vector<std::string> command = {
-      GetCurrentLinkPath(scope)->Append(GetExecutableRelativePath()).value(), "--wake-all"};
+  std::vector<std::string> command = {"/bin/sh", "-c", kWakeScript,
+                                      GetInstallDirectory(scope)->value(),
+                                      GetExecutableRelativePath().value()};
   if (IsSystem(scope)) command.push_back("--system");
   return command;
 }
@@ -189,7 +196,7 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 void RepairWakeJob(UpdaterScope scope) {
   if (platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), WakeJobCommand(scope)))
     return;
-  LOG(WARNING) << "The wake job is lost, and is installed again.";
+  LOG(WARNING) << "The wake job is lost or out of date, and is installed again.";
   InstallWakeJob(scope);
 }
 

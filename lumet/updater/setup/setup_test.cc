@@ -56,7 +56,7 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
   EXPECT_EQ(machine->CurrentVersion(), "");
   std::string unit;
   EXPECT_TRUE(base::ReadFileToString(machine->WakeUnit(".service"), &unit));
-  EXPECT_TRUE(unit.ends_with("\"" + machine->Current().Append(kProgram).value() + "\" --wake-all" +
+  EXPECT_TRUE(unit.ends_with("\"" + machine->InstallPath().value() + "\" \"" + kProgram + "\"" +
                              (IsSystem() ? " --system\n" : "\n")))
       << unit;
 }

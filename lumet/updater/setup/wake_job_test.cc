@@ -100,5 +100,19 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
   }
 }
 
+// As after the return of an old backup.
+TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
+  machine->PublishApp("notes", "1.0");
+  const std::vector<std::string> install =
+      machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install=appguid=notes"});
+  ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+  ASSERT_TRUE(base::DeleteFile(machine->Current()));
+  ASSERT_TRUE(base::CreateSymbolicLink(base::FilePath("9.0"), machine->Current()));
+  machine->PublishApp("notes", "2.0");
+  Wake();
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+}
+
 }  // namespace
 }  // namespace updater
