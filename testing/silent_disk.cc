@@ -1,5 +1,6 @@
 #include "testing/silent_disk.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <linux/fuse.h>
 #include <string.h>
@@ -41,7 +42,11 @@ class Server {
   // Until the file system is unmounted.
   void Run() {
     std::array<char, 1 << 17> buffer;
-    while (read(requests_, buffer.data(), buffer.size()) > 0) {
+    ssize_t size;
+    // A request may be withdrawn while it is read.
+    while ((size = read(requests_, buffer.data(), buffer.size())) > 0 || errno == ENOENT ||
+           errno == EINTR) {
+      if (size <= 0) continue;
       fuse_in_header request;
       memcpy(&request, buffer.data(), sizeof(request));
       // Without an answer to its greeting the system would send nothing else.
