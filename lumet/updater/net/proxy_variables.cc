@@ -2,7 +2,10 @@
 
 #include <stdlib.h>
 
+#include <ranges>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "base/files/file_util.h"
 #include "base/files/places.h"
@@ -20,9 +23,10 @@ void AdoptFromLine(std::string_view line) {
   if (line.starts_with(kExport)) line.remove_prefix(kExport.size());
   const auto variable = base::SplitStringOnce(line, "=");
   if (!variable) return;
-  const std::string name(base::TrimWhitespaceASCII(variable->first));
-  if (!base::EndsWith(name, "_proxy", base::CompareCase::kInsensitiveASCII)) return;
-  const std::string value(base::TrimString(variable->second, "\"'", base::TrimPositions::kAll));
+  // HTTP_PROXY by itself would be ignored.
+  const std::string name = base::ToLowerASCII(base::TrimWhitespaceASCII(variable->first));
+  if (!name.ends_with("_proxy")) return;
+  const std::string value(base::TrimString(variable->second, "\"' \t", base::TrimPositions::kAll));
   setenv(name.c_str(), value.c_str(), /*overwrite=*/0);
 }
 
@@ -31,10 +35,10 @@ void AdoptFromLine(std::string_view line) {
 void AdoptProxyVariables() {
   std::string text;
   base::ReadFileToString(base::GetMachineRoot().Append("etc/environment"), &text);
-  for (const std::string_view line : base::SplitStringToViews(
-           text, "\n", base::WhitespaceHandling::kTrim, base::SplitResult::kNonEmpty)) {
-    AdoptFromLine(line);
-  }
+  const std::vector<std::string_view> lines = base::SplitStringToViews(
+      text, "\n", base::WhitespaceHandling::kTrim, base::SplitResult::kNonEmpty);
+  // As at a login, the last line about a variable holds.
+  for (const std::string_view line : std::views::reverse(lines)) AdoptFromLine(line);
 }
 
 }  // namespace updater

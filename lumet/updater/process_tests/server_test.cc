@@ -73,8 +73,8 @@ TEST_P(ServerTest, GoesThroughTheProxyThatTheMachineHasForEverybody) {
   // The server stands in for a proxy, to which a host's name need not mean anything.
   machine->settings().Set("update_server", "http://updates.invalid/update");
   const std::string proxy = machine->server().http().Url("");
-  Put(machine->Path("etc/environment"),
-      "LANG=C\n#http_proxy=nowhere\nexport http_proxy=\"" + proxy + "\"  # For all\n");
+  Put(machine->Path("etc/environment"), "LANG=C\nhttp_proxy=nowhere\nexport HTTP_PROXY= \"" +
+                                            proxy + "\"  # For all\n#http_proxy=nowhere\n");
   InstallWithNotes();
   ASSERT_EQ(machine->AppVersion("notes"), "1.0");
   EXPECT_EQ(machine->server().http().requests().front().header("host"), "updates.invalid");
