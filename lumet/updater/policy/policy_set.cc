@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/core/check.h"
 #include "base/strings/string_util.h"
 #include "lumet/updater/util/app_id.h"
 
@@ -11,7 +12,9 @@ namespace {
 using base::Value;
 
 const PolicyRule& RuleOf(std::string_view key, std::span<const PolicyRule> rules) {
-  return *std::ranges::find(rules, key, &PolicyRule::key);
+  const auto rule = std::ranges::find(rules, key, &PolicyRule::key);
+  CHECK(rule != rules.end());
+  return *rule;
 }
 
 bool SetsProxy(const PolicySource& source) {
