@@ -25,10 +25,6 @@
 namespace updater {
 namespace {
 
-using update_client::FindAppKey;
-using update_client::kPersistedAppsKey;
-using update_client::kPersistedDataPreference;
-
 // With the version that is told, or else the known one, or else as out of date.
 void RegisterBrowser(PersistedData& data, const std::string& id) {
   const base::Version version(
@@ -38,11 +34,11 @@ void RegisterBrowser(PersistedData& data, const std::string& id) {
 }
 
 // The applications' records by their ids, each as it is, with whatever it may hold.
-base::Value::Dict CollectRecords(const PersistedData& data, const prefs::PrefService& prefs) {
+base::Value::Dict CollectRecords(const PersistedData& data) {
   base::Value::Dict records;
   for (const std::string& id : data.GetAppIds()) {
     if (id == kUpdaterAppId || !IsValidAppId(id)) continue;
-    records.Set(id, FindAppKey(id, prefs.GetDict(kPersistedDataPreference))->Clone());
+    records.Set(id, *data.GetRecord(id));
   }
   return records;
 }
@@ -105,8 +101,7 @@ void WriteBack(UpdaterScope scope, const base::Value::Dict& records, bool forget
   if (forgets_the_rest) prefs->Clear();
   const auto data = base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr);
   for (const auto [id, record] : records) {
-    prefs::ScopedDictPrefUpdate update(*prefs->GetPrefService(), kPersistedDataPreference);
-    update.Get().EnsureDict(kPersistedAppsKey).Set(id, record.Clone());
+    data->PutRecord(id, record.GetDict().Clone());
     if (!IsUpdaterOrCompanionApp(id)) data->SetHadApps();
   }
   PrefsCommitPendingWrites(prefs->GetPrefService());
@@ -132,7 +127,7 @@ class AppRecover final : public App {
     const auto data =
         base::MakeRefCounted<PersistedData>(updater_scope(), prefs->GetPrefService(), nullptr);
     if (IsValidAppId(browser_id_)) RegisterBrowser(*data, browser_id_);
-    records_ = CollectRecords(*data, *prefs->GetPrefService());
+    records_ = CollectRecords(*data);
     return 0;
   }
 
