@@ -42,7 +42,8 @@ TEST_P(InstallTest, PassesOnWhatElseTheTagSays) {
                 .exit_code,
             0);
   EXPECT_THAT(*base::WriteJson(machine->server().checks().front()),
-              testing::AllOf(HasSubstr(R"("index":"I")"), HasSubstr(R"("lang":"de")")));
+              testing::AllOf(HasSubstr(R"("index":"I")"), HasSubstr(R"("lang":"de")"),
+                             HasSubstr(R"("installsource":"taggedmi")")));
   EXPECT_EQ(Pref("updateclientdata.apps.notes.iid"), "\"J\"");
 }
 

@@ -113,6 +113,8 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   EXPECT_EQ(Read(ann.Append("apps/anns.app/version")), "2.0");
   EXPECT_FALSE(base::PathExists(ann.Append(kActives).Append("anns")));
   EXPECT_EQ(Read(roots_bundle.Append("version")), "root's");
+  // Of notes and of Ann's. Eve's would be fetched in vain each time.
+  EXPECT_EQ(machine->server().downloads().size(), 2u);
   EXPECT_TRUE(base::PathExists(roots_file));
   EXPECT_TRUE(base::PathExists(shared.Append(kActives).Append("notes")));
   for (const char* place : {"eve/apps/eves.app", "eve/info.plist", "eve/Library"}) {

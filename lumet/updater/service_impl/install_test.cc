@@ -394,6 +394,7 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
         EXPECT_EQ(state.app_id, id);
         answer = -2;
         RegistrationRequest request = Request(id);
+        request.app_id[0] = 'O';  // The case makes no difference.
         request.version = "3.0";
         service->RegisterApp(request,
                              base::BindOnce([](int* to, int from) { *to = from; }, &answer));
