@@ -159,23 +159,30 @@ void WritePrefix(std::ostream& out, const char* file, int line, LogSeverity seve
   out << ':' << SourceFileName(file) << ':' << line << "] ";
 }
 
-bool IsControlCharacter(char c) { return (c >= 0 && c < ' ' && c != '\t') || c == 0x7F; }
+// Terminals also obey those from U+0080 to U+009F, which in UTF-8 have a byte before them.
+bool EndsControlCharacter(char before, char c) {
+  return (c >= 0 && c < ' ' && c != '\t') || c == 0x7F || (before == '\xC2' && c < '\xA0');
+}
 
-// As logging.h promises. Most texts are fit already, and cost no memory.
+// As logging.h promises. Most texts are fit already, and cost no memory. Each begins with a
+// bracket.
 bool IsFitForLog(std::string_view text) {
-  return text.size() <= kMaxRecordSize && std::ranges::none_of(text, IsControlCharacter);
+  return text.size() <= kMaxRecordSize &&
+         std::ranges::adjacent_find(text, EndsControlCharacter) == text.end();
 }
 
 std::string MakeFitForLog(std::string_view text) {
   std::string fit;
+  char before = 0;
   for (const char c : text.substr(0, kMaxRecordSize)) {
     if (c == '\n') {
       fit += "\\n";
-    } else if (IsControlCharacter(c)) {
-      fit += StringPrintf("\\x%02X", c);
+    } else if (EndsControlCharacter(before, c)) {
+      fit += StringPrintf("\\x%02X", static_cast<uint8_t>(c));
     } else {
       fit += c;
     }
+    before = c;
   }
   if (text.size() > kMaxRecordSize)
     fit += StringPrintf("... (%zu more bytes)", text.size() - kMaxRecordSize);
