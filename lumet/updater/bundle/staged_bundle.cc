@@ -104,7 +104,7 @@ bool StagedBundle::MakeRoom(const TreeEntry& old) {
   return errno == EXDEV &&
          CopyDirAt(old.fd.get(), workshop, kCopyOfOld, /*world_readable=*/old.mode & S_IROTH) &&
          move_aside(workshop, kCopyOfOld) && aside.Flush() && workshop_.Flush() &&
-         parent_.Flush() && chmod(old.Path().c_str(), 0700 | kMarkOfRemains) == 0 &&
+         parent_.Flush() && chmod(old.Path().c_str(), kModeOfRemains) == 0 &&
          base::DeleteRecursivelyAt(parent, name_.c_str());
 }
 

@@ -280,6 +280,18 @@ TEST_F(StagedBundleTest, TakesNoDirectoryThatOthersCanChangeForALeftover) {
   EXPECT_EQ(base::PathExists(Path("apps/.tarvel-install-foreign/bundle")), could_give_away);
 }
 
+// Whoever may add to a folder such as /tmp can have a directory of his look like what a killed
+// process has left, since applications are given to root.
+TEST_F(StagedBundleTest, TakesNoFolderThatManyShareForRemains) {
+  ASSERT_TRUE(base::CreateDirectory(Path("apps/shared")));
+  ASSERT_EQ(chmod(Path("apps/shared").value().c_str(), 01777), 0);
+  Write("apps/shared/file", "everybody's");
+  for (const char* name : {"bundle", "old/shared"})
+    ASSERT_TRUE(base::CreateDirectory(Path("apps/.tarvel-install-1").Append(name)));
+  EXPECT_TRUE(RepairBundle(app_));
+  EXPECT_EQ(Read("apps/shared/file"), "everybody's");
+}
+
 TEST_F(StagedBundleTest, KeepsTheOldBundleWhileTheExchangeMayNotBeOnTheDisk) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   const testing::FlushWatcher watcher(

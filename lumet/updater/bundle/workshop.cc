@@ -35,7 +35,7 @@ base::ScopedFD OpenWorkshop(int parent, const char* name) {
 bool IsMissing(int parent, const char* bundle) {
   struct stat info;
   if (fstatat(parent, bundle, &info, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
-  return S_ISDIR(info.st_mode) && (info.st_mode & kMarkOfRemains);
+  return info.st_mode == (S_IFDIR | kModeOfRemains);
 }
 
 }  // namespace

@@ -16,7 +16,7 @@
 //   old/A.app            deleting the old one
 //
 // In the second case the old one is needed if there is no "A.app", or only remains of it: what
-// can't be moved is copied and then deleted, and has the sticky bit from then on.
+// can't be moved is copied and then deleted, and has a mode from then on that nobody else gives.
 //
 // All functions block and log nothing. `parent` and `workshop` are descriptors of directories.
 namespace updater {
@@ -24,7 +24,7 @@ namespace updater {
 // No ".app", or whoever looks for applications would find it.
 inline constexpr char kCopyName[] = "bundle";
 inline constexpr char kOldDirectory[] = "old";
-inline constexpr mode_t kMarkOfRemains = 01000;
+inline constexpr mode_t kModeOfRemains = 01700;
 
 // Invalid, with the reason in errno, if there can be none.
 base::ScopedFD MakeWorkshop(int parent, std::string* name);
