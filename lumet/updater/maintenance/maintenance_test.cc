@@ -4,10 +4,13 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <atomic>
+
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/values/json_writer.h"
+#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/maintenance/change_owners_task.h"
 #include "lumet/updater/maintenance/check_for_updates_task.h"
 #include "lumet/updater/maintenance/cleanup_task.h"
@@ -166,6 +169,21 @@ TEST_F(MaintenanceTest, PutsBackABundleThatWasOutOfTheWayWhenAProcessWasKilled) 
   RemoveUninstalledApps();
   EXPECT_EQ(VersionOf("notes"), "1.0");
   EXPECT_TRUE(base::PathExists(Path("Notes.app/file")));
+}
+
+TEST_F(MaintenanceTest, KeepsAnApplicationWhoseRepairTakesTooLong) {
+  Start();
+  Register("notes", "1.0", Path("Notes.app"));
+  static std::atomic<bool> is_repaired;
+  const auto repair = [](const FilePath&) {
+    is_repaired.wait(false);
+    return std::optional(true);
+  };
+  EXPECT_FALSE(WorkAt(Path("Notes.app"), base::TimeDelta(), repair));
+  RemoveUninstalledApps();
+  EXPECT_EQ(VersionOf("notes"), "1.0");
+  is_repaired = true;
+  is_repaired.notify_all();
 }
 
 TEST_F(MaintenanceTest, AUserDropsWhatIsRootsAndKeepsWhatHeCannotSee) {

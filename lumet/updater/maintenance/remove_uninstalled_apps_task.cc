@@ -48,9 +48,11 @@ std::optional<Sight> LookForApp(const base::FilePath& path) {
 std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
                                                 std::vector<UninstallCandidate> apps) {
   for (UninstallCandidate& app : apps) {
-    if (!app.existence_checker_path.empty())
-      WorkAt(app.existence_checker_path, kRepairTimeout, &RepairBundle);
-    app.reason = GetUninstallPingReason(scope, app.existence_checker_path);
+    const base::FilePath& path = app.existence_checker_path;
+    // A repair that takes too long may still put the application back.
+    if (path.empty() || (!WorkAt(path, kRepairTimeout, &RepairBundle) && errno == ETIMEDOUT))
+      continue;
+    app.reason = GetUninstallPingReason(scope, path);
   }
   std::erase_if(apps, [](const UninstallCandidate& app) { return !app.reason; });
   return apps;
