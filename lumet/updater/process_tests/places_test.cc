@@ -124,6 +124,23 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   }
 }
 
+TEST_P(PlacesTest, FollowsTheLinksOfItsOwnUser) {
+  InstallWithNotes();
+  const FilePath disk = machine->Path("disk/bob"), home = machine->Path("home/bob");
+  PutAsUser(disk.Append("apps/bobs.app/version"), "1.0");
+  PutAsUser(disk.Append(kActives).Append("bobs"), "");
+  ASSERT_TRUE(base::CreateReadableDirectory(home.DirName()) &&
+              base::CreateSymbolicLink(disk, home));
+  if (!IsSystem()) GiveToUser(home);
+  RegisterAt(home.Append("apps/bobs.app"), "bobs");
+  PublishBundle("bobs");
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("bobs 2.0", "notes 1.0"));
+  EXPECT_EQ(Read(disk.Append("apps/bobs.app/version")), "2.0");
+  // A user's own updater looks only into his home.
+  EXPECT_EQ(base::PathExists(disk.Append(kActives).Append("bobs")), !IsSystem());
+}
+
 TEST_P(PlacesTest, ADiskThatDoesNotAnswerHoldsUpNothingElse) {
   InstallWithNotes();
   const FilePath eve = MakeHome("eve");
