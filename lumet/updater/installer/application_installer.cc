@@ -111,7 +111,7 @@ struct Installation {
       progress.Run(static_cast<int32_t>(100 * ++done / steps.size()));
     }
     // A bundle is on the disk once it is in place.
-    return std::ranges::all_of(steps, &IsBundle) ? 0 : FlushFiles();
+    return std::ranges::all_of(steps, &IsBundle) ? 0 : FlushFiles(steps.front().DirName());
   }
 
   // The application may be on a disk that stops answering half-way.
@@ -131,10 +131,11 @@ struct Installation {
     return RunInstallScript(argv, MakeEnvironment(source), source, deadline);
   }
 
-  int32_t FlushFiles() const {
-    const bool is_flushed =
-        WorkAt(app.existence_checker_path, TimeLeft(), &FlushFileSystemOf).has_value();
-    return is_flushed ? 0 : kFilesNotFlushed;
+  // Work at one place waits for other work there. Installs that have none run side by side.
+  int32_t FlushFiles(const FilePath& source) const {
+    const FilePath& place = app.existence_checker_path;
+    const auto flush = [place](const FilePath&) { return FlushFileSystemOf(place); };
+    return WorkAt(place.empty() ? source : place, TimeLeft(), flush) ? 0 : kFilesNotFlushed;
   }
 
   std::vector<std::string> MakeEnvironment(const FilePath& source) const {

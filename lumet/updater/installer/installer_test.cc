@@ -3,6 +3,10 @@
 #include <gmock/gmock.h>
 #include <poll.h>
 #include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <thread>
 
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
@@ -11,6 +15,7 @@
 #include "base/functional/callback_helpers.h"
 #include "base/process/launch.h"
 #include "lumet/updater/settings/external_constants.h"
+#include "lumet/updater/util/paths.h"
 #include "testing/file_fixture.h"
 #include "testing/flush_watcher.h"
 #include "testing/output.h"
@@ -37,7 +42,12 @@ class InstallerTest : public testing::FileFixture {
         {.update_server_urls = {GURL("https://first.test/"), GURL("https://second.test/")}});
   }
 
-  InstallerTest() { Reset(); }
+  InstallerTest() {
+    base::SetMachineRootForTests(Path(""));
+    EXPECT_TRUE(
+        CreateInstallDirectory(geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser));
+    Reset();
+  }
 
   void Reset() {
     for (const char* const name : {"source", "apps"})
@@ -119,6 +129,24 @@ TEST_F(InstallerTest, FlushesWhatScriptsHaveWrittenBeforeItReportsSuccess) {
   app_.existence_checker_path = base::FilePath();
   EXPECT_EQ(Run(), kSuccess);
   EXPECT_THAT(flushed, ElementsAre(" when done\ndone\ndone\n"));
+}
+
+TEST_F(InstallerTest, FirstInstallsAreFlushedSideBySide) {
+  AddScript(".install", "");
+  ASSERT_TRUE(base::CopyDirectory(Path("source"), Path("other"), /*recursive=*/true));
+  app_.existence_checker_path = base::FilePath();
+  std::atomic<int> flushes = 0;
+  std::atomic<bool> has_second_ended = false;
+  const testing::FlushWatcher watcher([&](const std::string&) {
+    if (++flushes == 1) has_second_ended.wait(false);
+    return true;
+  });
+  std::thread first([this] { EXPECT_EQ(Run(), kSuccess); });
+  while (flushes == 0) usleep(1000);
+  EXPECT_EQ(Run("other"), kSuccess);
+  has_second_ended = true;
+  has_second_ended.notify_all();
+  first.join();
 }
 
 TEST_F(InstallerTest, GivesScriptsTheirArgumentsAndNothingOfOurEnvironment) {
