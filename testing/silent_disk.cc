@@ -23,7 +23,7 @@ constexpr bool kMayHang = true;
 
 bool Mount(const std::string& path, int requests) {
   const std::string options =
-      "fd=" + std::to_string(requests) + ",rootmode=40777,user_id=0,group_id=0,allow_other";
+      "fd=" + std::to_string(requests) + ",rootmode=40755,user_id=0,group_id=0,allow_other";
   return kMayHang && requests >= 0 &&
          mount("silent", path.c_str(), "fuse", 0, options.c_str()) == 0;
 }
@@ -32,7 +32,7 @@ constexpr uint64_t kFile = 2;
 constexpr uint64_t kForEver = 1'000'000;
 
 fuse_attr AttributesOf(uint64_t node) {
-  return {.ino = node, .mode = node == kFile ? S_IFREG | 0666u : S_IFDIR | 0777u, .nlink = 1};
+  return {.ino = node, .mode = node == kFile ? S_IFREG | 0666u : S_IFDIR | 0755u, .nlink = 1};
 }
 
 class Server {
@@ -72,6 +72,8 @@ class Server {
       case FUSE_GETATTR:
         return Answer(request,
                       fuse_attr_out{.attr_valid = kForEver, .attr = AttributesOf(request.nodeid)});
+      case FUSE_STATFS:
+        return Answer(request, fuse_statfs_out{});
       case FUSE_OPEN:
         openers_.insert(request.pid);
         return Answer(request, fuse_open_out{});

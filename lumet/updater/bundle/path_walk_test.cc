@@ -7,6 +7,7 @@
 
 #include "base/files/file_util.h"
 #include "base/files/scoped_temp_dir.h"
+#include "testing/silent_disk.h"
 
 namespace updater {
 namespace {
@@ -67,6 +68,13 @@ TEST(PathWalkTest, LeavesTheWayToRootAlone) {
   }
   EXPECT_FALSE(WalkTo(FilePath("/proc/self/root/etc")));
   EXPECT_FALSE(WalkTo(FilePath("etc")));
+
+  // A user can have a program of his provide his whole home.
+  const testing::SilentDisk disk(path("home"), testing::SilentDisk::Requests::kAllButClosing);
+  if (!disk.is_mounted()) return;
+  EXPECT_TRUE(WalkTo(path("home/file")));
+  EXPECT_FALSE(WalkTo(path("home/../victim")));
+  EXPECT_EQ(errno, ELOOP);
 }
 
 }  // namespace
