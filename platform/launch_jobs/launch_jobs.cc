@@ -176,7 +176,7 @@ bool FlushNames(const JobFiles& files) {
   const auto flush = [](const base::FilePath& directory) {
     return !base::DirectoryExists(directory) || Flush(directory);
   };
-  return flush(files.trigger.DirName()) && flush(files.link.DirName());
+  return flush(files.link.DirName()) && flush(files.trigger.DirName());
 }
 
 }  // namespace
@@ -185,10 +185,11 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
                       const std::vector<std::string>& command) {
   const Manager manager(domain);
   const JobFiles files(manager, label, JobTrigger::kTimer);
+  // The trigger comes last: a job that has one, but no link, would pass for disabled.
   if (!manager.MakeDirectory(files.link.DirName()) ||
-      !WriteUnit(files.service, ServiceUnit(label, command)) ||
+      !WriteUnit(files.service, ServiceUnit(label, command)) || !Enable(files) ||
       !WriteUnit(files.trigger, TimerUnit(label, KeepOrDrawMinute(files.trigger))) ||
-      !Enable(files) || !FlushNames(files)) {
+      !FlushNames(files)) {
     PLOG(ERROR) << "Cannot write the units of " << label << " in " << manager.units();
     return false;
   }

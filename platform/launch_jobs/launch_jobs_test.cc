@@ -104,6 +104,11 @@ TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
   EXPECT_TRUE(has_job());
   fs::remove(units_ / "job.timer");
   EXPECT_FALSE(has_job());
+
+  // Nor one that couldn't be enabled.
+  WriteFile(units_ / "timers.target.wants/job.timer/file", "");
+  EXPECT_FALSE(InstallHourlyJob(JobDomain::kSystem, "job", command));
+  EXPECT_FALSE(has_job());
 }
 
 TEST_F(LaunchJobsTest, StartsAndStopsTheTriggerButNeverTheService) {
