@@ -64,6 +64,10 @@ TEST_F(ZipReaderTest, ConvertsNames) {
 }
 
 TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {
+  // Has only those numbers of which the header says that they don't fit into it.
+  const auto zip64_field = [](uint64_t number) {
+    return LittleEndian(1, 2) + LittleEndian(8, 2) + LittleEndian(number, 8);
+  };
   const struct {
     const char* name;
     TestEntry entry;
@@ -74,6 +78,16 @@ TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {
       {"at the limit", {"a", "12345"}, 5, true, 5},
       {"above the limit", {"a", "12345"}, 4, false, 4},
       {"no room at all", {"a", "12345"}, 0, true, 0},
+      {"size in zip64",
+       {.name = "a", .content = "12345", .stated_size = UINT32_MAX, .extra_field = zip64_field(5)},
+       99,
+       true,
+       5},
+      {"zip64 without the size",
+       {.name = "a", .content = "12345", .extra_field = zip64_field(7)},
+       99,
+       true,
+       5},
       {"shorter than stated", {.name = "a", .content = "12345", .stated_size = 6}, 99, false, 5},
       {"longer than stated", {.name = "a", .content = "12345", .stated_size = 2}, 99, false, 2},
       {"damaged", {.name = "a", .content = "12345", .stated_checksum = 1}, 99, false, 5}};
