@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/diagnostics/logging.h"
+#include "base/files/directory_reader.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
@@ -74,12 +75,17 @@ void CloseWay(const base::FilePath& top, const base::FilePath& directory) {
   if (const std::optional<TreeEntry> entry = WalkTo(directory)) Close(*entry);
 }
 
-bool CloseTree(const TreeEntry& entry, int depth) {
+// Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
+void CloseTree(const TreeEntry& entry, int depth) {
+  constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
   Close(entry);
-  return !S_ISDIR(entry.mode) ||
-         ForEachEntry(entry.fd.get(), depth, [depth](const char*, const TreeEntry& child) {
-           return CloseTree(child, depth + 1);
-         });
+  if (!S_ISDIR(entry.mode) || depth == kMaxDepth) return;
+  base::DirectoryReader names(entry.fd.get(), ".", /*follows_link=*/false);
+  if (!names.IsValid()) return;
+  while (const char* const name = names.Next()) {
+    const std::optional<TreeEntry> child = TreeEntry::Open(names.fd(), name);
+    if (child && !child->is_mount) CloseTree(*child, depth + 1);
+  }
 }
 
 // Follows no link inside the bundle, which would hand root's rights to some other program.

@@ -3,8 +3,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <list>
+
 #include "base/files/file_util.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
+#include "testing/file_fixture.h"
 
 namespace updater {
 namespace {
@@ -124,6 +127,12 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   };
 
   open_all();
+  // Somebody has made use of that, and mounted file systems of his own, which stay his.
+  std::list<testing::SmallDisk> disks;
+  for (const char* const name : {"a", "b", "c", "d", "e", "f"}) {
+    const base::FilePath disk = machine->InstallPath(name);
+    ASSERT_TRUE(disks.emplace_back(disk).is_mounted() && base::SetPosixFilePermissions(disk, 0755));
+  }
   machine->PublishApp("notes", "2.0");
   EXPECT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
