@@ -43,9 +43,6 @@ class Patience {
   base::TimeDelta With(const std::string& errand) {
     const base::AutoLock hold(lock_);
     if (given_up_.contains(errand)) return base::TimeDelta();
-    const base::TimeTicks now = base::TimeTicks::Now();
-    left_ = std::min(left_ + (now - recovered_at_) / kRecovery, kAllPatience);
-    recovered_at_ = now;
     return std::max(left_ / 2, kLeastPatience);
   }
 
@@ -66,13 +63,10 @@ class Patience {
   }
 
  private:
-  static constexpr base::TimeDelta kAllPatience = base::Seconds(10);
   static constexpr base::TimeDelta kLeastPatience = base::Milliseconds(200);
-  static constexpr int64_t kRecovery = 100;  // It comes back so many times slower than time passes.
 
   base::Lock lock_;
-  base::TimeDelta left_ = kAllPatience;
-  base::TimeTicks recovered_at_ = base::TimeTicks::Now();
+  base::TimeDelta left_ = base::Seconds(10);
   std::set<std::string> given_up_;  // A thread still waits for each.
 };
 

@@ -34,8 +34,8 @@
 // These block, but may be called on any thread.
 namespace updater {
 
-// For a look. It has five seconds, and less the longer others have taken lately: two hundred
-// milliseconds at least.
+// For a look. It has five seconds, and less the longer others have taken in this process: two
+// hundred milliseconds at least.
 template <typename Look>
 auto LookAt(const base::FilePath& path, Look look);
 

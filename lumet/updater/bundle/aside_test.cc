@@ -1,6 +1,7 @@
 #include "lumet/updater/bundle/aside.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -61,7 +62,7 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
     const SilentDisk disk(place, SilentDisk::Requests::kTaken);
     if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
     const base::TimeTicks start = base::TimeTicks::Now();
-    for (int round = 0; round < 3; ++round) {
+    for (int round = 0; round < 30; ++round) {
       for (const char* name : {"a", "b"}) {
         EXPECT_EQ(LookAt(place.Append(name), &Measure), std::nullopt);
         EXPECT_EQ(errno, ETIMEDOUT);
@@ -81,8 +82,13 @@ TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {
   if (!disk->is_mounted()) GTEST_SKIP() << "No disk may hang here.";
 
   const std::vector<std::string> look = {Path("").value(), place.Append("a").value()};
-  testing::Child stuck("LookOnce", look);
+  base::Pipe held;
+  testing::Child stuck("LookOnce", look, {.fds = {{held.write_end.get(), 3}}});
+  held.write_end.reset();
   while (!base::PathExists(Path("looked"))) usleep(10'000);
+  // Its descriptors are gone, and with them its locks and names.
+  pollfd end = {held.read_end.get(), POLLIN, 0};
+  EXPECT_EQ(poll(&end, 1, 60'000), 1);
   EXPECT_EQ(testing::Child("LookOnce", look).Wait(), ETIMEDOUT);
   EXPECT_EQ(waitpid(stuck.pid(), nullptr, WNOHANG), 0);
   disk.reset();

@@ -173,6 +173,12 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   EXPECT_TRUE(base::CreateDirectory(Path("layers/lower")));
   EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
   mount_layers();
+  {
+    const testing::FlushWatcher failing(
+        [](const std::string& path) { return !path.ends_with("/old"); });
+    EXPECT_FALSE(Replace(Path("two"), app_));
+    EXPECT_EQ(InstalledVersion(), "one");
+  }
   EXPECT_TRUE(Replace(Path("two"), app_));
   EXPECT_EQ(InstalledVersion(), "two");
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
