@@ -190,7 +190,7 @@ bool TakeCall(const base::ScopedMachReceiveRight& port, base::ScopedMachSendRigh
   base::ScopedFD taken(TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
   if (!taken.is_valid()) return false;
   if (HasSaidSomething(taken)) {
-    KeepForGood(std::move(taken));
+    CloseApart(std::move(taken));
   } else {
     call->reset(taken.release());
   }

@@ -151,21 +151,21 @@ bool IsStranger(uid_t user) { return user != 0 && user != geteuid(); }
 
 bool HoldsUpClosing(uid_t stranger) { return Closings::Get().AreHeldUpBy(stranger); }
 
-void KeepForGood(base::ScopedFD socket) {
-  constexpr size_t kMostInTable = 256;
+void CloseApart(base::ScopedFD socket) {
+  // Until they are so many, each keeps all that it was sent.
+  constexpr size_t kSocketsPerThread = 64;
+  // Threads and processes that are just being started have copies of this table for a moment. They
+  // must not be left with the last ones.
+  constexpr unsigned kSecondsForCopies = 3;
   static constinit base::Lock lock;
-  static auto& kept = *new std::vector<base::ScopedFD>;
+  static auto& waiting = *new std::vector<base::ScopedFD>;
   const base::AutoLock hold(lock);
-  kept.push_back(std::move(socket));
-  if (kept.size() < kMostInTable) return;
-  // Another table has room for them. Its thread does nothing but live as long as the process.
+  waiting.push_back(std::move(socket));
+  if (waiting.size() < kSocketsPerThread) return;
   std::vector<int> descriptors;
-  for (const base::ScopedFD& each : kept) descriptors.push_back(each.get());
-  if (StartApart(std::move(descriptors), [] {
-        while (true) pause();
-      })) {
-    kept.clear();
-  }
+  for (const base::ScopedFD& each : waiting) descriptors.push_back(each.get());
+  // The end of the thread closes them.
+  if (StartApart(std::move(descriptors), [] { sleep(kSecondsForCopies); })) waiting.clear();
 }
 
 }  // namespace platform

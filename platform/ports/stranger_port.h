@@ -34,9 +34,9 @@ bool IsStranger(uid_t user);
 // `BootstrapAccept` then refuses him.
 bool HoldsUpClosing(uid_t stranger);
 
-// Takes a socket in which another user has left something, and never closes it. That happens when
-// the process ends, once its names and locks are free.
-void KeepForGood(base::ScopedFD socket);
+// Closes a socket in which another user has left something, sooner or later: a thread does that for
+// many at a time, or else the end of the process, once its names and locks are free.
+void CloseApart(base::ScopedFD socket);
 
 }  // namespace platform
 

@@ -5,6 +5,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <filesystem>
+#include <iterator>
 #include <optional>
 #include <string>
 #include <vector>
@@ -246,6 +248,24 @@ TEST(StrangerPortTest, FilesLeftInCallsHoldNobodyUp) {
 
   server->Kill();
   EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
+}
+
+// Otherwise he could fill the machine's memory with what nobody frees before the server ends.
+TEST(StrangerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
+  const std::string name = UniqueName();
+  Child server("Server", {name});
+  ASSERT_TRUE(Eventually([&] { return Call(name).has_value(); }));
+  const auto count = [&](const char* what) {
+    const std::filesystem::directory_iterator all("/proc/" + std::to_string(server.pid()) + what);
+    return std::distance(begin(all), end(all));
+  };
+
+  base::Pipe ready;
+  const Child hostile("LeaveFilesInCalls", {name, "/dev/null", "1000"},
+                      {.fds = {{ready.write_end.get(), kReady}}});
+  AwaitClosing(std::move(ready));
+  EXPECT_TRUE(Eventually([&] { return count("/task") == 1; }));
+  EXPECT_LT(count("/fd"), 100);
 }
 
 TEST(StrangerPortTest, FilesLeftInCallsKeepNoName) {
