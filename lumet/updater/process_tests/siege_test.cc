@@ -29,17 +29,19 @@ class SiegeTest : public UpdaterFixture {
 
   void Besiege() {
     const Texts client = {machine->root().value(), "System", "Pester", "1000000"};
-    for (const Texts& call : {Texts{"GetVersion"}, {"Update", "notes"}, {"RunPeriodicTasks"}}) {
-      Texts words = client;
-      words.insert(words.end(), call.begin(), call.end());
-      AddBesieger("UpdaterClient", words);
-    }
+    std::vector<Texts> calls = {{"GetVersion"}, {"Update", "notes"}, {"RunPeriodicTasks"}};
     for (const std::string& version : machine->InstalledVersions()) {
+      calls.push_back({"Run", version});
       const std::string launcher = Launcher(version).value();
       for (const std::string argument : {"", "--internal"}) {
         AddBesieger("Exec", {"/bin/sh", "-c", "while :; do \"$0\" \"$1\"; sleep 0.1; done",
                              launcher, argument});
       }
+    }
+    for (const Texts& call : calls) {
+      Texts words = client;
+      words.insert(words.end(), call.begin(), call.end());
+      AddBesieger("UpdaterClient", words);
     }
   }
 

@@ -10,9 +10,11 @@
 #include "base/scheduler/testing/task_environment.h"
 #include "base/values/json_writer.h"
 #include "ferry/public/system/ipc_support.h"
+#include "lumet/updater/ipc/update_service_internal_proxy.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
+#include "lumet/updater/util/version.h"
 #include "testing/child.h"
 
 namespace updater {
@@ -20,7 +22,7 @@ namespace {
 
 constexpr base::TimeDelta kPatience = base::Minutes(5);
 
-void PrintAnswer(UpdateService& service, std::span<const std::string> call) {
+void PrintAnswer(UpdaterScope scope, UpdateService& service, std::span<const std::string> call) {
   const std::string& method = call[0];
   if (method == "GetVersion" || method == "CancelInstalls") {
     // What has no answer has arrived when the next call has one.
@@ -29,10 +31,16 @@ void PrintAnswer(UpdateService& service, std::span<const std::string> call) {
     service.GetVersion(version.GetCallback());
     std::cout << version.Get().GetString();
   } else if (method == "Pester") {
-    for (int left = std::stoi(call[1]); left > 0; --left) PrintAnswer(service, call.subspan(2));
+    for (int left = std::stoi(call[1]); left > 0; --left)
+      PrintAnswer(scope, service, call.subspan(2));
   } else if (method == "RunPeriodicTasks") {
     base::TestFuture<> done;
     service.RunPeriodicTasks(done.GetCallback());
+    done.Wait();
+  } else if (method == "Run") {
+    SetUpdaterVersionForTests(call[1]);
+    base::TestFuture<> done;
+    CreateUpdateServiceInternalProxy(scope)->Run(done.GetCallback());
     done.Wait();
   } else if (method == "GetAppStates") {
     base::TestFuture<const std::vector<AppState>&> apps;
@@ -69,7 +77,7 @@ TEST_CHILD(UpdaterClient) {
   alarm(static_cast<unsigned>(kPatience.InSeconds()));  // Ends it if there is never an answer.
   const ferry::IpcSupportThread ipc;
   const base::TaskEnvironment tasks;
-  PrintAnswer(*UpdateServiceProxyFerryImpl::Create(scope, base::Seconds(100)),
+  PrintAnswer(scope, *UpdateServiceProxyFerryImpl::Create(scope, base::Seconds(100)),
               std::span(argv).subspan(2));
   return 0;
 }

@@ -29,7 +29,8 @@ class UpdaterFixture : public ScratchMachineFixture {
   //
   //   GetVersion    GetAppStates    RegisterApp ID VERSION PATH
   //   Update ID     Install ID      RunInstaller ID PATH          CancelInstalls ID
-  //   RunPeriodicTasks                 Pester N CALL, which makes another one N times
+  //   RunPeriodicTasks                 Run VERSION, of that version's internal service
+  //   Pester N CALL, which makes another one N times
   std::string Call(const Texts& call, std::optional<uid_t> as = std::nullopt);
 
   // What the prefs say: each application as "ID VERSION", without the updater itself; and one value
