@@ -33,9 +33,9 @@ class UpdateServiceStub {
   ~UpdateServiceStub();
 
   // For a server that is to make room for another, however many calls it gets. `done` runs later,
-  // and deletes the stub: when all calls of root and of the server's own user are answered, and
-  // nothing is being installed for a stranger. His other calls are cut off, and his proxy then
-  // turns to the next server.
+  // and deletes the stub: when all calls of root and of the server's own user are answered, and no
+  // stranger's install or periodic tasks are under way. His other calls are cut off, and his proxy
+  // then turns to the next server.
   void Retire(base::OnceClosure done);
 
  private:
