@@ -119,6 +119,25 @@ TEST_P(ServerTest, NewerVersionLeavesTheWorkToTheActiveOneUntilItHasQualified) {
   EXPECT_THAT(Read(candidate.Append("prefs.json")), Not(HasSubstr("true")));
 }
 
+TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
+  InstallWithNotes();
+  InstallCandidate();
+  const ScratchMachine::Running faster = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  SetPref("swapping", true);
+  const ScratchMachine::Running server = machine->Start(machine->UpdaterCommand(
+      machine->InstallPath("10.0"), {"--server", "--service=update-internal"}));
+  ASSERT_TRUE(Says(server, "CreateGlobalPrefsInternal"));
+
+  SetPref("active_version", "11.0");
+  SetPref("swapping", false);
+  ASSERT_TRUE(base::DeleteFile(machine->Current()) &&
+              base::CreateSymbolicLink(base::FilePath("11.0"), machine->Current()));
+  kill(faster.process.Pid(), SIGKILL);
+  ReleaseUninstall();
+  EXPECT_EQ(ScratchMachine::Finish(server).exit_code, 45);
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
+}
+
 TEST_P(ServerTest, VersionThatIsNotInstalledDoesNotTakeOver) {
   EXPECT_EQ(RunServer(machine->MakeBundle("10.0"), "update"), 2);
   EXPECT_EQ(machine->CurrentVersion(), "");
