@@ -264,7 +264,8 @@ TEST(StrangerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
   const Child hostile("LeaveFilesInCalls", {name, "/dev/null", "1000"},
                       {.fds = {{ready.write_end.get(), kReady}}});
   AwaitClosing(std::move(ready));
-  EXPECT_TRUE(Eventually([&] { return count("/task") == 1; }));
+  // A sanitizer may have a thread of its own.
+  EXPECT_TRUE(Eventually([&] { return count("/task") <= 2; }));
   EXPECT_LT(count("/fd"), 100);
 }
 
