@@ -24,7 +24,8 @@ function(tarvel_bundle_contents contents files_out targets_out)
   set(${targets_out} ${targets} PARENT_SCOPE)
 endfunction()
 
-# Assembles NAME.app in the build folder and signs it:
+# Assembles NAME.app in the build folder and signs it. Its programs have no debug information, which
+# would be most of every update: those in the build folder keep it.
 #
 #   tarvel_bundle(NAME IDENTIFIER com.example.name CONTENTS target=Contents/MacOS/NAME ...)
 #
@@ -38,7 +39,7 @@ function(tarvel_bundle name)
   set(steps COMMAND rm -rf ${bundle})
   foreach(entry IN LISTS files)
     string(REGEX MATCH "(.+)=([^=]+)" entry "${entry}")
-    list(APPEND steps COMMAND install -D ${CMAKE_MATCH_1} ${bundle}/${CMAKE_MATCH_2})
+    list(APPEND steps COMMAND install -s -D ${CMAKE_MATCH_1} ${bundle}/${CMAKE_MATCH_2})
   endforeach()
   list(APPEND steps COMMAND sign_code ${code_signer} ${ARG_IDENTIFIER} ${bundle})
   if(ARG_PACKAGE)
