@@ -229,6 +229,7 @@ class AppServer final : public App {
   void FirstTaskRun() override { std::move(first_task_).Run(); }
 
   void ActiveDuty(base::scoped_refptr<UpdateService> service) {
+    service_ = service;
     stub_.emplace(std::move(service), updater_scope(),
                   base::BindRepeating(&AppServer::TaskStarted, this),
                   base::BindRepeating(&AppServer::TaskCompleted, this), std::move(port_));
@@ -283,6 +284,8 @@ class AppServer final : public App {
     // It must not learn too late that it has qualified, or that another version is active now. Any
     // user could keep it from that with his calls.
     if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
+    // The same holds for one that only answers that it is inactive.
+    if (stub_ && !config_) stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
   }
 
   // Some other process has to change the prefs, or a newer version to take over.
@@ -293,7 +296,14 @@ class AppServer final : public App {
   }
 
   void MakeRoom() {
-    if (stub_) stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
+    if (stub_) stub_->Retire(base::BindOnce(&AppServer::LeaveWorkUndone, this));
+  }
+
+  // What strangers have begun is neither finished nor taken apart: it ends with the process.
+  void LeaveWorkUndone() {
+    static auto& kept = *new base::scoped_refptr<UpdateService>;
+    kept = std::move(service_);
+    StopServing(0);
   }
 
   // A call that slipped in among the last tasks would be left half done. So nothing arrives any
@@ -303,6 +313,7 @@ class AppServer final : public App {
     stub_.reset();
     internal_stub_.reset();
     refusing_stub_.reset();
+    service_ = nullptr;
     Shutdown(exit_code);
   }
 
@@ -353,6 +364,7 @@ class AppServer final : public App {
   int server_starts_ = 0;
   bool uninstalls_self_ = false;
 
+  base::scoped_refptr<UpdateService> service_;  // Null unless this is a public server.
   std::optional<UpdateServiceStub> stub_;
   std::optional<UpdateServiceInternalStub> internal_stub_;
   std::optional<RefusingStub> refusing_stub_;
