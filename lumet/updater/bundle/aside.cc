@@ -15,6 +15,7 @@
 #include "base/core/scoped_blocking_call.h"
 #include "base/core/scoped_fd.h"
 #include "base/core/time_ticks.h"
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/hash/hash.h"
 #include "base/threading/platform_thread.h"
@@ -147,12 +148,18 @@ int RunWork(const base::FilePath& path, base::TimeDelta timeout, std::function<i
   return RunErrand("work at " + path.value(), timeout, std::move(work));
 }
 
-// Whether it is the first time that this is said about `path`.
-bool IsNews(const base::FilePath& path, int error) {
-  static auto& lock = *new base::Lock;
-  static auto& said = *new std::set<std::pair<base::FilePath, int>>;
-  const base::AutoLock hold(lock);
-  return said.emplace(path, error).second;
+// Once an hour for each kind of failure at a place.
+void LogFailure(const base::FilePath& path, int error) {
+  const bool is_silent = error == ETIMEDOUT, is_barred = error == ELOOP;
+  const std::string text =
+      (is_silent   ? "Passed over, since nothing answers there: "
+       : is_barred ? "Left alone, since a user could lead the way there elsewhere: "
+                   : "Failed to look at ") +
+      path.value();
+  if (!base::IsNewInLog(text)) return;
+  errno = error;
+  LOG_IF(WARNING, is_silent || is_barred) << text;
+  if (!is_silent && !is_barred) VPLOG(1) << text;
 }
 
 }  // namespace
@@ -162,15 +169,7 @@ int RunAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
   const base::ScopedBlockingCall blocking(FROM_HERE, base::BlockingType::kMayBlock);
   const int error = timeout ? RunWork(path, *timeout, std::move(work))
                             : RunErrand(path.value(), std::nullopt, std::move(work));
-  if (error == 0 || !IsNews(path, error)) return error;
-  if (error == ETIMEDOUT) {
-    LOG(WARNING) << "Passed over, since nothing answers there: " << path;
-  } else if (error == ELOOP) {
-    LOG(WARNING) << "Left alone, since a user could lead the way there elsewhere: " << path;
-  } else {
-    errno = error;
-    VPLOG(1) << "Failed to look at " << path;
-  }
+  if (error != 0) LogFailure(path, error);
   return error;
 }
 

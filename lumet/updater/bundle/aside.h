@@ -24,7 +24,7 @@
 // The function answers an optional value: nothing, with the reason in errno, if it failed. If it
 // doesn't answer in time there is nothing either, with ETIMEDOUT in errno, and what was known
 // before should go on to count. From then on the place is passed over at once, until it answers.
-// Each kind of failure at a place is logged once in the life of this process.
+// Each kind of failure at a place is logged once an hour.
 //
 // The thread has no descriptors but its own, and may outlive everything but the process. So the
 // function owns what it uses and posts no tasks. When the process ends, the thread ends as well,
