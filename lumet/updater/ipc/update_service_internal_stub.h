@@ -5,6 +5,7 @@
 
 #include "base/core/port_rights.h"
 #include "base/functional/callback.h"
+#include "base/functional/callback_helpers.h"
 #include "lumet/updater/service/update_service_internal.h"
 #include "lumet/updater/util/scope.h"
 
@@ -15,9 +16,12 @@ namespace updater {
 // answered without that.
 class UpdateServiceInternalStub {
  public:
+  // `on_outlived` is posted when a client comes after this program has been deleted. He is turned
+  // away: he may mean the server of another installation, for which this one is to make room.
   UpdateServiceInternalStub(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
                             base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
-                            base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight());
+                            base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight(),
+                            base::RepeatingClosure on_outlived = base::DoNothing());
   ~UpdateServiceInternalStub();
 
   void Retire(base::OnceClosure done);

@@ -43,6 +43,16 @@ TEST_P(UninstallTest, RemovesAllVersionsAndLeavesTheApplications) {
   EXPECT_EQ(machine->AppVersion("notes"), "1.0");
 }
 
+TEST_P(UninstallTest, LeavesNoServerThatAnswersInPlaceOfTheNextInstallations) {
+  machine->settings().Set("task_completion_delay_ms", 10'000);  // So long it outlives its program.
+  const base::FilePath bundle = machine->MakeBundle("10.0");
+  for (const char* const role : {"--install", "--uninstall", "--install", "--recover"}) {
+    const ScratchMachine::Outcome outcome = machine->Run(machine->UpdaterCommand(bundle, {role}));
+    EXPECT_EQ(outcome.exit_code, 0) << role << "\n" << outcome.errors;
+  }
+  EXPECT_EQ(machine->CurrentVersion(), "10.0");
+}
+
 TEST_P(UninstallTest, TakesTheJobAwayBeforeAnyVersion) {
   InstallWithNotes();
   const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});

@@ -239,7 +239,8 @@ class AppServer final : public App {
   void ActiveDutyInternal(base::scoped_refptr<UpdateServiceInternal> service) {
     internal_stub_.emplace(std::move(service), updater_scope(),
                            base::BindRepeating(&AppServer::TaskStarted, this),
-                           base::BindRepeating(&AppServer::TaskCompleted, this), std::move(port_));
+                           base::BindRepeating(&AppServer::TaskCompleted, this), std::move(port_),
+                           base::BindRepeating(&AppServer::StopServing, this, 0));
     StartIdleTimer();
   }
 
