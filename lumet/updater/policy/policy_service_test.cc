@@ -154,7 +154,7 @@ TEST_F(PolicyTest, AnswersEachQueryWithItsOwnKey) {
   EXPECT_FALSE(policies->GetAppUpdatePolicy(kQualificationAppId));
 }
 
-TEST_F(PolicyTest, AMalformedValueCountsAsNotSetAndSpoilsNoOther) {
+TEST_F(PolicyTest, AMalformedOrUnknownPolicyIsNamedAndSpoilsNoOther) {
   const Value::Dict expected = Load(R"({"download_preference": "x"})")->GetPolicyDictionary();
   constexpr struct {
     const char* member;
@@ -174,11 +174,12 @@ TEST_F(PolicyTest, AMalformedValueCountsAsNotSetAndSpoilsNoOther) {
       {R"("application_settings": {"a": {"install": 2}})", "a/install"},
       {R"("application_settings": {"a": {"rollback_to_target_version": 2}})",
        "a/rollback_to_target_version"},
+      {R"("updat_default": 0)", "updat_default"},
+      {R"("application_settings": {"a": {"Update": 0}})", "a/Update"},
   };
   for (const auto& [member, named] : kCases) {
     const std::string log = testing::StderrOf([&, member = member] {
-      const std::string json =
-          R"({"unknown": 1, "download_preference": "x", )" + std::string(member) + "}";
+      const std::string json = R"({"download_preference": "x", )" + std::string(member) + "}";
       EXPECT_TRUE(Load(json)->GetPolicyDictionary() == expected) << member;
     });
     EXPECT_THAT(testing::LinesOf(log),

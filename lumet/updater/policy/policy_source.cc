@@ -1,5 +1,6 @@
 #include "lumet/updater/policy/policy_source.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "base/diagnostics/log_limit.h"
@@ -79,8 +80,8 @@ constexpr PolicyRule kApplicationPolicies[] = {
 };
 
 // The value is left out of the log: it may hold a password.
-void LogMalformed(const char* source, std::string_view key) {
-  const std::string problem = base::StrCat({source, ": ignoring the malformed policy ", key});
+void LogIgnored(const char* source, std::string_view fault, std::string_view key) {
+  const std::string problem = base::StrCat({source, ": ignoring the ", fault, " policy ", key});
   LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;
 }
 
@@ -93,8 +94,13 @@ Value::Dict ValidOnes(const Value::Dict& settings, std::span<const PolicyRule> r
     if (std::optional<Value> value = rule.read(*given)) {
       policies.Set(rule.key, std::move(*value));
     } else {
-      LogMalformed(source, base::StrCat({key_prefix, rule.key}));
+      LogIgnored(source, "malformed", base::StrCat({key_prefix, rule.key}));
     }
+  }
+  // Whoever has misspelt a key would believe that it holds.
+  for (const auto [key, value] : settings) {
+    const bool is_known = key == kApplications || std::ranges::count(rules, key, &PolicyRule::key);
+    if (!is_known) LogIgnored(source, "unknown", base::StrCat({key_prefix, key}));
   }
   return policies;
 }
@@ -109,14 +115,14 @@ PolicySource::PolicySource(const char* name, const Value::Dict& settings)
   const Value* const by_id = settings.Find(kApplications);
   if (!by_id) return;
   if (!by_id->GetIfDict()) {
-    LogMalformed(name, kApplications);
+    LogIgnored(name, "malformed", kApplications);
     return;
   }
   for (const auto [app_id, entry] : by_id->GetDict()) {
     if (entry.GetIfDict()) {
       AddApplication(app_id, entry.GetDict(), /*is_alias=*/false);
     } else {
-      LogMalformed(name, app_id);
+      LogIgnored(name, "malformed", app_id);
     }
   }
 }

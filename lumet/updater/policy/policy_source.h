@@ -64,7 +64,7 @@ struct PolicySource {
     bool is_alias = false;
   };
 
-  // Takes what is valid in `settings`, and logs the keys of what is not.
+  // Takes what is valid in `settings`, and logs the keys of what is not or isn't known.
   PolicySource(const char* name, const base::Value::Dict& settings);
 
   // The same for the settings of one application, unless the source has some for it already.
