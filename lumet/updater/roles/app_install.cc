@@ -88,10 +88,16 @@ class AppInstall final : public App {
   void OnActiveVersion(const base::Version& version) {
     if (version.IsValid()) {
       VLOG(1) << "Active version: " << version.GetString();
-      if (version >= base::Version(GetUpdaterVersion())) return InstallRequestedApp();
+      if (version >= base::Version(GetUpdaterVersion())) return RepairInstallation();
     }
     InstallCandidate(updater_scope(),
                      base::BindOnce(&AppInstall::InstallCandidateDone, this, version.IsValid()));
+  }
+
+  // The active server does the same, but only when it starts.
+  void RepairInstallation() {
+    NewSequence()->PostTaskAndReply(FROM_HERE, base::BindOnce(&RepairWakeJob, updater_scope()),
+                                    base::BindOnce(&AppInstall::InstallRequestedApp, this));
   }
 
   void InstallCandidateDone(bool has_active_version, int error) {

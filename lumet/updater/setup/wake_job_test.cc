@@ -83,10 +83,10 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
 }
 
 TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
+  machine->settings().Set("task_completion_delay_ms", 5000);  // A server runs at the first loss.
   const std::vector<std::string> install =
       machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
   ASSERT_EQ(systemd_->Run(install).exit_code, 0);
-  ASSERT_TRUE(machine->WaitUntilQuiet());
   for (const char* const command : {"--install", "--update-apps"}) {
     SCOPED_TRACE(command);
     ASSERT_TRUE(base::DeletePathRecursively(machine->WakeUnit(".timer")) &&
