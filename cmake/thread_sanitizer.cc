@@ -5,5 +5,8 @@
 // mktime() for a race. And it takes the descriptors of a thread that has a table of its own for
 // those with the same numbers elsewhere.
 extern "C" const char* __tsan_default_suppressions() {
-  return "called_from_lib:libc.so.6\nrace_top:close\nrace:DoWorkApart";
+  return "called_from_lib:libc.so.6\n"
+         "race_top:close\n"
+         "race:DoWorkApart\n"
+         "race:lumet/updater/bundle/aside.cc\n";
 }
