@@ -30,7 +30,9 @@ const char* DirectoryReader::Next() {
 }
 
 void DirectoryReader::Close::operator()(DIR* stream) const {
+  const int saved_errno = errno;
   PLOG_IF(ERROR, closedir(stream) != 0 && errno != EINTR) << "Cannot close dir";
+  errno = saved_errno;
 }
 
 }  // namespace base

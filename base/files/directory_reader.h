@@ -8,7 +8,7 @@
 namespace base {
 
 // The names in one directory, for code that works by descriptors because others may change the
-// paths. All other code uses FileEnumerator.
+// paths. All other code uses FileEnumerator. errno survives the closing.
 class DirectoryReader {
  public:
   // Opens the directory `name` below the directory that the descriptor `parent` stands for, which
