@@ -17,8 +17,9 @@ namespace updater {
 //     or the first ever
 //   the active one          does the work           has the public one run its periodic tasks
 //
-// A version whose program is gone isn't active. If "Current" doesn't lead to the active one, that
-// takes over once more, and older ones stay until then.
+// A public service that can't start the active one's server answers as inactive. A version whose
+// program is gone isn't active. If "Current" doesn't lead to the active one, that takes over once
+// more, and older ones stay until then.
 //
 // A server that serves first takes its name, and ends at once if another has it. Then it waits for
 // the global prefs if it needs them: to take over, or for as long as it does the work. The lock of
@@ -31,8 +32,8 @@ namespace updater {
 //
 // Exit codes: 0 a while after its last call or to make room, 45 when none ever came or another
 // server has the calls, 1 without prefs, and 2 when it failed to take over, which the next start
-// tries again. One that can't serve after it has taken its name waits that same while for its client,
-// to hang up on him.
+// tries again. One that can't serve after it has taken its name waits that same while for its
+// client, to hang up on him.
 base::scoped_refptr<App> MakeAppServer();
 
 }  // namespace updater

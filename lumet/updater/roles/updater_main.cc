@@ -50,8 +50,8 @@ base::scoped_refptr<App> MakeAppInstallIfAskedFor() {
   return is_asked_for ? MakeAppInstall() : nullptr;
 }
 
-// The first whose switch is there runs. Those that recover and serve need the global prefs, which
-// no wrong user can have, and a worker serves whoever has started it.
+// The first whose switch is there runs. A recovery needs the global prefs, which no wrong user can
+// have, a server looks at its user itself, and a worker serves whoever has started it.
 constexpr Role kRoles[] = {
     {.switch_name = "force-install",
      .make = &MakeAppRecover,
