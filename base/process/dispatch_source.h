@@ -9,8 +9,8 @@
 
 namespace base {
 
-// Calls a handler on a thread of its own, again and again as long as a descriptor is readable. A port
-// with a name is readable while clients call it, so the handler takes the calls.
+// Calls a handler on a thread of its own, again and again as long as a descriptor is readable. A
+// port with a name is readable while clients call it, so the handler takes the calls.
 //
 // Other ports are readable for ever once no sender is left.
 class DispatchSourceMach : private PlatformThread::Delegate {

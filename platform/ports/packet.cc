@@ -1,10 +1,10 @@
 #include "platform/ports/packet.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
 #include <string.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include "base/core/time_ticks.h"
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <vector>
 
 #include "base/core/time_ticks.h"
 #include "base/core/trace_event.h"

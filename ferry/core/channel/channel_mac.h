@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <optional>
-#include <vector>
 
 #include "base/containers/circular_deque.h"
 #include "base/core/lock.h"

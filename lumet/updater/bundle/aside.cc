@@ -1,7 +1,6 @@
 #include "lumet/updater/bundle/aside.h"
 
 #include <fcntl.h>
-#include <stdint.h>
 #include <unistd.h>
 
 #include <algorithm>

@@ -5,8 +5,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <thread>
-
 #include "base/core/time_ticks.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"

@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
-#include <unistd.h>
 
-#include "base/files/file_util.h"
 #include "base/values/json_writer.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/paths.h"

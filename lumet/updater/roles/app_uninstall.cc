@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <utility>
 
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/logging.h"

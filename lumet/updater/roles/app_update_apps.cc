@@ -11,7 +11,6 @@
 #include "lumet/updater/ipc/update_service_proxy.h"
 #include "lumet/updater/roles/exit_codes.h"
 #include "lumet/updater/roles/final_state.h"
-#include "lumet/updater/roles/setup_lock.h"
 
 namespace updater {
 namespace {

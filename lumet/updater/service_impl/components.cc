@@ -11,6 +11,7 @@
 #include "lumet/updater/policy/usage_stats.h"
 #include "lumet/updater/state/installed_app.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/version.h"
 
 namespace updater {
 namespace {

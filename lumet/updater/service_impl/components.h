@@ -7,7 +7,6 @@
 #include "components/update_client/model/znx_component.h"
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service/records.h"
-#include "lumet/updater/util/version.h"
 
 namespace updater {
 

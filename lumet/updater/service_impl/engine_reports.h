@@ -1,8 +1,6 @@
 #ifndef LUMET_UPDATER_SERVICE_IMPL_ENGINE_REPORTS_H_
 #define LUMET_UPDATER_SERVICE_IMPL_ENGINE_REPORTS_H_
 
-#include <string>
-
 #include "components/update_client/update_client.h"
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service_impl/observer.h"

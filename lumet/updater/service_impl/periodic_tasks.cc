@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <iterator>
-#include <memory>
 #include <utility>
 
 #include "base/diagnostics/logging.h"

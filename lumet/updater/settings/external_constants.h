@@ -1,8 +1,6 @@
 #ifndef LUMET_UPDATER_SETTINGS_EXTERNAL_CONSTANTS_H_
 #define LUMET_UPDATER_SETTINGS_EXTERNAL_CONSTANTS_H_
 
-#include <stdint.h>
-
 #include <array>
 #include <optional>
 #include <string>
