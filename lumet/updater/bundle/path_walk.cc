@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
@@ -17,9 +18,7 @@
 namespace updater {
 namespace {
 
-// What `statfs` says of /proc, and of a file system that a program of somebody's provides.
-constexpr long kProcessTableType = 0x9fa0;
-constexpr long kProgramType = 0x65735546;
+constexpr long kProcessTableType = 0x9fa0;  // What `statfs` says of /proc.
 
 // Asked for a directory, the system first mounts what it mounts on demand.
 base::ScopedFD OpenComponent(int parent, const char* name) {
@@ -79,8 +78,9 @@ class PathWalk {
   bool MayEnterMount(const TreeEntry& mount) {
     struct statfs info;
     if (fstatfs(mount.fd.get(), &info) != 0) return false;
-    // It says of owners what it likes.
-    if (info.f_type == kProgramType) others_shape_the_way_ = true;
+    // Users can have disks, images and programs of their own mounted, which say of owners what they
+    // like. So that no set-user-id program comes from there, these are always "nosuid".
+    if (info.f_flags & ST_NOSUID) others_shape_the_way_ = true;
     return info.f_type != kProcessTableType || Bar();
   }
 

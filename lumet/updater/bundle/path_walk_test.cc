@@ -2,12 +2,12 @@
 
 #include <errno.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/files/file_util.h"
 #include "base/files/scoped_temp_dir.h"
-#include "testing/silent_disk.h"
 
 namespace updater {
 namespace {
@@ -69,12 +69,18 @@ TEST(PathWalkTest, LeavesTheWayToRootAlone) {
   EXPECT_FALSE(WalkTo(FilePath("/proc/self/root/etc")));
   EXPECT_FALSE(WalkTo(FilePath("etc")));
 
-  // A user can have a program of his provide his whole home.
-  const testing::SilentDisk disk(path("home"), testing::SilentDisk::Requests::kAllButClosing);
-  if (!disk.is_mounted()) return;
-  EXPECT_TRUE(WalkTo(path("home/file")));
-  EXPECT_FALSE(WalkTo(path("home/../victim")));
-  EXPECT_EQ(errno, ELOOP);
+  // A disk that a user has brought, or an image that he has made, has links of root's if he likes.
+  const std::string disk = path("disk").value();
+  ASSERT_TRUE(base::CreateReadableDirectory(path("disk")));
+  if (mount("none", disk.c_str(), "tmpfs", MS_NOSUID | MS_NODEV, "mode=755") != 0) return;
+  EXPECT_TRUE(base::CreateReadableDirectory(path("disk/app")));
+  EXPECT_TRUE(base::CreateSymbolicLink(path("victim"), path("disk/link")));
+  EXPECT_TRUE(WalkTo(path("disk/app")));
+  for (const char* way : {"disk/link/app", "disk/../victim"}) {
+    EXPECT_FALSE(WalkTo(path(way))) << way;
+    EXPECT_EQ(errno, ELOOP) << way;
+  }
+  EXPECT_EQ(umount(disk.c_str()), 0);
 }
 
 }  // namespace
