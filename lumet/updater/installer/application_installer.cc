@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <iterator>
+#include <memory>
 #include <vector>
 
 #include "base/diagnostics/logging.h"
@@ -69,13 +71,16 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
   return steps;
 }
 
-int32_t PutBundleInPlace(const FilePath& bundle, const FilePath& destination, bool world_readable) {
+// Once `is_awaited` is false the bundle may be gone, or half of it, and the copy won't do.
+int32_t PutBundleInPlace(const FilePath& bundle, const FilePath& destination, bool world_readable,
+                         const std::atomic<bool>& is_awaited) {
   if (!destination.IsAbsolute() || !IsBundle(destination)) {
     LOG(ERROR) << "No place for a bundle: " << destination;
     return kBundleNotPutInPlace;
   }
   StagedBundle copy;
-  if (copy.CopyFrom(bundle, destination, world_readable) && copy.PutInPlace()) return 0;
+  if (copy.CopyFrom(bundle, destination, world_readable) && is_awaited && copy.PutInPlace())
+    return 0;
   return update_client::IsLackOfRoom(copy.failure()) ? kNoRoomForBundle : kBundleNotPutInPlace;
 }
 
@@ -114,13 +119,17 @@ struct Installation {
     return std::ranges::all_of(steps, &IsBundle) ? 0 : FlushFiles(steps.front().DirName());
   }
 
-  // The application may be on a disk that stops answering half-way.
+  // The application may be on a disk that stops answering half-way, and goes on much later.
   int32_t PutInPlace(const FilePath& bundle) const {
-    const auto put = [bundle, world_readable = IsMachine()](const FilePath& destination) {
-      return std::optional(PutBundleInPlace(bundle, destination, world_readable));
+    const auto is_awaited = std::make_shared<std::atomic<bool>>(true);
+    const auto put = [bundle, is_awaited,
+                      world_readable = IsMachine()](const FilePath& destination) {
+      return std::optional(PutBundleInPlace(bundle, destination, world_readable, *is_awaited));
     };
-    return WorkAt(app.existence_checker_path.StripTrailingSeparators(), TimeLeft(), put)
-        .value_or(kInstallerTimedOut);
+    const FilePath place = app.existence_checker_path.StripTrailingSeparators();
+    const std::optional<int32_t> failure = WorkAt(place, TimeLeft(), put);
+    *is_awaited = false;
+    return failure.value_or(kInstallerTimedOut);
   }
 
   int32_t RunScript(const FilePath& script) const {

@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "base/diagnostics/command_line.h"
@@ -20,6 +22,14 @@
 #include "testing/flush_watcher.h"
 #include "testing/output.h"
 #include "testing/silent_disk.h"
+
+static std::atomic<bool> g_is_disk_stopped = false;
+
+// Stands in for the C function, on a disk that can stop when the copy of a bundle begins.
+extern "C" int mkdirat(int parent, const char* name, mode_t mode) noexcept {
+  if (name == std::string_view("bundle")) g_is_disk_stopped.wait(true);
+  return static_cast<int>(syscall(SYS_mkdirat, parent, name, mode));
+}
 
 namespace updater {
 namespace {
@@ -316,6 +326,22 @@ TEST_F(InstallerTest, AnApplicationsDiskThatStopsAnsweringTimesOut) {
   const base::TimeTicks start = base::TimeTicks::Now();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(), Failure(-2));
   EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
+}
+
+// By then what was to be installed has been deleted.
+TEST_F(InstallerTest, ADiskThatAnswersTooLateKeepsItsOldBundle) {
+  AddBundle("A.app");
+  ASSERT_TRUE(base::CreateDirectory(Path("apps/A.app")));
+  Write("apps/A.app/version", "old");
+  g_is_disk_stopped = true;
+  EXPECT_EQ(Run("source", base::Milliseconds(500)), Failure(-2));
+  EXPECT_TRUE(base::DeletePathRecursively(Path("source")));
+  g_is_disk_stopped = false;
+  g_is_disk_stopped.notify_all();
+  // Until its workshop is gone.
+  while (std::ranges::distance(std::filesystem::directory_iterator(Path("apps").value())) > 1)
+    usleep(10'000);
+  EXPECT_EQ(Read("apps/A.app/version"), "old");
 }
 
 TEST_F(InstallerTest, BeginsNoStepWhenTheTimeIsUp) {
