@@ -22,19 +22,18 @@ TEST(PathWalkTest, LeavesTheWayToRootAlone) {
   ASSERT_TRUE(tree.CreateUniqueTempDirUnderPath(FilePath("/var/lib")));
   ASSERT_EQ(chmod(tree.GetPath().value().c_str(), 0755), 0);
   const auto path = [&](const char* relative) { return tree.GetPath().Append(relative); };
-  for (const char* name : {"roots", "victim/app", "home/apps", "sticky", "home/roots"})
+  for (const char* name : {"roots", "victim/app", "home/apps", "sticky", "group", "home/roots"})
     ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
   ASSERT_EQ(chmod(path("sticky").value().c_str(), 01777), 0);
+  ASSERT_EQ(chmod(path("group").value().c_str(), 0775), 0);
   for (const char* name : {"home", "home/apps"})
     ASSERT_EQ(chown(path(name).value().c_str(), kUser, kUser), 0);
   const struct {
     const char* target;
     const char* name;
-  } kLinks[] = {{"../victim", "roots/link"},
-                {"/proc/self/root", "roots/process"},
-                {"../../victim", "home/roots/link"},
-                {"../victim", "sticky/link"},
-                {"loop", "loop"}};
+  } kLinks[] = {{"../victim", "roots/link"},         {"/proc/self/root", "roots/process"},
+                {"../../victim", "home/roots/link"}, {"../victim", "sticky/link"},
+                {"../victim", "group/link"},         {"loop", "loop"}};
   for (const auto& [target, name] : kLinks)
     ASSERT_TRUE(base::CreateSymbolicLink(FilePath(target), path(name)));
   ASSERT_EQ(symlink("victim", path("users").value().c_str()), 0);
@@ -56,6 +55,7 @@ TEST(PathWalkTest, LeavesTheWayToRootAlone) {
                 {"home/apps/..", ELOOP},
                 {"home/roots/link/app", ELOOP},
                 {"sticky/link/app", ELOOP},
+                {"group/link/app", ELOOP},
                 {"users/app", ELOOP},
                 {"loop/app", ELOOP},
                 {"roots/process/etc", ELOOP}};

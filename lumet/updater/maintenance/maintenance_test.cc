@@ -275,6 +275,9 @@ TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
   const FilePath linked = GiveToUser(Put(Path("apps/linked"), ""));
   ASSERT_EQ(::link(linked.value().c_str(), Path("apps/second.name").value().c_str()), 0);
   Register("g", "1", Path("apps/second.name"));
+  const FilePath bundle =
+      GiveToUser(Put(Path("apps/Bundle.app/Contents/file"), "").DirName().DirName());
+  Register("h", "1", bundle);
   const auto change_owners = [&](UpdaterScope scope) {
     Await([&](auto done) { ChangeOwners(config->UpdaterPersistedData(), scope, std::move(done)); });
   };
@@ -282,7 +285,7 @@ TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
   change_owners(UpdaterScope::kUser);
   EXPECT_EQ(OwnerOf(plain).first, kUser);
   change_owners(UpdaterScope::kSystem);
-  for (const FilePath& path : {plain, behind_roots_link, link})
+  for (const FilePath& path : {plain, behind_roots_link, link, bundle})
     EXPECT_EQ(OwnerOf(path), std::pair(uid_t{0}, kGroup)) << path;
   EXPECT_EQ(OwnerOf(victim).first, kUser);
   EXPECT_EQ(OwnerOf(linked).first, kUser);
