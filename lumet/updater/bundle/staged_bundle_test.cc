@@ -14,6 +14,7 @@
 #include "testing/child.h"
 #include "testing/file_fixture.h"
 #include "testing/flush_watcher.h"
+#include "testing/silent_disk.h"
 
 static bool g_can_exchange = true;
 static int g_steps_before_kill = -1;
@@ -284,6 +285,14 @@ TEST_F(StagedBundleTest, TakesNoDirectoryThatOthersCanChangeForALeftover) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   EXPECT_TRUE(base::PathExists(Path("apps/.tarvel-install-open/bundle")));
   EXPECT_EQ(base::PathExists(Path("apps/.tarvel-install-foreign/bundle")), could_give_away);
+}
+
+TEST_F(StagedBundleTest, WaitsForNoDiskThatLooksLikeALeftover) {
+  ASSERT_TRUE(base::CreateDirectory(Path("apps/.tarvel-install-1")));
+  const testing::SilentDisk disk(Path("apps/.tarvel-install-1"),
+                                 testing::SilentDisk::Requests::kIgnored);
+  if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
+  EXPECT_TRUE(Replace(Path("one"), app_));
 }
 
 // Whoever may add to a folder such as /tmp can have a directory of his look like what a killed

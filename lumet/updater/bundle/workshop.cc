@@ -6,7 +6,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <optional>
 #include <string_view>
 
 #include "base/files/directory_reader.h"
@@ -21,14 +20,21 @@ namespace {
 
 constexpr std::string_view kWorkshopPrefix = ".tarvel-install-";
 
-// Opens nothing that the parent's owner has put in its place, or that others can change.
+// Opens nothing that the parent's owner has put in its place, or that others can change, and asks
+// no file system that somebody has mounted there, which needn't ever answer.
 base::ScopedFD OpenWorkshop(int parent, const char* name) {
-  const std::optional<TreeEntry> entry = TreeEntry::Open(parent, name);
-  if (!entry) return {};
-  errno = EPERM;
-  if (!S_ISDIR(entry->mode) || (entry->mode & 022) || entry->owner != geteuid() || entry->is_mount)
+  const base::ScopedFD found(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  struct statx info;
+  if (!found.is_valid() || statx(found.get(), "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC,
+                                 STATX_MODE | STATX_UID, &info) != 0) {
     return {};
-  return base::ScopedFD(open(entry->Path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  }
+  errno = EPERM;
+  if ((info.stx_attributes & STATX_ATTR_MOUNT_ROOT) || (info.stx_mode & 022) ||
+      info.stx_uid != geteuid()) {
+    return {};
+  }
+  return base::ScopedFD(openat(found.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
 // Remains of it count as nothing.
