@@ -139,7 +139,7 @@ bool ChannelMac::BeginHandshake() {
       stranger_ ? platform::CreateMachPortForStranger(send_right_, &receive_right_, &for_peer)
                 : platform::CreateMachPort(&receive_right_, &for_peer);
   if (!has_port) {
-    PLOG(ERROR) << "Cannot make a port for a channel";
+    PLOG_IF(ERROR, base::IsWithinLogLimit()) << "Cannot make a port for a channel";
     return false;
   }
   const base::AutoLock lock(write_lock_);
