@@ -8,6 +8,8 @@
 #include "base/files/file_util.h"
 #include "base/strings/string_number_conversions.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
+#include "lumet/updater/util/paths.h"
+#include "testing/child.h"
 
 namespace updater {
 namespace {
@@ -117,6 +119,23 @@ TEST_P(ServerTest, NewerVersionLeavesTheWorkToTheActiveOneUntilItHasQualified) {
   EXPECT_EQ(Pref("active_version"), "\"11.0\"");
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
   EXPECT_THAT(Read(candidate.Append("prefs.json")), Not(HasSubstr("true")));
+}
+
+TEST_P(ServerTest, AnswersAsInactiveOnlyForAWhileHoweverOftenItIsCalled) {
+  InstallWithNotes();
+  ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
+  // It would start the active version if it could.
+  ASSERT_TRUE(base::SetPosixFilePermissions(
+      machine->InstallPath("10.0").Append(GetExecutableRelativePath()), 0644));
+  testing::Child::Options options;
+  if (machine->user() != geteuid()) options.uid = machine->user();
+  const testing::Child caller(
+      "UpdaterClient",
+      {machine->root().value(), ToString(machine->scope()), "Pester", "1000000000", "GetAppStates"},
+      options);
+  EXPECT_EQ(
+      machine->Run(machine->UpdaterCommand(machine->InstallPath("11.0"), {"--server"})).exit_code,
+      0);
 }
 
 TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
