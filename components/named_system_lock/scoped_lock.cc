@@ -1,7 +1,5 @@
 #include "components/named_system_lock/scoped_lock.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "base/core/scoped_blocking_call.h"
@@ -37,7 +35,8 @@ std::unique_ptr<ScopedLock> ScopedLock::Create(std::string_view name, base::Time
   BootstrapResult last_error = BootstrapResult::kSuccess;
   while (true) {
     VLOG(2) << "TryAcquireReceive";
-    const BootstrapResult result = platform::BootstrapCheckIn(name, &port);
+    const BootstrapResult result =
+        platform::BootstrapCheckIn(name, &port, platform::BootstrapCallers::kOwnUser);
     if (result == BootstrapResult::kSuccess)
       return std::unique_ptr<ScopedLock>(new ScopedLock(std::move(port)));
     if (result == BootstrapResult::kNameInUse) {
@@ -69,7 +68,6 @@ void ScopedLock::TakeCall() {
   if (result == MachResult::kTimedOut) return;
   // The call still waits, and keeps the port readable.
   if (result != MachResult::kSuccess) return base::PlatformThread::Sleep(kRetryInterval);
-  if (client.identity.effective_uid() != geteuid()) return;
   waiting_.push_back(std::move(client));
   if (on_wanted_) std::move(on_wanted_).Run();
 }

@@ -29,7 +29,7 @@ class ScopedLock {
   ~ScopedLock();
 
   // Has `on_wanted` run, on a thread of its own, once another process waits for the lock, or if one
-  // does so already. Other users can't have the lock, and don't count. Call this once.
+  // does so already. Other users can neither have the lock nor be heard. Call this once.
   void NotifyWhenWanted(base::OnceClosure on_wanted);
 
  private:

@@ -7,7 +7,6 @@
 #include <optional>
 #include <semaphore>
 #include <string>
-#include <vector>
 
 #include "base/core/time_ticks.h"
 #include "base/functional/bind.h"
@@ -28,10 +27,8 @@ TEST_CHILD(HoldLock) {
 }
 
 TEST_CHILD(CallLock) {
-  std::vector<base::ScopedMachReceiveRight> calls(1000);
-  for (base::ScopedMachReceiveRight& call : calls)
-    if (platform::BootstrapLookUp(argv[0], &call) != platform::BootstrapResult::kSuccess) return 1;
-  return 0;
+  base::ScopedMachReceiveRight call;
+  return platform::BootstrapLookUp(argv[0], &call) == platform::BootstrapResult::kSuccess ? 0 : 1;
 }
 
 TEST(ScopedLockTest, IsHeldByOneAtATime) {
@@ -62,8 +59,7 @@ TEST(ScopedLockTest, GoesToWhoeverWaitsAndIsFreeWhenHeIsKilled) {
   EXPECT_TRUE(ScopedLock::Create(LockName(), base::Minutes(1)));
 }
 
-// Others can call the lock, and more often than it can answer at once.
-TEST(ScopedLockTest, HolderHearsOfWhoeverWaitsAndCouldHaveIt) {
+TEST(ScopedLockTest, HolderHearsOfWhoeverWaits) {
   for (const bool waits_already : {true, false}) {
     const std::unique_ptr<ScopedLock> lock = ScopedLock::Create(LockName(), base::TimeDelta());
     ASSERT_TRUE(lock);
@@ -71,13 +67,17 @@ TEST(ScopedLockTest, HolderHearsOfWhoeverWaitsAndCouldHaveIt) {
     if (waits_already) waiting.emplace("HoldLock", std::vector{LockName()});
     std::binary_semaphore wanted(0);
     lock->NotifyWhenWanted(base::BindOnce([&] { wanted.release(); }));
-    if (!waits_already && geteuid() == 0) {
-      EXPECT_EQ(testing::Child("CallLock", {LockName()}, {.uid = 65534}).Wait(), 0);
-      EXPECT_FALSE(wanted.try_acquire());
-    }
     if (!waits_already) waiting.emplace("HoldLock", std::vector{LockName()});
     wanted.acquire();
   }
+}
+
+// They could leave something that keeps the holder's process from ever ending.
+TEST(ScopedLockTest, OtherUsersCannotEvenCallIt) {
+  if (geteuid() != 0) GTEST_SKIP() << "Nobody else sees a user's locks";
+  const std::unique_ptr<ScopedLock> lock = ScopedLock::Create(LockName(), base::TimeDelta());
+  EXPECT_EQ(testing::Child("CallLock", {LockName()}).Wait(), 0);
+  EXPECT_EQ(testing::Child("CallLock", {LockName()}, {.uid = 65534}).Wait(), 1);
 }
 
 TEST(ScopedLockTest, SaysOnceWhyItCannotBeHad) {

@@ -145,22 +145,24 @@ void RemoveFilesOfDeadPorts(const LockedDirectory& directory) {
   closedir(files);
 }
 
-BootstrapResult Publish(int directory, const std::string& file_name,
+BootstrapResult Publish(int directory, const std::string& file_name, BootstrapCallers callers,
                         base::ScopedMachReceiveRight* port) {
   base::ScopedFD socket = NewSocket(SOCK_SEQPACKET | SOCK_NONBLOCK);
   if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
   const sockaddr_un address = AddressOf(directory, file_name);
-  // Whoever may enter the directory may call.
+  const mode_t mode = callers == BootstrapCallers::kEverybody ? 0666 : 0600;
+  // Nobody can call before it listens.
   if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
-      listen(socket.get(), kMaxWaitingClients) != 0 ||
-      fchmodat(directory, file_name.c_str(), 0666, 0) != 0) {
+      fchmodat(directory, file_name.c_str(), mode, 0) != 0 ||
+      listen(socket.get(), kMaxWaitingClients) != 0) {
     return static_cast<BootstrapResult>(errno);
   }
   port->reset(socket.release());
   return BootstrapResult::kSuccess;
 }
 
-BootstrapResult TryToCheckIn(const std::string& file_name, base::ScopedMachReceiveRight* port) {
+BootstrapResult TryToCheckIn(const std::string& file_name, BootstrapCallers callers,
+                             base::ScopedMachReceiveRight* port) {
   std::vector<LockedDirectory> directories;
   for (const Place& place : OwnPlaces()) {
     LockedDirectory directory(place);
@@ -172,7 +174,7 @@ BootstrapResult TryToCheckIn(const std::string& file_name, base::ScopedMachRecei
     directories.push_back(std::move(directory));
   }
   if (directories.empty()) return static_cast<BootstrapResult>(errno);
-  return Publish(directories.back().get(), file_name, port);
+  return Publish(directories.back().get(), file_name, callers, port);
 }
 
 // Callers are answered and say nothing themselves, and from now on none can. If one already has, he
@@ -215,14 +217,15 @@ int SocketOption(int socket, int option) {
 
 }  // namespace
 
-BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port) {
+BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port,
+                                 BootstrapCallers callers) {
   const std::string file_name = FileNameOf(name);
-  BootstrapResult result = TryToCheckIn(file_name, port);
+  BootstrapResult result = TryToCheckIn(file_name, callers, port);
   // A child that the last owner was just starting has a copy of the right, until it gets its own
   // program.
   for (int attempt = 0; attempt < 50 && result == BootstrapResult::kNameInUse; ++attempt) {
     usleep(1000);
-    result = TryToCheckIn(file_name, port);
+    result = TryToCheckIn(file_name, callers, port);
   }
   return result;
 }

@@ -16,13 +16,18 @@
 // who calls and gets the right to answer. Whoever wants to hear more sends that client a right.
 namespace platform {
 
+// Who can call a port by its name, which is unknown to all others. What strangers leave in their
+// calls can keep the process that has the port from ever ending, and whoever waits for it as well.
+enum class BootstrapCallers { kEverybody, kOwnUser };
+
 // Makes a port and publishes it under `name`, or answers kNameInUse while another port has that
 // name. The name belongs to the receive right: it moves with it to other processes and is free
 // again as soon as the right is released or its owner dies, however that happens. So a published
 // name also serves as a lock between processes. To find that a name is in use takes 50 ms.
 //
 // The port is readable while clients wait for `BootstrapAccept`.
-BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port);
+BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port,
+                                 BootstrapCallers callers = BootstrapCallers::kEverybody);
 
 // For a service that is started on demand: systemd has published its name, and started it for the
 // first call. Takes that port over, once and before other threads run. None if the process was

@@ -1,6 +1,9 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <unistd.h>
+
+#include <optional>
 
 #include "base/files/file_util.h"
 #include "base/files/places.h"
@@ -18,6 +21,7 @@ namespace {
 using testing::HasSubstr;
 
 constexpr uid_t kNobody = ScratchMachine::kNobody;
+constexpr int kReady = 3;
 
 // Takes the machine's root and a file, and sends that in many connections to the public server.
 // Answers 0 if it could do so at all.
@@ -39,6 +43,22 @@ TEST_CHILD(FileSender) {
     sent += SendMachMessage(server, 0, {}, {&file, 1}) == MachResult::kSuccess;
   }
   return sent > 0 ? 0 : 1;
+}
+
+// Takes the machine's root, a file and the name of a lock, and leaves the file in a call to whoever
+// has that, if he can be called.
+TEST_CHILD(FileLeaver) {
+  using namespace platform;
+  base::SetMachineRootForTests(base::FilePath(argv[0]));
+  const base::ScopedFD written(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
+  base::ScopedMachReceiveRight answers;
+  MachHandle file = base::ScopedFD(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
+  if (BootstrapLookUp(argv[2], &answers) == BootstrapResult::kSuccess)
+    (void)SendMachMessage(base::ScopedMachSendRight(answers.release()), 0, {}, {&file, 1});
+  // Until this is stored, nobody else can drop the file.
+  if (write(written.get(), "x", 1) != 1) return 1;
+  (void)!write(kReady, "x", 1);
+  return pause();
 }
 
 class StrangerTest : public UpdaterFixture {
@@ -69,6 +89,27 @@ TEST_P(StrangerTest, FilesThatNeverCloseStopNeitherTheServerNorTheNextOne) {
   EXPECT_THAT(Call({"GetAppStates"}), HasSubstr("notes 1.0"));
   KillServers();
   EXPECT_THAT(Call({"GetAppStates"}), HasSubstr("notes 1.0"));
+}
+
+TEST_P(StrangerTest, FilesThatNeverCloseKeepNoUninstallFromEnding) {
+  InstallWithNotes();
+  const base::FilePath directory = machine->Path("hostile");
+  ASSERT_TRUE(base::CreateDirectory(directory));
+  std::optional<testing::Child> hostile;
+  const testing::SilentDisk disk(directory, testing::SilentDisk::Requests::kAllButClosing);
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+
+  const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  const base::Pipe ready;
+  hostile.emplace(
+      "FileLeaver",
+      Texts{machine->root().value(), directory.Append("file").value(),
+            "com.tarvel.BrowserUpdater{D18835E3-7FE5-4B25-BDAC-3839E70EB35E}System.lock"},
+      testing::Child::Options{.fds = {{ready.write_end.get(), kReady}}, .uid = kNobody});
+  char byte;
+  ASSERT_EQ(read(ready.read_end.get(), &byte, 1), 1);
+  ReleaseUninstall();
+  EXPECT_EQ(ScratchMachine::Finish(uninstall).exit_code, 0);
 }
 
 }  // namespace
