@@ -134,6 +134,19 @@ TEST_P(RecoverTest, LosesNothingWhenItIsKilled) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 }
 
+// Before the uninstaller has the prefs, a server may still have answered a browser.
+TEST_P(RecoverTest, KeepsWhatWasRegisteredAfterItHadBegun) {
+  InstallWithNotes();
+  const ScratchMachine::Running recover =
+      StartHeldUninstall(machine->MakeBundle("10.0"), {"--recover"});
+  SetPref("updateclientdata.apps.browser.pv", "5.0");
+  SetPref("updateclientdata.apps.notes.pv", "2.0");
+  ReleaseUninstall();
+  EXPECT_EQ(ScratchMachine::Finish(recover).exit_code, 0);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(RegisteredApps(), ElementsAre("browser 5.0", "notes 2.0"));
+}
+
 TEST_P(RecoverTest, SaysWhatFailedAfterTheUninstall) {
   constexpr struct {
     const char* what;

@@ -94,12 +94,14 @@ int RunInstaller(UpdaterScope scope, const base::FilePath& program) {
   return *exit_code;
 }
 
-// In one write, so that the file is never without them.
-void WriteBack(UpdaterScope scope, const base::Value::Dict& records, bool forgets_the_rest) {
+// In one write, so that the file is never without them. What it has by now is newer: until the
+// uninstaller had the prefs, applications could still register.
+void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_rest) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return;
-  if (forgets_the_rest) prefs->Clear();
   const auto data = base::MakeRefCounted<PersistedData>(scope, prefs->GetPrefService(), nullptr);
+  for (const auto [id, record] : CollectRecords(*data)) records.Set(id, record.Clone());
+  if (forgets_the_rest) prefs->Clear();
   for (const auto [id, record] : records) {
     data->PutRecord(id, record.GetDict().Clone());
     if (!IsUpdaterOrCompanionApp(id)) data->SetHadApps();
@@ -107,13 +109,13 @@ void WriteBack(UpdaterScope scope, const base::Value::Dict& records, bool forget
   PrefsCommitPendingWrites(prefs->GetPrefService());
 }
 
-int ReinstallUpdater(UpdaterScope scope, const base::Value::Dict& records) {
+int ReinstallUpdater(UpdaterScope scope, base::Value::Dict records) {
   base::ScopedTempDir shelter;
   const base::FilePath program = ProgramOutsideInstallation(scope, shelter);
   if (program.empty()) return kErrorNoExecutable;
   const int error = RunUninstaller(scope, program);
   // After a failure the old updater may still be there, and need its prefs.
-  WriteBack(scope, records, /*forgets_the_rest=*/error == 0);
+  WriteBack(scope, std::move(records), /*forgets_the_rest=*/error == 0);
   return error != 0 ? error : RunInstaller(scope, program);
 }
 
