@@ -18,6 +18,8 @@
 
 static bool g_can_exchange = true;
 static int g_steps_before_kill = -1;
+// What happens just before a copy takes a name that is free. Answers 0, or an error for it.
+static std::function<int()> g_before_move;
 
 // Stands in for a C function that changes a name or a mode, where the process may be killed.
 template <typename... Arguments>
@@ -29,10 +31,8 @@ static int Step(long system_call, Arguments... arguments) {
 // Also stands in for the file systems that know no flags, such as those of networks.
 extern "C" int renameat2(int from_parent, const char* from, int to_parent, const char* to,
                          unsigned flags) noexcept {
-  if (g_can_exchange || flags == 0)
-    return Step(SYS_renameat2, from_parent, from, to_parent, to, flags);
-  errno = EINVAL;
-  return -1;
+  errno = flags != 0 ? (g_can_exchange ? 0 : EINVAL) : g_before_move ? g_before_move() : 0;
+  return errno == 0 ? Step(SYS_renameat2, from_parent, from, to_parent, to, flags) : -1;
 }
 extern "C" int renameat(int from_parent, const char* from, int to_parent, const char* to) noexcept {
   return Step(SYS_renameat2, from_parent, from, to_parent, to, 0);
@@ -74,6 +74,8 @@ TEST_CHILD(ReplaceUntilKilled) {
 class StagedBundleTest : public testing::FileFixture {
  protected:
   StagedBundleTest() {
+    g_can_exchange = true;
+    g_before_move = nullptr;
     EXPECT_TRUE(base::CreateDirectory(Path("apps")));
     for (const std::string version : {"one", "two"}) {
       EXPECT_TRUE(base::CreateDirectory(Path(version)));
@@ -154,6 +156,15 @@ TEST_F(StagedBundleTest, ReplacesWhereNothingCanBeExchangedAndSurvivesEveryKill)
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
   ASSERT_TRUE(base::DeleteFile(app_));
   KillAtEachStep([this] { ASSERT_TRUE(Replace(Path("one"), app_)); });
+}
+
+// Each application in a folder has what was left there put right.
+TEST_F(StagedBundleTest, PutsNothingBackWhileAnotherProcessReplacesIt) {
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  g_can_exchange = false;
+  g_before_move = [this] { return RepairBundle(Path("apps/B.app")) ? 0 : EIO; };
+  EXPECT_TRUE(Replace(Path("two"), app_));
+  EXPECT_EQ(InstalledVersion(), "two");
 }
 
 // As on a machine that starts from an image, or in a container.

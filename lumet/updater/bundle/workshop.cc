@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <stdio.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -49,7 +50,9 @@ bool IsMissing(int parent, const char* bundle) {
 base::ScopedFD MakeWorkshop(int parent, std::string* name) {
   *name = base::StrCat({kWorkshopPrefix, base::NumberToString(base::RandUint64())});
   if (mkdirat(parent, name->c_str(), 0700) != 0) return {};
-  return OpenWorkshop(parent, name->c_str());
+  base::ScopedFD workshop = OpenWorkshop(parent, name->c_str());
+  if (workshop.is_valid()) TEMP_FAILURE_RETRY(flock(workshop.get(), LOCK_EX));
+  return workshop;
 }
 
 bool DeleteWorkshop(int parent, const std::string& name, int workshop) {
@@ -79,8 +82,9 @@ void TidyWorkshops(int parent) {
     if (!base::StartsWith(name, kWorkshopPrefix)) continue;
     const base::ScopedFD workshop = OpenWorkshop(parent, name);
     base::File::Info info;
-    if (workshop.is_valid() && PutBackOldBundle(parent, workshop.get()) &&
-        info.Read(workshop.get(), "") && info.last_modified < limit)
+    if (workshop.is_valid() && flock(workshop.get(), LOCK_EX | LOCK_NB) == 0 &&
+        PutBackOldBundle(parent, workshop.get()) && info.Read(workshop.get(), "") &&
+        info.last_modified < limit)
       DeleteWorkshop(parent, name, workshop.get());
   }
 }

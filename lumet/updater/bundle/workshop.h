@@ -26,7 +26,8 @@ inline constexpr char kCopyName[] = "bundle";
 inline constexpr char kOldDirectory[] = "old";
 inline constexpr mode_t kModeOfRemains = 01700;
 
-// Invalid, with the reason in errno, if there can be none.
+// Invalid, with the reason in errno, if there can be none. Whoever tidies up leaves it alone until
+// the descriptor is closed.
 base::ScopedFD MakeWorkshop(int parent, std::string* name);
 
 // Also deletes what it holds, up to something that is mounted there.
@@ -35,8 +36,8 @@ bool DeleteWorkshop(int parent, const std::string& name, int workshop);
 // Puts the old bundle back if it is needed. False if that fails, or can't be told.
 bool PutBackOldBundle(int parent, int workshop);
 
-// Does so for all workshops in the directory, and deletes those of more than a day ago. Younger
-// ones may be in use. A live process that is just making room fails then, and its old bundle stays.
+// Does so for all workshops in the directory that no process uses, and deletes those of more than a
+// day ago. What a younger one holds may be needed after a loss of power.
 void TidyWorkshops(int parent);
 
 }  // namespace updater
