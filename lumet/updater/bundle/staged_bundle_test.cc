@@ -158,6 +158,15 @@ TEST_F(StagedBundleTest, ReplacesWhereNothingCanBeExchangedAndSurvivesEveryKill)
   KillAtEachStep([this] { ASSERT_TRUE(Replace(Path("one"), app_)); });
 }
 
+TEST_F(StagedBundleTest, PutsTheOldBundleBackIfTheNewOneCannotTakeItsPlace) {
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  g_can_exchange = false;
+  g_before_move = [] { return ENOSPC; };
+  EXPECT_FALSE(Replace(Path("two"), app_));
+  EXPECT_EQ(InstalledVersion(), "one");
+  EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
+}
+
 // Each application in a folder has what was left there put right.
 TEST_F(StagedBundleTest, PutsNothingBackWhileAnotherProcessReplacesIt) {
   ASSERT_TRUE(Replace(Path("one"), app_));
@@ -165,6 +174,12 @@ TEST_F(StagedBundleTest, PutsNothingBackWhileAnotherProcessReplacesIt) {
   g_before_move = [this] { return RepairBundle(Path("apps/B.app")) ? 0 : EIO; };
   EXPECT_TRUE(Replace(Path("two"), app_));
   EXPECT_EQ(InstalledVersion(), "two");
+}
+
+TEST_F(StagedBundleTest, BringsNothingBackThatAKilledProcessWasDeleting) {
+  ASSERT_TRUE(base::CreateDirectory(Path("apps/.tarvel-install-1/old/A.app")));
+  EXPECT_TRUE(RepairBundle(app_));
+  EXPECT_FALSE(base::PathExists(app_));
 }
 
 // As on a machine that starts from an image, or in a container.
