@@ -70,12 +70,12 @@ bool StagedBundle::PutInPlace() {
       workshop_.Close();
     return false;
   }
-  if (!parent_.Flush()) {
-    // After a power failure the name may lead to the old bundle again, so that must stay for now.
-    PLOG(WARNING) << "Cannot flush the directory of " << name_;
-    workshop_.Close();
-  }
-  return true;
+  if (parent_.Flush()) return true;
+  failure_ = errno;
+  PLOG(ERROR) << "Cannot flush the directory of " << name_;
+  // After a power failure the name may lead to the old bundle again, so that must stay for now.
+  workshop_.Close();
+  return false;
 }
 
 bool StagedBundle::Replace(const TreeEntry& old) {

@@ -41,7 +41,8 @@ class StagedBundle {
   base::FilePath path() const;
 
   // Has the copy take the place of the directory at the destination, or of nothing. Fails, and the
-  // old bundle stays, where the destination is a link or a file.
+  // old bundle stays, where the destination is a link or a file. Fails as well if the disk doesn't
+  // take the change: then a loss of power may bring the old bundle back.
   bool PutInPlace();
 
   // Why one of these two has failed, as an errno value; 0 if neither has.

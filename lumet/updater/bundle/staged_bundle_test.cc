@@ -333,11 +333,11 @@ TEST_F(StagedBundleTest, TakesNoFolderThatManyShareForRemains) {
   EXPECT_EQ(Read("apps/shared/file"), "everybody's");
 }
 
-TEST_F(StagedBundleTest, KeepsTheOldBundleWhileTheExchangeMayNotBeOnTheDisk) {
+TEST_F(StagedBundleTest, NeitherSucceedsNorDropsTheOldBundleWhileTheExchangeMayNotBeOnTheDisk) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   const testing::FlushWatcher watcher(
       [](const std::string& path) { return !path.ends_with("/apps"); });
-  EXPECT_TRUE(Replace(Path("two"), app_));
+  EXPECT_FALSE(Replace(Path("two"), app_));
   EXPECT_EQ(InstalledVersion(), "two");
   std::vector<std::string> others = ListApps();
   std::erase(others, "A.app");
