@@ -52,7 +52,7 @@ FilePath RegisteredHome() {
   return home.starts_with('/') ? MachineRoot().Append(home.substr(1)) : FilePath();
 }
 
-// Makes the directory. If it is there and anything has opened it to others, it is closed again.
+// Makes the directory. If it is there, it is closed again to others, and open to its user.
 bool CreatePrivateDirectory(const FilePath& path) {
   const char* const name = path.value().c_str();
   if (mkdir(name, 0700) != 0 && errno != EEXIST) return false;
@@ -60,7 +60,7 @@ bool CreatePrivateDirectory(const FilePath& path) {
   struct stat info;
   if (!directory.is_valid() || File::Fstat(directory.get(), &info) != 0) return false;
   if (info.st_uid == geteuid())
-    return (info.st_mode & 077) == 0 || fchmod(directory.get(), 0700) == 0;
+    return (info.st_mode & 0777) == 0700 || fchmod(directory.get(), 0700) == 0;
   errno = EPERM;
   return false;
 }

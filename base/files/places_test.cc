@@ -23,16 +23,20 @@ TEST_CHILD(TempDirBelowMachineRoot) {
   FilePath path;
   struct stat info;
   int mode = 0;
-  const bool works = GetTempDir(&path) && GetTempDir(&path) &&
+  const auto is_private = [&] {
+    return GetTempDir(&path) && File::Lstat(path, &info) == 0 && (info.st_mode & 0777) == 0700;
+  };
+  const bool works = is_private() && is_private() &&
                      path.DirName() == root.Append("Library/Caches") &&
-                     File::Lstat(path, &info) == 0 && (info.st_mode & 0777) == 0700 &&
                      GetPosixFilePermissions(root.Append("Library"), &mode) && mode == 0755;
-  const auto works_again = [&] { return GetTempDir(&path) && IsPrivateDirectory(path); };
-  chmod(path.value().c_str(), 0775);
-  const bool is_closed_again = works_again();
+  const auto is_mended = [&](mode_t changed) {
+    return chmod(path.value().c_str(), changed) == 0 && is_private();
+  };
   // Whoever made it could read what is put there.
-  return works && is_closed_again && chown(path.value().c_str(), 1, 1) == 0 && !works_again() ? 0
-                                                                                              : 1;
+  return works && is_mended(0775) && is_mended(0500) && chown(path.value().c_str(), 1, 1) == 0 &&
+                 !is_private()
+             ? 0
+             : 1;
 }
 
 TEST_CHILD(TempDirOfUserWithoutHome) {
