@@ -143,9 +143,12 @@ TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
   InstallCandidate();
   const ScratchMachine::Running faster = StartHeldUninstall(machine->Current(), {"--uninstall"});
   SetPref("swapping", true);
-  const ScratchMachine::Running server = machine->Start(machine->UpdaterCommand(
-      machine->InstallPath("10.0"), {"--server", "--service=update-internal"}));
-  ASSERT_TRUE(Says(server, "CreateGlobalPrefsInternal"));
+  std::vector<ScratchMachine::Running> servers;
+  for (const char* const service : {"--service=update", "--service=update-internal"}) {
+    servers.push_back(machine->Start(
+        machine->UpdaterCommand(machine->InstallPath("10.0"), {"--server", service})));
+    ASSERT_TRUE(Says(servers.back(), "CreateGlobalPrefsInternal"));
+  }
 
   SetPref("active_version", "11.0");
   SetPref("swapping", false);
@@ -153,8 +156,11 @@ TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
               base::CreateSymbolicLink(base::FilePath("11.0"), machine->Current()));
   kill(faster.process.Pid(), SIGKILL);
   ReleaseUninstall();
-  EXPECT_EQ(ScratchMachine::Finish(server).exit_code, 45);
+  const std::string starts = Pref("server_starts");
+  for (const ScratchMachine::Running& server : servers)
+    EXPECT_EQ(ScratchMachine::Finish(server).exit_code, 45);
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
+  EXPECT_EQ(Pref("server_starts"), starts);  // Nor does it do the work.
 }
 
 TEST_P(ServerTest, VersionThatIsNotInstalledDoesNotTakeOver) {
