@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/files/file_util.h"
 #include "base/values/json_writer.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/paths.h"
@@ -100,6 +101,14 @@ TEST_P(InstallTest, UpdateAppsTellsADeadMachineFromAHealthyOne) {
   EXPECT_EQ(dead.output, "No updater answers.\n");
   ASSERT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 0);
   EXPECT_EQ(machine->RunUpdater(bundle, {"--update-apps"}).exit_code, 0);
+}
+
+// Otherwise nobody would notice that updates have stopped.
+TEST_P(InstallTest, FailsWhereALostHourlyJobCannotComeBack) {
+  InstallWithNotes();
+  const base::FilePath units = machine->WakeUnit("").DirName();
+  ASSERT_TRUE(base::DeletePathRecursively(units) && base::WriteFile(units, ""));
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--install"}).exit_code, 103);
 }
 
 TEST_P(InstallTest, RefusesWhatCannotWork) {

@@ -96,8 +96,14 @@ class AppInstall final : public App {
 
   // The active server does the same, but only when it starts.
   void RepairInstallation() {
-    NewSequence()->PostTaskAndReply(FROM_HERE, base::BindOnce(&RepairWakeJob, updater_scope()),
-                                    base::BindOnce(&AppInstall::InstallRequestedApp, this));
+    NewSequence()->PostTaskAndReplyWithResult(
+        FROM_HERE, base::BindOnce(&RepairWakeJob, updater_scope()),
+        base::BindOnce(&AppInstall::OnInstallationRepaired, this));
+  }
+
+  void OnInstallationRepaired(int error) {
+    if (error != 0) return Fail(error);
+    InstallRequestedApp();
   }
 
   void InstallCandidateDone(bool has_active_version, int error) {

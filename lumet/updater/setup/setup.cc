@@ -54,9 +54,11 @@ std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
   return command;
 }
 
-bool InstallWakeJob(UpdaterScope scope) {
+int InstallWakeJob(UpdaterScope scope) {
   return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
-                                    WakeJobCommand(scope));
+                                    WakeJobCommand(scope))
+             ? 0
+             : kErrorFailedToCreateWakeJob;
 }
 
 // A link, a file that has other names, and what isn't root's may be somebody's own.
@@ -190,7 +192,7 @@ int DoSetup(UpdaterScope scope) {
   if (const int error = InstallBundle(scope)) return error;
   // The crash handler would make it as well, but not on a full disk.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
-  return InstallWakeJob(scope) ? 0 : kErrorFailedToCreateWakeJob;
+  return InstallWakeJob(scope);
 }
 
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback) {
@@ -199,11 +201,11 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
       base::BindOnce(&DoSetup, scope), std::move(callback));
 }
 
-void RepairWakeJob(UpdaterScope scope) {
+int RepairWakeJob(UpdaterScope scope) {
   if (platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), WakeJobCommand(scope)))
-    return;
+    return 0;
   LOG(WARNING) << "The wake job is lost or out of date, and is installed again.";
-  InstallWakeJob(scope);
+  return InstallWakeJob(scope);
 }
 
 int NewCurrent(UpdaterScope scope) {
