@@ -14,8 +14,9 @@ namespace base {
 // ended.
 //
 // Numbers now mean something else than on other threads. Such a thread touches no descriptor that
-// it hasn't opened itself or kept. It may log. Signals are left to the others, since their handlers
-// use descriptors too.
+// it hasn't opened itself or kept. It may log. It looks up no user who may be a domain's: the C
+// library can keep one connection for that, which all threads use by its number. Signals are left
+// to the others, since their handlers use descriptors too.
 [[nodiscard]] bool LeaveDescriptorTable(std::vector<int> kept = {});
 
 // Whether the calling thread has done that.

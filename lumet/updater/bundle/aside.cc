@@ -70,14 +70,17 @@ class Patience {
   std::set<std::string> given_up_;  // A thread still waits for each.
 };
 
-// Has the same errands of all processes follow each other, for as long as the result lives. One
-// byte of a file stands for each; the file stays empty.
-base::ScopedFD WaitForTurn(const std::string& errand) {
+// The file in which the processes of an installation take turns. Empty if there can be none.
+base::FilePath FindTurns() {
   const UpdaterScope scope = geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser;
   const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
-  if (!directory) return {};
-  base::ScopedFD turns(open(directory->Append("turns.lock").value().c_str(),
-                            O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+  return directory ? directory->Append("turns.lock") : base::FilePath();
+}
+
+// Has the same errands of all processes follow each other, for as long as the result lives. One
+// byte of the file stands for each; the file stays empty.
+base::ScopedFD WaitForTurn(const base::FilePath& file, const std::string& errand) {
+  base::ScopedFD turns(open(file.value().c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
   struct flock place = {};
   place.l_type = F_WRLCK;
   place.l_start = static_cast<off_t>(base::HashStringToUint64(errand) >> 2);
@@ -106,13 +109,15 @@ class Errand final : public base::PlatformThread::Delegate {
   // Nobody waits for a start that won't come: its promise is broken then.
   int Run() {
     if (!base::LeaveDescriptorTable()) return errno;
-    const base::ScopedFD turn = WaitForTurn(name_);
+    const base::ScopedFD turn = WaitForTurn(turns_, name_);
     started_.set_value();
     return work_();
   }
 
   const std::string name_;
   const std::function<int()> work_;
+  // Found before the thread starts, since that looks up the user.
+  const base::FilePath turns_ = FindTurns();
   std::promise<void> started_;
   std::promise<int> result_;
 };

@@ -1,10 +1,13 @@
 #include "lumet/updater/bundle/aside.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <pwd.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/core/descriptor_table.h"
 #include "base/core/time_ticks.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
@@ -13,6 +16,15 @@
 #include "testing/child.h"
 #include "testing/file_fixture.h"
 #include "testing/silent_disk.h"
+
+static constexpr int kAskedForUserAside = 99;
+
+// Stands in for the C function, which may use a connection that all threads share.
+extern "C" int getpwuid_r(uid_t user, passwd* entry, char* texts, size_t size, passwd** found) {
+  if (base::HasOwnDescriptorTable()) _exit(kAskedForUserAside);
+  static const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
+  return real(user, entry, texts, size, found);
+}
 
 namespace updater {
 namespace {
@@ -51,6 +63,13 @@ TEST_F(AsideTest, AnswersOrSaysWhyNot) {
   EXPECT_EQ(LookAt(Path("file"), &Measure), 5u);
   EXPECT_EQ(LookAt(Path("missing"), &Measure), std::nullopt);
   EXPECT_EQ(errno, ENOENT);
+}
+
+// A domain's user would lose a descriptor with each look.
+TEST_F(AsideTest, LooksUpItsUserWhereConnectionsAreShared) {
+  testing::Child::Options options;
+  if (geteuid() == 0) options.uid = 65534;
+  EXPECT_EQ(testing::Child("LookOnce", {"/nonexistent", "/nonexistent/a"}, options).Wait(), ENOENT);
 }
 
 TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
