@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/core/time_ticks.h"
+#include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
@@ -49,12 +50,13 @@ void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
     VPLOG(1) << "Failed to set permissions on " << file;
 }
 
-// The store does this itself with a file that is no JSON at all. One that is JSON but no object it
-// leaves alone, and no start would ever get past it.
+// The store does this itself with a file that is no JSON at all. It leaves alone what is JSON but no
+// object, and a directory, and no start would ever get past them.
 void SetAside(const base::FilePath& file) {
   const base::FilePath backup = file.ReplaceExtension("bad");
   LOG(ERROR) << file << " becomes " << backup << ": it holds no object";
-  PLOG_IF(ERROR, !base::Move(file, backup)) << "Cannot move " << file;
+  const bool is_moved = base::DeletePathRecursively(backup) && base::Move(file, backup);
+  PLOG_IF(ERROR, !is_moved) << "Cannot move " << file;
 }
 
 std::optional<UpdaterPrefs::Store> OpenStore(
@@ -72,10 +74,14 @@ std::optional<UpdaterPrefs::Store> OpenStore(
       return UpdaterPrefs::Store{
           directory, std::move(file_task_runner), std::move(store), std::move(service), {}};
     }
-    VLOG(1) << "pref service init failed: " << static_cast<int>(status);
-    if (store->read_error() == prefs::PrefReadError::kNotAnObject) SetAside(file);
+    // There may be thousands of rounds.
+    if (base::IsNewInLog(file.value()))
+      VLOG(1) << "pref service init failed: " << static_cast<int>(status);
+    if (store->read_error() == prefs::PrefReadError::kNotAnObject || base::DirectoryExists(file))
+      SetAside(file);
     base::PlatformThread::Sleep(kOpenRetryInterval);
   } while (base::TimeTicks::Now() < deadline);
+  LOG(ERROR) << "Cannot read " << file;
   return std::nullopt;
 }
 

@@ -80,6 +80,15 @@ TEST_F(PrefsTest, BeginAnewAfterADamagedFile) {
   }
 }
 
+TEST_F(PrefsTest, BeginAnewWhereADirectoryIsInTheirWay) {
+  Put(InstallPath("prefs.json/file"), "");
+  const auto prefs = CreateGlobalPrefsInternal(scope());
+  ASSERT_TRUE(prefs);
+  prefs->SetActiveVersion("2");
+  EXPECT_TRUE(PrefsCommitPendingWrites(prefs->GetPrefService()));
+  EXPECT_EQ(Read(InstallPath("prefs.json")), R"({"active_version":"2"})");
+}
+
 TEST_F(PrefsTest, WithoutADirectoryThereAreNoneAndTheLockIsFree) {
   const base::FilePath directory = *GetInstallDirectory(scope());
   ASSERT_TRUE(base::DeletePathRecursively(directory));
