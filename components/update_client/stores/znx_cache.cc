@@ -28,8 +28,10 @@ bool IsHash(std::string_view text) { return ParseSha256(text).has_value(); }
 
 base::scoped_refptr<prefs::JsonPrefStore> ReadMetadata(const base::FilePath& file) {
   auto store = base::MakeRefCounted<prefs::JsonPrefStore>(file);
+  const prefs::PrefReadError error = store->ReadPrefs();
   // A store never writes over such a file, and the cache would forget its packages for good.
-  if (store->ReadPrefs() == prefs::PrefReadError::kNotAnObject && base::DeleteFile(file)) {
+  if ((error == prefs::PrefReadError::kNotAnObject || error == prefs::PrefReadError::kUnreadable) &&
+      base::DeletePathRecursively(file)) {
     store = base::MakeRefCounted<prefs::JsonPrefStore>(file);
     store->ReadPrefs();
   }

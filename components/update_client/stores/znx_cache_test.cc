@@ -121,11 +121,13 @@ TEST_F(ZnxCacheTest, BeginsByMatchingFilesWithMetadata) {
 }
 
 TEST_F(ZnxCacheTest, StartsAnewWithBrokenMetadata) {
-  for (const char* metadata : {"{", "[]", R"({"hashes": 3})"}) {
+  for (const char* metadata : {"a directory", "{", "[]", R"({"hashes": 3})"}) {
     cache_ = nullptr;
     base::TaskEnvironment::Flush();
-    base::CreateDirectory(Path("cache"));
-    Write("cache/metadata.json", metadata);
+    if (metadata == std::string_view("a directory"))
+      base::CreateDirectory(Path("cache/metadata.json/folder"));
+    else
+      Write("cache/metadata.json", metadata);
     Open();
     EXPECT_EQ(ListHashes(), Hashes()) << metadata;
     Put("notes", "notes 1");
