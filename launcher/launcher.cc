@@ -14,7 +14,6 @@
 #include <err.h>
 #include <errno.h>
 #include <fcntl.h>
-#include <glob.h>
 #include <grp.h>
 #include <limits.h>
 #include <openssl/crypto.h>
@@ -37,6 +36,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/core/control_group.h"
 #include "base/core/scoped_fd.h"
 #include "platform/signatures/code_signature.h"
 
@@ -187,23 +187,11 @@ void WriteFile(const char* path, const char* text) {
   if (file.is_valid()) (void)!write(file.get(), text, strlen(text));
 }
 
-// In the one hierarchy, or in each of the older kind.
-void JoinTopmostControlGroup() {
-  if (access("/sys/fs/cgroup/cgroup.procs", F_OK) == 0) {
-    WriteFile("/sys/fs/cgroup/cgroup.procs", "0");
-  } else {
-    glob_t groups;
-    glob("/sys/fs/cgroup/*/cgroup.procs", 0, nullptr, &groups);
-    for (size_t i = 0; i < groups.gl_pathc; ++i) WriteFile(groups.gl_pathv[i], "0");
-    globfree(&groups);
-  }
-}
-
 // Takes back what a caller can impose on its children and the limits don't cover, so that nobody
 // slows down or holds up everybody's updater. Containers forbid some of it, and then do it
 // themselves: failures don't matter.
 void UndoCallersChoices() {
-  if (!kIsForTestBundles) JoinTopmostControlGroup();
+  if (!kIsForTestBundles) base::JoinTopmostControlGroup();
   cpu_set_t every_cpu;
   memset(&every_cpu, 0xFF, sizeof(every_cpu));
   sched_setaffinity(0, sizeof(every_cpu), &every_cpu);

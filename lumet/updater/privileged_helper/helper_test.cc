@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <optional>
+
 #include "base/values/json_writer.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/privileged_helper/test_bundles.h"
@@ -136,6 +138,7 @@ TEST_P(HelperTest, ABrowserOnADiskThatDoesNotAnswerHoldsUpNoOther) {
   if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
   ASSERT_NO_FATAL_FAILURE(StartHelper());
   EXPECT_EQ(Call(NewCaller(), {"in-a-row", place / "Browser.app", browser.path()}), "-7\n0\n");
+  ExpectHelperLeaves();
 }
 
 TEST_P(HelperTest, IsStartedByItsSocketUnitAndTakesItAway) {
@@ -143,22 +146,32 @@ TEST_P(HelperTest, IsStartedByItsSocketUnitAndTakesItAway) {
   testing::WriteFile(Unit(".service"), service.insert(service.find("/Library/"), Root()));
   const TestBrowserBundle browser = BrowserWithUpdater();
   const std::string socket = Unit(".socket").filename();
-  RunningSystemd systemd(*machine);
+  std::optional<RunningSystemd> running;
+  // Its namespaces have what is mounted by now, but for what lies in the tree.
+  const testing::ScopedDir silent;
+  const testing::SilentDisk disk(base::FilePath(silent.path().native()),
+                                 testing::SilentDisk::Requests::kTaken);
+  RunningSystemd& systemd = running.emplace(*machine);
   if (!systemd.refusal().empty()) GTEST_SKIP() << systemd.refusal();
   ASSERT_EQ(systemd.Systemctl({"enable", "--now", socket}).exit_code, 0);
   ASSERT_TRUE(machine->Processes().empty());
 
   EXPECT_EQ(systemd.Run({NewCaller(""), Root(), "ask", "/none"}, kBrowserUser).output, "refused\n");
-  EXPECT_EQ(systemd.Run({NewCaller(), Root(), "ask", browser.path()}, kBrowserUser).output, "0\n");
+  const fs::path unreachable = silent.path() / "Browser.app";
+  EXPECT_EQ(
+      systemd.Run({NewCaller(), Root(), "in-a-row", unreachable, browser.path()}, kBrowserUser)
+          .output,
+      "-7\n0\n");
 
   ASSERT_TRUE(machine->WaitUntilQuiet());
   ExpectFilesGone();
   EXPECT_FALSE(fs::exists(Socket()));
-  EXPECT_EQ(
-      systemd
-          .Systemctl({"list-units", "--no-legend", "--state=active,failed", "*PrivilegedHelper*"})
-          .output,
-      "");
+  // Or the next helper's socket could not be started.
+  EXPECT_EQ(systemd
+                .Systemctl({"list-units", "--no-legend", "--state=active,deactivating,failed",
+                            "*PrivilegedHelper*"})
+                .output,
+            "");
   // The server has outlived the helper, and has written the registration down.
   EXPECT_NE(testing::ReadFile(machine->InstallPath("prefs.json").value()).find(browser.path()),
             std::string::npos);
