@@ -56,6 +56,14 @@ bool IsInstalledBesides(UpdaterScope scope, const base::Version& version) {
       });
 }
 
+// An install that was killed leaves a record without a version and a place, and updates, which
+// would complete it, may be forbidden.
+bool IsInstalled(const PersistedData& data, const std::string& app_id) {
+  return data.IsRegistered(app_id) &&
+         (data.GetProductVersion(app_id) > base::Version(kNullVersion) ||
+          !data.GetExistenceCheckerPath(app_id).empty());
+}
+
 }  // namespace
 
 void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
@@ -137,7 +145,7 @@ void UpdateServiceImplImpl::ForceInstall(base::OnceClosure done) {
   VLOG(1) << "ForceInstall";
   std::vector<std::string> app_ids =
       config_->PolicyServiceRef()->ForceInstallAppsPolicy().value_or(std::vector<std::string>());
-  std::erase_if(app_ids, [&](const std::string& id) { return persisted_data().IsRegistered(id); });
+  std::erase_if(app_ids, [&](const std::string& id) { return IsInstalled(persisted_data(), id); });
   if (!app_ids.empty())
     VLOG(1) << "ForceInstall: app_ids_to_install: " << base::JoinString(app_ids, " ");
   const auto installs = base::MakeRefCounted<ForcedInstalls>(app_ids.size(), std::move(done));

@@ -110,6 +110,18 @@ TEST_F(PeriodicTasksTest, InstallAForcedApplicationOnce) {
   EXPECT_EQ(VersionOf("com.example.notes") + " " + VersionOf("unknown"), "2.0 invalid");
 }
 
+TEST_F(PeriodicTasksTest, InstallAForcedApplicationAlthoughItsFirstInstallWasKilled) {
+  if (!IsRoot()) GTEST_SKIP() << "Only the System scope has forced installs.";
+  Start(R"({"update_default":0,
+            "application_settings":{"notes":{"install":5},"paint":{"install":5}}})");
+  Put(Path("place"), "");
+  Register("notes", "0.0.0.0");
+  Register("paint", "0.0.0.0", Path("place"));
+  for (const char* id : {"notes", "paint"}) Publish(id, "2.0");
+  RunPeriodicTasks();
+  EXPECT_EQ(VersionOf("notes") + " " + VersionOf("paint"), "2.0 0.0.0.0");
+}
+
 TEST_F(PeriodicTasksTest, SeeToItThatAMachineThatIsToEnrolHasTheCompanion) {
   if (!IsRoot()) GTEST_SKIP() << "Only the System scope fetches policies.";
   constants.policy_fetch_timeout = base::Milliseconds(100);
