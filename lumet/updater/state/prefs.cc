@@ -50,8 +50,8 @@ void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
     VPLOG(1) << "Failed to set permissions on " << file;
 }
 
-// The store does this itself with a file that is no JSON at all. It leaves alone what is JSON but no
-// object, and a directory, and no start would ever get past them.
+// The store does this itself with a file that is no JSON at all. It leaves alone what is JSON but
+// no object, and a directory, and no start would ever get past them.
 void SetAside(const base::FilePath& file) {
   const base::FilePath backup = file.ReplaceExtension("bad");
   LOG(ERROR) << file << " becomes " << backup << ": it holds no object";

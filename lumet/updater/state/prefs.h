@@ -92,8 +92,8 @@ class GlobalPrefs final : public UpdaterPrefs {
 
 // These make the directory if need be, and block for up to two minutes. Null if the lock or the
 // file couldn't be had by then, and for global prefs at once if `WrongUser(scope)`. Everybody may
-// read the files of the System scope. A damaged file becomes "prefs.bad", a directory in its place
-// is deleted, and they begin anew.
+// read the files of the System scope. A damaged file, or a directory in its place, becomes
+// "prefs.bad", and they begin anew.
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope);
 base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope);
 
