@@ -171,6 +171,14 @@ std::optional<Archive> Archive::Open(int fd) {
   return archive;
 }
 
+// Without zip64 records the count has 16 bits, and many packers write no others for any number of
+// entries. So it only tells where the directory can end.
+bool Archive::IsAtEnd() const {
+  return entries_read_ >= entry_count_ &&
+         static_cast<uint16_t>(entries_read_ - entry_count_) == 0 &&
+         !(next_ < directory_end_ && ReadRecord<DirectoryHeader>(fd_.get(), next_));
+}
+
 std::optional<StoredEntry> Archive::ReadEntry() {
   const auto header = ReadRecord<DirectoryHeader>(fd_.get(), next_);
   if (!header) return std::nullopt;
@@ -189,6 +197,7 @@ std::optional<StoredEntry> Archive::ReadEntry() {
                        .attributes = header->attributes,
                        .offset = header->offset};
   ReadExtraFields(std::string_view(*text).substr(header->name_size), &entry);
+  ++entries_read_;
   return entry;
 }
 

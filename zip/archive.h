@@ -41,9 +41,9 @@ class Archive {
   // records decide where it begins. Nothing if there are none, or if they can't be right.
   static std::optional<Archive> Open(int fd);
 
-  // How many entries the archive states that it has.
-  uint64_t entry_count() const { return entry_count_; }
-  // Reads the next entry of the directory; nothing if there is none.
+  // Whether all entries of the directory have been read.
+  bool IsAtEnd() const;
+  // Reads the next one; nothing if it is damaged or missing.
   std::optional<StoredEntry> ReadEntry();
 
  private:
@@ -54,7 +54,8 @@ class Archive {
   uint64_t directory_start_ = 0;  // All data ends before it.
   uint64_t directory_end_ = 0;
   uint64_t next_ = 0;
-  uint64_t entry_count_ = 0;
+  uint64_t entries_read_ = 0;
+  uint64_t entry_count_ = 0;  // As the archive states it.
 };
 
 // The content of an entry. The archive must outlive it.

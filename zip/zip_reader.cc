@@ -71,7 +71,6 @@ bool ZipReader::OpenFromPlatformFile(base::PlatformFile fd) {
   Close();
   archive_ = Archive::Open(fd);
   ok_ = archive_.has_value();
-  if (ok_) entries_left_ = archive_->entry_count();
   LOG_IF(ERROR, !ok_) << "Cannot open ZIP from file handle " << fd;
   return ok_;
 }
@@ -83,8 +82,7 @@ void ZipReader::Close() {
 }
 
 const ZipReader::Entry* ZipReader::Next() {
-  if (!ok_ || entries_left_ == 0) return nullptr;
-  --entries_left_;
+  if (!ok_ || archive_->IsAtEnd()) return nullptr;
   ok_ = ReadEntry();
   return ok_ ? &entry_ : nullptr;
 }

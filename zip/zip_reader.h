@@ -83,7 +83,6 @@ class ZipReader {
   const std::string encoding_;
   const std::string password_;
   std::optional<Archive> archive_;
-  uint64_t entries_left_ = 0;
   bool ok_ = false;
   StoredEntry stored_entry_;
   Entry entry_;

@@ -102,6 +102,25 @@ TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {
   }
 }
 
+// Most packers state only the lowest 16 bits of the count, and no other record has the rest.
+TEST_F(ZipReaderTest, ReadsMoreEntriesThanCanBeCounted) {
+  std::vector<TestEntry> entries(65'537, {"a"});
+  entries.back().name = "last";
+  const std::string archive = BuildArchive(entries);
+  std::string damaged = archive;
+  damaged[damaged.rfind("PK\1\2")] ^= 1;
+  for (const bool is_whole : {true, false}) {
+    Write("archive", is_whole ? archive : damaged);
+    const base::File file(Path("archive"), base::File::FLAG_OPEN | base::File::FLAG_READ);
+    ZipReader reader;
+    ASSERT_TRUE(reader.OpenFromPlatformFile(file.GetPlatformFile()));
+    size_t count = 0;
+    while (reader.Next()) ++count;
+    EXPECT_EQ(count, is_whole ? 65'537 : 65'536);
+    EXPECT_EQ(reader.ok(), is_whole);
+  }
+}
+
 TEST_F(ZipReaderTest, EmptiesALentFileAfterAnError) {
   base::File file(Path("output"), base::File::FLAG_CREATE | base::File::FLAG_WRITE);
   FileWriterDelegate writer(&file);
