@@ -376,7 +376,7 @@ class CodeReader : public ReferenceReader {
       if (next_item_ == items_end_) return false;
       const ImageOffset item = *next_item_++;
       position_ = item + kCodeItemHeaderSize;
-      end_ = position_ + 2 * image_.Read<uint32_t>(item + 12);
+      end_ = item_end_ = position_ + 2 * image_.Read<uint32_t>(item + 12);
     }
     return true;
   }
@@ -391,11 +391,12 @@ class CodeReader : public ReferenceReader {
     if (length > units_left) return false;
     if (HasPayload(opcode)) {
       const int32_t payload = image_.Read<int32_t>(position_ + 2);
-      if (payload < static_cast<int32_t>(length) || static_cast<uint32_t>(payload) >= units_left) {
+      if (payload < static_cast<int32_t>(length) ||
+          static_cast<uint32_t>(payload) >= (item_end_ - position_) / 2) {
         LOG(WARNING) << "Invalid payload found.";
         return false;
       }
-      end_ = position_ + 2 * payload;
+      end_ = std::min(end_, position_ + 2 * payload);
     }
     position_ += 2 * length;
     return true;
@@ -408,9 +409,10 @@ class CodeReader : public ReferenceReader {
   const ImageOffset hi_;
   LocationList::const_iterator next_item_;
   const LocationList::const_iterator items_end_;
-  // The instructions left in the current code item.
+  // The instructions left in the current code item. They end where its nearest payload begins.
   ImageOffset position_ = 0;
   ImageOffset end_ = 0;
+  ImageOffset item_end_ = 0;
 };
 
 std::unique_ptr<ReferenceReader> MakeReader(const Dex& dex, const GroupRow& row, ImageOffset lo,

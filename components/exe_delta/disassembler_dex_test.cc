@@ -357,8 +357,8 @@ TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
 
 struct CodeCase {
   const char* what;
-  uint32_t offset;  // In the first code item's instructions.
-  uint16_t value;
+  // By their offsets in the first code item's instructions.
+  std::vector<std::pair<uint32_t, uint16_t>> changes;
   std::string log;
   // References that are left: each code item has one of both, a string at its start and a short
   // branch at its end.
@@ -376,16 +376,18 @@ TEST(DisassemblerDexTest, GoesOnAfterCodeThatMakesNoSense) {
     return std::string(text) + ".\n";
   };
   const CodeCase kCases[] = {
-      {"as it was", 0, 0x001A, "", 3, 3},
-      {"unknown opcode", 0, 0x003E, "Unknown Dalvik instruction detected at " + at(0), 2, 2},
-      {"index out of bounds", 2, 3, "Invalid target at " + at(2), 2, 3},
-      {"payload inside the instruction", 58, 1, "Invalid payload found.\n", 3, 2},
-      {"payload beyond the code", 58, 900, "Invalid payload found.\n", 3, 2},
+      {"as it was", {}, "", 3, 3},
+      {"a second array behind the first", {{4, 0x0026}, {6, 31}, {58, 6}}, "", 3, 3},
+      {"unknown opcode", {{0, 0x003E}}, "Unknown Dalvik instruction detected at " + at(0), 2, 2},
+      {"index out of bounds", {{2, 3}}, "Invalid target at " + at(2), 2, 3},
+      {"payload inside the instruction", {{58, 1}}, "Invalid payload found.\n", 3, 2},
+      {"payload beyond the code", {{58, 900}}, "Invalid payload found.\n", 3, 2},
   };
   for (const CodeCase& test_case : kCases) {
     SCOPED_TRACE(test_case.what);
     Bytes image = good;
-    MutableByteView(image).Write<uint16_t>(code + test_case.offset, test_case.value);
+    for (const auto& [offset, value] : test_case.changes)
+      MutableByteView(image).Write<uint16_t>(code + offset, value);
     const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
     ASSERT_TRUE(dex);
     const auto groups = dex->CollectReferenceGroups();
