@@ -1,6 +1,11 @@
 #include "platform/disk_image/disk_image.h"
 
+#include <algorithm>
+#include <array>
+#include <iterator>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_enumerator.h"
@@ -9,34 +14,79 @@
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
 #include "base/strings/string_util.h"
+#include "platform/disk_image/iso_image.h"
 
 namespace platform {
 namespace {
 
 using base::FileEnumerator;
 
-constexpr char kExtractor[] = "/usr/bin/7zz";
+// The package "7zip" has the one or the other, depending on the release of Debian.
+constexpr const char* kSevenZips[] = {"/usr/bin/7zz", "/usr/bin/7z"};
 constexpr char kDirectoryPrefix[] = "disk_image";
 
-bool Extract(const base::FilePath& image, const base::FilePath& directory,
-             base::TimeTicks deadline) {
+std::string FindSevenZip() {
+  const auto found = std::ranges::find_if(
+      kSevenZips, [](const char* path) { return base::PathExists(base::FilePath(path)); });
+  return found == std::end(kSevenZips) ? kSevenZips[0] : *found;
+}
+
+bool RunExtractor(const std::vector<std::string>& argv, base::TimeTicks deadline) {
   base::LaunchOptions options;
   options.exact_environment = std::vector<std::string>{"LC_ALL=C.UTF-8"};
   options.new_process_group = true;
-  const base::Process extractor = base::LaunchProcess(
-      {kExtractor, "x",
-       "-snld10",         // Keeps links that lead through other links, as those of frameworks do.
-       "-spd",            // The image's name is no pattern.
-       "-bso0", "-bsp0",  // Tells nothing but errors.
-       "-y", "-o" + directory.value(), "--", image.value()},
-      std::move(options));
+  const base::Process extractor = base::LaunchProcess(argv, std::move(options));
   if (!extractor.IsValid()) {
-    PLOG(ERROR) << "Cannot start " << kExtractor;
+    PLOG(ERROR) << "Cannot start " << argv.front();
     return false;
   }
   const std::optional<int> exit_code = base::WaitForGroupLeader(extractor, deadline);
-  LOG_IF(ERROR, exit_code != 0) << "Cannot extract " << image << ": " << exit_code.value_or(-1);
+  LOG_IF(ERROR, exit_code != 0) << argv.front() << " failed: " << exit_code.value_or(-1);
   return exit_code == 0;
+}
+
+// Compressed images end with a record of their own.
+bool IsCompressed(const base::FilePath& path) {
+  constexpr int kRecordSize = 512;
+  base::File image(path, base::File::FLAG_OPEN | base::File::FLAG_READ);
+  std::array<uint8_t, 4> start;
+  return image.IsValid() && image.Seek(base::File::FROM_END, -kRecordSize) >= 0 &&
+         image.ReadAtCurrentPosAndCheck(start) && base::AsStringView(start) == "koly";
+}
+
+bool RunSevenZip(const base::FilePath& image, const base::FilePath& directory,
+                 const std::vector<std::string>& switches, base::TimeTicks deadline) {
+  std::vector<std::string> argv = {FindSevenZip(), "x", "-y", "-o" + directory.value()};
+  argv.insert(argv.end(), switches.begin(), switches.end());
+  argv.insert(argv.end(), {"-bso0", "-bsp0", image.value()});  // Tells nothing but errors.
+  return RunExtractor(argv, deadline);
+}
+
+bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath& directory,
+                base::TimeTicks deadline) {
+  LOG_IF(ERROR, kind == IsoKind::kCutOff) << "The disk image is cut off.";
+  LOG_IF(ERROR, kind == IsoKind::kWithoutRockRidge)
+      << "The disk image has no Rock Ridge fields, and so no links and no execute bits.";
+  return kind == IsoKind::kWhole &&
+         RunExtractor({"/usr/bin/bsdtar", "-x", "--no-same-owner", "--no-same-permissions", "-C",
+                       directory.value(), "-f", image.value()},
+                      deadline);
+}
+
+// 7-Zip reads many formats, but loses links, names and whole levels of ISO file systems, which may
+// also lie within a compressed image. Of UDF it loses the execute bits.
+bool Extract(const base::FilePath& image, const base::FilePath& directory,
+             const base::FilePath& partitions, base::TimeTicks deadline) {
+  if (const IsoKind kind = FindIsoKind(image); kind != IsoKind::kNone)
+    return ExtractIso(image, kind, directory, deadline);
+  if (IsCompressed(image)) {
+    if (!RunSevenZip(image, partitions, {"-tDmg", "-ir!*.iso"}, deadline)) return false;
+    const base::FilePath inner = FileEnumerator(partitions, false, FileEnumerator::FILES).Next();
+    if (const IsoKind kind = FindIsoKind(inner); kind != IsoKind::kNone)
+      return ExtractIso(inner, kind, directory, deadline);
+  }
+  // Links that lead through other links, as those of frameworks do, are kept.
+  return RunSevenZip(image, directory, {"-stxUdf", "-snld10"}, deadline);
 }
 
 // Some kinds of image come out inside a directory with the volume's name.
@@ -52,9 +102,15 @@ base::FilePath FindVolume(const base::FilePath& directory) {
 
 bool DiskImage::Attach(const base::FilePath& image, base::TimeTicks deadline) {
   if (!directory_.CreateUniqueTempDir(kDirectoryPrefix)) return false;
+  const base::FilePath& directory = directory_.GetPath();
+  // 7-Zip takes some names for patterns or switches.
+  const base::FilePath link = directory.Append("image.dmg");
   // One level down, so that nothing in the image can change the private directory's mode.
-  const base::FilePath content = directory_.GetPath().Append("content");
-  if (!base::CreateDirectory(content) || !Extract(image, content, deadline)) return false;
+  const base::FilePath content = directory.Append("content");
+  if (!base::CreateSymbolicLink(base::MakeAbsoluteFilePath(image), link) ||
+      !base::CreateDirectory(content) ||
+      !Extract(link, content, directory.Append("partitions"), deadline))
+    return false;
   volume_ = FindVolume(content);
   return true;
 }

@@ -67,9 +67,10 @@ TEST_CHILD(DeleteOlderThanHours) {
 class DiskImageTest : public testing::FileFixture {
  protected:
   // An image of what the shell commands make.
-  base::FilePath MakeImage(const std::string& commands) {
+  base::FilePath MakeImage(const std::string& commands, const std::string& options = "-R") {
     const std::string script = "set -e; cd \"$0\"; rm -rf in; mkdir in; cd in; " + commands +
-                               "; genisoimage -quiet -R -D -o '../-a*.dmg' .; chmod -R u+w .";
+                               "; genisoimage -quiet " + options +
+                               " -o '../-a*.dmg' . 2>/dev/null; chmod -R u+w .";
     std::string output;
     EXPECT_TRUE(base::GetAppOutput({"sh", "-c", script, Path("").value()}, &output));
     return Path("-a*.dmg");
@@ -109,12 +110,28 @@ TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
   }
 }
 
-TEST_F(DiskImageTest, ReadsACompressedImage) {
-  MakeImage("mkdir A.app; : > A.app/f");
-  Write("compressed.dmg", CompressImage(Read("-a*.dmg")));
-  DiskImage image;
-  ASSERT_TRUE(image.Attach(Path("compressed.dmg"), never_));
-  EXPECT_TRUE(base::PathExists(image.volume().Append("A.app/f")));
+TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
+  const std::string long_name(160, 'n'), long_target(120, 't');
+  const std::string commands =
+      "mkdir -p A.app/2/3/4/5/6/7/8/9 A.app/no; printf code > A.app/2/3/4/5/6/7/8/9/tool; "
+      "chmod 755 A.app/2/3/4/5/6/7/8/9/tool; : > A.app/" +
+      long_name + "; ln -s " + long_target +
+      " A.app/long; ln -s /usr/bin/env A.app/absolute; ln -s 2/3/4/5/6/7/8/9/tool A.app/tool; "
+      ": > A.app/ü";
+  for (const char* const options : {"-R", "-R -D", "-R -J", "-r -J -joliet-long -D", "-R -udf"}) {
+    MakeImage(commands, options);
+    Write("compressed.dmg", CompressImage(Read("-a*.dmg")));
+    for (const char* const name : {"-a*.dmg", "compressed.dmg"}) {
+      DiskImage image;
+      ASSERT_TRUE(image.Attach(Path(name), never_)) << options;
+      std::string differences;
+      EXPECT_TRUE(base::GetAppOutput({"diff", "-r", "--no-dereference", Path("in/A.app").value(),
+                                      image.volume().Append("A.app").value()},
+                                     &differences))
+          << name << " made with " << options << ": " << differences;
+      EXPECT_EQ(access(image.volume().Append("A.app/tool").value().c_str(), X_OK), 0) << options;
+    }
+  }
 }
 
 TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
@@ -143,12 +160,19 @@ TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
   EXPECT_TRUE(base::PathExists(temp.Append("other")));
 }
 
-TEST_F(DiskImageTest, RefusesWhatIsDamagedOrMissing) {
+TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
   MakeImage("seq 200000 > long");
-  Write("cut.dmg", Read("-a*.dmg").substr(0, 200'000));
+  const std::string whole = Read("-a*.dmg");
+  // Behind the cut are first the directories, then only files.
+  Write("cut early.dmg", whole.substr(0, 40'000));
+  Write("cut late.dmg", whole.substr(0, 200'000));
   Write("text.dmg", "no image");
-  for (const char* const name : {"cut.dmg", "text.dmg", "missing.dmg"})
+  for (const char* const name : {"cut early.dmg", "cut late.dmg", "text.dmg", "missing.dmg"})
     EXPECT_FALSE(DiskImage().Attach(Path(name), never_)) << name;
+  // These formats have no links, or no execute bits.
+  for (const char* const options : {"-J", "-udf", ""})
+    EXPECT_FALSE(DiskImage().Attach(MakeImage("mkdir A.app; : > A.app/f", options), never_))
+        << options;
 }
 
 }  // namespace

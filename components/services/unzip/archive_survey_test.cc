@@ -51,11 +51,13 @@ TEST_F(ArchiveSurveyTest, AddsTheSizesUpToTheFirstBadOne) {
 
 TEST_F(ArchiveSurveyTest, TellsHowEntriesAreEncrypted) {
   Write("secret", "12345");
+  // Depending on the release of Debian, 7-Zip has one name or the other.
+  const std::string script = "$(command -v 7zz 7z | head -n 1) a -pword -mem=$0 \"$1\" \"$2\"";
   for (const std::string method : {"ZipCrypto", "AES256"}) {
     std::string output;
-    ASSERT_TRUE(base::GetAppOutput({"7zz", "a", "-pword", "-mem=" + method,
-                                    Path(method + ".zip").value(), Path("secret").value()},
-                                   &output));
+    ASSERT_TRUE(base::GetAppOutput(
+        {"sh", "-c", script, method, Path(method + ".zip").value(), Path("secret").value()},
+        &output));
     EXPECT_EQ(GetExtractedSize(FileWith(Read(method + ".zip"))),
               ExtractedInfo({true, 5, true, method == "AES256"}));
   }
