@@ -17,6 +17,7 @@
 #include "base/files/places.h"
 #include "base/strings/string_util.h"
 #include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/installer/install_script.h"
@@ -102,7 +103,10 @@ struct Installation {
     if (IsScript(installer)) return RunSteps(FindSteps(installer.DirName()));
     if (installer.FinalExtension() != ".dmg") return kInstallerUnusable;
     platform::DiskImage image;
-    if (image.Attach(installer, deadline)) return RunSteps(FindSteps(image.volume()));
+    // As with packages, the publisher's own modes may be meant for him alone.
+    if (image.Attach(installer, deadline) &&
+        (!IsMachine() || SetPermissionsRecursive(image.volume())))
+      return RunSteps(FindSteps(image.volume()));
     return IsTimeUp() ? kInstallerTimedOut : kDiskImageUnusable;
   }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/diagnostics/logging.h"
+#include "lumet/updater/bundle/copy_dir.h"
 
 namespace updater {
 
@@ -25,6 +26,12 @@ InstallerRunResult Installer::Run(const base::FilePath& unpack_directory,
   const base::FilePath run(params.run);
   if (run.IsAbsolute() || run.ReferencesParent()) {
     LOG(ERROR) << "The installer of " << app_.app_id << " is not in its package: " << run;
+    return MakeInstallFailure(kInstallerUnusable);
+  }
+  // Unpacked files are their owner's alone. A script installs what it finds, modes included, and
+  // the machine's users are to run it. (Install data is written later, since it can be secret.)
+  if (app_.scope == UpdaterScope::kSystem && !SetPermissionsRecursive(unpack_directory)) {
+    PLOG(ERROR) << "Cannot open the package of " << app_.app_id << " to all users";
     return MakeInstallFailure(kInstallerUnusable);
   }
   const std::string& data =

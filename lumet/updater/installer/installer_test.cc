@@ -302,6 +302,34 @@ TEST_F(InstallerTest, InstallsFromADiskImage) {
   EXPECT_EQ(Run("a.dmg"), Failure(-4));
 }
 
+TEST_F(InstallerTest, AllUsersCanRunWhatTheMachinesScriptsInstall) {
+  const auto add_package = [this] {
+    AddScript(".install", "stat -c %a \"$1\" \"$1/tool\" \"$1/text\" $4\n");
+    Write("source/text", "");
+    Write("source/tool", "");
+    ASSERT_TRUE(base::SetPosixFilePermissions(Path("source"), 0700));
+    ASSERT_TRUE(base::SetPosixFilePermissions(Path("source/text"), 0600));
+    ASSERT_TRUE(base::SetPosixFilePermissions(Path("source/tool"), 0700));
+  };
+  add_package();
+  std::string output;
+  ASSERT_TRUE(base::GetAppOutput(
+      {"genisoimage", "-quiet", "-R", "-o", Path("a.dmg").value(), Path("source").value()},
+      &output));
+  EXPECT_EQ(Run("a.dmg"), kSuccess);
+  EXPECT_THAT(LinesOf(Read("log")), ElementsAre("755", "755", "644"));
+
+  Write("log", "");
+  EXPECT_EQ(Install({}, "a secret"), kSuccess);
+  EXPECT_THAT(LinesOf(Read("log")), ElementsAre("755", "755", "644", "600"));
+
+  Reset();
+  add_package();
+  app_.scope = UpdaterScope::kUser;
+  EXPECT_EQ(Install({}), kSuccess);
+  EXPECT_THAT(LinesOf(Read("log")), ElementsAre("700", "700", "600"));
+}
+
 TEST_F(InstallerTest, ATimeOutEndsTheScriptsWholeGroup) {
   // The child outlives the script, and only a kill ends it.
   AddScript(".install", "trap '' TERM; sleep 600 & trap - TERM; echo $!; wait");
