@@ -4,7 +4,9 @@
 // signature is the maker's.
 //
 // The system-wide launcher is set-user-id, so any local user may run it, with any arguments,
-// environment, descriptors and limits. That must give them nothing but a running server.
+// environment, descriptors and limits. That must give them nothing but a running server, which
+// lives as if root had started it. Where that can't be had, there is none until another caller
+// comes.
 //
 //   launcher [--test | --internal]
 //
@@ -29,6 +31,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/utsname.h>
+#include <sys/wait.h>
 #include <sysexits.h>
 #include <unistd.h>
 
@@ -85,6 +88,8 @@ constexpr Limit kLimits[] = {
     {RLIMIT_NOFILE, 256, 10240, 256},
     // Without room for signals, setuid succeeds and leaves the rights of root to other threads.
     {RLIMIT_SIGPENDING, RLIM_INFINITY, RLIM_INFINITY, 512},
+    {RLIMIT_MSGQUEUE, 819'200, 819'200},
+    {RLIMIT_RTTIME, RLIM_INFINITY, RLIM_INFINITY},
 };
 
 struct Request {
@@ -182,6 +187,14 @@ void CheckKernel() {
   if (major < kMinKernel) errx(EX_UNAVAILABLE, "launcher requires Linux %ld or later", kMinKernel);
 }
 
+// Empty, with the reason in errno, if it can't be read.
+std::string ReadLine(const char* path) {
+  char text[512];
+  const base::ScopedFD file(open(path, O_RDONLY | O_CLOEXEC));
+  const ssize_t size = file.is_valid() ? read(file.get(), text, sizeof(text)) : -1;
+  return std::string(text, std::find(text, text + std::max<ssize_t>(size, 0), '\n'));
+}
+
 void WriteFile(const char* path, const char* text) {
   const base::ScopedFD file(open(path, O_WRONLY | O_CLOEXEC));
   if (file.is_valid()) (void)!write(file.get(), text, strlen(text));
@@ -198,12 +211,40 @@ void UndoCallersChoices() {
   const sched_param no_priority = {};
   sched_setscheduler(0, SCHED_OTHER, &no_priority);
   setpriority(PRIO_PROCESS, 0, 0);
-  constexpr int kOfProcess = 1;  // The C library has no name for it.
-  syscall(SYS_ioprio_set, kOfProcess, 0, 0);
+  syscall(SYS_ioprio_set, /*IOPRIO_WHO_PROCESS*/ 1, 0, 0);
   syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
+  syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
   prctl(PR_SET_TIMERSLACK, 50'000);  // nanoseconds, as the first process has it
   personality(PER_LINUX);
   WriteFile("/proc/self/oom_score_adj", "0");
+  WriteFile("/proc/self/loginuid", "4294967295");  // Nobody has logged in.
+}
+
+// Ends the program under what can't be taken back. Installers would fail half-way under it.
+void RefuseCallersConfinement() {
+  // Older kernels don't know the question and answer -1.
+  if (prctl(/*PR_GET_MDWE*/ 66, 0, 0, 0, 0) > 0)
+    errx(EX_CONFIG, "started by a process that may not make its memory executable");
+
+  const std::string profile = ReadLine("/proc/self/attr/apparmor/current");
+  if (profile.empty() && (errno == ENOENT || errno == EINVAL)) return;  // There is no AppArmor.
+  // It can't be read from a namespace in which somebody else makes the profiles.
+  const std::string usual = ReadLine("/proc/1/attr/apparmor/current");
+  const bool is_unconfined = profile == "unconfined" || profile.ends_with(" (unconfined)");
+  if (usual.empty() || (profile != usual && !is_unconfined))
+    errx(EX_CONFIG, "started under a profile of AppArmor: %s", profile.c_str());
+}
+
+// Goes on in a child, and ends with its exit code. The caller can have this process share its
+// priority at the disk with another one of his, which may lower it again; children have their own.
+void ContinueInChild() {
+  signal(SIGCHLD, SIG_DFL);  // He may have it ignored, which loses the exit code.
+  const pid_t child = fork();
+  if (child < 0) err(EX_OSERR, "can't fork");
+  if (child == 0) return;
+  int status;
+  if (waitpid(child, &status, 0) != child || !WIFEXITED(status)) errx(EX_OSERR, "disturbed");
+  exit(WEXITSTATUS(status));
 }
 
 void RaiseLimit(const Limit& least) {
@@ -221,12 +262,9 @@ void RaiseLimit(const Limit& least) {
 }
 
 void RaiseProcessLimit() {
-  constexpr char kPath[] = "/proc/sys/kernel/threads-max";
-  char text[32] = {};
-  const base::ScopedFD file(open(kPath, O_RDONLY | O_CLOEXEC));
-  if (!file.is_valid() || read(file.get(), text, sizeof(text) - 1) <= 0)
-    err(EX_UNAVAILABLE, "can't get kernel.threads-max");
-  const rlim_t most = strtoul(text, nullptr, 10);
+  const std::string text = ReadLine("/proc/sys/kernel/threads-max");
+  if (text.empty()) err(EX_UNAVAILABLE, "can't get kernel.threads-max");
+  const rlim_t most = strtoul(text.c_str(), nullptr, 10);
   RaiseLimit({RLIMIT_NPROC, most / 2, most});
 }
 
@@ -270,6 +308,7 @@ void LaunchSystemUpdater(const Request& request) {
   RaiseProcessLimit();
   for (const Limit& limit : kLimits) RaiseLimit(limit);
   if (initgroups("root", 0) != 0) err(EX_OSERR, "can't initgroups");
+  RefuseCallersConfinement();
   const std::string bundle = kIsForTestBundles ? OwnBundle() : kSystemBundle;
   const std::string executable = bundle + kExecutableInBundle;
   CheckWay(executable);
@@ -279,6 +318,7 @@ void LaunchSystemUpdater(const Request& request) {
     CheckSignature(bundle.c_str(), "bundle");
   }
   // Only now: whoever asks for all that work pays for it.
+  ContinueInChild();
   UndoCallersChoices();
   SpawnUpdater(request, executable.c_str());
 }

@@ -12,6 +12,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <sysexits.h>
 #include <unistd.h>
 
@@ -74,6 +75,8 @@ TEST_CHILD(UnfriendlyCaller) {
   for (int cpu = 0; CPU_COUNT(&one_cpu) > 1; ++cpu) CPU_CLR(cpu, &one_cpu);
   sched_setaffinity(0, sizeof(one_cpu), &one_cpu);
   WriteFile("/proc/self/oom_score_adj", "700");
+  WriteFile("/proc/self/loginuid", std::to_string(getuid()));
+  syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
   constexpr struct {
     __rlimit_resource resource;
     rlimit limit;
@@ -81,12 +84,15 @@ TEST_CHILD(UnfriendlyCaller) {
                  {RLIMIT_FSIZE, {5000, 6'000'000'000}},
                  {RLIMIT_STACK, {9'000'000, 10'000'000}},
                  {RLIMIT_NOFILE, {20, 300}},
-                 {RLIMIT_SIGPENDING, {0, 600}}};
+                 {RLIMIT_SIGPENDING, {0, 600}},
+                 {RLIMIT_MSGQUEUE, {0, 700}},
+                 {RLIMIT_RTTIME, {8000, 9000}}};
   for (const auto& [resource, limit] : kLimits) setrlimit(resource, &limit);
   sigset_t all;
   sigfillset(&all);
   sigprocmask(SIG_SETMASK, &all, nullptr);
   signal(SIGTERM, SIG_IGN);
+  signal(SIGCHLD, SIG_IGN);
   dup2(0, 17);
   putenv(const_cast<char*>("HOME=/nonexistent"));
   putenv(const_cast<char*>("OPENSSL_CONF=/nonexistent"));
@@ -134,6 +140,34 @@ TEST_CHILD(CallerWithChangedRoot) {
   }
   if (chroot(root.c_str()) != 0 || chdir("/") != 0) return 127;
   execl("/launcher", "/launcher", nullptr);
+  return 127;
+}
+
+// Has one priority at the disk together with the launcher, and ends with it.
+TEST_CHILD(CallerAtTheSameDisk) {
+  constexpr int kLow = 3 << 13;
+  syscall(SYS_ioprio_set, 1, 0, kLow);
+  const auto launcher = static_cast<pid_t>(syscall(SYS_clone, CLONE_IO | SIGCHLD, 0, 0, 0, 0));
+  if (launcher == 0) execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  int status;
+  if (waitpid(launcher, &status, 0) != launcher || status != 0) return 127;
+  return syscall(SYS_ioprio_get, 1, 0) == kLow ? 0 : 1;
+}
+
+TEST_CHILD(CallerWithFixedMemory) {
+  if (prctl(/*PR_SET_MDWE*/ 65, /*PR_MDWE_REFUSE_EXEC_GAIN*/ 1, 0, 0, 0) != 0) return 127;
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  return 127;
+}
+
+// Has the system say of the launcher, and then of the first process, what lies in two directories.
+TEST_CHILD(CallerWithProfile) {
+  if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      mount(argv[1].c_str(), "/proc/self/attr", "", MS_BIND, nullptr) != 0 ||
+      mount(argv[2].c_str(), "/proc/1/attr", "", MS_BIND, nullptr) != 0) {
+    return 127;
+  }
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
   return 127;
 }
 
@@ -222,11 +256,55 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
   for (const std::string& line :
        {std::string("SigBlk:\t0000000000000000"), "processors " + std::to_string(CPU_COUNT(&cpus)),
         std::string("nice 0"), std::string("scheduling 0"), std::string("disk priority 0"),
-        std::string("memory score 0")}) {
+        std::string("oom_score_adj 0")}) {
     EXPECT_THAT(text, HasSubstr("\n" + line + "\n"));
   }
+  if (prctl(PR_CAPBSET_READ, CAP_AUDIT_CONTROL) == 1) {
+    EXPECT_THAT(text, HasSubstr("\nloginuid 4294967295\n"));
+  }
+  EXPECT_THAT(text, Not(HasSubstr("\nsession keyring keyring;" + std::to_string(kNobody))));
   // The C library itself leaves the two signals ignored that it keeps for threads.
   EXPECT_THAT(text, testing::ContainsRegex("\nSigIgn:\t0000000(00|18)0000000\n"));
+}
+
+// Otherwise the caller could lower the server's at the last moment.
+TEST_F(SystemLauncherTest, ChangesNoPriorityThatTheCallerShares) {
+  const Outcome outcome = Call("CallerAtTheSameDisk", {kLauncher}, kNobody);
+  EXPECT_EQ(outcome.status, 0) << outcome.line;
+}
+
+TEST_F(SystemLauncherTest, RefusesWhatItCannotTakeBack) {
+  if (prctl(/*PR_GET_MDWE*/ 66, 0, 0, 0, 0) >= 0) {
+    EXPECT_EQ(Call("CallerWithFixedMemory", {kLauncher}, kNobody).status, EX_CONFIG);
+  }
+  if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1)
+    GTEST_SKIP() << "root may not mount here, so no profile can be shown";
+  constexpr struct {
+    const char* own;
+    const char* first;  // Null if it is hidden.
+    int status;
+  } kCases[] = {{"unconfined", "unconfined", 0},
+                {"/usr/bin/man (enforce)", "unconfined", EX_CONFIG},
+                {"/usr/bin/man (complain)", "unconfined", EX_CONFIG},
+                {"browser (unconfined)", "unconfined", 0},
+                {"container (enforce)", "container (enforce)", 0},
+                {"/usr/bin/man (enforce)", "container (enforce)", EX_CONFIG},
+                {"unconfined", nullptr, EX_CONFIG}};
+  for (const auto& [own, first, status] : kCases) {
+    const fs::path attributes = kRoot / "attributes";
+    fs::remove_all(attributes);
+    for (const char* process : {"own", "first"})
+      fs::create_directories(attributes / process / "apparmor");
+    WriteFile(attributes / "own/apparmor/current", own + std::string("\n"));
+    if (first) WriteFile(attributes / "first/apparmor/current", first + std::string("\n"));
+    const Outcome outcome =
+        Call("CallerWithProfile", {kLauncher, attributes / "own", attributes / "first"});
+    EXPECT_EQ(outcome.status, status) << own << " beside " << (first ? first : "nothing");
+    if (status != 0) {
+      EXPECT_EQ(outcome.line,
+                "launcher: started under a profile of AppArmor: " + std::string(own) + "\n");
+    }
+  }
 }
 
 TEST_F(SystemLauncherTest, RaisesLimitsAsFarAsRootMay) {
@@ -249,6 +327,8 @@ TEST_F(SystemLauncherTest, RaisesLimitsAsFarAsRootMay) {
     expect(RLIMIT_STACK, "9000000 67092480", "9000000 10000000");
     expect(RLIMIT_NOFILE, "256 10240", "256 300");
     expect(RLIMIT_SIGPENDING, "-1 -1", "600 600");
+    expect(RLIMIT_MSGQUEUE, "819200 819200", "700 700");
+    expect(RLIMIT_RTTIME, "-1 -1", "9000 9000");
   }
 }
 

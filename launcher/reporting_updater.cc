@@ -56,9 +56,15 @@ int main(int argc, char** argv, char** environment) {
   fprintf(out, "nice %d\n", getpriority(PRIO_PROCESS, 0));
   fprintf(out, "scheduling %d\n", sched_getscheduler(0));
   fprintf(out, "disk priority %ld\n", syscall(SYS_ioprio_get, 1, 0));
-  std::string line;
-  std::getline(std::ifstream("/proc/self/oom_score_adj"), line);
-  fprintf(out, "memory score %s\n", line.c_str());
+  for (const char* file : {"oom_score_adj", "loginuid"}) {
+    std::string line;
+    std::getline(std::ifstream(std::string("/proc/self/") + file), line);
+    fprintf(out, "%s %s\n", file, line.c_str());
+  }
+  char keyring[256] = {};
+  syscall(SYS_keyctl, /*KEYCTL_DESCRIBE*/ 6, /*KEY_SPEC_SESSION_KEYRING*/ -3, keyring,
+          sizeof(keyring) - 1);
+  fprintf(out, "session keyring %s\n", keyring);
   PrintLines(out, "cgroup", {""});
   return fclose(out);
 }
