@@ -2,6 +2,7 @@
 
 #include <poll.h>
 #include <pthread.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <functional>
@@ -49,8 +50,8 @@ bool StartApart(std::vector<int> kept, std::function<void()> work) {
   return has_left.get();
 }
 
-// The ports of strangers that are being closed, each with the time when that began. A user's oldest
-// comes first.
+// The threads that end to close what a stranger has sent, each with the time when that began. A
+// user's oldest comes first.
 class Closings {
  public:
   static Closings& Get() {
@@ -58,32 +59,40 @@ class Closings {
     return closings;
   }
 
-  void Run(uid_t user, const std::function<void()>& close) {
+  // The calling thread is about to end.
+  void Begin(uid_t user) {
     const base::AutoLock lock(lock_);
-    const auto closing = begun_.emplace(user, base::TimeTicks::Now());
-    {
-      const base::AutoUnlock unlocked(lock_);
-      close();
-    }
-    begun_.erase(closing);
+    ForgetWhatHasEnded();
+    begun_.emplace(user, Closing{gettid(), base::TimeTicks::Now()});
   }
 
   bool AreHeldUpBy(uid_t user) {
     const base::AutoLock lock(lock_);
+    ForgetWhatHasEnded();
     const auto [first, last] = begun_.equal_range(user);
     return begun_.size() >= kMostTogether || std::distance(first, last) >= kMostOfOneUser ||
-           (first != last && base::TimeTicks::Now() - first->second > kPatience);
+           (first != last && base::TimeTicks::Now() - first->second.begin > kPatience);
   }
 
  private:
+  struct Closing {
+    pid_t thread;
+    base::TimeTicks begin;
+  };
+
   // Usually it takes no time, but the machine may be busy.
   static constexpr base::TimeDelta kPatience = base::Seconds(3);
-  // Each is a thread.
   static constexpr int kMostOfOneUser = 64;
   static constexpr size_t kMostTogether = 256;
 
+  void ForgetWhatHasEnded() {
+    std::erase_if(begun_, [](const auto& closing) {
+      return tgkill(getpid(), closing.second.thread, 0) != 0;
+    });
+  }
+
   base::Lock lock_;
-  std::multimap<uid_t, base::TimeTicks> begun_;
+  std::multimap<uid_t, Closing> begun_;
 };
 
 // Passes the next message on, without what could be stuck. False if that was the last one.
@@ -120,10 +129,11 @@ void ServeCaller(const AuditToken& caller, base::ScopedMachSendRight to_process)
   while (PassOn(from_caller, to_process, caller, &packet)) {
   }
   to_process.reset();
-  Closings::Get().Run(caller.effective_uid(), [&] {
-    packet = {};
-    from_caller.reset();
-  });
+  // The end of the thread closes the rest. By then it has let go of the process's memory, which a
+  // call that never returns would keep.
+  for (base::ScopedFD& descriptor : packet.descriptors) (void)descriptor.release();
+  (void)from_caller.release();
+  Closings::Get().Begin(caller.effective_uid());
 }
 
 }  // namespace

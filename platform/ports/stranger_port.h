@@ -14,7 +14,8 @@
 // that is stuck, and with it the names and locks of the process, even after SIGKILL.
 //
 // So this table never has the last copy of a socket in which a stranger can leave something, until
-// the process ends. A thread with a table of its own receives what he sends, and closes it.
+// the process ends. A thread with a table of its own receives what he sends, and closes it by
+// ending. So for a file that never closes, only that thread stays of a process, without its memory.
 namespace platform {
 
 // Whether a process with this effective user is neither root's nor the same user's as this one.

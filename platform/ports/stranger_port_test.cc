@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -25,7 +26,7 @@ namespace {
 using testing::Child;
 
 constexpr uid_t kHostile = 65'534, kHonest = 54'300;
-constexpr int kStart = 3, kReady = 4;
+constexpr int kStart = 3, kReady = 4, kReleased = 5;
 
 std::string UniqueName() {
   static int count = 0;
@@ -89,6 +90,7 @@ TEST_CHILD(Holder) {
   char byte;
   (void)!read(kStart, &byte, 1);
   BootstrapRelease(std::move(port));
+  close(kReleased);
   return pause();
 }
 
@@ -124,6 +126,15 @@ bool IsServed(const std::string& name, uid_t user) {
 bool IsFree(const std::string& name) {
   base::ScopedMachReceiveRight port;
   return BootstrapCheckIn(name, &port) == BootstrapResult::kSuccess;
+}
+
+// In pages. A process that has ended has some as long as a thread of it is stuck in a call.
+int MemoryOf(const Child& process) {
+  int sum = 0;
+  for (const auto& thread :
+       std::filesystem::directory_iterator("/proc/" + std::to_string(process.pid()) + "/task"))
+    sum += std::stoi("0" + testing::ReadFile(thread.path() / "statm"));
+  return sum;
 }
 
 void AwaitClosing(base::Pipe pipe) {
@@ -215,8 +226,10 @@ TEST(StrangerPortTest, FilesThatNeverCloseCostOnlyTheirUser) {
   EXPECT_TRUE(IsServed(name, kHonest));
   EXPECT_TRUE(IsServed(name, 0));
 
+  EXPECT_GT(MemoryOf(*server), 0);
   server->Kill();
   EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
+  EXPECT_TRUE(Eventually([&] { return MemoryOf(*server) == 0; }));
 }
 
 TEST(StrangerPortTest, AUserIsServedAgainOnceHisFilesAreClosed) {
@@ -269,15 +282,17 @@ TEST(StrangerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
   EXPECT_LT(count("/fd"), 100);
 }
 
-TEST(StrangerPortTest, FilesLeftInCallsKeepNoName) {
+TEST(StrangerPortTest, FilesLeftInCallsKeepNeitherTheNameNorItsOwner) {
   const std::string name = UniqueName();
   std::optional<Child> holder, hostile;
   UnclosableFiles files;
   if (!files.disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
-  base::Pipe start, has_name, ready;
-  holder.emplace(
-      "Holder", std::vector{name},
-      Child::Options{.fds = {{start.read_end.get(), kStart}, {has_name.write_end.get(), kReady}}});
+  base::Pipe start, has_name, ready, released;
+  holder.emplace("Holder", std::vector{name},
+                 Child::Options{.fds = {{start.read_end.get(), kStart},
+                                        {has_name.write_end.get(), kReady},
+                                        {released.write_end.get(), kReleased}}});
+  released.write_end.reset();
   AwaitClosing(std::move(has_name));
   hostile.emplace("LeaveFilesInCalls", std::vector{name, files.path(), std::string("100")},
                   Child::Options{.fds = {{ready.write_end.get(), kReady}}, .uid = kHostile});
@@ -285,6 +300,8 @@ TEST(StrangerPortTest, FilesLeftInCallsKeepNoName) {
   EXPECT_FALSE(IsFree(name));
   start.write_end.reset();
   EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
+  pollfd end = {released.read_end.get(), POLLIN, 0};
+  EXPECT_EQ(poll(&end, 1, 60'000), 1);
 }
 
 }  // namespace
