@@ -1,13 +1,17 @@
 #include "lumet/updater/agent/agent_main.h"
 
+#include <fcntl.h>
 #include <stdint.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <iostream>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "base/at_exit.h"
+#include "base/core/scoped_fd.h"
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
@@ -22,19 +26,22 @@
 #include "lumet/updater/app/logging.h"
 #include "lumet/updater/app/thread_pool.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
-#include "lumet/updater/util/command_line.h"
+#include "lumet/updater/setup/setup.h"
 #include "lumet/updater/util/paths.h"
 
 namespace updater {
 namespace {
 
+// They are of any version. Whoever reads what the agent prints doesn't wait for them.
 void WakeUpdaters() {
+  const base::ScopedFD nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
   for (const UpdaterScope scope : {UpdaterScope::kSystem, UpdaterScope::kUser}) {
-    const std::optional<base::FilePath> program = GetUpdaterExecutablePath(scope);
-    if (!program) continue;
-    const base::CommandLine command = MakeUpdaterCommandLine(*program, "wake-all", scope);
-    VLOG(0) << "Launching " << command.GetCommandLineString();
-    const base::Process process = base::LaunchProcess(command);
+    if (!GetInstallDirectory(scope)) continue;
+    const std::vector<std::string> command = WakeJobCommand(scope);
+    VLOG(0) << "Launching " << base::JoinString(command, " ");
+    base::LaunchOptions options;
+    options.fds_to_remap = {{nowhere.get(), STDOUT_FILENO}, {nowhere.get(), STDERR_FILENO}};
+    const base::Process process = base::LaunchProcess(command, std::move(options));
     if (process.IsValid()) VLOG(0) << "Launched " << process.Pid();
   }
 }

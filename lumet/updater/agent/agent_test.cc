@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <vector>
 
@@ -87,12 +88,13 @@ TEST_P(AgentTest, FailsWithoutAnUpdater) {
   EXPECT_EQ(Update(NotInstalled(), "notes"), Told("NO", 0, 1));
 }
 
-TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdaterOfItsVersion) {
+TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdatersWithoutWaitingForThem) {
   const base::FilePath agent = NotInstalled();
-  // In the updater's place, a program that shows its arguments and ends with a failure.
-  const base::FilePath program = machine->InstallPath("10.0").Append(GetExecutableRelativePath());
+  // In the updater's place, of another version, a program that shows its arguments.
+  const base::FilePath program = machine->InstallPath("9.0").Append(GetExecutableRelativePath());
+  const base::FilePath seen = machine->Path("seen");
   ASSERT_TRUE(base::CreateReadableDirectory(program.DirName()));
-  ASSERT_TRUE(base::WriteFile(program, "#!/bin/sh\necho \"$@\"\nexit 3\n"));
+  ASSERT_TRUE(base::WriteFile(program, "#!/bin/sh\necho \"$@\" | tee /dev/stderr " + seen.value()));
   ASSERT_TRUE(base::SetPosixFilePermissions(program, 0755));
 
   const std::vector<std::string> kCommandLines[] = {
@@ -101,13 +103,22 @@ TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdaterOfItsVersion) {
       {"-productIDToUpdate", "notes", "-printResults", "YES"},
       {"-productIDToUpdate", "-printResults", "YES", "-userInitiated", "YES"},
   };
+  const std::string expected = IsSystem() ? "--wake-all --system\n" : "--wake-all\n";
   for (std::vector<std::string> argv : kCommandLines) {
-    // The pipe ends only when the agent's children have ended too.
+    ASSERT_TRUE(base::WriteFile(seen, ""));
+    ASSERT_TRUE(base::SetPosixFilePermissions(seen, 0666));
+    // The pipe would end only when the agent's children have ended too.
     argv.insert(argv.begin(),
-                {"/bin/bash", "-o", "pipefail", "-c", R"("$0" "$@" | cat)", agent.value()});
+                {"/bin/bash", "-o", "pipefail", "-c", R"("$0" "$@" 2>&1 | cat)", agent.value()});
     const ScratchMachine::Outcome outcome = machine->Run(argv, OrdinaryUser());
     EXPECT_EQ(outcome.exit_code, 0);
-    EXPECT_EQ(outcome.output, IsSystem() ? "--wake-all --system\n" : "--wake-all\n");
+    EXPECT_THAT(outcome.output, testing::Not(testing::HasSubstr(expected)));
+    std::string text;
+    for (int i = 0; i < 6000 && text != expected; ++i) {
+      usleep(10'000);
+      base::ReadFileToString(seen, &text);
+    }
+    EXPECT_EQ(text, expected);
   }
 }
 

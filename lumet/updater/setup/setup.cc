@@ -46,14 +46,6 @@ constexpr char kWakeScript[] =
     R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do )"
     R"(if test -x "$updater"; then exec "$updater" --wake-all $2; fi; done; exit 1)";
 
-std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
-  std::vector<std::string> command = {"/bin/sh", "-c", kWakeScript,
-                                      GetInstallDirectory(scope)->value(),
-                                      GetExecutableRelativePath().value()};
-  if (IsSystem(scope)) command.push_back("--system");
-  return command;
-}
-
 int InstallWakeJob(UpdaterScope scope) {
   return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
                                     WakeJobCommand(scope))
@@ -179,6 +171,14 @@ bool DeleteAllBut(const base::FilePath& directory, std::string_view kept_name) {
 }
 
 }  // namespace
+
+std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
+  std::vector<std::string> command = {"/bin/sh", "-c", kWakeScript,
+                                      GetInstallDirectory(scope)->value(),
+                                      GetExecutableRelativePath().value()};
+  if (IsSystem(scope)) command.push_back("--system");
+  return command;
+}
 
 void CloseFolders(UpdaterScope scope) {
   if (!IsSystem(scope)) return;

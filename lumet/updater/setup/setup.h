@@ -1,7 +1,9 @@
 #ifndef LUMET_UPDATER_SETUP_SETUP_H_
 #define LUMET_UPDATER_SETUP_SETUP_H_
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/functional/callback.h"
 #include "lumet/updater/util/scope.h"
@@ -41,6 +43,9 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 // in all that it holds, and on the way there from "Library" on. The launcher starts nothing that
 // others can change, and a "chmod -R g+w" is quickly done. A setup does this itself.
 void CloseFolders(UpdaterScope scope);
+
+// What the wake job runs: whichever version is current wakes them all. The scope's user has a home.
+std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 
 // Installs the wake job again if its files are gone, or name another place: a home can be moved or
 // cleared out. One that somebody has disabled stays so. Answers an error, or 0. For the active
