@@ -21,11 +21,12 @@ constexpr bool kMayHang = false;
 constexpr bool kMayHang = true;
 #endif
 
+// As the system does it for a program of nobody's.
 bool Mount(const std::string& path, int requests) {
   const std::string options =
-      "fd=" + std::to_string(requests) + ",rootmode=40755,user_id=0,group_id=0,allow_other";
+      "fd=" + std::to_string(requests) + ",rootmode=40755,user_id=65534,group_id=65534,allow_other";
   return kMayHang && requests >= 0 &&
-         mount("silent", path.c_str(), "fuse", 0, options.c_str()) == 0;
+         mount("silent", path.c_str(), "fuse", MS_NOSUID | MS_NODEV, options.c_str()) == 0;
 }
 
 constexpr uint64_t kFile = 2;

@@ -10,7 +10,7 @@
 namespace testing {
 
 // Mounts a file system on a directory that doesn't answer, until the object goes. Whoever waits for
-// it then gets an error. It says that everything in it is root's.
+// it then gets an error. It is an ordinary user's, and says that everything in it is root's.
 class SilentDisk {
  public:
   enum class Requests {

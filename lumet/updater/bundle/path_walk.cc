@@ -3,16 +3,23 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
+#include <mntent.h>
+#include <stdint.h>
+#include <stdio.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "base/strings/string_number_conversions.h"
 #include "base/strings/string_split.h"
 
 namespace updater {
@@ -26,6 +33,43 @@ base::ScopedFD OpenComponent(int parent, const char* name) {
   const int directory = openat(parent, name, kMode | O_DIRECTORY);
   const bool is_other = directory < 0 && errno == ENOTDIR;
   return base::ScopedFD(is_other ? openat(parent, name, kMode) : directory);
+}
+
+// What a user mounts, he has his own program serve; the system knows of whom it is. Nothing else of
+// his can lie over a mount of root's.
+bool IsServedByUser(const TreeEntry& mount) {
+  struct statx info;
+  std::string table;
+  if (statx(mount.fd.get(), "", AT_EMPTY_PATH, STATX_MNT_ID, &info) != 0 ||
+      !base::ReadFileToString(base::FilePath("/proc/thread-self/mountinfo"), &table)) {
+    return true;
+  }
+  const std::string id = base::NumberToString(uint64_t{info.stx_mnt_id}) + " ";
+  for (const std::string_view line : base::SplitStringToViews(
+           table, "\n", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty)) {
+    if (!line.starts_with(id)) continue;
+    const size_t user = line.find(",user_id=", line.rfind(' '));
+    return user != std::string_view::npos && !line.substr(user).starts_with(",user_id=0,");
+  }
+  return true;
+}
+
+// Whether /etc/fstab names the place, and lets no user mount anything there.
+bool IsMountedByRoot(const TreeEntry& mount) {
+  const std::string place = mount.Place().value();
+  const base::FilePath path = base::GetMachineRoot().Append("etc/fstab");
+  const std::unique_ptr<FILE, decltype(&endmntent)> table(setmntent(path.value().c_str(), "re"),
+                                                          &endmntent);
+  bool is_named = false;
+  mntent line;
+  char texts[4096];
+  while (table && getmntent_r(table.get(), &line, texts, sizeof(texts))) {
+    if (base::FilePath(line.mnt_dir).StripTrailingSeparators().value() != place) continue;
+    for (const char* const option : {"user", "users", "owner", "group"})
+      if (hasmntopt(&line, option)) return false;
+    is_named = true;
+  }
+  return is_named && !IsServedByUser(mount);
 }
 
 // Goes one component at a time and holds on to each, so that nothing can be exchanged between a
@@ -80,7 +124,7 @@ class PathWalk {
     if (fstatfs(mount.fd.get(), &info) != 0) return false;
     // Users can have disks, images and programs of their own mounted, which say of owners what they
     // like. So that no set-user-id program comes from there, these are always "nosuid".
-    if (info.f_flags & ST_NOSUID) others_shape_the_way_ = true;
+    if ((info.f_flags & ST_NOSUID) && !IsMountedByRoot(mount)) others_shape_the_way_ = true;
     return info.f_type != kProcessTableType || Bar();
   }
 

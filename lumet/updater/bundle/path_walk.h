@@ -19,9 +19,10 @@ enum class LastLink {
 // `entry->Path()` leads to it and to nothing else. A pipe or a device doesn't notice.
 //
 // A link of root's is followed as long as nobody but root can have shaped the directories so far.
-// Behind the first that somebody else can change, and on a "nosuid" file system, which may be a
-// user's own, every link and every ".." ends the walk, and so does a mount of /proc anywhere, whose
-// links belong to root and lead where their process wants.
+// Behind the first that somebody else can change, every link and every ".." ends the walk. So they
+// do on a "nosuid" file system, which may be a user's own, unless root has it mounted there by
+// /etc/fstab. A mount of /proc anywhere ends the walk itself: its links belong to root and lead
+// where their process wants.
 //
 // Nothing, with the reason in errno, if the way is missing or barred: ELOOP says barred. Blocks, as
 // long as the file systems on the way like: `LookAt` is there for that. Logs nothing.

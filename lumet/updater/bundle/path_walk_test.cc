@@ -7,7 +7,9 @@
 #include <unistd.h>
 
 #include "base/files/file_util.h"
+#include "base/files/places.h"
 #include "base/files/scoped_temp_dir.h"
+#include "testing/silent_disk.h"
 
 namespace updater {
 namespace {
@@ -16,12 +18,21 @@ using base::FilePath;
 
 constexpr uid_t kUser = 501;
 
-TEST(PathWalkTest, LeavesTheWayToRootAlone) {
-  if (geteuid() != 0) GTEST_SKIP() << "Another user follows his own links.";
-  base::ScopedTempDir tree;  // Where only root writes, unlike in /tmp.
-  ASSERT_TRUE(tree.CreateUniqueTempDirUnderPath(FilePath("/var/lib")));
-  ASSERT_EQ(chmod(tree.GetPath().value().c_str(), 0755), 0);
-  const auto path = [&](const char* relative) { return tree.GetPath().Append(relative); };
+class PathWalkTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (geteuid() != 0) GTEST_SKIP() << "Another user follows his own links.";
+    ASSERT_TRUE(tree_.CreateUniqueTempDirUnderPath(FilePath("/var/lib")));
+    ASSERT_EQ(chmod(tree_.GetPath().value().c_str(), 0755), 0);
+  }
+  void TearDown() override { base::SetMachineRootForTests(FilePath("/")); }
+
+  FilePath path(const char* relative) const { return tree_.GetPath().Append(relative); }
+
+  base::ScopedTempDir tree_;  // Where only root writes, unlike in /tmp.
+};
+
+TEST_F(PathWalkTest, LeavesTheWayToRootAlone) {
   for (const char* name : {"roots", "victim/app", "home/apps", "sticky", "group", "home/roots"})
     ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
   ASSERT_EQ(chmod(path("sticky").value().c_str(), 01777), 0);
@@ -68,19 +79,50 @@ TEST(PathWalkTest, LeavesTheWayToRootAlone) {
   }
   EXPECT_FALSE(WalkTo(FilePath("/proc/self/root/etc")));
   EXPECT_FALSE(WalkTo(FilePath("etc")));
+}
 
-  // A disk that a user has brought, or an image that he has made, has links of root's if he likes.
-  const std::string disk = path("disk").value();
-  ASSERT_TRUE(base::CreateReadableDirectory(path("disk")));
-  if (mount("none", disk.c_str(), "tmpfs", MS_NOSUID | MS_NODEV, "mode=755") != 0) return;
-  EXPECT_TRUE(base::CreateReadableDirectory(path("disk/app")));
-  EXPECT_TRUE(base::CreateSymbolicLink(path("victim"), path("disk/link")));
-  EXPECT_TRUE(WalkTo(path("disk/app")));
-  for (const char* way : {"disk/link/app", "disk/../victim"}) {
-    EXPECT_FALSE(WalkTo(path(way))) << way;
-    EXPECT_EQ(errno, ELOOP) << way;
+// A disk that a user has brought, or an image that he has made, has links of root's if he likes.
+TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
+  const FilePath disk = path("a disk");
+  for (const char* name : {"victim/app", "a disk", "etc"})
+    ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
+  if (mount("none", disk.value().c_str(), "tmpfs", MS_NOSUID | MS_NODEV, "mode=755") != 0)
+    GTEST_SKIP() << "Mounting is forbidden here.";
+  EXPECT_TRUE(base::CreateReadableDirectory(disk.Append("app")));
+  EXPECT_TRUE(base::CreateSymbolicLink(path("victim"), disk.Append("link")));
+
+  base::SetMachineRootForTests(tree_.GetPath());
+  const std::string place = path("a\\040disk").value();
+  const struct {
+    std::string table;  // /etc/fstab
+    int error;
+  } kCases[] = {
+      {"", ELOOP},
+      {"UUID=1-2 " + place + " ext4 defaults,nosuid 0 2\n", 0},
+      {"# disks\n\n/dev/sda1 / ext4 defaults 0 1\n/srv " + place + "/ none bind,nouser\n", 0},
+      {"# UUID=1-2 " + place + " ext4 nosuid 0 2\n", ELOOP},
+      {"UUID=1-2 " + path("a").value() + " ext4 nosuid 0 2\n", ELOOP},
+      {"/dev/sdb1 " + place + " auto noauto,user 0 0\n", ELOOP},
+      {"/dev/sdb1 " + place + " auto users,noauto 0 0\n", ELOOP},
+      {"/dev/sdb1 " + place + " auto owner 0 0\n", ELOOP},
+      {"/dev/sda1 " + place + " ext4 nosuid 0 2\n/dev/sdb1 " + place + " auto group 0 0\n", ELOOP}};
+  for (const auto& [table, error] : kCases) {
+    ASSERT_TRUE(base::WriteFile(path("etc/fstab"), table));
+    EXPECT_TRUE(WalkTo(disk.Append("app")));
+    for (const char* way : {"link/app", "../victim"})
+      EXPECT_EQ(WalkTo(disk.Append(way)) ? 0 : errno, error) << way << " with " << table;
   }
-  EXPECT_EQ(umount(disk.c_str()), 0);
+
+  ASSERT_TRUE(base::WriteFile(path("etc/fstab"), kCases[1].table));
+  {
+    const testing::SilentDisk over_it(disk, testing::SilentDisk::Requests::kAllButClosing);
+    if (over_it.is_mounted()) {
+      EXPECT_FALSE(WalkTo(disk.Append("../victim")));
+      EXPECT_EQ(errno, ELOOP);
+    }
+  }
+  EXPECT_TRUE(WalkTo(disk.Append("../victim")));
+  EXPECT_EQ(umount(disk.value().c_str()), 0);
 }
 
 }  // namespace
