@@ -87,6 +87,12 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
       EXPECT_EQ(LookAt(Path("file"), &Measure), 5u);
     }
     EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
+    // Each place has some time, however much others have taken.
+    for (const char* name : {"c", "d", "e", "f", "g"}) {
+      const base::TimeTicks look = base::TimeTicks::Now();
+      EXPECT_EQ(LookAt(place.Append(name), &Measure), std::nullopt);
+      EXPECT_GE(base::TimeTicks::Now() - look, base::Milliseconds(200));
+    }
   }
   // What is there again counts again.
   Write("disk/a", "123");
