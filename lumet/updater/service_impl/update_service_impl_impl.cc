@@ -1,7 +1,5 @@
 #include "lumet/updater/service_impl/update_service_impl_impl.h"
 
-#include <sys/statvfs.h>
-
 #include <utility>
 
 #include "base/diagnostics/logging.h"
@@ -11,13 +9,12 @@
 #include "base/threading/thread_restrictions.h"
 #include "base/values/json_writer.h"
 #include "lumet/enterprise_companion/installation.h"
-#include "lumet/updater/bundle/aside.h"
-#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/policy/managed_machine.h"
 #include "lumet/updater/service_impl/engine_reports.h"
 #include "lumet/updater/service_impl/post_reply.h"
 #include "lumet/updater/service_impl/recorded_call.h"
+#include "lumet/updater/state/installed_app.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -40,31 +37,20 @@ bool IsCompanionMissing(bool is_registered) {
          !(is_registered && enterprise_companion::FindExistingInstall().has_value());
 }
 
-std::optional<bool> LookForReadOnlyFileSystem(const base::FilePath& path) {
-  const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
-  struct statvfs info;
-  if (!entry || fstatvfs(entry->fd.get(), &info) != 0) return std::nullopt;
-  return (info.f_flag & ST_RDONLY) != 0;
-}
-
-bool IsOnReadOnlyFileSystem(const base::FilePath& path) {
+// Whether an application may be registered as lying where the request says; an error if not.
+int CheckPlace(const PersistedData& data, const RegistrationRequest& request) {
   const base::ScopedAllowBlocking allow_blocking;
-  return !path.empty() && LookAt(path, &LookForReadOnlyFileSystem).value_or(false);
-}
-
-std::optional<base::FilePath> FindPlace(const base::FilePath& path) {
-  const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
-  return entry ? std::optional(entry->Place()) : std::nullopt;
-}
-
-// An application that was registered without a place lies somewhere.
-bool IsRegisteredElsewhere(const PersistedData& data, const RegistrationRequest& request) {
-  const base::FilePath registered = data.GetExistenceCheckerPath(request.app_id);
-  if (registered.empty()) return data.IsRegistered(request.app_id);
-  const base::ScopedAllowBlocking allow_blocking;
-  const std::optional<base::FilePath> place = LookAt(registered, &FindPlace);
-  if (!place) return errno != ENOENT && errno != ENOTDIR;
-  return place != LookAt(request.existence_checker_path, &FindPlace);
+  if (IsOnReadOnlyFileSystem(request.existence_checker_path)) {
+    VLOG(1) << "Existence check path " << request.existence_checker_path
+            << " is on read-only file system. Registration of " << request.app_id << " is skipped.";
+    return kRegistrationError;
+  }
+  if (request.keeps_place && IsRegisteredElsewhere(data, request)) {
+    LOG(ERROR) << "Refusing to register " << request.existence_checker_path << " as "
+               << request.app_id << ", which lies elsewhere.";
+    return kRegisteredElsewhere;
+  }
+  return kRegistrationSuccess;
 }
 
 // Completes the call if it answers true. `action` is for the log.
@@ -198,20 +184,12 @@ void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id,
 void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
                                         base::OnceCallback<void(int)> callback) {
   VLOG(1) << "RegisterApp";
-  if (IsOnReadOnlyFileSystem(request.existence_checker_path)) {
-    VLOG(1) << "Existence check path " << request.existence_checker_path
-            << " is on read-only file system. Registration of " << request.app_id << " is skipped.";
-    return PostReply(FROM_HERE, std::move(callback), kRegistrationError);
-  }
   if (!IsValidAppId(request.app_id)) {
     VLOG(1) << "Refusing to register an invalid app ID: " << request.app_id;
     return PostReply(FROM_HERE, std::move(callback), kRegistrationError);
   }
-  if (request.keeps_place && IsRegisteredElsewhere(persisted_data(), request)) {
-    LOG(ERROR) << "Refusing to register " << request.existence_checker_path << " as "
-               << request.app_id << ", which lies elsewhere.";
-    return PostReply(FROM_HERE, std::move(callback), kRegisteredElsewhere);
-  }
+  if (const int error = CheckPlace(persisted_data(), request))
+    return PostReply(FROM_HERE, std::move(callback), error);
 
   const base::Version version(request.version);
   // An updater that has had applications and has none removes itself, and would take a record that

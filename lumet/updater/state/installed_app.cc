@@ -1,6 +1,9 @@
 #include "lumet/updater/state/installed_app.h"
 
 #include <errno.h>
+#include <sys/statvfs.h>
+
+#include <optional>
 
 #include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
@@ -13,6 +16,18 @@ namespace {
 // its size.
 constexpr size_t kMaxTextSize = 1024;
 
+std::optional<bool> LookForReadOnlyFileSystem(const base::FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
+  struct statvfs info;
+  if (!entry || fstatvfs(entry->fd.get(), &info) != 0) return std::nullopt;
+  return (info.f_flag & ST_RDONLY) != 0;
+}
+
+std::optional<base::FilePath> FindPlace(const base::FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
+  return entry ? std::optional(entry->Place()) : std::nullopt;
+}
+
 }  // namespace
 
 bool IsWithinReach(const base::FilePath& existence_checker_path) {
@@ -20,6 +35,19 @@ bool IsWithinReach(const base::FilePath& existence_checker_path) {
     return WalkTo(path) || errno != ELOOP ? std::optional(true) : std::nullopt;
   };
   return existence_checker_path.empty() || LookAt(existence_checker_path, look);
+}
+
+bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path) {
+  return !existence_checker_path.empty() &&
+         LookAt(existence_checker_path, &LookForReadOnlyFileSystem).value_or(false);
+}
+
+bool IsRegisteredElsewhere(const PersistedData& data, const RegistrationRequest& request) {
+  const base::FilePath registered = data.GetExistenceCheckerPath(request.app_id);
+  if (registered.empty()) return data.IsRegistered(request.app_id);
+  const std::optional<base::FilePath> place = LookAt(registered, &FindPlace);
+  if (!place) return errno != ENOENT && errno != ENOTDIR;
+  return place != LookAt(request.existence_checker_path, &FindPlace);
 }
 
 std::string LookupString(const PropertyLocation& location, std::string fallback) {

@@ -5,15 +5,25 @@
 
 #include "base/files/file_path.h"
 #include "base/values/version.h"
+#include "lumet/updater/service/records.h"
+#include "lumet/updater/state/persisted_data.h"
 
-// What an installed application says about itself, in the property lists that its registration
-// names. That goes before what was registered: somebody may have installed another version by hand.
+// What is asked about a registered application where it lies. All of it blocks.
 namespace updater {
 
 // Whether an application in this place can be updated. Not if its file system doesn't answer, nor
-// by root if a user could lead him elsewhere. All these block.
+// by root if a user could lead him elsewhere.
 bool IsWithinReach(const base::FilePath& existence_checker_path);
 
+// Such as a disk image from which the application was only tried.
+bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path);
+
+// Whether the application of that id lies in another place than `request` names. One that was
+// registered without a place lies somewhere, and so does one that is out of reach.
+bool IsRegisteredElsewhere(const PersistedData& data, const RegistrationRequest& request);
+
+// What an application says about itself, in the property lists that its registration names. That
+// goes before what was registered: somebody may have installed another version by hand.
 struct PropertyLocation {
   base::FilePath path;  // Empty for none.
   std::string key;
