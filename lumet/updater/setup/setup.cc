@@ -53,20 +53,20 @@ int InstallWakeJob(UpdaterScope scope) {
              : kErrorFailedToCreateWakeJob;
 }
 
-// A link, a file that has other names, and what isn't root's may be somebody's own.
-void Close(const TreeEntry& entry) {
-  constexpr mode_t kWritableByOthers = S_IWGRP | S_IWOTH;
+// Has others do nothing there but what they need. A link, a file that has other names, and what
+// isn't root's may be somebody's own.
+void Close(const TreeEntry& entry, mode_t needed = 0) {
+  const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | needed;
   const bool is_ours =
       entry.owner == 0 && (S_ISDIR(entry.mode) || (S_ISREG(entry.mode) && entry.name_count == 1));
-  if (!is_ours || !(entry.mode & kWritableByOthers)) return;
-  PLOG_IF(ERROR, chmod(entry.Path().c_str(), entry.mode & 07777 & ~kWritableByOthers) != 0)
-      << "Cannot close what others can write";
+  if (!is_ours || mode == (entry.mode & 07777)) return;
+  PLOG_IF(ERROR, chmod(entry.Path().c_str(), mode) != 0) << "Cannot set the mode of what is root's";
 }
 
 // From the top, so that what comes next can't be exchanged any more.
-void CloseWay(const base::FilePath& top, const base::FilePath& directory) {
-  if (directory != top) CloseWay(top, directory.DirName());
-  if (const std::optional<TreeEntry> entry = WalkTo(directory)) Close(*entry);
+void CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t needed) {
+  if (place != top) CloseWay(top, place.DirName(), needed);
+  if (const std::optional<TreeEntry> entry = WalkTo(place)) Close(*entry, needed);
 }
 
 // Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
@@ -182,9 +182,24 @@ std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
 
 void CloseFolders(UpdaterScope scope) {
   if (!IsSystem(scope)) return;
-  const base::FilePath directory = *GetInstallDirectory(scope);
-  CloseWay(*GetLibraryDirectory(scope), directory);
-  if (const std::optional<TreeEntry> entry = WalkTo(directory)) CloseTree(*entry, 0);
+  const base::FilePath library = *GetLibraryDirectory(scope);
+  const struct {
+    base::FilePath place;
+    mode_t needed = 0;  // By everybody, on the whole way.
+  } places[] = {
+      // Every user's clients start the server there.
+      {GetLauncherPath(scope)->DirName(), 0055},
+      // Installers run "vdadmin" through a link in it.
+      {*GetVordellDirectory(scope)},
+      // The enterprise companion, which only runs if its folder is closed.
+      {library.Append("Application Support/Tarvel/EnterpriseCompanion")},
+      // The folder for temporary files, where installers are unpacked and run. It closes itself.
+      {base::GetLocalDirectory(base::StandardDirectory::kCaches)},
+      {library.Append("PrivilegedHelperTools/com.tarvel.TarvelBrowser.UpdaterPrivilegedHelper")},
+  };
+  for (const auto& [place, needed] : places) CloseWay(library, place, needed);
+  if (const std::optional<TreeEntry> entry = WalkTo(*GetInstallDirectory(scope)))
+    CloseTree(*entry, 0);
 }
 
 int DoSetup(UpdaterScope scope) {

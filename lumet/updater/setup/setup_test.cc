@@ -34,12 +34,18 @@ INSTANTIATE_IN_BOTH_SCOPES(SetupTest);
 
 TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
   const base::FilePath package = machine->MakeBundle("10.0");
-  for (const char* const mask : {"077", "000"}) {
+  constexpr struct {
+    const char* mask;
+    mode_t old_folders;
+  } kCases[] = {{"077", 0700}, {"000", 0777}};
+  for (const auto& [mask, old_folders] : kCases) {
     SCOPED_TRACE(mask);
     ASSERT_TRUE(base::DeletePathRecursively(machine->InstallPath("10.0")));
-    if (IsSystem()) {  // Whose launcher refuses a way on which others can write.
-      ASSERT_TRUE(base::CreateReadableDirectory(machine->InstallPath()) &&
-                  base::SetPosixFilePermissions(machine->InstallPath(), 0777));
+    if (IsSystem()) {  // Whose launcher is for everybody, and refuses a way on which others write.
+      const base::FilePath folder = machine->InstallPath();
+      ASSERT_TRUE(base::CreateReadableDirectory(folder) &&
+                  base::SetPosixFilePermissions(folder, old_folders) &&
+                  base::SetPosixFilePermissions(folder.DirName().DirName(), old_folders));
     }
     const ScratchMachine::Outcome outcome =
         machine->Run({"/bin/sh", "-c", "umask $0; UPDATE_IS_MACHINE=$1 \"$2\"", mask,
@@ -53,7 +59,11 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
     EXPECT_EQ(ModeOf(version.Append(kProgram)), open);
     EXPECT_EQ(ModeOf(version.Append(kProgram).DirName().Append("test_settings.json")), open & 0666);
     EXPECT_EQ(ModeOf(version.Append(kLauncher)), IsSystem() ? 04755u : 0700u);
-    EXPECT_EQ(machine->Run({version.Append(kLauncher).value(), "--test"}).exit_code, 0);
+    const uid_t client = IsSystem() ? ScratchMachine::kNobody : machine->user();
+    // The program that changes the user can still start everything itself.
+    const std::vector<std::string> launch = {"/usr/bin/env", version.Append(kLauncher).value(),
+                                             "--test"};
+    EXPECT_EQ(machine->Run(launch, client).exit_code, 0);
     EXPECT_TRUE(machine->WaitUntilQuiet());
   }
   EXPECT_EQ(machine->CurrentVersion(), "");
@@ -121,6 +131,12 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   const base::FilePath victim = machine->Path("elsewhere");
   ASSERT_TRUE(base::CreateDirectory(victim) && base::SetPosixFilePermissions(victim, 0777) &&
               base::CreateSymbolicLink(victim, machine->InstallPath("link")));
+  constexpr char kHelper[] =
+      "PrivilegedHelperTools/com.tarvel.TarvelBrowser.UpdaterPrivilegedHelper";
+  constexpr char kCompanion[] = "Application Support/Tarvel/EnterpriseCompanion";
+  ASSERT_TRUE(base::CreateReadableDirectory(machine->LibraryPath(kCompanion)) &&
+              base::CreateReadableDirectory(machine->LibraryPath(kHelper).DirName()) &&
+              base::WriteFile(machine->LibraryPath(kHelper), ""));
   const auto open_all = [&] {
     const std::string library = machine->LibraryPath("x").DirName().value();
     ASSERT_EQ(machine->Run({"/bin/chmod", "-R", "g+w", library}).exit_code, 0);
@@ -141,6 +157,9 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
                        "-type", "l"})
                 .output,
             "");
+  for (const char* const place : {"", "Tarvel", "Tarvel/TarvelBrowserUpdate", kCompanion, "Caches",
+                                  "PrivilegedHelperTools", kHelper})
+    EXPECT_EQ(ModeOf(machine->LibraryPath(place)) & 022, 0u) << place;
   EXPECT_EQ(ModeOf(victim), 0777u);
 
   // It asks the version that is there, and puts no other in its place.
