@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <optional>
@@ -208,7 +209,10 @@ TEST_P(HelperTest, RefusesEverybodyWhenItIsNotSignedItself) {
   ASSERT_NO_FATAL_FAILURE(StartHelper());
   EXPECT_EQ(Call(NewCaller(), {"ask", "/none"}), "refused\n");
   EXPECT_EQ(Call(NewCaller(""), {"ask", "/none"}), "refused\n");
-  machine->KillAll();
+
+  // Whoever stops it also stops the process that serves.
+  kill(helper.process.Pid(), SIGTERM);
+  EXPECT_TRUE(machine->WaitUntilQuiet());
   ScratchMachine::Finish(helper);
 }
 
