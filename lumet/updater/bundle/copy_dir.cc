@@ -12,8 +12,8 @@
 
 #include "base/core/scoped_blocking_call.h"
 #include "base/diagnostics/logging.h"
+#include "base/files/directory_reader.h"
 #include "base/files/file_util.h"
-#include "lumet/updater/bundle/tree_entry.h"
 
 namespace updater {
 namespace {
@@ -107,6 +107,20 @@ bool CopyDirAt(int source, int destination, const std::string& name, bool world_
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
   return CopyDirectory(source, destination, name.c_str(), world_readable ? 0755 : 0700, 0,
                        max_size);
+}
+
+bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& room) {
+  // Always the same, so that the next call clears away what a killed process has left.
+  constexpr char kSpareName[] = ".tarvel-copy";
+  if (base::DeleteRecursivelyAt(directory, kSpareName) &&
+      CopyRegularFile(source, directory, kSpareName, 0755, room) &&
+      renameat(directory, kSpareName, directory, name) == 0) {
+    return true;
+  }
+  const int error = errno;
+  base::DeleteRecursivelyAt(directory, kSpareName);
+  errno = error;
+  return false;
 }
 
 bool SetPermissionsRecursive(const base::FilePath& path) {

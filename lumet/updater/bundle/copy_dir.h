@@ -6,6 +6,7 @@
 #include <string>
 
 #include "base/files/file_path.h"
+#include "lumet/updater/bundle/tree_entry.h"
 
 // Root may use these on trees that others change meanwhile: every entry is opened without following
 // a link and without waiting, and judged by its descriptor. They fail at a file system that is
@@ -24,6 +25,11 @@ bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bo
 // before it takes more than `max_size` bytes, where each entry counts 4096 besides its content.
 bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
                int64_t max_size = INT64_MAX);
+
+// Puts a copy of the regular file `source`, with mode 0755 or 0644, in the place of what is called
+// `name` in a directory that nobody else can change. Its size is taken from `room`; EFBIG says that
+// this is too little.
+bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& room);
 
 // Gives mode 0755 to all directories and executable files at and below `path`, and 0644 to
 // everything else except links. Stops at the first failure.

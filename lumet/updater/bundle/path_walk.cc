@@ -104,7 +104,8 @@ class PathWalk {
     if (S_ISLNK(entry->mode) && (!names_.empty() || last_link_ == LastLink::kFollow))
       return Follow(*entry);
     if (entry->is_mount && !MayEnterMount(*entry)) return false;
-    if (entry->owner != 0 || (entry->mode & (S_IWGRP | S_IWOTH))) others_shape_the_way_ = true;
+    entry->is_fixed = !others_shape_the_way_;
+    others_shape_the_way_ = !entry->FixesEntries();
     here_ = std::move(entry);
     return true;
   }

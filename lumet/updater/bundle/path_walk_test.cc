@@ -77,6 +77,10 @@ TEST_F(PathWalkTest, LeavesTheWayToRootAlone) {
       EXPECT_EQ(entry->mode & S_IFMT, type) << relative;
     }
   }
+  for (const char* fixed : {"roots", "home", "users", "roots/link/app"})
+    EXPECT_TRUE(WalkTo(path(fixed))->is_fixed) << fixed;
+  for (const char* movable : {"home/apps", "home/roots/link", "sticky/link", "group/link"})
+    EXPECT_FALSE(WalkTo(path(movable))->is_fixed) << movable;
   EXPECT_FALSE(WalkTo(FilePath("/proc/self/root/etc")));
   EXPECT_FALSE(WalkTo(FilePath("etc")));
 }
@@ -108,7 +112,7 @@ TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
       {"/dev/sda1 " + place + " ext4 nosuid 0 2\n/dev/sdb1 " + place + " auto group 0 0\n", ELOOP}};
   for (const auto& [table, error] : kCases) {
     ASSERT_TRUE(base::WriteFile(path("etc/fstab"), table));
-    EXPECT_TRUE(WalkTo(disk.Append("app")));
+    EXPECT_EQ(WalkTo(disk.Append("app"))->is_fixed, error == 0) << table;
     for (const char* way : {"link/app", "../victim"})
       EXPECT_EQ(WalkTo(disk.Append(way)) ? 0 : errno, error) << way << " with " << table;
   }

@@ -18,9 +18,20 @@ namespace {
 
 constexpr int kOpenDirectory = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
 
-base::ScopedFD OpenParent(const base::FilePath& path) {
-  const std::optional<TreeEntry> parent = WalkTo(path.DirName(), LastLink::kFollow);
-  return base::ScopedFD(parent ? open(parent->Path().c_str(), kOpenDirectory) : -1);
+std::optional<TreeEntry> WalkToParent(const base::FilePath& path) {
+  return WalkTo(path.DirName(), LastLink::kFollow);
+}
+
+base::ScopedFD Open(const std::optional<TreeEntry>& directory) {
+  return base::ScopedFD(directory ? open(directory->Path().c_str(), kOpenDirectory) : -1);
+}
+
+bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) {
+  return fchownat(entry.fd.get(), "", user, group, AT_EMPTY_PATH) == 0 &&
+         (!S_ISDIR(entry.mode) ||
+          ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
+            return GiveTreeTo(user, group, child, depth + 1);
+          }));
 }
 
 }  // namespace
@@ -28,15 +39,19 @@ base::ScopedFD OpenParent(const base::FilePath& path) {
 StagedBundle::~StagedBundle() {
   if (workshop_.IsValid() &&
       !DeleteWorkshop(parent_.GetPlatformFile(), workshop_name_, workshop_.GetPlatformFile()))
-    VPLOG(1) << "Cannot delete " << workshop_name_;
+    PLOG(WARNING) << "Left behind, since it can't be deleted: "
+                  << destination_.DirName().Append(workshop_name_);
 }
 
 bool StagedBundle::CopyFrom(const base::FilePath& source, const base::FilePath& destination,
                             bool world_readable) {
   CHECK(!parent_.IsValid());
   errno = 0;  // Not every failure below sets it.
+  destination_ = destination;
   name_ = destination.BaseName().value();
-  parent_ = base::File(OpenParent(destination));
+  const std::optional<TreeEntry> parent = WalkToParent(destination);
+  is_fixed_ = parent && parent->FixesEntries();
+  parent_ = base::File(Open(parent));
   const base::ScopedFD from(
       open(source.StripTrailingSeparators().value().c_str(), kOpenDirectory | O_NOFOLLOW));
   if (parent_.IsValid() && from.is_valid()) {
@@ -85,9 +100,20 @@ bool StagedBundle::Replace(const TreeEntry& old) {
   }
   // An ordinary user can't move a directory that he has made read-only.
   if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.Path().c_str(), old.mode | S_IWUSR);
+  KeepOwner(old);
   if (MoveCopy(RENAME_EXCHANGE)) return true;
   const bool can_exchange = errno != EINVAL && errno != EXDEV;
   return !can_exchange && MakeRoom(old) && MoveCopy(0);
+}
+
+// What lies where a user can move it stays his. What is root's he couldn't even delete.
+void StagedBundle::KeepOwner(const TreeEntry& old) {
+  if (geteuid() != 0 || is_fixed_ || old.owner == 0) return;
+  const std::optional<TreeEntry> copy = TreeEntry::Open(workshop_.GetPlatformFile(), kCopyName);
+  struct stat info;
+  const bool is_kept =
+      copy && fstat(old.fd.get(), &info) == 0 && GiveTreeTo(info.st_uid, info.st_gid, *copy);
+  PLOG_IF(WARNING, !is_kept) << "Root is now the owner of " << destination_;
 }
 
 bool StagedBundle::MakeRoom(const TreeEntry& old) {
@@ -114,7 +140,7 @@ bool StagedBundle::MoveCopy(unsigned flags) {
 }
 
 std::optional<bool> RepairBundle(const base::FilePath& path) {
-  const base::ScopedFD parent = OpenParent(path);
+  const base::ScopedFD parent = Open(WalkToParent(path));
   if (!parent.is_valid()) return std::nullopt;
   TidyWorkshops(parent.get());
   return true;

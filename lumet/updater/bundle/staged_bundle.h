@@ -22,14 +22,16 @@ namespace updater {
 //
 // The copy waits in a private directory beside the destination. Everything is done by descriptors,
 // and the way there is that of `WalkTo`, so the destination's parent may belong to another user.
-// All of it blocks.
+// Where not only root can move the old bundle, the new one belongs to the same user. All of it
+// blocks.
 class StagedBundle {
  public:
   StagedBundle() = default;
   StagedBundle(const StagedBundle&) = delete;
   StagedBundle& operator=(const StagedBundle&) = delete;
   // Deletes the private directory: with the old bundle, or with the copy that wasn't put in place.
-  // What is mounted in the old bundle is left untouched, and the directory then stays.
+  // What is mounted in the old bundle is left untouched. The directory then stays, and the log says
+  // where.
   ~StagedBundle();
 
   // Copies the directory `source` as `CopyDir` does. The parent of `destination` must exist; what
@@ -50,11 +52,14 @@ class StagedBundle {
 
  private:
   bool Replace(const TreeEntry& old);
+  void KeepOwner(const TreeEntry& old);
   bool MakeRoom(const TreeEntry& old);
   bool MoveCopy(unsigned flags);
 
   base::File parent_;
+  base::FilePath destination_;
   std::string name_;
+  bool is_fixed_ = false;  // Only root can move what is there.
   base::File workshop_;
   std::string workshop_name_;
   bool is_copied_ = false;

@@ -14,6 +14,7 @@
 #include "testing/child.h"
 #include "testing/file_fixture.h"
 #include "testing/flush_watcher.h"
+#include "testing/output.h"
 #include "testing/silent_disk.h"
 
 static bool g_can_exchange = true;
@@ -238,11 +239,39 @@ TEST_F(StagedBundleTest, DeletesNothingThatIsMountedInTheOldBundle) {
   // Of the same file system, so that the device's number doesn't give it away.
   if (mount(Path("one").value().c_str(), mount_point.value().c_str(), nullptr, MS_BIND, nullptr))
     GTEST_SKIP() << "Only root can mount.";
-  EXPECT_TRUE(Replace(Path("two"), app_));
+  const std::string log = testing::StderrOf([&] { EXPECT_TRUE(Replace(Path("two"), app_)); });
   EXPECT_EQ(InstalledVersion(), "two");
   EXPECT_EQ(Read("one/0"), "one");
-  for (const std::string& name : ListApps())
+  ASSERT_THAT(ListApps(), testing::SizeIs(2));
+  for (const std::string& name : ListApps()) {
+    if (name == "A.app") continue;
+    EXPECT_THAT(log, testing::HasSubstr(Path("apps/" + name).value() + ": "));
     umount(Path("apps/" + name + "/bundle/data").value().c_str());
+  }
+}
+
+TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
+  constexpr uid_t kUser = 501;
+  constexpr gid_t kGroup = 20;
+  base::ScopedTempDir roots;
+  ASSERT_TRUE(roots.CreateUniqueTempDirUnderPath(FilePath("/var/lib")));
+  ASSERT_TRUE(base::CreateDirectory(Path("two/inner")) &&
+              base::CreateSymbolicLink(FilePath("0"), Path("two/inner/link")));
+  for (const FilePath& folder : {roots.GetPath(), Path("apps")}) {
+    const FilePath app = folder.Append("A.app");
+    ASSERT_TRUE(Replace(Path("one"), app));
+    ASSERT_EQ(chown(app.value().c_str(), kUser, kGroup), 0);
+    ASSERT_TRUE(Replace(Path("two"), app));
+    for (const char* const name : {"", "0", "inner", "inner/link"}) {
+      struct stat info;
+      ASSERT_EQ(lstat(app.Append(name).value().c_str(), &info), 0) << name;
+      const bool is_users = folder == Path("apps");
+      EXPECT_EQ(std::pair(info.st_uid, info.st_gid),
+                is_users ? std::pair(kUser, kGroup) : std::pair(uid_t{0}, gid_t{0}))
+          << folder << " " << name;
+    }
+  }
 }
 
 TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {

@@ -56,6 +56,11 @@ base::FilePath TreeEntry::Place() const {
   return base::FilePath(std::string(place, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
+// Write rights in an access list show in the group's bits.
+bool TreeEntry::FixesEntries() const {
+  return is_fixed && owner == 0 && !(mode & (S_IWGRP | S_IWOTH));
+}
+
 bool TreeEntry::SetStandardMode() const {
   return S_ISLNK(mode) || chmod(Path().c_str(), S_ISDIR(mode) || (mode & 0111) ? 0755 : 0644) == 0;
 }

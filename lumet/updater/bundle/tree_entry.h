@@ -33,6 +33,9 @@ struct TreeEntry {
   // Its name at the moment, from the root on and without links. Not absolute if there is none.
   base::FilePath Place() const;
 
+  // Whether only root can move what is in this directory, or have something else in its place.
+  bool FixesEntries() const;
+
   // Gives mode 0755 to a directory or an executable file, and 0644 to all else but a link.
   bool SetStandardMode() const;
 
@@ -43,6 +46,8 @@ struct TreeEntry {
   // A file that has others may be somebody else's, linked to where it was found.
   uint32_t name_count;
   bool is_mount;
+  // Whether only root can move it, or have something else in its place. `WalkTo` finds that out.
+  bool is_fixed = false;
 };
 
 // Calls `visit` with the name and the entry of everything in a directory, until it answers false.

@@ -25,9 +25,7 @@ constexpr gid_t kSameGroup = static_cast<gid_t>(-1);
 std::optional<int> GiveToRoot(const base::FilePath& path) {
   const std::optional<TreeEntry> entry = WalkTo(path);
   if (!entry) return std::nullopt;
-  if (entry->owner == 0) return 0;
-  // By another name it may be anybody's.
-  if (!S_ISDIR(entry->mode) && entry->name_count > 1) return EMLINK;
+  if (entry->owner == 0 || !entry->is_fixed || !S_ISDIR(entry->mode)) return 0;
   return fchownat(entry->fd.get(), "", 0, kSameGroup, AT_EMPTY_PATH) == 0 ? 0 : errno;
 }
 

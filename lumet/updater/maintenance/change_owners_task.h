@@ -8,10 +8,12 @@
 
 namespace updater {
 
-// Gives the existence checkers of the System scope's applications to root, which tells the users'
-// updaters to leave them alone. Only the path itself changes its owner, also if it is a link, and
-// keeps its group. A path that leads through a link is left as it is, unless the link is root's and
-// lies where only root can have put it.
+// Gives the System scope's applications to root, which tells the users' updaters to leave them
+// alone. Only the directory that is the existence checker changes its owner, and keeps its group.
+//
+// Root's programs trust what is root's, wherever it lies. So nothing changes where its owner could
+// move it afterwards, to /tmp for one. Links and files stay as they are everywhere: whoever has a
+// file open can give it a further name.
 //
 // Does nothing in the User scope. `done` is posted to the calling sequence.
 void ChangeOwners(base::scoped_refptr<PersistedData> persisted_data, UpdaterScope scope,

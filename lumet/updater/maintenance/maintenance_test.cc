@@ -258,40 +258,49 @@ TEST_F(MaintenanceTest, TakesOverVersionsThatWereInstalledByHand) {
   EXPECT_EQ(VersionOf("older"), "5.0");
 }
 
-TEST_F(MaintenanceTest, GivesApplicationsToRootButNotThroughAUsersLink) {
+// Or he could have root's tmux talk to him in "/tmp/tmux-0".
+TEST_F(MaintenanceTest, GivesToRootOnlyWhatNobodyElseCanMove) {
   if (!IsRoot()) GTEST_SKIP() << "Only root can give files away.";
   Start();
-  const FilePath plain = GiveToUser(Put(Path("apps/plain"), "", 04755));
-  ASSERT_EQ(chmod(plain.value().c_str(), 04755), 0);
-  const FilePath behind_roots_link = GiveToUser(Put(RootsPath("apps/second"), ""));
-  const FilePath victim = GiveToUser(Put(Path("apps/victim"), ""));
-  const FilePath link = GiveToUser(Link(Path("link"), victim));
-  Register("a", "1", Path("missing"));
-  Register("b", "1", plain);
-  Register("c", "1", Link(RootsPath("roots"), FilePath("apps")).Append("second"));
-  Register("d", "1", GiveToUser(Link(RootsPath("users"), Path("apps"))).Append("victim"));
-  Register("e", "1", Link(RootsPath("roots.to.users"), RootsPath("users")).Append("victim"));
-  Register("f", "1", FilePath(link.value() + "/"));
-  const FilePath linked = GiveToUser(Put(Path("apps/linked"), ""));
-  ASSERT_EQ(::link(linked.value().c_str(), Path("apps/second.name").value().c_str()), 0);
-  Register("g", "1", Path("apps/second.name"));
-  const FilePath bundle =
-      GiveToUser(Put(Path("apps/Bundle.app/Contents/file"), "").DirName().DirName());
-  Register("h", "1", bundle);
+  constexpr struct {
+    const char* folder;
+    uid_t owner;
+    mode_t mode;
+    bool gives;
+  } kFolders[] = {{"roots", 0, 0755, true},
+                  {"users", kUser, 0755, false},
+                  {"groups", 0, 0775, false},
+                  {"sticky", 0, 01777, false}};
+  for (const auto& [folder, owner, mode, gives] : kFolders) {
+    const FilePath app = RootsPath(folder).Append("inner/app");
+    ASSERT_TRUE(base::CreateReadableDirectory(app));
+    ASSERT_EQ(chmod(GiveToUser(app).value().c_str(), 0770), 0);
+    ASSERT_EQ(chown(RootsPath(folder).value().c_str(), owner, kGroup), 0);
+    ASSERT_EQ(chmod(RootsPath(folder).value().c_str(), mode), 0);
+    Register(folder, "1", app);
+  }
+  // A file can have further names.
+  const FilePath file = GiveToUser(Put(RootsPath("roots/file"), ""));
+  const FilePath link = GiveToUser(Link(RootsPath("roots/link"), FilePath("victim")));
+  const FilePath victim = RootsPath("roots/victim");
+  ASSERT_TRUE(base::CreateDirectory(victim));
+  GiveToUser(victim);
+  Register("file", "1", file);
+  Register("link", "1", FilePath(link.value() + "/"));
+  Register("missing", "1", Path("missing"));
   const auto change_owners = [&](UpdaterScope scope) {
     Await([&](auto done) { ChangeOwners(config->UpdaterPersistedData(), scope, std::move(done)); });
   };
 
   change_owners(UpdaterScope::kUser);
-  EXPECT_EQ(OwnerOf(plain).first, kUser);
+  EXPECT_EQ(OwnerOf(RootsPath("roots/inner/app")).first, kUser);
   change_owners(UpdaterScope::kSystem);
-  for (const FilePath& path : {plain, behind_roots_link, link, bundle})
-    EXPECT_EQ(OwnerOf(path), std::pair(uid_t{0}, kGroup)) << path;
-  EXPECT_EQ(OwnerOf(victim).first, kUser);
-  EXPECT_EQ(OwnerOf(linked).first, kUser);
-  struct stat info;
-  ASSERT_EQ(stat(plain.value().c_str(), &info), 0);
-  EXPECT_FALSE(info.st_mode & S_ISUID);
+  for (const auto& row : kFolders) {
+    EXPECT_EQ(OwnerOf(RootsPath(row.folder).Append("inner/app")),
+              std::pair(row.gives ? uid_t{0} : kUser, kGroup))
+        << row.folder;
+  }
+  for (const FilePath& path : {file, link, victim}) EXPECT_EQ(OwnerOf(path).first, kUser) << path;
 }
 
 TEST_F(MaintenanceTest, DoesNotFollowALinkOfRootsThatAUserCanHaveMovedThere) {
@@ -314,12 +323,13 @@ TEST_F(MaintenanceTest, DoesNotFollowALinkOfRootsThatAUserCanHaveMovedThere) {
     ASSERT_TRUE(base::CreateReadableDirectory(directory.Append("roots")));
     ASSERT_EQ(chown(directory.value().c_str(), owner, kGroup), 0);
     ASSERT_EQ(chmod(directory.value().c_str(), mode), 0);
-    GiveToUser(Put(Path("targets").Append(name), ""));
-    Register(name, "1", Link(directory.Append(link), Path("targets")).Append(name));
+    ASSERT_TRUE(base::CreateDirectory(RootsPath("targets").Append(name)));
+    GiveToUser(RootsPath("targets").Append(name));
+    Register(name, "1", Link(directory.Append(link), RootsPath("targets")).Append(name));
   }
   Await([&](auto done) { ChangeOwners(config->UpdaterPersistedData(), scope(), std::move(done)); });
   for (const auto& row : kCases) {
-    EXPECT_EQ(OwnerOf(Path("targets").Append(row.name)).first, row.is_followed ? 0 : kUser)
+    EXPECT_EQ(OwnerOf(RootsPath("targets").Append(row.name)).first, row.is_followed ? 0 : kUser)
         << row.name;
   }
 }

@@ -42,6 +42,7 @@ constexpr char kAdminTool[] =
 // Nothing is known about the updater until it has been copied, and its owner has no right to fill
 // root's disk. A real one is a small fraction of this.
 constexpr int64_t kMaxUpdaterSize = int64_t{1} << 30;
+constexpr int64_t kMaxBrowserSize = int64_t{4} << 30;
 
 constexpr char kVersionKey[] = "VDVersion";
 
@@ -142,28 +143,39 @@ class Handover {
   Handover(uid_t caller, const passwd& root)
       : caller_(caller), root_user_(root.pw_uid), root_group_(root.pw_gid) {}
 
-  int Take(const TreeEntry& entry, const base::FilePath& path, int depth) const {
-    if (entry.owner == caller_) {
-      // In this order: while it is his, the caller can give it any mode again.
-      if (depth > 0 && fchownat(entry.fd.get(), "", root_user_, root_group_, AT_EMPTY_PATH) != 0)
-        return FailAt(path);
-      if (!entry.SetStandardMode()) {
-        VPLOG(2) << "Couldn't set file permissions for: " << path;
-        return kFailedToSetPermissions;
-      }
-    } else if (entry.owner != root_user_) {
+  // Takes nothing that somebody else could move: root's programs trust what is root's, and he would
+  // move it to where they look for it.
+  int Take(const TreeEntry& entry, bool is_fixed, const base::FilePath& path, int depth) {
+    const bool is_callers = entry.owner == caller_;
+    if (!is_callers && entry.owner != root_user_) {
       errno = EPERM;
       return FailAt(path);
     }
-    return S_ISDIR(entry.mode) ? TakeContents(entry, path, depth) : kSystemSetupSucceeded;
+    // In this order: while it is his, the caller can give it any mode again.
+    if (is_callers && is_fixed && S_ISDIR(entry.mode) &&
+        fchownat(entry.fd.get(), "", root_user_, root_group_, AT_EMPTY_PATH) != 0) {
+      return FailAt(path);
+    }
+    if (is_callers && !entry.SetStandardMode()) {
+      VPLOG(2) << "Couldn't set file permissions for: " << path;
+      return kFailedToSetPermissions;
+    }
+    if (!S_ISDIR(entry.mode)) return kSystemSetupSucceeded;
+    const bool is_closed = is_callers || !(entry.mode & (S_IWGRP | S_IWOTH));
+    return TakeContents(entry, is_fixed && is_closed, path, depth);
   }
 
  private:
-  int TakeContents(const TreeEntry& directory, const base::FilePath& path, int depth) const {
+  int TakeContents(const TreeEntry& directory, bool are_fixed, const base::FilePath& path,
+                   int depth) {
     int result = kSystemSetupSucceeded;
     const bool is_complete =
         ForEachEntry(directory.fd.get(), depth, [&](const char* name, const TreeEntry& entry) {
-          result = Take(entry, path.Append(name), depth + 1);
+          // Whoever has a file open can give it a further name elsewhere. So root gets one of his
+          // own.
+          if (are_fixed && S_ISREG(entry.mode) && entry.owner == caller_)
+            return CopyFileOver(entry, directory.fd.get(), name, room_);
+          result = Take(entry, are_fixed, path.Append(name), depth + 1);
           return result == kSystemSetupSucceeded;
         });
     return is_complete || result != kSystemSetupSucceeded ? result : FailAt(path);
@@ -177,6 +189,7 @@ class Handover {
   const uid_t caller_;
   const uid_t root_user_;
   const gid_t root_group_;
+  int64_t room_ = kMaxBrowserSize;
 };
 
 }  // namespace
@@ -223,7 +236,7 @@ int HandOverToRoot(const TreeEntry& browser, const base::FilePath& place, uid_t 
     PLOG(ERROR) << "Could not find root user.";
     return kFailedToChangeOwner;
   }
-  return Handover(caller, *root).Take(browser, place, 0);
+  return Handover(caller, *root).Take(browser, browser.is_fixed, place, 0);
 }
 
 }  // namespace updater

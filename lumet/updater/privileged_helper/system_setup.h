@@ -27,8 +27,10 @@ int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& pl
 // Whether the bundle is unchanged, and an updater of ours.
 bool VerifyUpdaterSignature(const base::FilePath& updater_bundle);
 
-// Gives what belongs to `caller` in the bundle to root, with modes 0755 and 0644. The top directory
-// only gets its mode. What is root's stays as it is, and anybody else's is a failure.
+// Makes root the owner of the bundle and of what `caller` has in it, with modes 0755 and 0644.
+// Links stay his. Files are replaced by copies, since he can give those that he has open a further
+// name elsewhere. A bundle that he, or anybody else, could move afterwards only gets the modes.
+// What is root's stays as it is, and what is somebody else's is a failure.
 int HandOverToRoot(const TreeEntry& browser, const base::FilePath& place, uid_t caller);
 
 }  // namespace updater

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <stdio.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -10,6 +11,7 @@
 #include <thread>
 
 #include "base/files/scoped_temp_dir.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/privileged_helper/test_bundles.h"
 #include "lumet/updater/util/app_id.h"
@@ -53,18 +55,28 @@ class SystemSetupTest : public testing::Test {
   }
   static int HandOver(const fs::path& path) {
     const base::FilePath bundle(path.string());
-    return HandOverToRoot(TreeEntry::Open(bundle).value(), bundle, kBrowserUser);
+    return HandOverToRoot(WalkTo(bundle).value(), bundle, kBrowserUser);
+  }
+
+  // Where only root can move what is his, unlike in /tmp.
+  fs::path RootsFolder() {
+    if (!roots.IsValid()) {
+      CHECK(roots.CreateUniqueTempDirUnderPath(base::FilePath("/var/lib")));
+      fs::permissions(roots.GetPath().value(), fs::perms(0755));
+    }
+    return roots.GetPath().value();
   }
 
   const testing::ScopedDir directory;
   const std::string temporary = directory / "temporary";
   const std::string usual_temporary = getenv("MAC_LUMORA_TMPDIR");
   const std::string calls = directory / "calls";
+  base::ScopedTempDir roots;
   int browsers = 0;
 };
 
 TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
-  const TestBrowserBundle browser = NewBrowser();
+  const TestBrowserBundle browser = NewBrowser(RootsFolder());
   fs::create_symlink("Info.plist", browser.path() / "Contents/link");
   browser.GiveToUser();
   Make(browser.path() / "set-user-id", kBrowserUser, 06777);
@@ -83,9 +95,9 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
                 "[--brand-key][VDBrandID][--xcpath][" +
                 browser.path().string() + "][--system-store][--keep-place]\n");
   const std::pair<fs::path, const char*> kEntries[] = {
-      {browser.path(), "65534 755"},
+      {browser.path(), "0 755"},
       {browser.path() / "Contents", "0 755"},
-      {browser.path() / "Contents/link", "0 777"},
+      {browser.path() / "Contents/link", "65534 777"},
       {browser.info(), "0 644"},
       {browser.admin_tool(), "0 755"},
       {browser.path() / "set-user-id", "0 755"},
@@ -96,6 +108,30 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   ASSERT_EQ(lstat(browser.info().c_str(), &status), 0);
   EXPECT_EQ(status.st_gid, 0u);
   EXPECT_TRUE(fs::is_empty(temporary));
+}
+
+// Or he would move it to where root's programs trust what is root's.
+TEST_F(SystemSetupTest, WhatTheCallerCouldMoveStaysHis) {
+  const fs::path users = RootsFolder() / "users";
+  fs::create_directories(users / "roots");
+  ASSERT_EQ(chown(users.c_str(), kBrowserUser, kBrowserUser), 0);
+  for (const fs::path& folder : {users / "roots", directory.path()}) {
+    const TestBrowserBundle browser = NewBrowser(folder);
+    browser.GiveToUser();
+    EXPECT_EQ(Setup(browser.path()), 0);
+    EXPECT_EQ(OwnerAndMode(browser.path()), "65534 755");
+    EXPECT_EQ(OwnerAndMode(browser.info()), "65534 644");
+  }
+
+  const TestBrowserBundle browser = NewBrowser(RootsFolder());
+  const fs::path other_name = users / "Info.plist";
+  fs::create_hard_link(browser.info(), other_name);
+  browser.GiveToUser();
+  const std::string info = testing::ReadFile(browser.info());
+  EXPECT_EQ(HandOver(browser.path()), 0);
+  EXPECT_EQ(OwnerAndMode(browser.info()), "0 644");
+  EXPECT_EQ(OwnerAndMode(other_name), "65534 600");
+  EXPECT_EQ(testing::ReadFile(browser.info()), info);
 }
 
 // It will do for a browser that is registered already.
@@ -185,13 +221,15 @@ TEST_F(SystemSetupTest, AFailureEndsItWithOwnersUnchanged) {
 }
 
 TEST_F(SystemSetupTest, WhatIsAnotherUsersIsNotTaken) {
-  const TestBrowserBundle browser = NewBrowser();
+  const TestBrowserBundle browser = NewBrowser(RootsFolder());
   browser.GiveToUser();
-  Make(directory / "secret", kOtherUser, 0600);
-  fs::create_hard_link(directory / "secret", browser.path() / "Contents/secret");
+  const fs::path secret = RootsFolder() / "secret";
+  Make(secret, kOtherUser, 0600);
+  fs::create_hard_link(secret, browser.path() / "Contents/secret");
 
   EXPECT_EQ(HandOver(browser.path()), kFailedToChangeOwner);
-  EXPECT_EQ(OwnerAndMode(directory / "secret"), "1234 600");
+  for (const fs::path& name : {secret, browser.path() / "Contents/secret"})
+    EXPECT_EQ(OwnerAndMode(name), "1234 600");
 }
 
 TEST_F(SystemSetupTest, TakesOnlyTheCallersBundleOrRoots) {
@@ -200,27 +238,27 @@ TEST_F(SystemSetupTest, TakesOnlyTheCallersBundleOrRoots) {
     mode_t mode;
     int result;
     const char* after;
-  } kCases[] = {{kBrowserUser, 0777, kSystemSetupSucceeded, "65534 755"},
-                {0, 0775, kSystemSetupSucceeded, "0 775"},
-                {0, 01777, kFailedToChangeOwner, "0 1777"},
-                {kOtherUser, 0700, kFailedToChangeOwner, "1234 700"}};
-  for (const auto& [owner, mode, result, after] : kCases) {
+    const char* info_after;
+  } kCases[] = {{kBrowserUser, 0777, kSystemSetupSucceeded, "0 755", "0 644"},
+                {0, 0755, kSystemSetupSucceeded, "0 755", "0 644"},
+                {0, 0775, kSystemSetupSucceeded, "0 775", "65534 644"},
+                {0, 01777, kFailedToChangeOwner, "0 1777", "65534 600"},
+                {kOtherUser, 0700, kFailedToChangeOwner, "1234 700", "65534 600"}};
+  for (const auto& [owner, mode, result, after, info_after] : kCases) {
     SCOPED_TRACE(after);
-    const TestBrowserBundle browser = NewBrowser();
+    const TestBrowserBundle browser = NewBrowser(RootsFolder());
     browser.GiveToUser();
     ASSERT_EQ(chown(browser.path().c_str(), owner, owner), 0);
     fs::permissions(browser.path(), fs::perms(mode));
     EXPECT_EQ(Setup(browser.path()), result);
     EXPECT_EQ(OwnerAndMode(browser.path()), after);
-    EXPECT_EQ(OwnerAndMode(browser.info()), result == 0 ? "0 644" : "65534 600");
+    EXPECT_EQ(OwnerAndMode(browser.info()), info_after);
     EXPECT_EQ(fs::remove(calls), result == 0);
   }
 }
 
 TEST_F(SystemSetupTest, RegistersWhereTheBundleReallyLies) {
-  base::ScopedTempDir roots;  // Where only root writes, unlike in /tmp.
-  ASSERT_TRUE(roots.CreateUniqueTempDirUnderPath(base::FilePath("/var/lib")));
-  const fs::path folder = roots.GetPath().value();
+  const fs::path folder = RootsFolder();
   const TestBrowserBundle browser = NewBrowser(folder / "apps");
   browser.GiveToUser();
   fs::create_symlink("apps", folder / "link");
@@ -269,12 +307,12 @@ TEST_F(SystemSetupTest, AnotherMountIsNotEntered) {
 }
 
 // What lies outside is the caller's own, so that its owner alone would not protect it.
-TEST_F(SystemSetupTest, LinksLeadNowhereEvenWhenTheyAppearDuringTheWalk) {
+TEST_F(SystemSetupTest, LinksLeadNowhereAndModesHoldWhateverIsDoneDuringTheWalk) {
   const fs::path outside = directory / "outside";
   Make(outside / "file", kBrowserUser, 0600);
   ASSERT_EQ(chown(outside.c_str(), kBrowserUser, kBrowserUser), 0);
   fs::permissions(outside, fs::perms(0700));
-  const TestBrowserBundle browser(directory / "Browser.app");
+  const TestBrowserBundle browser(RootsFolder() / "Browser.app");
   const fs::path link = browser.path() / "link", folder = browser.path() / "folder";
   fs::create_symlink(outside / "file", browser.path() / "link to a file");
   fs::create_symlink(outside, link);
@@ -286,7 +324,12 @@ TEST_F(SystemSetupTest, LinksLeadNowhereEvenWhenTheyAppearDuringTheWalk) {
       while (!token.stop_requested())
         renameat2(AT_FDCWD, link.c_str(), AT_FDCWD, folder.c_str(), RENAME_EXCHANGE);
     });
+    const std::jthread caller([&](std::stop_token token) {
+      setfsuid(kBrowserUser);  // Of this thread alone.
+      while (!token.stop_requested()) chmod(browser.path().c_str(), 0777);
+    });
     ASSERT_EQ(HandOver(browser.path()), 0);
+    ASSERT_EQ(OwnerAndMode(browser.path()), "0 755");
     ASSERT_EQ(OwnerAndMode(outside), "65534 700");
     ASSERT_EQ(OwnerAndMode(outside / "file"), "65534 600");
   }

@@ -111,6 +111,8 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_THAT(RegisteredApps(), ElementsAre("anns 2.0", "eves 1.0", "notes 1.0"));
   EXPECT_EQ(Read(ann.Append("apps/anns.app/version")), "2.0");
+  // All that she has is still hers.
+  EXPECT_EQ(machine->Run({"/usr/bin/find", ann.value(), "!", "-user", "nobody"}).output, "");
   EXPECT_FALSE(base::PathExists(ann.Append(kActives).Append("anns")));
   EXPECT_EQ(Read(roots_bundle.Append("version")), "root's");
   // Of notes and of Ann's. Eve's would be fetched in vain each time.
