@@ -16,6 +16,7 @@
 #include "components/update_client/engine/update_engine.h"
 #include "components/update_client/files/file_utils.h"
 #include "components/update_client/files/retry_file_operation.h"
+#include "components/update_client/model/app_id.h"
 #include "components/update_client/model/post.h"
 
 namespace update_client {
@@ -87,9 +88,8 @@ class UpdateClientImpl final : public UpdateClient {
 
   bool IsUpdating(const std::string& id) const override {
     const auto has_id = [&](const base::scoped_refptr<Task>& task) {
-      return std::ranges::any_of(task->GetIds(), [&](const std::string& other) {
-        return base::EqualsCaseInsensitiveASCII(id, other);
-      });
+      return std::ranges::any_of(task->GetIds(),
+                                 [&](const std::string& other) { return IsSameAppId(id, other); });
     };
     return std::ranges::any_of(tasks_, has_id) || std::ranges::any_of(task_queue_, has_id);
   }

@@ -37,6 +37,8 @@ namespace update_client {
 // Updates and checks run one at a time, in the order of the calls, and wait for everything else.
 // Installs and pings start at once.
 //
+// Ids ignore ASCII case: the server gets them as they are registered, and may spell them otherwise.
+//
 // Belongs to the sequence that made it and never blocks that. All callbacks run there, none of
 // them during the call that it was given to. The client lives until its last request has ended.
 class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
@@ -76,10 +78,10 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   // Reports one event to the server of `component.server_type`. Nobody learns whether it arrived.
   virtual void SendPing(const ZnxComponent& component, PingParams params, Callback done) = 0;
 
-  // False, with `*item` as it was, when no running request has exactly this id.
+  // False, with `*item` as it was, when no running request has this id.
   virtual bool GetUpdateState(const std::string& id, ZnxUpdateItem* item) const = 0;
 
-  // Whether a running or waiting request names this id, in whichever ASCII case.
+  // Whether a running or waiting request names this id.
   virtual bool IsUpdating(const std::string& id) const = 0;
 
   // Cancels running updates, installs and pings; a running check goes on. Waiting checks end with

@@ -141,7 +141,7 @@ void UpdateServer::Publish(const std::string& app_id, const std::string& version
 
 void UpdateServer::Publish(const std::string& app_id, Release release) {
   const std::lock_guard lock(mutex_);
-  releases_[base::ToLowerASCII(app_id)] = std::move(release);
+  releases_[base::ToLowerASCII(app_id)] = {app_id, std::move(release)};
 }
 
 Operation UpdateServer::Host(const std::string& name, std::string content) {
@@ -234,12 +234,14 @@ HttpAnswer UpdateServer::AnswerPost(const HttpRequest& post) const {
   const bool is_31 =
       layout_ == Layout::kOfTheRequest ? IsProtocol31(*request) : layout_ == Layout::kProtocol31;
 
-  const Release unknown = {.status = "error-unknownApplication"};
+  const Published unknown = {.release = {.status = "error-unknownApplication"}};
   List apps;
   for (const Dict* app : AppsOf(*request)) {
     const auto found = releases_.find(base::ToLowerASCII(*app->FindString("appid")));
-    apps.Append(AnswerForApp(*app, found == releases_.end() ? unknown : found->second,
-                             is_31 ? Layout::kProtocol31 : Layout::kProtocol40));
+    const auto& [app_id, release] = found == releases_.end() ? unknown : found->second;
+    Dict answer = AnswerForApp(*app, release, is_31 ? Layout::kProtocol31 : Layout::kProtocol40);
+    if (!app_id.empty()) answer.Set("appid", app_id);
+    apps.Append(std::move(answer));
   }
   Dict response =
       Dict().Set("protocol", is_31 ? "3.1" : "4.0").Set(is_31 ? "app" : "apps", std::move(apps));

@@ -49,7 +49,8 @@ enum class Fault {
   kHeldMidway,
 };
 
-// Everything may be called on any thread. Ids of applications are compared without their case.
+// Everything may be called on any thread. Ids of applications are compared without their case, and
+// answers spell them as they were published.
 class UpdateServer {
  public:
   explicit UpdateServer(const HttpServerOptions& options = {}, TestKey proof_key = TestKey::Ec());
@@ -114,7 +115,11 @@ class UpdateServer {
   base::ScopedTempDir authority_directory_;
 
   std::mutex mutex_;
-  std::map<std::string, Release> releases_;
+  struct Published {
+    std::string app_id = {};
+    Release release;
+  };
+  std::map<std::string, Published> releases_;  // By the ids in lower case.
   std::map<std::string, std::shared_ptr<const std::string>> files_;
   Layout layout_ = Layout::kOfTheRequest;
   std::optional<int> day_number_ = 7000;

@@ -13,6 +13,7 @@
 #include "base/functional/callback.h"
 #include "base/memory/ref_counted.h"
 #include "components/update_client/configurator/configurator.h"
+#include "components/update_client/model/app_id.h"
 #include "components/update_client/model/znx_component.h"
 #include "components/update_client/pipeline/operation.h"
 
@@ -54,7 +55,7 @@ struct UpdateContext : base::RefCountedThreadSafe<UpdateContext> {
   const ZnxStateChangeCallback notify_observers_callback;
   CompletionCallback callback;
   bool is_cancelled = false;
-  std::map<std::string, std::unique_ptr<Component>> components;
+  std::map<std::string, std::unique_ptr<Component>, AppIdLess> components;
 
   // The ids whose records have arrived, in the caller's order.
   std::vector<std::string> components_to_check_for_updates;

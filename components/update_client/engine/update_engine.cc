@@ -81,10 +81,10 @@ void UpdateEngine::StartOperation(Context context,
   if (records.size() != ids.size())
     return UpdateComplete(context, UpdateClientError::kBadZnxDataCallback);
 
-  std::set<std::string_view> seen;
+  std::set<std::string_view, AppIdLess> seen;
   for (size_t i = 0; i < ids.size(); ++i) {
     if (!seen.insert(ids[i]).second) continue;
-    if (records[i] && GetZnxComponentId(*records[i]) == ids[i]) {
+    if (records[i] && IsSameAppId(GetZnxComponentId(*records[i]), ids[i])) {
       context->component(ids[i]).SetRecord(*records[i]);
       context->components_to_check_for_updates.push_back(ids[i]);
     } else {
@@ -119,7 +119,7 @@ void UpdateEngine::UpdateCheckResultsAvailable(Context context,
       context->component(id).SetUpdateCheckResult(nullptr, results.error(), one_done);
     return;
   }
-  std::map<std::string_view, const AppResult*> answers;
+  std::map<std::string_view, const AppResult*, AppIdLess> answers;
   for (const AppResult& answer : results.value().apps) answers[answer.app_id] = &answer;
   for (const std::string& id : ids) {
     const AppResult* answer = answers[id];

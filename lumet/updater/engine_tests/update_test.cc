@@ -272,6 +272,17 @@ TEST_F(UpdateTest, AnOfferIsNotTakenWhereUpdatesAreNotAllowed) {
   }
 }
 
+TEST_F(UpdateTest, AnIdIsTheSameInEverySpelling) {
+  server_.Publish("COM.Example.notes", "2.0", PackageOf("2.0"));
+  records_[kNotes].app_id = "com.example.nOtEs";
+  EXPECT_EQ(Update({kNotes, "com.example.notes"}), UpdateClientError::kNone);
+  EXPECT_EQ(Last(kNotes).state, kUpdated);
+  EXPECT_EQ(installer_->TakeCalls().size(), 1u);
+  const base::Value::Dict check = server_.checks().at(0).Clone();
+  EXPECT_EQ(check.FindList("apps")->size(), 1u);
+  EXPECT_EQ(*AppOf(check).FindString("appid"), "com.example.nOtEs") << "as it is registered";
+}
+
 TEST_F(UpdateTest, UpdatesOneApplicationAfterTheOther) {
   server_.Publish(kNotes, "2.0", PackageOf("2.0"));
   server_.Publish(kMail, "3.0", PackageOf("3.0"));

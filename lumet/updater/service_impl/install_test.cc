@@ -6,6 +6,7 @@
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
+#include "base/strings/string_util.h"
 #include "lumet/updater/installer/application_installer.h"
 #include "lumet/updater/testing/in_process_updater.h"
 #include "lumet/updater/util/app_id.h"
@@ -85,7 +86,9 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
         server.Observe([this, id, main = base::SequencedTaskRunner::GetCurrentDefault()](
                            const testing::HttpRequest& request) {
           if (request.method == "GET")
-            main->PostTask(FROM_HERE, base::BindOnce([this, id] { service->CancelInstalls(id); }));
+            main->PostTask(FROM_HERE, base::BindOnce([this, id] {
+                             service->CancelInstalls(base::ToUpperASCII(id));
+                           }));
         });
       }
       Call install;
@@ -362,7 +365,7 @@ TEST_F(InstallTest, RunsNoOfflineInstallerWithoutItsData) {
   EXPECT_TRUE(base::PathExists(Path("notes/ran")));
 }
 
-TEST_F(InstallTest, KeepsInstallDataOutOfTheLog) {
+TEST_F(InstallTest, KeepsInstallDataOutOfTheLogAndTheHistory) {
   Publish("online", "2.0");
   base::CommandLine::ForCurrentProcess()->AppendSwitchASCII("v", "9");
   base::InitLogging({.destination = base::kLogToStderr});

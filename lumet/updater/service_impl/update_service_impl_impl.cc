@@ -461,7 +461,7 @@ void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
   }
   // The engine completes nothing during a call, so the list stays as it is.
   for (RunningInstall& install : running_installs_) {
-    if (install.app_id != app_id) continue;
+    if (!base::EqualsCaseInsensitiveASCII(install.app_id, app_id)) continue;
     install.is_cancelled = true;
     if (install.cancel_in_engine) install.cancel_in_engine.Run();
   }
