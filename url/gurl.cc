@@ -57,3 +57,12 @@ GURL EscapeForStrictReaders(const GURL& url) {
   if (!fragment.empty()) replacements.fragment = fragment;
   return url.ReplaceComponents(replacements);
 }
+
+std::string SpecForLog(const GURL& url) {
+  return url
+      .ReplaceComponents({.username = std::nullopt,
+                          .password = std::nullopt,
+                          .query = std::nullopt,
+                          .fragment = std::nullopt})
+      .spec();
+}

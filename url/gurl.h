@@ -70,4 +70,8 @@ class GURL {
 // get characters like "|" and "^" only escaped. An invalid URL gives the empty one.
 GURL EscapeForStrictReaders(const GURL& url);
 
+// The URL as others may read it: without user name, password, query and fragment, which can all
+// open what isn't theirs. An invalid URL gives the empty text.
+std::string SpecForLog(const GURL& url);
+
 #endif  // URL_GURL_H_

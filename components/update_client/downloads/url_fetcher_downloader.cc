@@ -73,7 +73,7 @@ void UrlFetcherDownloader::StartURLFetch(const GURL& url, base::FilePath directo
 }
 
 void UrlFetcherDownloader::OnResponseStarted(int response_code, int64_t content_length) {
-  VLOG(1) << "url fetcher response started for: " << CurrentUrl().spec();
+  VLOG(1) << "url fetcher response started for: " << SpecForLog(CurrentUrl());
   attempt_.response_code = response_code;
   attempt_.total_bytes = content_length;
 }
@@ -99,7 +99,7 @@ void UrlFetcherDownloader::OnNetworkFetcherComplete(int net_error, int64_t conte
                              .total_bytes = attempt_.total_bytes,
                              .download_time_ms = std::max<int64_t>(duration.InMilliseconds(), 0)};
   VLOG(1) << "Downloaded " << content_size << " bytes in " << metrics.download_time_ms << "ms from "
-          << metrics.url.spec() << " to " << result.response;
+          << SpecForLog(metrics.url) << " to " << result.response;
   EndAttempt(std::move(result), std::move(metrics));
 }
 

@@ -56,13 +56,14 @@ void RequestSender::SendInternal() {
   if (!fetcher_factory_) return;
   GURL url = urls_[cur_url_];
   CHECK(url.is_valid());
-  VLOG(2) << "url: " << url.spec();
+  VLOG(2) << "url: " << SpecForLog(url);
   if (use_signing_) {
     signer_ = CupEcdsa::Create(proof_key_.version, proof_key_.der);
     url = BuildUrlWithCupQuery(url, signer_->SignRequest(request_body_));
   }
   if (!url.is_valid()) VLOG(2) << "url is not valid.";
-  VLOG(2) << "Sending Pellam request: " << request_body_;
+  // The bodies hold install data, which can be a secret.
+  VLOG(2) << "Sending Pellam request: " << request_body_.size() << " bytes";
 
   response_code_ = kNoResponse;
   network_fetcher_ = fetcher_factory_->Create();
@@ -82,7 +83,7 @@ void RequestSender::OnResponseStarted(int status, int64_t content_length) {
 }
 
 void RequestSender::OnNetworkFetcherComplete(const GURL& url, PostRequestResult result) {
-  VLOG(1) << "Request completed from url: " << url.raw_spec();
+  VLOG(1) << "Request completed from url: " << SpecForLog(url);
   int error = response_code_ == kNoResponse ? result.net_error : response_code_;
   if (response_code_ == kStatusOk && result.net_error == 0) error = 0;
 
@@ -98,7 +99,7 @@ void RequestSender::OnNetworkFetcherComplete(const GURL& url, PostRequestResult 
 
 void RequestSender::SendInternalComplete(int error, PostRequestResult result, int retry_after_sec) {
   std::string body = std::move(result.body).value_or("");
-  VLOG(2) << "Pellam response received: " << body;
+  VLOG(2) << "Pellam response received: " << body.size() << " bytes";
   if (error != 0) VLOG(2) << "Pellam send error: " << error;
 
   if (error == 0 && use_signing_ && !HasValidProof(body, result))

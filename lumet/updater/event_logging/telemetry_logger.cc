@@ -120,7 +120,7 @@ void TelemetryLogger::OnResponseReceived(base::OnceClosure done, std::optional<i
     SetCooldown(cooldown);
     delegate_->StoreNextAllowedAttemptTime(base::Time::Now() + cooldown, base::DoNothing());
   } else {
-    VLOG(1) << "Failed to parse log response proto, response body: " << body.value_or("");
+    VLOG(1) << "Failed to parse log response proto";
     SetCooldown(delegate_->MinimumCooldown());
   }
   std::move(done).Run();

@@ -1,15 +1,44 @@
 #include "lumet/updater/net/history_logging_network_fetcher.h"
 
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
 #include "base/functional/bind.h"
 #include "base/strings/base64.h"
 #include "base/strings/string_util.h"
 #include "base/strings/utf_string_conversions.h"
+#include "base/values/json_reader.h"
+#include "base/values/json_writer.h"
 #include "lumet/updater/history/events.h"
 
 namespace updater {
 namespace {
 
-std::string AsText(const std::string& body) {
+constexpr std::string_view kAddressKeys[] = {"url", "codebase"};
+
+void HideSecrets(base::Value& value) {
+  if (value.type() == base::Value::Type::kList)
+    std::ranges::for_each(value.GetList(), &HideSecrets);
+  base::Value::Dict* const dict = value.GetIfDict();
+  if (!dict) return;
+  dict->Remove("data");
+  for (const auto [key, member] : *dict) {
+    if (std::ranges::count(kAddressKeys, key) && member.type() == base::Value::Type::kString)
+      member = base::Value(SpecForLog(GURL(member.GetString())));
+    HideSecrets(member);
+  }
+}
+
+std::string Describe(const std::string& body) {
+  // An answer's object stands behind a few characters that keep browsers from running it.
+  const size_t start = std::min(body.find('{'), body.size());
+  if (auto message = base::JSONReader::ReadDict(body.substr(start), base::kJsonParseExtensions)) {
+    base::Value value(std::move(*message));
+    HideSecrets(value);
+    return base::StrCat({body.substr(0, start), base::WriteJson(value).value_or("")});
+  }
+  if (body.find("\"data\"") != std::string::npos) return "(damaged)";
   return base::IsStringUTF8(body) ? body : base::Base64Encode(base::AsByteSpan(body));
 }
 
@@ -18,7 +47,7 @@ void WriteEndEvent(std::string event_id,
                    update_client::PostRequestResult result) {
   PostRequestEndEvent end;
   end.event_id = std::move(event_id);
-  if (result.body) end.response = AsText(*result.body);
+  if (result.body) end.response = Describe(*result.body);
   if (result.net_error != 0) end.errors.push_back({.code = result.net_error});
   WriteAsync(end);
   std::move(complete).Run(std::move(result));
@@ -33,7 +62,7 @@ void HistoryLoggingNetworkFetcher::PostRequest(const GURL& url, const std::strin
                                                ProgressCallback progress,
                                                PostRequestCompleteCallback complete) {
   PostRequestStartEvent start;
-  start.request = AsText(body);
+  start.request = Describe(body);
   WriteAsync(start);
   fetcher_->PostRequest(url, body, content_type, extra_headers, std::move(response_started),
                         std::move(progress),

@@ -8,8 +8,9 @@
 namespace updater {
 
 // Writes a pair of POST_REQUEST events to the history for each post of another fetcher. They hold
-// the bodies, in base64 where these aren't UTF-8, and never headers, which may hold cookies. A post
-// that is given up has only the first event.
+// the bodies, in base64 where these aren't UTF-8. Everybody can read them, so install data
+// ("data"), the secret parts of addresses, and headers, which may hold cookies, are left out. A
+// post that is given up has only the first event.
 class HistoryLoggingNetworkFetcher final : public update_client::NetworkFetcher {
  public:
   explicit HistoryLoggingNetworkFetcher(std::unique_ptr<NetworkFetcher> fetcher)

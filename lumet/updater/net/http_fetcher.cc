@@ -123,7 +123,7 @@ void HttpFetcher::OnTransferComplete(HttpResult result) {
   if (first_error_ == 0) first_error_ = result.error;
   if (result.error == kErrorTransportLost) result.error = first_error_;
   if (status_ || transports_tried_ == config_.transports.size()) return Finish(std::move(result));
-  VLOG(1) << "No response from " << url_.spec() << ", error " << result.error
+  VLOG(1) << "No response from " << SpecForLog(url_) << ", error " << result.error
           << "; trying another way.";
   TryNextTransport();
 }
@@ -152,7 +152,7 @@ void HttpFetcher::ReportNetworkEvent(const HttpResult& result) const {
   if (!config_.on_network_event) return;
   proto::NetworkEvent event;
   event.set_event_type(proto::NetworkEvent::FETCH);
-  event.set_url(url_.is_valid() ? url_.spec() : "");
+  event.set_url(SpecForLog(url_));
   event.set_response_bytes(result.body_size);
   event.set_duration_ms((base::TimeTicks::Now() - start_time_).InMilliseconds());
   if (result.error != 0)

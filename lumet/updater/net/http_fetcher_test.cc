@@ -162,5 +162,23 @@ TEST_F(NetworkTest, WritesTheBodiesOfAPostToTheHistoryButNoHeaders) {
   EXPECT_THAT(history, Not(HasSubstr("secret")));
 }
 
+TEST_F(NetworkTest, ShowsNobodyInstallDataAndWhatOpensAnAddress) {
+  const auto factory = MakeNetworkFetcherFactory({});
+  for (const char* body : {
+           ")]}'\n{\"app\":[{\"appid\":\"notes\",\"data\":[{\"#text\":\"secret\"}],"
+           "\"urls\":{\"url\":[{\"codebase\":\"https://me:secret@host/"
+           "package?secret#secret\"}]}}]}",
+           ")]}'\n{\"data\":[{\"#text\":\"secret\"}],}",  // Nobody can read this one.
+       }) {
+    HttpServer server(HttpAnswer{.body = body});
+    Post(*factory->Create(), server.Url());
+  }
+  base::TaskEnvironment::Flush();
+  const std::string history = machine_.Read(machine_.InstallPath("updater_history.jsonl"));
+  EXPECT_THAT(history, HasSubstr(R"(\"appid\":\"notes\")"));
+  EXPECT_THAT(history, HasSubstr("https://host/package"));
+  EXPECT_THAT(history, Not(HasSubstr("secret")));
+}
+
 }  // namespace
 }  // namespace updater

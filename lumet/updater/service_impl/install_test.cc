@@ -367,13 +367,19 @@ TEST_F(InstallTest, RunsNoOfflineInstallerWithoutItsData) {
 
 TEST_F(InstallTest, KeepsInstallDataOutOfTheLogAndTheHistory) {
   Publish("online", "2.0");
+  server.Publish("by.index", {.version = "2.0",
+                              .pipelines = {server.FullPipeline(
+                                  testing::MakePackage({{".install", "#!/bin/sh\n", 0755}}))},
+                              .install_data = {{"secret index", "password"}}});
   base::CommandLine::ForCurrentProcess()->AppendSwitchASCII("v", "9");
   base::InitLogging({.destination = base::kLogToStderr});
   const std::string log = testing::StderrOf([&] {
     Start();
-    Call online, offline;
+    Call online, by_index, offline;
     StartInstall(Request("online"), online, "password");
     online.Wait();
+    StartInstall(Request("by.index"), by_index, "", "secret index");
+    by_index.Wait();
     StartInstaller("offline", "exit 0", "", offline, "password");
     offline.Wait();
     Stop();
@@ -381,7 +387,12 @@ TEST_F(InstallTest, KeepsInstallDataOutOfTheLogAndTheHistory) {
   // The level can be set only once in a process.
   base::InitLogging({.destination = base::kLogToNone});
   EXPECT_NE(log.find("RunInstaller: offline"), std::string::npos);
-  EXPECT_EQ(log.find("password"), std::string::npos);
+  const std::string history = Read(InstallPath("updater_history.jsonl"));
+  EXPECT_NE(history.find("by.index"), std::string::npos);
+  for (const std::string& text : {log, history}) {
+    EXPECT_EQ(text.find("password"), std::string::npos);
+    EXPECT_EQ(text.find("secret index"), std::string::npos);
+  }
 }
 
 TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {

@@ -100,13 +100,6 @@ std::vector<std::string> ListOtherVersions(UpdaterScope scope) {
   return names;
 }
 
-// Install data can hold secrets, and everybody can read the log of the System scope.
-std::ostream& operator<<(std::ostream& out, const OfflineInstaller& installer) {
-  return out << installer.app_id << ": " << installer.path << ": " << installer.arguments << ": "
-             << installer.install_data.size()
-             << " bytes of install data: " << installer.install_settings;
-}
-
 }  // namespace
 
 UpdateServiceImplImpl::UpdateServiceImplImpl(base::scoped_refptr<Configurator> config,
@@ -476,7 +469,8 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
                                          StateChangeCallback state_update, Callback callback) {
   OfflineInstaller installer = {app_id,       installer_path,   install_args,
                                 install_data, install_settings, language};
-  VLOG(1) << "RunInstaller: " << installer;
+  // The rest can hold secrets, and everybody can read the log of the System scope.
+  VLOG(1) << "RunInstaller: " << app_id << ": " << installer_path;
   if (RefuseInvalidId("run installer for", app_id, callback)) return;
   const auto install = running_installs_.insert(running_installs_.end(), {app_id});
   callback = base::BindOnce(&Self::OnInstallDone, this, install, std::move(callback));
@@ -486,7 +480,7 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
 }
 
 void UpdateServiceImplImpl::RunInstallerImpl(OfflineInstaller installer, Observer observer) {
-  VLOG(1) << "RunInstallerImpl: " << installer;
+  VLOG(1) << "RunInstallerImpl: " << installer.app_id;
   if (!MayInstall(installer.app_id, observer)) return;
   NoteWhetherItIsAnApp(installer.app_id);
   RunOfflineInstall(config_, update_client_, std::move(installer), std::move(observer));

@@ -12,9 +12,10 @@ base::CommandLine WithoutSecrets(const base::CommandLine& command_line) {
   for (std::string& word : words) {
     const size_t separator = word.find('=');
     if (separator == std::string::npos) continue;
-    // Also where the word doesn't count as the switch, as with "--Install".
+    // Also where the word doesn't count as the switch, as with "--Install", or as its value,
+    // because of a blank before it.
     const std::string name = base::ToLowerASCII(word.substr(0, separator));
-    if (name.ends_with("-install") || name.ends_with("-handoff"))
+    if (!name.starts_with('-') || name.ends_with("-install") || name.ends_with("-handoff"))
       word.replace(separator + 1, std::string::npos, "(hidden)");
   }
   base::CommandLine shown;

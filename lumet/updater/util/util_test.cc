@@ -79,6 +79,9 @@ TEST(CommandLineTest, HidesTheTagOfAnInstallation) {
     EXPECT_EQ(WithoutSecrets(base::CommandLine(3, argv)).GetCommandLineString(),
               std::string("updater ") + shown + " --system");
   }
+  const char* const torn[] = {"updater", "--install", "etoken=abc"};
+  EXPECT_EQ(WithoutSecrets(base::CommandLine(3, torn)).GetCommandLineString(),
+            "updater --install etoken=(hidden)");
 }
 
 }  // namespace
