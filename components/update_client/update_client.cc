@@ -41,13 +41,14 @@ class UpdateClientImpl final : public UpdateClient {
   void RemoveObserver(Observer* observer) override { observers_.RemoveObserver(observer); }
 
   base::RepeatingClosure Install(const std::string& id, ZnxDataCallback data_callback,
-                                 ZnxStateChangeCallback state_callback, Callback done) override {
+                                 ZnxStateChangeCallback state_callback, bool is_foreground,
+                                 Callback done) override {
     if (IsUpdating(id)) {
       Post(base::BindOnce(std::move(done), UpdateClientError::kUpdateInProgress));
       return base::DoNothing();
     }
     const base::scoped_refptr<Task> task = base::MakeRefCounted<TaskUpdate>(
-        engine_, UpdateRequest{.ids = {id}, .is_foreground = true, .is_install = true},
+        engine_, UpdateRequest{.ids = {id}, .is_foreground = is_foreground, .is_install = true},
         std::move(data_callback), std::move(state_callback), Completion(std::move(done)));
     RunTask(task);
     return base::BindRepeating(&Task::Cancel, task);

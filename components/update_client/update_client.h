@@ -55,14 +55,15 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   virtual void AddObserver(Observer* observer) = 0;
   virtual void RemoveObserver(Observer* observer) = 0;
 
-  // An update in the foreground that doesn't wait and is reported as an install. Ends with
+  // An update that doesn't wait for its turn and is reported as an install. Ends with
   // `kUpdateInProgress` while `IsUpdating(id)`.
   //
   // The closure cancels it, and may be run at any time and many times. The request still ends
   // through `done`: with `kUpdateCanceled` if it hadn't begun, otherwise as usual, with the
   // cancellation as the application's error. Once the package is complete it is too late.
   virtual base::RepeatingClosure Install(const std::string& id, ZnxDataCallback data_callback,
-                                         ZnxStateChangeCallback state_callback, Callback done) = 0;
+                                         ZnxStateChangeCallback state_callback, bool is_foreground,
+                                         Callback done) = 0;
 
   // Steps 1 and 2 alone. An application that has an update ends in `kCanUpdate`.
   virtual void CheckForUpdate(const std::string& id, ZnxDataCallback data_callback,

@@ -20,7 +20,7 @@ class ClientTest : public UpdateFixture {
     client_->CheckForUpdate(id, Hold(), nullptr, false, UpdateServerType::kDefault, Done(id));
   }
   base::RepeatingClosure StartInstall(const std::string& id) {
-    return client_->Install(id, Hold(), nullptr, Done(id));
+    return client_->Install(id, Hold(), nullptr, /*is_foreground=*/true, Done(id));
   }
   // Without a record it needs no network to end.
   void Finish(const std::string& id) { std::move(held_.at(id)).Run({std::nullopt}); }

@@ -141,7 +141,7 @@ TEST_F(UpdateTest, AFirstInstallGetsWhatTheServerSentAndIsReportedInFull) {
   installer_->result = {.installer_text = "done"};
 
   base::TestFuture<UpdateClientError> result;
-  client_->Install(kNotes, Records(), Recorder(), result.GetCallback());
+  client_->Install(kNotes, Records(), Recorder(), /*is_foreground=*/true, result.GetCallback());
   EXPECT_EQ(result.Get(), UpdateClientError::kNone);
 
   const std::vector<RecordingInstaller::Call> calls = installer_->TakeCalls();
@@ -394,8 +394,8 @@ TEST_F(UpdateTest, ACancelAtAnyMomentEndsAnInstallCleanly) {
     SCOPED_TRACE(tasks);
     items_.clear();
     base::TestFuture<UpdateClientError> result;
-    const base::RepeatingClosure cancel =
-        client_->Install(kNotes, Records(), Recorder(), result.GetCallback());
+    const base::RepeatingClosure cancel = client_->Install(
+        kNotes, Records(), Recorder(), /*is_foreground=*/true, result.GetCallback());
     bool is_too_late = true;
     const TaskCountdown countdown(tasks, base::BindOnce([&] {
                                     ZnxUpdateItem item;
@@ -440,7 +440,7 @@ TEST_F(UpdateTest, ACancelFromACallbackCounts) {
                                 items_.push_back(item);
                                 reach(item.state);
                               }),
-                              result.GetCallback());
+                              /*is_foreground=*/true, result.GetCallback());
     result.Wait();
     EXPECT_EQ(Last(kNotes).error(), Categorize(ServiceError::kCancelled)) << ToCode(moment);
   }
@@ -456,7 +456,7 @@ TEST_F(UpdateTest, AStateCallbackMayOwnTheClosureThatCancels) {
                        base::BindRepeating([](const std::shared_ptr<base::RepeatingClosure>& cancel,
                                               const ZnxUpdateItem&) { EXPECT_TRUE(*cancel); },
                                            cancel),
-                       result.GetCallback());
+                       /*is_foreground=*/true, result.GetCallback());
   result.Wait();
 }
 
@@ -479,7 +479,7 @@ TEST_F(UpdateTest, ACancelDuringTheInstallSkipsTheActionsButRecordsTheVersion) {
                               items_.push_back(item);
                               if (item.state == kUpdating) cancel.Run();
                             }),
-                            result.GetCallback());
+                            /*is_foreground=*/true, result.GetCallback());
   result.Wait();
   EXPECT_EQ(Last(kNotes).state, kUpdated);
   ExpectInstalled("2.0", package);
@@ -499,7 +499,7 @@ TEST_F(UpdateTest, ACancelEndsATransferThatWouldGoOn) {
                               items_.push_back(item);
                               if (item.downloaded_bytes > 0) cancel.Run();
                             }),
-                            result.GetCallback());
+                            /*is_foreground=*/true, result.GetCallback());
   result.Wait();
   EXPECT_EQ(Last(kNotes).error(), Categorize(ServiceError::kCancelled));
   EXPECT_LT(Last(kNotes).downloaded_bytes, package.size());

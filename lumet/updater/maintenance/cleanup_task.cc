@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_enumerator.h"
@@ -108,7 +109,11 @@ void CleanUpFiles(UpdaterScope scope, const std::string& product_id) {
 
 void CleanUpStores(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
   PersistedData& persisted_data = *config->UpdaterPersistedData();
-  config->PackageCache()->RemoveIfNot(persisted_data.GetAppIds(), std::move(done));
+  std::vector<std::string> app_ids = persisted_data.GetAppIds();
+  // The next hourly job tries to install these again.
+  if (const auto forced_ids = config->PolicyServiceRef()->ForceInstallAppsPolicy())
+    app_ids.insert(app_ids.end(), forced_ids->begin(), forced_ids->end());
+  config->PackageCache()->RemoveIfNot(app_ids, std::move(done));
   persisted_data.RemoveApp("");
 }
 

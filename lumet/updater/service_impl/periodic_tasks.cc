@@ -149,10 +149,8 @@ void UpdateServiceImplImpl::ForceInstall(base::OnceClosure done) {
   if (!app_ids.empty())
     VLOG(1) << "ForceInstall: app_ids_to_install: " << base::JoinString(app_ids, " ");
   const auto installs = base::MakeRefCounted<ForcedInstalls>(app_ids.size(), std::move(done));
-  for (const std::string& app_id : app_ids) {
-    InstallForPolicy(app_id, UpdateService_Priority::kBackground,
-                     base::BindOnce(&ForcedInstalls::OnResult, installs));
-  }
+  for (const std::string& app_id : app_ids)
+    InstallForPolicy(app_id, base::BindOnce(&ForcedInstalls::OnResult, installs));
 }
 
 void UpdateServiceImplImpl::NoOpTask(base::OnceClosure done) { std::move(done).Run(); }

@@ -110,6 +110,20 @@ TEST_F(PeriodicTasksTest, InstallAForcedApplicationOnce) {
   EXPECT_EQ(VersionOf("com.example.notes") + " " + VersionOf("unknown"), "2.0 invalid");
 }
 
+TEST_F(PeriodicTasksTest, FetchAForcedApplicationOnceAndLeaveTheServerAloneWhenItAsksForThat) {
+  if (!IsRoot()) GTEST_SKIP() << "Only the System scope has forced installs.";
+  Start(R"({"application_settings":{"Notes":{"install":5}}})");
+  Publish("notes", "2.0", "exit 1");
+  for (int hour = 0; hour < 2; ++hour) RunPeriodicTasks();
+  EXPECT_EQ(VersionOf("notes"), "invalid");
+  EXPECT_EQ(server.downloads().size(), 1u);
+
+  const size_t checks = server.checks().size();
+  data().SetThrottleUpdatesUntil(base::Time::Now() + base::Hours(1));
+  RunPeriodicTasks();
+  EXPECT_EQ(server.checks().size(), checks);
+}
+
 TEST_F(PeriodicTasksTest, InstallAForcedApplicationAlthoughItsFirstInstallWasKilled) {
   if (!IsRoot()) GTEST_SKIP() << "Only the System scope has forced installs.";
   Start(R"({"update_default":0,

@@ -160,16 +160,14 @@ void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next
     VLOG(1) << "OTA installation of the enterprise companion app completed with result: " << result;
     std::move(next).Run();
   };
-  InstallForPolicy(kCompanionAppId, UpdateService_Priority::kForeground,
-                   base::BindOnce(go_on, std::move(next)));
+  InstallForPolicy(kCompanionAppId, base::BindOnce(go_on, std::move(next)));
 }
 
-void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id,
-                                             UpdateService_Priority priority, Callback callback) {
-  const ComponentOptions options = {.call = EngineCall::kForcedInstall, .priority = priority};
-  update_client_->Install(app_id, MakeComponentSource(config_, options),
+void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, Callback callback) {
+  update_client_->Install(app_id,
+                          MakeComponentSource(config_, {.call = EngineCall::kForcedInstall}),
                           MakeEngineStateCallback(config_, base::DoNothing()),
-                          MakeEngineCompletion(std::move(callback)));
+                          /*is_foreground=*/false, MakeEngineCompletion(std::move(callback)));
 }
 
 // Registrations.
@@ -420,10 +418,10 @@ void UpdateServiceImplImpl::InstallImpl(RunningInstalls::iterator install,
     observer =
         UnlessInstalled(base::BindOnce(&Self::TakeRecordBack, this, install), std::move(observer));
   }
-  install->cancel_in_engine =
-      update_client_->Install(app_id, MakeComponentSource(config_, std::move(options)),
-                              MakeEngineStateCallback(config_, std::move(observer.on_state)),
-                              MakeEngineCompletion(std::move(observer.on_result)));
+  install->cancel_in_engine = update_client_->Install(
+      app_id, MakeComponentSource(config_, std::move(options)),
+      MakeEngineStateCallback(config_, std::move(observer.on_state)),
+      /*is_foreground=*/true, MakeEngineCompletion(std::move(observer.on_result)));
 }
 
 // Before the caller hears of it. Otherwise the next `UpdateAll` would install it after all.

@@ -76,8 +76,7 @@ class UpdateServiceImplImpl final : public UpdateService {
 
   void MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next, bool is_missing);
   void InstallEnterpriseCompanionApp(base::OnceClosure next, int registration_result);
-  void InstallForPolicy(const std::string& app_id, UpdateService_Priority priority,
-                        Callback callback);
+  void InstallForPolicy(const std::string& app_id, Callback callback);
   void NoteWhetherItIsAnApp(const std::string& app_id);
   void AnswerRegistration(base::OnceCallback<void(int)> callback);
   void GetAppStatesImpl(base::OnceCallback<void(const std::vector<AppState>&)> callback);
