@@ -38,6 +38,8 @@ std::string GenerateEventId();
 const std::string& GetProcessToken();
 
 struct UpdaterEventError {
+  bool operator==(const UpdaterEventError&) const = default;
+
   base::Value::Dict ToValue() const;
 
   int32_t category = 0;  // The numbering is the writer's own.

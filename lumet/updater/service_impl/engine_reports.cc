@@ -55,7 +55,7 @@ void ConvertEngineItem(const base::scoped_refptr<Configurator>& config,
   state.app_id = item.id;
   state.state = Translate(kStates, item.state);
   if (state.state == State::kUnknown) return;
-  state.next_version = item.next_version.GetString();
+  if (item.next_version.IsValid()) state.next_version = item.next_version.GetString();
   state.downloaded_bytes = item.downloaded_bytes;
   state.total_bytes = item.total_bytes;
   state.install_progress = static_cast<int8_t>(item.install_progress);

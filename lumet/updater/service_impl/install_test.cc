@@ -111,12 +111,13 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
   std::map<std::string, int> versions;
   int errors = 0;
   for (const auto& end : History("INSTALL", "END")) {
-    const std::string& version = *end.FindString("version");
-    EXPECT_EQ(apps.at(*end.FindString("eventId")).starts_with("done."), version == "2.0");
-    ++versions[version];
+    const std::string* version = end.FindString("version");
+    EXPECT_EQ(apps.at(*end.FindString("eventId")).starts_with("done."),
+              version && *version == "2.0");
+    ++versions[version ? *version : "none"];
     errors += end.contains("errors");
   }
-  EXPECT_EQ(versions, (std::map<std::string, int>{{"1.0", 6}, {"2.0", 2}, {"invalid", 6}}));
+  EXPECT_EQ(versions, (std::map<std::string, int>{{"1.0", 6}, {"2.0", 2}, {"none", 6}}));
   EXPECT_EQ(errors, 6);  // Of what failed, was refused, or was cancelled late.
 }
 

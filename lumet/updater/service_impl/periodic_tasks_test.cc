@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/values/json_writer.h"
 #include "lumet/updater/testing/in_process_updater.h"
@@ -66,6 +67,25 @@ TEST_F(PeriodicTasksTest, AllBatchesAnswerInOrderThoughTheServerIsDead) {
   note.Run();
   EXPECT_EQ(checks, (std::vector<size_t>{1, 2, 3}));
   EXPECT_TRUE(data().GetLastChecked().is_null());
+}
+
+TEST_F(PeriodicTasksTest, WarnOnceOfACheckThatFailed) {
+  Start();
+  for (const char* id : {"mail", "notes"}) Register(id, "1.0");
+  for (const char* id : {"mail", "notes", kUpdaterAppId}) server.Publish(id, {});
+  server.SpoilNextAnswer(testing::Fault::kServerError);
+  base::InitLogging({.destination = base::kLogToStderr});
+  const std::string log = testing::StderrOf([&] {
+    RunPeriodicTasks();
+    EXPECT_EQ(UpdateAll().Wait(), UpdateService_Result::kSuccess);
+  });
+  base::InitLogging({.destination = base::kLogToNone});
+
+  std::vector<std::string> warnings = testing::LinesOf(log);
+  std::erase_if(warnings, [](const std::string& line) {
+    return line.find(":WARNING:") == line.npos && line.find(":ERROR:") == line.npos;
+  });
+  EXPECT_THAT(warnings, testing::ElementsAre(HasSubstr("error category 5, error code 500,")));
 }
 
 TEST_F(PeriodicTasksTest, FollowPolicy) {

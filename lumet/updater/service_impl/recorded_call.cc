@@ -1,16 +1,37 @@
 #include "lumet/updater/service_impl/recorded_call.h"
 
+#include <algorithm>
+#include <iomanip>
 #include <map>
 #include <utility>
 
+#include "base/diagnostics/logging.h"
+#include "components/update_client/model/app_id.h"
+#include "components/update_client/model/errors.h"
 #include "lumet/updater/history/events.h"
 
 namespace updater {
 namespace {
 
+using update_client::ErrorCategory;
+
+// Every report of progress repeats the last error.
 void AddErrorOf(const UpdateState& state, HistoryEvent& event) {
-  if (state.error_category != 0)
-    event.errors.push_back({state.error_category, state.error_code, state.extra_code1});
+  const UpdaterEventError error = {state.error_category, state.error_code, state.extra_code1};
+  if (error.category != 0 && (event.errors.empty() || event.errors.back() != error))
+    event.errors.push_back(error);
+}
+
+// Other reasons are no failures, such as a cancel, or have lines of their own, such as those of
+// installers.
+constexpr int32_t kCategoriesToWarnOf[] = {ToCode(ErrorCategory::kDownload),
+                                           ToCode(ErrorCategory::kUnpack),
+                                           ToCode(ErrorCategory::kUpdateCheck)};
+
+bool NeedsWarning(const std::pair<const std::string, UpdateEndEvent>& update) {
+  const UpdateEndEvent& end = update.second;
+  return !end.errors.empty() && end.update_states.back().state == UpdateState_State::kUpdateError &&
+         std::ranges::count(kCategoriesToWarnOf, end.errors.back().category);
 }
 
 class RecordedUpdate : public base::RefCounted<RecordedUpdate> {
@@ -32,12 +53,15 @@ class RecordedUpdate : public base::RefCounted<RecordedUpdate> {
       UpdateEndEvent& end = found->second;
       AddErrorOf(state, end);
       if (!state.next_version.empty()) end.next_version = state.next_version;
-      end.AddUpdateState(state.state);
+      // Progress within a state is nothing new.
+      if (end.update_states.empty() || end.update_states.back().state != state.state)
+        end.AddUpdateState(state.state);
     }
     caller_.on_state.Run(state);
   }
 
   void OnResult(UpdateService_Result result) {
+    WarnOfFailures();
     for (auto& [app_id, end] : ends_) {
       end.result = result;
       WriteAsync(end);
@@ -46,8 +70,19 @@ class RecordedUpdate : public base::RefCounted<RecordedUpdate> {
   }
 
  private:
+  // In one line: as a rule all have failed for the same reason.
+  void WarnOfFailures() const {
+    const auto first = std::ranges::find_if(ends_, &NeedsWarning);
+    if (first == ends_.end()) return;
+    const auto& [category, code, extra_code1] = first->second.errors.back();
+    LOG(WARNING) << std::ranges::count_if(ends_, &NeedsWarning) << " of " << ends_.size()
+                 << " applications could not be updated. " << std::quoted(first->first)
+                 << ": error category " << category << ", error code " << code << ", extra code "
+                 << extra_code1 << ".";
+  }
+
   Observer caller_;
-  std::map<std::string, UpdateEndEvent> ends_;
+  std::map<std::string, UpdateEndEvent, update_client::AppIdLess> ends_;
 };
 
 class RecordedInstall : public base::RefCounted<RecordedInstall> {
@@ -67,7 +102,8 @@ class RecordedInstall : public base::RefCounted<RecordedInstall> {
   }
 
   void OnResult(UpdateService_Result result) {
-    end_.version = persisted_data_->GetProductVersion(app_id_).GetString();
+    const base::Version version = persisted_data_->GetProductVersion(app_id_);
+    if (version.IsValid()) end_.version = version.GetString();
     WriteAsync(end_);
     std::move(caller_.on_result).Run(result);
   }

@@ -11,7 +11,7 @@
 // to `caller`, and writes the end just before the result.
 namespace updater {
 
-// One pair of events for each of the ids, which gets the states that spell it the same way.
+// One pair of events for each of the ids. If any could not be updated, one line of the log says so.
 Observer RecordUpdate(const std::vector<std::string>& app_ids, UpdateService_Priority priority,
                       Observer caller);
 

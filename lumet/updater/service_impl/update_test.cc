@@ -86,6 +86,7 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   }
   EXPECT_EQ(steps, (std::vector{State::kCheckingForUpdates, State::kUpdateAvailable,
                                 State::kDownloading, State::kInstalling, State::kUpdated}));
+  EXPECT_EQ(update.states[0].next_version, "") << "nobody knows it yet";
   EXPECT_EQ(update.last_state().next_version, "2.0");
   EXPECT_EQ(Read(Path("notes")), "1.0 beta\n");
   EXPECT_THAT(LastCheck(), AllOf(HasSubstr(R"("brand":"BBBB")"), HasSubstr(R"("version":"1.0")"),
@@ -99,7 +100,7 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   EXPECT_EQ(*ends[0].Find("eventId"), *starts[0].Find("eventId"));
   EXPECT_EQ(*ends[0].FindString("result"), "SUCCESS");
   EXPECT_EQ(*ends[0].FindString("nextVersion"), "2.0");
-  EXPECT_EQ(ends[0].FindList("updateStates")->size(), update.states.size());
+  EXPECT_EQ(ends[0].FindList("updateStates")->size(), steps.size()) << "without the progress";
   EXPECT_THAT(Read(InstallPath("prefs.json")), HasSubstr(R"("pv":"2.0")"));
   EXPECT_EQ(Read(InstallPath("znx_cache").Append(package.sha256())), package.bytes);
 
