@@ -119,7 +119,7 @@ void Component::HandleChecking() {
 void Component::HandleCanUpdate() {
   is_update_available_ = true;
   NotifyObservers();
-  if (!AreUpdatesAllowed(record(), *context_.config))
+  if (!record().installer || !AreUpdatesAllowed(record(), *context_.config))
     return Fail(Categorize(ServiceError::kUpdateDisabled));
   if (context_.is_cancelled) return Fail(Categorize(ServiceError::kCancelled));
   if (context_.request.is_update_check_only) {
@@ -166,8 +166,11 @@ void Component::OnPipelineComplete(const CategorizedError& error) {
   if (error.is_error()) SetError(error);
   if (!record().allow_cached_copies)
     context_.config->PackageCache()->RemoveAll(item_.id, base::DoNothing());
-  TransitionState(item_.error().is_error() ? ComponentStatus::kUpdateError
-                                           : ComponentStatus::kUpdated);
+  if (item_.error().is_error()) return TransitionState(ComponentStatus::kUpdateError);
+  if (item_.installer_result) return TransitionState(ComponentStatus::kUpdated);
+  // Only actions have run.
+  item_.next_version = record().version;
+  TransitionState(ComponentStatus::kUpToDate);
 }
 
 void Component::HandleUpdated() {

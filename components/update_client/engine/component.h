@@ -25,6 +25,7 @@ std::string GetZnxComponentId(const ZnxComponent& record);
 // One application within one request: a state machine that the engine drives step by step.
 //
 //   kNew -> kChecking -> kCanUpdate -> kUpdating -> kUpdated
+//               |            |             `-> kUpToDate, if nothing was installed
 //               |            `-> the end, if the request only checks
 //               `-> kUpToDate
 //

@@ -128,13 +128,9 @@ void UpdateChecker::UpdateCheckSucceeded(const ParseResults& results, int32_t re
     if (app.cohort_name) data_.SetCohortName(app.app_id, *app.cohort_name);
     if (app.cohort_hint) data_.SetCohortHint(app.app_id, *app.cohort_hint);
   }
-  base::OnceClosure reply = base::BindOnce(std::move(done_), results, retry_after_sec);
-  if (results.daystart_elapsed_days == -1) {
-    data_.SetLastUpdateCheckError({});
-    return Post(std::move(reply));
-  }
+  data_.SetLastUpdateCheckError({});
   data_.SetDateLastData(context_.components_to_check_for_updates, results.daystart_elapsed_days,
-                        std::move(reply));
+                        base::BindOnce(std::move(done_), results, retry_after_sec));
 }
 
 void UpdateChecker::UpdateCheckFailed(int32_t error, int32_t retry_after_sec) {

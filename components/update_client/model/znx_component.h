@@ -37,7 +37,8 @@ enum class UpdateServerType : int32_t {
 struct ZnxComponent {
   // The SHA-256 of a key that must have signed its packages, or empty.
   std::vector<uint8_t> required_key_hash;
-  // Copies share these two. An update can't do without the first.
+  // Copies share these two. Without the first the server is asked as usual, but an update that it
+  // offers fails as one that isn't allowed.
   base::scoped_refptr<Installer> installer;
   base::scoped_refptr<ActionHandler> action_handler;
 

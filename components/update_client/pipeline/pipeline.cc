@@ -58,13 +58,8 @@ const OperationKind* FindKind(const OperationResult& step) {
 
 using Steps = std::span<const OperationResult>;
 
-bool HasInstall(Steps steps) {
-  return std::ranges::find(steps, kInstallType, &OperationResult::type) != steps.end();
-}
-
-bool HasOnlyActions(Steps steps) {
-  return std::ranges::all_of(steps, [](const auto& step) { return step.type == kActionType; });
-}
+bool IsInstall(const OperationResult& step) { return step.type == kInstallType; }
+bool IsAction(const OperationResult& step) { return step.type == kActionType; }
 
 // Why a pipeline can't go on, and under which type of event that is reported.
 struct Flaw {
@@ -81,9 +76,9 @@ std::optional<Flaw> FindFlaw(Steps steps) {
     }
     if (!kind->is_complete(step)) return Flaw{ProtocolError::kMalformedPipeline, kind->event_type};
   }
-  // To succeed at nothing, or at a file that is thrown away, would record a version that was never
-  // installed.
-  if (steps.empty() || (!HasInstall(steps) && !HasOnlyActions(steps)))
+  // To succeed at nothing, or at a file that is thrown away, would be no update.
+  const auto last = std::find_if_not(steps.rbegin(), steps.rend(), IsAction);
+  if (last == steps.rend() ? steps.empty() : !IsInstall(*last))
     return Flaw{ProtocolError::kMalformedPipeline, EventType::kUnknownOperation};
   return std::nullopt;
 }
@@ -134,7 +129,7 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   void StartNext() {
     if (!kind().makes_file) return RunOperation();
     if (progress_.package_is_cached) return Post(base::BindOnce(&Pipeline::Advance, this));
-    const auto install = std::ranges::find(steps(), kInstallType, &OperationResult::type);
+    const auto install = std::ranges::find_if(steps().subspan(progress_.step), IsInstall);
     context_.config->PackageCache()->GetByHash(install->sha256_in,
                                                base::BindOnce(&Pipeline::OnCacheLookup, this));
   }
@@ -165,6 +160,11 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
     if (!outcome.has_value()) return EndPipeline(outcome.error());
     progress_.file = outcome.value();
     if (kind().makes_file) progress_.temporary_files.push_back(progress_.file);
+    // What may follow leads to another package.
+    if (IsInstall(step())) {
+      progress_.file = base::FilePath();
+      progress_.package_is_cached = false;
+    }
     Advance();
   }
 
@@ -172,8 +172,8 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
     if (++progress_.step == steps().size()) return EndPipeline({});
     if (!cancellation_->IsCancelled()) return StartNext();
     // The new version is there and must be recorded. No action could have changed that.
-    const bool is_installed = HasInstall(steps().first(progress_.step)) &&
-                              HasOnlyActions(steps().subspan(progress_.step));
+    const bool is_installed = std::ranges::any_of(steps().first(progress_.step), IsInstall) &&
+                              std::ranges::all_of(steps().subspan(progress_.step), IsAction);
     EndPipeline(is_installed ? CategorizedError() : Categorize(ServiceError::kCancelled));
   }
 

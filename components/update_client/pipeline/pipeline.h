@@ -12,10 +12,11 @@
 //
 //   download a patch, "puff", "znx3"      or else      download, "xz", "znx3"
 //
-// The steps that only lead to the package are skipped when the cache has it already. A pipeline
-// with a step that is unknown or incomplete fails when its turn comes, before any step has run, and
-// so does one without "znx3", unless it consists of "run" steps alone. Every event carries its
-// "pipeline_id". However a pipeline ends, it leaves no file behind but the package in the cache.
+// A pipeline may install several packages. The steps that only lead to one are skipped when the
+// cache has it already. A pipeline with a step that is unknown or incomplete fails when its turn
+// comes, before any step has run, and so does one with steps that lead to no "znx3", unless it
+// consists of "run" steps alone. Every event carries its "pipeline_id". However a pipeline ends, it
+// leaves no file behind but the package in the cache.
 namespace update_client {
 
 using PipelineCallback = base::OnceCallback<void(const CategorizedError&)>;

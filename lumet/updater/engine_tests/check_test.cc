@@ -139,10 +139,14 @@ TEST_F(CheckTest, AFailedCheckFailsAllAndIsRemembered) {
   EXPECT_TRUE(server_.downloads().empty());
   EXPECT_EQ(data().GetDateLastRollCall(kMail), kDateUnknown);
 
-  server_.SetDayNumber(std::nullopt);
-  EXPECT_EQ(Update({kMail}), Error::kNone);
-  EXPECT_EQ(LastCheckError(), 0);
-  EXPECT_EQ(data().GetDateLastRollCall(kMail), kDateUnknown);
+  for (const std::optional<int> day : {std::optional<int>(), std::optional(7001)}) {
+    server_.SpoilNextAnswer(Fault::kServerError);
+    EXPECT_EQ(Update({kMail}), Error::kUpdateCheckError);
+    server_.SetDayNumber(day);
+    EXPECT_EQ(Update({kMail}), Error::kNone);
+    EXPECT_EQ(LastCheckError(), 0);
+    EXPECT_EQ(data().GetDateLastRollCall(kMail), day.value_or(kDateUnknown));
+  }
 }
 
 TEST_F(CheckTest, TriesTheNextAddressUnlessToldToWait) {

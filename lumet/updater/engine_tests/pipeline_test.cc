@@ -60,6 +60,7 @@ TEST_F(PipelineTest, APipelineThatFailsSaysWhyAndLeavesNothing) {
       // Without an install.
       {{download_}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
       {{download_, {.type = "run", .path = "tool"}}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
+      {{download_, install_, download_}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
       // Without an input.
       {{{.type = "xz"}, install_}, ErrorCategory::kUpdateCheck, {"p:60!-10017"}},
       {{patch("zucc", old.sha256()), install_}, ErrorCategory::kUpdateCheck, {"p:61!-10017"}},
@@ -211,9 +212,29 @@ TEST_F(PipelineTest, AnActionIsReportedButNeverFailsAnUpdate) {
   EXPECT_EQ(Run({{"p", steps}}), CategorizedError());
   EXPECT_THAT(Events(), ElementsAre("p:63", "p:42!5", "3"));
   EXPECT_THAT(handler->actions, ElementsAre("/installed/tool"));
+}
 
-  EXPECT_EQ(Run({{"alone", {steps.back()}}}), CategorizedError());
-  EXPECT_THAT(Events(), ElementsAre("alone:42!5", "3"));
+TEST_F(PipelineTest, ActionsAloneAreNoUpdate) {
+  server_.Publish(kNotes, {.version = "2.0", .pipelines = {{"p", {{.type = "run", .path = "x"}}}}});
+  EXPECT_EQ(Update({kNotes}), UpdateClientError::kNone);
+  EXPECT_EQ(Last(kNotes).state, ComponentStatus::kUpToDate);
+  EXPECT_EQ(Last(kNotes).next_version, base::Version("1.0"));
+  EXPECT_FALSE(data().GetProductVersion(kNotes).IsValid());
+}
+
+TEST_F(PipelineTest, InstallsEachPackageThatItNames) {
+  const ::testing::Package second = PackageOf("3.0");
+  std::vector<Step> steps = {download_, install_};
+  for (const Step& step : server_.FullPipeline(second).operations) steps.push_back(step);
+  EXPECT_EQ(Run({{"p", steps}}), CategorizedError());
+  EXPECT_THAT(Events(), ElementsAre("p:14", "p:63", "p:14", "p:63", "3"));
+  const std::vector<RecordingInstaller::Call> calls = installer_->TakeCalls();
+  ASSERT_EQ(calls.size(), 2u);
+  EXPECT_EQ(calls[0].version + " " + calls[1].version, "2.0 3.0");
+
+  // Without a way to it the second is none, though the first was there.
+  EXPECT_EQ(Run({{"p", {download_, install_, {.type = "znx3", .in = second.sha256()}}}}),
+            Categorize(UnpackerError::kNoPackage));
 }
 
 TEST_F(PipelineTest, DownloadsOnlyWithRoomToSpareAndInTheBackgroundOnlyWhatIsLarge) {

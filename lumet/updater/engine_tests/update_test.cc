@@ -250,6 +250,17 @@ TEST_F(UpdateTest, InstallsWithoutKeepingThePackage) {
   EXPECT_EQ(installer_->TakeCalls().size(), 2u);
 }
 
+// As for one that is out of reach: that it isn't up to date must be said.
+TEST_F(UpdateTest, AnOfferFailsWhereThereIsNoInstaller) {
+  records_[kNotes].installer = nullptr;
+  server_.Publish(kNotes, {});
+  EXPECT_EQ(Update({kNotes}), UpdateClientError::kNone);
+  EXPECT_EQ(Last(kNotes).state, ComponentStatus::kUpToDate);
+  server_.Publish(kNotes, "2.0", PackageOf("2.0"));
+  EXPECT_EQ(UpdateNotes(), Categorize(ServiceError::kUpdateDisabled));
+  EXPECT_TRUE(server_.downloads().empty());
+}
+
 TEST_F(UpdateTest, AnOfferIsNotTakenWhereUpdatesAreNotAllowed) {
   server_.Publish(kNotes, {.version = "2.0",
                            .pipelines = {server_.FullPipeline(PackageOf("2.0"))},

@@ -97,7 +97,8 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
   if (!component.version.IsValid()) component.version = base::Version(kNullVersion);
   component.ap = LookupString(draft.ap, component.ap);
   component.brand = LookupString(draft.brand, component.brand);
-  component.updates_enabled &= IsWithinReach(draft.existence_checker_path);
+  // The server is asked all the same, so that nobody takes what can't be updated for up to date.
+  if (!IsWithinReach(draft.existence_checker_path)) return component;
   component.installer = base::MakeRefCounted<Installer>(
       AppInstallInfo{scope, component.app_id, component.ap, component.lang, component.brand,
                      component.version, draft.existence_checker_path},
