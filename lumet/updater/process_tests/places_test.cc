@@ -124,6 +124,12 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
                                           "elsewhere: " +
                                           machine->Path("home").Append(place).value()));
   }
+
+  // Nobody is told that Eve's is up to date.
+  EXPECT_THAT(Read(machine->InstallPath("updater_history.jsonl")),
+              HasSubstr(R"("errors":[{"category":4,"code":2,)"));
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--install=appguid=eves"}).exit_code, 10);
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--install=appguid=anns"}).exit_code, 0);
 }
 
 TEST_P(PlacesTest, FollowsTheLinksOfItsOwnUser) {
