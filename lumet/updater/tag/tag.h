@@ -16,7 +16,8 @@
 // begins an application, or goes on with one that was named before. Of a name that is repeated the
 // last value counts.
 //
-// A tag can hold a secret, so no part of one is ever logged.
+// A tag can hold a secret, so neither its text nor what it says of install data is ever logged. The
+// history shows the rest, as the update server hears it.
 namespace updater {
 
 struct AppArgs {
