@@ -37,13 +37,16 @@ TEST_P(InstallTest, PassesOnWhatElseTheTagSays) {
   machine->PublishApp("notes", "1.0");
   EXPECT_EQ(machine
                 ->RunUpdater(machine->MakeBundle("10.0"),
-                             {"--install=appguid=notes&installdataindex=I&iid=J&lang=de"})
+                             {"--install=appguid=notes&installdataindex=secret&iid=J&lang=de"})
                 .exit_code,
             0);
   EXPECT_THAT(*base::WriteJson(machine->server().checks().front()),
-              testing::AllOf(HasSubstr(R"("index":"I")"), HasSubstr(R"("lang":"de")"),
+              testing::AllOf(HasSubstr(R"("index":"secret")"), HasSubstr(R"("lang":"de")"),
                              HasSubstr(R"("installsource":"taggedmi")")));
   EXPECT_EQ(Pref("updateclientdata.apps.notes.iid"), "\"J\"");
+  // Everybody can read these.
+  EXPECT_THAT(machine->Log() + Read(machine->InstallPath("updater_history.jsonl")),
+              testing::AllOf(HasSubstr(R"(\"lang\":\"de\")"), testing::Not(HasSubstr("secret"))));
 }
 
 TEST_P(InstallTest, TrustsTheAuthorityThatItsSettingsName) {
