@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <iterator>
 #include <optional>
 #include <string>
+#include <system_error>
 #include <vector>
 
 #include "base/diagnostics/logging.h"
@@ -73,20 +75,47 @@ bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath&
                       deadline);
 }
 
+// 7-Zip has absolute links lead into the directory where it puts them, which is deleted soon. Of
+// UDF it loses the execute bits, and other file systems have none: no application works like that.
+bool MendExtracted(const base::FilePath& directory) {
+  FileEnumerator files(directory, /*recursive=*/true,
+                       FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS);
+  bool has_program = false;
+  for (base::FilePath path = files.Next(); !path.empty(); path = files.Next()) {
+    const mode_t mode = files.GetInfo().stat().st_mode;
+    if (!S_ISLNK(mode)) {
+      has_program |= (mode & S_IXUSR) != 0;
+      continue;
+    }
+    std::error_code error;
+    const std::string target = std::filesystem::read_symlink(path.value(), error);
+    if (!target.starts_with(directory.value() + "/")) continue;
+    const base::FilePath original(target.substr(directory.value().size()));
+    if (!base::DeleteFile(path) || !base::CreateSymbolicLink(original, path)) {
+      PLOG(ERROR) << "Cannot have " << path << " lead to " << original;
+      return false;
+    }
+  }
+  LOG_IF(ERROR, !has_program) << "The disk image has no execute bits.";
+  return has_program;
+}
+
 // 7-Zip reads many formats, but loses links, names and whole levels of ISO file systems, which may
-// also lie within a compressed image. Of UDF it loses the execute bits.
+// also lie within a compressed image, under any name.
 bool Extract(const base::FilePath& image, const base::FilePath& directory,
              const base::FilePath& partitions, base::TimeTicks deadline) {
   if (const IsoKind kind = FindIsoKind(image); kind != IsoKind::kNone)
     return ExtractIso(image, kind, directory, deadline);
   if (IsCompressed(image)) {
-    if (!RunSevenZip(image, partitions, {"-tDmg", "-ir!*.iso"}, deadline)) return false;
-    const base::FilePath inner = FileEnumerator(partitions, false, FileEnumerator::FILES).Next();
-    if (const IsoKind kind = FindIsoKind(inner); kind != IsoKind::kNone)
-      return ExtractIso(inner, kind, directory, deadline);
+    if (!RunSevenZip(image, partitions, {"-tDmg", "-x!*.hfs*", "-x!*.apfs"}, deadline))
+      return false;
+    FileEnumerator files(partitions, /*recursive=*/false, FileEnumerator::FILES);
+    for (base::FilePath path = files.Next(); !path.empty(); path = files.Next())
+      if (const IsoKind kind = FindIsoKind(path); kind != IsoKind::kNone)
+        return ExtractIso(path, kind, directory, deadline);
   }
   // Links that lead through other links, as those of frameworks do, are kept.
-  return RunSevenZip(image, directory, {"-stxUdf", "-snld10"}, deadline);
+  return RunSevenZip(image, directory, {"-snld10"}, deadline) && MendExtracted(directory);
 }
 
 // Some kinds of image come out inside a directory with the volume's name.

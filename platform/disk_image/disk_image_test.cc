@@ -22,7 +22,7 @@ void PutBigEndian(std::string& record, size_t offset, uint64_t value, int size) 
 }
 
 // The data in one compressed chunk, a property list with the table of chunks, and a trailer.
-std::string CompressImage(const std::string& plain) {
+std::string CompressImage(const std::string& plain, const std::string& kind) {
   const std::string data = zip::testing::Deflate(plain, 6, 0, /*window_bits=*/15);
   const uint64_t sectors = plain.size() / 512;
 
@@ -37,8 +37,9 @@ std::string CompressImage(const std::string& plain) {
   PutBigEndian(table, 252, sectors, 8);
   const std::string list =
       "<?xml version=\"1.0\"?><plist><dict><key>resource-fork</key><dict><key>blkx</key><array>"
-      "<dict><key>Name</key><string>(Apple_ISO : 0)</string><key>Data</key><data>" +
-      base::Base64Encode(base::AsByteSpan(table)) + "</data></dict></array></dict></dict></plist>";
+      "<dict><key>Name</key><string>whole disk (" +
+      kind + " : 0)</string><key>Data</key><data>" + base::Base64Encode(base::AsByteSpan(table)) +
+      "</data></dict></array></dict></dict></plist>";
 
   std::string trailer = "koly" + std::string(508, '\0');
   PutBigEndian(trailer, 4, /*version*/ 4, 4);
@@ -48,6 +49,15 @@ std::string CompressImage(const std::string& plain) {
   PutBigEndian(trailer, 224, list.size(), 8);
   PutBigEndian(trailer, 492, sectors, 8);
   return data + list + trailer;
+}
+
+// A file system without execute bits, with one empty file.
+std::string MakeFatImage() {
+  std::string image("\xEB\x3C\x90\0\0\0\0\0\0\0\0\0\2\1\1\0\1\x10\0\x40\0\xF8\1\0\1\0\1", 27);
+  image.resize(64 * 512);
+  image.replace(510, 5, "\x55\xAA\xF8\xFF\xFF");
+  image.replace(1024, 12, "FILE        ");
+  return image;
 }
 
 // The first argument of both is the temporary directory.
@@ -120,8 +130,14 @@ TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
       ": > A.app/ü";
   for (const char* const options : {"-R", "-R -D", "-R -J", "-r -J -joliet-long -D", "-R -udf"}) {
     MakeImage(commands, options);
-    Write("compressed.dmg", CompressImage(Read("-a*.dmg")));
-    for (const char* const name : {"-a*.dmg", "compressed.dmg"}) {
+    Write("compressed.dmg", CompressImage(Read("-a*.dmg"), "Apple_ISO"));
+    Write("of unknown kind.dmg", CompressImage(Read("-a*.dmg"), "unknown partition"));
+    // 7-Zip takes links from it as from the file systems that other tools can't make.
+    std::string output;
+    ASSERT_TRUE(base::GetAppOutput(
+        {"tar", "-C", Path("in").value(), "-cf", Path("no iso.dmg").value(), "."}, &output));
+    for (const char* const name :
+         {"-a*.dmg", "compressed.dmg", "of unknown kind.dmg", "no iso.dmg"}) {
       DiskImage image;
       ASSERT_TRUE(image.Attach(Path(name), never_)) << options;
       std::string differences;
@@ -167,7 +183,10 @@ TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
   Write("cut early.dmg", whole.substr(0, 40'000));
   Write("cut late.dmg", whole.substr(0, 200'000));
   Write("text.dmg", "no image");
-  for (const char* const name : {"cut early.dmg", "cut late.dmg", "text.dmg", "missing.dmg"})
+  Write("fat.dmg", MakeFatImage());
+  Write("compressed.dmg", CompressImage(MakeFatImage(), "DOS_FAT_12"));
+  for (const char* const name :
+       {"cut early.dmg", "cut late.dmg", "text.dmg", "fat.dmg", "compressed.dmg", "missing.dmg"})
     EXPECT_FALSE(DiskImage().Attach(Path(name), never_)) << name;
   // These formats have no links, or no execute bits.
   for (const char* const options : {"-J", "-udf", ""})
