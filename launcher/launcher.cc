@@ -215,6 +215,7 @@ void UndoCallersChoices() {
   syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
   prctl(PR_SET_TIMERSLACK, 50'000);  // nanoseconds, as the first process has it
+  prctl(PR_SET_THP_DISABLE, 0, 0, 0, 0);
   personality(PER_LINUX);
   WriteFile("/proc/self/oom_score_adj", "0");
   WriteFile("/proc/self/loginuid", "4294967295");  // Nobody has logged in.
@@ -235,13 +236,30 @@ void RefuseCallersConfinement() {
     errx(EX_CONFIG, "started under a profile of AppArmor: %s", profile.c_str());
 }
 
-// Goes on in a child, and ends with its exit code. The caller can have this process share its
-// priority at the disk with another one of his, which may lower it again; children have their own.
+// Goes on in a child, and ends with its exit code and what it prints. The caller can have this
+// process share its priority at the disk with another one of his, which may lower it again;
+// children have their own. Nor has the child anything else of his by which he could hold it up
+// later: a terminal that stops it, or files of his own making that never close. It waits for these
+// here, in his control group, where it counts as his.
 void ContinueInChild() {
   signal(SIGCHLD, SIG_DFL);  // He may have it ignored, which loses the exit code.
+  base::Pipe errors;
+  if (!errors.write_end.is_valid()) err(EX_OSERR, "can't make a pipe");
   const pid_t child = fork();
   if (child < 0) err(EX_OSERR, "can't fork");
-  if (child == 0) return;
+  if (child == 0) {
+    setsid();
+    for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+      dup2(errors.write_end.get(), fd);
+    errors.read_end.reset();
+    errors.write_end.reset();
+    closefrom(STDERR_FILENO + 1);
+    return;
+  }
+  errors.write_end.reset();
+  char text[512];
+  for (ssize_t size; (size = read(errors.read_end.get(), text, sizeof(text))) > 0;)
+    (void)!write(STDERR_FILENO, text, size);
   int status;
   if (waitpid(child, &status, 0) != child || !WIFEXITED(status)) errx(EX_OSERR, "disturbed");
   exit(WEXITSTATUS(status));

@@ -24,6 +24,7 @@
 #include "testing/child.h"
 #include "testing/output.h"
 #include "testing/scoped_dir.h"
+#include "testing/silent_disk.h"
 
 namespace {
 
@@ -74,6 +75,7 @@ TEST_CHILD(UnfriendlyCaller) {
   sched_getaffinity(0, sizeof(one_cpu), &one_cpu);
   for (int cpu = 0; CPU_COUNT(&one_cpu) > 1; ++cpu) CPU_CLR(cpu, &one_cpu);
   sched_setaffinity(0, sizeof(one_cpu), &one_cpu);
+  prctl(PR_SET_THP_DISABLE, 1, 0, 0, 0);
   WriteFile("/proc/self/oom_score_adj", "700");
   WriteFile("/proc/self/loginuid", std::to_string(getuid()));
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
@@ -122,8 +124,10 @@ TEST_CHILD(CallerWithOtherGroups) {
   return 127;
 }
 
+// There may be a file that only this process can close.
 TEST_CHILD(CallerInGroup) {
   WriteFile(argv[1] + "/cgroup.procs", "0");
+  if (argv.size() > 2 && dup2(open(argv[2].c_str(), O_RDONLY), 17) < 0) return 127;
   execl(argv[0].c_str(), argv[0].c_str(), nullptr);
   return 127;
 }
@@ -256,7 +260,7 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
   for (const std::string& line :
        {std::string("SigBlk:\t0000000000000000"), "processors " + std::to_string(CPU_COUNT(&cpus)),
         std::string("nice 0"), std::string("scheduling 0"), std::string("disk priority 0"),
-        std::string("oom_score_adj 0")}) {
+        std::string("small pages only 0"), std::string("oom_score_adj 0")}) {
     EXPECT_THAT(text, HasSubstr("\n" + line + "\n"));
   }
   if (prctl(PR_CAPBSET_READ, CAP_AUDIT_CONTROL) == 1) {
@@ -343,6 +347,14 @@ TEST_F(SystemLauncherTest, StartsNoUpdaterThatCouldNotWork) {
   }
 }
 
+TEST_F(SystemLauncherTest, TellsWhyTheUpdaterDoesNotStart) {
+  WriteFile(kExecutable, "#!/nonexistent\n");
+  ASSERT_TRUE(platform::SignCode(kBundle, "com.tarvel.BrowserUpdater", Signer()));
+  const Outcome outcome = Call("UnfriendlyCaller", {kLauncher}, kNobody);
+  EXPECT_EQ(outcome.status, EX_UNAVAILABLE);
+  EXPECT_EQ(outcome.line, "launcher: posix_spawn failed: No such file or directory\n");
+}
+
 TEST_F(SystemLauncherTest, DropsTheCallersGroups) {
   const base::ScopedFD report = ListenIn(kRoot);
   ASSERT_EQ(Call("CallerWithOtherGroups", {kLauncher}).status, 0);
@@ -378,17 +390,55 @@ TEST_F(SystemLauncherTest, RefusesOtherSignersOfTheSameAuthority) {
   }
 }
 
-TEST_F(SystemLauncherTest, LeavesTheCallersControlGroup) {
-  const fs::path all = "/sys/fs/cgroup";
-  const fs::path group = all / (fs::exists(all / "cgroup.procs") ? "" : "pids") / kRoot.filename();
-  std::error_code error;
-  if (!fs::create_directory(group, error))
-    GTEST_SKIP() << "no control group can be made here (" << error.message() << ")";
+class LauncherInGroupTest : public SystemLauncherTest {
+ protected:
+  void SetUp() override {
+    SystemLauncherTest::SetUp();
+    if (IsSkipped()) return;
+    std::error_code error;
+    if (!fs::create_directory(group_, error))
+      GTEST_SKIP() << "no control group can be made here (" << error.message() << ")";
+  }
+  void TearDown() override {
+    std::error_code error;
+    for (int i = 0; i < 10'000 && !fs::remove(group_, error) && error; ++i) usleep(1000);
+    EXPECT_FALSE(error) << error.message();
+    SystemLauncherTest::TearDown();
+  }
+
+  static inline const fs::path kGroups = "/sys/fs/cgroup";
+  const fs::path group_ =
+      kGroups / (fs::exists(kGroups / "cgroup.procs") ? "" : "pids") / kRoot.filename();
+};
+
+TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
   const base::ScopedFD report = ListenIn(kRoot);
-  const Outcome outcome = Call("CallerInGroup", {kLauncher, group});
+  const Outcome outcome = Call("CallerInGroup", {kLauncher, group_});
   EXPECT_EQ(outcome.status, 0) << outcome.line;
-  EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group.filename())));
-  EXPECT_TRUE(fs::remove(group, error)) << error.message();
+  EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group_.filename())));
+}
+
+// Or anybody could fill the machine with processes of root's that wait, whatever his own bounds.
+TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInHisGroup) {
+  fs::create_directory(kRoot / "disk");
+  const testing::SilentDisk disk(base::FilePath((kRoot / "disk").native()),
+                                 testing::SilentDisk::Requests::kAllButClosing);
+  if (!disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  const Child child("CallerInGroup", {kLauncher, group_, kRoot / "disk/file"});
+  fs::path last;
+  const auto is_closing = [&] {
+    last = "/proc/" + std::to_string(child.pid());
+    for (std::string children;
+         !(children = ReadFile(last / "task" / last.filename() / "children")).empty();)
+      last = "/proc/" + children.substr(0, children.find(' '));
+    return ReadFile(last / "syscall").starts_with(std::to_string(SYS_close_range) + " ");
+  };
+  for (int i = 0; i < 10'000 && !is_closing(); ++i) usleep(1000);
+  EXPECT_TRUE(is_closing());
+  EXPECT_THAT(ReadFile(last / "cgroup"), HasSubstr(group_.filename()));
+  // Nor does it ever hear from his terminal.
+  const pid_t waiting = std::stoi(last.filename());
+  EXPECT_EQ(getsid(waiting), waiting);
 }
 
 // Or anybody could make root read a whole bundle again and again, outside of all their own bounds.

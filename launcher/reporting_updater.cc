@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <sched.h>
 #include <stdio.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -56,6 +57,7 @@ int main(int argc, char** argv, char** environment) {
   fprintf(out, "nice %d\n", getpriority(PRIO_PROCESS, 0));
   fprintf(out, "scheduling %d\n", sched_getscheduler(0));
   fprintf(out, "disk priority %ld\n", syscall(SYS_ioprio_get, 1, 0));
+  fprintf(out, "small pages only %d\n", prctl(PR_GET_THP_DISABLE, 0, 0, 0, 0));
   for (const char* file : {"oom_score_adj", "loginuid"}) {
     std::string line;
     std::getline(std::ifstream(std::string("/proc/self/") + file), line);
