@@ -22,6 +22,7 @@
 #include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/installer/install_script.h"
 #include "lumet/updater/settings/external_constants.h"
+#include "lumet/updater/util/version.h"
 #include "platform/disk_image/disk_image.h"
 
 namespace updater {
@@ -166,7 +167,7 @@ struct Installation {
   }
 
   std::string PreviousVersion() const {
-    return app.version.IsValid() ? app.version.GetString() : "";
+    return app.version.IsValid() ? app.version.GetString() : kNullVersion;
   }
   bool IsMachine() const { return app.scope == UpdaterScope::kSystem; }
   base::TimeDelta TimeLeft() const { return deadline - base::TimeTicks::Now(); }

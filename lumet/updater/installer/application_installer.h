@@ -22,7 +22,7 @@ struct AppInstallInfo {
   std::string ap;  // The channel tag.
   std::string lang;
   std::string brand;
-  base::Version version;  // Invalid if there is none yet.
+  base::Version version;  // Invalid if there is none yet: scripts then get "0.0.0.0".
   base::FilePath existence_checker_path;
 };
 

@@ -175,11 +175,11 @@ TEST_F(InstallerTest, GivesScriptsTheirArgumentsAndNothingOfOurEnvironment) {
                   "UPDATE_IS_MACHINE=0", "TARVEL_USAGE_STATS_ENABLED=1"));
 }
 
-TEST_F(InstallerTest, AFirstInstallHasNoPreviousVersion) {
+TEST_F(InstallerTest, AFirstInstallComesAfterTheNullVersion) {
   app_.version = base::Version();
-  AddScript(".install", "echo \"<$3$PREVIOUS_VERSION>\"");
+  AddScript(".install", "echo \"$3 $PREVIOUS_VERSION\"");
   EXPECT_EQ(Run(), kSuccess);
-  EXPECT_EQ(Read("log"), "<>\n");
+  EXPECT_EQ(Read("log"), "0.0.0.0 0.0.0.0\n");
 }
 
 TEST_F(InstallerTest, PrefersTheClientsInstallData) {

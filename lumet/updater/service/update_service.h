@@ -123,7 +123,8 @@ class UpdateService : public base::RefCountedThreadSafe<UpdateService> {
 
   // Runs an installer that is on the disk already; kInstallFailed if it fails. `install_settings`
   // is a JSON dictionary, whose "installer_version" becomes the registered version and whose
-  // "installsource" is told to the update server.
+  // "installsource" is told to the update server. Without a version, a new application is
+  // registered as out of date.
   virtual void RunInstaller(const std::string& app_id, const base::FilePath& installer_path,
                             const std::string& install_args, const std::string& install_data,
                             const std::string& install_settings, const std::string& language,

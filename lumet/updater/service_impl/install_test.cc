@@ -281,7 +281,7 @@ TEST_F(InstallTest, KeepsTheOutcomeOfAnOfflineInstaller) {
     const char* version_afterwards;
   } kCases[] = {{"new", false, kSucceeds, kVersion2, "2.0"},
                 {"old", true, kSucceeds, kVersion2, "2.0"},
-                {"new.unversioned", false, kSucceeds, "no JSON", "invalid"},
+                {"new.unversioned", false, kSucceeds, "no JSON", "0.0.0.0"},
                 {"old.unversioned", true, kSucceeds, R"({"installer_version":2})", "1.0"},
                 {"new.failing", false, "exit 7", kVersion2, "invalid"},
                 {"old.failing", true, "exit 7", kVersion2, "1.0"}};

@@ -14,6 +14,7 @@
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/installer/application_installer.h"
 #include "lumet/updater/service_impl/components.h"
+#include "lumet/updater/util/version.h"
 
 namespace updater {
 namespace {
@@ -104,8 +105,11 @@ class OfflineInstall {
   void OnInstallerDone(const InstallerResult& result) {
     const bool succeeded = !result.error.is_error();
     // What the installer has registered by itself stays in any case.
-    if (succeeded && installer_version_.IsValid())
+    if (succeeded && installer_version_.IsValid()) {
       persisted_data().SetProductVersion(app_id(), installer_version_);
+    } else if (succeeded && !persisted_data().IsRegistered(app_id())) {
+      persisted_data().SetProductVersion(app_id(), base::Version(kNullVersion));
+    }
     ReportFinalState(result);
     VLOG(1) << app_id() << " installation completed: " << result.error.code;
     if (!persisted_data().GetEulaRequired()) SendPing(result.error);
