@@ -35,14 +35,14 @@ PrefReadError SetAside(const base::FilePath& path, const std::string& reason) {
   return again ? PrefReadError::kNotJsonAgain : PrefReadError::kNotJson;
 }
 
-PrefReadError ReadValues(const base::FilePath& path, base::Value::Dict& values) {
+PrefReadError ReadValues(const base::FilePath& path, base::Value::Dict& values,
+                         std::string& reason) {
   int error = 0;
-  std::string reason;
   base::JSONFileValueDeserializer file(path, base::kJsonParseExtensions);
   const std::unique_ptr<base::Value> value = file.Deserialize(&error, &reason);
   if (error == base::kJsonErrorNoSuchFile) return PrefReadError::kNoFile;
   if (error == base::kJsonErrorCannotReadFile) return PrefReadError::kUnreadable;
-  if (!value) return SetAside(path, reason);
+  if (!value) return PrefReadError::kNotJson;
   if (!value->GetIfDict()) return PrefReadError::kNotAnObject;
   values = value->TakeDict();
   return PrefReadError::kNone;
@@ -55,6 +55,13 @@ std::optional<std::string> Serialize(const base::FilePath& path, const base::Val
 }
 
 }  // namespace
+
+std::optional<base::Value::Dict> ReadPrefFile(const base::FilePath& path) {
+  base::Value::Dict values;
+  std::string reason;
+  if (ReadValues(path, values, reason) != PrefReadError::kNone) return std::nullopt;
+  return values;
+}
 
 struct JsonPrefStore::ReadResult {
   base::Value::Dict values;
@@ -85,7 +92,9 @@ JsonPrefStore::~JsonPrefStore() {
 
 JsonPrefStore::ReadResult JsonPrefStore::ReadFile(const base::FilePath& path) {
   ReadResult result;
-  result.error = ReadValues(path, result.values);
+  std::string reason;
+  result.error = ReadValues(path, result.values, reason);
+  if (result.error == PrefReadError::kNotJson) result.error = SetAside(path, reason);
   result.directory_exists = base::DirectoryExists(path.DirName());
   return result;
 }
@@ -134,6 +143,11 @@ void JsonPrefStore::RemoveValue(std::string_view key, PrefWrite write) {
 
 void JsonPrefStore::RemoveValuesByPrefixSilently(std::string_view prefix) {
   values_.RemoveByDottedPath(prefix);
+  ScheduleWrite(PrefWrite::kSoon);
+}
+
+void JsonPrefStore::ReplaceValuesSilently(base::Value::Dict values) {
+  values_ = std::move(values);
   ScheduleWrite(PrefWrite::kSoon);
 }
 

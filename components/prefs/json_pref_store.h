@@ -33,6 +33,10 @@ enum class PrefReadError : int32_t {
   kUnreadable = 4,
 };
 
+// The values in such a file, as a store reads them, or nothing where it would have an error.
+// Changes nothing. Blocks.
+std::optional<base::Value::Dict> ReadPrefFile(const base::FilePath& path);
+
 // What a change costs.
 enum class PrefWrite {
   // The file is written soon.
@@ -108,6 +112,8 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
   void RemoveValue(std::string_view key, PrefWrite write = PrefWrite::kSoon);
   // The same without telling the observers. Schedules a write even if there was nothing to remove.
   void RemoveValuesByPrefixSilently(std::string_view prefix);
+  // Puts these in place of all values without telling the observers.
+  void ReplaceValuesSilently(base::Value::Dict values);
 
   // Has pending changes written now. Afterwards `reply` runs on the calling sequence and `done` on
   // that of the file, whether or not there was something to write or the write succeeded.

@@ -48,6 +48,22 @@ TEST_P(LifeTest, InstallsUpdatesReplacesItselfAndLeavesWithItsLastApplication) {
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }
 
+TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
+  InstallWithNotes();
+  Put(machine->AppPath("paint"), "");
+  Register("paint", "1.0");
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  ASSERT_TRUE(base::DeleteFile(machine->AppPath("paint")));
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+
+  ASSERT_TRUE(base::DeleteFile(machine->InstallPath("prefs.json")));
+  machine->PublishApp("notes", "2.0");
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+}
+
 TEST_P(LifeTest, VersionThatFailsToQualifyNeverServes) {
   InstallWithNotes();
   machine->PublishUpdater("11.0");

@@ -210,6 +210,7 @@ class AppServer final : public App {
           &UpdateServiceProxyFerryImpl::Create, updater_scope(), base::TimeDelta::Max())));
     }
     server_starts_ = global->CountServerStarts();
+    global->KeepCopy();
     global->NotifyWhenWanted(base::BindOnce(&AppServer::OnPrefsWanted, this));
     Configure(std::move(global));
     return Serve(MakeUpdateService(config_, base::BindRepeating(&MigrateLegacyUpdaters)));

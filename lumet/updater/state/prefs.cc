@@ -9,10 +9,11 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
+#include "base/important_file_writer/important_file_writer.h"
 #include "base/synchronization/waitable_event.h"
 #include "base/task/bind_post_task.h"
 #include "base/threading/platform_thread.h"
-#include "base/values/json_reader.h"
+#include "base/values/json_writer.h"
 #include "lumet/updater/state/persisted_data.h"
 #include "lumet/updater/util/lock.h"
 #include "lumet/updater/util/paths.h"
@@ -20,6 +21,7 @@
 namespace updater {
 namespace {
 
+constexpr char kCopyFileName[] = "prefs.copy";
 constexpr char kLockName[] = "{D18835E3-7FE5-4B25-BDAC-3839E70EB35E}";
 constexpr base::TimeDelta kOpenTimeout = base::Minutes(2);
 constexpr base::TimeDelta kOpenRetryInterval = base::Milliseconds(10);
@@ -50,11 +52,35 @@ void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
     VPLOG(1) << "Failed to set permissions on " << file;
 }
 
+// Only the global prefs have a copy.
+std::optional<base::Value::Dict> ReadCopy(const base::FilePath& directory) {
+  return prefs::ReadPrefFile(directory.Append(kCopyFileName));
+}
+
+void TakeCopy(const base::FilePath& directory, prefs::JsonPrefStore& store) {
+  std::optional<base::Value::Dict> copy = ReadCopy(directory);
+  if (!copy) return;
+  LOG(ERROR) << "The prefs in " << directory << " are lost, and their copy takes their place";
+  store.ReplaceValuesSilently(std::move(*copy));
+}
+
+void WriteCopy(const base::FilePath& directory, const base::Value::Dict& values) {
+  if (const std::optional<std::string> json = base::WriteJson(values))
+    base::ImportantFileWriter::WriteFileAtomically(directory.Append(kCopyFileName), *json);
+}
+
+// Whether no later look will find more. What can't be read may only be so for a moment, but then
+// its copy can't be read either.
+bool IsDamaged(const base::FilePath& file, prefs::PrefReadError error) {
+  return error == prefs::PrefReadError::kNotAnObject || base::DirectoryExists(file) ||
+         (error == prefs::PrefReadError::kUnreadable && ReadCopy(file.DirName()));
+}
+
 // The store does this itself with a file that is no JSON at all. It leaves alone what is JSON but
-// no object, and a directory, and no start would ever get past them.
+// no object, and what it can't read, and no start would ever get past them.
 void SetAside(const base::FilePath& file) {
   const base::FilePath backup = file.ReplaceExtension("bad");
-  LOG(ERROR) << file << " becomes " << backup << ": it holds no object";
+  LOG(ERROR) << file << " becomes " << backup << ": it can't be read, or holds no object";
   const bool is_moved = base::DeletePathRecursively(backup) && base::Move(file, backup);
   PLOG_IF(ERROR, !is_moved) << "Cannot move " << file;
 }
@@ -68,6 +94,7 @@ std::optional<UpdaterPrefs::Store> OpenStore(
     auto store = base::MakeRefCounted<prefs::JsonPrefStore>(file, file_task_runner);
     auto service = std::make_unique<prefs::PrefService>(store, registry);
     const prefs::PrefInitializationStatus status = service->GetInitializationStatus();
+    if (status == prefs::PrefInitializationStatus::kCreatedNewStore) TakeCopy(directory, *store);
     if (status == prefs::PrefInitializationStatus::kSuccess ||
         status == prefs::PrefInitializationStatus::kCreatedNewStore) {
       if (scope == UpdaterScope::kSystem) LetEverybodyRead(file, *store, *service);
@@ -77,8 +104,7 @@ std::optional<UpdaterPrefs::Store> OpenStore(
     // There may be thousands of rounds.
     if (base::IsNewInLog(file.value()))
       VLOG(1) << "pref service init failed: " << static_cast<int>(status);
-    if (store->read_error() == prefs::PrefReadError::kNotAnObject || base::DirectoryExists(file))
-      SetAside(file);
+    if (IsDamaged(file, store->read_error())) SetAside(file);
     base::PlatformThread::Sleep(kOpenRetryInterval);
   } while (base::TimeTicks::Now() < deadline);
   LOG(ERROR) << "Cannot read " << file;
@@ -130,9 +156,7 @@ UpdaterPrefs::~UpdaterPrefs() {
   if (store_.lock) store_.file_task_runner->DeleteSoon(FROM_HERE, std::move(store_.lock));
 }
 
-void UpdaterPrefs::Clear() {
-  for (const auto [key, value] : store_.values->values().Clone()) store_.values->RemoveValue(key);
-}
+void UpdaterPrefs::Clear() { store_.values->ReplaceValuesSilently({}); }
 
 bool LocalPrefs::GetQualified() const { return GetPrefService()->GetBoolean(kQualified); }
 
@@ -164,8 +188,13 @@ int GlobalPrefs::CountServerStarts() {
   return starts;
 }
 
+void GlobalPrefs::KeepCopy() {
+  store().file_task_runner->PostTask(
+      FROM_HERE, base::BindOnce(&WriteCopy, directory(), store().values->values().Clone()));
+}
+
 void GlobalPrefs::NotifyWhenWanted(base::OnceClosure on_wanted) {
-  lock().NotifyWhenWanted(base::BindPostTaskToCurrentDefault(std::move(on_wanted)));
+  store().lock->NotifyWhenWanted(base::BindPostTaskToCurrentDefault(std::move(on_wanted)));
 }
 
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope) {
@@ -202,10 +231,10 @@ bool PrefsCommitPendingWrites(prefs::PrefService* pref_service) {
 
 ActiveVersion ReadActiveVersion(UpdaterScope scope) {
   const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
-  std::string text;
-  if (!directory || !base::ReadFileToString(directory->Append(kPrefsFileName), &text)) return {};
-  const auto prefs = base::JSONReader::ReadDict(text, base::kJsonParseStrict);
-  const std::string* const name = prefs ? prefs->FindString(kActiveVersion) : nullptr;
+  if (!directory) return {};
+  std::optional<base::Value::Dict> values = prefs::ReadPrefFile(directory->Append(kPrefsFileName));
+  if (!values) values = ReadCopy(*directory);
+  const std::string* const name = values ? values->FindString(kActiveVersion) : nullptr;
   if (!name || !base::Version(*name).IsValid()) return {};
 
   const base::FilePath home = directory->Append(*name);
@@ -213,7 +242,7 @@ ActiveVersion ReadActiveVersion(UpdaterScope scope) {
   if (!base::PathExists(program)) return {};
   return {.version = base::Version(*name),
           .program = program,
-          .is_settled = !prefs->FindBool(kSwapping).value_or(false) &&
+          .is_settled = !values->FindBool(kSwapping).value_or(false) &&
                         base::MakeAbsoluteFilePath(*GetCurrentLinkPath(scope)) ==
                             base::MakeAbsoluteFilePath(home)};
 }

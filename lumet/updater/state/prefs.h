@@ -18,6 +18,10 @@
 //
 // Prefs belong to the sequence that opened them, and need the thread pool. A change reaches the
 // disk within seconds, when the prefs go, or when `PrefsCommitPendingWrites` asks for it.
+//
+// Without the global ones all applications would be forgotten, and never updated again. So there is
+// a copy, "prefs.copy", which whoever opens or reads them finds where their file is lost or
+// damaged. A file with an empty dictionary is neither. An uninstall takes the copy away.
 namespace updater {
 
 inline constexpr char kPrefsFileName[] = "prefs.json";
@@ -48,7 +52,7 @@ class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
   friend class base::RefCountedThreadSafe<UpdaterPrefs>;
   virtual ~UpdaterPrefs();
 
-  named_system_lock::ScopedLock& lock() const { return *store_.lock; }
+  const Store& store() const { return store_; }
 
  private:
   Store store_;
@@ -85,6 +89,9 @@ class GlobalPrefs final : public UpdaterPrefs {
   // Counts one more start of the server, up to 25, and returns the count.
   int CountServerStarts();
 
+  // Makes the copy anew. It is on the disk before any later change of the prefs.
+  void KeepCopy();
+
   // Has `on_wanted` run on this sequence once another process waits for these prefs, which it does
   // for two minutes at most. Call this once.
   void NotifyWhenWanted(base::OnceClosure on_wanted);
@@ -93,7 +100,7 @@ class GlobalPrefs final : public UpdaterPrefs {
 // These make the directory if need be, and block for up to two minutes. Null if the lock or the
 // file couldn't be had by then, and for global prefs at once if `WrongUser(scope)`. Everybody may
 // read the files of the System scope. A damaged file, or a directory in its place, becomes
-// "prefs.bad", and they begin anew.
+// "prefs.bad". Without a copy they begin anew.
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope);
 base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope);
 

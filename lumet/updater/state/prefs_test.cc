@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
+
 #include "base/files/file_util.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "lumet/updater/testing/test_machine.h"
@@ -60,6 +63,50 @@ TEST_F(PrefsTest, HoldTheLockUntilTheirLastChangeIsWritten) {
   EXPECT_FALSE(IsLockFree());
   pool->EndFence();
   EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), "7");
+}
+
+TEST_F(PrefsTest, AreThoseOfTheLastCopyWhereTheirFileIsLostOrDamaged) {
+  const struct {
+    const char* what;
+    std::function<void(const base::FilePath&)> damage;
+    const char* version;
+  } kCases[] = {
+      {"lost", [](auto& file) { base::DeleteFile(file); }, "1.2"},
+      {"empty", [](auto& file) { Put(file, ""); }, "1.2"},
+      {"no dictionary", [](auto& file) { Put(file, "[]"); }, "1.2"},
+      {"a directory",
+       [](auto& file) { ASSERT_TRUE(base::DeleteFile(file) && base::CreateDirectory(file)); },
+       "1.2"},
+      // As on a bad part of a disk.
+      {"unreadable",
+       [](auto& file) {
+         ASSERT_TRUE(base::DeleteFile(file) &&
+                     base::CreateSymbolicLink(base::FilePath("/proc/self/mem"), file));
+       },
+       "1.2"},
+      {"empty on purpose", [](auto& file) { Put(file, "{}"); }, "0"},
+      {"sound, with a comment",
+       [](auto& file) { Put(file, R"({"active_version":"1.3"} // by hand)"); }, "1.3"}};
+  const base::FilePath file = InstallPath("prefs.json");
+  for (const char* const version : {"1.2", "1.3"})
+    Put(InstallPath(version).Append(GetExecutableRelativePath()), "");
+  for (const auto& [what, damage, version] : kCases) {
+    SCOPED_TRACE(what);
+    Put(file, R"({"active_version":"1.2"})");
+    CreateGlobalPrefsInternal(scope())->KeepCopy();
+    base::TaskEnvironment::Flush();
+    int mode = 0;
+    EXPECT_TRUE(base::GetPosixFilePermissions(InstallPath("prefs.copy"), &mode));
+    EXPECT_EQ(mode, 0600);
+    damage(file);
+    EXPECT_EQ(ReadActiveVersion(scope()).version.GetString(), version);
+    EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
+    base::TaskEnvironment::Flush();
+    // From now on they are in their file again.
+    ASSERT_TRUE(base::DeleteFile(InstallPath("prefs.copy")));
+    EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
+    base::TaskEnvironment::Flush();
+  }
 }
 
 TEST_F(PrefsTest, BeginAnewAfterADamagedFile) {
