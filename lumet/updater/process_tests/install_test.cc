@@ -117,6 +117,7 @@ TEST_P(InstallTest, FailsWhereALostHourlyJobCannotComeBack) {
 TEST_P(InstallTest, RefusesWhatCannotWork) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   EXPECT_EQ(machine->RunUpdater(bundle, {"--install=colour=red", "--server"}).exit_code, 50);
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--install", "--app-id=notes\u00A0"}).exit_code, 50);
 
   // The scope that this user must not serve.
   for (const char* const role : {"--install", "--update", "--uninstall", "--uninstall-self"}) {

@@ -89,7 +89,7 @@ TEST_P(RecoverTest, BrowserOfUnknownVersionCountsAsOutOfDate) {
 
   Register("browser", "5.0");
   EXPECT_EQ(recover("BROWSER"), 0);
-  EXPECT_EQ(recover("../browser"), 3);
+  EXPECT_EQ(recover("browser\u00A0"), 50);
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 5.0"));
 }
 

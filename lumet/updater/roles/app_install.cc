@@ -77,10 +77,10 @@ class AppInstall final : public App {
   void FirstTaskRun() override {
     if (lock_error_ != 0) return Fail(lock_error_);
     TagParsingResult tag = GetTagArgs();
-    if (tag.error != ErrorCode::kSuccess) return Fail(kErrorTagParsing);
+    const std::optional<std::string> app_id = GetAppIdFromSwitch("app-id");
+    if (tag.error != ErrorCode::kSuccess || !app_id) return Fail(kErrorTagParsing);
     tag_ = std::move(tag.tag_args);
-    app_id_ = tag_ && !tag_->apps.empty() ? tag_->apps.front().app_id
-                                          : ThisCommandLine().GetSwitchValueASCII("app-id");
+    app_id_ = tag_ && !tag_->apps.empty() ? tag_->apps.front().app_id : *app_id;
     ReconnectUpdateService();
     service_->GetVersion(base::BindOnce(&AppInstall::OnActiveVersion, this));
   }

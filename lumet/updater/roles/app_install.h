@@ -11,7 +11,7 @@ namespace updater {
 // it becomes the active one. Then the active updater installs the first application of the tag, or
 // else that of "app-id", if there is any. With "offlinedir" no application is installed.
 //
-// Further exit codes: 50 for a bad tag, 3 when the updater couldn't register itself, and the
+// Further exit codes: 50 for a bad tag or id, 3 when the updater couldn't register itself, and the
 // `UpdateService_Result` of the application, which is kInstallFailed if its download or installer
 // failed. It is kSuccess also if the update server had nothing to offer.
 base::scoped_refptr<App> MakeAppInstall();

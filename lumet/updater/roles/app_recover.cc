@@ -17,6 +17,7 @@
 #include "lumet/updater/roles/exit_codes.h"
 #include "lumet/updater/state/persisted_data.h"
 #include "lumet/updater/state/prefs.h"
+#include "lumet/updater/tag/tag.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
@@ -124,11 +125,12 @@ class AppRecover final : public App {
 
   // The prefs are let go again, since the children need their lock.
   int Initialize() override {
+    if (!browser_id_) return kErrorTagParsing;
     const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(updater_scope());
     if (!prefs) return 0;
     const auto data =
         base::MakeRefCounted<PersistedData>(updater_scope(), prefs->GetPrefService(), nullptr);
-    if (IsValidAppId(browser_id_)) RegisterBrowser(*data, browser_id_);
+    if (!browser_id_->empty()) RegisterBrowser(*data, *browser_id_);
     records_ = CollectRecords(*data);
     return 0;
   }
@@ -138,13 +140,7 @@ class AppRecover final : public App {
     base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()})
         ->PostTaskAndReplyWithResult(
             FROM_HERE, base::BindOnce(&ReinstallUpdater, updater_scope(), std::move(*records_)),
-            base::BindOnce(&AppRecover::OnReinstalled, this));
-  }
-
-  void OnReinstalled(int error) {
-    const bool has_bad_id = !browser_id_.empty() && !IsValidAppId(browser_id_);
-    LOG_IF(ERROR, has_bad_id) << "The id of \"appguid\" is invalid.";
-    Shutdown(error == 0 && has_bad_id ? kErrorRegistrationFailed : error);
+            base::BindOnce(&AppRecover::Shutdown, this));
   }
 
   void ReportWhoServes() {
@@ -158,8 +154,7 @@ class AppRecover final : public App {
     Shutdown(kErrorNoPrefs);
   }
 
-  const std::string browser_id_ =
-      base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII("appguid");
+  const std::optional<std::string> browser_id_ = GetAppIdFromSwitch("appguid");
   std::optional<base::Value::Dict> records_;  // Nothing if the prefs couldn't be had.
 };
 

@@ -14,7 +14,7 @@ namespace updater {
 //
 // Exit codes: 1 without the global prefs, 7 without a program to start, 5 and 6 when the first or
 // second child couldn't be run, and otherwise that of the child that failed, such as 3 when the new
-// updater doesn't answer; also 3 when "appguid" is no valid id.
+// updater doesn't answer. With 50 nothing is done, since "appguid" is no valid id.
 base::scoped_refptr<App> MakeAppRecover();
 
 }  // namespace updater

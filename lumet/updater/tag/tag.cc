@@ -165,4 +165,11 @@ std::string GetInstallDataIndexFromAppArgs(std::string_view app_id) {
   return GetAppArgs(app_id).value_or(AppArgs()).install_data_index;
 }
 
+std::optional<std::string> GetAppIdFromSwitch(std::string_view name) {
+  std::string value = base::CommandLine::ForCurrentProcess()->GetSwitchValueNative(name);
+  if (value.empty() || IsValidAppId(value)) return value;
+  LOG(ERROR) << "The value of \"" << name << "\" is no valid id.";
+  return std::nullopt;
+}
+
 }  // namespace updater

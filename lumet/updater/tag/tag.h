@@ -78,6 +78,10 @@ std::optional<AppArgs> GetAppArgs(std::string_view app_id);
 std::string GetDecodedInstallDataFromAppArgs(std::string_view app_id);
 std::string GetInstallDataIndexFromAppArgs(std::string_view app_id);
 
+// The other way to name an application: the value of this process's switch `name`, empty if it has
+// none. Nothing if that is no valid id.
+std::optional<std::string> GetAppIdFromSwitch(std::string_view name);
+
 }  // namespace updater
 
 #endif  // LUMET_UPDATER_TAG_TAG_H_
