@@ -103,6 +103,7 @@ TEST_P(InstallTest, UpdateAppsTellsADeadMachineFromAHealthyOne) {
   EXPECT_EQ(dead.exit_code, 82);
   EXPECT_EQ(dead.output, "No updater answers.\n");
   ASSERT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 0);
+  SetPref("updateclientdata", base::Value::Dict());
   EXPECT_EQ(machine->RunUpdater(bundle, {"--update-apps"}).exit_code, 0);
 }
 

@@ -67,15 +67,18 @@ class AppUpdateApps final : public App {
       return Shutdown(kErrorWrongUser);
     }
     service_ = UpdateServiceProxyFerryImpl::Create(updater_scope());
+    service_->GetVersion(base::BindOnce(&AppUpdateApps::OnVersion, this));
+  }
+
+  void OnVersion(const base::Version& version) {
+    if (!version.IsValid()) {
+      PrintLine("No updater answers.");
+      return Shutdown(kErrorNoAnswer);
+    }
     service_->GetAppStates(base::BindOnce(&AppUpdateApps::OnAppStates, this));
   }
 
   void OnAppStates(const std::vector<AppState>& apps) {
-    // An updater that answers names itself at least.
-    if (apps.empty()) {
-      PrintLine("No updater answers.");
-      return Shutdown(kErrorNoAnswer);
-    }
     apps_ = apps;
     UpdateNextApp();
   }
