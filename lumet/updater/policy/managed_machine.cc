@@ -178,7 +178,7 @@ bool IsDeviceCloudEnrolled() {
   if (const std::string token = ReadDeviceToken(); !token.empty()) return token != kInvalidToken;
   if (!GetExternalConstants().is_machine_managed.value_or(true)) return false;
   const Value::Dict managed_preferences = ReadManagedPreferences();
-  for (const char* const key : {"CloudManagementEnrollmentToken", "EnrollmentToken"}) {
+  for (const std::string_view key : kEnrollmentTokenKeys) {
     const std::string* const token = managed_preferences.FindString(key);
     if (token && !token->empty()) return true;
   }

@@ -2,6 +2,7 @@
 #define LUMET_UPDATER_POLICY_MANAGED_MACHINE_H_
 
 #include <optional>
+#include <string_view>
 
 #include "base/values/values.h"
 #include "lumet/updater/policy/policy_source.h"
@@ -14,6 +15,9 @@ namespace updater {
 
 // Empty when there are none.
 base::Value::Dict ReadManagedPreferences();
+// Under these keys they can hold a token of the cloud to enrol with. The first counts.
+inline constexpr std::string_view kEnrollmentTokenKeys[] = {"CloudManagementEnrollmentToken",
+                                                            "EnrollmentToken"};
 
 struct CloudPolicies {
   PolicySource source;

@@ -1,10 +1,12 @@
 #include "lumet/updater/policy/policy_service.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
+#include "base/strings/string_util.h"
 #include "base/task/thread_pool.h"
 #include "lumet/enterprise_companion/companion_client.h"
 #include "lumet/updater/history/events.h"
@@ -34,11 +36,15 @@ std::optional<std::string> AsText(const Policy& policy) {
 
 PolicySource ManagedPreferencesSource() {
   static constexpr char kName[] = "Managed Preferences", kKey[] = "updatePolicies";
-  const Value::Dict preferences = ReadManagedPreferences();
-  if (const Value::Dict* const settings = preferences.FindDict(kKey)) return {kName, *settings};
-  LOG_IF(ERROR, preferences.contains(kKey) && base::IsNewInLog(kKey))
-      << kName << ": ignoring the malformed " << kKey;
-  return {kName, {}};
+  const Value::Dict preferences = ReadManagedPreferences(), none;
+  const Value::Dict* const settings = preferences.FindDict(kKey);
+  for (const auto [key, value] : preferences) {
+    if ((key == kKey && settings) || std::ranges::count(kEnrollmentTokenKeys, key)) continue;
+    const std::string problem =
+        base::StrCat({kName, ": ignoring ", key, ", since policies stand in a dictionary ", kKey});
+    LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;
+  }
+  return {kName, settings ? *settings : none};
 }
 
 }  // namespace

@@ -360,6 +360,20 @@ TEST_F(ManagedMachineTest, TellsOfANumberFromTheCloudThatIsOutOfRange) {
   EXPECT_EQ(policies->GetAppUpdatePolicy("a"), 3);
 }
 
+TEST_F(ManagedMachineTest, TellsOfWhatStandsInItsFileWhereNoPolicyDoes) {
+  constexpr struct {
+    const char* preferences;
+    const char* log;
+  } kCases[] = {{R"({"updatePolicies": {}, "EnrollmentToken": ""})", "^$"},
+                {R"({"CloudManagementEnrollmentToken": ""})", "^$"},
+                {R"({"update_default": 0, "EnrollmentToken": ""})", "ignoring update_default,"},
+                {R"({"updatePolicies": "text"})", "ignoring updatePolicies,"}};
+  for (const auto& [preferences, log] : kCases) {
+    PutPreferences(preferences);
+    EXPECT_THAT(testing::StderrOf([&] { Load(); }), testing::ContainsRegex(log)) << preferences;
+  }
+}
+
 TEST_F(ManagedMachineTest, ForcesValidIdsOnceAndOnlyOnTheWholeMachine) {
   PutPolicies(R"({"application_settings": {"b": {"install": 5}, "vetoed": {"install": 5}}})");
   const auto policies = Load(R"({"application_settings": {"B": {"install": 5}, "A": {"install": 5},
