@@ -176,6 +176,7 @@ TEST_P(ServerTest, FailedSwapIsTriedAgain) {
   MakeTicketsUnreadable();
   EXPECT_EQ(RunServer(candidate, "update-internal"), 2);
   EXPECT_EQ(Pref("swapping"), "true");
+  EXPECT_EQ(Pref("active_version"), "\"10.0\"");
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
 
   ASSERT_TRUE(base::DeleteFile(TicketStore()));
