@@ -184,6 +184,16 @@ TEST(HostilePeerTest, WhatMayHaveCrossedOtherMessagesIsIgnored) {
   ExpectLinkSurvives(kHarmless, kConnectNodeToStranger, true);
 }
 
+TEST(HostilePeerTest, IdsThatNobodyWouldDrawEndTheLinkBeforeTheyFillTheMemory) {
+  for (const uint64_t step : {1, 2}) {
+    Scene scene(0);
+    for (uint64_t i = 0; i < 15'000; ++i) {
+      scene.link->Send(msg::BypassWithLink{kUnknownSublink, SublinkId{1000 + i * step}});
+    }
+    EXPECT_EQ(scene.LinkSurvives(), step == 1);
+  }
+}
+
 TEST(HostilePeerTest, ANonBrokerCannotSpeakAsABroker) {
   const std::function<void(NodeLink&)> attacks[] = {
       [](NodeLink& link) { link.Send(msg::IntroductionRejected{kSomebody}); },

@@ -187,8 +187,7 @@ bool NodeLink::AcceptCompleteParcel(SublinkId id, std::unique_ptr<Parcel> parcel
     base::AutoLock lock(lock_);
     const auto found = holdings_.sublinks.find(id);
     if (found == holdings_.sublinks.end()) {
-      if (state_ != State::kDeactivated && !is_stranger() &&
-          !retired_sublinks_.Contains(id, base::TimeTicks::Now())) {
+      if (state_ != State::kDeactivated && !is_stranger() && !retired_sublinks_.Contains(id)) {
         holdings_.parked_parcels[id].push_back(std::move(parcel));
       }
       return true;

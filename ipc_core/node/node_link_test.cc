@@ -230,16 +230,20 @@ TEST_F(NodeLinkTest, ALinkThatEndsBeforeItsActivationStaysEnded) {
   EXPECT_TRUE(link->HasOneRef());
 }
 
-TEST(RetiredSublinksTest, ForgetsAnIdAtTheSecondRotation) {
-  const auto at = [](int seconds) { return base::TimeTicks() + base::Seconds(1000 + seconds); };
+TEST(RetiredSublinksTest, RemembersEveryIdInOneRangeBetweenTwoRoutes) {
+  constexpr uint64_t kLast = UINT64_MAX;
   RetiredSublinks retired;
-  retired.Add(SublinkId{1}, at(0));
-  EXPECT_FALSE(retired.Contains(SublinkId{2}, at(300)));
-  EXPECT_TRUE(retired.Contains(SublinkId{1}, at(301)));
-  retired.Add(SublinkId{2}, at(400));
-  EXPECT_TRUE(retired.Contains(SublinkId{1}, at(601)));
-  EXPECT_FALSE(retired.Contains(SublinkId{1}, at(602)));
-  EXPECT_TRUE(retired.Contains(SublinkId{2}, at(602)));
+  for (const uint64_t id : {kLast, uint64_t{0}, kSideBIdBit, uint64_t{3}, uint64_t{5}, uint64_t{3}})
+    retired.Add(SublinkId{id});
+  EXPECT_EQ(retired.num_ranges(), 5u);
+  for (const uint64_t id : {uint64_t{1}, uint64_t{4}, kSideBIdBit - 1, kLast - 1})
+    EXPECT_FALSE(retired.Contains(SublinkId{id})) << id;
+
+  for (const uint64_t id : {4, 1, 2}) retired.Add(SublinkId{id});
+  EXPECT_EQ(retired.num_ranges(), 3u);
+  for (const uint64_t id : {uint64_t{0}, uint64_t{2}, uint64_t{5}, kSideBIdBit, kLast})
+    EXPECT_TRUE(retired.Contains(SublinkId{id})) << id;
+  EXPECT_FALSE(retired.Contains(SublinkId{6}));
 }
 
 }  // namespace

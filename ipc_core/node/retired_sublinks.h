@@ -1,26 +1,27 @@
 #ifndef IPC_CORE_NODE_RETIRED_SUBLINKS_H_
 #define IPC_CORE_NODE_RETIRED_SUBLINKS_H_
 
-#include <set>
+#include <stddef.h>
+#include <stdint.h>
 
-#include "base/core/time_ticks.h"
+#include <map>
+
 #include "ipc_core/ids.h"
 
 namespace ipc_core {
 
-// Remembers the sublinks that a link had lately, to tell a late parcel from an early one. Ids are
-// kept in two generations, and the older one is forgotten every five minutes.
+// Remembers all sublinks that a link has had, to tell a late parcel from an early one. Ids are
+// handed out in order, so they are kept as ranges, with gaps for the routes that still exist.
 class RetiredSublinks {
  public:
-  void Add(SublinkId id, base::TimeTicks now);
-  bool Contains(SublinkId id, base::TimeTicks now);
+  void Add(SublinkId sublink);
+  bool Contains(SublinkId sublink) const;
+
+  size_t num_ranges() const { return last_by_first_.size(); }
 
  private:
-  void RotateIfDue(base::TimeTicks now);
-
-  std::set<SublinkId> newer_;
-  std::set<SublinkId> older_;
-  base::TimeTicks last_rotation_;
+  // No two ranges touch.
+  std::map<uint64_t, uint64_t> last_by_first_;
 };
 
 }  // namespace ipc_core
