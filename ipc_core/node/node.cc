@@ -63,7 +63,6 @@ void Node::ShutDown() {
   decltype(connections_) listed;
   decltype(unlisted_connections_) unlisted;
   decltype(pending_introductions_) introductions;
-  decltype(broker_link_waiters_) waiters;
   LinkRef broker_link;
   LinkRef delegate_link;
   {
@@ -71,7 +70,6 @@ void Node::ShutDown() {
     listed.swap(connections_);
     unlisted.swap(unlisted_connections_);
     introductions.swap(pending_introductions_);
-    waiters.swap(broker_link_waiters_);
     broker_link = std::move(broker_link_);
     delegate_link = std::move(allocation_delegate_link_);
     assigned_name_ = {};
@@ -81,7 +79,7 @@ void Node::ShutDown() {
   for (auto& [name, introduction] : introductions) {
     for (LinkCallback& callback : introduction.callbacks) std::move(callback).Run(nullptr);
   }
-  for (LinkCallback& waiter : waiters) std::move(waiter).Run(nullptr);
+  StopWaitingForBrokerLink();
 }
 
 // ---- Connections ----
@@ -94,7 +92,7 @@ Result Node::ConnectNode(DriverHandle transport, uint32_t flags, const ConnectNo
   LinkCallback on_done;
   if (type_ == NodeType::kNonBroker && (flags & kConnectNodeToBroker)) {
     on_done = base::BindOnce([self = base::scoped_refptr(this)](LinkRef link) {
-      if (!link) self->ShutDown();
+      if (!link) self->StopWaitingForBrokerLink();
     });
   }
   const Result result = NodeConnector::ConnectNode(
@@ -151,6 +149,16 @@ void Node::WaitForBrokerLink(LinkCallback callback) {
     link = broker_link_;
   }
   std::move(callback).Run(std::move(link));
+}
+
+// With a broker's link there are no waiters.
+void Node::StopWaitingForBrokerLink() {
+  decltype(broker_link_waiters_) waiters;
+  {
+    base::AutoLock lock(lock_);
+    waiters.swap(broker_link_waiters_);
+  }
+  for (LinkCallback& waiter : waiters) std::move(waiter).Run(nullptr);
 }
 
 void Node::AddConnection(NodeConnection connection) {

@@ -58,7 +58,7 @@ class Node final : public APIObject {
   Result Close() override;
 
   // Starts a handshake and fills `initial_portals`, if it answers `kOk`. The transport is taken
-  // over whatever the answer. A non-broker that doesn't reach its broker shuts down.
+  // over whatever the answer.
   Result ConnectNode(DriverHandle transport, uint32_t flags, const ConnectNodeOptions* options,
                      std::span<Handle> initial_portals);
 
@@ -71,8 +71,8 @@ class Node final : public APIObject {
   std::optional<NodeConnection> GetConnection(const NodeName& name);
   base::scoped_refptr<NodeLink> GetLink(const NodeName& name);
 
-  // Runs `callback` with the broker's link as soon as there is one, or with null if the node shuts
-  // down before.
+  // Runs `callback` with the broker's link as soon as there is one, or with null if a broker can't
+  // be reached or the node shuts down before.
   void WaitForBrokerLink(LinkCallback callback);
 
   // Runs `callback` with the link to `name`: now, or when the brokers have answered.
@@ -122,6 +122,7 @@ class Node final : public APIObject {
 
   ~Node() override;
 
+  void StopWaitingForBrokerLink();
   void EstablishLinkWithoutAsking(const NodeLink* asker, const NodeName& name,
                                   LinkCallback callback);
   std::vector<base::scoped_refptr<NodeLink>> BrokersToAskLocked(const NodeLink* asker) const;

@@ -184,6 +184,21 @@ TEST(NodeConnectorTest, AReferralFailsWithTheBrokerThatItWaitsFor) {
   EXPECT_TRUE(IsPeerClosed(referral.portal));
 }
 
+TEST(NodeConnectorTest, AFurtherBrokerThatCannotBeReachedLeavesTheFirstOneAlone) {
+  TestNetwork network;
+  const Handle child = network.AddNonBroker();
+  const auto to_broker = network.Connect(network.AddBroker(), child);
+  network.DeliverAll();
+  RawConnection further(network, child, kConnectNodeToBroker);
+  further.peer.reset();
+  Put(to_broker.portal_a, "still there");
+  network.DeliverAll();
+  EXPECT_TRUE(IsPeerClosed(further.portal));
+  EXPECT_EQ(GetText(to_broker.portal_b), "still there");
+  EXPECT_FALSE(IsPeerClosed(to_broker.portal_b));
+  CloseAll({to_broker.portal_a, to_broker.portal_b});
+}
+
 TEST(NodeConnectorTest, ANodeThatIsClosedDuringItsHandshakeKeepsNoLink) {
   TestNetwork network;
   const Handle closed = network.AddBroker();
