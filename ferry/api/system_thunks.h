@@ -118,7 +118,7 @@ struct SystemThunks {
 
   // Traps. An armed trap calls its handler once, when the condition of one of its triggers is met
   // or can't be met any more, and is then unarmed. The handler runs on whichever thread brought
-  // that about, on one at a time, and may call this API.
+  // that about, or next on the one where it is still running, and may call this API.
   //
   // Each trigger ends with exactly one event kCancelled: when it is removed, or its handle or the
   // trap is closed. That event arrives inside the call, after waiting for a handler that runs on

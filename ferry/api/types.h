@@ -125,7 +125,7 @@ struct PlatformHandleRecord {
 
 enum class TriggerCondition : uint32_t { kSignalsUnsatisfied = 0, kSignalsSatisfied = 1 };
 
-// The handler runs inside a call of this API that its own thread has made.
+// The handler may run inside a call of this API that its own thread has made.
 inline constexpr uint32_t kTrapEventWithinApiCall = 1;
 
 struct TrapEvent {

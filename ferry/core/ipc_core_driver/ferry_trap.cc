@@ -232,8 +232,12 @@ void FerryTrap::OnPortalSignalled(const ipc_core::TrapEvent* core_event) {
 
 void FerryTrap::DispatchOrQueueEvent(TriggerRef trigger, const TrapEvent& event) {
   const base::PlatformThreadId this_thread = base::PlatformThreadIdentity::CurrentId();
-  if (dispatching_thread_ == this_thread) {
+  const bool is_removal = event.result == FerryResult::kCancelled;
+  // Whoever removes a trigger may rely on it that no handler follows. Others don't wait for the one
+  // that runs: it may be writing to a pipe whose own handler is writing to this one.
+  if (dispatching_thread_ && (dispatching_thread_ == this_thread || !is_removal)) {
     pending_events_.emplace_back(std::move(trigger), event);
+    pending_events_.back().second.flags = kTrapEventWithinApiCall;
     return;
   }
   while (dispatching_thread_) {

@@ -57,7 +57,7 @@ class FerryTrap : public DriverObject<FerryTrap, DriverObjectType::kTrap> {
   // Where `Arm` begins to look, so that a busy trigger can't hide the others.
   size_t cursor_ = 0;
 
-  // The one thread that runs the handler, and the events that it has caused there.
+  // The one thread that runs the handler, and the events that it still has to deliver.
   std::optional<base::PlatformThreadId> dispatching_thread_;
   std::vector<std::pair<TriggerRef, TrapEvent>> pending_events_;
   base::ConditionVariable dispatch_ended_{&lock_};

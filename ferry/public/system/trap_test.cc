@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <functional>
+#include <latch>
 #include <set>
 #include <thread>
 
@@ -189,6 +190,48 @@ TEST_F(TrapTest, WhatTheHandlerCausesWaitsUntilItReturns) {
   };
   pipe_.handle1.reset();
   EXPECT_THAT(events_, ElementsAre(Pair(1, kOk), Pair(1, kCancelled), Pair(2, kCancelled)));
+}
+
+// Its handler writes to the other side as soon as that one's runs too.
+struct Side {
+  FerryResult Arm() const { return FerryArmTrap(trap.get(), nullptr, nullptr, nullptr); }
+
+  static void OnEvent(const TrapEvent* event) {
+    if (event->result != kOk) return;
+    Side* const side = reinterpret_cast<Side*>(event->trigger_context);
+    if (++side->num_events > 1) return;
+    Read(side->pipe.handle0);
+    EXPECT_EQ(side->Arm(), kOk);
+    side->both_run->arrive_and_wait();
+    Write(side->other->pipe.handle1, "");
+  }
+
+  MessagePipe pipe;
+  ScopedTrapHandle trap = CreateTrap(&OnEvent);
+  Side* other = nullptr;
+  std::latch* both_run = nullptr;
+  int num_events = 0;
+};
+
+TEST_F(TrapTest, TwoHandlersMayWriteToEachOthersPipesAtOnce) {
+  for (int round = 0; round < 100; ++round) {
+    std::latch both_run(2);
+    Side a, b;
+    a.other = &b;
+    b.other = &a;
+    for (Side* side : {&a, &b}) {
+      side->both_run = &both_run;
+      FerryAddTrigger(side->trap.get(), side->pipe.handle0.get(), kSignalReadable,
+                      TriggerCondition::kSignalsSatisfied, reinterpret_cast<uintptr_t>(side),
+                      nullptr);
+      ASSERT_EQ(side->Arm(), kOk);
+    }
+    std::thread other_thread([&] { Write(b.pipe.handle1, ""); });
+    Write(a.pipe.handle1, "");
+    other_thread.join();
+    ASSERT_EQ(a.num_events, 2);
+    ASSERT_EQ(b.num_events, 2);
+  }
 }
 
 TEST_F(TrapTest, NothingFollowsTheEndOfATriggerThatAnotherThreadFires) {
