@@ -217,4 +217,6 @@ Result IpcCoreGetApi(IpcCoreApi* api) {
   return Result::kOk;
 }
 
+bool HasUnfinishedRoutes() { return Router::IsAnyGivenUp(); }
+
 }  // namespace ipc_core

@@ -61,6 +61,10 @@ struct TransportActivityOptions {
   DriverHandle envelope = kInvalidDriverHandle;
 };
 
+// For `DeactivateTransport`: the other node gets all the time it needs to take what was
+// transmitted. Otherwise what it doesn't take soon may be lost.
+inline constexpr uint32_t kDeactivateAfterSending = 1;
+
 // Without a flag the activity is a message.
 inline constexpr uint32_t kTransportActivityError = 1;
 // The last call for a transport, made once and after all others have returned.
@@ -329,6 +333,11 @@ struct IpcCoreApi {
 
 // Fills `api`, whose `size` the caller has set.
 Result IpcCoreGetApi(IpcCoreApi* api);
+
+// Whether this process still has a part in routes whose portals it has closed, merged or sent away.
+// That ends by itself once the other nodes have answered, while the driver keeps delivering. What
+// was put on such a portal may be lost if the process ends before.
+bool HasUnfinishedRoutes();
 
 static_assert(sizeof(SharedMemoryInfo) == 16 && sizeof(TransportActivityOptions) == 16 &&
               sizeof(IpcCoreDriver) == 112 && sizeof(CreateNodeOptions) == 48 &&

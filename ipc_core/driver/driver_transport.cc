@@ -57,14 +57,14 @@ void DriverTransport::ReplaceListener(base::scoped_refptr<NodeMessageListener> l
   if (listener_) std::swap(listener_, listener);
 }
 
-Result DriverTransport::Deactivate() {
+Result DriverTransport::Deactivate(uint32_t flags) {
   if (!transport_.is_valid()) return Result::kFailedPrecondition;
   {
     base::AutoLock lock(lock_);
     if (std::exchange(state_, State::kDeactivated) != State::kActive) return Result::kOk;
   }
   const base::scoped_refptr<DriverTransport> keep_alive(this);
-  return driver().DeactivateTransport(transport_.handle(), 0, nullptr);
+  return driver().DeactivateTransport(transport_.handle(), flags, nullptr);
 }
 
 Result DriverTransport::Transmit(NodeMessage& message) {

@@ -54,8 +54,9 @@ class DriverTransport final : public APIObject {
   // Hands an active transport on. Called within a delivery, it holds from the next one.
   void ReplaceListener(base::scoped_refptr<NodeMessageListener> listener);
 
-  // May be called at any time, and again. Deliveries that are under way still arrive.
-  Result Deactivate();
+  // May be called at any time, and again; only the first call's flags count, which are the
+  // driver's. Deliveries that are under way still arrive.
+  Result Deactivate(uint32_t flags = 0);
 
   // Uses the message's driver objects up. `kFailedPrecondition` if they can't be packed,
   // `kResourceExhausted` if the message is too large.

@@ -101,7 +101,9 @@ bool NodeLink::BecomeActive() {
 
 void NodeLink::OnTransportError() { Deactivate(); }
 
-void NodeLink::Deactivate() {
+void NodeLink::Deactivate() { End(0); }
+
+void NodeLink::End(uint32_t deactivation_flags) {
   const base::scoped_refptr<NodeLink> keep_alive(this);
   Holdings holdings;
   {
@@ -114,7 +116,7 @@ void NodeLink::Deactivate() {
   // First of all, so that nobody who is told below finds this link again.
   is_listed_ = false;
   node_->DropConnection(*this);
-  transport_->Deactivate();
+  transport_->Deactivate(deactivation_flags);
 
   for (const auto& [id, sublink] : holdings.sublinks) {
     sublink.router->ReceiveLinkDisconnected(*sublink.router_link);
@@ -141,7 +143,8 @@ void NodeLink::RemoveUser() {
 }
 
 void NodeLink::EndIfUnused() {
-  if (!IsListed() && num_users_ == 0) Deactivate();
+  // Its routes have told their end, which the other node may not have read.
+  if (!IsListed() && num_users_ == 0) End(kDeactivateAfterSending);
 }
 
 bool NodeLink::MayBypassTo(const NodeName& target) const {

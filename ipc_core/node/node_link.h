@@ -199,6 +199,7 @@ class NodeLink final : public NodeMessageListener {
 
   bool BecomeActive();
   void EndIfUnused();
+  void End(uint32_t deactivation_flags);
   bool IsOverBudget() const { return is_stranger() && ends_.stranger_budget->is_exceeded(); }
   bool CountSublinkLocked(const Router& router);
   void UncountSublinkLocked(const Router& router);

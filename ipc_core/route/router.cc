@@ -3,6 +3,7 @@
 #include "ipc_core/route/router.h"
 
 #include <algorithm>
+#include <atomic>
 #include <functional>
 #include <vector>
 
@@ -14,6 +15,8 @@ namespace ipc_core {
 namespace {
 
 using Outcome = ParcelQueue::Outcome;
+
+constinit std::atomic<size_t> num_given_up = 0;
 
 // An edge has at most one link unless a route is being shortened, and then it isn't closed.
 base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
@@ -78,6 +81,14 @@ Router::~Router() {
   PendingTrapEvents events;
   base::AutoLock hold(lock_);
   traps_.RemoveAll(events);
+  if (is_given_up_) --num_given_up;
+}
+
+bool Router::IsAnyGivenUp() { return num_given_up > 0; }
+
+void Router::GiveUpLocked(PendingTrapEvents& events) {
+  traps_.RemoveAll(events);
+  if (!std::exchange(is_given_up_, true)) ++num_given_up;
 }
 
 Router::Pair Router::OpenPair() {
@@ -164,7 +175,7 @@ void Router::CloseRoute() {
   {
     base::AutoLock hold(lock_);
     if (!outbound_parcels_.final_length()) removed = outbound_parcels_.TerminateAtCurrentLength();
-    traps_.RemoveAll(events);
+    GiveUpLocked(events);
   }
   Flush();
 }

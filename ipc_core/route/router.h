@@ -91,6 +91,9 @@ class Router final : public APIObject {
 
   // ---- The flow of parcels, and its end (router.cc) ----
 
+  // Whether any router still exists that the application has given up: closed, merged or sent away.
+  static bool IsAnyGivenUp();
+
   // For a router without one. If it is disconnected, so is `link`.
   void SetOutwardLink(base::scoped_refptr<RouterLink> link);
 
@@ -203,6 +206,7 @@ class Router final : public APIObject {
   void Disconnect() { ReceiveRouteDisconnected(LinkType::kCentral); }
   static void DisconnectLink(RouterLink* link);
   RouterRef OutwardPeer();
+  void GiveUpLocked(PendingTrapEvents& events);
   bool IsPortalLocked() const { return !inward_edge_ && !bridge_edge_; }
   PortalStatus StatusLocked() const;
   void UpdateStatusLocked(PendingTrapEvents& events);
@@ -254,6 +258,7 @@ class Router final : public APIObject {
   // The inbound sequence got its end while this was a portal.
   bool peer_closure_received_ = false;
   bool is_disconnected_ = false;
+  bool is_given_up_ = false;
   // The new outward link has broken while a neighbour on this node still passes on older parcels.
   bool disconnects_after_retiring_ = false;
   uint32_t status_flags_ = 0;

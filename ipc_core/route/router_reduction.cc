@@ -315,8 +315,8 @@ Result Router::Merge(Router& other) {
                                                         LocalRouterLink::InitialState::kUnstable);
     bridge_edge_.emplace().SetCurrentLink(std::move(link_a));
     other.bridge_edge_.emplace().SetCurrentLink(std::move(link_b));
-    traps_.RemoveAll(events);
-    other.traps_.RemoveAll(events);
+    GiveUpLocked(events);
+    other.GiveUpLocked(events);
     // Under these locks, or a disconnection could cross the bridge ahead of them.
     own_parcels = TakeDeliveriesLocked();
     other_parcels = other.TakeDeliveriesLocked();

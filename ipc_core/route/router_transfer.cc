@@ -40,7 +40,7 @@ RouterDescriptor Router::DescribeForTransfer(NodeLink& node_link) {
   {
     PendingTrapEvents events;
     base::AutoLock hold(lock_);
-    traps_.RemoveAll(events);
+    GiveUpLocked(events);
     local_peer = outward_edge_.LocalPeerOfCurrent();
     locked_for_bypass =
         outward_edge_.is_settled() &&

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <random>
 
 #include "ipc_core/memory/node_link_memory.h"
@@ -89,6 +90,29 @@ TEST_F(RouterTransferTest, MergesAtBothEndsOfANewConnectionLeaveOnlyThePortals) 
     ExpectJoined(client, server);
     CloseAll({client, server});
   }
+}
+
+TEST_F(RouterTransferTest, RoutesAreUnfinishedUntilTheOtherNodeHasDoneItsPart) {
+  std::vector<Handle> stay(4);
+  for (Handle& portal : stay) {
+    const auto [stays, moves] = OpenPortals(a_);
+    portal = stays;
+    Put(ab_.portal_a, "", {moves});
+  }
+  EXPECT_FALSE(HasUnfinishedRoutes());
+
+  const std::pair<const char*, std::function<void()>> steps[] = {
+      {"closing", [&] { Close(stay[0]); }},
+      {"merging", [&] { Api().MergePortals(stay[1], stay[2], 0, nullptr); }},
+      {"sending away", [&] { Put(ab_.portal_a, "", {stay[3]}); }},
+  };
+  for (const auto& [what, step] : steps) {
+    step();
+    EXPECT_TRUE(HasUnfinishedRoutes()) << what;
+    network_.DeliverAll();
+    EXPECT_FALSE(HasUnfinishedRoutes()) << what;
+  }
+  while (const std::optional<Received> received = Get(ab_.portal_b)) CloseAll(received->handles);
 }
 
 TEST_F(RouterTransferTest, PortalThatMovesAgainAndAgainGivesEveryLinkStateBack) {

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "base/core/time_ticks.h"
 #include "base/memory/ref_counted.h"
 #include "base/task/single_thread_task_runner.h"
 #include "ferry/core/channel/channel_message.h"
@@ -54,25 +55,27 @@ struct ConnectionParams {
 // directions. Everything here may be called on any thread, and nothing waits.
 class Channel : public base::RefCountedThreadSafe<Channel> {
  public:
+  // For a peer that isn't to be trusted with more, and for a thread that ends.
+  static constexpr base::TimeDelta kShutDownGrace = base::Seconds(1);
+
   // `delegate` lives until it hears that the channel is destroyed. The IO thread has a message pump
   // of type kIO.
   static base::scoped_refptr<Channel> Create(
       ChannelDelegate* delegate, ConnectionParams params,
       base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner);
 
-  // Shuts down all channels of the calling IO thread and tells their delegates kDisconnected. For
-  // one second at most it waits for their unsent frames, and on new channels for the peer's first,
-  // which the delegate can still answer. Happens by itself when the loop ends; but a loop that is
-  // to end when it is idle needs this first, or a peer could keep it busy.
-  static void ShutDownAllOfCurrentThread();
+  // Shuts down all channels of the calling IO thread and tells their delegates kDisconnected. Waits
+  // for their unsent frames until `deadline` at most. Happens by itself when the loop ends; but a
+  // loop that is to end when it is idle needs this first, or a peer could keep it busy.
+  static void ShutDownAllOfCurrentThread(base::TimeTicks deadline);
 
   // Once. From then on the channel lives at least until it is shut down. If the IO thread has ended
   // already, the delegate hears kHandshakeFailed during this call.
   virtual void Start() = 0;
 
   // The delegate hears of no further message or error, but for one under way on another thread.
-  // Frames that the peer hasn't taken yet get one more second.
-  virtual void ShutDown() = 0;
+  // Frames that the peer hasn't taken yet wait for him during `grace`, which may be without end.
+  virtual void ShutDown(base::TimeDelta grace) = 0;
 
   // Frames wait until the connection is made and the peer has room. After a failure, which is
   // reported later, and after the shutdown they are dropped.

@@ -21,8 +21,6 @@ namespace {
 using platform::MachHandle;
 using platform::MachResult;
 
-constexpr base::TimeDelta kShutDownGrace = base::Seconds(1);
-
 // The user has too many descriptors under way.
 constexpr auto kTooManyInFlight = static_cast<MachResult>(ETOOMANYREFS);
 constexpr base::TimeDelta kPause = base::Milliseconds(10);
@@ -41,18 +39,14 @@ class ChannelMac::RunningChannels
   void Add(ChannelMac* channel) { channels_.emplace(channel, channel); }
   void Remove(ChannelMac* channel) { channels_.extract(channel); }
 
-  void ShutDownAll() {
+  void ShutDownAll(base::TimeTicks deadline) {
     const Channels channels = channels_;
-    const base::TimeTicks deadline = base::TimeTicks::Now() + kShutDownGrace;
-    const auto are_all_done = [&] {
-      for (const auto& [channel, reference] : channels) channel->ProceedToShutDown();
-      return channels_.empty();
-    };
-    while (!are_all_done() && base::TimeTicks::Now() < deadline) WaitForAny();
-    for (const auto& [channel, reference] : channels) {
-      channel->BeginShutDown();
-      channel->FinishShutDown();
+    for (const auto& [channel, reference] : channels) channel->BeginShutDown(kShutDownGrace);
+    while (!channels_.empty() && base::TimeTicks::Now() < deadline) {
+      WaitForRoom();
+      for (const auto& [channel, reference] : channels) channel->RetrySending();
     }
+    for (const auto& [channel, reference] : channels) channel->FinishShutDown();
     // Their delegates would keep them, and all that waits for them, for ever. Only now, so that the
     // end of one connection isn't passed on over another.
     for (const auto& [channel, reference] : channels) channel->Fail(ChannelError::kDisconnected);
@@ -64,19 +58,16 @@ class ChannelMac::RunningChannels
   RunningChannels() { base::CurrentThread::Get()->AddDestructionObserver(this); }
 
   void WillDestroyCurrentMessageLoop() override {
-    ShutDownAll();
+    ShutDownAll(base::TimeTicks::Now() + kShutDownGrace);
     base::CurrentThread::Get()->RemoveDestructionObserver(this);
     delete std::exchange(current_, nullptr);
   }
 
-  void WaitForAny() const {
+  void WaitForRoom() const {
     std::vector<pollfd> ports;
     for (const auto& [channel, reference] : channels_) {
-      if (channel->AwaitsFirstFrame()) {
-        ports.push_back({.fd = channel->receive_right_.get(), .events = POLLIN});
-      } else if (!channel->must_pause_) {
+      if (!channel->must_pause_)
         ports.push_back({.fd = channel->send_right_.get(), .events = POLLOUT});
-      }
     }
     (void)poll(ports.data(), ports.size(), kPause.InMilliseconds());
   }
@@ -91,8 +82,8 @@ base::scoped_refptr<Channel> Channel::Create(
   return base::MakeRefCounted<ChannelMac>(delegate, std::move(params), std::move(io_task_runner));
 }
 
-void Channel::ShutDownAllOfCurrentThread() {
-  ChannelMac::RunningChannels::OfCurrentThread().ShutDownAll();
+void Channel::ShutDownAllOfCurrentThread(base::TimeTicks deadline) {
+  ChannelMac::RunningChannels::OfCurrentThread().ShutDownAll(deadline);
 }
 
 ChannelMac::ChannelMac(ChannelDelegate* delegate, ConnectionParams params,
@@ -272,10 +263,6 @@ void ChannelMac::OnMachMessageReceived(int port) {
 }
 
 bool ChannelMac::ReceiveMessage() {
-  if (silent_) {
-    receive_watch_.StopWatchingMachPort();
-    return false;
-  }
   const base::ScopedTraceSlice slice("disabled-by-default-toplevel.ipc", "Ferry read message");
   platform::MachMessage message;
   const MachResult result =
@@ -283,10 +270,13 @@ bool ChannelMac::ReceiveMessage() {
                                                ipc_core::kStrangerLimits.frame_bytes,
                                                ipc_core::kStrangerLimits.held_descriptors)
                 : platform::ReceiveMachMessage(receive_right_, &message, base::TimeDelta());
-  if (result == MachResult::kTimedOut) return false;
-
   if (result != MachResult::kSuccess) {
-    OnReceiveFailed(result);
+    if (result != MachResult::kTimedOut) OnReceiveFailed(result);
+    return false;
+  }
+
+  if (silent_) {
+    // Taken only so that a peer who waits for room gets on, and reads what we still have for him.
   } else if (message.id == kHandshakeId) {
     AcceptHandshake(message);
   } else if (peer_ && message.sender != *peer_) {
@@ -299,7 +289,7 @@ bool ChannelMac::ReceiveMessage() {
 
 void ChannelMac::ReceiveRestAndDisconnect() {
   // A stranger's messages come by a detour, and their end is told when the last has arrived.
-  if (stranger_) return;
+  if (stranger_ || silent_) return;
   if (!ReceiveMessage()) return Fail(ChannelError::kDisconnected);
   io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::ReceiveRestAndDisconnect, this));
 }
@@ -326,7 +316,6 @@ void ChannelMac::AcceptHandshake(platform::MachMessage& message) {
 }
 
 void ChannelMac::AcceptFrame(platform::MachMessage& message) {
-  has_received_frame_ = true;
   // They are memory, but he may call them rights.
   const auto is_file = [](const MachHandle& handle) {
     return std::holds_alternative<base::ScopedFD>(handle);
@@ -350,35 +339,22 @@ void ChannelMac::Fail(ChannelError error) {
 
 // Shutting down.
 
-void ChannelMac::ShutDown() {
+void ChannelMac::ShutDown(base::TimeDelta grace) {
   silent_ = true;
-  io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::BeginShutDown, this));
+  io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::BeginShutDown, this, grace));
 }
 
-// The delegate may hold back what it has to send until the peer has answered. A stranger isn't
-// waited for.
-bool ChannelMac::AwaitsFirstFrame() const {
-  return state_ == State::kRunning && !has_received_frame_ && !stranger_ && !silent_;
-}
-
-void ChannelMac::ProceedToShutDown() {
-  if (AwaitsFirstFrame()) ReceiveMessage();
-  if (!AwaitsFirstFrame()) BeginShutDown();
-  RetrySending();
-}
-
-void ChannelMac::BeginShutDown() {
+void ChannelMac::BeginShutDown(base::TimeDelta grace) {
   if (state_ >= State::kShuttingDown) return;
   state_ = State::kShuttingDown;
-  receive_watch_.StopWatchingMachPort();
   {
     const base::AutoLock lock(write_lock_);
     reject_writes_ = true;
   }
   if (!HasUnsentFrames()) return FinishShutDown();
+  if (grace.is_max()) return;
   io_task_runner_->PostDelayedTask(
-      FROM_HERE, base::BindOnce(&ChannelMac::FinishShutDown, grace_period_.GetWeakPtr()),
-      kShutDownGrace);
+      FROM_HERE, base::BindOnce(&ChannelMac::FinishShutDown, grace_period_.GetWeakPtr()), grace);
 }
 
 void ChannelMac::FinishShutDown() {
@@ -386,6 +362,7 @@ void ChannelMac::FinishShutDown() {
   const base::scoped_refptr<ChannelMac> self(this);
   RunningChannels::OfCurrentThread().Remove(this);
   grace_period_.InvalidateWeakPtrs();
+  receive_watch_.StopWatchingMachPort();
   room_watch_.StopWatchingFileDescriptor();
   const base::AutoLock lock(write_lock_);
   StopWritingLocked();

@@ -31,7 +31,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
              base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner);
 
   void Start() override;
-  void ShutDown() override;
+  void ShutDown(base::TimeDelta grace) override;
 
  private:
   friend class Channel;
@@ -75,10 +75,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   void AcceptFrame(platform::MachMessage& message);
   void Fail(ChannelError error);
 
-  bool AwaitsFirstFrame() const;
-  // For a thread that ends, which calls this until the channel has shut down.
-  void ProceedToShutDown();
-  void BeginShutDown();
+  void BeginShutDown(base::TimeDelta grace);
   void FinishShutDown();
 
   const base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner_;
@@ -93,7 +90,6 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   enum class State { kCreated, kRunning, kShuttingDown, kShutDown } state_ = State::kCreated;
   base::ScopedMachReceiveRight receive_right_;
   std::optional<platform::AuditToken> peer_;
-  bool has_received_frame_ = false;
   base::MachPortWatchController receive_watch_;
   base::FdWatchController room_watch_;
 
@@ -113,8 +109,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // What has been sent to a stranger since he had last read everything.
   size_t unread_bytes_ = 0;
 
-  // For the task that ends the second after the shutdown, which must not prolong the channel's
-  // life.
+  // For the task that ends the grace period, which must not prolong the channel's life.
   base::WeakPtrFactory<ChannelMac> grace_period_{this};
 };
 

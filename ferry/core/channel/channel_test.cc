@@ -70,9 +70,11 @@ class End : private ChannelDelegate {
   }
 
   Channel* operator->() { return channel_.get(); }
-  void ShutDown() {
-    if (channel_) std::exchange(channel_, nullptr)->ShutDown();
+  void ShutDown(base::TimeDelta grace = Channel::kShutDownGrace) {
+    if (channel_) std::exchange(channel_, nullptr)->ShutDown(grace);
   }
+
+  bool is_destroyed() const { return destroyed_; }
 
   // Each is a payload followed by the texts of its files, or an error.
   std::vector<std::string> WaitForEvents(size_t count) {
@@ -298,6 +300,23 @@ TEST_F(ChannelTest, ShutDownGivesUpOnAPeerThatNeverReads) {
   connection.end->Write({}, OneFile("unsent"));
   connection.end.ShutDown();
   EXPECT_TRUE(Eventually([&] { return test::CountDescriptors() <= before - 2; }));
+}
+
+TEST_F(ChannelTest, ShutDownWithoutEndLastsUntilThePeerHasReadAllOrIsGoneOrTheThreadEnds) {
+  Connection reading(io_), leaving(io_), deaf(io_);
+  for (Connection* connection : {&reading, &leaving, &deaf}) {
+    for (int i = 0; i < kFlood; ++i) connection->end->Write(BytesOf(FloodText(i)));
+    connection->end.ShutDown(base::TimeDelta::Max());
+  }
+  // He gets rid of his own first.
+  for (int i = 0; i < kFlood; ++i) reading.peer.Send(Frame(FloodText(i)));
+  for (int i = 0; i < kFlood; ++i) ASSERT_EQ(reading.peer.Receive(), FloodText(i));
+  EXPECT_EQ(reading.peer.Receive(), std::nullopt);
+  leaving.peer = {};
+  EXPECT_TRUE(Eventually([&] { return leaving.end.is_destroyed(); }));
+  EXPECT_FALSE(deaf.end.is_destroyed());
+  io_.Stop();
+  EXPECT_TRUE(deaf.end.is_destroyed());
 }
 
 TEST_CHILD(WriteMoreFilesThanMayBeUnderWay) {

@@ -78,10 +78,11 @@ Result ActivateTransport(DriverHandle handle, ipc_core::Handle listener,
   return transport->Activate(listener, handler) ? Result::kOk : Result::kFailedPrecondition;
 }
 
-Result DeactivateTransport(DriverHandle handle, uint32_t, const void*) {
+Result DeactivateTransport(DriverHandle handle, uint32_t flags, const void*) {
   Transport* transport = Transport::FromHandle(handle);
   if (!transport) return Result::kInvalidArgument;
-  transport->Deactivate();
+  transport->Deactivate(flags & ipc_core::kDeactivateAfterSending ? base::TimeDelta::Max()
+                                                                  : Channel::kShutDownGrace);
   return Result::kOk;
 }
 

@@ -237,6 +237,7 @@ void FerryTrap::DispatchOrQueueEvent(TriggerRef trigger, const TrapEvent& event)
   // that runs: it may be writing to a pipe whose own handler is writing to this one.
   if (dispatching_thread_ && (dispatching_thread_ == this_thread || !is_removal)) {
     pending_events_.emplace_back(std::move(trigger), event);
+    // The thread that will deliver it may be inside one.
     pending_events_.back().second.flags = kTrapEventWithinApiCall;
     return;
   }

@@ -95,13 +95,13 @@ bool Transport::Activate(ipc_core::Handle listener, ipc_core::TransportActivityH
   return true;
 }
 
-void Transport::Deactivate() {
+void Transport::Deactivate(base::TimeDelta grace) {
   base::scoped_refptr<Channel> channel;
   {
     const base::AutoLock lock(lock_);
     channel = std::move(channel_);
   }
-  if (channel) channel->ShutDown();
+  if (channel) channel->ShutDown(grace);
 }
 
 void Transport::Transmit(std::span<const uint8_t> bytes, std::vector<PlatformHandle> handles) {

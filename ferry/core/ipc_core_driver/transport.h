@@ -56,7 +56,8 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
   // deactivated. False if there is no endpoint, as after the first time, or no IO thread.
   [[nodiscard]] bool Activate(ipc_core::Handle listener,
                               ipc_core::TransportActivityHandler handler);
-  void Deactivate();
+  // As `Channel::ShutDown`.
+  void Deactivate(base::TimeDelta grace);
 
   // Waits for the activation, and is dropped after the deactivation.
   void Transmit(std::span<const uint8_t> bytes, std::vector<PlatformHandle> handles);
@@ -72,7 +73,7 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
                                      std::vector<PlatformHandle> handles,
                                      base::scoped_refptr<DriverObjectBase>* object) const;
 
-  void Close() override { Deactivate(); }
+  void Close() override { Deactivate(Channel::kShutDownGrace); }
   bool IsSerializable() const override;
   size_t GetSerializedSize() const override;
   PlatformHandle Serialize(std::span<uint8_t> body) override;

@@ -213,6 +213,65 @@ TEST_F(ConnectionTest, PipeBetweenTwoChildrenWorksAndCloses) {
   EXPECT_EQ(echo->Wait(), 0);
 }
 
+// Gets to know the reader over the first pipe that it is sent, and ends with words on the second.
+TEST_CHILD(WriteLastWordsToSentPipe) {
+  const IpcSupportThread ipc;
+  const ScopedHandle parent = ConnectToParent();
+  const ScopedHandle first = ReadHandle(parent);
+  Write(first, "hello");
+  if (Read(first) != "hello") return 1;
+  // For the introduction.
+  usleep(100'000);
+  Write(parent, "known");
+  const ScopedHandle second = ReadHandle(parent);
+  Write(second, "over the parent");
+  // For the reader's offer of a shorter way.
+  usleep(200'000);
+  Write(second, "directly");
+  return 0;
+}
+
+TEST_CHILD(ReadLastWordsFromSentPipe) {
+  const IpcSupportThread ipc;
+  const ScopedHandle parent = ConnectToParent();
+  Echo(ReadHandle(parent));
+  const ScopedHandle second = ReadHandle(parent);
+  return Read(second) == "over the parent" && Read(second) == "directly" && !Read(second) ? 0 : 1;
+}
+
+TEST_F(ConnectionTest, LastWordsOnAPipeFromAThirdProcessArriveThoughTheirWaysDiffer) {
+  // Keeps the parent from passing on what it is sent.
+  static base::WaitableEvent may_go_on;
+  const auto hold = [](const TrapEvent* event) {
+    if (event->result == kOk) may_go_on.Wait();
+  };
+  int result = 1;
+  // An ending process waits for a second, which a busy machine can miss.
+  for (int attempt = 0; result != 0 && attempt < 3; ++attempt) {
+    may_go_on.Reset();
+    Peer writer("WriteLastWordsToSentPipe"), reader("ReadLastWordsFromSentPipe");
+    const ScopedHandle to_writer = writer.Connect(), to_reader = reader.Connect();
+    const ScopedTrapHandle trap = CreateTrap(hold);
+    FerryAddTrigger(trap.get(), to_writer.get(), kSignalReadable,
+                    TriggerCondition::kSignalsSatisfied, 1, nullptr);
+    ASSERT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kOk);
+    MessagePipe first, second;
+    Write(to_writer, "", HandlesOf(std::move(first.handle0)));
+    Write(to_reader, "", HandlesOf(std::move(first.handle1)));
+    ASSERT_TRUE(
+        Eventually([&] { return to_writer.QuerySignalsState().satisfied & kSignalReadable; }));
+
+    Write(to_writer, "", HandlesOf(std::move(second.handle0)));
+    // The first words are on their way by now, and the writer has ended before the parent goes on.
+    usleep(50'000);
+    Write(to_reader, "", HandlesOf(std::move(second.handle1)));
+    usleep(400'000);
+    may_go_on.Signal();
+    result = reader->Wait();
+  }
+  EXPECT_EQ(result, 0);
+}
+
 TEST_F(ConnectionTest, KilledPeerClosesEveryPipeAndLeavesNoDescriptor) {
   std::minstd_rand random(1);
   size_t descriptors = 0;
@@ -275,6 +334,49 @@ TEST_F(ConnectionTest, WhatAPeerWroteBeforeTheConnectionWasMadeArrivesToo) {
     text = Read(peer.Connect());
   }
   EXPECT_EQ(text, "done");
+}
+
+// Connects again over the endpoint that it is sent, if any, and returns how many hundred messages
+// then come.
+TEST_CHILD(CountMessages) {
+  const IpcSupportThread ipc;
+  const ScopedHandle pipe = ConnectToParent();
+  ScopedHandle newer;
+  std::vector<ScopedHandle> handles;
+  if (!Read(pipe, &handles)) return -1;
+  if (!handles.empty()) {
+    PlatformChannelEndpoint endpoint(UnwrapPlatformHandle(std::move(handles[0])));
+    newer = IsolatedConnection().Connect(std::move(endpoint));
+    Write(newer, "connected");
+  }
+  Write(pipe, "ready");
+  int count = 0;
+  while (Read(pipe) == std::to_string(count)) ++count;
+  return count / 100;
+}
+
+TEST_F(ConnectionTest, ReaderThatStandsStillLosesNothingOfALinkThatIsNeededNoLonger) {
+  constexpr int kMany = 20'000;
+  Peer stranger("CountMessages"), peer("CountMessages");
+  ScopedHandle to_stranger = stranger.Connect(kInvitationStranger), to_peer = peer.Connect();
+  PlatformChannel channel;
+  Write(to_stranger, "");
+  Write(to_peer, "",
+        HandlesOf(WrapPlatformHandle(channel.TakeRemoteEndpoint().TakePlatformHandle())));
+  const ScopedHandle newer = IsolatedConnection().Connect(channel.TakeLocalEndpoint());
+  ASSERT_EQ(Read(newer), "connected");
+  for (const ScopedHandle* pipe : {&to_stranger, &to_peer}) ASSERT_EQ(Read(*pipe), "ready");
+
+  for (Peer* reader : {&stranger, &peer}) (*reader)->Kill(SIGSTOP);
+  for (ScopedHandle* pipe : {&to_stranger, &to_peer}) {
+    for (int i = 0; i < kMany; ++i) Write(*pipe, std::to_string(i));
+    pipe->reset();
+  }
+  usleep(1'500'000);
+  for (Peer* reader : {&stranger, &peer}) {
+    (*reader)->Kill(SIGCONT);
+    EXPECT_EQ((*reader)->Wait(), kMany / 100);
+  }
 }
 
 // Connects again over each endpoint that it is sent, and echoes there.

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/functional/bind.h"
+#include "base/threading/platform_thread.h"
 #include "ferry/core/channel/channel.h"
 #include "ferry/core/ferry_core.h"
 #include "ferry/core/ipc_core_driver/node.h"
@@ -33,10 +34,16 @@ IpcSupportThread::IpcSupportThread(const IpcConfiguration& configuration) {
 }
 
 IpcSupportThread::~IpcSupportThread() {
+  const base::TimeTicks deadline = base::TimeTicks::Now() + core::Channel::kShutDownGrace;
+  // While a pipe that a third process has made gets its shorter way, the last messages are on both,
+  // and the end of either would be taken for the end of the pipe.
+  while (ipc_core::HasUnfinishedRoutes() && base::TimeTicks::Now() < deadline)
+    base::PlatformThread::Sleep(base::Milliseconds(1));
+
   // The thread ends when it is idle, which it never is while some peer keeps sending.
   core::SetIpcIoTaskRunner(nullptr);
-  thread_.task_runner()->PostTask(FROM_HERE,
-                                  base::BindOnce(&core::Channel::ShutDownAllOfCurrentThread));
+  thread_.task_runner()->PostTask(
+      FROM_HERE, base::BindOnce(&core::Channel::ShutDownAllOfCurrentThread, deadline));
 }
 
 }  // namespace ferry

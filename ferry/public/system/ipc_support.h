@@ -39,8 +39,9 @@ class ScopedIPCSupport {
 };
 
 // All of the above, with the thread "ipc!". When the object goes, connections that are still being
-// made and what other processes haven't taken yet get one more second, and all connections end. A
-// later one carries on with the configuration of the first.
+// made, pipes that have just been closed or sent away and what other processes haven't taken yet
+// get one more second, and all connections end. A later one carries on with the configuration of
+// the first.
 class IpcSupportThread {
  public:
   explicit IpcSupportThread(const IpcConfiguration& configuration = {.is_broker_process = true});
