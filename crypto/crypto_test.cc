@@ -31,6 +31,9 @@ TEST(SecureHashTest, GivesThePublishedDigests) {
     EXPECT_TRUE(base::HexEncodeLower(digest).starts_with(start)) << start;
   }
   EXPECT_EQ(base::HexEncodeLower(Sha256Hash(AsByteSpan("abc"))), kSha256OfAbc);
+  EXPECT_EQ(base::HexEncodeLower(
+                HmacSha256(AsByteSpan("Jefe"), AsByteSpan("what do ya want for nothing?"))),
+            "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
 }
 
 TEST(SecureHashDeathTest, DoesNotWriteADigestOfAnotherSize) {

@@ -1,6 +1,7 @@
 #include "crypto/secure_hash.h"
 
 #include <openssl/crypto.h>
+#include <openssl/hmac.h>
 
 #include <algorithm>
 #include <vector>
@@ -12,6 +13,13 @@ namespace crypto {
 Sha256Digest Sha256Hash(std::span<const uint8_t> bytes) {
   Sha256Digest digest;
   CHECK(EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, EVP_sha256(), nullptr) == 1);
+  return digest;
+}
+
+Sha256Digest HmacSha256(std::span<const uint8_t> key, std::span<const uint8_t> message) {
+  Sha256Digest digest;
+  CHECK(HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), message.data(), message.size(),
+             digest.data(), nullptr));
   return digest;
 }
 

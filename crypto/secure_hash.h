@@ -17,6 +17,9 @@ using Sha256Digest = std::array<uint8_t, 32>;
 
 Sha256Digest Sha256Hash(std::span<const uint8_t> bytes);
 
+// The hash of `message` under `key`.
+Sha256Digest HmacSha256(std::span<const uint8_t> key, std::span<const uint8_t> message);
+
 // The digest of a message that comes in pieces. Used by one sequence at a time. Nothing here fails:
 // misuse ends the process.
 class SecureHash {

@@ -15,12 +15,15 @@
 #include "base/strings/string_util.h"
 #include "base/strings/stringprintf.h"
 #include "base/system/random.h"
+#include "crypto/secure_hash.h"
 
 namespace platform {
 namespace {
 
 constexpr base::TimeDelta kSystemctlTimeout = base::Minutes(2);
 constexpr std::string_view kMinuteSetting = "\nOnCalendar=*:";
+// By whose machine that was drawn. systemd passes over such a setting.
+constexpr std::string_view kMachineSetting = "\nX-Machine=";
 
 // The systemd of a domain, which need not run.
 class Manager {
@@ -125,24 +128,42 @@ std::string ServiceUnit(std::string_view label, const std::vector<std::string>& 
                        "\n\n[Service]\nType=oneshot\nKillMode=process", CommandSetting(command)});
 }
 
+// Tells copies of a machine's image apart. The id itself is confidential, so everybody can read
+// only its keyed hash. An image need not have one yet, and then its copies differ from it all the
+// same.
+std::string MarkOfMachine(std::string_view label) {
+  std::string id;
+  base::ReadFileToString(base::GetMachineRoot().Append("etc/machine-id"), &id);
+  return base::HexEncodeLower(crypto::HmacSha256(base::AsByteSpan(label), base::AsByteSpan(id)));
+}
+
+// Empty if the unit hasn't got it.
+std::string ReadSetting(const std::string& unit, std::string_view setting) {
+  const size_t start = unit.find(setting);
+  if (start == std::string::npos) return {};
+  const size_t value = start + setting.size();
+  return unit.substr(value, unit.find('\n', value) - value);
+}
+
+bool IsOfAnotherMachine(const std::string& timer, std::string_view label) {
+  const std::string mark = ReadSetting(timer, kMachineSetting);
+  return !mark.empty() && mark != MarkOfMachine(label);
+}
+
+int KeepOrDrawMinute(const std::string& timer, std::string_view label) {
+  int minute = -1;
+  const bool keeps = base::StringToInt(ReadSetting(timer, kMinuteSetting), &minute) &&
+                     minute >= 0 && minute < 60 && !IsOfAnotherMachine(timer, label);
+  return keeps ? minute : base::RandInt(0, 59);
+}
+
 // By the calendar, because every reload of systemd would start a time span anew. The delay is for
 // what a boot or a login makes up for: the network comes a while later.
 std::string TimerUnit(std::string_view label, int minute) {
   return base::StrCat({"[Unit]\nDescription=", label, "\n\n[Timer]", kMinuteSetting,
-                       base::StringPrintf("%02d", minute),
+                       base::StringPrintf("%02d", minute), kMachineSetting, MarkOfMachine(label),
                        "\nPersistent=yes\nRandomizedDelaySec=5min"
                        "\n\n[Install]\nWantedBy=timers.target\n"});
-}
-
-int KeepOrDrawMinute(const base::FilePath& timer) {
-  std::string unit;
-  base::ReadFileToString(timer, &unit);
-  const size_t setting = unit.find(kMinuteSetting);
-  int minute = -1;
-  const bool has_minute =
-      setting != std::string::npos &&
-      base::StringToInt(unit.substr(setting + kMinuteSetting.size(), 2), &minute);
-  return has_minute && minute >= 0 && minute < 60 ? minute : base::RandInt(0, 59);
 }
 
 // Where a unit is written before it gets its name. Always the same, so that what a killed process
@@ -167,16 +188,19 @@ bool WriteUnit(const base::FilePath& path, const std::string& unit) {
 
 bool Enable(const JobFiles& files) {
   const base::FilePath target = base::FilePath("..").Append(files.trigger_name);
-  return (base::IsLink(files.link) && base::PathExists(files.link)) ||
-         (base::DeleteFile(files.link) && base::CreateSymbolicLink(target, files.link));
+  const bool is_enabled = base::IsLink(files.link) && base::PathExists(files.link);
+  return (is_enabled ||
+          (base::DeleteFile(files.link) && base::CreateSymbolicLink(target, files.link))) &&
+         Flush(files.link.DirName());
 }
 
-// Also for what a killed process had changed. Where there is no directory there is no job.
-bool FlushNames(const JobFiles& files) {
-  const auto flush = [](const base::FilePath& directory) {
-    return !base::DirectoryExists(directory) || Flush(directory);
-  };
-  return flush(files.link.DirName()) && flush(files.trigger.DirName());
+// Also flushes what a killed process had deleted. Where there is no directory there is no job.
+bool DeleteForGood(const base::FilePath& path) {
+  const base::FilePath directory = path.DirName();
+  if (base::DeleteFile(path) && (!base::DirectoryExists(directory) || Flush(directory)))
+    return true;
+  PLOG(ERROR) << "Cannot delete " << path;
+  return false;
 }
 
 }  // namespace
@@ -185,11 +209,15 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
                       const std::vector<std::string>& command) {
   const Manager manager(domain);
   const JobFiles files(manager, label, JobTrigger::kTimer);
-  // The trigger comes last: a job that has one, but no link, would pass for disabled.
+  std::string timer;
+  const bool was_there = base::ReadFileToString(files.trigger, &timer);
+  // By somebody's will, since the link comes before the trigger, and goes after it.
+  const bool is_disabled = was_there && !base::IsLink(files.link);
+  const bool is_masked = was_there && timer.empty();
   if (!manager.MakeDirectory(files.link.DirName()) ||
-      !WriteUnit(files.service, ServiceUnit(label, command)) || !Enable(files) ||
-      !WriteUnit(files.trigger, TimerUnit(label, KeepOrDrawMinute(files.trigger))) ||
-      !FlushNames(files)) {
+      !WriteUnit(files.service, ServiceUnit(label, command)) || !(is_disabled || Enable(files)) ||
+      !(is_masked || WriteUnit(files.trigger, TimerUnit(label, KeepOrDrawMinute(timer, label)))) ||
+      !Flush(manager.units())) {
     PLOG(ERROR) << "Cannot write the units of " << label << " in " << manager.units();
     return false;
   }
@@ -197,14 +225,18 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
     LOG(WARNING) << "systemd doesn't run: nothing wakes " << label << " until it does.";
     return true;
   }
-  return manager.Control({"daemon-reload"}) && manager.Control({"start", files.trigger_name});
+  if (!manager.Control({"daemon-reload"})) return false;
+  if (!is_disabled && !is_masked) return manager.Control({"start", files.trigger_name});
+  LOG(WARNING) << files.trigger_name << " stays disabled: nothing wakes " << label << ".";
+  return true;
 }
 
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command) {
   const JobFiles files(Manager(domain), label, JobTrigger::kTimer);
-  std::string service;
-  return base::PathExists(files.trigger) && base::ReadFileToString(files.service, &service) &&
+  std::string timer, service;
+  return base::ReadFileToString(files.trigger, &timer) && !IsOfAnotherMachine(timer, label) &&
+         base::ReadFileToString(files.service, &service) &&
          service.find(CommandSetting(command)) != std::string::npos;
 }
 
@@ -215,15 +247,10 @@ bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
   // To stop a unit that systemd doesn't know is an error.
   const bool was_there = base::PathExists(files.trigger);
   bool removed = !is_running || !was_there || manager.Control({"stop", files.trigger_name});
-  for (const base::FilePath& path : {files.link, files.trigger, files.service, files.stamp,
+  // A job that has a trigger, but no link, would pass for disabled.
+  for (const base::FilePath& path : {files.trigger, files.link, files.service, files.stamp,
                                      DraftOf(files.trigger), DraftOf(files.service)}) {
-    if (base::DeleteFile(path)) continue;
-    PLOG(ERROR) << "Cannot delete " << path;
-    removed = false;
-  }
-  if (!FlushNames(files)) {
-    PLOG(ERROR) << "Cannot flush " << manager.units();
-    removed = false;
+    removed &= DeleteForGood(path);
   }
   return (!is_running || manager.Control({"daemon-reload"})) && removed;
 }

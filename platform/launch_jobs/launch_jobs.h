@@ -23,14 +23,16 @@ enum class JobDomain {
 enum class JobTrigger { kTimer, kSocket };
 
 // Has `command`, whose first word is an absolute path, run once in every hour, from now on and
-// after every boot. The minute is drawn when the label is new, so that not all machines call at
-// once. An hour that was missed is made up for within minutes of the next boot, or of the user's
-// login. What the command leaves running is left alone.
+// after every boot. The minute is drawn when the label is new on this machine, so that not all call
+// at once, not even copies of one image. An hour that was missed is made up for within minutes of
+// the next boot, or of the user's login. What the command leaves running is left alone.
+//
+// A job that somebody has told systemd to disable or to mask stays so. That counts as success.
 bool InstallHourlyJob(JobDomain domain, std::string_view label,
                       const std::vector<std::string>& command);
 
-// Whether the files of such a job are there and run `command`. One that somebody has changed
-// otherwise, or has told systemd to disable, is there.
+// Whether the files of such a job are there, run `command`, and don't come from another machine.
+// One that somebody has changed otherwise, or has told systemd to disable, is there.
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command);
 

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <map>
+#include <set>
 
 #include "base/files/places.h"
 #include "testing/flush_watcher.h"
@@ -79,7 +80,9 @@ TEST_F(LaunchJobsTest, ReportsNothingThatALossOfPowerTakesBack) {
   const fs::path link = units_ / "timers.target.wants/job.timer";
   std::map<std::string, bool> flushed;  // And whether the link was there by then.
   const testing::FlushWatcher watcher([&](const std::string& path) {
-    flushed[fs::path(path).lexically_relative(units_)] = fs::exists(link);
+    flushed[fs::path(path).lexically_relative(units_)] = fs::is_symlink(link);
+    // A process that is killed here must not leave a job that passes for disabled.
+    EXPECT_TRUE(fs::is_symlink(link) || !fs::exists(units_ / "job.timer")) << path;
     return true;
   });
   const std::vector<std::string> command = {"/program"};
@@ -87,6 +90,9 @@ TEST_F(LaunchJobsTest, ReportsNothingThatALossOfPowerTakesBack) {
     flushed.clear();
     ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", command));
     EXPECT_TRUE(flushed["."] && flushed["timers.target.wants"]) << is_repeated;
+    // Before they got their names.
+    for (const char* const draft : {".job.service.draft", ".job.timer.draft"})
+      EXPECT_NE(flushed.contains(draft), is_repeated) << draft;
   }
   flushed = {{".", true}, {"timers.target.wants", true}};
   ASSERT_TRUE(RemoveJob(JobDomain::kSystem, "job", JobTrigger::kTimer));
@@ -109,6 +115,60 @@ TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
   WriteFile(units_ / "timers.target.wants/job.timer/file", "");
   EXPECT_FALSE(InstallHourlyJob(JobDomain::kSystem, "job", command));
   EXPECT_FALSE(has_job());
+}
+
+TEST_F(LaunchJobsTest, LeavesAJobDisabledAlsoWhenItsUnitsAreWrittenAnew) {
+  fs::create_directories(root_ / "run/systemd/system");
+  const fs::path timer = units_ / "job.timer", link = units_ / "timers.target.wants/job.timer";
+  const auto install = [&](const char* program) {
+    EXPECT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {program}));
+    EXPECT_TRUE(HasHourlyJob(JobDomain::kSystem, "job", {program}));
+    return TakeCalls();
+  };
+  EXPECT_EQ(install("/old"), "--system daemon-reload\n--system start job.timer\n");
+  fs::remove(link);
+  EXPECT_EQ(install("/new"), "--system daemon-reload\n");
+  EXPECT_FALSE(fs::exists(link));
+
+  fs::remove(timer);
+  fs::create_symlink("/dev/null", timer);
+  fs::create_symlink("../job.timer", link);
+  EXPECT_EQ(install("/newer"), "--system daemon-reload\n");
+  EXPECT_TRUE(fs::is_symlink(timer));
+}
+
+TEST_F(LaunchJobsTest, DrawsTheMinuteAnewOnACopyOfTheMachine) {
+  const std::vector<std::string> command = {"/program"};
+  const auto set_id = [&](const std::string& id) { WriteFile(root_ / "etc/machine-id", id); };
+  const auto has_job = [&] { return HasHourlyJob(JobDomain::kSystem, "job", command); };
+  const auto install = [&] {
+    EXPECT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", command) && has_job());
+    return ReadFile(units_ / "job.timer");
+  };
+  const auto minute_of = [](const std::string& unit) {
+    return unit.substr(unit.find("OnCalendar="), 15);
+  };
+  // An image may have no id yet, or one that its copies lose.
+  const std::string kIds[] = {"", "uninitialized\n", std::string(32, 'a') + "\n",
+                              std::string(32, 'b') + "\n"};
+  for (const std::string& image : kIds) {
+    set_id(image);
+    std::set<std::string> minutes;
+    for (int copy = 0; copy < 5; ++copy) {
+      set_id(image);
+      const std::string unit = install();
+      EXPECT_EQ(install(), unit);
+      EXPECT_EQ(unit.find(std::string(32, 'a')), std::string::npos);
+      set_id(std::string(31, 'c') + static_cast<char>('a' + copy));
+      EXPECT_FALSE(has_job());
+      minutes.insert(minute_of(install()));
+    }
+    EXPECT_GT(minutes.size(), 1u) << image;
+  }
+
+  // Somebody's own unit stays his.
+  WriteFile(units_ / "job.timer", "[Timer]\nOnCalendar=daily\n");
+  EXPECT_TRUE(has_job());
 }
 
 TEST_F(LaunchJobsTest, StartsAndStopsTheTriggerButNeverTheService) {

@@ -49,10 +49,10 @@ void CloseFolders(UpdaterScope scope);
 // What the wake job runs: whichever version is current wakes them all. The scope's user has a home.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 
-// Installs the wake job again if its files are gone, or name another place: a home can be moved or
-// cleared out. One that somebody has disabled stays so. Answers an error, or 0. For the active
-// version, with the global prefs or the setup lock: an uninstall that runs meanwhile would leave
-// the job behind.
+// Installs the wake job again if its files are gone, name another place or come from another
+// machine: a home can be moved or cleared out, and a disk copied. One that somebody has disabled
+// stays so. Answers an error, or 0. For the active version, with the global prefs or the setup
+// lock: an uninstall that runs meanwhile would leave the job behind.
 int RepairWakeJob(UpdaterScope scope);
 
 // Points the link "Current" at this version's directory. Fails if its program isn't there.
