@@ -58,18 +58,20 @@ void KeepHistogramsInFiles(const base::FilePath& directory) {
     base::GlobalHistogramAllocator::Get()->CreateTrackingHistograms(kName);
 }
 
-void DeleteOldReports(const base::FilePath& directory) {
+// Their names are in the order of time. Those that come after the newest were written while the
+// clock was ahead, and go first, or they would keep all others out.
+void DeleteOldReports(const base::FilePath& directory, const base::FilePath& newest) {
   std::vector<base::FilePath> reports;
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::FILES)
       .ForEach([&](const base::FilePath& path) { reports.push_back(path); });
-  std::sort(reports.begin(), reports.end());
+  std::ranges::sort(reports);
+  std::ranges::rotate(reports, std::ranges::upper_bound(reports, newest));
   for (size_t i = 0; i + kMaxReports < reports.size(); ++i) base::DeleteFile(reports[i]);
 }
 
 void KeepReport(const base::FilePath& directory, std::string_view report) {
   // The install directory isn't made: it may have just been uninstalled.
   mkdir(directory.value().c_str(), 0700);
-  // The names are in the order of time.
   const auto time = (base::Time::Now() - base::Time::UnixEpoch()).InMicroseconds();
   const base::FilePath path =
       directory.Append(base::StringPrintf("%lld-%d.txt", static_cast<long long>(time), getpid()));
@@ -80,7 +82,7 @@ void KeepReport(const base::FilePath& directory, std::string_view report) {
     return;
   }
   LOG(ERROR) << "There is a new crash report: " << path;
-  DeleteOldReports(directory);
+  DeleteOldReports(directory, path);
 }
 
 }  // namespace

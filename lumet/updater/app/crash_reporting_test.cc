@@ -30,6 +30,12 @@ TEST_F(CrashHandlerTest, KeepsTheLastReportsThatAreWhole) {
   ASSERT_TRUE(CreateInstallDirectory(UpdaterScope::kSystem));
   const base::FilePath directory =
       GetInstallDirectory(UpdaterScope::kSystem)->Append("crash_reports");
+  // While the clock was ahead. Otherwise these would stay for ever, and no others.
+  ASSERT_TRUE(base::CreateDirectory(directory));
+  for (int i = 10; i < 40; ++i) {
+    const std::string name = "90000000000000" + std::to_string(i) + "-1.txt";
+    ASSERT_TRUE(base::WriteFile(directory.Append(name), "from the future"));
+  }
   std::string reports;
   std::set<std::string> last_reports;
   for (int i = 0; i < 40; ++i) {
