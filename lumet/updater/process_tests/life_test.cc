@@ -72,6 +72,13 @@ TEST_P(LifeTest, VersionThatFailsToQualifyNeverServes) {
   EXPECT_THAT(machine->Log(), HasSubstr("Qualification complete, qualified = 0"));
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
   EXPECT_EQ(Call({"GetVersion"}), "10.0");
+
+  // It stays until there is a newer one to try.
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
+  ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("12.0"), {"--update"}).exit_code, 0);
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "12.0"));
 }
 
 TEST_P(LifeTest, WakeThatReachesNoServerSaysSoInTheLog) {

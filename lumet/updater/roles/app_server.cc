@@ -10,6 +10,7 @@
 #include "base/message_loop/run_loop.h"
 #include "base/process/launch.h"
 #include "base/task/thread_pool.h"
+#include "base/threading/thread_restrictions.h"
 #include "base/timer/timer.h"
 #include "lumet/updater/app/logging.h"
 #include "lumet/updater/history/events.h"
@@ -26,6 +27,7 @@
 #include "lumet/updater/setup/setup.h"
 #include "lumet/updater/state/activity.h"
 #include "lumet/updater/util/command_line.h"
+#include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 #include "platform/ports/bootstrap.h"
@@ -201,7 +203,14 @@ class AppServer final : public App {
     if (!local) return FailWith(kErrorNoPrefs);
     Configure(local);
     return Serve(MakeQualifyingInternalService(config_, std::move(local),
-                                               base::BindRepeating(&MigrateLegacyUpdaters)));
+                                               base::BindRepeating(&MigrateLegacyUpdaters),
+                                               base::BindOnce(&AppServer::OnNotQualified, this)));
+  }
+
+  // Another release may fare better. Or each that can't qualify would stay, and ask every hour.
+  void OnNotQualified() {
+    const base::ScopedAllowBlocking allow_blocking;
+    uninstalls_self_ = IsInstalledBesides(updater_scope(), base::Version(GetUpdaterVersion()));
   }
 
   Duty DutyOfActiveVersion(base::scoped_refptr<GlobalPrefs> global) {
@@ -320,15 +329,15 @@ class AppServer final : public App {
   }
 
   void Uninitialize() override {
-    if (uninstalls_self_) {
-      VLOG(1) << "Uninstalling version " << GetUpdaterVersion();
-      UninstallThisVersion(updater_scope());
+    if (config_) {
+      FlushTelemetry();
+      PrefsCommitPendingWrites(config_->PrefStore());
+      if (!is_internal_) UninstallIfUnused();
+      config_ = nullptr;
     }
-    if (!config_) return;
-    FlushTelemetry();
-    PrefsCommitPendingWrites(config_->PrefStore());
-    if (!is_internal_) UninstallIfUnused();
-    config_ = nullptr;
+    if (!uninstalls_self_) return;
+    VLOG(1) << "Uninstalling version " << GetUpdaterVersion();
+    UninstallThisVersion(updater_scope());
   }
 
   void FlushTelemetry() {

@@ -19,7 +19,8 @@ namespace updater {
 //
 // A public service that can't start the active one's server answers as inactive. A version whose
 // program is gone isn't active. If "Current" doesn't lead to the active one, that takes over once
-// more, and older ones stay until then.
+// more, and older ones stay until then. A version that has tried to qualify in vain deletes itself
+// if a still newer one is installed.
 //
 // A server that serves first takes its name, and ends at once if another has it. Then it waits for
 // the global prefs if it needs them: to take over, or for as long as it does the work. The lock of

@@ -205,7 +205,7 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   const base::AtExitManager at_exit;
   base::CommandLine::Init(argc, argv);
   AddDefaultSwitches();
-  base::SetBaseBundleID("com.tarvel.BrowserUpdater");
+  base::SetBaseBundleID(kUpdaterBundleId);
   platform::ProvideCodeIdentities();
   AdoptProxyVariables();
 

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/diagnostics/logging.h"
-#include "base/files/file_util.h"
 #include "base/functional/callback_helpers.h"
 #include "base/strings/string_util.h"
 #include "base/threading/thread_restrictions.h"
@@ -14,6 +13,7 @@
 #include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
 #include "lumet/updater/service_impl/update_service_impl_impl.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 
@@ -47,15 +47,6 @@ class ForcedInstalls : public base::RefCounted<ForcedInstalls> {
   base::OnceClosure done_;
 };
 
-bool IsInstalledBesides(UpdaterScope scope, const base::Version& version) {
-  const base::ScopedAllowBlocking allow_blocking;
-  return std::ranges::any_of(
-      GetOtherVersionDirectories(scope), [&](const base::FilePath& directory) {
-        return base::Version(directory.BaseName().value()) >= version &&
-               base::PathExists(directory.Append(GetExecutableRelativePath()));
-      });
-}
-
 // An install that was killed leaves a record without a version and a place, and updates, which
 // would complete it, may be forbidden.
 bool IsInstalled(const PersistedData& data, const std::string& app_id) {
@@ -83,6 +74,7 @@ void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
 // A version that is still to take over is registered already. If it has been lost, it is fetched
 // again.
 void UpdateServiceImplImpl::RegisterSelf() {
+  const base::ScopedAllowBlocking allow_blocking;
   const base::Version registered = persisted_data().GetProductVersion(kUpdaterAppId);
   const base::Version own(GetUpdaterVersion());
   if (registered == own || (registered > own && IsInstalledBesides(config_->scope(), registered))) {

@@ -1,11 +1,8 @@
-#include <signal.h>
-
 #include <optional>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
 #include "base/functional/callback_helpers.h"
-#include "base/process/launch.h"
 #include "base/task/thread_pool.h"
 #include "components/update_client/stores/znx_cache.h"
 #include "lumet/updater/history/events.h"
@@ -13,6 +10,7 @@
 #include "lumet/updater/service_impl/post_reply.h"
 #include "lumet/updater/service_impl/services.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/paths.h"
 
 namespace updater {
@@ -20,19 +18,6 @@ namespace {
 
 constexpr char kVersionBeforeUpdate[] = "0.1";
 constexpr char kVersionWithoutUpdate[] = "0.2";
-constexpr base::TimeDelta kLauncherTimeout = base::Seconds(10);
-
-// -1 if it couldn't be started or didn't end in time.
-int RunLauncherTest(const base::FilePath& path) {
-  const base::Process launcher =
-      base::LaunchProcess(std::vector<std::string>{path.value(), "--test"});
-  int exit_code = -1;
-  if (launcher.IsValid() && !launcher.WaitForExitWithTimeout(kLauncherTimeout, &exit_code) &&
-      kill(launcher.Pid(), SIGKILL) == 0) {
-    launcher.WaitForExitWithTimeout(kLauncherTimeout, nullptr);
-  }
-  return exit_code;
-}
 
 // A version whose launcher doesn't run here could never be started again once it has taken over.
 bool DoPlatformSpecificQualificationChecks(UpdaterScope scope) {
@@ -41,7 +26,7 @@ bool DoPlatformSpecificQualificationChecks(UpdaterScope scope) {
     VLOG(1) << "No app bundle path.";
     return false;
   }
-  const int exit_code = RunLauncherTest(*launcher);
+  const int exit_code = RunSelfTest(*launcher);
   if (exit_code != 0) VLOG(1) << "Launcher test run exited " << exit_code;
   return exit_code == 0;
 }
@@ -50,10 +35,11 @@ class UpdateServiceInternalImplQualifying final : public UpdateServiceInternal {
  public:
   UpdateServiceInternalImplQualifying(base::scoped_refptr<Configurator> config,
                                       base::scoped_refptr<LocalPrefs> local_prefs,
-                                      LegacyMigration migrate)
+                                      LegacyMigration migrate, base::OnceClosure on_failed)
       : config_(std::move(config)),
         local_prefs_(std::move(local_prefs)),
-        service_(MakeUpdateService(config_, std::move(migrate))) {}
+        service_(MakeUpdateService(config_, std::move(migrate))),
+        on_failed_(std::move(on_failed)) {}
 
   void Hello(base::OnceClosure callback) override {
     VLOG(1) << "Hello (Qualifying)";
@@ -115,13 +101,18 @@ class UpdateServiceInternalImplQualifying final : public UpdateServiceInternal {
     WriteAsync(end_event_);
     local_prefs_->SetQualified(qualified);
     local_prefs_->GetPrefService()->CommitPendingWrite();
-    if (!qualified) return PostReply(FROM_HERE, std::move(done_));
-    config_->PackageCache()->RemoveAll(kQualificationAppId, std::move(done_));
+    if (qualified) {
+      config_->PackageCache()->RemoveAll(kQualificationAppId, std::move(done_));
+      return;
+    }
+    std::move(on_failed_).Run();
+    PostReply(FROM_HERE, std::move(done_));
   }
 
   const base::scoped_refptr<Configurator> config_;
   const base::scoped_refptr<LocalPrefs> local_prefs_;
   const base::scoped_refptr<UpdateService> service_;
+  base::OnceClosure on_failed_;
   bool has_started_ = false;
   base::OnceClosure done_;
   QualifyEndEvent end_event_;
@@ -131,9 +122,10 @@ class UpdateServiceInternalImplQualifying final : public UpdateServiceInternal {
 
 base::scoped_refptr<UpdateServiceInternal> MakeQualifyingInternalService(
     base::scoped_refptr<Configurator> config, base::scoped_refptr<LocalPrefs> local_prefs,
-    LegacyMigration migrate_legacy_updaters) {
+    LegacyMigration migrate_legacy_updaters, base::OnceClosure on_failed) {
   return base::MakeRefCounted<UpdateServiceInternalImplQualifying>(
-      std::move(config), std::move(local_prefs), std::move(migrate_legacy_updaters));
+      std::move(config), std::move(local_prefs), std::move(migrate_legacy_updaters),
+      std::move(on_failed));
 }
 
 }  // namespace updater

@@ -43,8 +43,10 @@ TEST_P(QualificationTest, DecidesOnceAndLeavesTheActiveUpdaterAlone) {
       row.installer ? Publish(kQualificationAppId, "0.2", row.installer).sha256() : "none";
 
   const auto local_prefs = CreateLocalPrefs(scope());
-  const auto internal = MakeQualifyingInternalService(MakeConfigurator(local_prefs, scope()),
-                                                      local_prefs, Migration());
+  bool has_failed = false;
+  const auto internal =
+      MakeQualifyingInternalService(MakeConfigurator(local_prefs, scope()), local_prefs,
+                                    Migration(), base::BindOnce([&] { has_failed = true; }));
   Await([&](auto done) { internal->Hello(std::move(done)); });
   for (int run = 0; run < 2; ++run) Await([&](auto done) { internal->Run(std::move(done)); });
 
@@ -53,6 +55,7 @@ TEST_P(QualificationTest, DecidesOnceAndLeavesTheActiveUpdaterAlone) {
   EXPECT_EQ(ends[0].FindBool("qualified"), row.qualifies);
   EXPECT_EQ(*ends[0].Find("eventId"), *History("QUALIFY", "START").at(0).Find("eventId"));
   EXPECT_EQ(CreateLocalPrefs(scope())->GetQualified(), row.qualifies);
+  EXPECT_NE(has_failed, row.qualifies);
   EXPECT_EQ(server.checks().size(), row.checks);
   if (row.qualifies) {
     EXPECT_FALSE(base::PathExists(InstallPath(GetUpdaterVersion() + "/znx_cache/" + hash)));

@@ -36,10 +36,11 @@ base::scoped_refptr<UpdateServiceInternal> MakeInactiveInternalService();
 // The first `Run` tries whether this version works on this machine, and leaves the outcome in
 // `local_prefs`, over which `config` is made. It has qualified when its launcher starts and it has
 // updated `kQualificationAppId` from "0.1" to something higher, which the update server therefore
-// has to offer. Where policy forbids periodic checks the launcher is enough.
+// has to offer. Where policy forbids periodic checks the launcher is enough. Otherwise `on_failed`
+// runs before `Run` answers.
 base::scoped_refptr<UpdateServiceInternal> MakeQualifyingInternalService(
     base::scoped_refptr<Configurator> config, base::scoped_refptr<LocalPrefs> local_prefs,
-    LegacyMigration migrate_legacy_updaters);
+    LegacyMigration migrate_legacy_updaters, base::OnceClosure on_failed);
 
 }  // namespace updater
 

@@ -13,7 +13,6 @@ namespace {
 constexpr char kCompany[] = "Tarvel";
 constexpr char kProduct[] = "TarvelBrowserUpdater";
 constexpr char kBundle[] = "TarvelBrowserUpdater.app";
-constexpr char kLauncherInBundle[] = "Contents/Helpers/launcher";
 
 std::optional<base::FilePath> Below(const std::optional<base::FilePath>& directory,
                                     std::string_view relative) {
@@ -67,7 +66,7 @@ std::optional<base::FilePath> GetUpdaterExecutablePath(UpdaterScope scope) {
 }
 
 std::optional<base::FilePath> GetLauncherPath(UpdaterScope scope) {
-  return Below(GetUpdaterAppBundlePath(scope), kLauncherInBundle);
+  return Below(GetVersionedInstallDirectory(scope), GetLauncherRelativePath().value());
 }
 
 std::optional<base::FilePath> GetCurrentLinkPath(UpdaterScope scope) {
@@ -79,11 +78,15 @@ std::optional<base::FilePath> GetCurrentAppBundlePath(UpdaterScope scope) {
 }
 
 std::optional<base::FilePath> GetCurrentLauncherPath(UpdaterScope scope) {
-  return Below(GetCurrentAppBundlePath(scope), kLauncherInBundle);
+  return Below(GetCurrentLinkPath(scope), GetLauncherRelativePath().value());
 }
 
 base::FilePath GetExecutableRelativePath() {
   return base::FilePath(kBundle).Append("Contents/MacOS").Append(kProduct);
+}
+
+base::FilePath GetLauncherRelativePath() {
+  return base::FilePath(kBundle).Append("Contents/Helpers/launcher");
 }
 
 std::vector<base::FilePath> GetOtherVersionDirectories(UpdaterScope scope) {

@@ -17,6 +17,9 @@
 // There is no path when the user has no home. Whether anything is there is not checked.
 namespace updater {
 
+// Locks, ports and temporary files are named after it.
+inline constexpr char kUpdaterBundleId[] = "com.tarvel.BrowserUpdater";
+
 std::optional<base::FilePath> GetLibraryDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope);
@@ -38,8 +41,9 @@ std::optional<base::FilePath> GetCurrentLinkPath(UpdaterScope scope);
 std::optional<base::FilePath> GetCurrentAppBundlePath(UpdaterScope scope);
 std::optional<base::FilePath> GetCurrentLauncherPath(UpdaterScope scope);
 
-// Where the program lies in the directory of any version.
+// Where the program and its launcher lie in the directory of any version.
 base::FilePath GetExecutableRelativePath();
+base::FilePath GetLauncherRelativePath();
 
 // The directories of all other versions that are in the install directory, in no particular order,
 // and where their programs should be. These block.
