@@ -20,6 +20,7 @@
 #include "components/update_client/files/retry_file_operation.h"
 #include "components/update_client/stores/znx_cache.h"
 #include "lumet/updater/util/command_line.h"
+#include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 #include "platform/disk_image/disk_image.h"
@@ -33,9 +34,7 @@ constexpr base::TimeDelta kPauseAfterUninstall = base::Seconds(3);
 constexpr int kDeleteTries = 5;
 constexpr base::TimeDelta kPauseBetweenDeleteTries = base::Seconds(30);
 
-constexpr base::TimeDelta kMaxTempDirAge = base::Days(1);
-constexpr std::string_view kTempDirInfixes[] = {
-    update_client::kDownloadDirectoryInfix, update_client::kUnpackDirectoryInfix, "_lumet_BITS_"};
+constexpr base::TimeDelta kMaxTempFileAge = base::Days(1);
 
 void RunUninstallSelf(UpdaterScope scope, const base::FilePath& directory) {
   const base::Process process = base::LaunchProcess(MakeUpdaterCommandLine(
@@ -58,53 +57,41 @@ void RemoveVersion(UpdaterScope scope, const base::FilePath& directory) {
   }
 }
 
+// As every old version does when it is woken, beginning with its program. It may be killed
+// meanwhile.
+bool CanRemoveItself(const base::FilePath& directory) {
+  const base::FilePath program = directory.Append(GetExecutableRelativePath());
+  return base::PathExists(program) &&
+         base::PathExists(directory.Append(GetLauncherRelativePath())) &&
+         RunSelfTest(program) != kCannotBeLoaded;
+}
+
 void RemoveOldVersions(UpdaterScope scope) {
   const base::Version own(GetUpdaterVersion());
   const uint32_t major = own.components().front();
   const base::Version cut_off(std::to_string(major - std::min(major, kMajorVersionsKept)));
   for (const base::FilePath& directory : GetOtherVersionDirectories(scope)) {
     const base::Version version(directory.BaseName().value());
-    // An old version deletes itself, beginning with its program, and may be killed meanwhile.
-    const bool is_half_deleted =
-        version < own && !base::PathExists(directory.Append(GetExecutableRelativePath()));
-    if (version <= cut_off || is_half_deleted) RemoveVersion(scope, directory);
+    if (version <= cut_off || (version < own && !CanRemoveItself(directory)))
+      RemoveVersion(scope, directory);
   }
 }
 
-void DeleteStaleTempDirs(const std::string& product_id) {
-  base::FilePath temp_dir;
-  if (!base::GetTempDir(&temp_dir)) return;
-  for (const std::string_view infix : kTempDirInfixes) {
-    update_client::DeleteDirectoriesOlderThan(temp_dir, base::StrCat({"*", product_id, infix, "*"}),
-                                              kMaxTempDirAge);
-  }
-}
-
-void DeleteStale(const base::FilePath& directory, const std::string& pattern) {
+void DeleteOlderThan(base::TimeDelta age, const base::FilePath& directory,
+                     const std::string& pattern) {
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY, pattern)
-      .ForEach([](const base::FilePath& path) {
-        update_client::DeletePathIfOlderThan(kMaxTempDirAge, path);
-      });
+      .ForEach(
+          [age](const base::FilePath& path) { update_client::DeletePathIfOlderThan(age, path); });
 }
 
-// Such as prefs that a killed process had half written.
-void DeleteStaleTempFiles(UpdaterScope scope) {
-  const std::string file_pattern = base::FormatTemporaryFileName("??????", /*hidden=*/true);
-  for (const auto& directory : {GetInstallDirectory(scope), GetVersionedInstallDirectory(scope)}) {
-    if (directory) DeleteStale(*directory, file_pattern);
-  }
-  base::FilePath temp_dir;
-  if (!base::GetTempDir(&temp_dir)) return;
-  DeleteStale(temp_dir, file_pattern);
-  const std::string directory = base::StrCat({base::ScopedTempDir::GetTempDirPrefix(), ".??????"});
-  DeleteStale(temp_dir, base::FormatTemporaryFileName(directory, /*hidden=*/false));
-}
+std::string TempFilePattern() { return base::FormatTemporaryFileName("??????", /*hidden=*/true); }
 
 void CleanUpFiles(UpdaterScope scope, const std::string& product_id) {
   RemoveOldVersions(scope);
-  DeleteStaleTempFiles(scope);
-  DeleteStaleTempDirs(product_id);
-  platform::DiskImage::DeleteAbandoned(kMaxTempDirAge);
+  // Such as prefs that a killed process had half written.
+  for (const auto& directory : {GetInstallDirectory(scope), GetVersionedInstallDirectory(scope)})
+    if (directory) DeleteOlderThan(kMaxTempFileAge, *directory, TempFilePattern());
+  DeleteTempFiles(product_id, kMaxTempFileAge);
 }
 
 void CleanUpStores(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
@@ -118,6 +105,20 @@ void CleanUpStores(base::scoped_refptr<Configurator> config, base::OnceClosure d
 }
 
 }  // namespace
+
+void DeleteTempFiles(const std::string& product_id, base::TimeDelta min_age) {
+  base::FilePath temp_dir;
+  if (!base::GetTempDir(&temp_dir)) return;
+  const std::string scoped_dir = base::StrCat({base::ScopedTempDir::GetTempDirPrefix(), ".??????"});
+  for (const std::string& pattern :
+       {base::StrCat({"*", product_id, update_client::kDownloadDirectoryInfix, "*"}),
+        base::StrCat({"*", product_id, update_client::kUnpackDirectoryInfix, "*"}),
+        base::StrCat({"*", product_id, "_lumet_BITS_*"}), TempFilePattern(),
+        base::FormatTemporaryFileName(scoped_dir, /*hidden=*/false)}) {
+    DeleteOlderThan(min_age, temp_dir, pattern);
+  }
+  platform::DiskImage::DeleteAbandoned(min_age);
+}
 
 void CleanupTask(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
   base::ThreadPool::PostTaskAndReply(

@@ -20,13 +20,14 @@
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 
-// The time at which a file was made can't be set. So here a name that ends in ".old" says it.
+// The time at which a file was made can't be set. So here a name that ends in ".old" or ".new" says
+// on which side of a day its age is.
 extern "C" int statx(int parent, const char* path, int flags, unsigned mask,
                      struct statx* info) noexcept {
   const long result = syscall(SYS_statx, parent, path, flags, mask, info);
-  if (result == 0 && std::string_view(path).ends_with(".old")) {
-    for (statx_timestamp* time : {&info->stx_btime, &info->stx_ctime}) time->tv_sec -= 25 * 3600;
-  }
+  const std::string_view name = path;
+  const int hours = name.ends_with(".old") ? 25 : name.ends_with(".new") ? 23 : 0;
+  for (statx_timestamp* time : {&info->stx_btime, &info->stx_ctime}) time->tv_sec -= hours * 3600;
   return static_cast<int>(result);
 }
 
@@ -334,22 +335,29 @@ TEST_F(MaintenanceTest, DoesNotFollowALinkOfRootsThatAUserCanHaveMovedThere) {
   }
 }
 
-TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehindOrAreHalfDeleted) {
+TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehindOrCannotDoItThemselves) {
   const std::string own_version = GetUpdaterVersion();
   SetUpdaterVersionForTests("151.0.1");
   Start();
   Put(InstallPath("100.0.0.1").Append(GetExecutableRelativePath()),
       "#!/bin/sh\necho \"$@\" > '" + Path("arguments").value() + "'\nexit 1\n", 0755);
-  for (const char* name : {"143", "143.0.1", "150.0.1.2"})
-    Put(InstallPath(name).Append(GetExecutableRelativePath()), "");
+  const auto put_version = [&](const char* name, const std::string& program) {
+    Put(InstallPath(name).Append(GetLauncherRelativePath()), "");
+    Put(InstallPath(name).Append(GetExecutableRelativePath()), program, 0755);
+  };
+  for (const char* name : {"143", "143.0.1", "150.0.1.2", "150.0.1.4"})
+    put_version(name, "#!/bin/sh\nexit 1\n");
+  ASSERT_TRUE(base::DeleteFile(InstallPath("150.0.1.4").Append(GetLauncherRelativePath())));
+  for (const char* name : {"150.0.1.5", "201"})  // As if a library were missing.
+    put_version(name, "#!/bin/sh\nexit 127\n");
   for (const char* name : {"150.0.1.3", "200", "Current"})
     Put(InstallPath(name).Append("file"), "");
   CleanUp();
   EXPECT_EQ(Read(Path("arguments")),
             IsRoot() ? "--uninstall-self --system\n" : "--uninstall-self\n");
-  for (const char* name : {"100.0.0.1", "143", "150.0.1.3"})
+  for (const char* name : {"100.0.0.1", "143", "150.0.1.3", "150.0.1.4", "150.0.1.5"})
     EXPECT_FALSE(base::PathExists(InstallPath(name))) << name;
-  for (const char* name : {"143.0.1", "150.0.1.2", "200", "Current"})
+  for (const char* name : {"143.0.1", "150.0.1.2", "200", "201", "Current"})
     EXPECT_TRUE(base::PathExists(InstallPath(name))) << name;
   SetUpdaterVersionForTests("7.0");  // So low that none can be so far behind.
   CleanUp();

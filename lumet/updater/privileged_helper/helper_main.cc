@@ -12,11 +12,13 @@
 #include "base/core/scoped_fd.h"
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
+#include "base/files/places.h"
 #include "base/metrics/statistics_recorder.h"
 #include "base/scheduler/executor/single_thread_task_executor.h"
 #include "base/threading/platform_thread.h"
 #include "lumet/updater/app/thread_pool.h"
 #include "lumet/updater/privileged_helper/server.h"
+#include "lumet/updater/util/paths.h"
 #include "platform/identity/code_identity.h"
 #include "platform/ports/bootstrap.h"
 
@@ -29,6 +31,8 @@ int Serve(int argc, const char* const* argv, base::ScopedMachReceiveRight port) 
   base::CommandLine::Init(argc, argv);
   base::InitLogging({});
   base::StatisticsRecorder::Install();
+  // The updater clears away what a killed process has left under this name.
+  base::SetBaseBundleID(kUpdaterBundleId);
   platform::ProvideCodeIdentities();
   const ScopedThreadPool thread_pool("UpdaterHelperThreadPool", /*threads=*/1);
   const base::SingleThreadTaskExecutor main_thread_tasks(base::MessagePumpType::kIO);

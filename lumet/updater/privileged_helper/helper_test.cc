@@ -224,6 +224,17 @@ TEST_P(HelperTest, ARequestWithinTheLastSecondKeepsItAlive) {
   ExpectHelperLeaves();
 }
 
+TEST_P(HelperTest, LeavesNoCopyOfTheUpdaterForEverWhenItIsKilled) {
+  const fs::path copies = machine->LibraryPath("Caches/com.tarvel.TemporaryItems").value();
+  const TestBrowserBundle browser = BrowserThatInstallsWith("kill -9 $PPID");
+  ASSERT_NO_FATAL_FAILURE(StartHelper());
+  Call(NewCaller(), {"ask", browser.path()});
+  EXPECT_EQ(ScratchMachine::Finish(helper).exit_code, 1);
+  ASSERT_FALSE(fs::is_empty(copies));
+  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--uninstall"}).exit_code, 0);
+  EXPECT_TRUE(fs::is_empty(copies));
+}
+
 TEST_P(HelperTest, FinishesForACallerThatHasLeft) {
   const TestBrowserBundle browser = BrowserThatInstallsWith("sleep 0.2");
   ASSERT_NO_FATAL_FAILURE(StartHelper());

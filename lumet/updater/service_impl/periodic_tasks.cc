@@ -14,7 +14,6 @@
 #include "lumet/updater/service_impl/update_service_impl_impl.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/installed_versions.h"
-#include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 
 namespace updater {
@@ -126,6 +125,10 @@ void UpdateServiceImplImpl::RefreshPolicies(base::OnceClosure done) {
   FetchPoliciesAndGoOn(PolicyFetchReason::kScheduled, std::move(done));
 }
 
+void UpdateServiceImplImpl::CleanUp(base::OnceClosure done) {
+  CleanupTask(config_, std::move(done));
+}
+
 void UpdateServiceImplImpl::UpdateAllIfDue(base::OnceClosure done) {
   CheckForUpdatesTask(*config_, "UpdateAll",
                       base::BindOnce(&UpdateServiceImplImpl::UpdateAll, this,
@@ -146,9 +149,5 @@ void UpdateServiceImplImpl::ForceInstall(base::OnceClosure done) {
 }
 
 void UpdateServiceImplImpl::NoOpTask(base::OnceClosure done) { std::move(done).Run(); }
-
-void UpdateServiceImplImpl::CleanUp(base::OnceClosure done) {
-  CleanupTask(config_, std::move(done));
-}
 
 }  // namespace updater

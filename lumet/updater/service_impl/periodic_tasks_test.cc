@@ -48,6 +48,16 @@ TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDu
   EXPECT_EQ(VersionOf(kUpdaterAppId), GetUpdaterVersion());
 }
 
+// Or a machine that is always switched off during a download would never get there.
+TEST_F(PeriodicTasksTest, CleanUpBeforeTheDownloads) {
+  Start();
+  Register("notes", "1.0");
+  const base::FilePath debris = Put(InstallPath("0.1/debris"), "");
+  Publish("notes", "2.0", "test ! -e '" + debris.value() + "'");
+  RunPeriodicTasks();
+  EXPECT_EQ(VersionOf("notes"), "2.0");
+}
+
 TEST_F(PeriodicTasksTest, AllBatchesAnswerInOrderThoughTheServerIsDead) {
   constants.update_server_urls = {GURL(testing::kUnreachableUrl)};
   Start();

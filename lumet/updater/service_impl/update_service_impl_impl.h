@@ -111,20 +111,21 @@ class UpdateServiceImplImpl final : public UpdateService {
   void HandleInconsistentApps(base::OnceClosure done);
   void ChangeOwnersOfApps(base::OnceClosure done);
   void RefreshPolicies(base::OnceClosure done);
+  void CleanUp(base::OnceClosure done);
   void UpdateAllIfDue(base::OnceClosure done);
   void ForceInstall(base::OnceClosure done);
   void NoOpTask(base::OnceClosure done);
-  void CleanUp(base::OnceClosure done);
 
+  // The clean-up comes before the downloads: a machine may always be switched off during one.
   static constexpr void (UpdateServiceImplImpl::*kPeriodicTasks[])(base::OnceClosure) = {
       &UpdateServiceImplImpl::HandleInconsistentApps,
       &UpdateServiceImplImpl::RemoveUninstalledApps,
       &UpdateServiceImplImpl::ChangeOwnersOfApps,
       &UpdateServiceImplImpl::RefreshPolicies,
+      &UpdateServiceImplImpl::CleanUp,
       &UpdateServiceImplImpl::UpdateAllIfDue,
       &UpdateServiceImplImpl::ForceInstall,
-      &UpdateServiceImplImpl::NoOpTask,
-      &UpdateServiceImplImpl::CleanUp};
+      &UpdateServiceImplImpl::NoOpTask};
 
   const base::scoped_refptr<Configurator> config_;
   const LegacyMigration migrate_legacy_updaters_;
