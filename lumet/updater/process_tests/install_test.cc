@@ -73,6 +73,17 @@ TEST_P(InstallTest, LeavesTheActiveVersionInCharge) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("mail 1.0", "notes 1.0", "paint 1.0"));
 }
 
+// As after an upgrade of the distribution.
+TEST_P(InstallTest, TakesThePlaceOfAVersionThatMissesALibrary) {
+  InstallWithNotes();
+  Put(machine->InstallPath("10.0").Append(GetExecutableRelativePath()), "#!/bin/sh\nexit 127\n",
+      0755);
+  machine->settings().Set("connection_timeout_ms", 600'000);  // Which nobody must wait for.
+  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("9.0"), {"--install"}).exit_code, 0);
+  EXPECT_EQ(machine->CurrentVersion(), "9.0");
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+}
+
 TEST_P(InstallTest, AsksNoServerOfflineOrBeforeTheLicenceIsAccepted) {
   machine->PublishApp("notes", "1.0");
   EXPECT_EQ(machine

@@ -24,6 +24,7 @@
 #include "lumet/updater/state/prefs.h"
 #include "lumet/updater/tag/tag.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/version.h"
 
 namespace updater {
@@ -34,6 +35,14 @@ const base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurre
 // Prefs and the engine each need a sequence, which a plain task of the pool isn't.
 base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
   return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
+}
+
+// The launcher doesn't notice that. Whoever asked for the version would wait for minutes.
+bool HasDeadActiveVersion(UpdaterScope scope) {
+  const base::FilePath program = ReadActiveVersion(scope).program;
+  if (program.empty() || RunSelfTest(program) != kCannotBeLoaded) return false;
+  LOG(WARNING) << program << " can't be loaded any more. This version takes its place.";
+  return true;
 }
 
 // The server of this version finds "swapping", and does the rest.
@@ -69,8 +78,10 @@ class AppInstall final : public App {
 
   int Initialize() override {
     lock_error_ = setup_lock_.Acquire(updater_scope());
+    if (lock_error_ != 0) return 0;
     // Or the active version couldn't be asked.
-    if (lock_error_ == 0) CloseFolders(updater_scope());
+    CloseFolders(updater_scope());
+    has_dead_active_version_ = HasDeadActiveVersion(updater_scope());
     return 0;
   }
 
@@ -81,6 +92,7 @@ class AppInstall final : public App {
     if (tag.error != ErrorCode::kSuccess || !app_id) return Fail(kErrorTagParsing);
     tag_ = std::move(tag.tag_args);
     app_id_ = tag_ && !tag_->apps.empty() ? tag_->apps.front().app_id : *app_id;
+    if (has_dead_active_version_) return OnActiveVersion(base::Version());
     ReconnectUpdateService();
     service_->GetVersion(base::BindOnce(&AppInstall::OnActiveVersion, this));
   }
@@ -179,6 +191,7 @@ class AppInstall final : public App {
       GetExternalConstants().install_server_connection_timeout;
   SetupLock setup_lock_;
   int lock_error_ = 0;
+  bool has_dead_active_version_ = false;
   std::optional<TagArgs> tag_;
   std::string app_id_;
   base::scoped_refptr<UpdateService> service_;

@@ -31,7 +31,8 @@ void WakeVersion(UpdaterScope scope, const base::FilePath& directory) {
   if (!process.IsValid()) {
     PLOG(ERROR) << shown << " process invalid";
   } else if (!process.WaitForExitWithTimeout(kWakeTimeout, &exit_code)) {
-    LOG(ERROR) << shown << " timed out.";
+    // It has much to do, and goes on with it.
+    LOG(WARNING) << shown << " timed out.";
   } else if (exit_code != 0) {
     LOG(ERROR) << shown << " exited " << exit_code;
   } else {

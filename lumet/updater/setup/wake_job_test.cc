@@ -3,6 +3,7 @@
 #include "base/files/file_util.h"
 #include "lumet/updater/testing/running_systemd.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
+#include "lumet/updater/util/paths.h"
 
 namespace updater {
 namespace {
@@ -112,6 +113,21 @@ TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
   Wake();
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+}
+
+// As after an upgrade of the distribution.
+TEST_P(WakeJobTest, WakesTheNextVersionIfTheCurrentOneMissesALibrary) {
+  machine->PublishUpdater("11.0");
+  for (const char* const version : {"10.0", "11.0"}) {
+    const std::vector<std::string> install =
+        machine->UpdaterCommand(machine->MakeBundle(version), {"--install"});
+    ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+  }
+  const base::FilePath program = machine->InstallPath("10.0").Append(GetExecutableRelativePath());
+  ASSERT_TRUE(base::DeleteFile(program) && base::WriteFile(program, "#!/bin/sh\nexit 127\n") &&
+              base::SetPosixFilePermissions(program, 0755));
+  for (int i = 0; i < 2; ++i) Wake();
+  EXPECT_EQ(machine->CurrentVersion(), "11.0");
 }
 
 }  // namespace
