@@ -65,7 +65,7 @@ TEST_P(RecoverTest, PutsItsOwnVersionInPlaceOfANewerOne) {
       machine->RunUpdater(machine->MakeBundle("9.0"), {"--recover", "--appguid=notes"}).exit_code,
       0);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("9.0"));
-  EXPECT_EQ(UpdatersOwnVersion(), "\"9.0\"");
+  EXPECT_EQ(Pref("active_version"), "\"9.0\"");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
 }
 
@@ -118,20 +118,28 @@ TEST_P(RecoverTest, KeepsAnApplicationWhoseDiskIsReadOnlyForNow) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0", "paint 3.0"));
 }
 
-TEST_P(RecoverTest, LosesNothingWhenItIsKilled) {
-  InstallWithNotes();
-  const base::FilePath bundle = machine->MakeBundle("10.0");
-  const ScratchMachine::Running recover = StartHeldUninstall(bundle, {"--recover"});
-  kill(recover.process.Pid(), SIGKILL);
-  ScratchMachine::Finish(recover);
-  ReleaseUninstall();
-  ASSERT_TRUE(machine->WaitUntilQuiet());
-  EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
+TEST_P(RecoverTest, LeavesAnUpdaterWithAllApplicationsWhenItIsKilled) {
+  for (const bool kills_children : {false, true}) {
+    SCOPED_TRACE(kills_children);
+    InstallWithNotes();
+    const ScratchMachine::Running recover =
+        StartHeldUninstall(machine->MakeBundle("11.0"), {"--recover"});
+    kill(recover.process.Pid(), SIGKILL);
+    ScratchMachine::Finish(recover);
+    if (kills_children) {
+      machine->KillAll();
+      // As if the uninstaller had come that far.
+      for (const char* const version : {"9.0", "10.0"})
+        ASSERT_TRUE(base::DeletePathRecursively(machine->InstallPath(version)));
+    }
+    ReleaseUninstall();
+    ASSERT_TRUE(machine->WaitUntilQuiet());
 
-  EXPECT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 0);
-  machine->PublishApp("notes", "2.0");
-  EXPECT_EQ(machine->Wake().exit_code, 0);
-  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+    machine->PublishApp("notes", "2.0");
+    EXPECT_EQ(machine->Wake().exit_code, 0);
+    EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+    EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--uninstall"}).exit_code, 0);
+  }
 }
 
 // Before the uninstaller has the prefs, a server may still have answered a browser.
@@ -154,10 +162,10 @@ TEST_P(RecoverTest, SaysWhatFailedAfterTheUninstall) {
     int exit_code;
   } kCases[] = {{"the installer can't be run", 0644, 6}, {"the installer fails", 0755, 104}};
   InstallWithNotes();
+  const base::FilePath program = machine->InstallPath("10.0").Append(GetExecutableRelativePath());
   for (const auto& [what, mode, exit_code] : kCases) {
-    const base::FilePath bundle = machine->MakeBundle("10.0");
-    const ScratchMachine::Running recover = StartHeldUninstall(bundle, {"--recover"});
-    const base::FilePath program = bundle.Append(GetExecutableRelativePath());
+    const ScratchMachine::Running recover =
+        StartHeldUninstall(machine->MakeBundle("10.0"), {"--recover"});
     ASSERT_TRUE(base::DeleteFile(program));
     Put(program, "#!/bin/sh\nexit 104\n", mode);
     ReleaseUninstall();
@@ -167,16 +175,15 @@ TEST_P(RecoverTest, SaysWhatFailedAfterTheUninstall) {
   }
 }
 
-TEST_P(RecoverTest, RemovesNothingWhenItCannotStartItself) {
+TEST_P(RecoverTest, RemovesNothingWhenItCannotTakeItsPlace) {
   InstallWithNotes();
-  const base::FilePath pipe = machine->Current().Append("TarvelBrowserUpdater.app/pipe");
-  ASSERT_EQ(mkfifo(pipe.value().c_str(), 0644), 0);  // Which can't be copied.
-  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--recover"}).exit_code, 7);
-  ASSERT_TRUE(base::DeleteFile(pipe));
-
-  // A server keeps it waiting while its program is spoiled.
   machine->settings().Set("idle_timeout_ms", 600'000);
   const base::FilePath bundle = machine->MakeBundle("10.0");
+  const base::FilePath pipe = bundle.Append("TarvelBrowserUpdater.app/pipe");
+  ASSERT_EQ(mkfifo(pipe.value().c_str(), 0644), 0);
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--recover"}).exit_code, 101) << "It can't be copied.";
+
+  // A server keeps it waiting while its program is spoiled.
   const auto server = machine->Start(machine->UpdaterCommand(bundle, {"--server"}));
   ASSERT_TRUE(Says(server, "UpdaterPrefsImpl (global)"));
   const auto recover = machine->Start(machine->UpdaterCommand(bundle, {"--recover"}));
@@ -190,17 +197,17 @@ TEST_P(RecoverTest, RemovesNothingWhenItCannotStartItself) {
   EXPECT_THAT(Call({"GetAppStates"}), testing::StartsWith("notes 1.0;"));
 }
 
-TEST_P(RecoverTest, KeepsTheRegistrationsWhenAChildFails) {
+TEST_P(RecoverTest, InstallsThoughOtherVersionsAndTheCompanionResist) {
   InstallWithNotes();
   PutOtherVersion("exit 1");
-  const base::FilePath bundle = machine->MakeBundle("10.0");
+  PutCompanion();
   machine->PublishApp("paint", "1.0");
-  const Texts forced = {"--force-install", "--install=appguid=paint"};
-  EXPECT_EQ(machine->RunUpdater(bundle, forced).exit_code, 81);
-  EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
-  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
-
-  EXPECT_EQ(machine->RunUpdater(bundle, forced).exit_code, 0);
+  EXPECT_EQ(
+      machine
+          ->RunUpdater(machine->MakeBundle("10.0"), {"--force-install", "--install=appguid=paint"})
+          .exit_code,
+      0);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0", "paint 1.0"));
 }
 

@@ -20,17 +20,6 @@ class UninstallTest : public UpdaterFixture {
   int Run(const std::string& role) {
     return machine->RunUpdater(machine->InstallPath("10.0"), {role}).exit_code;
   }
-
-  // One that leaves, and reports a failure. It is root's, if root runs this: no other is believed.
-  base::FilePath PutCompanion() {
-    const base::FilePath program =
-        machine->Path("Library/Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion");
-    EXPECT_TRUE(
-        base::CreateReadableDirectory(program.DirName()) &&
-        base::WriteFile(program, "#!/bin/sh\n[ \"$1\" = --uninstall ] && rm \"$0\"\nexit 1\n") &&
-        base::SetPosixFilePermissions(program, 0755));
-    return program;
-  }
 };
 INSTANTIATE_IN_BOTH_SCOPES(UninstallTest);
 
@@ -68,12 +57,34 @@ TEST_P(UninstallTest, SelfRemovesOnlyItsOwnVersion) {
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
 }
 
-TEST_P(UninstallTest, GoesOnAfterAnotherVersionHasFailed) {
+TEST_P(UninstallTest, SaysThatAnotherVersionHasStayedAndNotThatItsProgramFailed) {
   InstallWithNotes();
-  PutOtherVersion("exit 1");
-  PutCompanion();
-  EXPECT_EQ(Run("--uninstall"), 81);
+  PutOtherVersion("exit 127");
+  EXPECT_EQ(Run("--uninstall"), 0);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
+
+  InstallWithNotes();
+  PutCompanion();
+  const testing::SmallDisk disk(machine->InstallPath("9.0/disk"));
+  if (!disk.is_mounted()) GTEST_SKIP() << "This user can't mount a disk";
+  EXPECT_EQ(Run("--uninstall"), 81);
+  // Where it can be unmounted.
+  const base::FilePath directory = machine->InstallPath("").StripTrailingSeparators();
+  EXPECT_TRUE(base::Move(directory.DirName().Append(".TarvelBrowserUpdater.removed"), directory));
+}
+
+TEST_P(UninstallTest, TakesTheFilesOfAKilledUpdateAlong) {
+  InstallWithNotes();
+  machine->PublishApp("notes", "2.0");
+  machine->server().SpoilNextDownload(testing::Fault::kHeldMidway);
+  const auto update =
+      machine->Start(machine->UpdaterCommand(machine->Current(), {"--update-apps"}));
+  ASSERT_TRUE(Eventually([&] { return machine->server().downloads().size() == 2; }));
+  machine->KillAll();
+  ScratchMachine::Finish(update);
+  ASSERT_FALSE(base::IsDirectoryEmpty(machine->LibraryPath("Caches/com.tarvel.TemporaryItems")));
+  EXPECT_EQ(Run("--uninstall"), 0);
+  EXPECT_TRUE(base::IsDirectoryEmpty(machine->LibraryPath("Caches/com.tarvel.TemporaryItems")));
 }
 
 TEST_P(UninstallTest, SaysWhatCouldNotBeRemoved) {

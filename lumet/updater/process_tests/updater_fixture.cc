@@ -157,6 +157,16 @@ void UpdaterFixture::PutOtherVersion(const std::string& script) {
       0755);
 }
 
+base::FilePath UpdaterFixture::PutCompanion() {
+  const base::FilePath program =
+      machine->Path("Library/Application Support/Tarvel/EnterpriseCompanion/EnterpriseCompanion");
+  EXPECT_TRUE(
+      base::CreateReadableDirectory(program.DirName()) &&
+      base::WriteFile(program, "#!/bin/sh\n[ \"$1\" = --uninstall ] && rm \"$0\"\nexit 1\n") &&
+      base::SetPosixFilePermissions(program, 0755));
+  return program;
+}
+
 ScratchMachine::Running UpdaterFixture::StartHeldUninstall(const base::FilePath& bundle,
                                                            Texts switches) {
   const base::FilePath hold = machine->Path("tmp/hold");

@@ -47,6 +47,10 @@ class UpdaterFixture : public ScratchMachineFixture {
   // Puts in a version "9.0" whose program is this shell script.
   void PutOtherVersion(const std::string& script);
 
+  // Puts in a companion that leaves when it is told to, and reports a failure. It is root's, if
+  // root runs this: no other is believed.
+  base::FilePath PutCompanion();
+
   // Starts a role that uninstalls, and returns when that holds its locks and has deleted nothing
   // yet. There it stays until `ReleaseUninstall`.
   ScratchMachine::Running StartHeldUninstall(const base::FilePath& bundle, Texts switches);

@@ -5,13 +5,10 @@
 #include <utility>
 
 #include "base/diagnostics/logging.h"
-#include "base/files/file_util.h"
 #include "base/files/places.h"
-#include "base/files/scoped_temp_dir.h"
 #include "base/functional/bind.h"
 #include "base/process/launch.h"
 #include "base/task/thread_pool.h"
-#include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
 #include "lumet/updater/roles/app_uninstall.h"
 #include "lumet/updater/roles/exit_codes.h"
@@ -44,26 +41,6 @@ base::Value::Dict CollectRecords(const PersistedData& data) {
   return records;
 }
 
-// This program where it outlives the uninstall, which may take a copy in `shelter`. Empty on
-// failure.
-base::FilePath ProgramOutsideInstallation(UpdaterScope scope, base::ScopedTempDir& shelter) {
-  const base::FilePath program = base::GetExecutablePath();
-  if (program.empty()) {
-    LOG(ERROR) << "PathService failed.";
-    return {};
-  }
-  const std::optional<base::FilePath> installation = GetInstallDirectory(scope);
-  if (!installation || !base::MakeAbsoluteFilePath(*installation).IsParent(program)) return program;
-
-  const base::FilePath bundle = base::MainBundlePath();
-  if (!shelter.CreateUniqueTempDir() ||
-      !CopyDir(bundle, shelter.GetPath(), /*world_readable=*/false)) {
-    LOG(ERROR) << "Failed to copy " << bundle << " out of the install directory.";
-    return {};
-  }
-  return shelter.GetPath().Append(GetExecutableRelativePath());
-}
-
 std::optional<int> RunChild(const base::CommandLine& command) {
   const base::Process child = base::LaunchProcess(command);
   int exit_code = 0;
@@ -71,9 +48,14 @@ std::optional<int> RunChild(const base::CommandLine& command) {
   return exit_code;
 }
 
-int RunUninstaller(UpdaterScope scope, const base::FilePath& program) {
+int RunUninstaller(UpdaterScope scope) {
+  const base::FilePath program = base::GetExecutablePath();
+  if (program.empty()) {
+    LOG(ERROR) << "PathService failed.";
+    return kErrorNoExecutable;
+  }
   base::CommandLine uninstall = MakeUpdaterCommandLine(program, kUninstallSwitch, scope);
-  uninstall.AppendSwitch(kKeepPrefsSwitch);
+  uninstall.AppendSwitch(kForRecoverySwitch);
   const std::optional<int> exit_code = RunChild(uninstall);
   if (!exit_code) {
     VLOG(0) << "Failed to wait for the uninstaller to exit.";
@@ -83,8 +65,10 @@ int RunUninstaller(UpdaterScope scope, const base::FilePath& program) {
   return *exit_code;
 }
 
-int RunInstaller(UpdaterScope scope, const base::FilePath& program) {
-  base::CommandLine install = MakeUpdaterCommandLine(program, "install", scope);
+// From where it is installed: the uninstaller may have removed the program of this process.
+int RunInstaller(UpdaterScope scope) {
+  base::CommandLine install =
+      MakeUpdaterCommandLine(*GetUpdaterExecutablePath(scope), "install", scope);
   install.AppendSwitch("silent");
   const std::optional<int> exit_code = RunChild(install);
   if (!exit_code) {
@@ -111,13 +95,10 @@ void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_r
 }
 
 int ReinstallUpdater(UpdaterScope scope, base::Value::Dict records) {
-  base::ScopedTempDir shelter;
-  const base::FilePath program = ProgramOutsideInstallation(scope, shelter);
-  if (program.empty()) return kErrorNoExecutable;
-  const int error = RunUninstaller(scope, program);
-  // After a failure the old updater may still be there, and need its prefs.
+  const int error = RunUninstaller(scope);
+  // After a failure the old updater is still there, and needs its prefs.
   WriteBack(scope, std::move(records), /*forgets_the_rest=*/error == 0);
-  return error != 0 ? error : RunInstaller(scope, program);
+  return error != 0 ? error : RunInstaller(scope);
 }
 
 class AppRecover final : public App {

@@ -5,12 +5,14 @@
 
 namespace updater {
 
-// "recover": has children uninstall the updater and install this version. The applications stay
-// registered, with all that their records hold. That of "appguid" is registered in any case, with
-// the version of "browser-version", or else the known one, or else as out of date.
+// "recover": has children put this version in the place of the whole updater, and start it. The
+// applications stay registered, with all that their records hold. That of "appguid" is registered
+// in any case, with the version of "browser-version", or else the known one, or else as out of
+// date.
 //
-// The records are in the global prefs at every moment, so the next updater finds them also if this
-// fails or is killed. All else in that file is forgotten once the uninstall has worked.
+// Whenever this fails or is killed, there is an updater that the hourly job wakes, the old one or
+// the new one, and the records are in the global prefs. All else in that file is forgotten once the
+// new version is in place.
 //
 // Exit codes: 1 without the global prefs, 7 without a program to start, 5 and 6 when the first or
 // second child couldn't be run, and otherwise that of the child that failed, such as 3 when the new

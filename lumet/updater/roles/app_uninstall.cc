@@ -14,6 +14,7 @@
 #include "lumet/enterprise_companion/installation.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/history/events.h"
+#include "lumet/updater/maintenance/cleanup_task.h"
 #include "lumet/updater/roles/exit_codes.h"
 #include "lumet/updater/roles/setup_lock.h"
 #include "lumet/updater/setup/setup.h"
@@ -63,35 +64,45 @@ int UninstallEnterpriseCompanionApp() {
 }
 
 int UninstallOtherVersions(UpdaterScope scope) {
-  int result = 0;
   for (const base::FilePath& program : GetVersionExecutablePaths(scope)) {
     if (!base::PathExists(program)) {
       VLOG(1) << __func__ << ": Other version updater missing main binary. Deleting orphaned "
               << "directory: " << program.DirName();
-      base::DeletePathRecursively(program.DirName());
       continue;
     }
     const std::optional<int> exit_code =
         RunUninstaller(__func__, MakeUpdaterCommandLine(program, kUninstallSelfSwitch, scope));
     if (!exit_code) VLOG(1) << "Failed to run the command to uninstall other versions.";
-    if (exit_code == 0) {
-      WaitUntil([&] { return !base::PathExists(program); });
-    } else {
-      result = kErrorFailedToUninstallOtherVersion;
-    }
+    if (exit_code == 0) WaitUntil([&] { return !base::PathExists(program); });
   }
-  return result;
+  return DeleteOtherVersions(scope) ? 0 : kErrorFailedToUninstallOtherVersion;
 }
 
-int UninstallEverything(UpdaterScope scope) {
-  const bool keeps_prefs = base::CommandLine::ForCurrentProcess()->HasSwitch(kKeepPrefsSwitch);
-  const int wake_job = RemoveWakeJob(scope);
+// The enterprise companion, and all other versions.
+int UninstallOthers(UpdaterScope scope) {
   const int companion = scope == UpdaterScope::kSystem ? UninstallEnterpriseCompanionApp() : 0;
   const int other_versions = UninstallOtherVersions(scope);
-  const int own = Uninstall(scope, keeps_prefs ? kPrefsFileName : "");
-  for (const int error : {wake_job, own, other_versions})
+  return other_versions != 0 ? other_versions : companion;
+}
+
+int UninstallEverything(UpdaterScope scope, const std::string& product_id) {
+  const int wake_job = RemoveWakeJob(scope);
+  const int others = UninstallOthers(scope);
+  const int own = Uninstall(scope);
+  // The servers that could need them are gone.
+  DeleteTempFiles(product_id, /*min_age=*/base::TimeDelta());
+  for (const int error : {wake_job, own})
     if (error != 0) return error;
-  return companion;
+  return others;
+}
+
+// This version and the hourly job are there before anything goes, and stay. So there is an updater
+// whenever this is killed, or the recovery after it.
+int ReplaceEverything(UpdaterScope scope) {
+  if (const int error = InstallAfresh(scope)) return error;
+  UninstallOthers(scope);
+  RemoveAllElse(scope, kPrefsFileName);
+  return 0;
 }
 
 class AppUninstall final : public App {
@@ -154,8 +165,11 @@ class AppUninstall final : public App {
   }
 
   void UninstallInThreadPool() {
+    const bool is_recovery = base::CommandLine::ForCurrentProcess()->HasSwitch(kForRecoverySwitch);
     base::ThreadPool::PostTaskAndReplyWithResult(
-        FROM_HERE, {base::MayBlock()}, base::BindOnce(&UninstallEverything, updater_scope()),
+        FROM_HERE, {base::MayBlock()},
+        is_recovery ? base::BindOnce(&ReplaceEverything, updater_scope())
+                    : base::BindOnce(&UninstallEverything, updater_scope(), config_->ProductId()),
         base::BindOnce(&AppUninstall::OnUninstalled, this));
   }
 

@@ -11,16 +11,19 @@ namespace updater {
 inline constexpr char kUninstallSwitch[] = "uninstall";
 inline constexpr char kUninstallIfUnusedSwitch[] = "uninstall-if-unused";
 inline constexpr char kUninstallSelfSwitch[] = "uninstall-self";
-// Beside "uninstall", for a recovery: the global prefs stay, and with them the registrations.
-inline constexpr char kKeepPrefsSwitch[] = "keep-prefs";
+// Beside "uninstall", for a recovery.
+inline constexpr char kForRecoverySwitch[] = "for-recovery";
 
 // Removes the wake job, the enterprise companion, in the System scope, all other versions, and then
-// everything that `Uninstall` removes; the applications stay. Without "uninstall" it does so only
-// if `ShouldUninstall`. It holds the global prefs meanwhile, and ends with 1 if a server keeps
-// them.
+// everything that `Uninstall` removes, and the updater's temporary files; the applications stay.
+// Without "uninstall" it does so only if `ShouldUninstall`. It holds the global prefs meanwhile,
+// and ends with 1 if a server keeps them.
 //
 // Every step is tried. The exit code is 23 if the wake job stayed, or else that of `Uninstall`, or
-// else 81 if another version failed, or else 80 if the companion did.
+// else 81 if another version stayed, or else 80 if the companion failed.
+//
+// For a recovery this version is installed first, and stays with the wake job and the global prefs.
+// Only if that fails is the exit code not 0, and then nothing is removed.
 base::scoped_refptr<App> MakeAppUninstall();
 
 // Removes only this version's directory.

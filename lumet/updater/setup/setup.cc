@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <initializer_list>
 #include <string>
 #include <utility>
 #include <vector>
@@ -139,16 +141,21 @@ bool DeleteFolder(const std::optional<base::FilePath>& folder) {
   return false;
 }
 
+// Always the same, so that the next call clears away what a killed process has left.
+base::FilePath AsideOf(const base::FilePath& directory) {
+  return directory.DirName().Append("." + directory.BaseName().value() + ".removed");
+}
+
+// Some file systems move no directories.
+bool MoveAside(const base::FilePath& directory) {
+  const base::FilePath aside = AsideOf(directory);
+  return DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
+}
+
 // It is moved away first: the updater's processes, and crash handlers that start just now, go on
 // making files by its name, which leads nowhere from then on.
 bool DeleteInstallDirectory(const base::FilePath& directory) {
-  // Always the same, so that the next call clears away what a killed process has left.
-  const base::FilePath aside =
-      directory.DirName().Append("." + directory.BaseName().value() + ".removed");
-  // Some file systems move no directories.
-  const bool is_moved =
-      DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
-  if (!DeleteFolder(is_moved ? aside : directory)) return false;
+  if (!DeleteFolder(MoveAside(directory) ? AsideOf(directory) : directory)) return false;
   // Or a loss of power could bring back a part, which nobody would ever delete.
   base::File(directory.DirName(), base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
   // The company's folder, unless other products are in it.
@@ -162,13 +169,13 @@ bool IsOwnDirectory(const base::FilePath& path) {
          info.st_uid == geteuid();
 }
 
-bool DeleteAllBut(const base::FilePath& directory, std::string_view kept_name) {
-  bool deleted = true;
+// Does nothing to what a link leads to, or to somebody else's directory.
+void DeleteAllBut(std::initializer_list<base::FilePath> kept, const base::FilePath& directory) {
+  if (!IsOwnDirectory(directory)) return;
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY)
       .ForEach([&](const base::FilePath& entry) {
-        if (entry.BaseName().value() != kept_name) deleted &= DeleteFolder(entry);
+        if (std::ranges::find(kept, entry) == kept.end()) DeleteFolder(entry);
       });
-  return deleted;
 }
 
 }  // namespace
@@ -245,6 +252,13 @@ int UninstallThisVersion(UpdaterScope scope) {
   return DeleteVersionedInstallDirectory(scope) ? 0 : kErrorFailedToDeleteFolder;
 }
 
+bool DeleteOtherVersions(UpdaterScope scope) {
+  bool deleted = true;
+  for (const base::FilePath& directory : GetOtherVersionDirectories(scope))
+    deleted &= DeleteFolder(directory);
+  return deleted;
+}
+
 int RemoveWakeJob(UpdaterScope scope) {
   return platform::RemoveJob(WakeJobDomain(scope), WakeJobLabel(scope),
                              platform::JobTrigger::kTimer)
@@ -252,16 +266,31 @@ int RemoveWakeJob(UpdaterScope scope) {
              : kErrorFailedToRemoveWakeJob;
 }
 
-int Uninstall(UpdaterScope scope, std::string_view kept_name) {
+int Uninstall(UpdaterScope scope) {
   const int result = UninstallThisVersion(scope);
   RemoveLegacyShims(scope);
-
   const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
-  const bool deleted = directory && (!kept_name.empty() && IsOwnDirectory(*directory)
-                                         ? DeleteAllBut(*directory, kept_name)
-                                         : DeleteInstallDirectory(*directory));
-  LOG_IF(ERROR, !deleted) << "Failed to delete install directory.";
+  LOG_IF(ERROR, !directory || !DeleteInstallDirectory(*directory))
+      << "Failed to delete install directory.";
   return result;
+}
+
+int InstallAfresh(UpdaterScope scope) {
+  const base::FilePath directory = *GetInstallDirectory(scope);
+  // The launcher refuses a link, and what is somebody else's. This program may be in there.
+  const bool is_moved = !IsOwnDirectory(directory) && MoveAside(directory);
+  int error = DoSetup(scope);
+  if (error == 0) error = NewCurrent(scope);
+  if (is_moved) DeleteFolder(AsideOf(directory));
+  return error;
+}
+
+void RemoveAllElse(UpdaterScope scope, std::string_view kept_name) {
+  RemoveLegacyShims(scope);
+  const base::FilePath version = *GetVersionedInstallDirectory(scope);
+  DeleteAllBut({*GetUpdaterAppBundlePath(scope)}, version);
+  const base::FilePath directory = *GetInstallDirectory(scope);
+  DeleteAllBut({version, *GetCurrentLinkPath(scope), directory.Append(kept_name)}, directory);
 }
 
 }  // namespace updater

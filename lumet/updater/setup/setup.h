@@ -16,6 +16,9 @@
 //   RemoveWakeJob and then
 //   Uninstall              nothing is left to update
 //
+//   InstallAfresh and then
+//   RemoveAllElse          a recovery puts it in the place of whatever was there
+//
 // The process may be killed at any moment: a version's bundle is there whole or not at all,
 // "Current" is the old version or the new one, and every step can be repeated. The caller holds the
 // locks, and has checked that its user fits the scope. The results are exit codes, 0 for success.
@@ -62,15 +65,23 @@ int NewCurrent(UpdaterScope scope);
 bool DeleteVersionedInstallDirectory(UpdaterScope scope);
 int UninstallThisVersion(UpdaterScope scope);
 
+// For those that didn't do that themselves. False if one stays.
+bool DeleteOtherVersions(UpdaterScope scope);
+
 // Comes before any version goes: the job would go on to run a program that isn't there.
 int RemoveWakeJob(UpdaterScope scope);
 
 // Removes this version, the legacy shims and the install directory with all that is in it. Every
 // step is tried, but only the first counts.
-//
-// The file `kept_name` in the install directory stays, if one is named and that is a real directory
-// of this user's.
-int Uninstall(UpdaterScope scope, std::string_view kept_name = {});
+int Uninstall(UpdaterScope scope);
+
+// `DoSetup` and `NewCurrent`, also where the install directory is a link or somebody else's: then a
+// new one takes its place. Otherwise all else stays as it was.
+int InstallAfresh(UpdaterScope scope);
+
+// Removes the legacy shims, and all that is in the install directory but this version's bundle,
+// "Current" and the file `kept_name`. What can't be removed is logged.
+void RemoveAllElse(UpdaterScope scope, std::string_view kept_name);
 
 }  // namespace updater
 
