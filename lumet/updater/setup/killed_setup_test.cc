@@ -1,4 +1,4 @@
-// What is left when all processes are killed in the middle of a setup or a swap.
+// What is left when all processes are killed in the middle of a setup, a swap or a recovery.
 
 #include <poll.h>
 #include <signal.h>
@@ -142,6 +142,25 @@ TEST_P(KilledSetupTest, TheNextWakeMendsASwap) {
   EXPECT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
   EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>{machine->CurrentVersion()});
+}
+
+TEST_P(KilledSetupTest, TheNextWakeMendsARecovery) {
+  constexpr int kChanges = 16;  // As they were counted.
+  machine->PublishApp("notes", "1.0");
+  ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
+  for (int round = 0; round < kRounds && !HasFailure(); ++round) {
+    // By an older version, and then by a newer one.
+    const base::FilePath bundle = machine->MakeBundle(round % 2 == 0 ? "9.0" : "10.0");
+    const int change = DrawChange(round, kChanges);
+    SCOPED_TRACE(testing::Message() << "killed at change " << change);
+    RunAndKill(machine->UpdaterCommand(bundle, {"--recover"}), change);
+    ExpectNothingHalfDone();
+
+    const std::string next = std::to_string(round + 2);
+    machine->PublishApp("notes", next);
+    EXPECT_EQ(machine->Wake().exit_code, 0);
+    EXPECT_EQ(machine->AppVersion("notes"), next);
+  }
 }
 
 }  // namespace
