@@ -1,9 +1,16 @@
+#include <absl/base/config.h>
 #include <absl/base/internal/raw_logging.h>
 
 #include "base/diagnostics/logging.h"
 
 namespace base {
 namespace {
+
+#if ABSL_LTS_RELEASE_VERSION > 20220623
+namespace raw_logging = absl::raw_log_internal;
+#else
+namespace raw_logging = absl::raw_logging_internal;
+#endif
 
 void ReportFatalError(const char* file, int line, const char* buffer, const char* message,
                       const char* buffer_end) {
@@ -14,6 +21,6 @@ void ReportFatalError(const char* file, int line, const char* buffer, const char
 
 }  // namespace
 
-void InstallRawLogAbortHook() { absl::raw_logging_internal::RegisterAbortHook(&ReportFatalError); }
+void InstallRawLogAbortHook() { raw_logging::RegisterAbortHook(&ReportFatalError); }
 
 }  // namespace base

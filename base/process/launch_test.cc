@@ -7,6 +7,7 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "base/core/scoped_fd.h"
@@ -222,20 +223,19 @@ TEST_F(LaunchTest, ChildrenOfAThreadThatBlocksSignalsHearThem) {
   }).join();
 }
 
+int GetSpeculation() { return prctl(PR_GET_SPECULATION_CTRL, PR_SPEC_STORE_BYPASS, 0L, 0L, 0L); }
+
+TEST_CHILD(ReportSpeculation) { return GetSpeculation(); }
+
 TEST_F(LaunchTest, MitigationsAreForTheChildAlone) {
-  const auto own_state = [] {
-    return prctl(PR_GET_SPECULATION_CTRL, PR_SPEC_STORE_BYPASS, 0L, 0L, 0L);
-  };
-  const int before = own_state();
-  const Process child = LaunchProcess(
-      std::vector<std::string>{
-          "/bin/sh", "-c", "grep -q 'Bypass:.*thread force disabled' /proc/self/status || exit 7"},
-      {.enable_cpu_security_mitigations = true});
+  const int before = GetSpeculation();
+  const Process child = LaunchProcess(testing::ChildCommandLine("ReportSpeculation", {}),
+                                      {.enable_cpu_security_mitigations = true});
   int exit_code = -1;
   ASSERT_TRUE(child.IsValid() && child.WaitForExit(&exit_code));
-  const bool has_choice = before > 0 && (before & PR_SPEC_PRCTL);
-  EXPECT_EQ(exit_code, has_choice ? 0 : 7);
-  EXPECT_EQ(own_state(), before);
+  const bool has_choice = before >= 0 && (before & PR_SPEC_PRCTL);
+  EXPECT_EQ(exit_code, has_choice ? PR_SPEC_PRCTL | PR_SPEC_FORCE_DISABLE : before & 0xFF);
+  EXPECT_EQ(GetSpeculation(), before);
 }
 
 }  // namespace

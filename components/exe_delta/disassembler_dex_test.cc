@@ -144,8 +144,8 @@ class DexBuilder {
         static_cast<uint16_t>(0x28 | distance << 8),  // goto
     };
     units.insert(units.end(), added_, 0);
-    units.push_back(0x000E);  // return-void, and then the array
-    units.insert(units.end(), {0x0300, 1, 4, 0, 0xEEEE, 0xEEEE});
+    // return-void, and then the array
+    units.insert(units.end(), {0x000E, 0x0300, 1, 4, 0, 0xEEEE, 0xEEEE});
     const bool has_handler = i == added_;
     for (const uint16_t value : {1, 1, 0, has_handler ? 1 : 0}) Append16(value);
     Append32(0);

@@ -13,7 +13,7 @@ bool HasDuplicates(std::span<const Handle> handles) {
   if (handles.size() < 2) return false;
   std::vector<Handle> sorted(handles.begin(), handles.end());
   std::ranges::sort(sorted);
-  return std::ranges::adjacent_find(sorted) != sorted.end();
+  return std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end();
 }
 
 // Gives the application a handle to `parcel` if it wants one, and else destroys it.

@@ -2,6 +2,7 @@
 
 #include <stdlib.h>
 
+#include <algorithm>
 #include <fstream>
 #include <regex>
 #include <sstream>
@@ -55,14 +56,16 @@ AddressMap ListSections(ByteView image) {
 }
 
 std::vector<Instruction> ListInstructions(ByteView image) {
-  const std::regex pattern(R"(\s*([0-9a-f]+):\s((?:[0-9a-f]{2}\s)+)\s*(.*))");
+  const std::regex pattern(R"(\s*([0-9a-f]+):\s([0-9a-f ]+)\t(.*))");
   std::vector<Instruction> instructions;
   std::istringstream lines(RunTool("llvm-objdump -d", image));
   for (std::string line; std::getline(lines, line);) {
     std::smatch match;
     if (!std::regex_match(line, match, pattern)) continue;
+    const std::string bytes = match[2];
+    const auto digits = std::ranges::count_if(bytes, [](char c) { return c != ' '; });
     instructions.push_back(
-        {std::stoull(match[1], nullptr, 16), static_cast<size_t>(match[2].length()) / 3, match[3]});
+        {std::stoull(match[1], nullptr, 16), static_cast<size_t>(digits) / 2, match[3]});
   }
   return instructions;
 }
