@@ -181,7 +181,7 @@ void SendForgery(const base::ScopedMachSendRight& to, const Forgery& forgery) {
   int ends[2] = {-1, -1};
   if (forgery.descriptor == Forgery::kMemory) ends[0] = NewFile().release();
   if (forgery.descriptor == Forgery::kFileOnDisk) {
-    ends[0] = open(std::filesystem::temp_directory_path().c_str(), O_TMPFILE | O_RDWR, 0600);
+    ends[0] = open("/var/tmp", O_TMPFILE | O_RDWR, 0600);  // "/tmp" may be in memory.
     CHECK(ftruncate(ends[0], 1 << 20) == 0);
   }
   if (forgery.descriptor == Forgery::kPipe) CHECK(pipe(ends) == 0);

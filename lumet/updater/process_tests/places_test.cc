@@ -37,11 +37,12 @@ class PlacesTest : public UpdaterFixture {
     made_.clear();
   }
 
-  static void GiveToUser(const FilePath& path) {
-    ASSERT_EQ(lchown(path.value().c_str(), ScratchMachine::kNobody, ScratchMachine::kNobody), 0);
+  void GiveToUser(const FilePath& path) {
+    const uid_t user = IsSystem() ? ScratchMachine::kNobody : machine->user();
+    ASSERT_EQ(lchown(path.value().c_str(), user, /*group=*/-1), 0);
   }
 
-  static void LinkAsUser(const FilePath& target, const FilePath& link) {
+  void LinkAsUser(const FilePath& target, const FilePath& link) {
     ASSERT_TRUE(base::CreateSymbolicLink(target, link)) << link;
     GiveToUser(link);
   }

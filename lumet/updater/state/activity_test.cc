@@ -84,9 +84,10 @@ TEST_F(ActivityTest, RootDeletesOnlyWhatBelongsToTheOwnerOfTheHome) {
 TEST_F(ActivityTest, OnlyAnOrdinaryUsersOwnUpdaterFollowsHisLinks) {
   const base::FilePath home = IsRoot() ? Path("home/eve") : base::GetHomeDir();
   const base::FilePath file = PutActive(Path("elsewhere"), "a");
-  ASSERT_TRUE(base::CreateDirectory(home));
-  ASSERT_TRUE(base::CreateSymbolicLink(Path("elsewhere/Library"), home.Append("Library")));
-  GiveToUser(home, home.Append("Library"));
+  const base::FilePath link = home.Append("Library/Tarvel");
+  ASSERT_TRUE(base::CreateDirectory(link.DirName()));
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("elsewhere/Library/Tarvel"), link));
+  GiveToUser(home, link);
   EXPECT_EQ(GetAndClear(scope(), {"a"}), IsRoot() ? Ids() : Ids{"a"});
   EXPECT_EQ(base::PathExists(file), IsRoot());
 }
