@@ -44,8 +44,10 @@ constexpr char kArm64Branches[] =
     R"((?:bl?|b\.\w+|cbn?z\s+\w+,|tbn?z\s+\w+, #\w+,)\s+0x([0-9a-f]+).*)";
 
 Bytes Build(const std::string& options, int version) {
+  // Newer linkers pad read-only data with a section that would pass for the program's zeros.
   return testing::BuildSampleProgram(
-      "-fPIE -pie -Wl,-e,Start -Wl,--apply-dynamic-relocs --target=" + options, version);
+      "-fPIE -pie -Wl,-e,Start -Wl,--apply-dynamic-relocs -Wl,-z,norelro --target=" + options,
+      version);
 }
 
 class DisassemblerElfTest : public ::testing::TestWithParam<Target> {

@@ -42,9 +42,10 @@ class DisassemblerWin32Test : public ::testing::TestWithParam<Target> {
     static std::map<std::pair<ExecutableType, int>, Bytes> programs;
     Bytes& program = programs[{GetParam().type, version}];
     if (program.empty()) {
+      // Jump tables hold addresses too, but with newer compilers not as references.
       program = testing::BuildSampleProgram(
           std::string("--target=") + GetParam().architecture +
-              "-pc-windows-msvc -Wl,-entry:Start -Wl,-subsystem:console",
+              "-pc-windows-msvc -Wl,-entry:Start -Wl,-subsystem:console -fno-jump-tables",
           version);
     }
     return program;
