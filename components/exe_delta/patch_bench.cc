@@ -22,9 +22,9 @@ constexpr char kLinkPrograms[] = R"sh(
 link() {
   output=$1
   shift
-  echo 'int main() {}' | g++ -s -o "$output" -x c++ - -x none -L"$(llvm-config-14 --libdir)" \
+  echo 'int main() {}' | g++ -s -o "$output" -x c++ - -x none -L"$(llvm-config --libdir)" \
     -Wl,--whole-archive "$@" -lLLVMX86CodeGen -lLLVMCodeGen -Wl,--no-whole-archive \
-    $(llvm-config-14 --link-static --libs --system-libs x86codegen)
+    $(llvm-config --link-static --libs --system-libs x86codegen)
 }
 link old && link new -lLLVMOption && xdelta3 -e -s old new xdelta)sh";
 
