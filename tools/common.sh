@@ -1,5 +1,7 @@
 # What the commands of this folder share. Sourced, not run.
 set -euo pipefail
+# Root starts nothing that others could have written.
+umask 022
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 say() { printf '== %s\n' "$*"; }
@@ -22,10 +24,12 @@ build_packages=(
   libdouble-conversion-dev liblzma-dev libcurl4-openssl-dev
   libgtest-dev libgmock-dev
 )
-test_packages=(zip xz-utils lld llvm genisoimage 7zip tzdata openssl ca-certificates systemd)
+test_packages=(
+  zip xz-utils lld llvm genisoimage 7zip libarchive-tools tzdata openssl ca-certificates systemd
+)
 # What an installed updater needs, besides systemd. docs/deploying.md has the same list.
 runtime_packages=(
-  ca-certificates 7zip libbrotli1 libcurl4 liblzma5 libssl3 libstdc++6 zlib1g
+  ca-certificates 7zip libarchive-tools libbrotli1 libcurl4 liblzma5 libssl3 libstdc++6 zlib1g
 )
 
 # Installs those of the given packages that are missing.
