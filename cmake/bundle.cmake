@@ -41,7 +41,9 @@ function(tarvel_bundle name)
     string(REGEX MATCH "(.+)=([^=]+)" entry "${entry}")
     list(APPEND steps COMMAND install -s -D ${CMAKE_MATCH_1} ${bundle}/${CMAKE_MATCH_2})
   endforeach()
-  list(APPEND steps COMMAND sign_code ${code_signer} ${ARG_IDENTIFIER} ${bundle})
+  list(APPEND steps
+    COMMAND install -m 644 -D ${licenses} ${bundle}/Contents/Resources/licenses.txt
+    COMMAND sign_code ${code_signer} ${ARG_IDENTIFIER} ${bundle})
   if(ARG_PACKAGE)
     set(package ${CMAKE_BINARY_DIR}/${ARG_PACKAGE})
     list(APPEND steps
@@ -52,7 +54,7 @@ function(tarvel_bundle name)
   add_custom_command(
     OUTPUT ${seal}
     ${steps}
-    DEPENDS ${targets} sign_code ${code_signer} ${ARG_INSTALL}
+    DEPENDS ${targets} sign_code ${code_signer} ${licenses} ${ARG_INSTALL}
     COMMENT "Assembling ${name}.app"
     VERBATIM)
   add_custom_target(${name}.app ALL DEPENDS ${seal})

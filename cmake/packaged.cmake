@@ -10,6 +10,12 @@
 #
 #   tarvel_static_library(target file DEPS others)      for /usr/lib/.../libfile.a
 
+# Keeps what is in an archive to the program: a library of the system may want the same names from a
+# library of its own.
+function(tarvel_export_nothing target archive)
+  target_link_options(${target} INTERFACE LINKER:--exclude-libs,${archive})
+endfunction()
+
 function(tarvel_static_library target file)
   cmake_parse_arguments(ARG "" "" "DEPS" ${ARGN})
   find_library(lib${file}_archive lib${file}.a REQUIRED)
@@ -17,6 +23,7 @@ function(tarvel_static_library target file)
   add_library(${target} STATIC IMPORTED GLOBAL)
   set_target_properties(${target} PROPERTIES IMPORTED_LOCATION ${lib${file}_archive})
   target_link_libraries(${target} INTERFACE ${ARG_DEPS})
+  tarvel_export_nothing(${target} lib${file}.a)
 endfunction()
 
 # Of ICU's 31 MB of data only what icu_data.txt lists.
@@ -46,6 +53,7 @@ function(tarvel_icu_data)
   add_library(icu_data STATIC ${folder}/${name}_dat.c)
   # The name by which the library looks for its data.
   target_compile_definitions(icu_data PRIVATE ${name}_dat=icudt${version}_dat)
+  tarvel_export_nothing(icu_data libicu_data.a)
 endfunction()
 
 tarvel_icu_data()
@@ -54,3 +62,16 @@ tarvel_static_library(icu_i18n icui18n DEPS icu_uc)
 tarvel_static_library(absl_raw_logging absl_raw_logging_internal)
 tarvel_static_library(double_conversion double-conversion)
 tarvel_static_library(protobuf_lite protobuf-lite)
+
+# Their licences want these notices beside every program that carries them.
+set(licenses ${CMAKE_BINARY_DIR}/licenses.txt)
+set(notices /usr/share/common-licenses/Apache-2.0)
+foreach(package libicu-dev libabsl-dev libdouble-conversion-dev libprotobuf-dev)
+  list(APPEND notices /usr/share/doc/${package}/copyright)
+endforeach()
+add_custom_command(
+  OUTPUT ${licenses}
+  COMMAND tail -n +1 ${notices} > ${licenses}
+  DEPENDS ${notices}
+  VERBATIM)
+add_custom_target(licenses DEPENDS ${licenses})

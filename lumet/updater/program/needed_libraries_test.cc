@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <regex>
 #include <set>
 
 #include "base/files/file_enumerator.h"
@@ -16,26 +18,41 @@ const std::set<std::string> kLastingLibraries = {
     "ld-linux-x86-64.so.2", "libbrotlidec.so.1", "libc.so.6", "libcrypto.so.3", "libcurl.so.4",
     "libgcc_s.so.1",        "liblzma.so.5",      "libm.so.6", "libstdc++.so.6", "libz.so.1"};
 
-TEST(NeededLibrariesTest, ShippedProgramsNeedOnlyThoseThatKeepTheirNames) {
+// Has `check` read what readelf says about each shipped program, line by line.
+void ReadPrograms(const char* option,
+                  const std::function<void(const base::FilePath&, const std::string&)>& check) {
   int program_count = 0;
   for (const char* const folder : {SHIPPED_BUNDLE, SHIPPED_HELPER}) {
     base::FileEnumerator(base::FilePath(folder), /*recursive=*/true, base::FileEnumerator::FILES)
         .ForEach([&](const base::FilePath& file) {
           std::string output;
           // Fails for what is no program.
-          if (!base::GetAppOutputAndError({"readelf", "--wide", "--dynamic", file.value()},
-                                          &output))
+          if (!base::GetAppOutputAndError({"readelf", "--wide", option, file.value()}, &output))
             return;
           ++program_count;
-          for (const std::string& line : testing::LinesOf(output)) {
-            if (line.find("(NEEDED)") == line.npos) continue;
-            const size_t name = line.find('[') + 1;
-            const std::string library = line.substr(name, line.find(']') - name);
-            EXPECT_TRUE(kLastingLibraries.contains(library)) << file << " needs " << library;
-          }
+          for (const std::string& line : testing::LinesOf(output)) check(file, line);
         });
   }
   EXPECT_EQ(program_count, 5);
+}
+
+TEST(NeededLibrariesTest, ShippedProgramsNeedOnlyThoseThatKeepTheirNames) {
+  ReadPrograms("--dynamic", [](const base::FilePath& file, const std::string& line) {
+    if (line.find("(NEEDED)") == line.npos) return;
+    const size_t name = line.find('[') + 1;
+    const std::string library = line.substr(name, line.find(']') - name);
+    EXPECT_TRUE(kLastingLibraries.contains(library)) << file << " needs " << library;
+  });
+}
+
+// The system's libraries would else get ours in place of their own.
+TEST(NeededLibrariesTest, ShippedProgramsKeepTheOthersToThemselves) {
+  const std::regex carried(
+      "GLOBAL +DEFAULT +[0-9]+ "
+      "(icudt|u\\w+_[0-9]+$|_ZNK?(6icu_|4absl|17double_conversion|6google8protobuf11MessageLite))");
+  ReadPrograms("--dyn-syms", [&](const base::FilePath& file, const std::string& line) {
+    EXPECT_FALSE(std::regex_search(line, carried)) << file << " exports " << line;
+  });
 }
 
 }  // namespace
