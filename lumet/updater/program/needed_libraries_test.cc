@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/files/file_enumerator.h"
+#include "base/files/file_util.h"
 #include "base/process/launch.h"
 #include "testing/output.h"
 
@@ -53,6 +54,16 @@ TEST(NeededLibrariesTest, ShippedProgramsKeepTheOthersToThemselves) {
   ReadPrograms("--dyn-syms", [&](const base::FilePath& file, const std::string& line) {
     EXPECT_FALSE(std::regex_search(line, carried)) << file << " exports " << line;
   });
+}
+
+TEST(NeededLibrariesTest, ShippedProgramsComeWithTheNoticesOfTheOthers) {
+  for (const char* const file :
+       {SHIPPED_BUNDLE "/Contents/Resources/licenses.txt", SHIPPED_HELPER "/licenses.txt"}) {
+    std::string notices;
+    EXPECT_TRUE(base::ReadFileToString(base::FilePath(file), &notices));
+    for (const char* const library : {"ICU", "Abseil", "double-conversion", "protobuf"})
+      EXPECT_NE(notices.find(library), notices.npos) << file << " lacks " << library;
+  }
 }
 
 }  // namespace
