@@ -52,7 +52,7 @@ TEST_F(ArchiveSurveyTest, AddsTheSizesUpToTheFirstBadOne) {
 TEST_F(ArchiveSurveyTest, TellsHowEntriesAreEncrypted) {
   Write("secret", "12345");
   // Depending on the release of Debian, 7-Zip has one name or the other.
-  const std::string script = "$(command -v 7zz 7z | head -n 1) a -pword -mem=$0 \"$1\" \"$2\"";
+  const std::string script = "$(command -v 7zz || command -v 7z) a -pword -mem=$0 \"$1\" \"$2\"";
   for (const std::string method : {"ZipCrypto", "AES256"}) {
     std::string output;
     ASSERT_TRUE(base::GetAppOutput(
