@@ -63,7 +63,7 @@ tarvel_static_library(absl_raw_logging absl_raw_logging_internal)
 tarvel_static_library(double_conversion double-conversion)
 tarvel_static_library(protobuf_lite protobuf-lite)
 
-# Their licences want these notices beside every program that carries them.
+# Their licenses want these notices beside every program that carries them.
 set(licenses ${CMAKE_BINARY_DIR}/licenses.txt)
 set(notices /usr/share/common-licenses/Apache-2.0)
 foreach(package libicu-dev libabsl-dev libdouble-conversion-dev libprotobuf-dev)
