@@ -3,7 +3,9 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <pwd.h>
+#include <stdio.h>
 #include <stdlib.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -65,6 +67,26 @@ bool CreatePrivateDirectory(const FilePath& path) {
   return false;
 }
 
+// Whoever could write beside it for a while may have put a folder of his there, or have mounted
+// one, which root can't even look at.
+bool IsSomebodyElses(const FilePath& path) {
+  struct stat info;
+  return File::Lstat(path, &info) == 0 ? info.st_uid != geteuid() : errno == EACCES;
+}
+
+// Where only this user gets at it. What it holds may be anybody's, so it isn't deleted.
+bool PutAside(const FilePath& path) {
+  FilePath aside;
+  while (umount2(path.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) {
+  }
+  if (!CreateTemporaryDirInDir(path.DirName(), path.BaseName().value() + ".", &aside) ||
+      rename(path.value().c_str(), aside.Append(path.BaseName().value()).value().c_str()) != 0) {
+    return false;
+  }
+  LOG(WARNING) << "Somebody else had taken the place of " << path << ": see " << aside;
+  return true;
+}
+
 // Empty, with the reason in errno, when there can be none.
 FilePath PrivateTempDir() {
   const bool is_root = geteuid() == 0;
@@ -74,7 +96,10 @@ FilePath PrivateTempDir() {
   if (caches.empty()) return FilePath();
   const bool has_caches = is_root ? CreateReadableDirectory(caches) : CreateDirectory(caches);
   const FilePath directory = caches.Append("com.tarvel.TemporaryItems");
-  if (has_caches && CreatePrivateDirectory(directory)) return directory;
+  if (has_caches && (!IsSomebodyElses(directory) || PutAside(directory)) &&
+      CreatePrivateDirectory(directory)) {
+    return directory;
+  }
   PLOG(ERROR) << "No temporary files in " << directory;
   return FilePath();
 }

@@ -46,8 +46,8 @@ FilePath GetHomeDir();
 
 // The directory for temporary files: the one that the environment variable MAC_LUMORA_TMPDIR
 // names, unless this program has more rights than who started it, and otherwise one that only this
-// user can enter, made on first use. False, with the reason in errno and the log, when there is
-// none.
+// user can enter, made on first use. What somebody else has put in its place is moved aside. False,
+// with the reason in errno and the log, when there is none.
 bool GetTempDir(FilePath* path);
 
 // Whether the path itself is a directory, and no link to one, that only this user can enter.

@@ -33,8 +33,17 @@ TEST_CHILD(TempDirBelowMachineRoot) {
     return chmod(path.value().c_str(), changed) == 0 && is_private();
   };
   // Whoever made it could read what is put there.
-  return works && is_mended(0775) && is_mended(0500) && chown(path.value().c_str(), 1, 1) == 0 &&
-                 !is_private()
+  const auto makes_room = [&] {
+    return lchown(path.value().c_str(), 1, 1) == 0 && is_private() && info.st_uid == 0;
+  };
+  const auto put_link = [&] {
+    return rmdir(path.value().c_str()) == 0 && symlink("/", path.value().c_str()) == 0;
+  };
+  const auto put_mount = [&] {
+    return mount("none", path.value().c_str(), "tmpfs", 0, "") != 0 || makes_room();
+  };
+  return works && is_mended(0775) && is_mended(0500) && makes_room() && put_mount() && put_link() &&
+                 makes_room()
              ? 0
              : 1;
 }
