@@ -26,8 +26,9 @@ base::ScopedFD Open(const std::optional<TreeEntry>& directory) {
   return base::ScopedFD(directory ? open(directory->Path().c_str(), kOpenDirectory) : -1);
 }
 
+// Some file systems refuse every change of owner, and everything on them is the same user's.
 bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) {
-  return fchownat(entry.fd.get(), "", user, group, AT_EMPTY_PATH) == 0 &&
+  return (entry.owner == user || fchownat(entry.fd.get(), "", user, group, AT_EMPTY_PATH) == 0) &&
          (!S_ISDIR(entry.mode) ||
           ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
             return GiveTreeTo(user, group, child, depth + 1);
@@ -78,7 +79,9 @@ bool StagedBundle::PutInPlace() {
   CHECK(is_copied_);
   is_copied_ = false;
   const std::optional<TreeEntry> old = TreeEntry::Open(parent_.GetPlatformFile(), name_.c_str());
-  if (!(old ? Replace(*old) : MoveCopy(0))) {
+  const bool is_in_place =
+      old ? Replace(*old) : GiveToOwnerOf(parent_.GetPlatformFile(), kCopyName) && MoveCopy(0);
+  if (!is_in_place) {
     failure_ = errno;
     PLOG(ERROR) << "Cannot put " << name_ << " in place";
     if (!PutBackOldBundle(parent_.GetPlatformFile(), workshop_.GetPlatformFile()))
@@ -100,20 +103,20 @@ bool StagedBundle::Replace(const TreeEntry& old) {
   }
   // An ordinary user can't move a directory that he has made read-only.
   if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.Path().c_str(), old.mode | S_IWUSR);
-  KeepOwner(old);
+  if (!GiveToOwnerOf(old.fd.get(), kCopyName)) return false;
   if (MoveCopy(RENAME_EXCHANGE)) return true;
   const bool can_exchange = errno != EINVAL && errno != EXDEV;
   return !can_exchange && MakeRoom(old) && MoveCopy(0);
 }
 
-// What lies where a user can move it stays his. What is root's he couldn't even delete.
-void StagedBundle::KeepOwner(const TreeEntry& old) {
-  if (geteuid() != 0 || is_fixed_ || old.owner == 0) return;
-  const std::optional<TreeEntry> copy = TreeEntry::Open(workshop_.GetPlatformFile(), kCopyName);
+// What lies where a user can move it is his. What is root's he couldn't even delete.
+bool StagedBundle::GiveToOwnerOf(int neighbour, const char* copy_name) const {
+  if (geteuid() != 0 || is_fixed_) return true;
   struct stat info;
-  const bool is_kept =
-      copy && fstat(old.fd.get(), &info) == 0 && GiveTreeTo(info.st_uid, info.st_gid, *copy);
-  PLOG_IF(WARNING, !is_kept) << "Root is now the owner of " << destination_;
+  if (fstat(neighbour, &info) != 0) return false;
+  if (info.st_uid == 0) return true;
+  const std::optional<TreeEntry> copy = TreeEntry::Open(workshop_.GetPlatformFile(), copy_name);
+  return copy && GiveTreeTo(info.st_uid, info.st_gid, *copy);
 }
 
 bool StagedBundle::MakeRoom(const TreeEntry& old) {
@@ -129,8 +132,9 @@ bool StagedBundle::MakeRoom(const TreeEntry& old) {
   constexpr char kCopyOfOld[] = "copy";
   return errno == EXDEV &&
          CopyDirAt(old.fd.get(), workshop, kCopyOfOld, /*world_readable=*/old.mode & S_IROTH) &&
-         move_aside(workshop, kCopyOfOld) && aside.Flush() && workshop_.Flush() &&
-         parent_.Flush() && chmod(old.Path().c_str(), kModeOfRemains) == 0 &&
+         GiveToOwnerOf(old.fd.get(), kCopyOfOld) && move_aside(workshop, kCopyOfOld) &&
+         aside.Flush() && workshop_.Flush() && parent_.Flush() &&
+         chmod(old.Path().c_str(), kModeOfRemains) == 0 &&
          base::DeleteRecursivelyAt(parent, name_.c_str());
 }
 

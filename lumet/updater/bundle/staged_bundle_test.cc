@@ -18,6 +18,7 @@
 #include "testing/silent_disk.h"
 
 static bool g_can_exchange = true;
+static bool g_can_give_away = true;  // A user may have used up what he may store.
 static int g_steps_before_kill = -1;
 // What happens just before a copy takes a name that is free. Answers 0, or an error for it.
 static std::function<int()> g_before_move;
@@ -41,6 +42,10 @@ extern "C" int renameat(int from_parent, const char* from, int to_parent, const 
 extern "C" int unlinkat(int parent, const char* name, int flags) noexcept {
   return Step(SYS_unlinkat, parent, name, flags);
 }
+extern "C" int fchownat(int parent, const char* name, uid_t user, gid_t group, int flags) noexcept {
+  errno = g_can_give_away ? 0 : EDQUOT;
+  return errno == 0 ? Step(SYS_fchownat, parent, name, user, group, flags) : -1;
+}
 extern "C" int chmod(const char* path, mode_t mode) noexcept {
   return Step(SYS_fchmodat, AT_FDCWD, path, mode);
 }
@@ -52,6 +57,14 @@ using base::FilePath;
 using testing::UnorderedElementsAre;
 
 constexpr int kFiles = 5;
+constexpr uid_t kUser = 501;
+constexpr gid_t kGroup = 20;
+
+std::pair<uid_t, gid_t> OwnerOf(const FilePath& path) {
+  struct stat info = {};
+  EXPECT_EQ(lstat(path.value().c_str(), &info), 0) << path;
+  return {info.st_uid, info.st_gid};
+}
 
 bool Replace(const FilePath& source, const FilePath& destination) {
   StagedBundle bundle;
@@ -94,6 +107,8 @@ class StagedBundleTest : public testing::FileFixture {
   // Kills a replacement before each of its steps, from a fresh start each time, and has the whole
   // old or new bundle afterwards.
   void KillAtEachStep(const std::function<void()>& install_one) {
+    install_one();
+    const uid_t owner = OwnerOf(app_.Append("0")).first;
     int exit_code = -SIGKILL;
     for (int step = 0; exit_code == -SIGKILL && !HasFailure(); ++step) {
       SCOPED_TRACE(step);
@@ -102,6 +117,7 @@ class StagedBundleTest : public testing::FileFixture {
                                  {Path("two").value(), app_.value(), std::to_string(step)})
                       .Wait();
       EXPECT_TRUE(RepairBundle(app_));
+      EXPECT_EQ(OwnerOf(app_.Append("0")).first, owner);
       EXPECT_THAT(InstalledVersion(), testing::AnyOf("one", "two"));
       EXPECT_TRUE(Replace(Path("two"), app_));
       EXPECT_EQ(InstalledVersion(), "two");
@@ -200,6 +216,8 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
     GTEST_SKIP() << "Only root can mount.";
   EXPECT_TRUE(base::CreateDirectory(Path("layers/lower")));
   EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
+  for (const char* const name : {"layers/lower/A.app", "layers/lower/A.app/0"})
+    ASSERT_EQ(chown(Path(name).value().c_str(), kUser, kGroup), 0);
   mount_layers();
   {
     const testing::FlushWatcher failing(
@@ -252,26 +270,31 @@ TEST_F(StagedBundleTest, DeletesNothingThatIsMountedInTheOldBundle) {
 
 TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
-  constexpr uid_t kUser = 501;
-  constexpr gid_t kGroup = 20;
   base::ScopedTempDir roots;
   ASSERT_TRUE(roots.CreateUniqueTempDirUnderPath(FilePath("/var/lib")));
-  ASSERT_TRUE(base::CreateDirectory(Path("two/inner")) &&
+  const FilePath users = roots.GetPath().Append("users");
+  ASSERT_TRUE(base::CreateDirectory(Path("two/inner")) && base::CreateDirectory(users) &&
               base::CreateSymbolicLink(FilePath("0"), Path("two/inner/link")));
-  for (const FilePath& folder : {roots.GetPath(), Path("apps")}) {
+  ASSERT_EQ(chown(users.value().c_str(), kUser, kGroup), 0);
+  for (const FilePath& folder : {roots.GetPath(), users, Path("apps")}) {
     const FilePath app = folder.Append("A.app");
     ASSERT_TRUE(Replace(Path("one"), app));
     ASSERT_EQ(chown(app.value().c_str(), kUser, kGroup), 0);
     ASSERT_TRUE(Replace(Path("two"), app));
-    for (const char* const name : {"", "0", "inner", "inner/link"}) {
-      struct stat info;
-      ASSERT_EQ(lstat(app.Append(name).value().c_str(), &info), 0) << name;
-      const bool is_users = folder == Path("apps");
-      EXPECT_EQ(std::pair(info.st_uid, info.st_gid),
-                is_users ? std::pair(kUser, kGroup) : std::pair(uid_t{0}, gid_t{0}))
-          << folder << " " << name;
-    }
+    const auto expected = folder == roots.GetPath() ? std::pair(0u, 0u) : std::pair(kUser, kGroup);
+    for (const char* const name : {"", "0", "inner", "inner/link"})
+      EXPECT_EQ(OwnerOf(app.Append(name)), expected) << folder << " " << name;
   }
+  // Where there was none, it is the folder's owner who can move it.
+  ASSERT_TRUE(Replace(Path("two"), users.Append("B.app")));
+  EXPECT_EQ(OwnerOf(users.Append("B.app/inner/link")), std::pair(kUser, kGroup));
+
+  ASSERT_TRUE(Replace(Path("two"), app_));
+  ASSERT_EQ(chown(app_.value().c_str(), kUser, kGroup), 0);
+  g_can_give_away = false;
+  EXPECT_FALSE(Replace(Path("one"), app_));
+  g_can_give_away = true;
+  EXPECT_EQ(InstalledVersion(), "two");
 }
 
 TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {
