@@ -110,15 +110,12 @@ bool CopyDirAt(int source, int destination, const std::string& name, bool world_
 }
 
 bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& room) {
-  // Always the same, so that the next call clears away what a killed process has left.
-  constexpr char kSpareName[] = ".tarvel-copy";
-  if (base::DeleteRecursivelyAt(directory, kSpareName) &&
-      CopyRegularFile(source, directory, kSpareName, 0755, room) &&
-      renameat(directory, kSpareName, directory, name) == 0) {
+  if (CopyRegularFile(source, directory, kSpareCopyName, 0755, room) &&
+      renameat(directory, kSpareCopyName, directory, name) == 0) {
     return true;
   }
   const int error = errno;
-  base::DeleteRecursivelyAt(directory, kSpareName);
+  base::DeleteRecursivelyAt(directory, kSpareCopyName);
   errno = error;
   return false;
 }

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "base/diagnostics/logging.h"
@@ -62,7 +63,13 @@ bool TreeEntry::FixesEntries() const {
 }
 
 bool TreeEntry::SetStandardMode() const {
-  return S_ISLNK(mode) || chmod(Path().c_str(), S_ISDIR(mode) || (mode & 0111) ? 0755 : 0644) == 0;
+  if (S_ISLNK(mode)) return true;
+  const std::string path = Path();
+  const bool has_plain_entries = !S_ISDIR(mode) ||
+                                 removexattr(path.c_str(), "system.posix_acl_default") == 0 ||
+                                 errno == ENODATA || errno == ENOTSUP;
+  return has_plain_entries &&
+         chmod(path.c_str(), S_ISDIR(mode) || (mode & 0111) ? 0755 : 0644) == 0;
 }
 
 bool ForEachEntry(int directory, int depth,

@@ -36,7 +36,8 @@ struct TreeEntry {
   // Whether only root can move what is in this directory, or have something else in its place.
   bool FixesEntries() const;
 
-  // Gives mode 0755 to a directory or an executable file, and 0644 to all else but a link.
+  // Gives mode 0755 to a directory or an executable file, and 0644 to all else but a link. What is
+  // made in the directory later has no rights for others either from an access list.
   bool SetStandardMode() const;
 
   base::ScopedFD fd;

@@ -12,6 +12,7 @@
 
 #include "base/core/scoped_blocking_call.h"
 #include "base/diagnostics/logging.h"
+#include "base/files/directory_reader.h"
 #include "base/files/places.h"
 #include "base/files/scoped_temp_dir.h"
 #include "base/process/launch.h"
@@ -169,6 +170,8 @@ class Handover {
   int TakeContents(const TreeEntry& directory, bool are_fixed, const base::FilePath& path,
                    int depth) {
     int result = kSystemSetupSucceeded;
+    if (are_fixed && !base::DeleteRecursivelyAt(directory.fd.get(), kSpareCopyName))
+      return FailAt(path);
     const bool is_complete =
         ForEachEntry(directory.fd.get(), depth, [&](const char* name, const TreeEntry& entry) {
           // Whoever has a file open can give it a further name elsewhere. So root gets one of his

@@ -5,12 +5,14 @@
 #include <stdio.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <thread>
 
 #include "base/files/scoped_temp_dir.h"
+#include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/privileged_helper/test_bundles.h"
@@ -81,6 +83,14 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   browser.GiveToUser();
   Make(browser.path() / "set-user-id", kBrowserUser, 06777);
   Make(browser.path() / "root's", 0, 0600);
+  Make(browser.path() / "Contents" / kSpareCopyName, 0, 0600);  // A killed helper has left it.
+  // What root makes there later would be open to the caller.
+  constexpr uint16_t kEveryonesRights[] = {2,    0,  // The version, and four entries.
+                                           1,    7, 0xFFFF, 0xFFFF, 4,    7, 0xFFFF, 0xFFFF,
+                                           0x10, 7, 0xFFFF, 0xFFFF, 0x20, 7, 0xFFFF, 0xFFFF};
+  ASSERT_EQ(setxattr(browser.path().c_str(), "system.posix_acl_default", kEveryonesRights,
+                     sizeof(kEveryonesRights), 0),
+            0);
   fs::permissions(browser.path(), fs::perms(0777));
 
   ASSERT_EQ(Setup(browser.path()), 0);
@@ -107,6 +117,8 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   struct stat status;
   ASSERT_EQ(lstat(browser.info().c_str(), &status), 0);
   EXPECT_EQ(status.st_gid, 0u);
+  ASSERT_TRUE(fs::create_directory(browser.path() / "new"));
+  EXPECT_EQ(OwnerAndMode(browser.path() / "new"), "0 755");
   EXPECT_TRUE(fs::is_empty(temporary));
 }
 
