@@ -66,10 +66,23 @@ void Close(const TreeEntry& entry, mode_t needed = 0) {
   PLOG_IF(ERROR, chmod(entry.Path().c_str(), mode) != 0) << "Cannot set the mode of what is root's";
 }
 
+// While others could write on the way, one of them may have put a folder or a link of his there,
+// and root would go on making and running things where he can exchange them.
+void TakeOver(const TreeEntry& entry, const base::FilePath& place) {
+  const bool is_done =
+      S_ISDIR(entry.mode)
+          ? fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 && entry.SetStandardMode()
+          : !S_ISLNK(entry.mode) || unlink(place.value().c_str()) == 0;
+  PLOG_IF(ERROR, !is_done) << "Cannot take over " << place;
+}
+
 // From the top, so that what comes next can't be exchanged any more.
 void CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t needed) {
   if (place != top) CloseWay(top, place.DirName(), needed);
-  if (const std::optional<TreeEntry> entry = WalkTo(place)) Close(*entry, needed);
+  const std::optional<TreeEntry> entry = WalkTo(place);
+  if (!entry) return;
+  if (entry->owner != 0 && entry->is_fixed) return TakeOver(*entry, place);
+  Close(*entry, needed);
 }
 
 // Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
@@ -197,8 +210,9 @@ void CloseFolders(UpdaterScope scope) {
   } places[] = {
       // Every user's clients start the server there.
       {GetLauncherPath(scope)->DirName(), 0055},
-      // Installers run "vdadmin" through a link in it.
-      {*GetVordellDirectory(scope)},
+      {*GetCurrentLinkPath(scope)},
+      // Installers run "vdadmin", through a link.
+      {*GetVordellAdminPath(scope)},
       // The enterprise companion, which only runs if its folder is closed.
       {library.Append("Application Support/Tarvel/EnterpriseCompanion")},
       // The folder for temporary files, where installers are unpacked and run. It closes itself.

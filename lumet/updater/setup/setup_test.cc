@@ -149,9 +149,23 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
     const base::FilePath disk = machine->InstallPath(name);
     ASSERT_TRUE(disks.emplace_back(disk).is_mounted() && base::SetPosixFilePermissions(disk, 0755));
   }
+  const base::FilePath shim =
+      machine->LibraryPath("Tarvel/TarvelBrowserUpdate/TarvelBrowserUpdate.bundle");
+  const base::FilePath caches = machine->LibraryPath("Caches");
+  const base::FilePath exchanged[] = {shim, shim.DirName(), caches, machine->Current()};
+  for (const base::FilePath& place : {shim, caches})
+    ASSERT_TRUE(base::DeletePathRecursively(place) && base::CreateSymbolicLink(victim, place));
+  for (const base::FilePath& place : exchanged)
+    ASSERT_EQ(lchown(place.value().c_str(), ScratchMachine::kNobody, 0), 0) << place;
   machine->PublishApp("notes", "2.0");
   EXPECT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  EXPECT_TRUE(base::PathExists(shim.Append("Contents/Helpers/vdadmin")));
+  for (const base::FilePath& place : exchanged) {
+    struct stat info;
+    ASSERT_EQ(lstat(place.value().c_str(), &info), 0) << place;
+    EXPECT_EQ(info.st_uid, 0u) << place;
+  }
   EXPECT_EQ(machine
                 ->Run({"/usr/bin/find", machine->InstallPath().value(), "-perm", "/022", "!",
                        "-type", "l"})
