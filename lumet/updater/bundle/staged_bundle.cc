@@ -79,8 +79,7 @@ bool StagedBundle::PutInPlace() {
   CHECK(is_copied_);
   is_copied_ = false;
   const std::optional<TreeEntry> old = TreeEntry::Open(parent_.GetPlatformFile(), name_.c_str());
-  const bool is_in_place =
-      old ? Replace(*old) : GiveToOwnerOf(parent_.GetPlatformFile(), kCopyName) && MoveCopy(0);
+  const bool is_in_place = old ? Replace(*old) : GiveToUser(nullptr, kCopyName) && MoveCopy(0);
   if (!is_in_place) {
     failure_ = errno;
     PLOG(ERROR) << "Cannot put " << name_ << " in place";
@@ -103,17 +102,18 @@ bool StagedBundle::Replace(const TreeEntry& old) {
   }
   // An ordinary user can't move a directory that he has made read-only.
   if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.Path().c_str(), old.mode | S_IWUSR);
-  if (!GiveToOwnerOf(old.fd.get(), kCopyName)) return false;
+  if (!GiveToUser(&old, kCopyName)) return false;
   if (MoveCopy(RENAME_EXCHANGE)) return true;
   const bool can_exchange = errno != EINVAL && errno != EXDEV;
   return !can_exchange && MakeRoom(old) && MoveCopy(0);
 }
 
-// What lies where a user can move it is his. What is root's he couldn't even delete.
-bool StagedBundle::GiveToOwnerOf(int neighbour, const char* copy_name) const {
+// What lies where a user can move it is his: that of the old bundle, or else that of the folder.
+bool StagedBundle::GiveToUser(const TreeEntry* old, const char* copy_name) const {
   if (geteuid() != 0 || is_fixed_) return true;
-  struct stat info;
-  if (fstat(neighbour, &info) != 0) return false;
+  struct stat info = {};
+  if (old && fstat(old->fd.get(), &info) != 0) return false;
+  if (info.st_uid == 0 && fstat(parent_.GetPlatformFile(), &info) != 0) return false;
   if (info.st_uid == 0) return true;
   const std::optional<TreeEntry> copy = TreeEntry::Open(workshop_.GetPlatformFile(), copy_name);
   return copy && GiveTreeTo(info.st_uid, info.st_gid, *copy);
@@ -132,9 +132,8 @@ bool StagedBundle::MakeRoom(const TreeEntry& old) {
   constexpr char kCopyOfOld[] = "copy";
   return errno == EXDEV &&
          CopyDirAt(old.fd.get(), workshop, kCopyOfOld, /*world_readable=*/old.mode & S_IROTH) &&
-         GiveToOwnerOf(old.fd.get(), kCopyOfOld) && move_aside(workshop, kCopyOfOld) &&
-         aside.Flush() && workshop_.Flush() && parent_.Flush() &&
-         chmod(old.Path().c_str(), kModeOfRemains) == 0 &&
+         GiveToUser(&old, kCopyOfOld) && move_aside(workshop, kCopyOfOld) && aside.Flush() &&
+         workshop_.Flush() && parent_.Flush() && chmod(old.Path().c_str(), kModeOfRemains) == 0 &&
          base::DeleteRecursivelyAt(parent, name_.c_str());
 }
 

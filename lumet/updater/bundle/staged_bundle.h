@@ -22,8 +22,8 @@ namespace updater {
 //
 // The copy waits in a private directory beside the destination. Everything is done by descriptors,
 // and the way there is that of `WalkTo`, so the destination's parent may belong to another user.
-// Where not only root can move the old bundle, the new one belongs to the same user, or to the
-// parent's owner if there was none. All of it blocks.
+// Where not only root can move the old bundle, the new one belongs to the same user. If that was
+// root, or there was none, it belongs to the parent's owner. All of it blocks.
 class StagedBundle {
  public:
   StagedBundle() = default;
@@ -52,7 +52,7 @@ class StagedBundle {
 
  private:
   bool Replace(const TreeEntry& old);
-  bool GiveToOwnerOf(int neighbour, const char* copy_name) const;
+  bool GiveToUser(const TreeEntry* old, const char* copy_name) const;
   bool MakeRoom(const TreeEntry& old);
   bool MoveCopy(unsigned flags);
 

@@ -285,9 +285,13 @@ TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
     for (const char* const name : {"", "0", "inner", "inner/link"})
       EXPECT_EQ(OwnerOf(app.Append(name)), expected) << folder << " " << name;
   }
-  // Where there was none, it is the folder's owner who can move it.
-  ASSERT_TRUE(Replace(Path("two"), users.Append("B.app")));
-  EXPECT_EQ(OwnerOf(users.Append("B.app/inner/link")), std::pair(kUser, kGroup));
+  // Where there was none, or root's, it is the folder's owner who can move it.
+  for (const bool was_roots : {false, true}) {
+    const FilePath app = users.Append("B.app");
+    ASSERT_TRUE(!was_roots || chown(app.value().c_str(), 0, 0) == 0);
+    ASSERT_TRUE(Replace(Path("two"), app));
+    EXPECT_EQ(OwnerOf(app), std::pair(kUser, kGroup)) << was_roots;
+  }
 
   ASSERT_TRUE(Replace(Path("two"), app_));
   ASSERT_EQ(chown(app_.value().c_str(), kUser, kGroup), 0);
