@@ -79,8 +79,11 @@ bool PutAside(const FilePath& path) {
   FilePath aside;
   while (umount2(path.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) {
   }
-  if (!CreateTemporaryDirInDir(path.DirName(), path.BaseName().value() + ".", &aside) ||
-      rename(path.value().c_str(), aside.Append(path.BaseName().value()).value().c_str()) != 0) {
+  if (!CreateTemporaryDirInDir(path.DirName(), path.BaseName().value() + ".", &aside)) return false;
+  if (rename(path.value().c_str(), aside.Append(path.BaseName().value()).value().c_str()) != 0) {
+    const int error = errno;
+    rmdir(aside.value().c_str());
+    errno = error;
     return false;
   }
   LOG(WARNING) << "Somebody else had taken the place of " << path << ": see " << aside;
