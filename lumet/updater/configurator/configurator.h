@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "lumet/updater/configurator/app_turns.h"
 #include "lumet/updater/configurator/common_configurator.h"
 #include "lumet/updater/event_logging/telemetry_logger.h"
 #include "lumet/updater/policy/policy_service.h"
@@ -20,7 +21,7 @@ namespace updater {
 class LogUploader;
 
 // All that one updater works with, put together for the engine and the updater's own services:
-// prefs, policies, the network, the package cache and the workers.
+// prefs, policies, the network, the package cache, the workers, and whose turn it is.
 //
 // It keeps the prefs, and with global ones their lock, until its last reference goes. Made, used
 // and released on the sequence of the prefs.
@@ -41,6 +42,7 @@ class Configurator final : public CommonConfigurator {
 
   const base::scoped_refptr<PersistedData>& UpdaterPersistedData() const { return persisted_data_; }
   const base::scoped_refptr<PolicyService>& PolicyServiceRef() const { return policy_service_; }
+  AppTurns& Turns() const { return *turns_; }
   // Null unless usage statistics are allowed. It gets every request of `FetcherFactory`'s fetchers;
   // whoever ends the process flushes it first.
   const base::scoped_refptr<TelemetryLogger>& TelemetryLoggerRef() const {
@@ -85,6 +87,7 @@ class Configurator final : public CommonConfigurator {
 
   const base::scoped_refptr<UpdaterPrefs> prefs_;
   const base::scoped_refptr<PersistedData> persisted_data_;
+  const std::unique_ptr<AppTurns> turns_;
   const base::scoped_refptr<PolicyService> policy_service_;
   const base::scoped_refptr<update_client::UnzipperFactory> unzipper_factory_;
   const base::scoped_refptr<update_client::PatcherFactory> patcher_factory_;

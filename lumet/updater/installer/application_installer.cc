@@ -142,7 +142,8 @@ struct Installation {
     std::vector<std::string> argv = {script.value(), source.value(),
                                      app.existence_checker_path.value(), PreviousVersion()};
     if (install_data_file) argv.push_back(install_data_file->value());
-    return RunInstallScript(argv, MakeEnvironment(source), source, deadline);
+    return RunInstallScript(argv, MakeEnvironment(source), source,
+                            app.turn ? app.turn->descriptor() : -1, deadline);
   }
 
   // Work at one place waits for other work there. Installs that have none run side by side.

@@ -11,10 +11,11 @@
 
 namespace updater {
 
-// Runs one script for `RunApplicationInstaller`, with exactly these "NAME=value" settings. The
-// answer is its exit code or an `InstallFailure`.
+// Runs one script for `RunApplicationInstaller`, with exactly these "NAME=value" settings. It
+// inherits the descriptor `turn`, which may be -1. The answer is its exit code or an
+// `InstallFailure`.
 int32_t RunInstallScript(const std::vector<std::string>& argv, std::vector<std::string> environment,
-                         const base::FilePath& directory, base::TimeTicks deadline);
+                         const base::FilePath& directory, int turn, base::TimeTicks deadline);
 
 }  // namespace updater
 

@@ -3,35 +3,47 @@
 #include <utility>
 
 #include "base/diagnostics/logging.h"
+#include "base/functional/bind.h"
 #include "lumet/updater/bundle/copy_dir.h"
 
 namespace updater {
 
 Installer::Installer(AppInstallInfo app, std::string client_install_data,
-                     ConsentCallback has_consent)
+                     ConsentCallback has_consent, TakeTurnCallback take_turn)
     : app_(std::move(app)),
       client_install_data_(std::move(client_install_data)),
-      has_consent_(std::move(has_consent)) {}
+      has_consent_(std::move(has_consent)),
+      take_turn_(std::move(take_turn)) {}
 
 void Installer::Install(const base::FilePath& unpack_directory, const std::string& public_key,
                         std::optional<update_client::InstallParams> params,
                         ProgressCallback progress, Callback done) {
-  std::move(done).Run(
-      Run(unpack_directory, params.value_or(update_client::InstallParams()), progress));
+  take_turn_.Run(app_, base::BindOnce(&Installer::OnTurn, this, unpack_directory,
+                                      params.value_or(update_client::InstallParams()),
+                                      std::move(progress), std::move(done)));
+}
+
+void Installer::OnTurn(const base::FilePath& unpack_directory,
+                       const update_client::InstallParams& params, const ProgressCallback& progress,
+                       Callback done, AppOrError app) const {
+  if (!app.has_value()) return std::move(done).Run({.error = app.error()});
+  progress.Run(0);
+  std::move(done).Run(Run(unpack_directory, params, progress, app.value()));
 }
 
 InstallerRunResult Installer::Run(const base::FilePath& unpack_directory,
                                   const update_client::InstallParams& params,
-                                  const ProgressCallback& progress) const {
+                                  const ProgressCallback& progress,
+                                  const AppInstallInfo& app) const {
   const base::FilePath run(params.run);
   if (run.IsAbsolute() || run.ReferencesParent()) {
-    LOG(ERROR) << "The installer of " << app_.app_id << " is not in its package: " << run;
+    LOG(ERROR) << "The installer of " << app.app_id << " is not in its package: " << run;
     return MakeInstallFailure(kInstallerUnusable);
   }
   // Unpacked files are their owner's alone. A script installs what it finds, modes included, and
   // the machine's users are to run it. (Install data is written later, since it can be secret.)
-  if (app_.scope == UpdaterScope::kSystem && !SetPermissionsRecursive(unpack_directory)) {
-    PLOG(ERROR) << "Cannot open the package of " << app_.app_id << " to all users";
+  if (app.scope == UpdaterScope::kSystem && !SetPermissionsRecursive(unpack_directory)) {
+    PLOG(ERROR) << "Cannot open the package of " << app.app_id << " to all users";
     return MakeInstallFailure(kInstallerUnusable);
   }
   const std::string& data =
@@ -39,10 +51,10 @@ InstallerRunResult Installer::Run(const base::FilePath& unpack_directory,
   const std::optional<base::FilePath> data_file =
       WriteInstallerDataToTempFile(unpack_directory, data);
   if (!data.empty() && !data_file) {
-    LOG(ERROR) << "Cannot write the install data of " << app_.app_id;
+    LOG(ERROR) << "Cannot write the install data of " << app.app_id;
     return MakeInstallFailure(kInstallerUnusable);
   }
-  return RunApplicationInstaller(app_, unpack_directory.Append(run), params.arguments, data_file,
+  return RunApplicationInstaller(app, unpack_directory.Append(run), params.arguments, data_file,
                                  has_consent_.Run(), kInstallerTimeout, progress);
 }
 

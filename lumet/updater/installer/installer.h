@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "base/containers/expected.h"
 #include "components/update_client/model/installer.h"
 #include "lumet/updater/installer/application_installer.h"
 
@@ -16,11 +17,18 @@ class Installer : public update_client::Installer {
   // thread pool, where it may block.
   using ConsentCallback = base::RepeatingCallback<bool()>;
 
+  // Gets the application's turn, and the version that is registered by then if that has changed. An
+  // error says why there is none. Run on the thread pool, as is what it is given, maybe much later.
+  using AppOrError = base::Expected<AppInstallInfo, update_client::CategorizedError>;
+  using TakeTurnCallback =
+      base::RepeatingCallback<void(AppInstallInfo, base::OnceCallback<void(AppOrError)>)>;
+
   // The client's install data, unless it is empty, is used in place of the server's.
-  Installer(AppInstallInfo app, std::string client_install_data, ConsentCallback has_consent);
+  Installer(AppInstallInfo app, std::string client_install_data, ConsentCallback has_consent,
+            TakeTurnCallback take_turn);
 
   // Runs the file that the server names, which must lie inside the directory, or the directory
-  // itself if it names none. `done` runs before the call returns.
+  // itself if it names none. The first progress, 0, says that it is the application's turn.
   void Install(const base::FilePath& unpack_directory, const std::string& public_key,
                std::optional<update_client::InstallParams> params, ProgressCallback progress,
                Callback done) override;
@@ -31,13 +39,16 @@ class Installer : public update_client::Installer {
  private:
   ~Installer() override = default;
 
+  void OnTurn(const base::FilePath& unpack_directory, const update_client::InstallParams& params,
+              const ProgressCallback& progress, Callback done, AppOrError app) const;
   InstallerRunResult Run(const base::FilePath& unpack_directory,
                          const update_client::InstallParams& params,
-                         const ProgressCallback& progress) const;
+                         const ProgressCallback& progress, const AppInstallInfo& app) const;
 
   const AppInstallInfo app_;
   const std::string client_install_data_;
   const ConsentCallback has_consent_;
+  const TakeTurnCallback take_turn_;
 };
 
 }  // namespace updater

@@ -88,7 +88,12 @@ class InstallerTest : public testing::FileFixture {
 
   InstallerRunResult Install(std::optional<InstallParams> params, std::string client_data = "") {
     InstallerRunResult result = Failure(1000);
-    base::MakeRefCounted<Installer>(app_, client_data, base::BindRepeating([] { return true; }))
+    const auto at_once = [](AppInstallInfo app,
+                            base::OnceCallback<void(Installer::AppOrError)> go_on) {
+      std::move(go_on).Run(std::move(app));
+    };
+    base::MakeRefCounted<Installer>(app_, client_data, base::BindRepeating([] { return true; }),
+                                    base::BindRepeating(at_once))
         ->Install(Path("source"), "key", params, base::DoNothing(),
                   base::BindOnce([](InstallerRunResult* to, InstallerRunResult r) { *to = r; },
                                  base::Unretained(&result)));

@@ -29,6 +29,7 @@ struct Draft {
   PropertyLocation brand;
   base::FilePath existence_checker_path;
   base::RepeatingCallback<bool()> usage_stats_consent;
+  Installer::TakeTurnCallback take_turn;
 };
 
 // What the server is told about the reason for the call.
@@ -85,7 +86,8 @@ Draft MakeDraft(const Configurator& config, const ComponentOptions& options,
           .ap = {data.GetAPPath(id), data.GetAPKey(id)},
           .brand = {data.GetBrandPath(id), kBrandKey},
           .existence_checker_path = data.GetExistenceCheckerPath(id),
-          .usage_stats_consent = MakeUsageStatsConsent(config, id)};
+          .usage_stats_consent = MakeUsageStatsConsent(config, id),
+          .take_turn = config.Turns().ForEngine(id, options.call == EngineCall::kInstall)};
 }
 
 // Blocks.
@@ -102,7 +104,7 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
   component.installer = base::MakeRefCounted<Installer>(
       AppInstallInfo{scope, component.app_id, component.ap, component.lang, component.brand,
                      component.version, draft.existence_checker_path},
-      client_install_data, std::move(draft.usage_stats_consent));
+      client_install_data, std::move(draft.usage_stats_consent), std::move(draft.take_turn));
   return component;
 }
 

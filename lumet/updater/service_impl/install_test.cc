@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <sys/resource.h>
@@ -39,6 +39,12 @@ class InstallTest : public testing::Test, public InProcessUpdater {
         Put(Path(app_id).Append(".install"), "#!/bin/sh\n" + script + "\n", 0755);
     service->RunInstaller(app_id, installer, "--quiet", data, settings, "", call.OnState(),
                           call.OnResult());
+  }
+  static void RunFor(base::TimeDelta time) {
+    Await([&](base::OnceClosure done) {
+      base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, std::move(done),
+                                                                      time);
+    });
   }
 };
 
@@ -174,9 +180,11 @@ TEST_P(TwoInstallsTest, TheSecondDoesNotTakeTheFirstOnesRegistrationAway) {
     if (first.states.size() == 1) StartInstall(request, second);
   };
   StartInstall(with_brand, first);
-  EXPECT_EQ(second.Wait(), Result::kUpdateInProgress);
+  while (first.states.empty()) RunFor(base::Milliseconds(1));
   server.http().Release();
-  EXPECT_EQ(first.Wait(), Result::kSuccess);
+  EXPECT_EQ(second.Wait(), Result::kSuccess);
+  EXPECT_EQ(first.last_state().state, State::kUpdated);
+  EXPECT_EQ(second.last_state().state, State::kUpdated);
   EXPECT_EQ(VersionOf("notes") + " " + data().GetBrandCode("notes"), "2.0 AAAA");
 }
 
@@ -239,12 +247,7 @@ TEST_F(InstallTest, ThePeriodicTasksKeepWhatAnInstallerHasMovedAwayForAMoment) {
     } else {
       StartInstaller(id, kScript, "", call);
     }
-    while (base::PathExists(app)) {
-      Await([](auto done) {
-        base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, std::move(done),
-                                                                        base::Milliseconds(5));
-      });
-    }
+    while (base::PathExists(app)) RunFor(base::Milliseconds(5));
     RunPeriodicTasks();
     Put(base::FilePath(app.value() + ".go"), "");
     call.Wait();
@@ -430,6 +433,128 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
       EXPECT_EQ(VersionOf(id), "3.0");
     }
   }
+}
+
+// Writes down when it begins and ends, and doesn't end before there is a file "go.NAME".
+class TurnsTest : public InstallTest {
+ protected:
+  std::string Script(const std::string& name) {
+    const std::string log = " >> '" + Path("log").value() + "'\n";
+    return "echo begin " + name + " after $PREVIOUS_VERSION" + log + "until [ -e '" +
+           Path("go." + name).value() + "' ]; do sleep 0.01; done\necho end " + name + log;
+  }
+  void Release(const std::string& name) { Put(Path("go." + name), ""); }
+  void WaitForLog(const std::string& text) {
+    while (Read(Path("log")).find(text) == std::string::npos) RunFor(base::Milliseconds(5));
+  }
+  void StartUpdate(const std::string& app_id, Call& call) {
+    service->Update(app_id, "", UpdateService_Priority::kForeground, {}, "", call.OnState(),
+                    call.OnResult());
+  }
+  // Returns when its installer would be at work if it didn't have to wait.
+  void WaitForInstaller(const Call& call) {
+    while (call.last_state().state != State::kInstalling) RunFor(base::Milliseconds(5));
+    RunFor(base::Milliseconds(300));
+  }
+};
+
+TEST_F(TurnsTest, InstallersOfOneApplicationRunOneAfterTheOther) {
+  Start();
+  Register("notes", "1.0");
+  Publish("notes", "2.0", Script("online"));
+  Call update, offline, other;
+  // Whoever comes next is to see the new version.
+  update.react = [](const UpdateState& state) {
+    EXPECT_EQ(AppTurn::TryTake(scope(), "notes") == nullptr,
+              state.state == State::kUpdated || state.install_progress >= 0);
+  };
+  StartUpdate("notes", update);
+  WaitForLog("begin online");
+  StartInstaller("NOTES", Script("offline"), R"({"installer_version":"3.0"})", offline);
+  StartInstaller("other", "exit 0", "", other);
+  EXPECT_EQ(other.Wait(), Result::kSuccess);
+  RunFor(base::Milliseconds(300));
+  Release("online");
+  Release("offline");
+  EXPECT_EQ(offline.Wait(), Result::kSuccess);
+  EXPECT_EQ(Read(Path("log")),
+            "begin online after 1.0\nend online\nbegin offline after 2.0\nend offline\n");
+  EXPECT_EQ(VersionOf("notes"), "3.0");
+}
+
+TEST_F(TurnsTest, AnUpdateHasOneTurnForAllItsPackages) {
+  Start();
+  Register("notes", "1.0");
+  server.AnswerIn(testing::Layout::kProtocol40);
+  testing::Pipeline both = {"both", {}};
+  for (const std::string name : {"first", "second"}) {
+    Release(name);
+    const testing::Package package =
+        testing::MakePackage({{".install", "#!/bin/sh\n" + Script(name), 0755}});
+    for (const testing::Operation& step : server.FullPipeline(package).operations)
+      both.operations.push_back(step);
+  }
+  server.Publish("notes", {.version = "2.0", .pipelines = {both}});
+  EXPECT_EQ(Update("notes").last_state().state, State::kUpdated);
+  EXPECT_THAT(Read(Path("log")),
+              testing::EndsWith("end first\nbegin second after 1.0\nend second\n"));
+}
+
+TEST_F(TurnsTest, WhatHadToWaitReplacesNothingNewer) {
+  for (const std::string version : {"2.0", "4.0"}) {
+    SCOPED_TRACE(version);
+    ASSERT_TRUE(base::DeletePathRecursively(Path("log")));
+    Start();
+    Register("notes", "1.0");
+    Publish("notes", version, Script(version));
+    Release(version);
+    Call update, offline;
+    StartInstaller("notes", Script("offline" + version), R"({"installer_version":"3.0"})", offline);
+    WaitForLog("begin");
+    StartUpdate("notes", update);
+    WaitForInstaller(update);
+    Release("offline" + version);
+    update.Wait();
+    const bool is_newer = version == "4.0";
+    EXPECT_EQ(VersionOf("notes"), is_newer ? "4.0" : "3.0");
+    EXPECT_EQ(update.last_state().state, is_newer ? State::kUpdated : State::kUpdateError);
+    EXPECT_EQ(Read(Path("log")).find("after 3.0") != std::string::npos, is_newer);
+  }
+}
+
+TEST_F(TurnsTest, WaitingInstallsCanBeCancelled) {
+  Start();
+  Call running, offline, online;
+  StartInstaller("notes", Script("running"), "", running);
+  WaitForLog("begin");
+  Publish("notes", "2.0", Script("online"));
+  StartInstall(Request("notes"), online);
+  WaitForInstaller(online);
+  StartInstaller("notes", Script("offline"), "", offline);
+  RunFor(base::Milliseconds(300));
+  service->CancelInstalls("notes");
+  EXPECT_EQ(offline.Wait(), Result::kInstallFailed);
+  EXPECT_EQ(offline.last_state().error_code, ToCode(update_client::ServiceError::kCancelled));
+  online.Wait();
+  EXPECT_EQ(online.last_state().error_code, ToCode(update_client::ServiceError::kCancelled));
+  Release("running");
+  EXPECT_EQ(running.Wait(), Result::kSuccess);
+  EXPECT_THAT(Read(Path("log")), testing::Not(testing::HasSubstr("line")));
+}
+
+TEST_F(TurnsTest, NobodyWaitsLongerThanHeMay) {
+  Start();
+  std::unique_ptr<AppTurn> turn = AppTurn::TryTake(scope(), "notes");
+  const auto take = [&](AppTurns& turns) {
+    return AwaitValue<AppTurns::TurnOrError>(
+        [&](auto done) { turns.Take({.app_id = "notes"}, std::move(done)); });
+  };
+  AppTurns impatient(scope(), config->UpdaterPersistedData(), base::Milliseconds(50));
+  EXPECT_EQ(take(impatient).error(), MakeInstallFailure(kInstallerTimedOut).error);
+  config->Turns().StopWaiting();
+  EXPECT_EQ(take(config->Turns()).error(), Categorize(update_client::ServiceError::kCancelled));
+  turn = nullptr;
+  EXPECT_TRUE(take(config->Turns()).has_value());
 }
 
 TEST_F(InstallTest, PutsBackWhatWaitedForAVersion) {

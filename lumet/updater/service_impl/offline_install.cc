@@ -58,10 +58,23 @@ class OfflineInstall {
         update_client_(std::move(update_client)),
         installer_(std::move(installer)),
         installer_version_(ReadSetting(installer_.install_settings, "installer_version")),
-        app_(DescribeApp()),
         observer_(std::move(observer)) {}
 
   static void Start(std::unique_ptr<OfflineInstall> install) {
+    AppTurns& turns = install->config_->Turns();
+    AppTurns::Change change = {
+        .app_id = install->app_id(),
+        .registered = install->persisted_data().GetProductVersion(install->app_id()),
+        .next = install->installer_version_,
+        .heeds_cancel = true};
+    turns.Take(std::move(change), base::BindOnce(&OfflineInstall::OnTurn, std::move(install)));
+  }
+
+ private:
+  static void OnTurn(std::unique_ptr<OfflineInstall> install, AppTurns::TurnOrError turn) {
+    install->app_ = install->DescribeApp();
+    if (!turn.has_value()) return install->OnInstallerDone({.error = turn.error()});
+    install->app_.turn = turn.value();
     base::OnceCallback<InstallerResult()> run = base::BindOnce(
         &RunInstaller, install->app_, install->installer_,
         MakeUsageStatsConsent(*install->config_, install->app_id()),
@@ -72,7 +85,6 @@ class OfflineInstall {
         base::BindOnce(&OfflineInstall::OnInstallerDone, std::move(install)));
   }
 
- private:
   const std::string& app_id() const { return installer_.app_id; }
   PersistedData& persisted_data() const { return *config_->UpdaterPersistedData(); }
 
@@ -150,7 +162,7 @@ class OfflineInstall {
   const base::scoped_refptr<update_client::UpdateClient> update_client_;
   const OfflineInstaller installer_;
   const base::Version installer_version_;
-  const AppInstallInfo app_;  // As it was before the installer ran.
+  AppInstallInfo app_;  // As it was before the installer ran.
   Observer observer_;
   base::WeakPtrFactory<OfflineInstall> weak_factory_{this};
 };

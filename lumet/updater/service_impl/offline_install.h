@@ -20,8 +20,8 @@ struct OfflineInstaller {
   std::string language;
 };
 
-// Runs the installer on the thread pool, and keeps and reports the outcome as if the engine had.
-// `observer` hears everything on the calling sequence.
+// Runs the installer on the thread pool when it is the application's turn, and keeps and reports
+// the outcome as if the engine had. `observer` hears everything on the calling sequence.
 void RunOfflineInstall(base::scoped_refptr<Configurator> config,
                        base::scoped_refptr<update_client::UpdateClient> update_client,
                        OfflineInstaller installer, Observer observer);

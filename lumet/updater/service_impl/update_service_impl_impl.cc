@@ -72,15 +72,22 @@ bool RefuseLongIndex(const std::string& app_id, const std::string& install_data_
   return true;
 }
 
-void HandleUpdateDisabledByPolicy(const std::string& app_id, int32_t error_code,
-                                  Observer observer) {
+void Refuse(const std::string& app_id, const update_client::CategorizedError& error, Result result,
+            Observer observer) {
   UpdateState state;
   state.app_id = app_id;
   state.state = UpdateState_State::kUpdateError;
-  state.error_category = update_client::ToCode(update_client::ErrorCategory::kInstaller);
-  state.error_code = error_code;
+  state.error_category = update_client::ToCode(error.category);
+  state.error_code = error.code;
+  state.extra_code1 = error.extra;
   PostReply(FROM_HERE, std::move(observer.on_state), state);
-  PostReply(FROM_HERE, std::move(observer.on_result), Result::kUpdateCheckFailed);
+  PostReply(FROM_HERE, std::move(observer.on_result), result);
+}
+
+void HandleUpdateDisabledByPolicy(const std::string& app_id, int32_t error_code,
+                                  Observer observer) {
+  Refuse(app_id, {update_client::ErrorCategory::kInstaller, error_code}, Result::kUpdateCheckFailed,
+         std::move(observer));
 }
 
 // What an install changes in a registration that exists.
@@ -106,7 +113,9 @@ UpdateServiceImplImpl::UpdateServiceImplImpl(base::scoped_refptr<Configurator> c
                                              LegacyMigration migrate_legacy_updaters)
     : config_(std::move(config)),
       migrate_legacy_updaters_(std::move(migrate_legacy_updaters)),
-      update_client_(update_client::CreateUpdateClient(config_)) {}
+      update_client_(update_client::CreateUpdateClient(config_)) {
+  update_client_->AddObserver(&config_->Turns());
+}
 
 UpdateServiceImplImpl::~UpdateServiceImplImpl() {
   config_->PrefStore()->SchedulePendingLossyWrites();
@@ -395,8 +404,22 @@ void UpdateServiceImplImpl::Install(const RegistrationRequest& registration,
       .client_install_data = client_install_data,
       .install_data_index = install_data_index};
   Prepare(PolicyFetchReason::kUserRequest,
-          base::BindOnce(&Self::InstallImpl, this, install, std::move(with_language), options,
-                         std::move(observer)));
+          base::BindOnce(&Self::WaitForEngine, this, install,
+                         base::BindOnce(&Self::InstallImpl, this, install, std::move(with_language),
+                                        options, std::move(observer))));
+}
+
+// The engine would refuse to install what it is at work on. But whoever has it updated must not
+// keep it from being installed. Nobody tells when the engine is done, since pings count as well.
+void UpdateServiceImplImpl::WaitForEngine(RunningInstalls::iterator install,
+                                          base::OnceClosure next) {
+  if (!update_client_->IsUpdating(install->app_id) || install->is_cancelled ||
+      config_->Turns().has_stopped_waiting() || base::TimeTicks::Now() >= install->deadline) {
+    return std::move(next).Run();
+  }
+  base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
+      FROM_HERE, base::BindOnce(&Self::WaitForEngine, this, install, std::move(next)),
+      base::Milliseconds(100));
 }
 
 void UpdateServiceImplImpl::InstallImpl(RunningInstalls::iterator install,
@@ -405,13 +428,17 @@ void UpdateServiceImplImpl::InstallImpl(RunningInstalls::iterator install,
   VLOG(1) << "InstallImpl";
   const std::string& app_id = registration.app_id;
   if (install->is_cancelled) return std::move(observer.on_result).Run(Result::kUpdateCanceled);
+  if (update_client_->IsUpdating(app_id)) {
+    LOG(ERROR) << "Not installing " << app_id << ": it is still being updated";
+    return Refuse(app_id, MakeInstallFailure(kInstallerTimedOut).error, Result::kUpdateInProgress,
+                  std::move(observer));
+  }
   if (!MayInstall(app_id, observer)) return;
 
   NoteWhetherItIsAnApp(app_id);
   if (persisted_data().IsRegistered(app_id)) {
     persisted_data().RegisterApp(PartForReinstall(registration));
-  } else if (!update_client_->IsUpdating(app_id)) {
-    // Otherwise the engine refuses this call, and the record is that of the one that is under way.
+  } else {
     install->is_record_its_own = true;
     install->record_before = persisted_data().GetRecord(app_id);
     persisted_data().RegisterApp(registration);
@@ -456,6 +483,7 @@ void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
     install.is_cancelled = true;
     if (install.cancel_in_engine) install.cancel_in_engine.Run();
   }
+  config_->Turns().Cancel(app_id);
 }
 
 void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,

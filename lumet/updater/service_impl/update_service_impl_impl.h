@@ -58,9 +58,12 @@ class UpdateServiceImplImpl final : public UpdateService {
   void RemoveUninstalledApps(base::OnceClosure done);
 
  private:
-  // An `Install` or a `RunInstaller` that hasn't completed. Only the first heeds a cancel.
+  // An `Install` or a `RunInstaller` that hasn't completed. The second heeds a cancel only while it
+  // waits for its turn.
   struct RunningInstall {
     std::string app_id;
+    // When it has waited for the engine for long enough.
+    base::TimeTicks deadline = base::TimeTicks::Now() + kInstallerTimeout;
     bool is_cancelled = false;
     // Whether the application's record has been written by this install, and by nobody else since.
     // If the install fails, what was there before takes its place.
@@ -94,6 +97,7 @@ class UpdateServiceImplImpl final : public UpdateService {
   void UpdateInEngine(const std::vector<std::string>& app_ids, ComponentOptions options,
                       Observer observer);
   void OnUpdatedAll(Callback callback, UpdateService_Result result);
+  void WaitForEngine(RunningInstalls::iterator install, base::OnceClosure next);
   void InstallImpl(RunningInstalls::iterator install, RegistrationRequest registration,
                    ComponentOptions options, Observer observer);
   void TakeRecordBack(RunningInstalls::iterator install);

@@ -1,0 +1,100 @@
+#include "lumet/updater/installer/app_turn.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <stdlib.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/diagnostics/log_limit.h"
+#include "base/diagnostics/logging.h"
+#include "base/strings/string_number_conversions.h"
+#include "base/strings/string_util.h"
+#include "crypto/secure_hash.h"
+#include "lumet/updater/util/paths.h"
+
+namespace updater {
+namespace {
+
+constexpr char kFolder[] = "turns";
+constexpr long kLongestTurn = 30 * 60;  // Seconds.
+
+// Everybody who can open a file can lock it.
+base::ScopedFD OpenFolder(UpdaterScope scope) {
+  if (!CreateInstallDirectory(scope)) return {};
+  const std::string path = GetInstallDirectory(scope)->Append(kFolder).value();
+  if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return {};
+  base::ScopedFD folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (folder.is_valid() && fchmod(folder.get(), 0700) != 0) folder.reset();
+  return folder;
+}
+
+// Applications that differ in more than their case have different names, whatever their ids.
+std::string NameFor(std::string_view app_id) {
+  return base::HexEncodeLower(crypto::Sha256Hash(base::AsByteSpan(base::ToLowerASCII(app_id))));
+}
+
+bool IsNamed(const base::ScopedFD& folder, const std::string& name, const base::ScopedFD& file) {
+  struct stat opened, named;
+  return fstat(file.get(), &opened) == 0 &&
+         fstatat(folder.get(), name.c_str(), &named, AT_SYMLINK_NOFOLLOW) == 0 &&
+         opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
+}
+
+// By the clock that files go by. One that was put back makes a turn look as if it were to come.
+bool IsTooOld(const base::ScopedFD& file) {
+  struct stat info;
+  return fstat(file.get(), &info) == 0 && labs(time(nullptr) - info.st_mtime) > kLongestTurn;
+}
+
+// Nothing, with the reason in errno, if there is no lock to be had. An invalid file is somebody
+// else's turn.
+std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::string& name) {
+  constexpr int kMode = O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+  for (;;) {
+    base::ScopedFD file(openat(folder.get(), name.c_str(), kMode, 0600));
+    if (!file.is_valid()) return std::nullopt;
+    if (flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
+      if (errno != EWOULDBLOCK) return std::nullopt;
+      if (!IsTooOld(file)) return base::ScopedFD();
+      if (unlinkat(folder.get(), name.c_str(), 0) != 0 && errno != ENOENT) return std::nullopt;
+    } else if (IsNamed(folder, name, file)) {
+      // Its time begins now, also if a killed server has left it.
+      futimens(file.get(), nullptr);
+      return file;
+    }
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<AppTurn> AppTurn::TryTake(UpdaterScope scope, std::string_view app_id) {
+  base::ScopedFD folder = OpenFolder(scope);
+  std::string name = NameFor(app_id);
+  std::optional<base::ScopedFD> file;
+  if (folder.is_valid()) file = LockFile(folder, name);
+  if (file && !file->is_valid()) return nullptr;
+  PLOG_IF(ERROR, !file && base::IsWithinLogLimit())
+      << "Nothing keeps other installers away from " << app_id;
+  return std::unique_ptr<AppTurn>(
+      new AppTurn(std::move(folder), std::move(name), file ? std::move(*file) : base::ScopedFD()));
+}
+
+AppTurn::AppTurn(base::ScopedFD folder, std::string name, base::ScopedFD file)
+    : folder_(std::move(folder)), name_(std::move(name)), file_(std::move(file)) {}
+
+// What the installer has left running may have less rights by now, and could lock the file again.
+// So the next turn gets another one.
+AppTurn::~AppTurn() {
+  if (!file_.is_valid()) return;
+  if (IsNamed(folder_, name_, file_)) unlinkat(folder_.get(), name_.c_str(), 0);
+  flock(file_.get(), LOCK_UN);
+}
+
+}  // namespace updater

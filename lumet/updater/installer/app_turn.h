@@ -1,0 +1,46 @@
+#ifndef LUMET_UPDATER_INSTALLER_APP_TURN_H_
+#define LUMET_UPDATER_INSTALLER_APP_TURN_H_
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/core/scoped_fd.h"
+#include "lumet/updater/util/scope.h"
+
+namespace updater {
+
+// The right to change one application. Whoever installs or updates it holds this meanwhile, since
+// the files of two installers would mix.
+//
+// It is a locked file in the folder "turns" of the install directory, which nobody but the server's
+// user can enter. The installer's scripts inherit its descriptor: if the server is killed, the turn
+// lasts until they have ended with all that they have started. Otherwise it ends with this object,
+// also for what an installer leaves running on purpose.
+//
+// All of this may be used on any thread, and blocks only for as long as a local file takes.
+class AppTurn {
+ public:
+  // Null if somebody has the turn. A turn of more than half an hour has outlasted every installer,
+  // and what still holds it is such a program of a killed server: it doesn't count.
+  //
+  // An application must be kept up to date even where that file can't be made. Then there is a turn
+  // that excludes nobody, and the log says why.
+  static std::unique_ptr<AppTurn> TryTake(UpdaterScope scope, std::string_view app_id);
+
+  ~AppTurn();
+
+  // For the installer's scripts. -1 if there is no file.
+  int descriptor() const { return file_.get(); }
+
+ private:
+  AppTurn(base::ScopedFD folder, std::string name, base::ScopedFD file);
+
+  const base::ScopedFD folder_;
+  const std::string name_;
+  const base::ScopedFD file_;
+};
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_INSTALLER_APP_TURN_H_

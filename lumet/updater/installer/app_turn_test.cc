@@ -1,0 +1,136 @@
+#include "lumet/updater/installer/app_turn.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/core/time_ticks.h"
+#include "base/files/file_util.h"
+#include "base/files/places.h"
+#include "base/functional/callback_helpers.h"
+#include "lumet/updater/installer/application_installer.h"
+#include "lumet/updater/settings/external_constants.h"
+#include "lumet/updater/util/paths.h"
+#include "testing/child.h"
+#include "testing/file_fixture.h"
+
+namespace updater {
+namespace {
+
+UpdaterScope Scope() { return geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser; }
+
+std::unique_ptr<AppTurn> TryTake(std::string_view app_id) {
+  return AppTurn::TryTake(Scope(), app_id);
+}
+
+InstallerRunResult RunScriptIn(const base::FilePath& directory) {
+  SetExternalConstantsForTests({});
+  return RunApplicationInstaller({.scope = Scope(),
+                                  .app_id = "notes",
+                                  .existence_checker_path = directory,
+                                  .turn = TryTake("notes")},
+                                 directory, "", std::nullopt, false, kInstallerTimeout,
+                                 base::DoNothing());
+}
+
+// A server that installs "notes". Takes the machine's root and the script's directory.
+TEST_CHILD(Server) {
+  base::SetMachineRootForTests(base::FilePath(argv[0]));
+  RunScriptIn(base::FilePath(argv[1]));
+  return 0;
+}
+
+class AppTurnTest : public testing::FileFixture {
+ protected:
+  AppTurnTest() { base::SetMachineRootForTests(Path("")); }
+
+  void SetScript(const std::string& commands) {
+    ASSERT_TRUE(base::CreateDirectory(Path("source")));
+    Write("source/.install", "#!/bin/sh\n" + commands + "\n");
+    ASSERT_TRUE(base::SetPosixFilePermissions(Path("source/.install"), 0700));
+  }
+
+  // The id that the script has written to "pid".
+  pid_t WaitForScript() {
+    std::string text;
+    while (!base::ReadFileToString(Path("pid"), &text) || !text.ends_with('\n')) usleep(1000);
+    return std::stoi(text);
+  }
+
+  base::FilePath Folder() { return GetInstallDirectory(Scope())->Append("turns"); }
+};
+
+TEST_F(AppTurnTest, IsForOneAtATimeHoweverHeSpellsTheApplication) {
+  const std::string longest(256, 'n');
+  for (const std::string& id : {std::string("notes"), longest}) {
+    std::unique_ptr<AppTurn> turn = TryTake(id);
+    ASSERT_TRUE(turn && turn->descriptor() >= 0);
+    std::string capitals = id;
+    capitals[0] = 'N';
+    EXPECT_FALSE(TryTake(capitals));
+    EXPECT_TRUE(TryTake(id.substr(1)));
+    turn = nullptr;
+    EXPECT_TRUE(TryTake(capitals));
+  }
+  EXPECT_TRUE(base::IsDirectoryEmpty(Folder()));
+}
+
+TEST_F(AppTurnTest, LastsAsLongAsTheScriptOfAKilledServer) {
+  SetScript("sleep 600 & echo $$ > '" + Path("pid").value() + "'; wait");
+  testing::Child server("Server", {Path("").value(), Path("source").value()});
+  const pid_t script = WaitForScript();
+  server.Kill();
+  server.Wait();
+  EXPECT_FALSE(TryTake("notes"));
+  kill(script, SIGKILL);
+  // What the script has started counts as well.
+  usleep(50'000);
+  EXPECT_FALSE(TryTake("notes"));
+  kill(-script, SIGKILL);
+  while (!TryTake("notes")) usleep(1000);
+}
+
+TEST_F(AppTurnTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
+  SetScript("sleep 600 & echo $! > '" + Path("pid").value() + "'");
+  ASSERT_FALSE(RunScriptIn(Path("source")).error.is_error());
+  const pid_t left = WaitForScript();
+  // Such a program may be that of a user who wants to stop all updates.
+  const std::string inherited = "/proc/" + std::to_string(left) + "/fd/63";
+  const base::ScopedFD file(open(inherited.c_str(), O_RDWR | O_CLOEXEC));
+  ASSERT_EQ(flock(file.get(), LOCK_EX | LOCK_NB), 0);
+  EXPECT_TRUE(TryTake("notes"));
+  kill(left, SIGKILL);
+}
+
+TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
+  const std::unique_ptr<AppTurn> left_behind = TryTake("notes");
+  const auto set_age = [&](time_t seconds) {
+    const timespec time = {::time(nullptr) - seconds, 0};
+    const timespec times[] = {time, time};
+    ASSERT_EQ(futimens(left_behind->descriptor(), times), 0);
+  };
+  set_age(16 * 60);
+  EXPECT_FALSE(TryTake("notes"));
+  set_age(31 * 60);
+  std::unique_ptr<AppTurn> next = TryTake("notes");
+  EXPECT_TRUE(next);
+  EXPECT_FALSE(TryTake("notes"));
+}
+
+TEST_F(AppTurnTest, FileIsOutOfOtherUsersReach) {
+  TryTake("notes");
+  ASSERT_EQ(chmod(Folder().value().c_str(), 0777), 0);
+  const std::unique_ptr<AppTurn> turn = TryTake("notes");
+  struct stat folder;
+  ASSERT_EQ(stat(Folder().value().c_str(), &folder), 0);
+  EXPECT_EQ(folder.st_mode & 0777, 0700u);
+
+  // Where the folder can't be had, there are updates all the same.
+  ASSERT_TRUE(base::DeletePathRecursively(Folder()) && base::WriteFile(Folder(), ""));
+  EXPECT_TRUE(TryTake("paint"));
+}
+
+}  // namespace
+}  // namespace updater
