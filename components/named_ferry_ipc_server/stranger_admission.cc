@@ -7,15 +7,15 @@ namespace ferry {
 
 std::unique_ptr<StrangerAdmission::Place> StrangerAdmission::Admit(uid_t user) {
   const base::AutoLock lock(lock_);
-  if (together_.places == kMaxTogether) {
+  if (together_.places == max_together_) {
     LOG_IF(WARNING, !std::exchange(together_.refusal_logged, true) && base::IsWithinLogLimit())
-        << "Other users have " << kMaxTogether << " " << what_ << ". Further ones are refused.";
+        << "Other users have " << max_together_ << " " << what_ << ". Further ones are refused.";
     return nullptr;
   }
   Count& count = by_user_[user];
-  if (count.places == kMaxPerUser) {
+  if (count.places == max_per_user_) {
     LOG_IF(WARNING, !std::exchange(count.refusal_logged, true) && base::IsWithinLogLimit())
-        << "User " << user << " has " << kMaxPerUser << " " << what_
+        << "User " << user << " has " << max_per_user_ << " " << what_
         << ". Further ones are refused.";
     return nullptr;
   }

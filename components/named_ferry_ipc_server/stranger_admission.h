@@ -19,6 +19,7 @@ using platform::IsStranger;
 // there. May be used on any thread.
 class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
  public:
+  // Of connections.
   static constexpr int kMaxPerUser = 16;
   static constexpr int kMaxTogether = 128;
 
@@ -37,7 +38,9 @@ class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
   };
 
   // `what` is how the log calls them.
-  explicit StrangerAdmission(const char* what = "connections") : what_(what) {}
+  explicit StrangerAdmission(const char* what = "connections", int max_per_user = kMaxPerUser,
+                             int max_together = kMaxTogether)
+      : what_(what), max_per_user_(max_per_user), max_together_(max_together) {}
 
   // Null when there is no room. The log says so once, until there is room again.
   std::unique_ptr<Place> Admit(uid_t user);
@@ -51,6 +54,8 @@ class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
   void Leave(uid_t user);
 
   const char* const what_;
+  const int max_per_user_;
+  const int max_together_;
   base::Lock lock_;
   Count together_;
   // Only users who have places.

@@ -73,7 +73,13 @@ class FakeService final : public UpdateService {
     std::move(callback).Run(-1);
   }
   void GetAppStates(base::OnceCallback<void(const std::vector<AppState>&)> callback) override {
-    std::move(callback).Run({{.app_id = "a", .ap_key = ""}, {.app_id = "b", .cohort = "c"}});
+    base::OnceClosure answer = base::BindOnce(
+        std::move(callback),
+        std::vector<AppState>{{.app_id = "a", .ap_key = ""}, {.app_id = "b", .cohort = "c"}});
+    if (questions_to_hold == 0) return std::move(answer).Run();
+    --questions_to_hold;
+    base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, std::move(answer),
+                                                                    base::Milliseconds(100));
   }
   void RunPeriodicTasks(base::OnceClosure callback) override {
     calls.push_back("RunPeriodicTasks");
@@ -123,6 +129,7 @@ class FakeService final : public UpdateService {
 
   base::Version version{"1.2"};
   bool holds = false;
+  int questions_to_hold = 0;  // For a while.
   std::vector<Callback> held;
   std::vector<StateChangeCallback> states;
   std::vector<std::string> calls;
@@ -503,6 +510,14 @@ TEST_CHILD(Caller) {
     if (argv[1] == "RunPeriodicTasks") service->RunPeriodicTasks(done);
     if (argv[1] == "UpdateAll") service->UpdateAll(base::DoNothing(), print);
     if (argv[1] == "Install") service->Install({}, "", "", {}, "", base::DoNothing(), print);
+    if (argv[1] == "GetVersion") {
+      service->GetVersion(
+          base::BindOnce([](const base::Version& v) { std::cout << v.GetString() << std::endl; }));
+    }
+    if (argv[1] == "GetAppStates") {
+      service->GetAppStates(base::BindOnce(
+          [](const std::vector<AppState>& apps) { std::cout << apps.size() << std::endl; }));
+    }
   }
   base::RunLoop().Run();
   return 0;
@@ -511,7 +526,7 @@ TEST_CHILD(Caller) {
 // Root's stubs, over services that finish nothing by themselves.
 class StrangerTest : public IpcTest {
  protected:
-  static constexpr int kLimit = 16;
+  static constexpr int kLimit = 64;
   static constexpr uid_t kStranger = 65534;
 
   struct Internal final : UpdateServiceInternal {
@@ -532,15 +547,19 @@ class StrangerTest : public IpcTest {
     base::ThreadPoolInstance::Get()->FlushForTesting();
   }
 
-  // Returns the answers, when each call has one or has been taken. The caller is gone by then.
-  std::string CallAs(uid_t user, const std::string& method, int times) {
+  // Returns the answers, when each call has one or, unless all are answered, has been taken. The
+  // caller is gone by then.
+  std::string CallAs(uid_t user, const std::string& method, int times, bool are_answered = false) {
     base::FilePath answers;
     const base::ScopedFD output = base::CreateAndOpenFdForTemporaryFileInDir(Path(""), &answers);
     const int all = started_ + times;
     const testing::Child caller("Caller",
                                 {base::GetMachineRoot().value(), method, std::to_string(times)},
                                 {.fds = {{output.get(), STDOUT_FILENO}}, .uid = user});
-    RunUntil([&] { return started_ + std::ranges::count(Read(answers), '\n') == all; });
+    RunUntil([&] {
+      const auto count = std::ranges::count(Read(answers), '\n');
+      return are_answered ? count == times : started_ + count == all;
+    });
     return Read(answers);
   }
 
@@ -557,7 +576,7 @@ TEST_F(StrangerTest, WithTooManyUnfinishedCallsShutsOutOnlyHimself) {
   EXPECT_EQ(CallAs(kStranger, "RunPeriodicTasks", 6), "");
   EXPECT_EQ(CallAs(kStranger, "UpdateAll", kLimit - 6 + 1), "kRetryLater\n");
   EXPECT_EQ(CallAs(kStranger, "RunPeriodicTasks", 1), "done\n");
-  EXPECT_EQ(CallAs(kStranger, "Install", 1), "kPermissionDenied\n");
+  EXPECT_EQ(CallAs(kStranger, "Install", 1, /*are_answered=*/true), "kPermissionDenied\n");
   EXPECT_EQ(started_ - ended_, kLimit);
 
   EXPECT_EQ(CallAs(kStranger - 1, "UpdateAll", kLimit), "");
@@ -565,6 +584,17 @@ TEST_F(StrangerTest, WithTooManyUnfinishedCallsShutsOutOnlyHimself) {
 
   FinishOne();
   EXPECT_EQ(CallAs(kStranger, "UpdateAll", 2), "kRetryLater\n");
+
+  // What is installed he learns all the same.
+  EXPECT_EQ(CallAs(kStranger, "GetVersion", 1, /*are_answered=*/true), "1.2\n");
+  EXPECT_EQ(CallAs(kStranger, "GetAppStates", 1, /*are_answered=*/true), "2\n");
+}
+
+TEST_F(StrangerTest, HearsNothingRatherThanThatNothingIsInstalled) {
+  // While these are unanswered the server hangs up on him, and his proxy asks everything again.
+  service_->questions_to_hold = 256;
+  const std::string answers = CallAs(kStranger, "GetAppStates", 300, /*are_answered=*/true);
+  EXPECT_EQ(answers.find('0'), std::string::npos);
 }
 
 TEST_F(StrangerTest, GetsNoFurtherThroughTheInternalService) {
@@ -597,12 +627,12 @@ TEST_F(StrangerTest, CannotPutOffTheEndOfAServer) {
   };
   CallAs(kStranger, "UpdateAll", 2);
   CallAs(0, "UpdateAll", 1);
-  stub_->Retire(base::BindOnce([](int* retired) { ++*retired; }, &retired));
+  stub_->Retire(Retirement::kSoon, base::BindOnce([](int* retired) { ++*retired; }, &retired));
   flush();
   EXPECT_EQ(retired, 0);
 
   // The stranger's is in the middle of an install.
-  UpdateState state = {.state = UpdateState_State::kInstalling};
+  UpdateState state = {.state = UpdateState_State::kInstalling, .install_progress = 0};
   service_->states.front().Run(state);
   std::move(service_->held.back()).Run(Result::kSuccess);
   flush();
@@ -612,6 +642,27 @@ TEST_F(StrangerTest, CannotPutOffTheEndOfAServer) {
   flush();
   EXPECT_EQ(retired, 1);
   EXPECT_EQ(service_->held.size(), 2u);
+}
+
+TEST_F(StrangerTest, IsStillServedIfHeCalledBeforeTheServerGrewOld) {
+  int retired = 0;
+  const auto flush = [&] {
+    int turns = 5;
+    RunUntil([&] { return --turns == 0; });
+  };
+  CallAs(kStranger, "UpdateAll", 3);
+  stub_->Retire(Retirement::kAfterWaitingCalls,
+                base::BindOnce([](int* retired) { ++*retired; }, &retired));
+  CallAs(kStranger, "UpdateAll", 2);
+  for (int left = 3; left > 0; --left) {
+    flush();
+    EXPECT_EQ(retired, 0);
+    ASSERT_EQ(service_->held.size(), 1u);
+    FinishOne();
+  }
+  flush();
+  EXPECT_EQ(retired, 1);
+  EXPECT_TRUE(service_->held.empty());
 }
 
 TEST(ServerAddressTest, HasTheNamesThatBrowsersKnow) {

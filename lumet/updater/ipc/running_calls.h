@@ -1,6 +1,8 @@
 #ifndef LUMET_UPDATER_IPC_RUNNING_CALLS_H_
 #define LUMET_UPDATER_IPC_RUNNING_CALLS_H_
 
+#include <stddef.h>
+
 #include <deque>
 #include <memory>
 #include <utility>
@@ -12,9 +14,22 @@
 
 namespace updater {
 
+// What a call costs the server.
+enum class CallKind {
+  kTrifle,     // No more than its refusal.
+  kQuestion,   // A look at what there is.
+  kOperation,  // Anything else, which may take hours.
+};
+
+// What a server that is to make room for another still does for strangers.
+enum class Retirement {
+  kSoon,               // It finishes what must not be interrupted.
+  kAfterWaitingCalls,  // It serves whoever has called already.
+};
+
 // The calls that a stub has taken and not finished. Each costs the server memory and work, and goes
-// on when its caller has left. So strangers get only as many as they get connections, counted by
-// user over all connections that he has or had.
+// on when its caller has left. So strangers get only so many, counted by user over all connections
+// that he has or had: 64 operations, and apart from these 256 questions.
 //
 // What takes long is done in turns: a stranger's begins when no other stranger's is under way, and
 // no call at all of root or the server's own user. So these never wait for more than one.
@@ -27,7 +42,7 @@ class RunningCalls {
    public:
     // Runs `work` in the caller's turn, which is now unless he is a stranger.
     void Begin(base::OnceClosure work);
-    // Whether a server that retires may drop this although it has begun. At first it may not.
+    // Whether a server that retires soon may drop this although it has begun. At first it may not.
     void SetDroppable(bool is_droppable);
     // To be called once.
     void End();
@@ -39,12 +54,14 @@ class RunningCalls {
     friend class base::RefCounted<Call>;
     using Place = std::unique_ptr<ferry::StrangerAdmission::Place>;
 
-    Call(base::WeakPtr<RunningCalls> calls, base::RepeatingClosure task_ended, Place place);
+    Call(base::WeakPtr<RunningCalls> calls, base::RepeatingClosure task_ended, bool is_strangers,
+         Place place);
     ~Call() = default;
 
     const base::WeakPtr<RunningCalls> calls_;
     const base::RepeatingClosure task_ended_;
-    Place place_;  // Null unless the caller is a stranger.
+    const bool is_strangers_;
+    Place place_;
     bool is_droppable_ = false;
   };
 
@@ -52,12 +69,13 @@ class RunningCalls {
   RunningCalls(base::RepeatingClosure task_started, base::RepeatingClosure task_ended);
   ~RunningCalls();
 
-  // Null when the caller has no room for it, and then no listener hears of it.
-  base::scoped_refptr<Call> Start(const ferry::PeerConnectionInfo& caller);
+  // Null when the caller has no room for it, and then no listener hears of it. There always is room
+  // for a trifle.
+  base::scoped_refptr<Call> Start(const ferry::PeerConnectionInfo& caller, CallKind kind);
 
-  // From now on no stranger gets his turn. `done` runs later, when only strangers' calls are left
-  // and none of them must be finished. It is to delete this.
-  void Retire(base::OnceClosure done);
+  // From now on strangers get no turn, but for those who have one left. `done` runs later, when
+  // only strangers' calls are left and none of them is to be finished. It is to delete this.
+  void Retire(Retirement how, base::OnceClosure done);
 
  private:
   // Gives a stranger his turn, or ends the retirement, if it is time for that.
@@ -66,11 +84,15 @@ class RunningCalls {
 
   const base::RepeatingClosure task_started_;
   const base::RepeatingClosure task_ended_;
-  const base::scoped_refptr<ferry::StrangerAdmission> of_strangers_;
+  const base::scoped_refptr<ferry::StrangerAdmission> questions_;
+  const base::scoped_refptr<ferry::StrangerAdmission> operations_;
   int calls_of_others_ = 0;  // Of root and the server's own user.
   base::scoped_refptr<Call> stranger_in_turn_;
   std::deque<std::pair<base::scoped_refptr<Call>, base::OnceClosure>> waiting_strangers_;
   base::OnceClosure on_retired_;
+  // While retiring.
+  Retirement retirement_ = Retirement::kSoon;
+  size_t turns_left_ = 0;
   base::WeakPtrFactory<RunningCalls> weak_factory_{this};
 };
 

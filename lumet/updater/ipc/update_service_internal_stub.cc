@@ -27,7 +27,7 @@ class UpdateServiceInternalStub::Dispatch {
     server_.StartServer();
   }
 
-  void Retire(base::OnceClosure done) { calls_.Retire(std::move(done)); }
+  void Retire(base::OnceClosure done) { calls_.Retire(Retirement::kSoon, std::move(done)); }
 
   void On(Interface::Run, base::OnceClosure reply) {
     Forward(&UpdateServiceInternal::Run, std::move(reply));
@@ -44,7 +44,7 @@ class UpdateServiceInternalStub::Dispatch {
   }
 
   void Forward(void (UpdateServiceInternal::*method)(base::OnceClosure), base::OnceClosure reply) {
-    const auto call = calls_.Start(server_.CurrentContext().peer);
+    const auto call = calls_.Start(server_.CurrentContext().peer, CallKind::kOperation);
     if (!call) return std::move(reply).Run();
     call->Begin(base::BindOnce(method, service_, call->EndAfter(std::move(reply))));
   }

@@ -17,8 +17,8 @@ namespace updater {
 //    for the same connection, and leave in their order.
 // 2. The server carries the call out. Unless this process's effective user is the server's, it
 //    refuses `RegisterApp`, `Install` and `RunInstaller` with kPermissionDenied, and ignores
-//    `CancelInstalls`; and while that user has 16 unfinished calls, it answers further ones with
-//    kRetryLater or with something empty.
+//    `CancelInstalls`; and while that user has 64 unfinished operations, it answers further ones
+//    with kRetryLater.
 // 3. A call that got no connection, or lost it before its result, is made again, three times in
 //    all. So it may be carried out more than once, and its states may begin anew.
 // 4. After that the answer is an invalid version, an empty list, text or record, or else

@@ -53,7 +53,9 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   ~Reporter() = default;
 
   void ReportState(const UpdateState& state) {
-    call_->SetDroppable(state.state != UpdateState_State::kInstalling);
+    // While it is being unpacked, or waits for its turn, there is no progress yet.
+    call_->SetDroppable(state.state != UpdateState_State::kInstalling ||
+                        state.install_progress < 0);
     if (observer_) observer_.Call<Observer::OnStateChange>(state);
   }
 
@@ -78,39 +80,38 @@ class UpdateServiceStub::Dispatch {
     server_.StartServer();
   }
 
-  void Retire(base::OnceClosure done) { calls_.Retire(std::move(done)); }
+  void Retire(Retirement how, base::OnceClosure done) { calls_.Retire(how, std::move(done)); }
 
   void On(Interface::GetVersion, Interface::GetVersion::Callback reply) {
     const auto as_text = [](base::OnceCallback<void(std::string)> reply,
                             const base::Version& version) {
       std::move(reply).Run(version.GetString());
     };
-    if (auto done = StartTask<std::string>(std::move(reply), base::Version().GetString()))
-      service_->GetVersion(base::BindOnce(as_text, std::move(done)));
+    service_->GetVersion(base::BindOnce(as_text, StartTask<std::string>(CallKind::kTrifle, reply)));
   }
 
   void On(Interface::FetchPolicies, PolicyFetchReason reason,
           Interface::FetchPolicies::Callback reply) {
-    if (auto done = StartTask<int>(std::move(reply), static_cast<int>(kNoRoom)))
-      service_->FetchPolicies(reason, std::move(done));
+    auto done = StartTask<int>(CallKind::kOperation, reply);
+    if (!done) return std::move(reply).Run(static_cast<int>(kNoRoom));
+    service_->FetchPolicies(reason, std::move(done));
   }
 
   void On(Interface::RegisterApp, RegistrationRequest request, bool keeps_place,
           Interface::RegisterApp::Callback reply) {
     request.keeps_place = keeps_place;
-    auto done = StartTask<int>(std::move(reply), static_cast<int>(kRefused));
-    if (!done) return;
+    auto done = StartTask<int>(CallKind::kTrifle, reply);
     if (!Admit("RegisterApp")) return std::move(done).Run(static_cast<int>(kRefused));
     service_->RegisterApp(request, std::move(done));
   }
 
   void On(Interface::GetAppStates, Interface::GetAppStates::Callback reply) {
-    if (auto done = StartTask<const std::vector<AppState>&>(std::move(reply), {}))
+    if (auto done = StartTask<const std::vector<AppState>&>(CallKind::kQuestion, reply))
       service_->GetAppStates(std::move(done));
   }
 
   void On(Interface::RunPeriodicTasks, Interface::RunPeriodicTasks::Callback reply) {
-    const auto call = calls_.Start(caller());
+    const auto call = calls_.Start(caller(), CallKind::kOperation);
     if (!call) return std::move(reply).Run();
     call->Begin(base::BindOnce(&UpdateService::RunPeriodicTasks, service_,
                                call->EndAfter(std::move(reply))));
@@ -140,16 +141,14 @@ class UpdateServiceStub::Dispatch {
   void On(Interface::Install, const RegistrationRequest& registration,
           const std::string& client_install_data, const std::string& install_data_index,
           Interface::Priority priority, const Language& language, ObserverReply reply) {
-    const auto reporter = StartOperation(std::move(reply), kRefused);
+    const auto reporter = StartTrustedOperation("Install", std::move(reply));
     if (!reporter) return;
-    if (!Admit("Install")) return reporter->Complete(kRefused);
     service_->Install(registration, client_install_data, install_data_index, priority,
                       language.value_or(""), reporter->StateCallback(), reporter->Completion());
   }
 
   void On(Interface::CancelInstalls, const std::string& app_id) {
-    const auto call = calls_.Start(caller());
-    if (!call) return;
+    const auto call = calls_.Start(caller(), CallKind::kTrifle);
     if (Admit("CancelInstalls")) service_->CancelInstalls(app_id);
     call->End();
   }
@@ -157,9 +156,8 @@ class UpdateServiceStub::Dispatch {
   void On(Interface::RunInstaller, const std::string& app_id, const base::FilePath& installer_path,
           const std::string& install_args, const std::string& install_data,
           const std::string& install_settings, const Language& language, ObserverReply reply) {
-    const auto reporter = StartOperation(std::move(reply), kRefused);
+    const auto reporter = StartTrustedOperation("RunInstaller", std::move(reply));
     if (!reporter) return;
-    if (!Admit("RunInstaller")) return reporter->Complete(kRefused);
     service_->RunInstaller(app_id, installer_path, install_args, install_data, install_settings,
                            language.value_or(""), reporter->StateCallback(),
                            reporter->Completion());
@@ -175,12 +173,12 @@ class UpdateServiceStub::Dispatch {
   }
 
   void On(Interface::GetUpdaterState, Interface::GetUpdaterState::Callback reply) {
-    if (auto done = StartTask<const UpdaterState&>(std::move(reply), UpdaterState()))
+    if (auto done = StartTask<const UpdaterState&>(CallKind::kQuestion, reply))
       service_->GetUpdaterState(std::move(done));
   }
 
   void On(Interface::GetPoliciesJson, Interface::GetPoliciesJson::Callback reply) {
-    if (auto done = StartTask<const std::string&>(std::move(reply), {}))
+    if (auto done = StartTask<const std::string&>(CallKind::kQuestion, reply))
       service_->GetPoliciesJson(std::move(done));
   }
 
@@ -188,32 +186,37 @@ class UpdateServiceStub::Dispatch {
   const ferry::PeerConnectionInfo& caller() const { return server_.CurrentContext().peer; }
 
   // Returns the completion for the service, which replies and then ends the task. Null for a caller
-  // who has no room for it: he has been answered `without_room`.
+  // who has no room for it, and then the reply stays. Where no answer would be true, dropping it
+  // hangs up on him: his proxy tries again.
   template <typename... Answer>
   base::OnceCallback<void(Answer...)> StartTask(
-      base::OnceCallback<void(std::decay_t<Answer>...)> reply,
-      std::decay_t<Answer>... without_room) {
-    auto call = calls_.Start(caller());
-    if (!call) {
-      std::move(reply).Run(std::move(without_room)...);
-      return nullptr;
-    }
-    const auto complete = [](decltype(reply) reply, base::scoped_refptr<RunningCalls::Call> call,
-                             Answer... answer) {
+      CallKind kind, base::OnceCallback<void(std::decay_t<Answer>...)>& reply) {
+    auto call = calls_.Start(caller(), kind);
+    if (!call) return nullptr;
+    const auto complete = [](base::OnceCallback<void(std::decay_t<Answer>...)> reply,
+                             base::scoped_refptr<RunningCalls::Call> call, Answer... answer) {
       std::move(reply).Run(answer...);
       call->End();
     };
     return base::BindOnce(complete, std::move(reply), std::move(call));
   }
 
-  // The same for a call that is observed.
-  base::scoped_refptr<Reporter> StartOperation(ObserverReply reply,
-                                               UpdateService_Result without_room = kNoRoom) {
-    auto call = calls_.Start(caller());
+  // For a call that is observed. Null for a caller who has no room for it: he has been told.
+  base::scoped_refptr<Reporter> StartOperation(ObserverReply reply) {
+    auto call = calls_.Start(caller(), CallKind::kOperation);
     const bool has_room = call != nullptr;
     auto reporter = base::MakeRefCounted<Reporter>(std::move(reply), std::move(call));
     if (has_room) return reporter;
-    reporter->Complete(without_room);
+    reporter->Complete(kNoRoom);
+    return nullptr;
+  }
+
+  // Likewise for a caller who may not make it.
+  base::scoped_refptr<Reporter> StartTrustedOperation(const char* method, ObserverReply reply) {
+    auto reporter =
+        base::MakeRefCounted<Reporter>(std::move(reply), calls_.Start(caller(), CallKind::kTrifle));
+    if (Admit(method)) return reporter;
+    reporter->Complete(kRefused);
     return nullptr;
   }
 
@@ -239,6 +242,8 @@ UpdateServiceStub::UpdateServiceStub(base::scoped_refptr<UpdateService> service,
 
 UpdateServiceStub::~UpdateServiceStub() = default;
 
-void UpdateServiceStub::Retire(base::OnceClosure done) { dispatch_->Retire(std::move(done)); }
+void UpdateServiceStub::Retire(Retirement how, base::OnceClosure done) {
+  dispatch_->Retire(how, std::move(done));
+}
 
 }  // namespace updater

@@ -5,6 +5,7 @@
 
 #include "base/core/port_rights.h"
 #include "base/functional/callback.h"
+#include "lumet/updater/ipc/running_calls.h"
 #include "lumet/updater/service/update_service.h"
 #include "lumet/updater/util/scope.h"
 
@@ -15,10 +16,11 @@ namespace updater {
 //
 // Every user may call the System scope's server. Those whose effective user isn't the server's can
 // look, and have updated what is registered; `RegisterApp`, `Install` and `RunInstaller` answer
-// them kPermissionDenied, and `CancelInstalls` does nothing. Each of them may have 16
-// unfinished calls (running_calls.h). Further ones aren't taken: they are answered kRetryLater or,
-// where there is no result, as by an inactive version. Their updates and checks wait for those of
-// all others.
+// them kPermissionDenied, and `CancelInstalls` does nothing. Their updates and checks wait for
+// those of all others. Each of them may have so many unfinished ones, and so many questions that
+// are still to be answered (running_calls.h). A further operation is answered kRetryLater, and
+// periodic tasks as if they had run; a further question ends the connection, so that nobody takes
+// an empty answer for a true one. `GetVersion` is always answered.
 //
 // `task_started` runs when a call is taken, and `task_ended` once for each of these: when its
 // result has been sent, also if the caller has gone by then.
@@ -33,10 +35,11 @@ class UpdateServiceStub {
   ~UpdateServiceStub();
 
   // For a server that is to make room for another, however many calls it gets. `done` runs later,
-  // and deletes the stub: when all calls of root and of the server's own user are answered, and no
-  // stranger's install or periodic tasks are under way. His other calls are cut off, and his proxy
-  // then turns to the next server.
-  void Retire(base::OnceClosure done);
+  // and deletes the stub: when all calls of root and of the server's own user are answered, and so
+  // are those of strangers that this server still finishes. If it leaves soon, these are only
+  // installs and periodic tasks. His other calls are cut off, and his proxy then turns to the next
+  // server.
+  void Retire(Retirement how, base::OnceClosure done);
 
  private:
   class Dispatch;

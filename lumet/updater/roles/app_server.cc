@@ -221,6 +221,7 @@ class AppServer final : public App {
     server_starts_ = global->CountServerStarts();
     global->KeepCopy();
     global->NotifyWhenWanted(base::BindOnce(&AppServer::OnPrefsWanted, this));
+    global_prefs_ = global;
     Configure(std::move(global));
     return Serve(MakeUpdateService(config_, base::BindRepeating(&MigrateLegacyUpdaters)));
   }
@@ -292,11 +293,14 @@ class AppServer final : public App {
       VLOG(2) << "Server is idle.";
       return StopServing(kErrorServerIdle);
     }
-    // It must not learn too late that it has qualified, or that another version is active now. Any
-    // user could keep it from that with his calls.
+    // It must not learn too late that it has qualified, or that another version is active now, nor
+    // what has changed about the machine. Any user could keep it from that with his calls.
     if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
-    // The same holds for one that only answers that it is inactive.
-    if (stub_ && !config_) stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
+    if (global_prefs_) server_starts_ = global_prefs_->ForgetServerStart();
+    if (stub_) {
+      stub_->Retire(Retirement::kAfterWaitingCalls,
+                    base::BindOnce(&AppServer::LeaveWorkUndone, this));
+    }
   }
 
   // Some other process has to change the prefs, or a newer version to take over.
@@ -307,7 +311,10 @@ class AppServer final : public App {
   }
 
   void MakeRoom() {
-    if (stub_) stub_->Retire(base::BindOnce(&AppServer::LeaveWorkUndone, this));
+    if (!stub_) return;
+    idle_timer_.Stop();
+    config_->Turns().StopWaiting();
+    stub_->Retire(Retirement::kSoon, base::BindOnce(&AppServer::LeaveWorkUndone, this));
   }
 
   // What strangers have begun is neither finished nor taken apart: it ends with the process.
@@ -333,6 +340,7 @@ class AppServer final : public App {
       FlushTelemetry();
       PrefsCommitPendingWrites(config_->PrefStore());
       if (!is_internal_) UninstallIfUnused();
+      global_prefs_ = nullptr;
       config_ = nullptr;
     }
     if (!uninstalls_self_) return;
@@ -372,6 +380,7 @@ class AppServer final : public App {
   // Over the global prefs for the active public server, over the local ones for a candidate, and
   // otherwise null.
   base::scoped_refptr<Configurator> config_;
+  base::scoped_refptr<GlobalPrefs> global_prefs_;  // Null unless this is the active public server.
   int server_starts_ = 0;
   bool uninstalls_self_ = false;
 

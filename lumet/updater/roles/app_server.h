@@ -26,8 +26,12 @@ namespace updater {
 // the global prefs if it needs them: to take over, or for as long as it does the work. The lock of
 // the prefs is what other processes need to take over, to install, recover or uninstall. So when
 // one waits for it, the public server leaves as soon as it has finished what root asked for and
-// what is being installed. An internal server leaves likewise when it is as old as an idle one may
-// get. Other users' calls prolong neither, and turn to the next server.
+// what is being installed.
+//
+// A server that is as old as an idle one may get leaves as soon as nobody needs it any more,
+// however often it is called: what it has learnt at its start, such as a proxy, may no longer hold.
+// Whoever calls the public one before that is still served, and all later calls of other users turn
+// to the next server.
 //
 // If the public server ends with no application left, it starts "uninstall-if-unused".
 //

@@ -1,5 +1,6 @@
 #include "lumet/updater/state/prefs.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -185,6 +186,12 @@ void GlobalPrefs::SetMigratedLegacyUpdaters() {
 int GlobalPrefs::CountServerStarts() {
   int starts = GetPrefService()->GetInteger(kServerStarts);
   if (starts < kMaxServerStarts) GetPrefService()->Set(kServerStarts, ++starts);
+  return starts;
+}
+
+int GlobalPrefs::ForgetServerStart() {
+  const int starts = std::max(GetPrefService()->GetInteger(kServerStarts) - 1, 0);
+  GetPrefService()->Set(kServerStarts, starts);
   return starts;
 }
 
