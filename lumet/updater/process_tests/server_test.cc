@@ -68,6 +68,14 @@ class ServerTest : public UpdaterFixture {
     EXPECT_TRUE(Eventually([&] { return machine->server().downloads().size() == 2; }));
     return client;
   }
+
+  // How often the log or the history has this text.
+  int Count(const std::string& text, const char* file = "updater.log") {
+    const std::string all = Read(machine->InstallPath(file));
+    int count = 0;
+    for (size_t at = 0; (at = all.find(text, at)) != std::string::npos; ++at) ++count;
+    return count;
+  }
 };
 INSTANTIATE_IN_BOTH_SCOPES(ServerTest);
 
@@ -262,11 +270,7 @@ TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {
 TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate();
-  for (const pid_t process : machine->Processes()) {
-    const std::string words =
-        Read(base::FilePath("/proc/" + base::NumberToString(process) + "/cmdline"));
-    if (words.find("--server") != std::string::npos) kill(process, SIGKILL);
-  }
+  KillServers();
   const ScratchMachine::Outcome outcome = ScratchMachine::Finish(client);
   EXPECT_EQ(machine->server().downloads().size(), 3u);  // The install's, and one for each server.
   EXPECT_THAT(outcome.output, HasSubstr("\"notes\": update completed successfully"));
@@ -317,9 +321,77 @@ TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
   if (!IsSystem()) GTEST_SKIP() << "Nobody else reaches a user's server";
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate(kNobody);
+  const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  // It would have written down the end of its download.
+  EXPECT_EQ(Count(R"("UPDATE")", "updater_history.jsonl"), 1);
+  ReleaseUninstall();
+  EXPECT_EQ(ScratchMachine::Finish(uninstall).exit_code, 0);
+  ScratchMachine::Finish(client);
+}
+
+TEST_P(ServerTest, LeavesWhenItIsOldHoweverOftenItIsCalledAndNobodyNotices) {
+  constexpr int kCalls = 3000;
+  machine->settings().Set("idle_timeout_ms", 1000);
+  InstallWithNotes();
+  const int starts = std::stoi(Pref("server_starts")), servers = Count("(--server) returned 0.");
+  std::string answers;
+  for (int i = 0; i < kCalls; ++i) answers += "10.0";
+  EXPECT_EQ(Call({"Pester", std::to_string(kCalls), "GetVersion"},
+                 IsSystem() ? std::optional(kNobody) : std::nullopt),
+            answers);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_GT(Count("(--server) returned 0."), servers + 1);
+  // Or he would have an updater remove itself that waits for its first application.
+  EXPECT_LE(std::stoi(Pref("server_starts")), starts + 1);
+}
+
+TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
+  InstallWithNotes();
+  const ScratchMachine::Running update =
+      StartHeldUpdate(IsSystem() ? std::optional(kNobody) : std::nullopt);
+  const ScratchMachine::Running install =
+      machine->Start(machine->UpdaterCommand(machine->Current(), {"--install=appguid=notes"}));
+  EXPECT_TRUE(Eventually([&] { return Count(R"("INSTALL")", "updater_history.jsonl") == 3; }));
+  sleep(1);
+  machine->server().http().Release();
+  const ScratchMachine::Outcome outcome = ScratchMachine::Finish(install);
+  EXPECT_EQ(outcome.exit_code, 0) << outcome.errors;
+  EXPECT_THAT(ScratchMachine::Finish(update).output, HasSubstr("completed successfully"));
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+}
+
+TEST_P(ServerTest, WaitsForTheInstallerOfAKilledOneButHoldsNobodyUp) {
+  const std::string log = machine->Path("tmp/installers").value();
+  const base::FilePath hold = machine->Path("tmp/hold_installer");
+  InstallWithNotes();
+  machine->PublishApp("notes", "2.0",
+                      "echo begin >> '" + log + "'; while [ -e '" + hold.value() +
+                          "' ]; do sleep 0.05; done; echo end >> '" + log + "'");
+  const auto start_and_kill = [&] {
+    Put(hold, "");
+    ScratchMachine::Running client =
+        machine->Start(machine->UpdaterCommand(machine->Current(), {"--update-apps"}));
+    EXPECT_TRUE(Eventually([&] { return Read(base::FilePath(log)).ends_with("begin\n"); }));
+    const int waits = Count("has to wait for another installer");
+    KillServers();
+    EXPECT_TRUE(Eventually([&] { return Count("has to wait for another installer") > waits; }));
+    return client;
+  };
+  const ScratchMachine::Running client = start_and_kill();
+  EXPECT_EQ(Read(base::FilePath(log)), "begin\n");
+  ASSERT_TRUE(base::DeleteFile(hold));
+  EXPECT_EQ(ScratchMachine::Finish(client).exit_code, 0);
+  EXPECT_EQ(Read(base::FilePath(log)), "begin\nend\nbegin\nend\n");
+
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  machine->PublishApp(
+      "notes", "3.0",
+      "echo begin >> '" + log + "'; while [ -e '" + hold.value() + "' ]; do sleep 0.05; done");
+  const ScratchMachine::Running disappointed = start_and_kill();
   EXPECT_EQ(machine->Run(machine->UpdaterCommand(machine->Current(), {"--uninstall"})).exit_code,
             0);
-  ScratchMachine::Finish(client);
+  ASSERT_TRUE(base::DeleteFile(hold));
+  ScratchMachine::Finish(disappointed);
 }
 
 TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {

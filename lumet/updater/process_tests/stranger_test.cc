@@ -1,13 +1,11 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <signal.h>
 #include <unistd.h>
 
 #include <optional>
 
 #include "base/files/file_util.h"
 #include "base/files/places.h"
-#include "base/strings/string_number_conversions.h"
 #include "lumet/updater/ipc/server_address.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "platform/ports/bootstrap.h"
@@ -61,16 +59,7 @@ TEST_CHILD(FileLeaver) {
   return pause();
 }
 
-class StrangerTest : public UpdaterFixture {
- protected:
-  void KillServers() {
-    for (const pid_t process : machine->Processes()) {
-      const std::string words =
-          Read(base::FilePath("/proc/" + base::NumberToString(process) + "/cmdline"));
-      if (words.find("--server") != std::string::npos) kill(process, SIGKILL);
-    }
-  }
-};
+using StrangerTest = UpdaterFixture;
 INSTANTIATE_TEST_SUITE_P(, StrangerTest, testing::Values(UpdaterScope::kSystem),
                          testing::PrintToStringParamName());
 

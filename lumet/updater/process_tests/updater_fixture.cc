@@ -1,5 +1,6 @@
 #include "lumet/updater/process_tests/updater_fixture.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include <iostream>
@@ -8,6 +9,7 @@
 #include "base/files/places.h"
 #include "base/functional/callback_helpers.h"
 #include "base/scheduler/testing/task_environment.h"
+#include "base/strings/string_number_conversions.h"
 #include "base/values/json_writer.h"
 #include "ferry/public/system/ipc_support.h"
 #include "lumet/updater/ipc/update_service_internal_proxy.h"
@@ -31,8 +33,10 @@ void PrintAnswer(UpdaterScope scope, UpdateService& service, std::span<const std
     service.GetVersion(version.GetCallback());
     std::cout << version.Get().GetString();
   } else if (method == "Pester") {
-    for (int left = std::stoi(call[1]); left > 0; --left)
+    for (int left = std::stoi(call[1]); left > 0; --left) {
       PrintAnswer(scope, service, call.subspan(2));
+      usleep(1000);
+    }
   } else if (method == "RunPeriodicTasks") {
     base::TestFuture<> done;
     service.RunPeriodicTasks(done.GetCallback());
@@ -165,6 +169,14 @@ base::FilePath UpdaterFixture::PutCompanion() {
       base::WriteFile(program, "#!/bin/sh\n[ \"$1\" = --uninstall ] && rm \"$0\"\nexit 1\n") &&
       base::SetPosixFilePermissions(program, 0755));
   return program;
+}
+
+void UpdaterFixture::KillServers() {
+  for (const pid_t process : machine->Processes()) {
+    const std::string words =
+        Read(base::FilePath("/proc/" + base::NumberToString(process) + "/cmdline"));
+    if (words.find("--server") != std::string::npos) kill(process, SIGKILL);
+  }
 }
 
 ScratchMachine::Running UpdaterFixture::StartHeldUninstall(const base::FilePath& bundle,

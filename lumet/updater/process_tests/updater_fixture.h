@@ -30,7 +30,7 @@ class UpdaterFixture : public ScratchMachineFixture {
   //   GetVersion    GetAppStates    RegisterApp ID VERSION PATH
   //   Update ID     Install ID      RunInstaller ID PATH          CancelInstalls ID
   //   RunPeriodicTasks                 Run VERSION, of that version's internal service
-  //   Pester N CALL, which makes another one N times
+  //   Pester N CALL, which makes another one N times, with a millisecond between them
   std::string Call(const Texts& call, std::optional<uid_t> as = std::nullopt);
 
   // What the prefs say: each application as "ID VERSION", without the updater itself; and one value
@@ -43,6 +43,9 @@ class UpdaterFixture : public ScratchMachineFixture {
   // Writes a file that belongs to the scope's user, as do the directories that it needs.
   void Put(const base::FilePath& path, std::string_view content, int mode = 0644);
   static std::string Read(const base::FilePath& path);
+
+  // Only the servers themselves, and not what they have started.
+  void KillServers();
 
   // Puts in a version "9.0" whose program is this shell script.
   void PutOtherVersion(const std::string& script);
