@@ -189,9 +189,11 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   }
 
   void FallBackOrFinish(const CategorizedError& error) {
+    // Actions alone don't make up for an update that has failed before them.
+    if (error.is_error() || std::ranges::any_of(steps(), IsInstall)) error_ = error;
     if (error.is_error() && !cancellation_->IsCancelled() && ++current_ < pipelines_.size())
       return StartPipeline();
-    std::move(done_).Run(error);
+    std::move(done_).Run(error_);
   }
 
   OperationContext context_;
@@ -199,6 +201,7 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   const std::vector<PipelineResult> pipelines_;
   size_t current_ = 0;
   Progress progress_;
+  CategorizedError error_;  // What the pipelines have come to.
   const base::scoped_refptr<Cancellation> cancellation_ = base::MakeRefCounted<Cancellation>();
   PipelineCallback done_;
 };

@@ -222,6 +222,18 @@ TEST_F(PipelineTest, ActionsAloneAreNoUpdate) {
   EXPECT_FALSE(data().GetProductVersion(kNotes).IsValid());
 }
 
+TEST_F(PipelineTest, ActionsDoNotMakeUpForAPackageThatFailed) {
+  const ::testing::Pipeline actions = {"actions", {{.type = "run", .path = "x"}}};
+  Step gone = server_.Host("second", PackageOf("3.0").bytes);
+  gone.urls[0] += "-gone";
+  const Step install_second = {.type = "znx3", .in = gone.out};
+  for (const std::vector<Step>& steps :
+       {std::vector{gone, install_second}, {download_, install_, gone, install_second}}) {
+    EXPECT_EQ(Run({{"p", steps}, actions}), (CategorizedError{ErrorCategory::kDownload, 404}));
+    EXPECT_FALSE(data().GetProductVersion(kNotes).IsValid());
+  }
+}
+
 TEST_F(PipelineTest, InstallsEachPackageThatItNames) {
   const ::testing::Package second = PackageOf("3.0");
   std::vector<Step> steps = {download_, install_};
