@@ -238,8 +238,11 @@ TEST_F(PipelineTest, InstallsEachPackageThatItNames) {
   const ::testing::Package second = PackageOf("3.0");
   std::vector<Step> steps = {download_, install_};
   for (const Step& step : server_.FullPipeline(second).operations) steps.push_back(step);
+  // As after an attempt that was killed between the two.
+  ASSERT_EQ(Run({{"first", {download_, install_}}}), CategorizedError());
+  installer_->TakeCalls();
   EXPECT_EQ(Run({{"p", steps}}), CategorizedError());
-  EXPECT_THAT(Events(), ElementsAre("p:14", "p:63", "p:14", "p:63", "3"));
+  EXPECT_THAT(Events(), ElementsAre("p:63", "p:14", "p:63", "3"));
   const std::vector<RecordingInstaller::Call> calls = installer_->TakeCalls();
   ASSERT_EQ(calls.size(), 2u);
   EXPECT_EQ(calls[0].version + " " + calls[1].version, "2.0 3.0");

@@ -471,7 +471,7 @@ TEST_F(UpdateTest, AStateCallbackMayOwnTheClosureThatCancels) {
   result.Wait();
 }
 
-TEST_F(UpdateTest, ACancelDuringTheInstallSkipsTheActionsButRecordsTheVersion) {
+TEST_F(UpdateTest, ACancelDuringTheInstallRecordsTheVersionUnlessMorePackagesFollow) {
   struct ForbiddenHandler : ActionHandler {
     void Handle(const base::FilePath& action, const std::string&, Callback done) override {
       ADD_FAILURE() << action;
@@ -480,19 +480,27 @@ TEST_F(UpdateTest, ACancelDuringTheInstallSkipsTheActionsButRecordsTheVersion) {
   };
   records_[kNotes].action_handler = base::MakeRefCounted<ForbiddenHandler>();
   const Package package = PackageOf("2.0");
-  ::testing::Pipeline pipeline = server_.FullPipeline(package);
-  pipeline.operations.push_back({.type = "run", .path = "tool"});
-  server_.Publish(kNotes, {.version = "2.0", .pipelines = {pipeline}});
+  const ::testing::Operation action = {.type = "run", .path = "tool"};
+  const ::testing::Operation more = {.type = "znx3", .in = package.sha256()};
+  for (const auto& [next, last_state] :
+       {std::pair(more, ComponentStatus::kUpdateError), std::pair(action, kUpdated)}) {
+    installer_->TakeCalls();
+    ::testing::Pipeline pipeline = server_.FullPipeline(package);
+    pipeline.operations.push_back(next);
+    server_.Publish(kNotes, {.version = "2.0", .pipelines = {pipeline}});
 
-  base::TestFuture<UpdateClientError> result;
-  base::RepeatingClosure cancel;
-  cancel = client_->Install(kNotes, Records(), base::BindRepeating([&](const ZnxUpdateItem& item) {
-                              items_.push_back(item);
-                              if (item.state == kUpdating) cancel.Run();
-                            }),
-                            /*is_foreground=*/true, result.GetCallback());
-  result.Wait();
-  EXPECT_EQ(Last(kNotes).state, kUpdated);
+    base::TestFuture<UpdateClientError> result;
+    base::RepeatingClosure cancel;
+    cancel =
+        client_->Install(kNotes, Records(), base::BindRepeating([&](const ZnxUpdateItem& item) {
+                           items_.push_back(item);
+                           if (item.state == kUpdating) cancel.Run();
+                         }),
+                         /*is_foreground=*/true, result.GetCallback());
+    result.Wait();
+    EXPECT_EQ(Last(kNotes).state, last_state);
+    EXPECT_EQ(data().GetProductVersion(kNotes).IsValid(), last_state == kUpdated);
+  }
   ExpectInstalled("2.0", package);
 }
 
