@@ -10,6 +10,7 @@
 #include "base/strings/utf_string_conversions.h"
 #include "base/values/json_reader.h"
 #include "base/values/json_writer.h"
+#include "components/update_client/protocol/response_fields.h"
 #include "lumet/updater/history/events.h"
 
 namespace updater {
@@ -31,14 +32,14 @@ void HideSecrets(base::Value& value) {
 }
 
 std::string Describe(const std::string& body) {
-  // An answer's object stands behind a few characters that keep browsers from running it.
   const size_t start = std::min(body.find('{'), body.size());
   if (auto message = base::JSONReader::ReadDict(body.substr(start), base::kJsonParseExtensions)) {
     base::Value value(std::move(*message));
     HideSecrets(value);
     return base::StrCat({body.substr(0, start), base::WriteJson(value).value_or("")});
   }
-  if (body.find("\"data\"") != std::string::npos) return "(damaged)";
+  // An answer may then have them anywhere.
+  if (body.starts_with(update_client::kSecureJsonPrefix)) return "(damaged)";
   return base::IsStringUTF8(body) ? body : base::Base64Encode(base::AsByteSpan(body));
 }
 

@@ -168,7 +168,9 @@ TEST_F(NetworkTest, ShowsNobodyInstallDataAndWhatOpensAnAddress) {
            ")]}'\n{\"app\":[{\"appid\":\"notes\",\"data\":[{\"#text\":\"secret\"}],"
            "\"urls\":{\"url\":[{\"codebase\":\"https://me:secret@host/"
            "package?secret#secret\"}]}}]}",
-           ")]}'\n{\"data\":[{\"#text\":\"secret\"}],}",  // Nobody can read this one.
+           // Nobody can read these.
+           ")]}'\n{\"data\":[{\"#text\":\"secret\"}],}",
+           ")]}'\n{\"url\":\"https://me:secret@host/\"",
        }) {
     HttpServer server(HttpAnswer{.body = body});
     Post(*factory->Create(), server.Url());

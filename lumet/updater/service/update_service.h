@@ -118,7 +118,7 @@ class UpdateService : public base::RefCountedThreadSafe<UpdateService> {
                        const std::string& language, StateChangeCallback state_update,
                        Callback callback) = 0;
 
-  // Asks the running `Install` calls for this id, spelled as there, to stop. Each still completes.
+  // Asks the running `Install` calls for this id to stop. Each still completes.
   virtual void CancelInstalls(const std::string& app_id) = 0;
 
   // Runs an installer that is on the disk already; kInstallFailed if it fails. `install_settings`
