@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <sys/mount.h>
 
+#include "base/diagnostics/logging.h"
 #include "base/values/json_writer.h"
 #include "lumet/updater/service_impl/components.h"
 #include "lumet/updater/service_impl/engine_reports.h"
@@ -8,6 +9,7 @@
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/version.h"
 #include "testing/file_fixture.h"
+#include "testing/output.h"
 
 namespace updater {
 namespace {
@@ -118,6 +120,25 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   Publish(kNotes, "3.0", R"(echo "$3 $VD_TICKET_AP" > "$2")");
   Update(kNotes);
   EXPECT_EQ(Read(Path("notes")), "2.0 stable\n");
+}
+
+TEST_F(UpdateTest, AFailedAttemptBeforeTheSuccessfulOneIsOneErrorAndNoWarning) {
+  Start();
+  Register(kNotes, "1.0");
+  server.AnswerIn(testing::Layout::kProtocol40);
+  const testing::Operation forged = server.Host("forged", "forged");
+  const testing::Package package = testing::MakePackage({{".install", "#!/bin/sh\n", 0755}});
+  server.Publish(kNotes, {.version = "2.0",
+                          .pipelines = {{"forged", {forged, {.type = "znx3", .in = forged.out}}},
+                                        server.FullPipeline(package)}});
+  base::InitLogging({.destination = base::kLogToStderr});
+  const std::string log =
+      testing::StderrOf([&] { EXPECT_EQ(Update(kNotes).last_state().state, State::kUpdated); });
+  base::InitLogging({.destination = base::kLogToNone});
+  EXPECT_THAT(log, Not(HasSubstr("could not be updated")));
+  const auto ends = History("UPDATE", "END");
+  ASSERT_TRUE(ends.at(0).FindList("errors"));
+  EXPECT_EQ(ends[0].FindList("errors")->size(), 1u);
 }
 
 TEST_F(UpdateTest, InstallsNothingThatLacksAProofOrTheRequiredSignature) {
