@@ -144,7 +144,12 @@ TEST_F(PeriodicTasksTest, FetchAForcedApplicationOnceAndLeaveTheServerAloneWhenI
   if (!IsRoot()) GTEST_SKIP() << "Only the System scope has forced installs.";
   Start(R"({"application_settings":{"Notes":{"install":5}}})");
   Publish("notes", "2.0", "exit 1");
-  for (int hour = 0; hour < 2; ++hour) RunPeriodicTasks();
+  base::InitLogging({.destination = base::kLogToStderr});
+  const std::string log = testing::StderrOf([&] {
+    for (int hour = 0; hour < 2; ++hour) RunPeriodicTasks();
+  });
+  base::InitLogging({.destination = base::kLogToNone});
+  EXPECT_THAT(log, HasSubstr(R"(Policy wants "notes", which could not be installed)"));
   EXPECT_EQ(VersionOf("notes"), "invalid");
   EXPECT_EQ(server.downloads().size(), 1u);
 

@@ -1,5 +1,6 @@
 #include "lumet/updater/service_impl/update_service_impl_impl.h"
 
+#include <iomanip>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
@@ -35,6 +36,14 @@ constexpr auto kForegroundUpdateDisabledByPolicy = static_cast<int32_t>(0x800408
 bool IsCompanionMissing(bool is_registered) {
   return IsDeviceCloudEnrolled() &&
          !(is_registered && enterprise_companion::FindExistingInstall().has_value());
+}
+
+// Nobody waits for an install that policy wants.
+void WarnOfFailure(const UpdateState& state) {
+  LOG_IF(WARNING, state.state == UpdateState_State::kUpdateError)
+      << "Policy wants " << std::quoted(state.app_id)
+      << ", which could not be installed: error category " << state.error_category
+      << ", error code " << state.error_code << ", extra code " << state.extra_code1 << ".";
 }
 
 // Whether an application may be registered as lying where the request says; an error if not.
@@ -175,7 +184,7 @@ void UpdateServiceImplImpl::InstallEnterpriseCompanionApp(base::OnceClosure next
 void UpdateServiceImplImpl::InstallForPolicy(const std::string& app_id, Callback callback) {
   update_client_->Install(app_id,
                           MakeComponentSource(config_, {.call = EngineCall::kForcedInstall}),
-                          MakeEngineStateCallback(config_, base::DoNothing()),
+                          MakeEngineStateCallback(config_, base::BindRepeating(&WarnOfFailure)),
                           /*is_foreground=*/false, MakeEngineCompletion(std::move(callback)));
 }
 
