@@ -22,9 +22,10 @@ namespace update_client {
 using PipelineCallback = base::OnceCallback<void(const CategorizedError&)>;
 
 // Runs the pipelines until one succeeds. `done` runs later, on this sequence, without an error or
-// with that of the last one. The closure that it returns cancels: the running step ends early if it
-// can, and no other one starts. `done` gets that step's error or `ServiceError::kCancelled`,
-// unless it went well and was the last one, or only "run" steps were left behind a "znx3".
+// with that of the last one, which "run" steps alone don't make good. The closure that it returns
+// cancels: the running step ends early if it can, and no other one starts. `done` gets that step's
+// error or `ServiceError::kCancelled`, unless it went well and was the last one, or only "run"
+// steps were left behind a "znx3".
 using PipelineStarter = base::OnceCallback<base::OnceClosure(PipelineCallback done)>;
 using PipelineOrError = base::Expected<PipelineStarter, CategorizedError>;
 
