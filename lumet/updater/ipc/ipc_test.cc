@@ -14,6 +14,7 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/callback_helpers.h"
+#include "base/task/thread_pool_instance.h"
 #include "components/named_ferry_ipc_server/dialer.h"
 #include "components/named_ferry_ipc_server/message_pipe_server.h"
 #include "ferry/public/bindings/remote.h"
@@ -663,6 +664,14 @@ TEST_F(StrangerTest, IsStillServedIfHeCalledBeforeTheServerGrewOld) {
   flush();
   EXPECT_EQ(retired, 1);
   EXPECT_TRUE(service_->held.empty());
+}
+
+TEST(UpdateServiceProxyTest, SaysWhatItsProcessLacks) {
+  const auto create = [] { UpdateServiceProxyFerryImpl::Create(UpdaterScope::kUser); };
+  EXPECT_DEATH(create(), "needs a thread pool");
+  base::ThreadPoolInstance::Create("test");
+  EXPECT_DEATH(create(), "runs no tasks");
+  base::ThreadPoolInstance::Set(nullptr);
 }
 
 TEST(ServerAddressTest, HasTheNamesThatBrowsersKnow) {

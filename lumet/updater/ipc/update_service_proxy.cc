@@ -3,7 +3,11 @@
 #include <memory>
 #include <utility>
 
+#include "base/diagnostics/check_error.h"
+#include "base/task/sequenced_task_runner.h"
+#include "base/task/thread_pool_instance.h"
 #include "ferry/public/bindings/receiver.h"
+#include "ferry/public/c/system/thunks.h"
 #include "lumet/updater/ipc/interfaces.h"
 #include "lumet/updater/ipc/server_connection.h"
 
@@ -178,6 +182,9 @@ class Proxy final : public UpdateServiceProxyFerryImpl {
 
 base::scoped_refptr<UpdateService> UpdateServiceProxyFerryImpl::Create(UpdaterScope scope,
                                                                        base::TimeDelta timeout) {
+  CHECK_LOGGED(base::ThreadPoolInstance::Get()) << "This process needs a thread pool.";
+  CHECK_LOGGED(base::SequencedTaskRunner::HasCurrentDefault()) << "This thread runs no tasks.";
+  ferry::CheckSystemThunksInitialized();
   return base::MakeRefCounted<Proxy>(scope, timeout);
 }
 
