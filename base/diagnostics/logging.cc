@@ -112,6 +112,8 @@ int SystemLogPriority(LogSeverity severity) {
       return LOG_DEBUG;
     case log_severity::INFO:
       return LOG_INFO;
+    case log_severity::WARNING:
+      return LOG_WARNING;
     case log_severity::ERROR:
       return LOG_ERR;
     case log_severity::FATAL:

@@ -164,7 +164,7 @@ TEST_CHILD(WithStuckSystemLog) {
   for (int i = 0; i < 1000; ++i) LOG(WARNING) << "Record " << i;
   char record[200] = "";
   CHECK(read(system_log.get(), record, sizeof(record) - 1) > 0);
-  const std::regex format("<13>[^ ]+\\[\\d+\\]: \\[.*WARNING:.*\\] Record 0\n");
+  const std::regex format("<12>[^ ]+\\[\\d+\\]: \\[.*WARNING:.*\\] Record 0\n");
   return std::regex_match(record, format) ? 0 : 1;
 }
 
@@ -266,7 +266,7 @@ TEST_F(LogDestinationTest, DependsOnSettingsAndSeverity) {
       {kLogToFile, log_severity::ERROR, true, kNoRecord, true},
       {kLogToSystemLog, log_severity::ERROR, false, LOG_ERR, false},
       {kLogToSystemLog, log_severity::INFO, false, LOG_INFO, false},
-      {kLogToSystemLog, log_severity::WARNING, false, LOG_NOTICE, false},
+      {kLogToSystemLog, log_severity::WARNING, false, LOG_WARNING, false},
       {kLogToFile | kLogToStderr, log_severity::WARNING, true, kNoRecord, true},
   };
   for (const auto& expected : kCases) {
