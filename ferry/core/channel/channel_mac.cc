@@ -295,6 +295,8 @@ void ChannelMac::ReceiveRestAndDisconnect() {
 }
 
 void ChannelMac::OnReceiveFailed(MachResult result) {
+  // Nobody would take what he still sends, and his own port may be in it: it would outlive him.
+  if (silent_) return FinishShutDown();
   if (result == MachResult::kPeerGone)
     return Fail(handshake_done_ ? ChannelError::kDisconnected : ChannelError::kHandshakeFailed);
   LOG_IF(ERROR, base::IsWithinLogLimit()) << "mach_msg receive: " << result;

@@ -302,9 +302,9 @@ TEST_F(ChannelTest, ShutDownGivesUpOnAPeerThatNeverReads) {
   EXPECT_TRUE(Eventually([&] { return test::CountDescriptors() <= before - 2; }));
 }
 
-TEST_F(ChannelTest, ShutDownWithoutEndLastsUntilThePeerHasReadAllOrIsGoneOrTheThreadEnds) {
-  Connection reading(io_), leaving(io_), deaf(io_);
-  for (Connection* connection : {&reading, &leaving, &deaf}) {
+TEST_F(ChannelTest, ShutDownWithoutEndLastsUntilThePeerHasReadAllOrFailsOrTheThreadEnds) {
+  Connection reading(io_), leaving(io_), spoiling(io_), deaf(io_);
+  for (Connection* connection : {&reading, &leaving, &spoiling, &deaf}) {
     for (int i = 0; i < kFlood; ++i) connection->end->Write(BytesOf(FloodText(i)));
     connection->end.ShutDown(base::TimeDelta::Max());
   }
@@ -313,7 +313,9 @@ TEST_F(ChannelTest, ShutDownWithoutEndLastsUntilThePeerHasReadAllOrIsGoneOrTheTh
   for (int i = 0; i < kFlood; ++i) ASSERT_EQ(reading.peer.Receive(), FloodText(i));
   EXPECT_EQ(reading.peer.Receive(), std::nullopt);
   leaving.peer = {};
-  EXPECT_TRUE(Eventually([&] { return leaving.end.is_destroyed(); }));
+  ASSERT_EQ(write(spoiling.peer.out.get(), "x", 1), 1);
+  for (Connection* connection : {&leaving, &spoiling})
+    EXPECT_TRUE(Eventually([&] { return connection->end.is_destroyed(); }));
   EXPECT_FALSE(deaf.end.is_destroyed());
   io_.Stop();
   EXPECT_TRUE(deaf.end.is_destroyed());
