@@ -183,6 +183,43 @@ TEST_F(ConnectionTest, WatchOfAPipeEndsWhenThatLeavesTheProcess) {
   EXPECT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kNotFound);
 }
 
+TEST_F(ConnectionTest, AnEventThatWaitsForAHandlerWithinACallIsWithinItToo) {
+  static ScopedHandle remote;
+  static MessagePipe local;
+  static ScopedTrapHandle trap;
+  static std::atomic<int> num_events;
+  static std::thread::id thread_of_last;
+  static uint32_t flags_of_last;
+  num_events = 0;
+  Peer peer("Echo");
+  remote = peer.Connect();
+  local = MessagePipe();
+  trap = CreateTrap([](const TrapEvent* event) {
+    if (event->result != kOk) return;
+    thread_of_last = std::this_thread::get_id();
+    flags_of_last = event->flags;
+    if (++num_events == 2) return;
+    Read(local.handle0);
+    EXPECT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kOk);
+    Write(remote, "");
+    EXPECT_TRUE(Eventually([] { return remote.QuerySignalsState().satisfied & kSignalReadable; }));
+    usleep(20'000);
+  });
+  for (const FerryHandle pipe : {remote.get(), local.handle0.get()}) {
+    FerryAddTrigger(trap.get(), pipe, kSignalReadable, TriggerCondition::kSignalsSatisfied, pipe,
+                    nullptr);
+  }
+  ASSERT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kOk);
+  Write(local.handle1, "");
+  ASSERT_TRUE(Eventually([] { return num_events == 2; }));
+  // On a busy machine it may come too late to wait.
+  EXPECT_EQ(flags_of_last,
+            thread_of_last == std::this_thread::get_id() ? kTrapEventWithinApiCall : 0);
+  trap.reset();
+  remote.reset();
+  local = {};
+}
+
 // Echoes on the pipe that it is sent.
 TEST_CHILD(EchoOnSentPipe) {
   const IpcSupportThread ipc;
