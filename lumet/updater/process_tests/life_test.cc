@@ -49,19 +49,28 @@ TEST_P(LifeTest, InstallsUpdatesReplacesItselfAndLeavesWithItsLastApplication) {
 }
 
 TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
+  const auto lose_prefs = [&] {
+    ASSERT_TRUE(base::DeleteFile(machine->InstallPath("prefs.json")));
+  };
   InstallWithNotes();
+  lose_prefs();
   Put(machine->AppPath("paint"), "");
   Register("paint", "1.0");
-  ASSERT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0", "paint 1.0"));
+
   ASSERT_TRUE(base::DeleteFile(machine->AppPath("paint")));
   ASSERT_EQ(machine->Wake().exit_code, 0);
-  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
-
-  ASSERT_TRUE(base::DeleteFile(machine->InstallPath("prefs.json")));
+  lose_prefs();
+  machine->LetDaysPass(1);
   machine->PublishApp("notes", "2.0");
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+
+  // What has changed since is in the copy from the next start on.
+  ASSERT_EQ(machine->Wake().exit_code, 0);
+  lose_prefs();
+  EXPECT_THAT(Call({"GetAppStates"}), HasSubstr("notes 2.0;"));
 }
 
 TEST_P(LifeTest, VersionThatFailsToQualifyNeverServes) {

@@ -2,7 +2,9 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
@@ -223,6 +225,7 @@ class AppServer final : public App {
     global->NotifyWhenWanted(base::BindOnce(&AppServer::OnPrefsWanted, this));
     global_prefs_ = global;
     Configure(std::move(global));
+    apps_in_copy_ = config_->UpdaterPersistedData()->GetAppIds();
     return Serve(MakeUpdateService(config_, base::BindRepeating(&MigrateLegacyUpdaters)));
   }
 
@@ -339,6 +342,9 @@ class AppServer final : public App {
     if (config_) {
       FlushTelemetry();
       PrefsCommitPendingWrites(config_->PrefStore());
+      // Not every time: a loss of power may break what was written last, and that would be both.
+      if (global_prefs_ && config_->UpdaterPersistedData()->GetAppIds() != apps_in_copy_)
+        global_prefs_->KeepCopy();
       if (!is_internal_) UninstallIfUnused();
       global_prefs_ = nullptr;
       config_ = nullptr;
@@ -381,6 +387,7 @@ class AppServer final : public App {
   // otherwise null.
   base::scoped_refptr<Configurator> config_;
   base::scoped_refptr<GlobalPrefs> global_prefs_;  // Null unless this is the active public server.
+  std::vector<std::string> apps_in_copy_;
   int server_starts_ = 0;
   bool uninstalls_self_ = false;
 
