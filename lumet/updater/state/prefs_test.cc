@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <functional>
+#include <thread>
 
 #include "base/files/file_util.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
+#include "base/threading/platform_thread.h"
 #include "lumet/updater/testing/test_machine.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -107,6 +109,17 @@ TEST_F(PrefsTest, AreThoseOfTheLastCopyWhereTheirFileIsLostOrDamaged) {
     EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
     base::TaskEnvironment::Flush();
   }
+}
+
+TEST_F(PrefsTest, WaitForAFileThatCannotBeReadForAMoment) {
+  const base::FilePath file = InstallPath("prefs.json"), sound = InstallPath("sound");
+  Put(sound, R"({"active_version":"1.2"})");
+  ASSERT_TRUE(base::CreateSymbolicLink(base::FilePath("/proc/self/mem"), file));
+  const std::jthread repair([&] {
+    base::PlatformThread::Sleep(base::Milliseconds(100));
+    EXPECT_TRUE(base::Move(sound, file));
+  });
+  EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), "1.2");
 }
 
 TEST_F(PrefsTest, BeginAnewAfterADamagedFile) {
