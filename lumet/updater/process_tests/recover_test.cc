@@ -93,17 +93,50 @@ TEST_P(RecoverTest, BrowserOfUnknownVersionCountsAsOutOfDate) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 5.0"));
 }
 
-TEST_P(RecoverTest, ReplacesAnInstallDirectoryThatIsALinkWithoutEmptyingItsTarget) {
+TEST_P(RecoverTest, ReplacesALinkWithoutEmptyingItsTarget) {
   InstallWithNotes();
-  const base::FilePath directory = machine->InstallPath("prefs.json").DirName();
-  const base::FilePath elsewhere = directory.DirName().Append("elsewhere");
-  Put(directory.Append("precious"), "");
-  ASSERT_TRUE(base::Move(directory, elsewhere) && base::CreateSymbolicLink(elsewhere, directory));
+  const base::FilePath elsewhere = machine->LibraryPath("elsewhere");
+  for (const base::FilePath& directory :
+       {machine->InstallPath("10.0"), machine->InstallPath("10.0").DirName()}) {
+    SCOPED_TRACE(directory);
+    Put(directory.Append("precious"), "");
+    ASSERT_TRUE(base::Move(directory, elsewhere) && base::CreateSymbolicLink(elsewhere, directory));
 
-  EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--recover"}).exit_code, 0);
-  EXPECT_FALSE(base::IsLink(directory));
-  EXPECT_TRUE(base::PathExists(elsewhere.Append("precious")));
-  EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+    // As on a full disk.
+    const base::FilePath bundle = machine->MakeBundle("10.0");
+    const base::FilePath pipe = bundle.Append("TarvelBrowserUpdater.app/pipe");
+    ASSERT_EQ(mkfifo(pipe.value().c_str(), 0644), 0);
+    EXPECT_EQ(machine->RunUpdater(bundle, {"--recover"}).exit_code, 101);
+    EXPECT_TRUE(base::IsLink(directory));
+    EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+
+    ASSERT_TRUE(base::DeleteFile(pipe));
+    EXPECT_EQ(machine->RunUpdater(bundle, {"--recover"}).exit_code, 0);
+    EXPECT_FALSE(base::IsLink(directory));
+    EXPECT_TRUE(base::PathExists(elsewhere.Append("precious")));
+    EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+    ASSERT_TRUE(base::DeletePathRecursively(elsewhere));
+  }
+}
+
+// After a "chown -R" that went too far. The launcher refuses all of it.
+TEST_P(RecoverTest, TakesBackWhatHasBecomeSomebodyElses) {
+  if (!IsSystem()) GTEST_SKIP() << "Only root can take files back";
+  InstallWithNotes();
+  const base::FilePath company = machine->LibraryPath("Application Support/Tarvel");
+  int version = 1;
+  for (const base::FilePath& place : {company, machine->InstallPath("10.0")}) {
+    for (const base::FilePath& bundle : {machine->MakeBundle("10.0"), machine->Current()}) {
+      SCOPED_TRACE(place.value() + " by " + bundle.value());
+      const std::string nobody = std::to_string(ScratchMachine::kNobody);
+      ASSERT_EQ(machine->Run({"/bin/chown", "-hR", nobody, place.value()}).exit_code, 0);
+      EXPECT_EQ(machine->RunUpdater(bundle, {"--recover"}).exit_code, 0);
+      const std::string next = std::to_string(++version);
+      machine->PublishApp("notes", next);
+      EXPECT_EQ(machine->Wake().exit_code, 0);
+      EXPECT_EQ(machine->AppVersion("notes"), next);
+    }
+  }
 }
 
 TEST_P(RecoverTest, KeepsAnApplicationWhoseDiskIsReadOnlyForNow) {

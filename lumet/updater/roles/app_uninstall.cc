@@ -99,7 +99,7 @@ int UninstallEverything(UpdaterScope scope, const std::string& product_id) {
 // This version and the hourly job are there before anything goes, and stay. So there is an updater
 // whenever this is killed, or the recovery after it.
 int ReplaceEverything(UpdaterScope scope) {
-  if (const int error = InstallAfresh(scope)) return error;
+  if (const int error = InstallAfresh(scope, kPrefsFileName)) return error;
   UninstallOthers(scope);
   RemoveAllElse(scope, kPrefsFileName);
   return 0;

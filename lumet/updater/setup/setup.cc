@@ -136,12 +136,17 @@ int InstallBundle(UpdaterScope scope) {
     return kErrorFailedToCopyBundle;
   }
   const base::FilePath running = base::MainBundlePath();
-  if (running == base::MakeAbsoluteFilePath(*place)) return PrepareToRun(scope, *place);
+  // After a "chown -R" only a copy is root's again.
+  if (running == base::MakeAbsoluteFilePath(*place) && PrepareToRun(scope, *place) == 0) return 0;
 
   const int error = CopyBundle(scope, running, *place);
   // An empty directory would pass for an installed version.
   if (error != 0) rmdir(place->DirName().value().c_str());
   return error;
+}
+
+bool Flush(const base::FilePath& path) {
+  return base::File(path, base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
 }
 
 bool DeleteFolder(const std::optional<base::FilePath>& folder) {
@@ -159,36 +164,72 @@ base::FilePath AsideOf(const base::FilePath& directory) {
   return directory.DirName().Append("." + directory.BaseName().value() + ".removed");
 }
 
-// Some file systems move no directories.
-bool MoveAside(const base::FilePath& directory) {
-  const base::FilePath aside = AsideOf(directory);
-  return DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
-}
-
 // It is moved away first: the updater's processes, and crash handlers that start just now, go on
 // making files by its name, which leads nowhere from then on.
 bool DeleteInstallDirectory(const base::FilePath& directory) {
-  if (!DeleteFolder(MoveAside(directory) ? AsideOf(directory) : directory)) return false;
+  const base::FilePath aside = AsideOf(directory);
+  // Some file systems move no directories.
+  const bool is_moved =
+      DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
+  if (!DeleteFolder(is_moved ? aside : directory)) return false;
   // Or a loss of power could bring back a part, which nobody would ever delete.
-  base::File(directory.DirName(), base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
+  Flush(directory.DirName());
   // The company's folder, unless other products are in it.
   rmdir(directory.DirName().value().c_str());
   return true;
 }
 
-bool IsOwnDirectory(const base::FilePath& path) {
+// Whether there is a link, a file or somebody else's directory.
+bool IsForeign(const base::FilePath& path) {
   struct stat info;
-  return lstat(path.value().c_str(), &info) == 0 && S_ISDIR(info.st_mode) &&
-         info.st_uid == geteuid();
+  return lstat(path.value().c_str(), &info) == 0 &&
+         !(S_ISDIR(info.st_mode) && info.st_uid == geteuid());
+}
+
+// Some file systems can't exchange two names.
+bool ExchangeDirectories(const base::FilePath& fresh, const base::FilePath& old) {
+  const char* const from = fresh.value().c_str();
+  const char* const to = old.value().c_str();
+  return renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_EXCHANGE) == 0 ||
+         ((errno == EINVAL || errno == EXDEV) && DeleteFolder(old) && rename(from, to) == 0);
+}
+
+// The new one is made beside the old one, which stays until the new one is complete.
+int ReplaceInstallDirectory(UpdaterScope scope, std::string_view kept_name) {
+  const base::FilePath old = *GetInstallDirectory(scope);
+  const base::FilePath fresh = AsideOf(old);
+  const base::FilePath version(GetUpdaterVersion());
+  const base::FilePath bundle =
+      fresh.Append(version).Append(GetUpdaterAppBundlePath(scope)->BaseName());
+  const auto keep = [&](const base::FilePath& from, const base::FilePath& to) {
+    return !base::PathExists(from) || (base::CopyFile(from, to) && Flush(to));
+  };
+  int error = DeleteFolder(fresh) ? CopyBundle(scope, base::MainBundlePath(), bundle)
+                                  : kErrorFailedToCopyBundle;
+  if (error == 0 &&
+      !(keep(old.Append(kept_name), fresh.Append(kept_name)) &&
+        ReplaceWithLink(fresh.Append(GetCurrentLinkPath(scope)->BaseName()), version) &&
+        ExchangeDirectories(fresh, old) && Flush(old.DirName()))) {
+    PLOG(ERROR) << "Cannot replace " << old;
+    error = kErrorFailedToCopyBundle;
+  }
+  DeleteFolder(fresh);
+  return error;
 }
 
 // Does nothing to what a link leads to, or to somebody else's directory.
 void DeleteAllBut(std::initializer_list<base::FilePath> kept, const base::FilePath& directory) {
-  if (!IsOwnDirectory(directory)) return;
+  if (IsForeign(directory)) return;
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY)
       .ForEach([&](const base::FilePath& entry) {
         if (std::ranges::find(kept, entry) == kept.end()) DeleteFolder(entry);
       });
+}
+
+int FinishSetup(UpdaterScope scope) {
+  // The crash handler would make it as well, but not on a full disk.
+  base::CreateDirectory(*GetCrashReportDirectory(scope));
+  return InstallWakeJob(scope);
 }
 
 }  // namespace
@@ -227,9 +268,7 @@ void CloseFolders(UpdaterScope scope) {
 int DoSetup(UpdaterScope scope) {
   CloseFolders(scope);
   if (const int error = InstallBundle(scope)) return error;
-  // The crash handler would make it as well, but not on a full disk.
-  base::CreateDirectory(*GetCrashReportDirectory(scope));
-  return InstallWakeJob(scope);
+  return FinishSetup(scope);
 }
 
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback) {
@@ -289,14 +328,16 @@ int Uninstall(UpdaterScope scope) {
   return result;
 }
 
-int InstallAfresh(UpdaterScope scope) {
-  const base::FilePath directory = *GetInstallDirectory(scope);
-  // The launcher refuses a link, and what is somebody else's. This program may be in there.
-  const bool is_moved = !IsOwnDirectory(directory) && MoveAside(directory);
-  int error = DoSetup(scope);
-  if (error == 0) error = NewCurrent(scope);
-  if (is_moved) DeleteFolder(AsideOf(directory));
-  return error;
+int InstallAfresh(UpdaterScope scope, std::string_view kept_name) {
+  CloseFolders(scope);
+  // Which the launcher refuses.
+  const bool is_foreign =
+      IsForeign(*GetInstallDirectory(scope)) || IsForeign(*GetVersionedInstallDirectory(scope));
+  if (const int error =
+          is_foreign ? ReplaceInstallDirectory(scope, kept_name) : InstallBundle(scope))
+    return error;
+  if (const int error = FinishSetup(scope)) return error;
+  return NewCurrent(scope);
 }
 
 void RemoveAllElse(UpdaterScope scope, std::string_view kept_name) {

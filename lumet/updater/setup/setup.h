@@ -76,9 +76,10 @@ int RemoveWakeJob(UpdaterScope scope);
 // step is tried, but only the first counts.
 int Uninstall(UpdaterScope scope);
 
-// `DoSetup` and `NewCurrent`, also where the install directory is a link or somebody else's: then a
-// new one takes its place. Otherwise all else stays as it was.
-int InstallAfresh(UpdaterScope scope);
+// `DoSetup` and `NewCurrent`, also where the install directory or this version's is a link or
+// somebody else's: then a new install directory, with a copy of the file `kept_name`, takes the
+// place of the old one. Otherwise, and after a failure, all else stays as it was.
+int InstallAfresh(UpdaterScope scope, std::string_view kept_name);
 
 // Removes the legacy shims, and all that is in the install directory but this version's bundle,
 // "Current" and the file `kept_name`. What can't be removed is logged.
