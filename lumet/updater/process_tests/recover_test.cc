@@ -175,6 +175,32 @@ TEST_P(RecoverTest, LeavesAnUpdaterWithAllApplicationsWhenItIsKilled) {
   }
 }
 
+// By then there is a whole updater, and the records are only in the file.
+TEST_P(RecoverTest, KeepsAllApplicationsWhenOnlyItsUninstallerLivesOn) {
+  InstallWithNotes();
+  const base::FilePath directory = machine->InstallPath("10.0").DirName();
+  for (const bool is_link : {false, true}) {
+    SCOPED_TRACE(is_link);
+    const base::FilePath elsewhere = machine->LibraryPath("elsewhere");
+    if (is_link) {
+      ASSERT_TRUE(base::Move(directory, elsewhere) &&
+                  base::CreateSymbolicLink(elsewhere, directory));
+    }
+    ASSERT_TRUE(base::DeleteFile(machine->WakeUnit(".timer")));
+    const auto recover =
+        machine->Start(machine->UpdaterCommand(machine->MakeBundle("11.0"), {"--recover"}));
+    ASSERT_TRUE(Says(recover, "--for-recovery"));
+    kill(recover.process.Pid(), SIGKILL);
+    ScratchMachine::Finish(recover);
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+    EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
+    EXPECT_EQ(machine->CurrentVersion(), "11.0");
+    EXPECT_TRUE(base::PathExists(machine->WakeUnit(".timer")));
+    EXPECT_FALSE(base::IsLink(directory));
+    EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
+  }
+}
+
 // Before the uninstaller has the prefs, a server may still have answered a browser.
 TEST_P(RecoverTest, KeepsWhatWasRegisteredAfterItHadBegun) {
   InstallWithNotes();
