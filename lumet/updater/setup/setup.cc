@@ -1,5 +1,6 @@
 #include "lumet/updater/setup/setup.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <stdio.h>
 #include <sys/stat.h>
@@ -186,12 +187,13 @@ bool IsForeign(const base::FilePath& path) {
          !(S_ISDIR(info.st_mode) && info.st_uid == geteuid());
 }
 
-// Some file systems can't exchange two names.
+// Some file systems can't exchange two names. There a link can still go, but no directory that has
+// something in it.
 bool ExchangeDirectories(const base::FilePath& fresh, const base::FilePath& old) {
   const char* const from = fresh.value().c_str();
   const char* const to = old.value().c_str();
   return renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_EXCHANGE) == 0 ||
-         ((errno == EINVAL || errno == EXDEV) && DeleteFolder(old) && rename(from, to) == 0);
+         ((errno == EINVAL || errno == EXDEV) && base::DeleteFile(old) && rename(from, to) == 0);
 }
 
 // The new one is made beside the old one, which stays until the new one is complete.
@@ -209,10 +211,12 @@ int ReplaceInstallDirectory(UpdaterScope scope, std::string_view kept_name) {
   if (error == 0 &&
       !(keep(old.Append(kept_name), fresh.Append(kept_name)) &&
         ReplaceWithLink(fresh.Append(GetCurrentLinkPath(scope)->BaseName()), version) &&
-        ExchangeDirectories(fresh, old) && Flush(old.DirName()))) {
+        ExchangeDirectories(fresh, old))) {
     PLOG(ERROR) << "Cannot replace " << old;
     error = kErrorFailedToCopyBundle;
   }
+  // Or a loss of power could bring the old one back, without what was in it.
+  if (!Flush(old.DirName())) return kErrorFailedToCopyBundle;
   DeleteFolder(fresh);
   return error;
 }
