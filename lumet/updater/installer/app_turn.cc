@@ -25,13 +25,17 @@ namespace {
 constexpr char kFolder[] = "turns";
 constexpr long kLongestTurn = 30 * 60;  // Seconds.
 
-// Everybody who can open a file can lock it.
+// Everybody who can open a file can lock it. Somebody may have made the folder while others could
+// write there.
 base::ScopedFD OpenFolder(UpdaterScope scope) {
   if (!CreateInstallDirectory(scope)) return {};
   const std::string path = GetInstallDirectory(scope)->Append(kFolder).value();
   if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return {};
   base::ScopedFD folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  if (folder.is_valid() && fchmod(folder.get(), 0700) != 0) folder.reset();
+  if (folder.is_valid() &&
+      (fchown(folder.get(), geteuid(), -1) != 0 || fchmod(folder.get(), 0700) != 0)) {
+    folder.reset();
+  }
   return folder;
 }
 
@@ -47,6 +51,11 @@ bool IsNamed(const base::ScopedFD& folder, const std::string& name, const base::
          opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
 }
 
+bool IsOwn(const base::ScopedFD& file) {
+  struct stat info;
+  return fstat(file.get(), &info) == 0 && info.st_uid == geteuid();
+}
+
 // By the clock that files go by. One that was put back makes a turn look as if it were to come.
 bool IsTooOld(const base::ScopedFD& file) {
   struct stat info;
@@ -56,14 +65,19 @@ bool IsTooOld(const base::ScopedFD& file) {
 // Nothing, with the reason in errno, if there is no lock to be had. An invalid file is somebody
 // else's turn.
 std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::string& name) {
-  constexpr int kMode = O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+  // Other users' programs that root's installer starts could keep the file young by writing. On a
+  // network's disk, where users have their homes, only who can write gets the lock.
+  const int access = geteuid() == 0 ? O_RDONLY : O_RDWR;
   for (;;) {
-    base::ScopedFD file(openat(folder.get(), name.c_str(), kMode, 0600));
+    base::ScopedFD file(openat(folder.get(), name.c_str(),
+                               access | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600));
     if (!file.is_valid()) return std::nullopt;
-    if (flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
-      if (errno != EWOULDBLOCK) return std::nullopt;
-      if (!IsTooOld(file)) return base::ScopedFD();
+    const bool is_free = flock(file.get(), LOCK_EX | LOCK_NB) == 0;
+    if (!is_free && errno != EWOULDBLOCK) return std::nullopt;
+    if (!IsOwn(file) || (!is_free && IsTooOld(file))) {
       if (unlinkat(folder.get(), name.c_str(), 0) != 0 && errno != ENOENT) return std::nullopt;
+    } else if (!is_free) {
+      return base::ScopedFD();
     } else if (IsNamed(folder, name, file)) {
       // Its time begins now, also if a killed server has left it.
       futimens(file.get(), nullptr);

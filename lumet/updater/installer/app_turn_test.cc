@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "base/core/time_ticks.h"
+#include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/callback_helpers.h"
@@ -111,12 +112,38 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
     const timespec times[] = {time, time};
     ASSERT_EQ(futimens(left_behind->descriptor(), times), 0);
   };
+  // A program of another user, started by root's installer, must not keep it young.
+  EXPECT_TRUE(geteuid() != 0 || write(left_behind->descriptor(), "", 1) == -1);
   set_age(16 * 60);
   EXPECT_FALSE(TryTake("notes"));
   set_age(31 * 60);
   std::unique_ptr<AppTurn> next = TryTake("notes");
   EXPECT_TRUE(next);
   EXPECT_FALSE(TryTake("notes"));
+}
+
+// Somebody has made use of a time when he could write there.
+TEST_F(AppTurnTest, IsNotWhatAnotherUserHasLeft) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away";
+  constexpr uid_t kNobody = 65534;
+  for (const bool has_folder : {false, true}) {
+    SCOPED_TRACE(has_folder);
+    std::unique_ptr<AppTurn> turn = TryTake("notes");
+    const base::FilePath name =
+        base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY).Next();
+    turn = nullptr;
+    const base::ScopedFD his(open(name.value().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
+    ASSERT_EQ(fchown(his.get(), kNobody, kNobody), 0);
+    ASSERT_EQ(flock(his.get(), LOCK_EX), 0);
+    ASSERT_TRUE(!has_folder || chown(Folder().value().c_str(), kNobody, kNobody) == 0);
+
+    turn = TryTake("notes");
+    EXPECT_TRUE(turn);
+    EXPECT_FALSE(TryTake("notes"));
+    struct stat folder;
+    ASSERT_EQ(stat(Folder().value().c_str(), &folder), 0);
+    EXPECT_EQ(folder.st_uid, 0u);
+  }
 }
 
 TEST_F(AppTurnTest, FileIsOutOfOtherUsersReach) {
