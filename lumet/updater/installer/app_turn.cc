@@ -44,9 +44,9 @@ std::string NameFor(std::string_view app_id) {
   return base::HexEncodeLower(crypto::Sha256Hash(base::AsByteSpan(base::ToLowerASCII(app_id))));
 }
 
-bool IsNamed(const base::ScopedFD& folder, const std::string& name, const base::ScopedFD& file) {
+bool IsNamed(const base::ScopedFD& folder, const std::string& name, int file) {
   struct stat opened, named;
-  return fstat(file.get(), &opened) == 0 &&
+  return fstat(file, &opened) == 0 &&
          fstatat(folder.get(), name.c_str(), &named, AT_SYMLINK_NOFOLLOW) == 0 &&
          opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
 }
@@ -78,7 +78,7 @@ std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::
       if (unlinkat(folder.get(), name.c_str(), 0) != 0 && errno != ENOENT) return std::nullopt;
     } else if (!is_free) {
       return base::ScopedFD();
-    } else if (IsNamed(folder, name, file)) {
+    } else if (IsNamed(folder, name, file.get())) {
       // Its time begins now, also if a killed server has left it.
       futimens(file.get(), nullptr);
       return file;
@@ -100,6 +100,10 @@ std::unique_ptr<AppTurn> AppTurn::TryTake(UpdaterScope scope, std::string_view a
       new AppTurn(std::move(folder), std::move(name), file ? std::move(*file) : base::ScopedFD()));
 }
 
+bool AppTurn::IsInherited(UpdaterScope scope, std::string_view app_id) {
+  return IsNamed(OpenFolder(scope), NameFor(app_id), kDescriptorInScripts);
+}
+
 AppTurn::AppTurn(base::ScopedFD folder, std::string name, base::ScopedFD file)
     : folder_(std::move(folder)), name_(std::move(name)), file_(std::move(file)) {}
 
@@ -107,7 +111,7 @@ AppTurn::AppTurn(base::ScopedFD folder, std::string name, base::ScopedFD file)
 // So the next turn gets another one.
 AppTurn::~AppTurn() {
   if (!file_.is_valid()) return;
-  if (IsNamed(folder_, name_, file_)) unlinkat(folder_.get(), name_.c_str(), 0);
+  if (IsNamed(folder_, name_, file_.get())) unlinkat(folder_.get(), name_.c_str(), 0);
   flock(file_.get(), LOCK_UN);
 }
 

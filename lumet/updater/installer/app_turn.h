@@ -28,7 +28,14 @@ class AppTurn {
   // that excludes nobody, and the log says why.
   static std::unique_ptr<AppTurn> TryTake(UpdaterScope scope, std::string_view app_id);
 
+  // Whether the installer that has the turn runs this process, which would wait for itself.
+  static bool IsInherited(UpdaterScope scope, std::string_view app_id);
+
   ~AppTurn();
+
+  // What `descriptor` is in the installer's scripts. They can't redirect it by accident: shells
+  // only know descriptors of one digit.
+  static constexpr int kDescriptorInScripts = 63;
 
   // For the installer's scripts. -1 if there is no file.
   int descriptor() const { return file_.get(); }

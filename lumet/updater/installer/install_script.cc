@@ -16,8 +16,6 @@ namespace updater {
 namespace {
 
 constexpr int64_t kMaxLoggedOutput = 64 * 1024;
-// A script can't redirect it by accident: shells only know descriptors of one digit.
-constexpr int kTurnInScript = 63;
 
 // No pipe: whatever the script leaves running would hold it open, or die of its being closed.
 base::File CreateOutputFile() {
@@ -45,7 +43,7 @@ int32_t RunInstallScript(const std::vector<std::string>& argv, std::vector<std::
   base::LaunchOptions options;
   options.fds_to_remap = {{output.GetPlatformFile(), STDOUT_FILENO},
                           {output.GetPlatformFile(), STDERR_FILENO}};
-  if (turn >= 0) options.fds_to_remap.emplace_back(turn, kTurnInScript);
+  if (turn >= 0) options.fds_to_remap.emplace_back(turn, AppTurn::kDescriptorInScripts);
   options.exact_environment = std::move(environment);
   options.working_directory = directory;
   options.new_process_group = true;

@@ -360,6 +360,21 @@ TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
+// Each would wait for the other.
+TEST_P(ServerTest, InstallerIsToldAtOnceThatItCannotInstallItsOwnApplication) {
+  InstallWithNotes();
+  std::string install;
+  for (const std::string& word :
+       machine->UpdaterCommand(machine->Current(), {"--install=appguid=notes"})) {
+    install += "'" + word + "' ";
+  }
+  const std::string codes = machine->Path("tmp/codes").value();
+  machine->PublishApp("notes", "2.0", install + "|| echo $? > '" + codes + "'");
+  EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--update-apps"}).exit_code, 0);
+  EXPECT_EQ(Read(base::FilePath(codes)), "1\n");
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+}
+
 TEST_P(ServerTest, WaitsForTheInstallerOfAKilledOneButHoldsNobodyUp) {
   const std::string log = machine->Path("tmp/installers").value();
   const base::FilePath hold = machine->Path("tmp/hold_installer");

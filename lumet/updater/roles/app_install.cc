@@ -10,10 +10,12 @@
 #include "base/functional/bind.h"
 #include "base/task/bind_post_task.h"
 #include "base/task/thread_pool.h"
+#include "base/threading/thread_restrictions.h"
 #include "components/update_client/update_client.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/configurator/ping_configurator.h"
 #include "lumet/updater/history/events.h"
+#include "lumet/updater/installer/app_turn.h"
 #include "lumet/updater/ipc/update_service_internal_proxy.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
 #include "lumet/updater/roles/exit_codes.h"
@@ -71,6 +73,11 @@ void SendPing(UpdaterScope scope, int exit_code, base::OnceClosure done) {
       base::BindOnce([client](base::OnceClosure done,
                               update_client::UpdateClientError) { std::move(done).Run(); },
                      std::move(done)));
+}
+
+bool IsRunByInstallerOf(UpdaterScope scope, const std::string& app_id) {
+  const base::ScopedAllowBlocking allow_blocking;
+  return AppTurn::IsInherited(scope, app_id);
 }
 
 class AppInstall final : public App {
@@ -149,6 +156,8 @@ class AppInstall final : public App {
 
   void InstallRequestedApp() {
     if (app_id_.empty() || ThisCommandLine().HasSwitch("offlinedir")) return Shutdown(0);
+    if (IsRunByInstallerOf(updater_scope(), app_id_))
+      return FinishInstall(UpdateService_Result::kUpdateInProgress);
     RegistrationRequest registration = {.app_id = app_id_, .version = kNullVersion};
     if (const std::optional<AppArgs> app = GetAppArgs(app_id_)) registration.ap = app->ap;
     if (tag_) {
