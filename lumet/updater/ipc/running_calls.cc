@@ -92,10 +92,11 @@ void RunningCalls::GoOn() {
 }
 
 void RunningCalls::FinishRetirement() {
-  const bool must_finish_strangers =
-      turns_left_ > 0 || (stranger_in_turn_ && (retirement_ == Retirement::kAfterWaitingCalls ||
-                                                !stranger_in_turn_->is_droppable_));
-  if (calls_of_others_ == 0 && !must_finish_strangers && on_retired_) std::move(on_retired_).Run();
+  // While there are turns left, one of them is always under way.
+  const bool must_finish_stranger =
+      stranger_in_turn_ &&
+      (retirement_ == Retirement::kAfterWaitingCalls || !stranger_in_turn_->is_droppable_);
+  if (calls_of_others_ == 0 && !must_finish_stranger && on_retired_) std::move(on_retired_).Run();
 }
 
 }  // namespace updater

@@ -513,6 +513,7 @@ TEST_F(TurnsTest, WhatHadToWaitReplacesNothingNewer) {
     WaitForLog("begin");
     StartUpdate("notes", update);
     WaitForInstaller(update);
+    service->CancelInstalls("notes");  // Which an update is none of.
     Release("offline" + version);
     update.Wait();
     const bool is_newer = version == "4.0";
@@ -540,6 +541,22 @@ TEST_F(TurnsTest, WaitingInstallsCanBeCancelled) {
   Release("running");
   EXPECT_EQ(running.Wait(), Result::kSuccess);
   EXPECT_THAT(Read(Path("log")), testing::Not(testing::HasSubstr("line")));
+}
+
+TEST_F(TurnsTest, AnInstallThatWaitsForADownloadKeepsNoServerThatHasToEnd) {
+  Start();
+  Register("notes", "1.0");
+  Publish("notes", "2.0");
+  server.SpoilNextDownload(testing::Fault::kHeldMidway);
+  Call update, install;
+  StartUpdate("notes", update);
+  while (update.last_state().state != State::kDownloading) RunFor(base::Milliseconds(5));
+  StartInstall(Request("notes"), install);
+  RunFor(base::Milliseconds(300));
+  config->Turns().StopWaiting();
+  EXPECT_EQ(install.Wait(), Result::kUpdateInProgress);
+  server.http().Release();
+  update.Wait();
 }
 
 TEST_F(TurnsTest, NobodyWaitsLongerThanHeMay) {
