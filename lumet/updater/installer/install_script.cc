@@ -10,6 +10,7 @@
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
 #include "base/strings/string_split.h"
+#include "lumet/updater/installer/app_turn.h"
 #include "lumet/updater/installer/application_installer.h"
 
 namespace updater {

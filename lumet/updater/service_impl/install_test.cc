@@ -515,6 +515,7 @@ TEST_F(TurnsTest, WhatHadToWaitReplacesNothingNewer) {
     WaitForInstaller(update);
     service->CancelInstalls("notes");  // Which an update is none of.
     Release("offline" + version);
+    offline.Wait();
     update.Wait();
     const bool is_newer = version == "4.0";
     EXPECT_EQ(VersionOf("notes"), is_newer ? "4.0" : "3.0");
