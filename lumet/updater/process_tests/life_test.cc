@@ -50,6 +50,7 @@ TEST_P(LifeTest, InstallsUpdatesReplacesItselfAndLeavesWithItsLastApplication) {
 
 TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   const auto lose_prefs = [&] {
+    ASSERT_TRUE(machine->WaitUntilQuiet());
     ASSERT_TRUE(base::DeleteFile(machine->InstallPath("prefs.json")));
   };
   InstallWithNotes();
@@ -68,6 +69,7 @@ TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 
   // What has changed since is in the copy from the next start on.
+  ASSERT_TRUE(machine->WaitUntilQuiet());
   ASSERT_EQ(machine->Wake().exit_code, 0);
   lose_prefs();
   EXPECT_THAT(Call({"GetAppStates"}), HasSubstr("notes 2.0;"));

@@ -50,9 +50,11 @@ std::string TestMachine::PropertyList(const std::string& key, const std::string&
 std::vector<base::Value::Dict> TestMachine::History(std::string_view type, std::string_view bound) {
   base::ThreadPoolInstance::Get()->FlushForTesting();
   std::vector<base::Value::Dict> records;
-  for (const std::string& line :
-       base::SplitString(Read(InstallPath("updater_history.jsonl")), "\n",
-                         base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty)) {
+  // A process that starts just now may put a long one aside.
+  const std::string lines =
+      Read(InstallPath("updater_history.jsonl.old")) + Read(InstallPath("updater_history.jsonl"));
+  for (const std::string& line : base::SplitString(lines, "\n", base::WhitespaceHandling::kKeep,
+                                                   base::SplitResult::kNonEmpty)) {
     base::Value::Dict record = base::JSONReader::ReadDict(line, base::kJsonParseStrict).value();
     if (*record.FindString("eventType") == type && *record.FindString("bound") == bound)
       records.push_back(std::move(record));
