@@ -12,7 +12,6 @@
 #include "base/files/places.h"
 #include "base/functional/callback_helpers.h"
 #include "lumet/updater/installer/application_installer.h"
-#include "lumet/updater/settings/external_constants.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
@@ -27,7 +26,6 @@ std::unique_ptr<AppTurn> TryTake(std::string_view app_id) {
 }
 
 InstallerRunResult RunScriptIn(const base::FilePath& directory) {
-  SetExternalConstantsForTests({});
   return RunApplicationInstaller({.scope = Scope(),
                                   .app_id = "notes",
                                   .existence_checker_path = directory,
