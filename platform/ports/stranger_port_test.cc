@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <stdint.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -129,11 +130,11 @@ bool IsFree(const std::string& name) {
 }
 
 // In pages. A process that has ended has some as long as a thread of it is stuck in a call.
-int MemoryOf(const Child& process) {
-  int sum = 0;
+int64_t MemoryOf(const Child& process) {
+  int64_t sum = 0;
   for (const auto& thread :
        std::filesystem::directory_iterator("/proc/" + std::to_string(process.pid()) + "/task"))
-    sum += std::stoi("0" + testing::ReadFile(thread.path() / "statm"));
+    sum += std::stoll("0" + testing::ReadFile(thread.path() / "statm"));
   return sum;
 }
 
