@@ -58,11 +58,17 @@ function(tarvel_test)
   endif()
   add_executable(${ARG_NAME} ${ARG_SOURCES} ${sanitizer_sources})
   target_link_libraries(${ARG_NAME} PRIVATE ${ARG_DEPS} testing_main)
-  add_test(NAME ${ARG_NAME} COMMAND ${ARG_NAME})
-  set_tests_properties(${ARG_NAME} PROPERTIES TIMEOUT ${timeout})
-  if(ARG_SLOW)
-    set_tests_properties(${ARG_NAME} PROPERTIES COST 1000)
+  if(NOT ARG_SLOW)
+    add_test(NAME ${ARG_NAME} COMMAND ${ARG_NAME})
+    set_tests_properties(${ARG_NAME} PROPERTIES TIMEOUT ${timeout})
+    return()
   endif()
+  # These come first, and in two halves, or everything else would wait for them.
+  foreach(half 0 1)
+    add_test(NAME ${ARG_NAME}_${half} COMMAND ${ARG_NAME})
+    set_tests_properties(${ARG_NAME}_${half} PROPERTIES TIMEOUT ${timeout} COST 1000
+      ENVIRONMENT "GTEST_TOTAL_SHARDS=2;GTEST_SHARD_INDEX=${half}")
+  endforeach()
 endfunction()
 
 # A benchmark that `tools/bench NAME` runs: BENCH_NAME is built from bench_NAME's sources,
