@@ -73,8 +73,7 @@ InstallerRunResult MakeInstallFailure(int32_t extra_code);
 //   UPDATE_IS_MACHINE, TARVEL_USAGE_STATS_ENABLED        "1" or "0"
 //
 // It inherits `app.turn`. The last 64 KiB of its output are logged, and what it leaves running is
-// left alone. `timeout` is
-// for the whole run: the group of the script that exceeds it is ended.
+// left alone. `timeout` is for the whole run: the group of the script that exceeds it is ended.
 //
 // Success means that everything has reached the disk. After scripts, the whole file system of the
 // existence-checker path is flushed for that; without such a path, all are.
