@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/stat.h>
@@ -69,6 +70,18 @@ class ServerTest : public UpdaterFixture {
     return client;
   }
 
+  // A client that makes the same call until it is killed. The answers go into the file "answers".
+  testing::Child StartPestering(uid_t user, const char* call) {
+    const base::ScopedFD answers(
+        open(machine->Path("answers").value().c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
+    testing::Child::Options options = {.fds = {{answers.get(), STDOUT_FILENO}}};
+    if (user != geteuid()) options.uid = user;
+    return testing::Child(
+        "UpdaterClient",
+        {machine->root().value(), ToString(machine->scope()), "Pester", "1000000000", call},
+        options);
+  }
+
   // How often the log or the history has this text.
   int Count(const std::string& text, const char* file = "updater.log") {
     const std::string all = Read(machine->InstallPath(file));
@@ -135,12 +148,7 @@ TEST_P(ServerTest, AnswersAsInactiveOnlyForAWhileHoweverOftenItIsCalled) {
   // It would start the active version if it could.
   ASSERT_TRUE(base::SetPosixFilePermissions(
       machine->InstallPath("10.0").Append(GetExecutableRelativePath()), 0644));
-  testing::Child::Options options;
-  if (machine->user() != geteuid()) options.uid = machine->user();
-  const testing::Child caller(
-      "UpdaterClient",
-      {machine->root().value(), ToString(machine->scope()), "Pester", "1000000000", "GetAppStates"},
-      options);
+  const testing::Child caller = StartPestering(machine->user(), "GetAppStates");
   EXPECT_EQ(
       machine->Run(machine->UpdaterCommand(machine->InstallPath("11.0"), {"--server"})).exit_code,
       0);
@@ -330,17 +338,21 @@ TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
 }
 
 TEST_P(ServerTest, LeavesWhenItIsOldHoweverOftenItIsCalledAndNobodyNotices) {
-  constexpr int kCalls = 3000;
-  machine->settings().Set("idle_timeout_ms", 1000);
+  // So none ever leaves because the caller is slow.
+  machine->settings().Set("task_completion_delay_ms", 600'000);
   InstallWithNotes();
-  const int starts = std::stoi(Pref("server_starts")), servers = Count("(--server) returned 0.");
-  std::string answers;
-  for (int i = 0; i < kCalls; ++i) answers += "10.0";
-  EXPECT_EQ(Call({"Pester", std::to_string(kCalls), "GetVersion"},
-                 IsSystem() ? std::optional(kNobody) : std::nullopt),
-            answers);
+  const int starts = std::stoi(Pref("server_starts"));
+  const auto count_servers = [&] { return Count("--server", "updater_history.jsonl"); };
+  const int servers = count_servers();
+  testing::Child caller = StartPestering(IsSystem() ? kNobody : machine->user(), "GetVersion");
+  EXPECT_TRUE(Eventually([&] { return count_servers() >= servers + 2; }));
+  caller.Kill();
+  caller.Wait();
+  const std::string answers = Read(machine->Path("answers"));
+  std::string expected;
+  while (expected.size() < answers.size()) expected += "10.0";
+  EXPECT_EQ(answers, expected);
   ASSERT_TRUE(machine->WaitUntilQuiet());
-  EXPECT_GT(Count("(--server) returned 0."), servers + 1);
   // Or he would have an updater remove itself that waits for its first application.
   EXPECT_LE(std::stoi(Pref("server_starts")), starts + 1);
 }
