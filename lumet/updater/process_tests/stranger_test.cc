@@ -64,6 +64,7 @@ INSTANTIATE_TEST_SUITE_P(, StrangerTest, testing::Values(UpdaterScope::kSystem),
                          testing::PrintToStringParamName());
 
 TEST_P(StrangerTest, FilesThatNeverCloseStopNeitherTheServerNorTheNextOne) {
+  machine->settings().Set("task_completion_delay_ms", 600'000);  // It is still there for the files.
   InstallWithNotes();
   const base::FilePath directory = machine->Path("hostile");
   ASSERT_TRUE(base::CreateDirectory(directory));
