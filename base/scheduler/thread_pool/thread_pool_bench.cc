@@ -10,7 +10,7 @@
 namespace base {
 namespace {
 
-constexpr int kTasks = 1'000'000;
+constexpr int kTasks = 100'000;
 constexpr size_t kThreads = 7;
 
 // Calls `post(task)` for all tasks and waits until they have run.
