@@ -215,9 +215,9 @@ TEST_F(HttpTransferTest, GivesUpOnSlowServers) {
 
 TEST_F(HttpTransferTest, WaitsWhileAPostIsStillBeingSent) {
   HttpServer server(HttpAnswer{}, {.reads_slowly = true});
-  const base::TimeDelta stalled = base::Milliseconds(400);
+  const base::TimeDelta stalled = base::Seconds(2);  // It takes four in all.
   EXPECT_EQ(Fetch({.url = server.Url(),
-                   .post_body = std::string(kLimit, 'x'),
+                   .post_body = std::string(4 * kLimit, 'x'),
                    .settings = {.timeouts = {.slow_transfer = stalled}}})
                 .error,
             0);
