@@ -35,6 +35,14 @@ bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) 
           }));
 }
 
+// Not if something is mounted in it. A bundle must not be half gone when that is found.
+bool CanBeDeleted(const TreeEntry& entry, int depth = 0) {
+  return !S_ISDIR(entry.mode) ||
+         ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
+           return CanBeDeleted(child, depth + 1);
+         });
+}
+
 }  // namespace
 
 StagedBundle::~StagedBundle() {
@@ -79,7 +87,7 @@ bool StagedBundle::PutInPlace() {
   CHECK(is_copied_);
   is_copied_ = false;
   const std::optional<TreeEntry> old = TreeEntry::Open(parent_.GetPlatformFile(), name_.c_str());
-  const bool is_in_place = old ? Replace(*old) : GiveToUser(nullptr, kCopyName) && MoveCopy(0);
+  const bool is_in_place = old ? Replace(*old) : GiveToUser(nullptr) && MoveCopy(0);
   if (!is_in_place) {
     failure_ = errno;
     PLOG(ERROR) << "Cannot put " << name_ << " in place";
@@ -102,24 +110,24 @@ bool StagedBundle::Replace(const TreeEntry& old) {
   }
   // An ordinary user can't move a directory that he has made read-only.
   if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.Path().c_str(), old.mode | S_IWUSR);
-  if (!GiveToUser(&old, kCopyName)) return false;
+  if (!GiveToUser(&old)) return false;
   if (MoveCopy(RENAME_EXCHANGE)) return true;
   const bool can_exchange = errno != EINVAL && errno != EXDEV;
-  return !can_exchange && MakeRoom(old) && MoveCopy(0);
+  return !can_exchange && ReplaceInSteps(old);
 }
 
 // What lies where a user can move it is his: that of the old bundle, or else that of the folder.
-bool StagedBundle::GiveToUser(const TreeEntry* old, const char* copy_name) const {
+bool StagedBundle::GiveToUser(const TreeEntry* old) const {
   if (geteuid() != 0 || is_fixed_) return true;
   struct stat info = {};
   if (old && fstat(old->fd.get(), &info) != 0) return false;
   if (info.st_uid == 0 && fstat(parent_.GetPlatformFile(), &info) != 0) return false;
   if (info.st_uid == 0) return true;
-  const std::optional<TreeEntry> copy = TreeEntry::Open(workshop_.GetPlatformFile(), copy_name);
+  const std::optional<TreeEntry> copy = TreeEntry::Open(workshop_.GetPlatformFile(), kCopyName);
   return copy && GiveTreeTo(info.st_uid, info.st_gid, *copy);
 }
 
-bool StagedBundle::MakeRoom(const TreeEntry& old) {
+bool StagedBundle::ReplaceInSteps(const TreeEntry& old) {
   const int parent = parent_.GetPlatformFile();
   const int workshop = workshop_.GetPlatformFile();
   if (mkdirat(workshop, kOldDirectory, 0700) != 0) return false;
@@ -127,14 +135,14 @@ bool StagedBundle::MakeRoom(const TreeEntry& old) {
   const auto move_aside = [&](int from_parent, const char* from) {
     return renameat(from_parent, from, aside.GetPlatformFile(), name_.c_str()) == 0;
   };
-  if (move_aside(parent, name_.c_str())) return true;
-  // An overlay can't move what lies in a lower layer.
-  constexpr char kCopyOfOld[] = "copy";
-  return errno == EXDEV &&
-         CopyDirAt(old.fd.get(), workshop, kCopyOfOld, /*world_readable=*/old.mode & S_IROTH) &&
-         GiveToUser(&old, kCopyOfOld) && move_aside(workshop, kCopyOfOld) && aside.Flush() &&
-         workshop_.Flush() && parent_.Flush() && chmod(old.Path().c_str(), kModeOfRemains) == 0 &&
-         base::DeleteRecursivelyAt(parent, name_.c_str());
+  if (move_aside(parent, name_.c_str())) return MoveCopy(0);
+  // An overlay can't move what lies in a lower layer. That is deleted, and the new bundle waits
+  // where the old one would. In a copy, the owner could read what he can't in the old one.
+  return errno == EXDEV && CanBeDeleted(old) && move_aside(workshop, kCopyName) &&
+         mkdirat(workshop, kCopyName, 0700) == 0 && aside.Flush() && workshop_.Flush() &&
+         parent_.Flush() && chmod(old.Path().c_str(), kModeOfRemains) == 0 &&
+         base::DeleteRecursivelyAt(parent, name_.c_str()) &&
+         renameat(aside.GetPlatformFile(), name_.c_str(), parent, name_.c_str()) == 0;
 }
 
 bool StagedBundle::MoveCopy(unsigned flags) {

@@ -18,7 +18,7 @@ namespace updater {
 //
 // Some file systems can't exchange two names. There the old bundle first makes room, and for that
 // moment the path leads nowhere; if the process is killed just then, `RepairBundle` or the next
-// `CopyFrom` beside it puts the old one back.
+// `CopyFrom` beside it puts the old one back, or the new one where the old one can't be moved.
 //
 // The copy waits in a private directory beside the destination. Everything is done by descriptors,
 // and the way there is that of `WalkTo`, so the destination's parent may belong to another user.
@@ -52,8 +52,8 @@ class StagedBundle {
 
  private:
   bool Replace(const TreeEntry& old);
-  bool GiveToUser(const TreeEntry* old, const char* copy_name) const;
-  bool MakeRoom(const TreeEntry& old);
+  bool GiveToUser(const TreeEntry* old) const;
+  bool ReplaceInSteps(const TreeEntry& old);
   bool MoveCopy(unsigned flags);
 
   base::File parent_;
@@ -66,9 +66,9 @@ class StagedBundle {
   int failure_ = 0;
 };
 
-// Puts the bundle back that was at `path` before a process was killed, unless it or the new one is
-// there, and deletes what killed processes left beside it more than a day ago. True if the place
-// can be reached. Blocks: `WorkAt` can call it.
+// Has a whole bundle at `path` again, if a process was killed while it was to be replaced, and
+// deletes what killed processes left beside it more than a day ago. True if the place can be
+// reached. Blocks: `WorkAt` can call it.
 std::optional<bool> RepairBundle(const base::FilePath& path);
 
 }  // namespace updater

@@ -118,6 +118,9 @@ class StagedBundleTest : public testing::FileFixture {
                       .Wait();
       EXPECT_TRUE(RepairBundle(app_));
       EXPECT_EQ(OwnerOf(app_.Append("0")).first, owner);
+      if (const FilePath roots = app_.Append("root's"); base::PathExists(roots)) {
+        EXPECT_EQ(OwnerOf(roots).first, 0u);
+      }
       EXPECT_THAT(InstalledVersion(), testing::AnyOf("one", "two"));
       EXPECT_TRUE(Replace(Path("two"), app_));
       EXPECT_EQ(InstalledVersion(), "two");
@@ -218,10 +221,18 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
   for (const char* const name : {"layers/lower/A.app", "layers/lower/A.app/0"})
     ASSERT_EQ(chown(Path(name).value().c_str(), kUser, kGroup), 0);
+  // The bundle's owner has found it in his folder, and could only move it.
+  Write("layers/lower/A.app/root's", "secret");
   mount_layers();
   {
     const testing::FlushWatcher failing(
         [](const std::string& path) { return !path.ends_with("/old"); });
+    EXPECT_FALSE(Replace(Path("two"), app_));
+    EXPECT_EQ(InstalledVersion(), "one");
+  }
+  {
+    // Such as a container's volume.
+    const testing::SmallDisk disk(app_.Append("data"));
     EXPECT_FALSE(Replace(Path("two"), app_));
     EXPECT_EQ(InstalledVersion(), "one");
   }

@@ -16,7 +16,8 @@
 //   old/A.app            deleting the old one
 //
 // In the second case the old one is needed if there is no "A.app", or only remains of it: what
-// can't be moved is copied and then deleted, and has a mode from then on that nobody else gives.
+// can't be moved is deleted, and has a mode from then on that nobody else gives. Then "old/A.app"
+// is the new one, and "bundle" an empty directory.
 //
 // All functions block and log nothing. `parent` and `workshop` are descriptors of directories.
 namespace updater {
