@@ -364,19 +364,22 @@ TEST_F(StagedBundleTest, DeletesOnlyItsOwnOldLeftovers) {
   EXPECT_TRUE(base::PathExists(Path("apps/other/bundle")));
 }
 
-TEST_F(StagedBundleTest, TakesNoDirectoryThatOthersCanChangeForALeftover) {
-  const auto leave = [&](const char* name, mode_t mode, uid_t owner) {
+// Whoever owns the folder can give such a name to anything in it.
+TEST_F(StagedBundleTest, TakesNoOtherDirectoryForALeftover) {
+  const auto leave = [&](const char* name, mode_t mode, uid_t owner, const char* content) {
     const FilePath leftover = Path(name);
-    EXPECT_TRUE(base::CreateDirectory(leftover.Append("bundle")));
+    EXPECT_TRUE(base::CreateDirectory(leftover.Append(content)));
     EXPECT_EQ(chmod(leftover.value().c_str(), mode), 0);
     const timeval long_ago[2] = {{1000, 0}, {1000, 0}};
     EXPECT_EQ(utimes(leftover.value().c_str(), long_ago), 0);
     return chown(leftover.value().c_str(), owner, -1) == 0;
   };
-  ASSERT_TRUE(leave("apps/.tarvel-install-open", 0770, geteuid()));
-  const bool could_give_away = leave("apps/.tarvel-install-foreign", 0700, geteuid() + 1);
+  ASSERT_TRUE(leave("apps/.tarvel-install-open", 0770, geteuid(), "bundle"));
+  ASSERT_TRUE(leave("apps/.tarvel-install-private", 0700, geteuid(), "letters"));
+  const bool could_give_away = leave("apps/.tarvel-install-foreign", 0700, geteuid() + 1, "bundle");
   ASSERT_TRUE(Replace(Path("one"), app_));
   EXPECT_TRUE(base::PathExists(Path("apps/.tarvel-install-open/bundle")));
+  EXPECT_TRUE(base::PathExists(Path("apps/.tarvel-install-private/letters")));
   EXPECT_EQ(base::PathExists(Path("apps/.tarvel-install-foreign/bundle")), could_give_away);
 }
 

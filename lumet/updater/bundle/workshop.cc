@@ -56,12 +56,10 @@ base::ScopedFD MakeWorkshop(int parent, std::string* name) {
 }
 
 bool DeleteWorkshop(int parent, const std::string& name, int workshop) {
-  base::DirectoryReader entries(workshop, ".", /*follows_link=*/false);
-  if (!entries.IsValid()) return false;
-  while (const char* entry = entries.Next())
-    if (!base::DeleteRecursivelyAt(workshop, entry)) return false;
-  // No more than it held, whatever else was given its name.
-  return unlinkat(parent, name.c_str(), AT_REMOVEDIR) == 0;
+  // No more than that, since the parent's owner can give its name to whatever lies beside it.
+  return base::DeleteRecursivelyAt(workshop, kCopyName) &&
+         base::DeleteRecursivelyAt(workshop, kOldDirectory) &&
+         unlinkat(parent, name.c_str(), AT_REMOVEDIR) == 0;
 }
 
 bool PutBackOldBundle(int parent, int workshop) {

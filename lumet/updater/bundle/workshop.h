@@ -31,7 +31,8 @@ inline constexpr mode_t kModeOfRemains = 01700;
 // the descriptor is closed.
 base::ScopedFD MakeWorkshop(int parent, std::string* name);
 
-// Also deletes what it holds, up to something that is mounted there.
+// Also deletes the two directories above, up to something that is mounted there. Fails if it holds
+// anything else, which isn't from here.
 bool DeleteWorkshop(int parent, const std::string& name, int workshop);
 
 // Puts the old bundle back if it is needed. False if that fails, or can't be told.
