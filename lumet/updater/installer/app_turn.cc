@@ -23,6 +23,7 @@ namespace updater {
 namespace {
 
 constexpr char kFolder[] = "turns";
+constexpr char kForScripts[] = ".scripts";
 constexpr long kLongestTurn = 30 * 60;  // Seconds.
 
 // Everybody who can open a file can lock it. Somebody may have made the folder while others could
@@ -89,8 +90,15 @@ std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::
 }  // namespace
 
 std::unique_ptr<AppTurn> AppTurn::TryTake(UpdaterScope scope, std::string_view app_id) {
+  std::unique_ptr<AppTurn> turn = TryLock(scope, app_id, "");
+  if (turn) turn->for_scripts_ = TryLock(scope, app_id, kForScripts);
+  return turn && turn->for_scripts_ ? std::move(turn) : nullptr;
+}
+
+std::unique_ptr<AppTurn> AppTurn::TryLock(UpdaterScope scope, std::string_view app_id,
+                                          const char* purpose) {
   base::ScopedFD folder = OpenFolder(scope);
-  std::string name = NameFor(app_id);
+  std::string name = NameFor(app_id) + purpose;
   std::optional<base::ScopedFD> file;
   if (folder.is_valid()) file = LockFile(folder, name);
   if (file && !file->is_valid()) return nullptr;
@@ -101,7 +109,7 @@ std::unique_ptr<AppTurn> AppTurn::TryTake(UpdaterScope scope, std::string_view a
 }
 
 bool AppTurn::IsInherited(UpdaterScope scope, std::string_view app_id) {
-  return IsNamed(OpenFolder(scope), NameFor(app_id), kDescriptorInScripts);
+  return IsNamed(OpenFolder(scope), NameFor(app_id) + kForScripts, kDescriptorInScripts);
 }
 
 AppTurn::AppTurn(base::ScopedFD folder, std::string name, base::ScopedFD file)

@@ -13,10 +13,12 @@ namespace updater {
 // The right to change one application. Whoever installs or updates it holds this meanwhile, since
 // the files of two installers would mix.
 //
-// It is a locked file in the folder "turns" of the install directory, which nobody but the server's
-// user can enter. The installer's scripts inherit its descriptor: if the server is killed, the turn
-// lasts until they have ended with all that they have started. Otherwise it ends with this object,
-// also for what an installer leaves running on purpose.
+// It is two locked files in the folder "turns" of the install directory, which nobody but the
+// server's user can enter. The installer's scripts inherit the second one's descriptor: if the
+// server is killed, the turn lasts until they have ended with all that they have started. Otherwise
+// it ends with this object, also for what an installer leaves running on purpose. The first one is
+// the server's alone: root's scripts may start another user's program, which could unlock what it
+// has.
 //
 // All of this may be used on any thread, and blocks only for as long as a local file takes.
 class AppTurn {
@@ -38,14 +40,17 @@ class AppTurn {
   static constexpr int kDescriptorInScripts = 63;
 
   // For the installer's scripts. -1 if there is no file.
-  int descriptor() const { return file_.get(); }
+  int descriptor() const { return for_scripts_->file_.get(); }
 
  private:
   AppTurn(base::ScopedFD folder, std::string name, base::ScopedFD file);
+  static std::unique_ptr<AppTurn> TryLock(UpdaterScope scope, std::string_view app_id,
+                                          const char* purpose);
 
   const base::ScopedFD folder_;
   const std::string name_;
   const base::ScopedFD file_;
+  std::unique_ptr<const AppTurn> for_scripts_;  // With the second file.
 };
 
 }  // namespace updater

@@ -91,6 +91,17 @@ TEST_F(AppTurnTest, LastsAsLongAsTheScriptOfAKilledServer) {
   while (!TryTake("notes")) usleep(1000);
 }
 
+// Root's installer may start a program as the user to whom it belongs, to have it quit for example.
+TEST_F(AppTurnTest, IsNotEndedByAProgramOfTheInstaller) {
+  SetScript("flock --unlock 63; echo $$ > '" + Path("pid").value() + "'; exec sleep 600");
+  testing::Child server("Server", {Path("").value(), Path("source").value()});
+  const pid_t script = WaitForScript();
+  EXPECT_FALSE(TryTake("notes"));
+  kill(script, SIGKILL);
+  EXPECT_EQ(server.Wait(), 0);
+  EXPECT_TRUE(TryTake("notes"));
+}
+
 TEST_F(AppTurnTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
   SetScript("sleep 600 & echo $! > '" + Path("pid").value() + "'");
   ASSERT_FALSE(RunScriptIn(Path("source")).error.is_error());
@@ -108,7 +119,10 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
   const auto set_age = [&](time_t seconds) {
     const timespec time = {::time(nullptr) - seconds, 0};
     const timespec times[] = {time, time};
-    ASSERT_EQ(futimens(left_behind->descriptor(), times), 0);
+    base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY)
+        .ForEach([&](const base::FilePath& file) {
+          ASSERT_EQ(utimensat(AT_FDCWD, file.value().c_str(), times, 0), 0);
+        });
   };
   // A program of another user, started by root's installer, must not keep it young.
   EXPECT_TRUE(geteuid() != 0 || write(left_behind->descriptor(), "", 1) == -1);
