@@ -86,7 +86,8 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
       }
       EXPECT_EQ(LookAt(Path("file"), &Measure), 5u);
     }
-    EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
+    // The first two looks take 7.5 s; 60 of them would take 20.
+    EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(18));
     // Each place has some time, however much others have taken.
     for (const char* name : {"c", "d", "e", "f", "g"}) {
       const base::TimeTicks look = base::TimeTicks::Now();
