@@ -186,6 +186,7 @@ class NamedFerryIpcServerTest : public testing::Test {
   }
   int Finish(Child& child) {
     RunUntilReadable(base::OpenProcessDescriptor(child.pid()));
+    if (HasFatalFailure()) child.Kill();
     return child.Wait();
   }
   int RunChild(const std::string& name, const Child::Options& options = {}) {

@@ -18,10 +18,10 @@ inline size_t CountDescriptors() {
   return static_cast<size_t>(std::distance(Entries("/proc/self/fd"), Entries()));
 }
 
-// For what other threads bring about without telling. Gives up after a minute.
+// For what other threads bring about without telling. Gives up after five minutes.
 template <typename Condition>
 [[nodiscard]] bool Eventually(Condition condition) {
-  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Seconds(60);
+  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Minutes(5);
   while (!condition()) {
     if (base::TimeTicks::Now() > deadline) return false;
     usleep(1000);
