@@ -269,10 +269,25 @@ TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {
 
   // It waits for an application until its 25th start.
   SetPref("server_starts", 23);
+  machine->LetDaysPass(1);
   EXPECT_EQ(RunServer(candidate, "update"), 45);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
+  machine->LetDaysPass(2);
   EXPECT_EQ(RunServer(candidate, "update"), 45);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
+}
+
+TEST_P(ServerTest, WaitsForItsFirstApplicationHoweverOftenItIsStarted) {
+  ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--install"}).exit_code, 0);
+  SetPref("server_starts", 23);
+  const uid_t caller = IsSystem() ? kNobody : machine->user();
+  for (const Texts& call : {Texts{"GetVersion"}, {"GetVersion"}, {"Run", "10.0"}}) {
+    Call(call, caller);
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+  }
+  // An hour may have begun meanwhile.
+  EXPECT_LE(std::stoi(Pref("server_starts")), 24);
+  EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
 }
 
 TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {

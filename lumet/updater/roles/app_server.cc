@@ -220,7 +220,9 @@ class AppServer final : public App {
       return Serve(MakeInternalService(base::BindRepeating(
           &UpdateServiceProxyFerryImpl::Create, updater_scope(), base::TimeDelta::Max())));
     }
-    server_starts_ = global->CountServerStarts();
+    // Any user can have it started. So no more starts count than the hourly job makes, or he would
+    // have an updater remove itself that waits for its first application.
+    if (global->IsFirstServerOfHour()) server_starts_ = global->CountServerStarts();
     global->KeepCopy();
     global->NotifyWhenWanted(base::BindOnce(&AppServer::OnPrefsWanted, this));
     global_prefs_ = global;
@@ -299,7 +301,6 @@ class AppServer final : public App {
     // It must not learn too late that it has qualified, or that another version is active now, nor
     // what has changed about the machine. Any user could keep it from that with his calls.
     if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
-    if (global_prefs_) server_starts_ = global_prefs_->ForgetServerStart();
     if (stub_) {
       stub_->Retire(Retirement::kAfterWaitingCalls,
                     base::BindOnce(&AppServer::LeaveWorkUndone, this));
@@ -388,7 +389,7 @@ class AppServer final : public App {
   base::scoped_refptr<Configurator> config_;
   base::scoped_refptr<GlobalPrefs> global_prefs_;  // Null unless this is the active public server.
   std::vector<std::string> apps_in_copy_;
-  int server_starts_ = 0;
+  int server_starts_ = 0;  // Unless this one counts.
   bool uninstalls_self_ = false;
 
   base::scoped_refptr<UpdateService> service_;  // Null unless this is a public server.

@@ -1,6 +1,5 @@
 #include "lumet/updater/state/prefs.h"
 
-#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -31,6 +30,7 @@ constexpr char kActiveVersion[] = "active_version";
 constexpr char kSwapping[] = "swapping";
 constexpr char kMigratedLegacyUpdaters[] = "converted_legacy_updaters";
 constexpr char kServerStarts[] = "server_starts";
+constexpr char kHourOfLastServer[] = "hour_of_last_server";
 constexpr char kQualified[] = "qualified";
 
 constexpr int kMaxServerStarts = 25;
@@ -136,6 +136,7 @@ base::scoped_refptr<GlobalPrefs> OpenGlobalPrefs(UpdaterScope scope, bool needs_
   registry->RegisterPref(kSwapping, false);
   registry->RegisterPref(kMigratedLegacyUpdaters, false);
   registry->RegisterPref(kServerStarts, 0);
+  registry->RegisterPref(kHourOfLastServer, 0);
   auto store = OpenStore(scope, *GetInstallDirectory(scope), registry, deadline);
   if (!store) return nullptr;
   store->lock = std::move(lock);
@@ -189,10 +190,11 @@ int GlobalPrefs::CountServerStarts() {
   return starts;
 }
 
-int GlobalPrefs::ForgetServerStart() {
-  const int starts = std::max(GetPrefService()->GetInteger(kServerStarts) - 1, 0);
-  GetPrefService()->Set(kServerStarts, starts);
-  return starts;
+bool GlobalPrefs::IsFirstServerOfHour() {
+  const int hour = static_cast<int>((base::Time::Now() - base::Time()) / base::Hours(1));
+  if (GetPrefService()->GetInteger(kHourOfLastServer) == hour) return false;
+  GetPrefService()->Set(kHourOfLastServer, hour);
+  return true;
 }
 
 void GlobalPrefs::KeepCopy() {

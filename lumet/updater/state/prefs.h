@@ -88,9 +88,8 @@ class GlobalPrefs final : public UpdaterPrefs {
 
   // Counts one more start of the server, up to 25, and returns the count.
   int CountServerStarts();
-  // Takes the last one back, for a server that leaves although it is still called: the next one
-  // only goes on where it stops. Returns the count.
-  int ForgetServerStart();
+  // Whether this is the first server in this hour that asks.
+  bool IsFirstServerOfHour();
 
   // Makes the copy anew. It is on the disk before any later change of the prefs.
   void KeepCopy();
