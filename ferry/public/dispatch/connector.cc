@@ -170,14 +170,14 @@ void Connector::ScheduleNextMessages() {
   uint64_t limit = 0, queued = 0;
   FerryQueryQuota(pipe_.get(), QuotaType::kQueuedMessages, nullptr, &limit, &queued);
   if (queued == 0) return handle_watcher_->ArmOrNotify();
-  for (; pending_dispatch_tasks_ < queued; ++pending_dispatch_tasks_) {
-    task_runner_->PostTask(FROM_HERE,
-                           base::BindOnce(&Connector::OnDispatchTask, weak_factory_.GetWeakPtr()));
-  }
+  // Tasks for all of them would come before everybody else's, however many some peer sends.
+  if (std::exchange(has_dispatch_task_, true)) return;
+  task_runner_->PostTask(FROM_HERE,
+                         base::BindOnce(&Connector::OnDispatchTask, weak_factory_.GetWeakPtr()));
 }
 
 void Connector::OnDispatchTask() {
-  --pending_dispatch_tasks_;
+  has_dispatch_task_ = false;
   ReadAllAvailableMessages();
 }
 

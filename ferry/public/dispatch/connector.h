@@ -111,7 +111,7 @@ class Connector final : public MessageReceiver {
   bool paused_ = false;
   bool allow_woken_up_by_others_ = false;
   size_t sync_callback_count_ = 0;
-  size_t pending_dispatch_tasks_ = 0;
+  bool has_dispatch_task_ = false;
   // Also invalidated when the pipe is closed.
   base::WeakPtrFactory<Connector> weak_factory_{this};
 };

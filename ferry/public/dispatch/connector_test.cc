@@ -42,12 +42,12 @@ TEST_F(ConnectorTest, ABurstLeavesRoomForOtherTasksAndComesBeforeTheEnd) {
     base::SequencedTaskRunner::GetCurrentDefault()->PostTask(
         FROM_HERE, base::BindOnce([&] { events_ += "-"; }));
   };
-  Send("xbc");
+  Send("axbc");
   pipe_.handle1.reset();
   Message unheard(1, 0);
   EXPECT_TRUE(connector_->Accept(&unheard));
   RunUntilIdle();
-  EXPECT_EQ(events_, "x-bc!");
+  EXPECT_EQ(events_, "ax-bc!");
   Message too_late(1, 0);
   EXPECT_FALSE(connector_->Accept(&too_late));
 }
