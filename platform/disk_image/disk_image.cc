@@ -64,6 +64,21 @@ bool RunSevenZip(const base::FilePath& image, const base::FilePath& directory,
   return RunExtractor(argv, deadline);
 }
 
+// Sizes have 32 bits. Told to take larger files all the same, genisoimage notes the lower bits of
+// theirs, and so they come out 4 GiB shorter, or a multiple of that.
+bool HasWholeFiles(const base::FilePath& image, const base::FilePath& directory) {
+  constexpr int64_t kCutOff = int64_t{1} << 32;
+  int64_t in_no_file = base::GetFileSize(image).value_or(0);
+  FileEnumerator files(directory, /*recursive=*/true,
+                       FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS);
+  files.ForEach([&](const base::FilePath&) {
+    const struct stat info = files.GetInfo().stat();
+    in_no_file -= info.st_size / std::max<int64_t>(info.st_nlink, 1);
+  });
+  LOG_IF(ERROR, in_no_file >= kCutOff) << "The disk image has large files that are cut off.";
+  return in_no_file < kCutOff;
+}
+
 bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath& directory,
                 base::TimeTicks deadline) {
   LOG_IF(ERROR, kind == IsoKind::kCutOff) << "The disk image is cut off.";
@@ -72,7 +87,8 @@ bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath&
   return kind == IsoKind::kWhole &&
          RunExtractor({"/usr/bin/bsdtar", "-x", "--no-same-owner", "--no-same-permissions", "-C",
                        directory.value(), "-f", image.value()},
-                      deadline);
+                      deadline) &&
+         HasWholeFiles(image, directory);
 }
 
 // 7-Zip has absolute links lead into the directory where it puts them, which is deleted soon. Of

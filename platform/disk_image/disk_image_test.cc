@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/process/launch.h"
 #include "base/strings/base64.h"
@@ -192,6 +193,15 @@ TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
   for (const char* const options : {"-J", "-udf", ""})
     EXPECT_FALSE(DiskImage().Attach(MakeImage("mkdir A.app; : > A.app/f", options), never_))
         << options;
+}
+
+// What was cut off is still in the image.
+TEST_F(DiskImageTest, RefusesAnImageThatCutsOffALargeFile) {
+  const base::FilePath image = MakeImage("mkdir A.app; : > A.app/f");
+  for (const int64_t gib_in_no_file : {3, 5}) {
+    std::filesystem::resize_file(image.value(), gib_in_no_file << 30);
+    EXPECT_EQ(DiskImage().Attach(image, never_), gib_in_no_file < 4);
+  }
 }
 
 }  // namespace
