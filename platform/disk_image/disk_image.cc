@@ -64,6 +64,41 @@ bool RunSevenZip(const base::FilePath& image, const base::FilePath& directory,
   return RunExtractor(argv, deadline);
 }
 
+std::string TargetOf(const base::FilePath& link) {
+  std::error_code error;
+  return std::filesystem::read_symlink(link.value(), error);
+}
+
+bool SetTarget(const base::FilePath& link, const std::string& target) {
+  int mode = 0;  // The directory may have come read-only.
+  if (base::GetPosixFilePermissions(link.DirName(), &mode) &&
+      base::SetPosixFilePermissions(link.DirName(), mode | 0200) && base::DeleteFile(link) &&
+      base::CreateSymbolicLink(base::FilePath(target), link))
+    return true;
+  PLOG(ERROR) << "Cannot have " << link << " lead to " << target;
+  return false;
+}
+
+// A target of more than some 50 characters may stand in two fields. Where the second begins with a
+// new name, bsdtar loses the slash before it, and the link leads nowhere.
+bool MendLongLinks(const base::FilePath& directory) {
+  constexpr size_t kMinSplitSize = 40;
+  FileEnumerator files(directory, /*recursive=*/true,
+                       FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS);
+  for (base::FilePath path = files.Next(); !path.empty(); path = files.Next()) {
+    if (!S_ISLNK(files.GetInfo().stat().st_mode) || base::PathExists(path)) continue;
+    const std::string target = TargetOf(path);
+    if (target.size() < kMinSplitSize || target.starts_with('/')) continue;
+    for (size_t at = 1; at < target.size(); ++at) {
+      const std::string whole = base::StrCat({target.substr(0, at), "/", target.substr(at)});
+      if (!base::PathExists(path.DirName().Append(whole))) continue;
+      if (!SetTarget(path, whole)) return false;
+      break;
+    }
+  }
+  return true;
+}
+
 // Sizes have 32 bits. Told to take larger files all the same, genisoimage notes the lower bits of
 // theirs, and so they come out 4 GiB shorter, or a multiple of that.
 bool HasWholeFiles(const base::FilePath& image, const base::FilePath& directory) {
@@ -88,7 +123,7 @@ bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath&
          RunExtractor({"/usr/bin/bsdtar", "-x", "--no-same-owner", "--no-same-permissions", "-C",
                        directory.value(), "-f", image.value()},
                       deadline) &&
-         HasWholeFiles(image, directory);
+         HasWholeFiles(image, directory) && MendLongLinks(directory);
 }
 
 // 7-Zip has absolute links lead into the directory where it puts them, which is deleted soon. Of
@@ -103,14 +138,10 @@ bool MendExtracted(const base::FilePath& directory) {
       has_program |= (mode & S_IXUSR) != 0;
       continue;
     }
-    std::error_code error;
-    const std::string target = std::filesystem::read_symlink(path.value(), error);
-    if (!target.starts_with(directory.value() + "/")) continue;
-    const base::FilePath original(target.substr(directory.value().size()));
-    if (!base::DeleteFile(path) || !base::CreateSymbolicLink(original, path)) {
-      PLOG(ERROR) << "Cannot have " << path << " lead to " << original;
+    const std::string target = TargetOf(path);
+    if (target.starts_with(directory.value() + "/") &&
+        !SetTarget(path, target.substr(directory.value().size())))
       return false;
-    }
   }
   LOG_IF(ERROR, !has_program) << "The disk image has no execute bits.";
   return has_program;

@@ -123,12 +123,15 @@ TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
 
 TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
   const std::string long_name(160, 'n'), long_target(120, 't');
+  const std::string long_path =
+      "to/a/place/" + std::string(60, 'p') + "/that/is/far/away/from/here";
   const std::string commands =
       "mkdir -p A.app/2/3/4/5/6/7/8/9 A.app/no; printf code > A.app/2/3/4/5/6/7/8/9/tool; "
       "chmod 755 A.app/2/3/4/5/6/7/8/9/tool; : > A.app/" +
       long_name + "; ln -s " + long_target +
       " A.app/long; ln -s /usr/bin/env A.app/absolute; ln -s 2/3/4/5/6/7/8/9/tool A.app/tool; "
-      ": > A.app/ü";
+      ": > A.app/ü; for link in a ab abc abcd abcde; do mkdir -p A.app/$link.d/" +
+      long_path + "; ln -s $link.d/" + long_path + " A.app/$link; done";
   for (const char* const options : {"-R", "-R -D", "-R -J", "-r -J -joliet-long -D", "-R -udf"}) {
     MakeImage(commands, options);
     Write("compressed.dmg", CompressImage(Read("-a*.dmg"), "Apple_ISO"));
