@@ -28,8 +28,8 @@ namespace update_client {
 // 3. One application after the other runs the first pipeline of its answer: it downloads, decodes
 //    or patches, with each result checked against the server's hash, until it has a package. If a
 //    step fails, the next pipeline gets its turn.
-// 4. The package is put into the package cache, its signatures are verified, and it is unpacked
-//    for the application's `Installer`, which never sees a package that wasn't verified.
+// 4. Its signatures are verified. Then it is unpacked, put into the package cache, and handed to
+//    the application's `Installer`, which never sees a package that wasn't verified.
 // 5. The new version is written to the persisted data, and what happened is sent in a ping.
 // 6. The completion runs. `kNone` says only that the server was heard: how each application fared
 //    is in the last item that the state callback got for it.
