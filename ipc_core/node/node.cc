@@ -241,7 +241,7 @@ void Node::EstablishLink(const NodeName& name, LinkCallback callback) {
 void Node::EstablishLinkWithoutAsking(const NodeLink* asker, const NodeName& name,
                                       LinkCallback callback) {
   LinkRef link;
-  std::vector<LinkRef> brokers;
+  LinkRef first_broker;
   {
     base::AutoLock lock(lock_);
     if (const auto found = connections_.find(name); found != connections_.end()) {
@@ -250,23 +250,31 @@ void Node::EstablishLinkWithoutAsking(const NodeLink* asker, const NodeName& nam
                pending != pending_introductions_.end()) {
       pending->second.callbacks.push_back(std::move(callback));
       return;
-    } else if (brokers = BrokersToAskLocked(asker); !brokers.empty()) {
+    } else if (std::vector<LinkRef> brokers = BrokersToAskLocked(asker); !brokers.empty()) {
+      first_broker = brokers.front();
       PendingIntroduction& introduction = pending_introductions_[name];
-      introduction.asked = brokers;
+      introduction.brokers = std::move(brokers);
       introduction.callbacks.push_back(std::move(callback));
     }
   }
-  if (brokers.empty()) return std::move(callback).Run(std::move(link));
-  for (const LinkRef& broker : brokers) broker->RequestIntroduction(name);
+  if (!first_broker) return std::move(callback).Run(std::move(link));
+  first_broker->RequestIntroduction(name);
 }
 
+// Two nodes that ask for each other should come to the same broker, since two could give them
+// different links. So those that we only know from an introduction come last: who made it mostly
+// knows the wanted node as well.
 std::vector<LinkRef> Node::BrokersToAskLocked(const NodeLink* asker) const {
   if (broker_link_) return {broker_link_};
   std::vector<LinkRef> brokers;
   if (type_ != NodeType::kBroker) return brokers;
-  for (const auto& [name, connection] : connections_) {
-    if (LeadsToBroker(*connection.link) && !(asker && asker->remote_node_name() == name)) {
-      brokers.push_back(connection.link);
+  for (const bool is_introduced : {false, true}) {
+    for (const auto& [name, connection] : connections_) {
+      const auto& [link, introducer] = connection;
+      if (LeadsToBroker(*link) && (link != introducer) == is_introduced &&
+          !(asker && asker->remote_node_name() == name)) {
+        brokers.push_back(link);
+      }
     }
   }
   return brokers;
@@ -294,14 +302,22 @@ void Node::NotifyIntroductionFailed(NodeLink& broker, const NodeName& name) {
 
 void Node::StopWaitingFor(const NodeLink& broker, const NodeName& name) {
   decltype(pending_introductions_)::node_type failed;
+  LinkRef next_broker;
   {
     base::AutoLock lock(lock_);
     const auto found = pending_introductions_.find(name);
     if (found == pending_introductions_.end()) return;
-    std::erase(found->second.asked, &broker);
-    if (!found->second.asked.empty()) return;
-    failed = pending_introductions_.extract(found);
+    std::vector<LinkRef>& brokers = found->second.brokers;
+    const bool was_asked = brokers.front() == &broker;
+    std::erase(brokers, &broker);
+    if (!was_asked) return;
+    if (brokers.empty()) {
+      failed = pending_introductions_.extract(found);
+    } else {
+      next_broker = brokers.front();
+    }
   }
+  if (next_broker) return next_broker->RequestIntroduction(name);
   for (LinkCallback& callback : failed.mapped().callbacks) std::move(callback).Run(nullptr);
 }
 

@@ -115,8 +115,8 @@ class Node final : public APIObject {
 
  private:
   struct PendingIntroduction {
-    // The brokers whose answers are still missing.
-    std::vector<base::scoped_refptr<NodeLink>> asked;
+    // The first has been asked. If he refuses or goes, it is the next one's turn.
+    std::vector<base::scoped_refptr<NodeLink>> brokers;
     std::vector<LinkCallback> callbacks;
   };
 

@@ -139,6 +139,20 @@ TEST(NodeTest, AnIntroductionToOneselfOrWithoutMemoryIsRefused) {
   EXPECT_TRUE(IsRefusal(answer));
 }
 
+TEST(NodeTest, TheNextBrokerIsAskedIfOneDoesNotKnowTheName) {
+  for (size_t knows = 0; knows < 3; ++knows) {
+    Nodes nodes;
+    const Handle asker = nodes.AddBroker();
+    const Handle wanted = nodes.AddBroker();
+    const Handle brokers[] = {nodes.AddBroker(), nodes.AddBroker(), nodes.AddBroker()};
+    for (const Handle broker : brokers) nodes.Join(asker, broker);
+    nodes.Join(brokers[knows], wanted);
+    const auto& answer = nodes.AskFor(asker, NameOf(wanted));
+    nodes.DeliverAll();
+    EXPECT_TRUE(AreJoined(answer, LinkBetween(wanted, asker)));
+  }
+}
+
 TEST(NodeTest, ASilentBrokerIsNotWaitedForOnceHeIsGoneOrTheNameIsConnected) {
   Nodes nodes;
   const Handle asker = nodes.AddBroker();

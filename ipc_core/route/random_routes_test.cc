@@ -40,6 +40,8 @@ const Topology kTopologies[] = {
     {"Relaying", "Bnnn", {{0, 1}, {0, 2}, {0, 3}}, /*relays=*/true},
     {"TwoBrokers", "BBnnn", {{0, 1}, {0, 2}, {1, 3}, {1, 4}}},
     {"ThreeBrokersInARow", "BBB", {{0, 1}, {1, 2}}},
+    {"BrokersAroundOne", "BBBBB", {{0, 1}, {0, 2}, {0, 3}, {0, 4}}},
+    {"BrokersInARing", "BBBB", {{0, 1}, {1, 2}, {2, 3}, {3, 0}}},
     {.name = "FiveBrokersInARow",
      .nodes = "BBBBB",
      .connections = {{0, 1}, {1, 2}, {2, 3}, {3, 4}},
