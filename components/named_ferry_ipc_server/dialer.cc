@@ -1,6 +1,7 @@
 #include "components/named_ferry_ipc_server/dialer.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "base/core/time_ticks.h"
@@ -16,11 +17,16 @@ constexpr base::TimeDelta kPauseStep = base::Milliseconds(30);
 
 struct Dialing {
   std::string server_name;
-  base::OnceCallback<bool()> start_server;  // Null once it has run.
+  base::RepeatingCallback<bool()> start_server;
   base::TimeTicks deadline;
   base::OnceCallback<void(PlatformChannelEndpoint)> done;
-  int attempts = 0;
+  unsigned attempts = 0;
 };
+
+// At once, and then after 4, 15 and 60 seconds: a slow machine gets few servers too many.
+bool MustStartServer(unsigned attempts) {
+  return attempts == 0 || (attempts >= 16 && std::has_single_bit(attempts));
+}
 
 void Attempt(Dialing dialing);
 
@@ -33,7 +39,7 @@ void Attempt(Dialing dialing) {
   PlatformChannelEndpoint endpoint = ConnectToNamedFerryIpcServer(dialing.server_name);
   const base::TimeDelta left = dialing.deadline - base::TimeTicks::Now();
   const bool tries_again = !endpoint.is_valid() && left.is_positive() &&
-                           (!dialing.start_server || std::move(dialing.start_server).Run());
+                           (!MustStartServer(dialing.attempts) || dialing.start_server.Run());
   if (!tries_again) return std::move(dialing.done).Run(std::move(endpoint));
   const base::TimeDelta pause = std::min(kPauseStep * ++dialing.attempts, left);
   AttemptAfter(pause, std::move(dialing));
@@ -41,7 +47,7 @@ void Attempt(Dialing dialing) {
 
 }  // namespace
 
-void DialServer(std::string server_name, base::OnceCallback<bool()> start_server,
+void DialServer(std::string server_name, base::RepeatingCallback<bool()> start_server,
                 base::TimeDelta timeout, base::OnceCallback<void(PlatformChannelEndpoint)> done) {
   AttemptAfter(base::TimeDelta(),
                {std::move(server_name), std::move(start_server), base::TimeTicks::Now() + timeout,

@@ -38,7 +38,7 @@ class Fetch {
  public:
   Fetch(int reason, base::TimeDelta timeout, base::OnceCallback<void(int)> done)
       : reason_(reason), deadline_(base::TimeTicks::Now() + timeout), done_(std::move(done)) {
-    ferry::DialServer(kServerName, base::BindOnce(&StartCompanion), timeout,
+    ferry::DialServer(kServerName, base::BindRepeating(&StartCompanion), timeout,
                       base::BindOnce(&Fetch::OnDialed, weak_factory_.GetWeakPtr()));
   }
 

@@ -69,7 +69,7 @@ void OnDialed(ServerAddress address, DialCallback done, ferry::PlatformChannelEn
 }
 
 void Dial(ServerAddress address, DialCallback done, base::TimeDelta timeout) {
-  ferry::DialServer(address.Name(), base::BindOnce(&RunLauncher, address, timeout), timeout,
+  ferry::DialServer(address.Name(), base::BindRepeating(&RunLauncher, address, timeout), timeout,
                     base::BindOnce(&OnDialed, address, std::move(done)));
 }
 

@@ -181,7 +181,7 @@ void JoinToServer(const std::string& name, ferry::ScopedMessagePipeHandle client
                        ferry::PlatformChannelEndpoint server) {
     Join(std::move(client), ferry::IsolatedConnection().Connect(std::move(server)));
   };
-  ferry::DialServer(name, base::BindOnce([] { return true; }), base::TimeDelta::Max(),
+  ferry::DialServer(name, base::BindRepeating([] { return true; }), base::TimeDelta::Max(),
                     base::BindOnce(join, std::move(client)));
 }
 
@@ -457,6 +457,14 @@ TEST_F(IpcTest, CallsFailAtOnceWhenNoServerCanCome) {
   EXPECT_THAT(AwaitValue<const std::vector<AppState>&>(
                   [&](auto done) { proxy_->GetAppStates(std::move(done)); }),
               IsEmpty());
+}
+
+TEST_F(IpcTest, ServerThatDiesBeforeItAnswersIsStartedAgain) {
+  base::TestFuture<ferry::ScopedMessagePipeHandle> pipe;
+  DialUpdater({scope(), ServerAddress::Service::kPublic}, base::Minutes(1), pipe.GetCallback());
+  RunUntil([&] { return pipe.IsReady() || std::ranges::count(Read(Path("launches")), '\n') == 2; });
+  StartServer();
+  EXPECT_TRUE(pipe.Get().is_valid());
 }
 
 TEST_F(IpcTest, LauncherIsNotRunWithTheRightsOfTheOtherScope) {
