@@ -44,11 +44,12 @@ const char* WakeJobLabel(UpdaterScope scope) {
 
 // Versions come and go, so the job runs whichever is current. The link can also be lost, or come
 // from a backup and lead to a version that isn't there. Then any version will do: the active one is
-// woken by it, and puts the link right. So it will if the current one misses a library, which the
-// loader ends with 127: a newer version may have come that doesn't.
+// woken by it, and puts the link right. So it will if the current one doesn't work any more, such
+// as after an upgrade of the distribution: a newer version may have come that does. An empty
+// program would pass for a script that succeeds.
 constexpr char kWakeScript[] =
-    R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do test -x "$updater" || continue; )"
-    R"("$updater" --wake-all $2; code=$?; test $code = 127 || exit $code; done; exit 1)";
+    R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do )"
+    R"(test -s "$updater" && "$updater" --wake-all $2 && exit; done; exit 1)";
 
 int InstallWakeJob(UpdaterScope scope) {
   return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),

@@ -115,19 +115,31 @@ TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
-// As after an upgrade of the distribution.
-TEST_P(WakeJobTest, WakesTheNextVersionIfTheCurrentOneMissesALibrary) {
-  machine->PublishUpdater("11.0");
-  for (const char* const version : {"10.0", "11.0"}) {
-    const std::vector<std::string> install =
-        machine->UpdaterCommand(machine->MakeBundle(version), {"--install"});
-    ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+TEST_P(WakeJobTest, WakesTheNextVersionIfTheCurrentOneCannotRun) {
+  constexpr struct {
+    const char* what;
+    std::string_view program;
+  } kCases[] = {{"a library is missing", "#!/bin/sh\nexit 127\n"},
+                {"a damaged file", {"\0\1\2", 3}},
+                {"an empty file", ""}};
+  int version = 10;
+  const auto install = [&] {
+    const std::vector<std::string> command =
+        machine->UpdaterCommand(machine->MakeBundle(std::to_string(version) + ".0"), {"--install"});
+    ASSERT_EQ(systemd_->Run(command).exit_code, 0);
+  };
+  install();
+  for (const auto& [what, program] : kCases) {
+    SCOPED_TRACE(what);
+    const base::FilePath old = machine->Current().Append(GetExecutableRelativePath());
+    ++version;
+    machine->PublishUpdater(std::to_string(version) + ".0");
+    install();
+    ASSERT_TRUE(base::DeleteFile(old) && base::WriteFile(old, program) &&
+                base::SetPosixFilePermissions(old, 0755));
+    for (int i = 0; i < 2; ++i) Wake();
+    EXPECT_EQ(machine->CurrentVersion(), std::to_string(version) + ".0");
   }
-  const base::FilePath program = machine->InstallPath("10.0").Append(GetExecutableRelativePath());
-  ASSERT_TRUE(base::DeleteFile(program) && base::WriteFile(program, "#!/bin/sh\nexit 127\n") &&
-              base::SetPosixFilePermissions(program, 0755));
-  for (int i = 0; i < 2; ++i) Wake();
-  EXPECT_EQ(machine->CurrentVersion(), "11.0");
 }
 
 }  // namespace
