@@ -60,10 +60,8 @@ void RemoveVersion(UpdaterScope scope, const base::FilePath& directory) {
 // As every old version does when it is woken, beginning with its program. It may be killed
 // meanwhile.
 bool CanRemoveItself(const base::FilePath& directory) {
-  const base::FilePath program = directory.Append(GetExecutableRelativePath());
-  return base::PathExists(program) &&
-         base::PathExists(directory.Append(GetLauncherRelativePath())) &&
-         RunSelfTest(program) != kCannotBeLoaded;
+  return RunSelfTest(directory.Append(GetLauncherRelativePath())) == 0 &&
+         RunSelfTest(directory.Append(GetExecutableRelativePath())) == 0;
 }
 
 void RemoveOldVersions(UpdaterScope scope) {

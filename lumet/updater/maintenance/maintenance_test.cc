@@ -341,21 +341,23 @@ TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehindOrCannotDoItThemse
   Start();
   Put(InstallPath("100.0.0.1").Append(GetExecutableRelativePath()),
       "#!/bin/sh\necho \"$@\" > '" + Path("arguments").value() + "'\nexit 1\n", 0755);
-  const auto put_version = [&](const char* name, const std::string& program) {
-    Put(InstallPath(name).Append(GetLauncherRelativePath()), "");
+  const auto put_version = [&](const char* name, const char* program, const char* launcher) {
+    Put(InstallPath(name).Append(GetLauncherRelativePath()), launcher, 0755);
     Put(InstallPath(name).Append(GetExecutableRelativePath()), program, 0755);
   };
+  constexpr char kSound[] = "#!/bin/sh\n";
   for (const char* name : {"143", "143.0.1", "150.0.1.2", "150.0.1.4"})
-    put_version(name, "#!/bin/sh\nexit 1\n");
+    put_version(name, kSound, kSound);
   ASSERT_TRUE(base::DeleteFile(InstallPath("150.0.1.4").Append(GetLauncherRelativePath())));
   for (const char* name : {"150.0.1.5", "201"})  // As if a library were missing.
-    put_version(name, "#!/bin/sh\nexit 127\n");
+    put_version(name, "#!/bin/sh\nexit 127\n", kSound);
+  put_version("150.0.1.6", kSound, "#!/bin/sh\nexit 78\n");  // It finds the bundle damaged.
   for (const char* name : {"150.0.1.3", "200", "Current"})
     Put(InstallPath(name).Append("file"), "");
   CleanUp();
   EXPECT_EQ(Read(Path("arguments")),
             IsRoot() ? "--uninstall-self --system\n" : "--uninstall-self\n");
-  for (const char* name : {"100.0.0.1", "143", "150.0.1.3", "150.0.1.4", "150.0.1.5"})
+  for (const char* name : {"100.0.0.1", "143", "150.0.1.3", "150.0.1.4", "150.0.1.5", "150.0.1.6"})
     EXPECT_FALSE(base::PathExists(InstallPath(name))) << name;
   for (const char* name : {"143.0.1", "150.0.1.2", "200", "201", "Current"})
     EXPECT_TRUE(base::PathExists(InstallPath(name))) << name;
