@@ -235,8 +235,9 @@ bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command) {
   const JobFiles files(Manager(domain), label, JobTrigger::kTimer);
   std::string timer, service;
-  return base::ReadFileToString(files.trigger, &timer) && !IsOfAnotherMachine(timer, label) &&
-         base::ReadFileToString(files.service, &service) &&
+  return base::ReadFileToString(files.trigger, &timer) &&
+         (timer.empty() || timer.find("[Timer]") != std::string::npos) &&
+         !IsOfAnotherMachine(timer, label) && base::ReadFileToString(files.service, &service) &&
          service.find(CommandSetting(command)) != std::string::npos;
 }
 

@@ -32,7 +32,8 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
                       const std::vector<std::string>& command);
 
 // Whether the files of such a job are there, run `command`, and don't come from another machine.
-// One that somebody has changed otherwise, or has told systemd to disable, is there.
+// One that somebody has changed otherwise, or has told systemd to disable, is there. One whose
+// timer is damaged isn't.
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command);
 

@@ -108,6 +108,8 @@ TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
   EXPECT_FALSE(HasHourlyJob(JobDomain::kSystem, "job", {"/new home/program", "--wake"}));
   fs::remove(units_ / "timers.target.wants/job.timer");
   EXPECT_TRUE(has_job());
+  WriteFile(units_ / "job.timer", std::string(200, '\0'));  // As a damaged disk may read.
+  EXPECT_FALSE(has_job());
   fs::remove(units_ / "job.timer");
   EXPECT_FALSE(has_job());
 
