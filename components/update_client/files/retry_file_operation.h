@@ -17,8 +17,9 @@ bool RetryFileOperation(const std::function<bool(const base::FilePath&)>& operat
                         const base::FilePath& path, int tries = 5,
                         base::TimeDelta pause = base::Seconds(1));
 
-// Deletes `path` with all that is in it if it was made more than `max_age` ago. What can't be
-// deleted stays, and nobody hears of it.
+// Deletes `path` with all that is in it if it was made more than `max_age` ago, or seems to be made
+// as long from now, since the clock was ahead then. What can't be deleted stays, and nobody hears
+// of it.
 void DeletePathIfOlderThan(base::TimeDelta max_age, const base::FilePath& path);
 
 // The same for each directory directly inside `root` whose name matches the shell pattern.

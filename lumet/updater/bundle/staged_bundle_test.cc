@@ -350,6 +350,7 @@ TEST_F(StagedBundleTest, LetsNobodyLeadRootToAnotherBundle) {
 
 TEST_F(StagedBundleTest, DeletesOnlyItsOwnOldLeftovers) {
   for (const auto& [name, hours] : {std::pair("apps/.tarvel-install-old", 25),
+                                    {"apps/.tarvel-install-from-the-future", -25},
                                     {"apps/.tarvel-install-young", 23},
                                     {"apps/other", 25}}) {
     ASSERT_TRUE(base::CreateDirectory(Path(name).Append("bundle/Contents")));

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <string_view>
 
 #include "base/files/directory_reader.h"
@@ -73,7 +74,11 @@ bool PutBackOldBundle(int parent, int workshop) {
 }
 
 void TidyWorkshops(int parent) {
-  const base::Time limit = base::Time::Now() - base::Days(1);
+  const base::Time now = base::Time::Now();
+  // Also if the clock was ahead then.
+  const auto is_old = [now](base::Time time) {
+    return std::max(now - time, time - now) > base::Days(1);
+  };
   base::DirectoryReader names(parent, ".", /*follows_link=*/false);
   if (!names.IsValid()) return;
   while (const char* name = names.Next()) {
@@ -82,7 +87,7 @@ void TidyWorkshops(int parent) {
     base::File::Info info;
     if (workshop.is_valid() && flock(workshop.get(), LOCK_EX | LOCK_NB) == 0 &&
         PutBackOldBundle(parent, workshop.get()) && info.Read(workshop.get(), "") &&
-        info.last_modified < limit)
+        is_old(info.last_modified))
       DeleteWorkshop(parent, name, workshop.get());
   }
 }

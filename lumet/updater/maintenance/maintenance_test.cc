@@ -21,12 +21,15 @@
 #include "lumet/updater/util/version.h"
 
 // The time at which a file was made can't be set. So here a name that ends in ".old" or ".new" says
-// on which side of a day its age is.
+// on which side of a day its age is, and ".ahead" that the clock was ahead then.
 extern "C" int statx(int parent, const char* path, int flags, unsigned mask,
                      struct statx* info) noexcept {
   const long result = syscall(SYS_statx, parent, path, flags, mask, info);
   const std::string_view name = path;
-  const int hours = name.ends_with(".old") ? 25 : name.ends_with(".new") ? 23 : 0;
+  const int hours = name.ends_with(".old")     ? 25
+                    : name.ends_with(".new")   ? 23
+                    : name.ends_with(".ahead") ? -25
+                                               : 0;
   for (statx_timestamp* time : {&info->stx_btime, &info->stx_ctime}) time->tv_sec -= hours * 3600;
   return static_cast<int>(result);
 }
@@ -375,16 +378,19 @@ TEST_F(MaintenanceTest, DeletesOnlyItsOwnTemporaryDirectoriesThatAreOld) {
   } kCases[] = {{"x.TarvelBrowserUpdater_lumet_url_fetcher_.old", false},
                 {"x.TarvelBrowserUpdater_lumet_Unpacker_BeginUnzipping.old", false},
                 {"x.TarvelBrowserUpdater_lumet_BITS_.old", false},
+                {"x.TarvelBrowserUpdater_lumet_BITS_.ahead", false},
                 {"x.TarvelBrowserUpdater_lumet_url_fetcher_.new", true},
                 {"x.Another_lumet_url_fetcher_.old", true}};
   base::FilePath temp;
   ASSERT_TRUE(base::GetTempDir(&temp));
   for (const auto& [name, stays] : kCases) Put(temp.Append(name).Append("file"), "");
-  const FilePath image = temp.Append(base::FormatTemporaryFileName("disk_image.old", false));
-  ASSERT_TRUE(base::CreateDirectory(image));
+  std::vector<FilePath> images;
+  for (const char* name : {"disk_image.old", "disk_image.ahead"})
+    images.push_back(temp.Append(base::FormatTemporaryFileName(name, false)));
+  for (const FilePath& image : images) ASSERT_TRUE(base::CreateDirectory(image));
   Start();
   CleanUp();
-  EXPECT_FALSE(base::PathExists(image));
+  for (const FilePath& image : images) EXPECT_FALSE(base::PathExists(image)) << image;
   for (const auto& [name, stays] : kCases)
     EXPECT_EQ(base::PathExists(temp.Append(name)), stays) << name;
 }
