@@ -19,6 +19,7 @@
 #include "components/update_client/files/file_utils.h"
 #include "components/update_client/files/retry_file_operation.h"
 #include "components/update_client/stores/znx_cache.h"
+#include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/paths.h"
@@ -89,6 +90,8 @@ void CleanUpFiles(UpdaterScope scope, const std::string& product_id) {
   // Such as prefs that a killed process had half written.
   for (const auto& directory : {GetInstallDirectory(scope), GetVersionedInstallDirectory(scope)})
     if (directory) DeleteOlderThan(kMaxTempFileAge, *directory, TempFilePattern());
+  // And the copies that killed setups of this version had begun.
+  if (const auto bundle = GetUpdaterAppBundlePath(scope)) RepairBundle(*bundle);
   DeleteTempFiles(product_id, kMaxTempFileAge);
 }
 

@@ -2,6 +2,7 @@
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -413,6 +414,17 @@ TEST_F(MaintenanceTest, DeletesOnlyTemporaryFilesThatAreOld) {
     for (const auto& [end, stays] : kEnds)
       EXPECT_EQ(base::PathExists(FilePath(stem.value() + end)), stays) << stem << end;
   }
+}
+
+TEST_F(MaintenanceTest, DeletesTheCopiesThatKilledSetupsOfThisVersionHadBegun) {
+  Start();
+  const FilePath copy = InstallPath(GetUpdaterVersion()).Append(".tarvel-install-1");
+  Put(copy.Append("bundle/file"), "");
+  const timeval long_ago[] = {{1000, 0}, {1000, 0}};
+  ASSERT_TRUE(chmod(copy.value().c_str(), 0700) == 0 &&
+              utimes(copy.value().c_str(), long_ago) == 0);
+  CleanUp();
+  EXPECT_FALSE(base::PathExists(copy));
 }
 
 TEST_F(MaintenanceTest, CleansUpWithoutDisturbingADownload) {
