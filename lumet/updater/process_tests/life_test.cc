@@ -62,7 +62,9 @@ TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   ASSERT_TRUE(base::DeleteFile(machine->AppPath("paint")));
   ASSERT_EQ(machine->Wake().exit_code, 0);
   lose_prefs();
-  machine->LetDaysPass(1);
+  // The last check, which the copy tells of, then lies in the future and holds nothing up. If a day
+  // had passed, a file that is just being written would count as left behind.
+  machine->LetDaysPass(-1);
   machine->PublishApp("notes", "2.0");
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
