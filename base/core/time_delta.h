@@ -58,6 +58,7 @@ class TimeDelta {
     if (is_inf()) return is_max() ? Min() : Max();
     return TimeDelta(-microseconds_);
   }
+  constexpr TimeDelta Magnitude() const { return is_negative() ? -*this : *this; }
   constexpr TimeDelta operator-(TimeDelta other) const { return *this + -other; }
   constexpr TimeDelta& operator+=(TimeDelta other) { return *this = *this + other; }
   constexpr TimeDelta& operator-=(TimeDelta other) { return *this = *this - other; }

@@ -200,10 +200,9 @@ void DiskImage::DeleteAbandoned(base::TimeDelta max_age) {
   directories.ForEach([max_age](const base::FilePath& path) {
     base::File::Info info;
     // The temporary directory may be one that others can write to.
-    if (!base::IsPrivateDirectory(path) || !base::GetFileInfo(path, &info)) return;
-    // Negative if the clock was ahead then.
-    const base::TimeDelta age = base::Time::Now() - info.creation_time;
-    if (std::max(age, -age) <= max_age) return;
+    if (!base::IsPrivateDirectory(path) || !base::GetFileInfo(path, &info) ||
+        (base::Time::Now() - info.creation_time).Magnitude() <= max_age)
+      return;
     if (!base::DeletePathRecursively(path)) VPLOG(1) << "Cannot delete " << path;
   });
 }

@@ -1,7 +1,5 @@
 #include "components/update_client/files/retry_file_operation.h"
 
-#include <algorithm>
-
 #include "base/core/scoped_blocking_call.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
@@ -21,9 +19,10 @@ bool RetryFileOperation(const std::function<bool(const base::FilePath&)>& operat
 
 void DeletePathIfOlderThan(base::TimeDelta max_age, const base::FilePath& path) {
   base::File::Info info;
-  if (!base::GetFileInfo(path, &info)) return;
-  const base::TimeDelta age = base::Time::Now() - info.creation_time;
-  if (std::max(age, -age) > max_age) RetryFileOperation(&base::DeletePathRecursively, path);
+  if (base::GetFileInfo(path, &info) &&
+      (base::Time::Now() - info.creation_time).Magnitude() > max_age) {
+    RetryFileOperation(&base::DeletePathRecursively, path);
+  }
 }
 
 void DeleteDirectoriesOlderThan(const base::FilePath& root, const std::string& pattern,

@@ -7,7 +7,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <string_view>
 
 #include "base/files/directory_reader.h"
@@ -75,10 +74,6 @@ bool PutBackOldBundle(int parent, int workshop) {
 
 void TidyWorkshops(int parent) {
   const base::Time now = base::Time::Now();
-  // Also if the clock was ahead then.
-  const auto is_old = [now](base::Time time) {
-    return std::max(now - time, time - now) > base::Days(1);
-  };
   base::DirectoryReader names(parent, ".", /*follows_link=*/false);
   if (!names.IsValid()) return;
   while (const char* name = names.Next()) {
@@ -87,7 +82,7 @@ void TidyWorkshops(int parent) {
     base::File::Info info;
     if (workshop.is_valid() && flock(workshop.get(), LOCK_EX | LOCK_NB) == 0 &&
         PutBackOldBundle(parent, workshop.get()) && info.Read(workshop.get(), "") &&
-        is_old(info.last_modified))
+        (now - info.last_modified).Magnitude() > base::Days(1))  // The clock may have been ahead.
       DeleteWorkshop(parent, name, workshop.get());
   }
 }
