@@ -235,6 +235,7 @@ bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command) {
   const JobFiles files(Manager(domain), label, JobTrigger::kTimer);
   std::string timer, service;
+  // One that is masked reads as empty.
   return base::ReadFileToString(files.trigger, &timer) &&
          (timer.empty() || timer.find("[Timer]") != std::string::npos) &&
          !IsOfAnotherMachine(timer, label) && base::ReadFileToString(files.service, &service) &&

@@ -56,7 +56,7 @@ base::ScopedFD MakeWorkshop(int parent, std::string* name) {
 }
 
 bool DeleteWorkshop(int parent, const std::string& name, int workshop) {
-  // No more than that, since the parent's owner can give its name to whatever lies beside it.
+  // Nothing else, since the parent's owner can give such a name to whatever lies beside it.
   return base::DeleteRecursivelyAt(workshop, kCopyName) &&
          base::DeleteRecursivelyAt(workshop, kOldDirectory) &&
          unlinkat(parent, name.c_str(), AT_REMOVEDIR) == 0;

@@ -389,7 +389,7 @@ class AppServer final : public App {
   base::scoped_refptr<Configurator> config_;
   base::scoped_refptr<GlobalPrefs> global_prefs_;  // Null unless this is the active public server.
   std::vector<std::string> apps_in_copy_;
-  int server_starts_ = 0;  // Unless this one counts.
+  int server_starts_ = 0;  // Stays 0 if this start doesn't count.
   bool uninstalls_self_ = false;
 
   base::scoped_refptr<UpdateService> service_;  // Null unless this is a public server.

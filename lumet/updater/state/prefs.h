@@ -88,7 +88,7 @@ class GlobalPrefs final : public UpdaterPrefs {
 
   // Counts one more start of the server, up to 25, and returns the count.
   int CountServerStarts();
-  // Whether this is the first server in this hour that asks.
+  // True for the first caller in each hour of the clock. The prefs keep which hour that was.
   bool IsFirstServerOfHour();
 
   // Makes the copy anew. It is on the disk before any later change of the prefs.
