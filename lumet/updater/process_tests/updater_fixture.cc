@@ -141,6 +141,8 @@ void UpdaterFixture::SetPref(std::string_view path, base::Value value) {
 }
 
 void UpdaterFixture::Put(const base::FilePath& path, std::string_view content, int mode) {
+  // A program can't be written to until it has ended entirely, which nobody sees from outside.
+  ASSERT_TRUE(base::DeleteFile(path));
   std::vector<base::FilePath> made;
   for (base::FilePath step = path; !base::PathExists(step); step = step.DirName())
     made.push_back(step);
