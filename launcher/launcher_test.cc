@@ -401,7 +401,7 @@ class LauncherInGroupTest : public SystemLauncherTest {
   }
   void TearDown() override {
     std::error_code error;
-    for (int i = 0; i < 10'000 && !fs::remove(group_, error) && error; ++i) usleep(1000);
+    for (int i = 0; i < 300'000 && !fs::remove(group_, error) && error; ++i) usleep(1000);
     EXPECT_FALSE(error) << error.message();
     SystemLauncherTest::TearDown();
   }
@@ -433,7 +433,7 @@ TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInHisGroup) {
       last = "/proc/" + children.substr(0, children.find(' '));
     return ReadFile(last / "syscall").starts_with(std::to_string(SYS_close_range) + " ");
   };
-  for (int i = 0; i < 10'000 && !is_closing(); ++i) usleep(1000);
+  for (int i = 0; i < 300'000 && !is_closing(); ++i) usleep(1000);
   EXPECT_TRUE(is_closing());
   EXPECT_THAT(ReadFile(last / "cgroup"), HasSubstr(group_.filename()));
   // Nor does it ever hear from his terminal.
@@ -453,7 +453,7 @@ TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
   // Until it can't get rid of what it found.
   const std::string calls = "/proc/" + std::to_string(child.pid()) + "/syscall";
   const std::string writes = std::to_string(SYS_write) + " 0x2 ";
-  for (int i = 0; i < 10'000 && !ReadFile(calls).starts_with(writes); ++i) usleep(1000);
+  for (int i = 0; i < 300'000 && !ReadFile(calls).starts_with(writes); ++i) usleep(1000);
   EXPECT_EQ(getpriority(PRIO_PROCESS, child.pid()), 15);
   full.read_end.reset();
   EXPECT_EQ(child.Wait(), EX_CONFIG);

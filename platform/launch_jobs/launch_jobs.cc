@@ -242,19 +242,28 @@ bool HasHourlyJob(JobDomain domain, std::string_view label,
          service.find(CommandSetting(command)) != std::string::npos;
 }
 
+bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
+  const Manager manager(domain);
+  const JobFiles files(manager, label, trigger);
+  // To stop a unit that systemd doesn't know is an error.
+  const bool was_there = base::PathExists(files.trigger);
+  bool stopped =
+      !manager.IsRunning() || !was_there || manager.Control({"stop", files.trigger_name});
+  // A job that has a trigger, but no link, would pass for disabled.
+  for (const base::FilePath& path :
+       {files.trigger, files.link, files.stamp, DraftOf(files.trigger)}) {
+    stopped &= DeleteForGood(path);
+  }
+  return stopped;
+}
+
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
   const Manager manager(domain);
   const JobFiles files(manager, label, trigger);
-  const bool is_running = manager.IsRunning();
-  // To stop a unit that systemd doesn't know is an error.
-  const bool was_there = base::PathExists(files.trigger);
-  bool removed = !is_running || !was_there || manager.Control({"stop", files.trigger_name});
-  // A job that has a trigger, but no link, would pass for disabled.
-  for (const base::FilePath& path : {files.trigger, files.link, files.service, files.stamp,
-                                     DraftOf(files.trigger), DraftOf(files.service)}) {
+  bool removed = StopJob(domain, label, trigger);
+  for (const base::FilePath& path : {files.service, DraftOf(files.service)})
     removed &= DeleteForGood(path);
-  }
-  return (!is_running || manager.Control({"daemon-reload"})) && removed;
+  return (!manager.IsRunning() || manager.Control({"daemon-reload"})) && removed;
 }
 
 }  // namespace platform

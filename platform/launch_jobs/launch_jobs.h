@@ -10,7 +10,7 @@
 // "~/.config/systemd/user", below the machine's root.
 //
 // Where systemd doesn't run, for a user also while he isn't logged in, only the files change, and
-// that counts as success. Both functions can be repeated after a process was killed in them. They
+// that counts as success. All functions can be repeated after a process was killed in them. They
 // block, and log why they fail.
 namespace platform {
 
@@ -37,8 +37,12 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command);
 
-// The job isn't started any more, and its files go. A run that is under way goes on, so a job can
-// remove itself. One that isn't there counts as removed.
+// The job isn't started any more. A run that is under way goes on, with all that it leaves running.
+bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger);
+
+// The same, and nothing is left of the job. One that isn't there counts as removed. systemd then
+// forgets what it was told of a run that is under way, and when that ends, kills what it leaves
+// running. So whoever may have been started by the job stops it first, and removes it last.
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
 }  // namespace platform

@@ -86,12 +86,13 @@ int UninstallOthers(UpdaterScope scope) {
 }
 
 int UninstallEverything(UpdaterScope scope, const std::string& product_id) {
-  const int wake_job = RemoveWakeJob(scope);
+  const int stopped = StopWakeJob(scope);
   const int others = UninstallOthers(scope);
   const int own = Uninstall(scope);
   // The servers that could need them are gone.
   DeleteTempFiles(product_id, /*min_age=*/base::TimeDelta());
-  for (const int error : {wake_job, own})
+  const int removed = RemoveWakeJob(scope);
+  for (const int error : {stopped, removed, own})
     if (error != 0) return error;
   return others;
 }

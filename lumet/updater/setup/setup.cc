@@ -317,6 +317,12 @@ bool DeleteOtherVersions(UpdaterScope scope) {
   return deleted;
 }
 
+int StopWakeJob(UpdaterScope scope) {
+  return platform::StopJob(WakeJobDomain(scope), WakeJobLabel(scope), platform::JobTrigger::kTimer)
+             ? 0
+             : kErrorFailedToRemoveWakeJob;
+}
+
 int RemoveWakeJob(UpdaterScope scope) {
   return platform::RemoveJob(WakeJobDomain(scope), WakeJobLabel(scope),
                              platform::JobTrigger::kTimer)

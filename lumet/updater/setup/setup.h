@@ -13,8 +13,8 @@
 //   InstallCandidate       its bundle lies beside the other versions, and is woken every hour
 //   NewCurrent             it has qualified or is the first: clients start it from now on
 //   UninstallThisVersion   a newer one has taken over
-//   RemoveWakeJob and then
-//   Uninstall              nothing is left to update
+//   StopWakeJob, Uninstall
+//   and then RemoveWakeJob nothing is left to update
 //
 //   InstallAfresh and then
 //   RemoveAllElse          a recovery puts it in the place of whatever was there
@@ -70,6 +70,9 @@ int UninstallThisVersion(UpdaterScope scope);
 bool DeleteOtherVersions(UpdaterScope scope);
 
 // Comes before any version goes: the job would go on to run a program that isn't there.
+int StopWakeJob(UpdaterScope scope);
+
+// Comes last, because systemd may then kill this process: the wake job may have started it.
 int RemoveWakeJob(UpdaterScope scope);
 
 // Removes this version, the legacy shims and the install directory with all that is in it. Every

@@ -1,6 +1,7 @@
 // The wake job under the real systemd.
 
 #include "base/files/file_util.h"
+#include "base/strings/string_util.h"
 #include "lumet/updater/testing/running_systemd.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "lumet/updater/util/paths.h"
@@ -99,6 +100,32 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
     EXPECT_EQ(Property(".timer", "ActiveState"), "active");
     EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   }
+}
+
+// systemd kills what a job leaves running, unless the job's files say otherwise.
+TEST_P(WakeJobTest, IsRemovedByAnUninstallerThatItHasLeftRunning) {
+  ASSERT_EQ(
+      systemd_->Run(machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"})).exit_code,
+      0);
+  // The job runs another version, which starts the uninstaller, and ends in the middle of its work.
+  const std::vector<std::string> uninstall =
+      machine->UpdaterCommand(machine->InstallPath("10.0"), {"--uninstall"});
+  const std::string script = base::StrCat(
+      {"#!/bin/sh\ncd -P \"${0%/*}\"\n", "if [ $1 = --wake-all ]; then\n  echo $$ >job; '",
+       base::JoinString(uninstall, "' '"), "' & while ! [ -e asked ]; do sleep 0.1; done\n",
+       "else\n  touch asked; while [ -e /proc/$(cat job) ]; do sleep 0.1; done; sleep 1; exit "
+       "1\nfi\n"});
+  const base::FilePath program = machine->InstallPath("9.0").Append(GetExecutableRelativePath());
+  const std::string put =
+      "mkdir -p \"${1%/*}\"; printf %s \"$2\" >\"$1\"; chmod 755 \"$1\"; ln -sfn 9.0 \"$3\"";
+  ASSERT_EQ(
+      systemd_
+          ->Run({"/bin/sh", "-c", put, "sh", program.value(), script, machine->Current().value()})
+          .exit_code,
+      0);
+  Wake();
+  EXPECT_EQ(machine->Leftovers(), std::vector<std::string>());
+  EXPECT_EQ(Property(".timer", "LoadState"), "not-found");
 }
 
 // As after the return of an old backup.
