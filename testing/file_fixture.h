@@ -1,8 +1,10 @@
 #ifndef TESTING_FILE_FIXTURE_H_
 #define TESTING_FILE_FIXTURE_H_
 
+#include <errno.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <unistd.h>
 
 #include <string>
 #include <string_view>
@@ -33,6 +35,16 @@ class FileFixture : public Test {
   base::ScopedTempDir directory_;
 };
 
+// Waits for five minutes if it must: a process that is ending keeps its files to the last.
+inline bool Unmount(const std::string& path) {
+  for (int i = 0; i < 30'000; ++i) {
+    if (umount(path.c_str()) == 0) return true;
+    if (errno != EBUSY) return false;
+    usleep(10'000);
+  }
+  return false;
+}
+
 // A new directory that is a file system of its own, with room for 64 KiB, until the object goes. By
 // then nobody may use it any more.
 class SmallDisk {
@@ -45,7 +57,7 @@ class SmallDisk {
   SmallDisk& operator=(const SmallDisk&) = delete;
   ~SmallDisk() {
     if (!is_mounted_) return;
-    EXPECT_EQ(umount(path_.c_str()), 0) << path_;
+    EXPECT_TRUE(Unmount(path_)) << path_;
   }
 
   // False for users who may not mount: only root can limit the space.

@@ -240,7 +240,7 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   EXPECT_EQ(InstalledVersion(), "two");
   EXPECT_THAT(ListApps(), UnorderedElementsAre("A.app"));
   KillAtEachStep(mount_layers);
-  for (const char* name : {"apps", "layers"}) EXPECT_EQ(umount(Path(name).value().c_str()), 0);
+  for (const char* name : {"apps", "layers"}) EXPECT_TRUE(testing::Unmount(Path(name).value()));
 }
 
 // As `tar` makes them.

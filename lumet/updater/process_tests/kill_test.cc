@@ -10,6 +10,7 @@
 
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/trial_fixture.h"
+#include "testing/file_fixture.h"
 
 namespace updater {
 namespace {
@@ -49,7 +50,7 @@ class Image {
                 base::CreateDirectory(layers.Append("work")) &&
                 mount("overlay", folder_.c_str(), "overlay", 0, options.c_str()) == 0);
   }
-  ~Image() { EXPECT_TRUE(umount(folder_.c_str()) == 0 && umount(layers_.c_str()) == 0); }
+  ~Image() { EXPECT_TRUE(testing::Unmount(folder_) && testing::Unmount(layers_)); }
 
  private:
   const std::string folder_, layers_;
