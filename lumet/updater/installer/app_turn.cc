@@ -22,7 +22,6 @@
 namespace updater {
 namespace {
 
-constexpr char kFolder[] = "turns";
 constexpr char kForScripts[] = ".scripts";
 constexpr long kLongestTurn = 30 * 60;  // Seconds.
 
@@ -30,7 +29,7 @@ constexpr long kLongestTurn = 30 * 60;  // Seconds.
 // write there.
 base::ScopedFD OpenFolder(UpdaterScope scope) {
   if (!CreateInstallDirectory(scope)) return {};
-  const std::string path = GetInstallDirectory(scope)->Append(kFolder).value();
+  const std::string path = GetAppTurnsDirectory(scope)->value();
   if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return {};
   base::ScopedFD folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   if (folder.is_valid() &&

@@ -270,5 +270,30 @@ TEST_P(RecoverTest, InstallsThoughOtherVersionsAndTheCompanionResist) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0", "paint 1.0"));
 }
 
+TEST_P(RecoverTest, LetsNoInstallerInBesideOneThatAKilledServerHasLeft) {
+  const base::FilePath log = machine->Path("tmp/installers"), hold = machine->Path("tmp/installer");
+  InstallWithNotes();
+  Put(hold, "");
+  machine->PublishApp("notes", "2.0",
+                      "echo begin >> '" + log.value() + "'; while [ -e '" + hold.value() +
+                          "' ]; do sleep 0.05; done; echo end >> '" + log.value() + "'");
+  const Texts update = machine->UpdaterCommand(machine->Current(), {"--update-apps"});
+  const ScratchMachine::Running killed = machine->Start(update);
+  ASSERT_TRUE(Eventually([&] { return Read(log) == "begin\n"; }));
+  kill(killed.process.Pid(), SIGKILL);
+  ScratchMachine::Finish(killed);
+  KillServers();
+
+  EXPECT_EQ(machine->Run(machine->UpdaterCommand(machine->Current(), {"--recover"})).exit_code, 0);
+  const ScratchMachine::Running next = machine->Start(update);
+  EXPECT_TRUE(Eventually([&] {
+    return machine->Log().find("has to wait for another installer") != std::string::npos ||
+           Read(log) != "begin\n";
+  }));
+  ASSERT_TRUE(base::DeleteFile(hold));
+  EXPECT_EQ(ScratchMachine::Finish(next).exit_code, 0);
+  EXPECT_EQ(Read(log), "begin\nend\nbegin\nend\n");
+}
+
 }  // namespace
 }  // namespace updater

@@ -356,7 +356,10 @@ void RemoveAllElse(UpdaterScope scope, std::string_view kept_name) {
   const base::FilePath version = *GetVersionedInstallDirectory(scope);
   DeleteAllBut({*GetUpdaterAppBundlePath(scope)}, version);
   const base::FilePath directory = *GetInstallDirectory(scope);
-  DeleteAllBut({version, *GetCurrentLinkPath(scope), directory.Append(kept_name)}, directory);
+  // An installer that a killed server has left running still has its turn.
+  DeleteAllBut({version, *GetCurrentLinkPath(scope), *GetAppTurnsDirectory(scope),
+                directory.Append(kept_name)},
+               directory);
 }
 
 }  // namespace updater

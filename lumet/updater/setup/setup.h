@@ -85,7 +85,7 @@ int Uninstall(UpdaterScope scope);
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name);
 
 // Removes the legacy shims, and all that is in the install directory but this version's bundle,
-// "Current" and the file `kept_name`. What can't be removed is logged.
+// "Current", the turns of installers and the file `kept_name`. What can't be removed is logged.
 void RemoveAllElse(UpdaterScope scope, std::string_view kept_name);
 
 }  // namespace updater

@@ -43,6 +43,10 @@ std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope) {
   return Below(GetInstallDirectory(scope), "crash_reports");
 }
 
+std::optional<base::FilePath> GetAppTurnsDirectory(UpdaterScope scope) {
+  return Below(GetInstallDirectory(scope), "turns");
+}
+
 bool CreateDirectoryForScope(UpdaterScope scope, const base::FilePath& directory) {
   return scope == UpdaterScope::kSystem ? base::CreateReadableDirectory(directory)
                                         : base::CreateDirectory(directory);

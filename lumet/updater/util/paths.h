@@ -23,6 +23,7 @@ inline constexpr char kUpdaterBundleId[] = "com.tarvel.BrowserUpdater";
 std::optional<base::FilePath> GetLibraryDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope);
+std::optional<base::FilePath> GetAppTurnsDirectory(UpdaterScope scope);  // See app_turn.h.
 
 // Make a directory with everything above it where that is missing: one of the System scope readable
 // for all users, one of a user for nobody else.
