@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <vector>
+
 #include "base/core/time_ticks.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
@@ -131,6 +133,16 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
   set_age(31 * 60);
   std::unique_ptr<AppTurn> next = TryTake("notes");
   EXPECT_TRUE(next);
+  EXPECT_FALSE(TryTake("notes"));
+
+  // The next turn begins anew with the files that a killed server has left long ago.
+  std::vector<base::FilePath> files;
+  base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY)
+      .ForEach([&](const base::FilePath& file) { files.push_back(file); });
+  next = nullptr;
+  for (const base::FilePath& file : files) ASSERT_TRUE(base::WriteFile(file, ""));
+  set_age(31 * 60);
+  next = TryTake("notes");
   EXPECT_FALSE(TryTake("notes"));
 }
 
