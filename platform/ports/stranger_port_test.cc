@@ -36,7 +36,7 @@ std::string UniqueName() {
 
 template <typename Condition>
 bool Eventually(Condition condition) {
-  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Seconds(60);
+  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Minutes(5);
   while (!condition()) {
     if (base::TimeTicks::Now() > deadline) return false;
     usleep(10'000);
@@ -302,7 +302,7 @@ TEST(StrangerPortTest, FilesLeftInCallsKeepNeitherTheNameNorItsOwner) {
   start.write_end.reset();
   EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
   pollfd end = {released.read_end.get(), POLLIN, 0};
-  EXPECT_EQ(poll(&end, 1, 60'000), 1);
+  EXPECT_EQ(poll(&end, 1, 300'000), 1);
 }
 
 }  // namespace

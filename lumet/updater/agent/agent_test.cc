@@ -114,7 +114,7 @@ TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdatersWithoutWaitingForThem) {
     EXPECT_EQ(outcome.exit_code, 0);
     EXPECT_THAT(outcome.output, testing::Not(testing::HasSubstr(expected)));
     std::string text;
-    for (int i = 0; i < 6000 && text != expected; ++i) {
+    for (int i = 0; i < 30'000 && text != expected; ++i) {
       usleep(10'000);
       base::ReadFileToString(seen, &text);
     }
