@@ -273,6 +273,18 @@ TEST_F(InstallTest, PolicyCanKeepInstallsToTheSystemScope) {
   }
 }
 
+// Or an updater would remove itself whose server is killed in the middle of an install.
+TEST_F(InstallTest, ThePeriodicTasksKeepWhatAKilledServersInstallerHasMovedAway) {
+  Start();
+  Register("notes", "1.0", Path("moved away"));
+  std::unique_ptr<AppTurn> turn = AppTurn::TryTake(scope(), "notes");
+  RunPeriodicTasks();
+  EXPECT_EQ(VersionOf("notes"), "1.0");
+  turn = nullptr;
+  RunPeriodicTasks();
+  EXPECT_EQ(VersionOf("notes"), "invalid");
+}
+
 TEST_F(InstallTest, KeepsTheOutcomeOfAnOfflineInstaller) {
   constexpr char kVersion2[] = R"({"installer_version":"2.0"})";
   constexpr char kSucceeds[] = R"sh(test "$SERVER_ARGS $(cat "$4")" = "--quiet data")sh";

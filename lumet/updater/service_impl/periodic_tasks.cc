@@ -7,6 +7,7 @@
 #include "base/strings/string_util.h"
 #include "base/threading/thread_restrictions.h"
 #include "lumet/updater/history/history.h"
+#include "lumet/updater/installer/app_turn.h"
 #include "lumet/updater/maintenance/change_owners_task.h"
 #include "lumet/updater/maintenance/check_for_updates_task.h"
 #include "lumet/updater/maintenance/cleanup_task.h"
@@ -111,10 +112,13 @@ void UpdateServiceImplImpl::RemoveUninstalledApps(base::OnceClosure done) {
 }
 
 bool UpdateServiceImplImpl::IsBusyWith(const std::string& app_id) const {
-  return update_client_->IsUpdating(app_id) ||
-         std::ranges::any_of(running_installs_, [&](const RunningInstall& install) {
-           return base::EqualsCaseInsensitiveASCII(install.app_id, app_id);
-         });
+  const base::ScopedAllowBlocking allow_blocking;
+  const auto is_of_app = [&](const RunningInstall& install) {
+    return base::EqualsCaseInsensitiveASCII(install.app_id, app_id);
+  };
+  // A killed server may have left an installer running, which only the turn tells.
+  return update_client_->IsUpdating(app_id) || std::ranges::any_of(running_installs_, is_of_app) ||
+         !AppTurn::TryTake(config_->scope(), app_id);
 }
 
 void UpdateServiceImplImpl::ChangeOwnersOfApps(base::OnceClosure done) {
