@@ -307,6 +307,18 @@ TEST_F(InstallerTest, InstallsFromADiskImage) {
   EXPECT_EQ(Run("a.dmg"), Failure(-4));
 }
 
+TEST_F(InstallerTest, AUserCanReplaceWhatHisScriptsInstallFromADiskImage) {
+  AddScript(".install", "stat -c %a \"$1\" \"$1/.install\" \"$1/text\"");
+  Write("source/text", "");
+  std::string output;
+  ASSERT_TRUE(base::GetAppOutput(  // "-r" makes everything read-only.
+      {"genisoimage", "-quiet", "-r", "-o", Path("a.dmg").value(), Path("source").value()},
+      &output));
+  app_.scope = UpdaterScope::kUser;
+  EXPECT_EQ(Run("a.dmg"), kSuccess);
+  EXPECT_THAT(LinesOf(Read("log")), ElementsAre("755", "755", "644"));
+}
+
 TEST_F(InstallerTest, AllUsersCanRunWhatTheMachinesScriptsInstall) {
   const auto add_package = [this] {
     AddScript(".install", "stat -c %a \"$1\" \"$1/tool\" \"$1/text\" $4\n");
