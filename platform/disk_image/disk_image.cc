@@ -114,6 +114,16 @@ bool HasWholeFiles(const base::FilePath& image, const base::FilePath& directory)
   return in_no_file < kCutOff;
 }
 
+// Folders below the eighth level are stored in one of their own, from which bsdtar brings them
+// back. It fails to do so where their names are long.
+bool HasAllFoldersInPlace(const base::FilePath& directory) {
+  const bool is_complete = base::DeleteFile(directory.Append("rr_moved")) &&
+                           base::DeleteFile(directory.Append(".rr_moved"));
+  LOG_IF(ERROR, !is_complete)
+      << "The disk image has folders out of place: genisoimage needs \"-D\".";
+  return is_complete;
+}
+
 bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath& directory,
                 base::TimeTicks deadline) {
   LOG_IF(ERROR, kind == IsoKind::kCutOff) << "The disk image is cut off.";
@@ -123,7 +133,8 @@ bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath&
          RunExtractor({"/usr/bin/bsdtar", "-x", "--no-same-owner", "--no-same-permissions", "-C",
                        directory.value(), "-f", image.value()},
                       deadline) &&
-         HasWholeFiles(image, directory) && MendLongLinks(directory);
+         HasAllFoldersInPlace(directory) && HasWholeFiles(image, directory) &&
+         MendLongLinks(directory);
 }
 
 // 7-Zip has absolute links lead into the directory where it puts them, which is deleted soon. Of

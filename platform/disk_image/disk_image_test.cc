@@ -198,6 +198,15 @@ TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
         << options;
 }
 
+TEST_F(DiskImageTest, RefusesAnImageWhoseDeepFoldersWouldEndUpElsewhere) {
+  const std::string folder = "A.app/3/4/5/6/7/8/" + std::string(100, 'n') + "/10";
+  const std::string commands = "mkdir -p " + folder + "; : > " + folder + "/f";
+  EXPECT_FALSE(DiskImage().Attach(MakeImage(commands), never_));
+  DiskImage image;
+  ASSERT_TRUE(image.Attach(MakeImage(commands, "-R -D"), never_));
+  EXPECT_TRUE(base::PathExists(image.volume().Append(folder + "/f")));
+}
+
 // What was cut off is still in the image.
 TEST_F(DiskImageTest, RefusesAnImageThatCutsOffALargeFile) {
   const base::FilePath image = MakeImage("mkdir A.app; : > A.app/f");
