@@ -188,16 +188,38 @@ void CheckKernel() {
 }
 
 // Empty, with the reason in errno, if it can't be read.
-std::string ReadLine(const char* path) {
+std::string ReadStart(const char* path) {
   char text[512];
   const base::ScopedFD file(open(path, O_RDONLY | O_CLOEXEC));
   const ssize_t size = file.is_valid() ? read(file.get(), text, sizeof(text)) : -1;
-  return std::string(text, std::find(text, text + std::max<ssize_t>(size, 0), '\n'));
+  return std::string(text, text + std::max<ssize_t>(size, 0));
+}
+
+std::string ReadLine(const char* path) {
+  const std::string text = ReadStart(path);
+  return text.substr(0, text.find('\n'));
 }
 
 void WriteFile(const char* path, const char* text) {
   const base::ScopedFD file(open(path, O_WRONLY | O_CLOEXEC));
   if (file.is_valid()) (void)!write(file.get(), text, strlen(text));
+}
+
+// Browsers and others bring sandboxes with root's rights, in which any user can run any program. It
+// has a process table of its own there, and ends with that one's first process. The machine may
+// look empty as well, without a network and without other users' applications. Only the table that
+// /proc shows will do, and only if its first process isn't the caller's. So it is in containers,
+// too.
+void CheckProcessTable(uid_t caller) {
+  if (caller == 0) return;
+  char shown_id[16] = {};
+  (void)!readlink("/proc/self", shown_id, sizeof(shown_id) - 1);
+  const std::string first = ReadStart("/proc/1/status");
+  const std::string user = "\nUid:\t";
+  if (shown_id != std::to_string(getpid()) || first.find(user) == std::string::npos ||
+      first.find(user + std::to_string(caller) + "\t") != std::string::npos) {
+    errx(EX_CONFIG, "started in a sandbox of user %u", caller);
+  }
 }
 
 // Takes back what a caller can impose on its children and the limits don't cover, so that nobody
@@ -215,6 +237,7 @@ void UndoCallersChoices() {
   syscall(SYS_set_mempolicy, /*MPOL_DEFAULT*/ 0, nullptr, 0);
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
   prctl(PR_SET_TIMERSLACK, 50'000);  // nanoseconds, as the first process has it
+  prctl(PR_SET_TSC, PR_TSC_ENABLE);  // Reading the processor's clock would end the program.
   prctl(PR_SET_THP_DISABLE, 0, 0, 0, 0);
   personality(PER_LINUX);
   WriteFile("/proc/self/oom_score_adj", "0");
@@ -320,6 +343,7 @@ void CheckSignature(const char* path, const char* name) {
 void LaunchSystemUpdater(const Request& request) {
   clearenv();
   CheckRootDirectory();
+  CheckProcessTable(getuid());
   if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");
   if (setgid(0) != 0) err(EX_NOPERM, "can't setgid 0");
   CheckKernel();

@@ -76,6 +76,7 @@ TEST_CHILD(UnfriendlyCaller) {
   for (int cpu = 0; CPU_COUNT(&one_cpu) > 1; ++cpu) CPU_CLR(cpu, &one_cpu);
   sched_setaffinity(0, sizeof(one_cpu), &one_cpu);
   prctl(PR_SET_THP_DISABLE, 1, 0, 0, 0);
+  prctl(PR_SET_TSC, PR_TSC_SIGSEGV);
   WriteFile("/proc/self/oom_score_adj", "700");
   WriteFile("/proc/self/loginuid", std::to_string(getuid()));
   syscall(SYS_keyctl, /*KEYCTL_JOIN_SESSION_KEYRING*/ 1, nullptr);
@@ -175,6 +176,27 @@ TEST_CHILD(CallerWithProfile) {
   return 127;
 }
 
+// Starts the launcher as nobody in a process table of its own, whose first process belongs to the
+// user that the second argument names. The third says whether /proc shows that table.
+TEST_CHILD(CallerInSandbox) {
+  const auto exit_code_of = [](pid_t child) {
+    int status;
+    return waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 127;
+  };
+  if (unshare(CLONE_NEWPID | CLONE_NEWNS) != 0) return 127;
+  if (const pid_t first = fork()) return exit_code_of(first);
+  if (argv[2] == "shown" && (mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
+                             mount("proc", "/proc", "proc", 0, nullptr) != 0)) {
+    return 127;
+  }
+  const auto user = static_cast<uid_t>(std::stoul(argv[1]));
+  if (setresuid(user, user, 0) != 0) return 127;
+  if (const pid_t launcher = fork()) return exit_code_of(launcher);
+  if (setresuid(0, 0, 0) != 0 || setresuid(kNobody, kNobody, kNobody) != 0) return 127;
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  return 127;
+}
+
 struct Outcome {
   int status;
   std::string line;
@@ -260,7 +282,8 @@ TEST_F(SystemLauncherTest, TakesBackWhatTheCallerChose) {
   for (const std::string& line :
        {std::string("SigBlk:\t0000000000000000"), "processors " + std::to_string(CPU_COUNT(&cpus)),
         std::string("nice 0"), std::string("scheduling 0"), std::string("disk priority 0"),
-        std::string("small pages only 0"), std::string("oom_score_adj 0")}) {
+        std::string("forbidden clock 0"), std::string("small pages only 0"),
+        std::string("oom_score_adj 0")}) {
     EXPECT_THAT(text, HasSubstr("\n" + line + "\n"));
   }
   if (prctl(PR_CAPBSET_READ, CAP_AUDIT_CONTROL) == 1) {
@@ -308,6 +331,27 @@ TEST_F(SystemLauncherTest, RefusesWhatItCannotTakeBack) {
       EXPECT_EQ(outcome.line,
                 "launcher: started under a profile of AppArmor: " + std::string(own) + "\n");
     }
+  }
+}
+
+TEST_F(SystemLauncherTest, ServesNobodyFromASandboxOfHisOwn) {
+  if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1)
+    GTEST_SKIP() << "root may not make process tables here";
+  const std::string nobody = std::to_string(kNobody);
+  const std::string refusal = "launcher: started in a sandbox of user " + nobody + "\n";
+  const struct {
+    std::string first_process;
+    const char* table;
+    int status;
+    std::string line;
+  } kCases[] = {{nobody, "hidden", EX_CONFIG, refusal},
+                {"0", "hidden", EX_CONFIG, refusal},
+                {nobody, "shown", EX_CONFIG, refusal},
+                {"0", "shown", 0, ""}};  // As a container has it.
+  for (const auto& [first_process, table, status, line] : kCases) {
+    const Outcome outcome = Call("CallerInSandbox", {kLauncher, first_process, table});
+    EXPECT_EQ(outcome.status, status) << first_process << " " << table;
+    EXPECT_EQ(outcome.line, line);
   }
 }
 
