@@ -86,8 +86,6 @@ class AppInstall final : public App {
   int Initialize() override {
     lock_error_ = setup_lock_.Acquire(updater_scope());
     if (lock_error_ != 0) return 0;
-    // Or the active version couldn't be asked.
-    CloseFolders(updater_scope());
     has_dead_active_version_ = HasDeadActiveVersion(updater_scope());
     return 0;
   }

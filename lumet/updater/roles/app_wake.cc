@@ -11,7 +11,6 @@
 #include "base/values/version.h"
 #include "lumet/updater/ipc/update_service_internal_proxy.h"
 #include "lumet/updater/roles/exit_codes.h"
-#include "lumet/updater/setup/setup.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 
@@ -43,7 +42,6 @@ void WakeVersion(UpdaterScope scope, const base::FilePath& directory) {
 int WakeAllVersions(UpdaterScope scope) {
   const std::optional<base::FilePath> installation = GetInstallDirectory(scope);
   if (!installation) return kErrorNoInstallDirectory;
-  CloseFolders(scope);
   base::FileEnumerator(*installation, /*recursive=*/false, base::FileEnumerator::DIRECTORIES)
       .ForEach([scope](const base::FilePath& directory) { WakeVersion(scope, directory); });
   return 0;

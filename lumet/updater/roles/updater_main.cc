@@ -31,6 +31,7 @@
 #include "lumet/updater/roles/app_update_apps.h"
 #include "lumet/updater/roles/app_wake.h"
 #include "lumet/updater/roles/exit_codes.h"
+#include "lumet/updater/setup/setup.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -211,7 +212,10 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
 
   const UpdaterScope scope = GetUpdaterScope();
   // A crash handler comes after its parent, which may have just uninstalled everything.
-  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) {
+    CreateInstallDirectory(scope);
+    if (!WrongUser(scope)) CloseFolders(scope);
+  }
   InitLogging(scope);
   base::StatisticsRecorder::Install();
   InitHistoryLogging(scope);

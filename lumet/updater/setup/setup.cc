@@ -87,6 +87,9 @@ void CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t nee
   Close(*entry, needed);
 }
 
+// While others could write here, one of them may have put a pipe in the place of a file, at which
+// every process would wait, or a link, through which root would write elsewhere. These go.
+//
 // Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
 void CloseTree(const TreeEntry& entry, int depth) {
   constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
@@ -96,7 +99,13 @@ void CloseTree(const TreeEntry& entry, int depth) {
   if (!names.IsValid()) return;
   while (const char* const name = names.Next()) {
     const std::optional<TreeEntry> child = TreeEntry::Open(names.fd(), name);
-    if (child && !child->is_mount) CloseTree(*child, depth + 1);
+    if (!child || child->is_mount) continue;
+    const bool is_trap = child->owner != 0 && !S_ISDIR(child->mode) && !S_ISREG(child->mode);
+    if (is_trap && entry.owner == 0) {
+      PLOG_IF(ERROR, unlinkat(names.fd(), name, 0) != 0) << "Cannot delete " << name;
+    } else {
+      CloseTree(*child, depth + 1);
+    }
   }
 }
 

@@ -45,9 +45,11 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 // In the System scope, takes from everybody but root the right to write in the install directory,
 // in all that it holds, and on the way from "Library" to each place where root runs something. The
 // launcher starts nothing that others can change, and a "chmod -R g+w" is quickly done. Folders of
-// theirs on these ways become root's, and links of theirs are deleted. Also lets everybody read the
-// folders that lead to this version's launcher, which a hardened machine may have closed. A setup
-// does this itself.
+// theirs on these ways become root's, and links of theirs are deleted, as are their links and pipes
+// in the install directory. Also lets everybody read the folders that lead to this version's
+// launcher, which a hardened machine may have closed.
+//
+// Each process of root's begins with this, before it opens its log there. A setup does it again.
 void CloseFolders(UpdaterScope scope);
 
 // What the wake job runs: whichever version is current wakes them all. The scope's user has a home.

@@ -157,6 +157,13 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
     ASSERT_TRUE(base::DeletePathRecursively(place) && base::CreateSymbolicLink(victim, place));
   for (const base::FilePath& place : exchanged)
     ASSERT_EQ(lchown(place.value().c_str(), ScratchMachine::kNobody, 0), 0) << place;
+  // Every process would wait at the one, and write where the other leads.
+  const base::FilePath pipe = machine->InstallPath("updater.log");
+  const base::FilePath link = machine->InstallPath("updater_history.jsonl");
+  ASSERT_TRUE(base::DeleteFile(pipe) && mkfifo(pipe.value().c_str(), 0666) == 0 &&
+              base::DeleteFile(link) && base::CreateSymbolicLink(victim.Append("x"), link));
+  for (const base::FilePath& trap : {pipe, link})
+    ASSERT_EQ(lchown(trap.value().c_str(), ScratchMachine::kNobody, 0), 0) << trap;
   machine->PublishApp("notes", "2.0");
   EXPECT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
@@ -175,6 +182,7 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
                                   "PrivilegedHelperTools", kHelper})
     EXPECT_EQ(ModeOf(machine->LibraryPath(place)) & 022, 0u) << place;
   EXPECT_EQ(ModeOf(victim), 0777u);
+  EXPECT_TRUE(base::IsDirectoryEmpty(victim));
 
   // It asks the version that is there, and puts no other in its place.
   open_all();
