@@ -27,12 +27,14 @@ base::ScopedFD Open(const std::optional<TreeEntry>& directory) {
 }
 
 // Some file systems refuse every change of owner, and everything on them is the same user's.
+//
+// A directory comes after what is in it: once it is his, he can put there what isn't.
 bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) {
-  return (entry.owner == user || fchownat(entry.fd.get(), "", user, group, AT_EMPTY_PATH) == 0) &&
-         (!S_ISDIR(entry.mode) ||
-          ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
-            return GiveTreeTo(user, group, child, depth + 1);
-          }));
+  const auto give_child = [&](const char*, const TreeEntry& child) {
+    return GiveTreeTo(user, group, child, depth + 1);
+  };
+  return (!S_ISDIR(entry.mode) || ForEachEntry(entry.fd.get(), depth, give_child)) &&
+         (entry.owner == user || fchownat(entry.fd.get(), "", user, group, AT_EMPTY_PATH) == 0);
 }
 
 // Not if something is mounted in it. A bundle must not be half gone when that is found.

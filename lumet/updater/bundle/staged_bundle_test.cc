@@ -22,6 +22,9 @@ static bool g_can_give_away = true;  // A user may have used up what he may stor
 static int g_steps_before_kill = -1;
 // What happens just before a copy takes a name that is free. Answers 0, or an error for it.
 static std::function<int()> g_before_move;
+// What happens just after a directory was made, or something given away.
+static std::function<void(int parent, const char* name)> g_after_making;
+static std::function<void()> g_after_giving;
 
 // Stands in for a C function that changes a name or a mode, where the process may be killed.
 template <typename... Arguments>
@@ -44,7 +47,14 @@ extern "C" int unlinkat(int parent, const char* name, int flags) noexcept {
 }
 extern "C" int fchownat(int parent, const char* name, uid_t user, gid_t group, int flags) noexcept {
   errno = g_can_give_away ? 0 : EDQUOT;
-  return errno == 0 ? Step(SYS_fchownat, parent, name, user, group, flags) : -1;
+  const int result = errno == 0 ? Step(SYS_fchownat, parent, name, user, group, flags) : -1;
+  if (g_after_giving) g_after_giving();
+  return result;
+}
+extern "C" int mkdirat(int parent, const char* name, mode_t mode) noexcept {
+  const int result = static_cast<int>(syscall(SYS_mkdirat, parent, name, mode));
+  if (g_after_making) g_after_making(parent, name);
+  return result;
 }
 extern "C" int chmod(const char* path, mode_t mode) noexcept {
   return Step(SYS_fchmodat, AT_FDCWD, path, mode);
@@ -310,6 +320,34 @@ TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
   EXPECT_FALSE(Replace(Path("one"), app_));
   g_can_give_away = true;
   EXPECT_EQ(InstalledVersion(), "two");
+}
+
+// A user can have any folder of root's in his own take the place of the one that was just made. If
+// he can look into that, he sees the copy become his.
+TEST_F(StagedBundleTest, GivesAUserNothingThatHeSlipsIn) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
+  ASSERT_TRUE(base::CreateReadableDirectory(Path("apps/root's")));
+  Write("apps/secret", "");
+  ASSERT_EQ(chown(Path("apps").value().c_str(), kUser, kGroup), 0);
+  const base::ScopedFD apps(open(Path("apps").value().c_str(), O_PATH | O_CLOEXEC));
+  const auto rename_as_user = [&](const char* from, const std::string& to, unsigned flags) {
+    syscall(SYS_setresuid, -1, kUser, -1);
+    const auto result = syscall(SYS_renameat2, apps.get(), from, apps.get(), to.c_str(), flags);
+    syscall(SYS_setresuid, -1, 0, -1);
+    return result == 0;
+  };
+  std::string workshop;
+  g_after_making = [&](int, const char* name) {
+    if (!workshop.empty()) return;
+    workshop = name;
+    EXPECT_TRUE(rename_as_user("root's", workshop, RENAME_EXCHANGE));
+  };
+  g_after_giving = [&] { rename_as_user("secret", workshop + "/bundle/0", 0); };
+  EXPECT_TRUE(Replace(Path("one"), app_));
+  g_after_making = nullptr;
+  g_after_giving = nullptr;
+  EXPECT_EQ(OwnerOf(Path("apps/A.app/1")).first, kUser);
+  EXPECT_EQ(OwnerOf(Path("apps/A.app/0")).first, 0u);  // The secret.
 }
 
 TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {
