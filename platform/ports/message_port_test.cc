@@ -1,5 +1,6 @@
 #include "platform/ports/message_port.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -11,14 +12,30 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <functional>
 #include <iterator>
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "base/core/check.h"
 #include "base/core/time_ticks.h"
 #include "testing/child.h"
+
+// Runs once, when a socket has been found empty, and is to close its last sender.
+static std::function<void()> on_empty_socket;
+
+// Stands in for the C function, and then answers as the kernel does: there are no senders.
+extern "C" ssize_t recvmsg(int socket, msghdr* message, int flags) {
+  static const auto real = reinterpret_cast<decltype(&recvmsg)>(dlsym(RTLD_NEXT, "recvmsg"));
+  const ssize_t result = real(socket, message, flags);
+  if (result >= 0 || errno != EAGAIN || !on_empty_socket) return result;
+  std::exchange(on_empty_socket, nullptr)();
+  message->msg_controllen = 0;
+  message->msg_flags = 0;
+  return 0;
+}
 
 namespace platform {
 namespace {
@@ -89,6 +106,18 @@ TEST(MessagePortTest, DeliversInOrderAndThenTellsThatNoSenderIsLeft) {
   EXPECT_EQ(ReceiveMachMessage(port.receive, &message, kNoWait), MachResult::kTimedOut);
   second.reset();
   EXPECT_EQ(ReceiveMachMessage(port.receive, &message), MachResult::kPeerGone);
+}
+
+TEST(MessagePortTest, DeliversWhatTheLastSenderSaysWhileThePortIsFoundEmpty) {
+  Port port;
+  on_empty_socket = [&] {
+    EXPECT_EQ(SendMachMessage(port.send, 7, {}), MachResult::kSuccess);
+    port.send.reset();
+  };
+  MachMessage message;
+  ASSERT_EQ(ReceiveMachMessage(port.receive, &message, kNoWait), MachResult::kSuccess);
+  EXPECT_EQ(message.id, 7u);
+  EXPECT_EQ(ReceiveMachMessage(port.receive, &message, kNoWait), MachResult::kPeerGone);
 }
 
 TEST(MessagePortTest, ReceiveRightTakesItsQueuedMessagesAlong) {

@@ -99,13 +99,18 @@ MachResult ReceivePacket(int socket, std::span<iovec> data, base::TimeDelta time
                          Packet* packet) {
   ControlBuffer control;
   msghdr message;
-  const ssize_t received = CallWithTimeout(socket, POLLIN, timeout, [&](int flags) {
+  const auto receive = [&](int flags) {
     message = {.msg_iov = data.data(),
                .msg_iovlen = data.size(),
                .msg_control = &control,
                .msg_controllen = sizeof(control)};
     return recvmsg(socket, &message, flags | MSG_CMSG_CLOEXEC);
-  });
+  };
+  ssize_t received = CallWithTimeout(socket, POLLIN, timeout, receive);
+  // The kernel looks for packets first and then for senders. If the last one sends something and
+  // goes in between, it tells the end though there is a packet.
+  if (received == 0 && message.msg_controllen == 0)
+    received = CallWithTimeout(socket, POLLIN, base::TimeDelta(), receive);
   if (received < 0) return ResultOf(errno);
   packet->size = static_cast<size_t>(received);
   TakeControl(message, packet);
