@@ -26,6 +26,10 @@ class LinkEdge {
   void set_length_to(SequenceNumber length) { retiring_->length_to = length; }
   void set_length_from(SequenceNumber length) { retiring_->length_from = length; }
 
+  // Nothing more comes over the retiring link.
+  void set_retiring_link_lost() { retiring_->is_lost = true; }
+  bool is_retiring_link_lost() const { return retiring_ && retiring_->is_lost; }
+
   // There is a current link and no other.
   bool is_settled() const { return current_link_ && !retiring_; }
 
@@ -59,6 +63,7 @@ class LinkEdge {
     std::optional<SequenceNumber> length_to;
     // Parcels numbered below this arrive over it.
     std::optional<SequenceNumber> length_from;
+    bool is_lost = false;
   };
 
   base::scoped_refptr<RouterLink> current_link_;

@@ -234,16 +234,26 @@ void Router::ReceiveLinkDisconnected(RouterLink& link) {
     ReceiveRouteDisconnected(LinkType::kPeripheralInward);
     return;
   }
+  bool may_be_complete = false;
   {
-    // The proxy or bridge that `link` was to bypass either has all its parcels and passes them on,
-    // or loses the same node link and tells us.
     base::AutoLock hold(lock_);
     RouterLink* retiring_link = outward_edge_.retiring_link();
-    if (retiring_link && !retiring_link->GetRemoteLink()) {
+    if (retiring_link == &link) {
+      // A proxy's node may end as soon as it has passed everything on. How much that was, the new
+      // neighbour may still have to tell, unless this router is being bypassed itself.
+      const bool is_being_bypassed =
+          inward_edge_ ? inward_edge_->is_retiring() : bridge_edge_ && bridge_edge_->is_retiring();
+      may_be_complete =
+          !is_being_bypassed && outward_edge_.LinkFor(outbound_parcels_.base()) != &link;
+      if (may_be_complete) outward_edge_.set_retiring_link_lost();
+    } else if (retiring_link && !retiring_link->GetRemoteLink()) {
+      // The proxy or bridge that `link` was to bypass either has all its parcels and passes them
+      // on, or loses the same node link and tells us.
       disconnects_after_retiring_ = true;
       return;
     }
   }
+  if (may_be_complete) return Flush();
   ReceiveRouteDisconnected(LinkType::kPeripheralOutward);
 }
 
@@ -320,7 +330,9 @@ void Router::CollectClosuresLocked(FlushWork& work) {
   if (outward_edge_.is_retiring()) {
     // Nobody can close a link before this side is stable on it. Had a neighbour's word for that
     // been taken, the routers around the retiring link would wait for each other for ever.
-    work.must_disconnect = !inbound_parcels_.ExpectsMore();
+    work.must_disconnect =
+        !inbound_parcels_.ExpectsMore() ||
+        (outward_edge_.is_retiring_link_lost() && !outward_edge_.awaits_length_from());
     return;
   }
   work.must_disconnect = std::exchange(disconnects_after_retiring_, false) ||

@@ -115,6 +115,45 @@ TEST_F(RouterTransferTest, RoutesAreUnfinishedUntilTheOtherNodeHasDoneItsPart) {
   while (const std::optional<Received> received = Get(ab_.portal_b)) CloseAll(received->handles);
 }
 
+TEST_F(RouterTransferTest, NodeThatEndsHarmsNoRouteThatItHasPassedOn) {
+  constexpr int kAllIsDone = 20;
+  for (int i = 0; i < 400; ++i) {
+    SCOPED_TRACE(i);
+    const int moment = i % (kAllIsDone + 1);
+    const Handle node = network_.AddBroker();
+    const auto to_a = network_.Connect(node, a_), to_b = network_.Connect(node, b_);
+    network_.DeliverAll();
+    const auto [staying, sent] = Open(b_);
+    const Handle passing = Move(sent, to_b.portal_b, to_b.portal_a);
+    ASSERT_EQ(Put(staying, "first"), Result::kOk);
+    ASSERT_EQ(Put(to_a.portal_a, "", {passing}), Result::kOk);
+
+    // What the other two say to each other may come last.
+    network_.SetPaused(ab_.end_a, i % 2);
+    for (int step = 0; step < moment; ++step) network_.DeliverOne();
+    if (moment == kAllIsDone) network_.DeliverAll();
+    for (const TransportId end : {to_a.end_a, to_b.end_a}) network_.Cut(end);
+    network_.DeliverAll();
+    network_.SetPaused(ab_.end_a, false);
+    network_.DeliverAll();
+
+    const bool is_whole = !IsPeerClosed(staying);
+    EXPECT_TRUE(is_whole || moment < kAllIsDone);
+    if (const auto parcel = Get(to_a.portal_b)) {
+      const Handle moved = routers_.Add(parcel->handles.at(0));
+      EXPECT_EQ(IsPeerClosed(moved), !is_whole);
+      if (is_whole) {
+        EXPECT_EQ(GetText(moved), "first");
+        ExpectJoined(staying, moved);
+      }
+      Close(moved);
+    }
+    CloseAll({staying, to_a.portal_a, to_a.portal_b, to_b.portal_a, to_b.portal_b});
+    ASSERT_EQ(CountRouters(), 0u);
+    network_.CloseNode(node);
+  }
+}
+
 TEST_F(RouterTransferTest, PortalThatMovesAgainAndAgainGivesEveryLinkStateBack) {
   NodeLinkMemory& memory = LinkBetween(a_, b_)->memory();
   network_.RefuseMemory(true);
