@@ -60,9 +60,9 @@ void RemoveVersion(UpdaterScope scope, const base::FilePath& directory) {
 
 // As every old version does when it is woken, beginning with its program. It may be killed
 // meanwhile.
-bool CanRemoveItself(const base::FilePath& directory) {
-  return RunSelfTest(directory.Append(GetLauncherRelativePath())) == 0 &&
-         RunSelfTest(directory.Append(GetExecutableRelativePath())) == 0;
+bool CanRemoveItself(UpdaterScope scope, const base::FilePath& directory) {
+  return TestLauncher(directory.Append(GetLauncherRelativePath())) == 0 &&
+         TestUpdater(scope, directory.Append(GetExecutableRelativePath())) == 0;
 }
 
 void RemoveOldVersions(UpdaterScope scope) {
@@ -71,7 +71,7 @@ void RemoveOldVersions(UpdaterScope scope) {
   const base::Version cut_off(std::to_string(major - std::min(major, kMajorVersionsKept)));
   for (const base::FilePath& directory : GetOtherVersionDirectories(scope)) {
     const base::Version version(directory.BaseName().value());
-    if (version <= cut_off || (version < own && !CanRemoveItself(directory)))
+    if (version <= cut_off || (version < own && !CanRemoveItself(scope, directory)))
       RemoveVersion(scope, directory);
   }
 }

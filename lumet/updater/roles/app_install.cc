@@ -42,7 +42,7 @@ base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
 // The launcher doesn't notice that. Whoever asked for the version would wait for minutes.
 bool HasDeadActiveVersion(UpdaterScope scope) {
   const base::FilePath program = ReadActiveVersion(scope).program;
-  if (program.empty() || RunSelfTest(program) != kCannotBeLoaded) return false;
+  if (program.empty() || TestUpdater(scope, program) != kCannotBeLoaded) return false;
   LOG(WARNING) << program << " can't be loaded any more. This version takes its place.";
   return true;
 }

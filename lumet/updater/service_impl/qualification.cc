@@ -26,7 +26,7 @@ bool DoPlatformSpecificQualificationChecks(UpdaterScope scope) {
     VLOG(1) << "No app bundle path.";
     return false;
   }
-  const int exit_code = RunSelfTest(*launcher);
+  const int exit_code = TestLauncher(*launcher);
   if (exit_code != 0) VLOG(1) << "Launcher test run exited " << exit_code;
   return exit_code == 0;
 }

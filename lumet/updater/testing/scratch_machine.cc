@@ -292,7 +292,8 @@ std::string ScratchMachine::SanitizerReports() const {
 std::vector<std::string> ScratchMachine::Leftovers() const {
   std::vector<std::string> files;
   if (base::PathExists(InstallPath())) files.push_back(InstallPath().value());
-  for (const base::FilePath& top : {LibraryPath(""), WakeUnit("").DirName()}) {
+  for (const base::FilePath& top :
+       {LibraryPath(""), WakeUnit("").DirName(), Home(user_).Append("Library")}) {
     FileEnumerator(top, /*recursive=*/true, FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS)
         .ForEach([&](const base::FilePath& file) {
           if (file.DirName() != LibraryPath("tarvel-ports")) files.push_back(file.value());

@@ -121,8 +121,8 @@ class ScratchMachine {
   std::vector<std::string> InstalledVersions() const;  // Sorted as text.
   std::string Log() const;
   std::string SanitizerReports() const;
-  // The files and links in the scope's "Library" and among its units, but for the names of ports.
-  // After an uninstall there should be none.
+  // The files and links in the scope's "Library", among its units and, for the System scope, in
+  // root's own "Library", but for the names of ports. After an uninstall there should be none.
   std::vector<std::string> Leftovers() const;
 
  private:

@@ -1,6 +1,8 @@
 #include "lumet/updater/util/installed_versions.h"
 
 #include <algorithm>
+#include <string>
+#include <vector>
 
 #include "base/files/file_util.h"
 #include "base/process/launch.h"
@@ -8,6 +10,16 @@
 #include "lumet/updater/util/paths.h"
 
 namespace updater {
+namespace {
+
+int RunSelfTest(const std::vector<std::string>& command) {
+  constexpr base::TimeDelta kTimeout = base::Seconds(10);
+  const base::Process test = base::LaunchProcess(command, {.new_process_group = true});
+  if (!test.IsValid()) return -1;
+  return base::WaitForGroupLeader(test, base::TimeTicks::Now() + kTimeout).value_or(-1);
+}
+
+}  // namespace
 
 bool IsInstalledBesides(UpdaterScope scope, const base::Version& version) {
   return std::ranges::any_of(
@@ -17,12 +29,15 @@ bool IsInstalledBesides(UpdaterScope scope, const base::Version& version) {
       });
 }
 
-int RunSelfTest(const base::FilePath& program) {
-  constexpr base::TimeDelta kTimeout = base::Seconds(10);
-  const base::Process test =
-      base::LaunchProcess({program.value(), "--test"}, {.new_process_group = true});
-  if (!test.IsValid()) return -1;
-  return base::WaitForGroupLeader(test, base::TimeTicks::Now() + kTimeout).value_or(-1);
+int TestLauncher(const base::FilePath& launcher) {
+  return RunSelfTest({launcher.value(), "--test"});
+}
+
+int TestUpdater(UpdaterScope scope, const base::FilePath& program) {
+  std::vector<std::string> command = {program.value(), "--test"};
+  // Or the machine's updater would begin a log in root's home, which nobody ever deletes.
+  if (scope == UpdaterScope::kSystem) command.push_back("--system");
+  return RunSelfTest(command);
 }
 
 }  // namespace updater

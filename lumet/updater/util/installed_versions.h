@@ -11,13 +11,14 @@ namespace updater {
 // Whether `version` or a newer one lies beside this one, with its program.
 bool IsInstalledBesides(UpdaterScope scope, const base::Version& version);
 
-// What `RunSelfTest` answers if a library is missing, as it may be for an old version after an
+// What `TestUpdater` answers if a library is missing, as it may be for an old version after an
 // upgrade of the distribution.
 inline constexpr int kCannotBeLoaded = 127;
 
-// Has the updater or the launcher at `program` only show that it can be started. Answers its exit
-// code, or -1 if it couldn't be run or didn't end within ten seconds.
-int RunSelfTest(const base::FilePath& program);
+// Have the program only show that it can be started. They answer its exit code, or -1 if it
+// couldn't be run or didn't end within ten seconds.
+int TestLauncher(const base::FilePath& launcher);
+int TestUpdater(UpdaterScope scope, const base::FilePath& program);
 
 }  // namespace updater
 
