@@ -31,6 +31,11 @@ TEST_CHILD(CallLock) {
   return platform::BootstrapLookUp(argv[0], &call) == platform::BootstrapResult::kSuccess ? 0 : 1;
 }
 
+TEST_CHILD(FindNoLockIn) {
+  platform::MoveNamesForTests(argv[0]);
+  return ScopedLock::Create(LockName(), base::Seconds(1)) ? 1 : 0;
+}
+
 TEST(ScopedLockTest, IsHeldByOneAtATime) {
   std::unique_ptr<ScopedLock> lock = ScopedLock::Create(LockName(), base::TimeDelta());
   ASSERT_TRUE(lock);
@@ -82,10 +87,9 @@ TEST(ScopedLockTest, OtherUsersCannotEvenCallIt) {
 
 TEST(ScopedLockTest, SaysOnceWhyItCannotBeHad) {
   const testing::ScopedDir machine;
-  platform::MoveNamesForTests(machine.path() / "missing");
+  const std::string missing = machine.path() / "missing";
   const std::string log =
-      testing::StderrOf([] { EXPECT_FALSE(ScopedLock::Create(LockName(), base::Seconds(1))); });
-  platform::MoveNamesForTests("");
+      testing::StderrOf([&] { EXPECT_EQ(testing::Child("FindNoLockIn", {missing}).Wait(), 0); });
   EXPECT_EQ(testing::LinesOf(log).size(), 1u) << log;
 }
 
