@@ -1,7 +1,6 @@
 // The wake job under the real systemd.
 
 #include "base/files/file_util.h"
-#include "base/strings/string_util.h"
 #include "lumet/updater/testing/running_systemd.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "lumet/updater/util/paths.h"
@@ -104,23 +103,28 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
 
 // systemd kills what a job leaves running, unless the job's files say otherwise.
 TEST_P(WakeJobTest, IsRemovedByAnUninstallerThatItHasLeftRunning) {
-  ASSERT_EQ(
-      systemd_->Run(machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"})).exit_code,
-      0);
+  const auto install = machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
+  ASSERT_EQ(systemd_->Run(install).exit_code, 0);
   // The job runs another version, which starts the uninstaller, and ends in the middle of its work.
-  const std::vector<std::string> uninstall =
-      machine->UpdaterCommand(machine->InstallPath("10.0"), {"--uninstall"});
-  const std::string script = base::StrCat(
-      {"#!/bin/sh\ncd -P \"${0%/*}\"\n", "if [ $1 = --wake-all ]; then\n  echo $$ >job; '",
-       base::JoinString(uninstall, "' '"), "' & while ! [ -e asked ]; do sleep 0.1; done\n",
-       "else\n  touch asked; while [ -e /proc/$(cat job) ]; do sleep 0.1; done; sleep 1; exit "
-       "1\nfi\n"});
-  const base::FilePath program = machine->InstallPath("9.0").Append(GetExecutableRelativePath());
-  const std::string put =
-      "mkdir -p \"${1%/*}\"; printf %s \"$2\" >\"$1\"; chmod 755 \"$1\"; ln -sfn 9.0 \"$3\"";
+  const std::string script = R"sh(#!/bin/sh
+cd -P "${0%/*}"
+if [ $1 = --wake-all ]; then
+  echo $$ >job
+  "$(echo "$0" | sed s/Current/10.0/)" --uninstall $2 &
+  while ! [ -e asked ]; do sleep 0.1; done
+else
+  touch asked
+  while [ -e /proc/$(cat job) ]; do sleep 0.1; done
+  sleep 1
+  exit 1
+fi
+)sh";
+  const std::string put = R"sh(cd "$0"; mkdir -p "9.0/${1%/*}"; printf %s "$2" >"9.0/$1"
+                               chmod 755 "9.0/$1"; ln -sfn 9.0 Current)sh";
+  const base::FilePath program = GetExecutableRelativePath();
   ASSERT_EQ(
       systemd_
-          ->Run({"/bin/sh", "-c", put, "sh", program.value(), script, machine->Current().value()})
+          ->Run({"/bin/sh", "-ec", put, machine->InstallPath().value(), program.value(), script})
           .exit_code,
       0);
   Wake();
