@@ -179,19 +179,20 @@ TEST_CHILD(CallerWithProfile) {
 // Starts the launcher as nobody in a process table of its own, whose first process belongs to the
 // user that the second argument names. The third says whether /proc shows that table.
 TEST_CHILD(CallerInSandbox) {
-  const auto exit_code_of = [](pid_t child) {
+  // Without the sanitizer's search for leaks, which needs another thread or the true /proc.
+  const auto end_like = [](pid_t child) {
     int status;
-    return waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 127;
+    _exit(waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 127);
   };
   if (unshare(CLONE_NEWPID | CLONE_NEWNS) != 0) return 127;
-  if (const pid_t first = fork()) return exit_code_of(first);
+  if (const pid_t first = fork()) end_like(first);
   if (argv[2] == "shown" && (mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
                              mount("proc", "/proc", "proc", 0, nullptr) != 0)) {
     return 127;
   }
   const auto user = static_cast<uid_t>(std::stoul(argv[1]));
   if (setresuid(user, user, 0) != 0) return 127;
-  if (const pid_t launcher = fork()) return exit_code_of(launcher);
+  if (const pid_t launcher = fork()) end_like(launcher);
   if (setresuid(0, 0, 0) != 0 || setresuid(kNobody, kNobody, kNobody) != 0) return 127;
   execl(argv[0].c_str(), argv[0].c_str(), nullptr);
   return 127;
