@@ -37,6 +37,7 @@ using testing::ReadFile;
 using testing::WriteFile;
 
 constexpr uid_t kNobody = 65534;
+constexpr int kPatience = 300'000;  // Milliseconds, for what happens without telling.
 
 const fs::path kRoot = SCRATCH_ROOT;
 const fs::path kBundleInRoot =
@@ -446,7 +447,7 @@ class LauncherInGroupTest : public SystemLauncherTest {
   }
   void TearDown() override {
     std::error_code error;
-    for (int i = 0; i < 300'000 && !fs::remove(group_, error) && error; ++i) usleep(1000);
+    for (int i = 0; i < kPatience && !fs::remove(group_, error) && error; ++i) usleep(1000);
     EXPECT_FALSE(error) << error.message();
     SystemLauncherTest::TearDown();
   }
@@ -478,7 +479,7 @@ TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInHisGroup) {
       last = "/proc/" + children.substr(0, children.find(' '));
     return ReadFile(last / "syscall").starts_with(std::to_string(SYS_close_range) + " ");
   };
-  for (int i = 0; i < 300'000 && !is_closing(); ++i) usleep(1000);
+  for (int i = 0; i < kPatience && !is_closing(); ++i) usleep(1000);
   EXPECT_TRUE(is_closing());
   EXPECT_THAT(ReadFile(last / "cgroup"), HasSubstr(group_.filename()));
   // Nor does it ever hear from his terminal.
@@ -498,7 +499,7 @@ TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
   // Until it can't get rid of what it found.
   const std::string calls = "/proc/" + std::to_string(child.pid()) + "/syscall";
   const std::string writes = std::to_string(SYS_write) + " 0x2 ";
-  for (int i = 0; i < 300'000 && !ReadFile(calls).starts_with(writes); ++i) usleep(1000);
+  for (int i = 0; i < kPatience && !ReadFile(calls).starts_with(writes); ++i) usleep(1000);
   EXPECT_EQ(getpriority(PRIO_PROCESS, child.pid()), 15);
   full.read_end.reset();
   EXPECT_EQ(child.Wait(), EX_CONFIG);

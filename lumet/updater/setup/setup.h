@@ -49,7 +49,8 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 // in the install directory. Also lets everybody read the folders that lead to this version's
 // launcher, which a hardened machine may have closed.
 //
-// Each process of root's begins with this, before it opens its log there. A setup does it again.
+// Each process of root's but a crash handler begins with this, before it opens its log there. A
+// setup does it again.
 void CloseFolders(UpdaterScope scope);
 
 // What the wake job runs: whichever version is current wakes them all. The scope's user has a home.
