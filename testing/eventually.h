@@ -1,0 +1,35 @@
+#ifndef TESTING_EVENTUALLY_H_
+#define TESTING_EVENTUALLY_H_
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <iostream>
+#include <source_location>
+
+namespace testing {
+
+// Waits for what other threads or processes bring about without telling:
+//
+//   ASSERT_TRUE(Eventually([&] { return server.downloads().size() == 2; }));
+//
+// After five minutes, which is more than a sanitizer's build needs on a busy machine, it answers
+// false, and says which line has waited in vain: a child or a thread may not get to say it.
+template <typename Condition>
+[[nodiscard]] bool Eventually(Condition condition,
+                              std::source_location line = std::source_location::current()) {
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(5);
+  for (useconds_t pause = 1; !condition(); pause = std::min<useconds_t>(2 * pause, 10'000)) {
+    if (std::chrono::steady_clock::now() > deadline) {
+      std::cerr << line.file_name() << ":" << line.line() << ": waited in vain" << std::endl;
+      return false;
+    }
+    usleep(pause);
+  }
+  return true;
+}
+
+}  // namespace testing
+
+#endif  // TESTING_EVENTUALLY_H_
