@@ -159,8 +159,8 @@ inline constexpr uint32_t kConnectNodeInheritBroker = 2;
 inline constexpr uint32_t kConnectNodeShareBroker = 4;
 // The broker allocates shared memory for this node.
 inline constexpr uint32_t kConnectNodeToAllocationDelegate = 8;
-// Anybody may be at the other end. His name is not believed, he is introduced to nobody, and the
-// link ends when he makes us hold too much.
+// Anybody may be at the other end. Their name is not believed, they are introduced to nobody, and
+// the link ends when they make us hold too much.
 inline constexpr uint32_t kConnectNodeToStranger = 16;
 
 // ---- Portals ----

@@ -5,10 +5,10 @@
 
 namespace ipc_core {
 
-// What a peer that was connected with `kConnectNodeToStranger` may cost us. Beyond any of these his
+// What a peer that was connected with `kConnectNodeToStranger` may cost us. Beyond any of these the
 // link ends, with one line in the log.
 struct StrangerLimits {
-  // One message from him. The driver sees to this.
+  // One message from the peer. The driver sees to this.
   size_t frame_bytes = 1 << 20;
 
   // The link's shared memory, whichever node has made it.
@@ -17,8 +17,8 @@ struct StrangerLimits {
 
   size_t routes = 256;
 
-  // What is held for him. The core counts his parcels until they are destroyed, and the driver
-  // the frames for which his port has no room. No message of his may bring more descriptors.
+  // What is held for the peer. The core counts its parcels until they are destroyed, and the driver
+  // the frames for which its port has no room. No message from it may bring more descriptors.
   size_t held_descriptors = 16;
   size_t held_bytes = 8 << 20;
   // Each thing that is held counts at least this much, for the bookkeeping around it.

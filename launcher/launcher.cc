@@ -260,12 +260,12 @@ void RefuseCallersConfinement() {
 }
 
 // Goes on in a child, and ends with its exit code and what it prints. The caller can have this
-// process share its priority at the disk with another one of his, which may lower it again;
-// children have their own. Nor has the child anything else of his by which he could hold it up
-// later: a terminal that stops it, or files of his own making that never close. It waits for these
-// here, in his control group, where it counts as his.
+// process share its priority at the disk with another one of theirs, which may lower it again;
+// children have their own. Nor has the child anything else of the caller's that could hold it up
+// later: a terminal that stops it, or files of the caller's making that never close. It waits for
+// these here, in the caller's control group, where it counts as the caller's.
 void ContinueInChild() {
-  signal(SIGCHLD, SIG_DFL);  // He may have it ignored, which loses the exit code.
+  signal(SIGCHLD, SIG_DFL);  // The caller may have it ignored, which loses the exit code.
   base::Pipe errors;
   if (!errors.write_end.is_valid()) err(EX_OSERR, "can't make a pipe");
   const pid_t child = fork();

@@ -336,7 +336,7 @@ TEST_F(SystemLauncherTest, RefusesWhatItCannotTakeBack) {
   }
 }
 
-TEST_F(SystemLauncherTest, ServesNobodyFromASandboxOfHisOwn) {
+TEST_F(SystemLauncherTest, ServesNobodyFromASandboxOfTheirOwn) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1)
     GTEST_SKIP() << "root may not make process tables here";
   const std::string nobody = std::to_string(kNobody);
@@ -464,8 +464,8 @@ TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
   EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group_.filename())));
 }
 
-// Or anybody could fill the machine with processes of root's that wait, whatever his own bounds.
-TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInHisGroup) {
+// Or users could fill the machine with processes of root's that wait, whatever their own bounds.
+TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInTheirGroup) {
   fs::create_directory(kRoot / "disk");
   const testing::SilentDisk disk(base::FilePath((kRoot / "disk").native()),
                                  testing::SilentDisk::Requests::kAllButClosing);
@@ -482,7 +482,7 @@ TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInHisGroup) {
   for (int i = 0; i < kPatience && !is_closing(); ++i) usleep(1000);
   EXPECT_TRUE(is_closing());
   EXPECT_THAT(ReadFile(last / "cgroup"), HasSubstr(group_.filename()));
-  // Nor does it ever hear from his terminal.
+  // Nor does it ever hear from the caller's terminal.
   const pid_t waiting = std::stoi(last.filename());
   EXPECT_EQ(getsid(waiting), waiting);
 }

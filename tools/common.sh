@@ -10,7 +10,7 @@ fail() {
   exit 1
 }
 
-# After "sudo", what was built belongs to whoever asked for it, so that he can delete it.
+# After "sudo", what was built belongs to whoever asked for it, so that they can delete it.
 give_back_output() {
   if [ "$(id -u)" = 0 ] && [ -n "${SUDO_UID:-}" ] && [ -d out ]; then
     chown -hR "$SUDO_UID:${SUDO_GID:-}" out

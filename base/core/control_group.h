@@ -5,7 +5,7 @@ namespace base {
 
 // Takes this process out of the control group in which somebody else has started it, so that nobody
 // can hold it up by that, or waits for it there. Its children stay where they are. Only root may do
-// it, and in some containers not even he: then nothing happens.
+// it, and in some containers nobody may: then nothing happens.
 void JoinTopmostControlGroup();
 
 }  // namespace base

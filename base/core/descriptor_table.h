@@ -9,9 +9,9 @@ namespace base {
 // for as long as it lives. False, with errno set, if the system has no room for it.
 //
 // It is for work that a file system of somebody else's can stop for ever, where not even SIGKILL
-// helps: looks at his paths, and closing what he has sent. Then only this thread hangs. The locks
-// and names of the process, which are descriptors, are free as soon as its other threads have
-// ended.
+// helps: looks at that user's paths, and closing what they have sent. Then only this thread hangs.
+// The locks and names of the process, which are descriptors, are free as soon as its other threads
+// have ended.
 //
 // Numbers now mean something else than on other threads. Such a thread touches no descriptor that
 // it hasn't opened itself or kept. It may log. It looks up no user who may be a domain's: the C

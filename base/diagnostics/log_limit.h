@@ -5,7 +5,7 @@
 
 #include "base/core/time_delta.h"
 
-// For log records that somebody else can bring about as often as he likes, and so fill the disk:
+// For log records that somebody else can bring about as often as they like, and so fill the disk:
 //
 //   LOG_IF(ERROR, base::IsWithinLogLimit()) << "Invalid message from " << peer;
 //

@@ -35,7 +35,7 @@ bool IsMountPoint(int directory) {
          (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
 }
 
-// Only root can empty a directory whose owner has taken the right to that away from himself.
+// Only root can empty a directory that bars even its owner.
 void OpenUp(int parent, const char* name) {
   const ScopedFD directory(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   // "self" would be the main thread, whose descriptors need not be ours.

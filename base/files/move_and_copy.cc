@@ -15,7 +15,7 @@ namespace base {
 namespace {
 
 // Gives a copy what renaming would have kept. Set-user-id bits are meant for one owner, so they go
-// when he can't be kept.
+// when that owner can't be kept.
 bool CopyAttributes(const struct stat& original, int copy) {
   const bool keeps_owner = fchown(copy, original.st_uid, original.st_gid) == 0;
   const mode_t mode = original.st_mode & (keeps_owner ? 07777 : 0777);

@@ -123,7 +123,7 @@ TEST_F(MoveTest, FlushesTheWholeCopyWhileTheOriginalIsStillThere) {
 
 TEST_CHILD(Move) { return Move(FilePath(argv[0]), FilePath(argv[1])) ? 0 : 1; }
 
-TEST_F(MoveTest, GivesAnOrdinaryUserNoRightsOfOthersAndLeavesHimNoRemains) {
+TEST_F(MoveTest, GivesAnOrdinaryUserNoRightsOfOthersAndLeavesThemNoRemains) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be several users.";
   for (const FilePath& open : {Path(""), Memory(""), Memory("tree")})
     ASSERT_TRUE(SetPosixFilePermissions(open, 0777));

@@ -67,8 +67,8 @@ bool CreatePrivateDirectory(const FilePath& path) {
   return false;
 }
 
-// Whoever could write beside it for a while may have put a folder of his there, or have mounted
-// one, which root can't even look at.
+// Whoever could write beside it for a while may have put a folder of their own there, or have
+// mounted one, which root can't even look at.
 bool IsSomebodyElses(const FilePath& path) {
   struct stat info;
   return File::Lstat(path, &info) == 0 ? info.st_uid != geteuid() : errno == EACCES;

@@ -50,7 +50,7 @@ bool LooksUsersUpInDirectory() {
   });
 }
 
-// The system knows him, but not from its own list.
+// The system knows this user, but not from its own list.
 bool IsDirectoryUser() {
   if (!LooksUsersUpInDirectory()) return false;
   passwd entry, *user = nullptr;

@@ -62,8 +62,8 @@ class ProcessRequirement::Builder {
   Builder HasSameTeamIdentifier() &&;
   Builder HasSameCertificateType() &&;
 
-  // Nothing without a team and a kind of signature that proves something: whoever isn't signed
-  // himself can't tell his own kind from others.
+  // Nothing without a team and a kind of signature that proves something: a program that isn't
+  // signed itself can't tell its own kind from others.
   std::optional<ProcessRequirement> Build() &&;
 
  private:

@@ -138,7 +138,7 @@ TEST_F(ObserverListThreadSafeTest, NotifiesEachObserverOnItsSequence) {
   EXPECT_FALSE(list_->RemoveObserver(&b));
 }
 
-TEST_F(ObserverListThreadSafeTest, TellsNobodyWhatHappenedBeforeHeWasAdded) {
+TEST_F(ObserverListThreadSafeTest, TellsNobodyWhatHappenedBeforeTheyWereAdded) {
   Observer a(log_, 'a');
   Observer b(log_, 'b');
   AddOn(*one_, a);

@@ -134,7 +134,7 @@ void MachPortRendezvousServer::AnswerClient() {
     if (accepted != MachResult::kTimedOut) PlatformThread::Sleep(Milliseconds(100));
     return;
   }
-  // Anybody can call, so it isn't worth a record in the log when there is nothing for him.
+  // Anybody can call, so it isn't worth a record in the log when there is nothing for them.
   std::optional<MachPortsForRendezvous> ports = TakePorts(client.identity);
   if (!ports) return;
 

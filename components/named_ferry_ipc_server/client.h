@@ -12,7 +12,7 @@ namespace ferry {
 //
 //   remote.Bind(PendingRemote<Service>(IsolatedConnection().Connect(std::move(endpoint))));
 //
-// A server that refuses him just lets that pipe close.
+// A server that refuses the client just lets that pipe close.
 inline PlatformChannelEndpoint ConnectToNamedFerryIpcServer(std::string_view server_name) {
   return NamedPlatformChannel::ConnectToServer(server_name);
 }

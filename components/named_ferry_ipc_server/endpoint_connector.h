@@ -16,7 +16,7 @@ namespace ferry {
 // A call that a server has taken. Dropping it refuses the client.
 struct IncomingClient {
   platform::BootstrapClient call;
-  // Null unless he is a stranger.
+  // Null unless the client is a stranger.
   std::unique_ptr<StrangerAdmission::Place> place;
 };
 

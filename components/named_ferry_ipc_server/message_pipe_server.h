@@ -20,7 +20,7 @@ struct NamedServerOptions {
 
   // Must not be empty. Everybody can call a name of root, and only its own user any other.
   std::string server_name;
-  // How a client gets his pipe. Brokers, as all of the updater's programs are, need the isolated
+  // How a client gets its pipe. Brokers, as all of the updater's programs are, need the isolated
   // connection. Others get an invitation with a pipe of this name, which is no number from 1 to 6.
   std::variant<UseIsolatedConnection, uint64_t, std::string> message_pipe_id;
   uint32_t extra_invitation_flags = 0;
@@ -34,15 +34,16 @@ struct PeerConnectionInfo {
   // For the log. It may belong to another process by now, so decide nothing by it.
   pid_t pid = 0;
   platform::AuditToken audit_token;
-  // Null unless he is a stranger. He is counted while his connection or a copy of this exists: he
-  // can tie his pipe up so that it outlasts the connection, and must not do so without limit.
+  // Null unless the client is a stranger. Strangers are counted while their connection or a copy of
+  // this exists: they can tie their pipe up so that it outlasts the connection, and must not do so
+  // without limit.
   std::shared_ptr<const StrangerAdmission::Place> place;
 };
 
 // Turns the calls for a name into message pipes. Lives on one sequence, where its callbacks run.
 class NamedFerryMessagePipeServer {
  public:
-  // Nothing refuses the client. Anything else comes back with his pipe.
+  // Nothing refuses the client. Anything else comes back with the client's pipe.
   using Validator = base::RepeatingCallback<std::any(const PeerConnectionInfo&)>;
   // The connection is null unless it is an isolated one.
   using OnPipeReady =

@@ -14,9 +14,9 @@ namespace ferry {
 // Serves an interface under a name, to every process that knows the name (client.h). Programs use
 // `TypedFerryIpcServer`; this is what it does whatever the interface.
 //
-// For each call the provider learns who is calling, and chooses an implementation for him or
-// refuses him. He is then served until either side closes the pipe, he sends something invalid, or
-// the server stops.
+// For each call the provider learns who is calling, and chooses an implementation for the client or
+// refuses it. The client is then served until either side closes the pipe, something invalid comes,
+// or the server stops.
 //
 // A client whose effective user is neither root nor the server's is a stranger. Strangers get only
 // so many connections (stranger_admission.h), and on each only so much memory and no handles but

@@ -331,7 +331,7 @@ TEST_F(NamedFerryIpcServerTest, CrowdOfOneStrangerShutsOutNobodyElse) {
   EXPECT_TRUE(test::Eventually([&] { return RunChild("Client", {.uid = kStranger}) == kServed; }));
 }
 
-TEST_F(NamedFerryIpcServerTest, AStrangerIsCountedAsLongAsHeIsServed) {
+TEST_F(NamedFerryIpcServerTest, StrangersAreCountedAsLongAsTheyAreServed) {
   if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
   StartServer();
   std::weak_ptr<const StrangerAdmission::Place> place;
@@ -344,7 +344,7 @@ TEST_F(NamedFerryIpcServerTest, AStrangerIsCountedAsLongAsHeIsServed) {
   RunUntil([&] { return disconnections_ == 1 && place.expired(); });
 }
 
-TEST_F(NamedFerryIpcServerTest, AStrangerIsCountedAsLongAsHisConnectionLasts) {
+TEST_F(NamedFerryIpcServerTest, StrangersAreCountedAsLongAsTheirConnectionLasts) {
   if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
   StartServer();
   EXPECT_EQ(RunChild("Hoarder", {.uid = kStranger}), StrangerAdmission::kMaxPerUser);
@@ -360,7 +360,7 @@ TEST_F(NamedFerryIpcServerTest, BadMessagesCannotFillTheLog) {
   EXPECT_EQ(log.size(), 3u * (base::kLogLimitRecords + 1));
 }
 
-TEST(StrangerAdmissionTest, AUsersServerKnowsRootAndHim) {
+TEST(StrangerAdmissionTest, AUsersServerKnowsRootAndItsUser) {
   const uid_t user = geteuid();
   ASSERT_EQ(seteuid(user == 0 ? kStranger : user), 0);
   EXPECT_FALSE(IsStranger(0));

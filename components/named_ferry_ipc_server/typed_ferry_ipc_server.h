@@ -21,7 +21,7 @@ namespace ferry {
 template <typename Interface>
 class TypedFerryIpcServer final : public NamedFerryIpcServer {
  public:
-  // Null refuses the client. Anything else lives as long as he is served.
+  // Null refuses the client. Anything else lives as long as the client is served.
   using ImplementationProvider =
       base::RepeatingCallback<Implementation<Interface>(const PeerConnectionInfo&)>;
 

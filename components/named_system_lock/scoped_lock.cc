@@ -17,7 +17,8 @@ using platform::MachResult;
 
 constexpr base::TimeDelta kRetryInterval = base::Milliseconds(250);
 
-// Calls the holder, unless `call` is such a call, and waits for a while or until he has gone.
+// Calls the holder, unless `call` is such a call, and waits for a while or until the holder has
+// gone.
 void WaitForHolder(std::string_view name, base::TimeDelta pause,
                    base::ScopedMachReceiveRight* call) {
   if (!call->is_valid() && platform::BootstrapLookUp(name, call) != BootstrapResult::kSuccess)

@@ -18,8 +18,8 @@ namespace named_system_lock {
 // A lock by which the processes of one user, or all those of root, exclude each other. It is held
 // as long as this object exists, and never longer than its process does.
 //
-// There is no owner and no order among those who wait: whoever asks for a lock that he holds
-// already waits like anybody else. But the holder can hear that somebody waits, and leave.
+// There is no owner and no order among those who wait: whoever holds a lock and asks for it again
+// waits like anybody else. But the holder can hear that somebody waits, and leave.
 class ScopedLock {
  public:
   // Takes the lock with this name, or answers null if it is still taken after `timeout`. Tries at

@@ -50,7 +50,7 @@ TEST(ScopedLockTest, IsHeldByOneAtATime) {
   EXPECT_TRUE(ScopedLock::Create(LockName(), base::TimeDelta()));
 }
 
-TEST(ScopedLockTest, GoesToWhoeverWaitsAndIsFreeWhenHeIsKilled) {
+TEST(ScopedLockTest, GoesToWhoeverWaitsAndIsFreeWhenTheyAreKilled) {
   std::unique_ptr<ScopedLock> lock = ScopedLock::Create(LockName(), base::TimeDelta());
   ASSERT_TRUE(lock);
   testing::Child holder("HoldLock", {LockName()});

@@ -150,7 +150,7 @@ inline constexpr uint32_t kInvitationLeakEndpoint = 2;
 inline constexpr uint32_t kInvitationElevated = 4;
 // The invited process joins the broker of the inviting one, which is no broker itself.
 inline constexpr uint32_t kInvitationShareBroker = 8;
-// For sending: the peer runs as another user and may be hostile. He can take only a little memory,
+// For sending: the peer runs as another user and may be hostile. It can take only a little memory,
 // pass no handles but shared memory, and reach no third process.
 inline constexpr uint32_t kInvitationStranger = 16;
 

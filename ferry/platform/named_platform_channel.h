@@ -20,8 +20,8 @@ class NamedPlatformChannel {
   // Publishes the name. When that fails the log says why, and the server endpoint is empty.
   explicit NamedPlatformChannel(Options options);
 
-  // The client's end of a channel to the server, which may yet refuse him by closing its own end.
-  // Empty when nobody has the name, or when the server has taken no calls for ten seconds.
+  // The client's end of a channel to the server, which may yet refuse the client by closing its own
+  // end. Empty when nobody has the name, or when the server has taken no calls for ten seconds.
   static PlatformChannelEndpoint ConnectToServer(std::string_view server_name);
 
   const std::string& server_name() const { return server_name_; }

@@ -22,7 +22,7 @@ uint32_t NewFront(uint32_t old_front, int first_free) {
   return LinkBetween(0, first_free) | ((old_front + 1) & 0xffff);
 }
 
-// Honest contention never gets near this, but a peer could keep us trying for as long as he likes.
+// Honest contention never gets near this, but a peer could keep us trying for as long as it likes.
 constexpr int kMaxAttempts = 4096;
 
 }  // namespace

@@ -11,8 +11,9 @@ class NodeLinkMemory;
 // A counted reference to a fragment whose first 32 bits are the count, shared by both nodes.
 // Whichever node lets go last frees the block.
 //
-// To give the other node a reference, put `FragmentRef(ref).Release()` into a message; he adopts
-// it. The count of a pending fragment can't be reached, so copies and their ends leave it alone.
+// To give the other node a reference, put `FragmentRef(ref).Release()` into a message; that node
+// adopts it. The count of a pending fragment can't be reached, so copies and their ends leave it
+// alone.
 class FragmentRef {
  public:
   FragmentRef();

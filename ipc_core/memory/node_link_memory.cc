@@ -271,7 +271,7 @@ void NodeLinkMemory::OnMemoryAllocated(base::scoped_refptr<NodeLink> link, size_
 
   const BlockAllocator allocator(mapping.bytes(), static_cast<uint32_t>(block_size));
   allocator.InitializeRegion();
-  // The other node hears of the buffer before any thread here can send him a block of it.
+  // The other node hears of the buffer before any thread here can send it a block of it.
   const BufferId id = AllocateBufferId();
   FinishGrowth(block_size,
                id != kNullBufferId &&

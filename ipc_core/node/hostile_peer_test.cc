@@ -22,8 +22,8 @@ constexpr CreateNodeOptions kFixedCapacity{.memory_flags = kMemoryFixedParcelCap
 constexpr NodeName kSomebody{1, 2};
 constexpr SublinkId kUnknownSublink{999};
 
-// A server with two clients, of whom one attacks. Whatever he does, the other must still be served
-// at the end, and the network sees to it that nothing leaks.
+// A server with two clients, of which one attacks. Whatever that one does, the other must still be
+// served at the end, and the network sees to it that nothing leaks.
 struct Scene {
   explicit Scene(uint32_t server_flags, uint64_t seed = 1)
       : network(seed), attacked(network.Connect(server, attacker, server_flags)) {
@@ -266,7 +266,7 @@ TEST(StrangerTest, MayNotSayWhatConcernsOtherNodesOrCostsMemory) {
        [](Scene& s) {
          s.link->Send(msg::BypassPeer{.sublink = kUnknownSublink, .bypass_target_node = kSomebody});
        }},
-      {"a portal that is to bypass him toward another node",
+      {"a portal that is to bypass the attacker toward another node",
        [](Scene& s) {
          s.SendPortal({.new_sublink = SublinkId{50}, .proxy_peer_node_name = kSomebody});
        }},
@@ -374,25 +374,25 @@ TEST(StrangerTest, WhatHasBeenReadOrClosedNoLongerCounts) {
   EXPECT_TRUE(scene.LinkSurvives());
 }
 
-TEST(StrangerTest, HisParcelsShareTheBudgetWithWhatTheDriverHolds) {
+TEST(StrangerTest, ParcelsShareTheBudgetWithWhatTheDriverHolds) {
   TestNetwork network;
   const auto budget = base::MakeRefCounted<StrangerBudget>();
   const ConnectNodeOptions options{.stranger_budget = budget.get()};
   const auto [near, far] = network.CreateTransports();
   Handle ours = kInvalidHandle;
-  Handle his = kInvalidHandle;
+  Handle theirs = kInvalidHandle;
   Api().ConnectNode(network.AddBroker(), near.handle, 1,
                     kConnectNodeToBroker | kConnectNodeToStranger, &options, &ours);
-  Api().ConnectNode(network.AddBroker(), far.handle, 1, kConnectNodeToBroker, nullptr, &his);
+  Api().ConnectNode(network.AddBroker(), far.handle, 1, kConnectNodeToBroker, nullptr, &theirs);
 
   const auto unsent_frames = budget->Hold(kStrangerLimits.held_bytes - 256, 0);
-  Put(his, "");
+  Put(theirs, "");
   network.DeliverAll();
   EXPECT_FALSE(IsPeerClosed(ours));
-  Put(his, "");
+  Put(theirs, "");
   network.DeliverAll();
   EXPECT_TRUE(IsPeerClosed(ours));
-  CloseAll({ours, his});
+  CloseAll({ours, theirs});
 }
 
 TEST(StrangerTest, ABorrowedNameTakesNothingFromItsOwner) {
@@ -413,17 +413,17 @@ TEST(StrangerTest, ABorrowedNameTakesNothingFromItsOwner) {
 
 TEST(StrangerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
   Scene scene(kConnectNodeToStranger);
-  size_t num_sent_to_him = 0;
+  size_t num_sent_to_stranger = 0;
   scene.network.SetInterceptor([&](TransportId to, std::vector<uint8_t>&) {
-    num_sent_to_him += to == scene.attacked.end_b;
+    num_sent_to_stranger += to == scene.attacked.end_b;
   });
   LinkBetween(scene.client, scene.server)->RequestIntroduction(NameOf(scene.attacker));
   scene.network.DeliverAll();
   scene.network.SetInterceptor(nullptr);
-  EXPECT_EQ(num_sent_to_him, 0u);
+  EXPECT_EQ(num_sent_to_stranger, 0u);
   EXPECT_FALSE(LinkBetween(scene.client, scene.attacker));
 
-  // A route between him and another node could only be shortened by an introduction.
+  // A route between the stranger and another node could only be shortened by an introduction.
   const auto [stays, moves] = OpenPortals(scene.client);
   Put(scene.served.portal_b, "", {moves});
   scene.network.DeliverAll();
@@ -454,7 +454,7 @@ TEST(StrangerTest, CannotPutPortalsIntoEachOther) {
 
 TEST(StrangerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
   Scene scene(kConnectNodeToStranger);
-  // The second portal is the peer of the first, which still gets one parcel through him.
+  // The second portal is the peer of the first, which still gets one parcel through the stranger.
   scene.Send({.types = {kPortal, kPortal},
               .routers = {{.new_sublink = SublinkId{50}},
                           {.new_sublink = SublinkId{51},

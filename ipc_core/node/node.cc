@@ -335,8 +335,8 @@ void Node::FinishIntroduction(const NodeName& name, const LinkRef& link) {
 
 void Node::HandleIntroductionRequest(NodeLink& from, const NodeName& target) {
   const std::optional<NodeConnection> connection = GetConnection(target);
-  // A broker's request may be our own, come round through others. If he waited for us while we wait
-  // for them, nobody would ever answer.
+  // A broker's request may be our own, come round through others. If that broker waited for us
+  // while we wait for them, nobody would ever answer.
   if (target == from.remote_node_name() ||
       (!connection && LeadsToBroker(from) && IsAskingFor(target))) {
     return from.SendIntroductionRejected(target);
@@ -409,7 +409,7 @@ void Node::RelayMessage(const NodeName& source, NodeMessage& request) {
   const auto params = request.params<msg::RelayRequest>();
   const LinkRef link = GetLink(params.destination);
   const std::span<const uint8_t> data = request.GetArrayBytes(params.data);
-  // The receiver would blame us for this, and end with the link to his broker.
+  // The receiver would blame us for this, and end with the link to its broker.
   if (!link || data.size() < sizeof(NodeMessageHeader)) return;
 
   NodeMessage relayed(msg::RelayedMessage{});

@@ -27,8 +27,8 @@ class NodeMessage;
 
 struct NodeConnection {
   base::scoped_refptr<NodeLink> link;
-  // The broker through which we know that node: `link` itself if we connected to him as a broker,
-  // null if we are his broker.
+  // The broker through which we know that node: `link` itself if we connected to it as a broker,
+  // null if we are its broker.
   base::scoped_refptr<NodeLink> broker;
 };
 
@@ -107,15 +107,15 @@ class Node final : public APIObject {
   void AcceptIntroduction(NodeLink& broker, base::scoped_refptr<NodeLink> link);
   void NotifyIntroductionFailed(NodeLink& broker, const NodeName& name);
 
-  // A `RelayRequest` on a broker, and the `RelayedMessage` that he makes of it. Both are dropped if
-  // the node that they name isn't connected. False if there is no inner message; one that is
-  // malformed ends the link to its sender.
+  // A `RelayRequest` on a broker, and the `RelayedMessage` that the broker makes of it. Both are
+  // dropped if the node that they name isn't connected. False if there is no inner message; one
+  // that is malformed ends the link to its sender.
   void RelayMessage(const NodeName& source, NodeMessage& request);
   bool AcceptRelayedMessage(NodeMessage& message);
 
  private:
   struct PendingIntroduction {
-    // The first has been asked. If he refuses or goes, it is the next one's turn.
+    // The first has been asked. If that one refuses or goes, it is the next one's turn.
     std::vector<base::scoped_refptr<NodeLink>> brokers;
     std::vector<LinkCallback> callbacks;
   };

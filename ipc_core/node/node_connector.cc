@@ -103,7 +103,7 @@ class BrokerPeerConnector final : public NodeConnector {
   bool OnHandshake(NodeMessage& message) override {
     if (message.id() != msg::BrokerPeerHandshake::kId) return false;
     const auto params = message.params<msg::BrokerPeerHandshake>();
-    const DriverMemory his_buffer(message.ExtractDriverObject(params.buffer));
+    const DriverMemory their_buffer(message.ExtractDriverObject(params.buffer));
     const bool is_side_a = params.broker_name < own_name_;
     const LinkRef link =
         CreateActiveLink({.side = is_side_a ? LinkSide::kA : LinkSide::kB,
@@ -112,7 +112,7 @@ class BrokerPeerConnector final : public NodeConnector {
                           .remote_type = NodeType::kBroker,
                           .remote_protocol_version = params.protocol_version,
                           .remote_capabilities = message.GetFirstArrayWord(params.capabilities)},
-                         is_side_a ? offered_buffer_ : his_buffer);
+                         is_side_a ? offered_buffer_ : their_buffer);
     if (!link) return false;
     AcceptConnection({link, link}, params.num_initial_portals);
     return true;

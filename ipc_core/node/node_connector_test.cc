@@ -31,7 +31,7 @@ TEST(NodeConnectorTest, EveryKindOfHandshakeJoinsTheInitialPortals) {
     if (seed % 2) network.StartThreads(2);
     const Handle broker = network.AddBroker();
     const Handle child = network.AddNonBroker();
-    // The referral begins before the referrer knows his broker.
+    // The referral begins before the referrer knows its broker.
     const TestNetwork::Connection connections[] = {
         network.Connect(child, network.AddNonBroker()),
         network.Connect(broker, child),

@@ -449,8 +449,8 @@ bool NodeLink::AcceptBypassLink(Router* router, SublinkId new_sublink,
                                                                inbound_sequence_length))) {
     return false;
   }
-  // The other side may be using the link already. If nobody has taken it, neither he nor parcels on
-  // it must wait for ever.
+  // The other side may be using the link already. If nobody has taken it, neither that side nor
+  // parcels on it must wait for ever.
   if (!GetRouter(new_sublink)) {
     Send(msg::RouteDisconnected{new_sublink});
     RemoveRemoteRouterLink(new_sublink);

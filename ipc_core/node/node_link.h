@@ -39,8 +39,8 @@ class Router;
 // under a `SublinkId`, and what the nodes themselves say to each other.
 //
 // A link is inactive, then active, then deactivated for good. It ends with a transport error, which
-// any rejected message causes, when a stranger exceeds his budget, with its node, and, if it isn't
-// listed, with its last route. Its routes are then disconnected.
+// any rejected message causes, when a stranger exceeds their budget, with its node, and, if it
+// isn't listed, with its last route. Its routes are then disconnected.
 //
 // May be used on any thread. It calls nobody while it holds its lock.
 class NodeLink final : public NodeMessageListener {
@@ -62,7 +62,7 @@ class NodeLink final : public NodeMessageListener {
     base::scoped_refptr<Router> router;
   };
 
-  // Gets the inactive link to the referred node and the number of his portals, or null.
+  // Gets the inactive link to the referred node and the number of its portals, or null.
   using ReferralCallback = base::OnceCallback<void(base::scoped_refptr<NodeLink>, uint32_t)>;
 
   // Leaves the transport alone until `Activate`. Null if the transport is empty or the buffer
@@ -102,7 +102,7 @@ class NodeLink final : public NodeMessageListener {
   // lack of routes.
   void FinishSetUp() { RemoveUser(); }
 
-  // Whether the remote node may ask us to bypass him toward `target`. A stranger may name only us.
+  // Whether the remote node may ask us to bypass it toward `target`. A stranger may name only us.
   bool MayBypassTo(const NodeName& target) const;
 
   // Whether a proxy here may name a sublink of this link to the node at the other end of `inward`
@@ -122,15 +122,15 @@ class NodeLink final : public NodeMessageListener {
   std::optional<Sublink> GetSublink(SublinkId sublink);
   base::scoped_refptr<Router> GetRouter(SublinkId sublink);
 
-  // Hands on the parcels that came for `sublink` before it was registered. Those of a stranger
-  // aren't kept: he could put two portals into each other, and nothing would ever free them.
+  // Hands on the parcels that came for `sublink` before it was registered. A stranger's aren't
+  // kept: two portals could be put into each other, and nothing would ever free them.
   void DeliverParkedParcels(SublinkId sublink);
 
   // For `RemoteRouterLink`, whose end may be that of an unlisted link.
   void AddUser() { ++num_users_; }
   void RemoveUser();
 
-  // Counts something that the remote node makes us hold. Only a stranger is ever refused, and his
+  // Counts something that the remote node makes us hold. Only a stranger is ever refused, and the
   // link ends then.
   std::optional<StrangerCharge> Hold(size_t bytes, size_t descriptors);
 
@@ -152,7 +152,7 @@ class NodeLink final : public NodeMessageListener {
                     ReferralCallback callback);
 
   void RequestIntroduction(const NodeName& name);
-  // Gives the remote node a link, on which he is `side`, to the node at the other end of `other`.
+  // Gives the remote node a link, on which it is `side`, to the node at the other end of `other`.
   void AcceptIntroduction(const NodeLink& other, LinkSide side, DriverObject transport,
                           DriverMemory primary_buffer);
   void SendIntroductionRejected(const NodeName& name);
@@ -165,7 +165,7 @@ class NodeLink final : public NodeMessageListener {
                        FragmentRef new_link_state);
 
   // Has the remote node allocate `size` bytes, below 4 GiB. `callback` runs exactly once, with
-  // empty memory if he can't or the link ends.
+  // empty memory if that node can't or the link ends.
   void RequestMemory(size_t size, base::OnceCallback<void(DriverMemory)> callback);
 
   // ---- Receiving ----

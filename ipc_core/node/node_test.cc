@@ -153,7 +153,7 @@ TEST(NodeTest, TheNextBrokerIsAskedIfOneDoesNotKnowTheName) {
   }
 }
 
-TEST(NodeTest, ASilentBrokerIsNotWaitedForOnceHeIsGoneOrTheNameIsConnected) {
+TEST(NodeTest, ASilentBrokerIsNotWaitedForOnceItIsGoneOrTheNameIsConnected) {
   Nodes nodes;
   const Handle asker = nodes.AddBroker();
   const Handle wanted = nodes.AddBroker();

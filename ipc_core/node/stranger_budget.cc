@@ -42,7 +42,7 @@ std::optional<StrangerCharge> StrangerBudget::Hold(size_t bytes, size_t descript
 }
 
 bool StrangerBudget::AddBuffer(size_t bytes) {
-  // He chooses the size, which must not make the sum wrap.
+  // The stranger chooses the size, which must not make the sum wrap.
   const size_t counted = std::min(bytes, kStrangerLimits.shared_memory_bytes + 1);
   return IsWithin(++buffers_, kStrangerLimits.buffers, "shared buffers") &&
          IsWithin(buffer_bytes_ += counted, kStrangerLimits.shared_memory_bytes,

@@ -34,7 +34,7 @@ class StrangerCharge {
 // under locks.
 class StrangerBudget : public base::RefCountedThreadSafe<StrangerBudget> {
  public:
-  // Something that is kept for him, however small. Nothing if that is too much.
+  // Something that is kept for the stranger, however small. Nothing if that is too much.
   std::optional<StrangerCharge> Hold(size_t bytes, size_t descriptors);
   // One more buffer of shared memory. Buffers are never given back.
   [[nodiscard]] bool AddBuffer(size_t bytes);
@@ -58,7 +58,7 @@ class StrangerBudget : public base::RefCountedThreadSafe<StrangerBudget> {
 struct ConnectNodeOptions {
   uint64_t size = sizeof(ConnectNodeOptions);
   // The budget to which the driver charges the frames that the stranger hasn't read. The core takes
-  // a reference, and charges his parcels to the same one.
+  // a reference, and charges the stranger's parcels to the same one.
   StrangerBudget* stranger_budget = nullptr;
 };
 

@@ -9,7 +9,7 @@ namespace ipc_core {
 // the outermost of them returns.
 //
 // A parcel may hold a portal that holds a parcel, as deep as a peer cares to make it. Whatever
-// descends into them goes through here, so that he can't overflow the stack.
+// descends into them goes through here, so that no peer can overflow the stack.
 void RunWithBoundedNesting(base::OnceClosure step);
 
 }  // namespace ipc_core

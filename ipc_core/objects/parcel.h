@@ -95,7 +95,7 @@ class Parcel {
 
   // ---- What `IpcCoreApi::Get` and `BeginGet` do with their arguments ----
 
-  // Whether a caller says that he has room and gives no buffer.
+  // Whether a caller says that there is room and gives no buffer.
   static bool LacksBuffer(const void* buffer, const size_t* count) {
     return !buffer && count && *count > 0;
   }

@@ -23,8 +23,9 @@ base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
   return edge.current_link() ? edge.TakeCurrentLink() : edge.TakeRetiringLink();
 }
 
-// A sound neighbour leaves no parcel beyond a gap when his link retires. One that he did leave
-// could hold this portal's new peer, and then nothing would ever end the route, not even his death.
+// A sound neighbour leaves no parcel beyond a gap when its link retires. One that was left could
+// hold this portal's new peer, and nothing would ever end the route, not even the neighbour's
+// death.
 bool HasLeftAGap(RouterLink* retired_link, const ParcelQueue& queue) {
   const RemoteRouterLink* link = retired_link ? retired_link->GetRemoteLink() : nullptr;
   return link && link->highest_received() > queue.current_length();

@@ -187,7 +187,7 @@ bool Router::BypassProxyLocally(RemoteRouterLink& requester, SublinkId target_su
   {
     MultiLock hold{this, &peer};
     if (!outward_edge_.current_link() || !peer.outward_edge_.current_link()) return true;
-    // The requester may join only what leads to him, and not reach past a proxy of ours.
+    // The requester may join only what leads to itself, and not reach past a proxy of ours.
     if (&peer == this || !IsSettledOnLocked(requester) ||
         !peer.IsSettledOnLocked(*target->router_link)) {
       return false;

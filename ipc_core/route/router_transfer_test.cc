@@ -318,7 +318,7 @@ TEST_F(RouterTransferTest, UnsoundDescriptorsMakeNoRouter) {
   ExpectJoined(ab_.portal_a, ab_.portal_b);
 }
 
-TEST_F(RouterTransferTest, OnlyTheNeighbourDecidesWhoReplacesHim) {
+TEST_F(RouterTransferTest, OnlyTheNeighbourDecidesWhatReplacesIt) {
   const Handle third = network_.AddBroker();
   const auto ac = network_.Connect(a_, third);
   network_.DeliverAll();
@@ -344,20 +344,20 @@ TEST_F(RouterTransferTest, StrangerCannotAnswerToTheNameThatTheNeighbourHasGiven
   Handle parcel;
   ASSERT_EQ(Api().Get(connection.portal_a, 0, nullptr, nullptr, nullptr, nullptr, nullptr, &parcel),
             Result::kOk);
-  NodeLink& his_link = *ObjectAs<ParcelObject>(parcel)->parcel()->remote_source();
+  NodeLink& strangers_link = *ObjectAs<ParcelObject>(parcel)->parcel()->remote_source();
 
   const auto neighbour = LinkBetween(b_, a_)->GetSublink(SublinkId{0})->router_link;
   ASSERT_TRUE(neighbour->TryLockStateForBypass(NameOf(stranger)));
   EXPECT_FALSE(ObjectAs<Router>(ab_.portal_a)
-                   ->ReceiveBypassLink(his_link, SublinkId{100},
-                                       his_link.memory().TryAllocateRouterLinkState(), 0));
+                   ->ReceiveBypassLink(strangers_link, SublinkId{100},
+                                       strangers_link.memory().TryAllocateRouterLinkState(), 0));
   neighbour->UnlockState();
   ExpectJoined(ab_.portal_a, ab_.portal_b);
   CloseAll({parcel, connection.portal_a, connection.portal_b});
 }
 
 // A neighbour who says things of the right form at the wrong time, and forges the shared states.
-TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
+TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyItsOwnLink) {
   for (uint64_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937_64 random(seed);
@@ -437,7 +437,7 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
               *link);
           break;
         case 10:
-          // We send his portals back.
+          // We send the liar's portals back.
           if (const std::optional<Received> received = Get(random() % 2 ? merged : local)) {
             for (const Handle handle : received->handles) routers_.Add(handle);
             if (Put(merged, "", received->handles) != Result::kOk) CloseAll(received->handles);
@@ -452,7 +452,7 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyHisOwnLink) {
     network_.CloseNode(liar);
     network_.DeliverAll();
 
-    // He may have joined these to each other, or to a portal that is still unread.
+    // The liar may have joined these to each other, or to a portal that is still unread.
     for (const Handle portal : {merged, local, on_b}) {
       while (const std::optional<Received> received = Get(portal)) CloseAll(received->handles);
     }

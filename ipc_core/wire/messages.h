@@ -135,7 +135,7 @@ struct IntroductionRequest {
   NodeName target_name;
 };
 
-// Gives the receiver a link to `remote_name`, on which he is `link_side`.
+// Gives the receiver a link to `remote_name`, on which it is `link_side`.
 struct Introduction {
   static constexpr uint8_t kId = 11;
   NodeName remote_name;

@@ -171,7 +171,7 @@ TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
   ASSERT_TRUE(base::CreateDirectory(open) && base::SetPosixFilePermissions(open, 0777));
   ASSERT_TRUE(base::CreateDirectory(temp.Append("other")));
   const base::FilePath foreign =
-      temp.Append(base::FormatTemporaryFileName("disk_image.his", false));
+      temp.Append(base::FormatTemporaryFileName("disk_image.foreign", false));
   ASSERT_TRUE(base::CreateDirectory(foreign));
   const bool is_foreign = chown(foreign.value().c_str(), geteuid() + 1, -1) == 0;
   clean_up("-1");

@@ -9,14 +9,14 @@
 // service, and the timer or socket that starts it. They lie in "/etc/systemd/system" or
 // "~/.config/systemd/user", below the machine's root.
 //
-// Where systemd doesn't run, for a user also while he isn't logged in, only the files change, and
+// Where systemd doesn't run, for users also while they aren't logged in, only the files change, and
 // that counts as success. All functions can be repeated after a process was killed in them. They
 // block, and log why they fail.
 namespace platform {
 
 enum class JobDomain {
   kSystem,  // The job runs as root.
-  kUser,    // As this process's user, while he is logged in.
+  kUser,    // As this process's user, while they are logged in.
 };
 
 // What starts a job.

@@ -168,7 +168,7 @@ TEST_F(LaunchJobsTest, DrawsTheMinuteAnewOnACopyOfTheMachine) {
     EXPECT_GT(minutes.size(), 1u) << image;
   }
 
-  // Somebody's own unit stays his.
+  // Somebody's own unit stays theirs.
   WriteFile(units_ / "job.timer", "[Timer]\nOnCalendar=daily\n");
   EXPECT_TRUE(has_job());
 }

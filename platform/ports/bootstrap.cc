@@ -53,8 +53,8 @@ std::string HomeDirectory(uid_t user) {
   return found->pw_dir;
 }
 
-// Where the effective user keeps his names, the best place last. The best one comes and goes with
-// his sessions, so a process without a session may have taken a name in the other.
+// Where the effective user keeps names, the best place last. The best one comes and goes with the
+// user's sessions, so a process without a session may have taken a name in the other.
 std::vector<Place> OwnPlaces() {
   const uid_t user = geteuid();
   if (user == 0) return {PlaceOfRoot()};
@@ -177,7 +177,7 @@ BootstrapResult TryToCheckIn(const std::string& file_name, BootstrapCallers call
   return Publish(directories.back().get(), file_name, callers, port);
 }
 
-// Callers are answered and say nothing themselves, and from now on none can. If one already has, he
+// Callers are answered and say nothing themselves, and from now on none can. One that already has
 // means harm.
 bool HasSaidSomething(const base::ScopedFD& call) {
   PrepareToSend(call.get());

@@ -9,7 +9,7 @@
 #include "platform/ports/results.h"
 
 // Names by which unrelated processes find each other's ports. The names of root are one set that
-// everybody can look up; every other user has a set of his own, which only he can see. The
+// everybody can look up; every other user has a set of their own, which only they can see. The
 // effective user counts.
 //
 // A port with a name may have strangers for clients, so it takes no messages of theirs: it learns
@@ -53,7 +53,7 @@ struct BootstrapClient {
 
 // Takes the next call for a port that has a name. Never waits: kTimedOut says that there is none,
 // or that it was one that is refused. Those are the calls of users who have sent what can't be
-// closed (stranger_port.h), and of whoever speaks before he is answered. After any other failure
+// closed (stranger_port.h), and of whoever speaks before they are answered. After any other failure
 // the call still waits and the port stays readable, so pause before trying again.
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
 

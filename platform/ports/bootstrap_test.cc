@@ -225,7 +225,7 @@ void StartSession() {
   ASSERT_EQ(chown(directory.c_str(), kUser, kUser), 0);
 }
 
-TEST(BootstrapTest, UsersNamesComeFirstAndOnlyForHim) {
+TEST(BootstrapTest, UsersNamesComeFirstAndOnlyForThem) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can be several users";
   const bool ran = RunOnMachineOfItsOwn([] {
     base::ScopedMachReceiveRight of_root, of_user, before_session;

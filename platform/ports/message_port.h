@@ -62,8 +62,8 @@ class MachSender {
 // that is empty to begin with cannot be sent.
 //
 // Without privileges a user can only have as many descriptors under way as this process may open
-// (RLIMIT_NOFILE), over all his ports. Each handle is one, and so are bytes beyond 16 KiB. Sending
-// more fails with ETOOMANYREFS at once, until some have arrived.
+// (RLIMIT_NOFILE), over all their ports. Each handle is one, and so are bytes beyond 16 KiB.
+// Sending more fails with ETOOMANYREFS at once, until some have arrived.
 MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
                            std::span<const uint8_t> bytes, std::span<MachHandle> handles = {},
                            base::TimeDelta timeout = base::TimeDelta::Max(),

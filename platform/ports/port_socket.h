@@ -11,7 +11,7 @@ void PrepareToReceive(int socket);
 
 // Makes room for a thousand ordinary messages, or as many as the user may queue, and closes the
 // other direction: what the receiver put there would be closed with this socket, and that can take
-// as long as he likes.
+// as long as the receiver likes.
 void PrepareToSend(int socket);
 
 // Who has made the other end of the connection.

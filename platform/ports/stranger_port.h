@@ -8,13 +8,13 @@
 
 // Ports to which other users send.
 //
-// Closing what another user has opened can take for ever: a file of a file system of his own waits
-// for him, and no signal ends that. It makes no difference whether the file was ever taken out of
-// the socket in which it came. The process's table of descriptors would live as long as the thread
-// that is stuck, and with it the names and locks of the process, even after SIGKILL.
+// Closing what another user has opened can take for ever: a file on that user's own file system
+// waits for them, and no signal ends that. It makes no difference whether the file was ever taken
+// out of the socket in which it came. The process's table of descriptors would live as long as the
+// thread that is stuck, and with it the names and locks of the process, even after SIGKILL.
 //
 // So this table never has the last copy of a socket in which a stranger can leave something, until
-// the process ends. A thread with a table of its own receives what he sends, and closes it by
+// the process ends. A thread with a table of its own receives what is sent, and closes it by
 // ending. So for a file that never closes, only that thread stays of a process, without its memory.
 namespace platform {
 
@@ -32,7 +32,7 @@ bool IsStranger(uid_t user);
                                              base::ScopedMachSendRight* send);
 
 // Whether something that this stranger has sent can't be closed, or too much of all strangers'.
-// `BootstrapAccept` then refuses him.
+// `BootstrapAccept` then refuses them.
 bool HoldsUpClosing(uid_t stranger);
 
 // Closes a socket in which another user has left something, sooner or later: a thread does that for

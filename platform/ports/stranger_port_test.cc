@@ -44,7 +44,7 @@ bool Eventually(Condition condition) {
   return true;
 }
 
-// What a caller gets when he is served: the right to send.
+// What a caller who is served gets: the right to send.
 std::optional<base::ScopedMachSendRight> Call(const std::string& name) {
   base::ScopedMachReceiveRight answers;
   MachMessage welcome;
@@ -233,7 +233,7 @@ TEST(StrangerPortTest, FilesThatNeverCloseCostOnlyTheirUser) {
   EXPECT_TRUE(Eventually([&] { return MemoryOf(*server) == 0; }));
 }
 
-TEST(StrangerPortTest, AUserIsServedAgainOnceHisFilesAreClosed) {
+TEST(StrangerPortTest, AUserIsServedAgainOnceTheirFilesAreClosed) {
   const std::string name = UniqueName();
   std::optional<UnclosableFiles> files(std::in_place);
   if (!files->disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
@@ -264,7 +264,7 @@ TEST(StrangerPortTest, FilesLeftInCallsHoldNobodyUp) {
   EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
 }
 
-// Otherwise he could fill the machine's memory with what nobody frees before the server ends.
+// Otherwise a stranger could fill the memory with what nobody frees before the server ends.
 TEST(StrangerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
   const std::string name = UniqueName();
   Child server("Server", {name});

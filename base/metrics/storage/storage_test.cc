@@ -271,7 +271,7 @@ TEST_F(SegmentTest, ThreadsShareTheQueueAnIteratorAndDelayedRecords) {
   for (const auto& slot : slots) ASSERT_EQ(At(slot + 16), 0x01010101u);
 }
 
-TEST_F(SegmentTest, WhoLosesTheRaceForADelayedRecordGivesUpHisOwn) {
+TEST_F(SegmentTest, WhoLosesTheRaceForADelayedRecordGivesUpTheirOwn) {
   auto allocator = Open();
   const RecordRef winner = At(kFree);
   const uint32_t type = winner;

@@ -142,7 +142,7 @@ struct InstallerResult {
   bool operator==(const InstallerResult&) const = default;
 
   CategorizedError error;
-  // For the user, and what he may want to start afterwards.
+  // For the user, and what they may want to start afterwards.
   std::string installer_text = {};
   std::string installer_cmd_line = {};
 };

@@ -43,9 +43,9 @@ class ChannelDelegate {
 struct ConnectionParams {
   // Anything but a right to a port is kHandshakeFailed.
   PlatformChannelEndpoint endpoint;
-  // Set if the peer is a stranger who has called us, so that the endpoint is the right to answer
-  // him. He may send only small frames and no handles but shared memory, and the frames that wait
-  // for him count against this budget.
+  // Set if the peer is a stranger who has called us, so that the endpoint is the right to answer.
+  // Such a peer may send only small frames and no handles but shared memory, and the frames that
+  // wait for it count against this budget.
   base::scoped_refptr<ipc_core::StrangerBudget> stranger;
   // The rights stay open after the shutdown, so the peer learns of it only when this process ends.
   bool leak_port_rights = false;
@@ -74,7 +74,7 @@ class Channel : public base::RefCountedThreadSafe<Channel> {
   virtual void Start() = 0;
 
   // The delegate hears of no further message or error, but for one under way on another thread.
-  // Frames that the peer hasn't taken yet wait for him during `grace`, which may be without end.
+  // Frames that the peer hasn't taken yet wait for it during `grace`, which may be without end.
   virtual void ShutDown(base::TimeDelta grace) = 0;
 
   // Frames wait until the connection is made and the peer has room. After a failure, which is

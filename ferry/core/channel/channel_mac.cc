@@ -276,7 +276,7 @@ bool ChannelMac::ReceiveMessage() {
   }
 
   if (silent_) {
-    // Taken only so that a peer who waits for room gets on, and reads what we still have for him.
+    // Taken only so that a peer that waits for room gets on, and reads what we still have for it.
   } else if (message.id == kHandshakeId) {
     AcceptHandshake(message);
   } else if (peer_ && message.sender != *peer_) {
@@ -295,7 +295,7 @@ void ChannelMac::ReceiveRestAndDisconnect() {
 }
 
 void ChannelMac::OnReceiveFailed(MachResult result) {
-  // Nobody would take what he still sends, and his own port may be in it: it would outlive him.
+  // Nobody would take what the peer still sends, maybe its own port, which would then outlive it.
   if (silent_) return FinishShutDown();
   if (result == MachResult::kPeerGone)
     return Fail(handshake_done_ ? ChannelError::kDisconnected : ChannelError::kHandshakeFailed);
@@ -318,7 +318,7 @@ void ChannelMac::AcceptHandshake(platform::MachMessage& message) {
 }
 
 void ChannelMac::AcceptFrame(platform::MachMessage& message) {
-  // They are memory, but he may call them rights.
+  // They are memory, but a stranger may call them rights.
   const auto is_file = [](const MachHandle& handle) {
     return std::holds_alternative<base::ScopedFD>(handle);
   };

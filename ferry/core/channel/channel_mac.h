@@ -106,7 +106,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // Why it has to wait: for something of which nothing tells when it is over. Read without the
   // lock.
   std::atomic<bool> must_pause_ = false;
-  // What has been sent to a stranger since he had last read everything.
+  // What has been sent to a stranger since they had last read everything.
   size_t unread_bytes_ = 0;
 
   // For the task that ends the grace period, which must not prolong the channel's life.

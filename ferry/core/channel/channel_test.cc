@@ -308,7 +308,7 @@ TEST_F(ChannelTest, ShutDownWithoutEndLastsUntilThePeerHasReadAllOrFailsOrTheThr
     for (int i = 0; i < kFlood; ++i) connection->end->Write(BytesOf(FloodText(i)));
     connection->end.ShutDown(base::TimeDelta::Max());
   }
-  // He gets rid of his own first.
+  // This peer gets rid of its own frames first.
   for (int i = 0; i < kFlood; ++i) reading.peer.Send(Frame(FloodText(i)));
   for (int i = 0; i < kFlood; ++i) ASSERT_EQ(reading.peer.Receive(), FloodText(i));
   EXPECT_EQ(reading.peer.Receive(), std::nullopt);
@@ -377,7 +377,7 @@ TEST_F(ChannelTest, StrangerMaySendOnlySmallFramesAndMemory) {
   }
 }
 
-TEST_F(ChannelTest, StrangerMaySendNoMoreHandlesAtOnceThanAreHeldForHim) {
+TEST_F(ChannelTest, StrangerMaySendNoMoreHandlesAtOnceThanAreHeldForThem) {
   constexpr uint16_t kMost = ipc_core::kStrangerLimits.held_descriptors;
   for (const uint16_t too_many : {kMost + 1, 300}) {
     Connection connection(io_, /*stranger=*/true);
@@ -411,7 +411,7 @@ TEST_F(ChannelTest, LargeFramesWaitForAStrangerOnlyToTheirRealSize) {
   EXPECT_EQ(unread, kMost);
 }
 
-TEST_F(ChannelTest, DescriptorsThatWaitForAStrangerCountAgainstHim) {
+TEST_F(ChannelTest, DescriptorsThatWaitForStrangersCountAgainstThem) {
   const auto budget = base::MakeRefCounted<ipc_core::StrangerBudget>();
   io_.Hold();
   End end(io_, {ports_.TakeLocalEndpoint(), budget});

@@ -67,7 +67,7 @@ class MessageObject {
   void ReattachControlPortals();
 
   // What the message was read from. Kept, to know who sent it, and so that a stranger's bytes
-  // and descriptors count against him as long as this holds them.
+  // and descriptors count against that stranger as long as this holds them.
   ipc_core::Handle parcel_ = ipc_core::kInvalidHandle;
 
   // Never shared memory: what has been checked in it stays true.

@@ -173,7 +173,7 @@ base::scoped_refptr<DriverObjectBase> Transport::DeserializeBody(DriverObjectTyp
 base::scoped_refptr<Transport> Transport::DeserializeTransport(std::span<const uint8_t> body,
                                                                PlatformHandle handle) const {
   const auto record = ReadRecord<TransportBody>(body);
-  // A stranger calls himself a broker, but has nobody to introduce.
+  // Strangers call themselves brokers, but have nobody to introduce.
   if (!record || record->destination > EndpointType::kNonBroker || settings_.stranger)
     return nullptr;
   const bool sender_trusted =

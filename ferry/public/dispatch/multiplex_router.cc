@@ -62,7 +62,7 @@ class MultiplexRouter::RouterEndpoint final : public base::RefCountedThreadSafe<
   bool handle_created = false;
   std::optional<DisconnectReason> disconnect_reason;
   std::set<uint64_t> external_sync_waiters;
-  // While a client is attached. The watcher is made and destroyed on his sequence.
+  // While a client is attached. The watcher is made and destroyed on the client's sequence.
   AttachedEndpointClient* client = nullptr;
   base::scoped_refptr<base::SequencedTaskRunner> task_runner;
   std::unique_ptr<SequenceLocalSyncEventWatcher> sync_watcher;
@@ -196,7 +196,7 @@ void MultiplexRouter::CloseEndpointHandle(InterfaceId id,
   if (id == kInvalidInterfaceId) return;
   const MayAutoLock lock(lock_);
   MarkClosed(*endpoints_.at(id));
-  // The end of the primary interface is that of the pipe, which the peer sees by himself.
+  // The end of the primary interface is that of the pipe, which the peer sees by itself.
   if (id != kPrimaryInterfaceId || reason) {
     const MayAutoUnlock unlock(lock_);
     control_proxy_.NotifyPeerEndpointClosed(id, reason);

@@ -25,7 +25,7 @@ enum class RouterMode : int32_t {
 
 // Shares one message pipe among endpoints. Each message goes to the client of the endpoint that it
 // names, in the order of the pipe: at once where that is possible, else through a queue that waits
-// for the client to attach or for a task on his sequence. Only synchronous messages overtake, to
+// for the client to attach or for a task on its sequence. Only synchronous messages overtake, to
 // reach a sequence that is blocked.
 //
 // Whatever goes wrong breaks the pipe, and every client is then told, after the messages that had

@@ -113,7 +113,7 @@ TEST_F(MultiplexRouterTest, TellsThePeerOfClosedEndpoints) {
   EXPECT_EQ(ReadWords(peer_), Words());
 }
 
-TEST_F(MultiplexRouterTest, HandsOnThePeersReasonAfterHisMessages) {
+TEST_F(MultiplexRouterTest, HandsOnThePeersReasonAfterItsMessages) {
   Start(RouterMode::kSingleInterface);
   for (const Words& words : {Call('a'), Call('u', 9), Closed(9), Call('b'), ClosedWithReason()})
     WriteWords(peer_, words);
@@ -268,7 +268,7 @@ TEST_F(MultiplexRouterTest, ASynchronousWaitOutlastsAPauseAndTakesAllQueuedSynch
   EXPECT_EQ(primary_->events, "pqra");
 }
 
-TEST_F(MultiplexRouterTest, SynchronousMessagesThatWaitedForTheirClientReachHisWaitInOrder) {
+TEST_F(MultiplexRouterTest, SynchronousMessagesThatWaitedForTheirClientReachItsWaitInOrder) {
   Start(RouterMode::kMultiInterface);
   ScopedInterfaceEndpointHandle unattached = router_->CreateLocalEndpointHandle(5);
   for (const char name : {'p', 'q', 'r'})

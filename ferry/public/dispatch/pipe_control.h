@@ -18,8 +18,8 @@ class PipeControlMessageHandlerDelegate {
   virtual bool OnPeerAssociatedEndpointClosed(InterfaceId id,
                                               const std::optional<DisconnectReason>& reason) = 0;
   // The peer asks that nothing more be dispatched until the other end of `flush_pipe` is closed.
-  // The request holds only as long as he is there himself. But a sequence that is blocked in a
-  // synchronous call doesn't notice that he has gone while that other end stays open.
+  // The request holds only as long as the peer is there itself. But a sequence that is blocked in a
+  // synchronous call doesn't notice that the peer has gone while that other end stays open.
   virtual bool WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe) = 0;
 
  protected:

@@ -62,8 +62,8 @@ class ScopedInterfaceEndpointHandle {
   base::scoped_refptr<AssociatedGroupController> controller_;
 };
 
-// Who is attached to an endpoint, as its controller sees him. Called on the sequence that he named
-// when he attached, with no lock held, unless said otherwise.
+// The client of an endpoint, as the endpoint's controller sees it. Called on the sequence that the
+// client named when it attached, with no lock held, unless said otherwise.
 class AttachedEndpointClient {
  public:
   // False rejects the message, which breaks the pipe.
@@ -80,7 +80,7 @@ class AttachedEndpointClient {
   ~AttachedEndpointClient() = default;
 };
 
-// An endpoint, as its client sees it. Used on the client's sequence until he detaches.
+// An endpoint, as its client sees it. Used on the client's sequence until it detaches.
 class InterfaceEndpointController {
  public:
   // False when the pipe is broken.
@@ -131,7 +131,7 @@ class AssociatedGroupController : private base::RefCountedThreadSafeBase {
   virtual InterfaceEndpointController* AttachEndpointClient(
       const ScopedInterfaceEndpointHandle& handle, AttachedEndpointClient* client,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner) = 0;
-  // On the client's sequence, before he goes.
+  // On the client's sequence, before the client goes.
   virtual void DetachEndpointClient(const ScopedInterfaceEndpointHandle& handle) = 0;
 
   // Breaks the pipe. The clients learn of it in a later task. From any sequence.

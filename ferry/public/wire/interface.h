@@ -32,7 +32,7 @@ struct ReplyOf {};
 template <typename... Results>
 using Reply = ReplyOf<kFlagExpectsResponse, Results...>;
 
-// The same, and a caller may also block for it. Meanwhile his sequence serves synchronous calls.
+// The same, and a caller may also block for it. Its sequence serves synchronous calls meanwhile.
 template <typename... Results>
 using SyncReply = ReplyOf<kFlagExpectsResponse | kFlagIsSync, Results...>;
 

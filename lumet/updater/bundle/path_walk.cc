@@ -35,8 +35,8 @@ base::ScopedFD OpenComponent(int parent, const char* name) {
   return base::ScopedFD(is_other ? openat(parent, name, kMode) : directory);
 }
 
-// What a user mounts, he has his own program serve; the system knows of whom it is. Nothing else of
-// his can lie over a mount of root's.
+// What a user mounts is served by a program of their own; the system knows whose it is. Nothing
+// else of a user's can lie over a mount of root's.
 bool IsServedByUser(const TreeEntry& mount) {
   struct statx info;
   std::string table;
@@ -110,9 +110,9 @@ class PathWalk {
     return true;
   }
 
-  // The link's owner alone proves nothing: a user can have a link or a directory of his given to
-  // root by putting it in place of the application, and then move it further up the path. A
-  // sticky directory is no obstacle to that: he may move a whole tree of root's into it.
+  // The link's owner alone proves nothing: a user can have a link or a directory of their own given
+  // to root by putting it in place of the application, and then move it further up the path. A
+  // sticky directory is no obstacle to that: users may move a whole tree of root's into it.
   bool Follow(const TreeEntry& link) {
     if (link.owner != 0 || others_shape_the_way_ || --links_left_ < 0) return Bar();
     char target[PATH_MAX];

@@ -15,7 +15,7 @@ enum class LastLink {
 };
 
 // Opens what an absolute path names, as root may do it with a path that somebody else has chosen,
-// or that leads through his folders. Everything that follows is done through the entry:
+// or that leads through that user's folders. Everything that follows is done through the entry:
 // `entry->Path()` leads to it and to nothing else. A pipe or a device doesn't notice.
 //
 // A link of root's is followed as long as nobody but root can have shaped the directories so far.
@@ -27,7 +27,7 @@ enum class LastLink {
 // Nothing, with the reason in errno, if the way is missing or barred: ELOOP says barred. Blocks, as
 // long as the file systems on the way like: `LookAt` is there for that. Logs nothing.
 //
-// A process of another user has no more to lose than he has himself, and follows his links.
+// A process of another user has no more to lose than that user has, and follows their links.
 std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);
 
 }  // namespace updater

@@ -21,7 +21,7 @@ constexpr uid_t kUser = 501;
 class PathWalkTest : public testing::Test {
  protected:
   void SetUp() override {
-    if (geteuid() != 0) GTEST_SKIP() << "Another user follows his own links.";
+    if (geteuid() != 0) GTEST_SKIP() << "Other users follow their own links.";
     ASSERT_TRUE(tree_.CreateUniqueTempDirUnderPath(FilePath("/var/lib")));
     ASSERT_EQ(chmod(tree_.GetPath().value().c_str(), 0755), 0);
   }
@@ -85,7 +85,7 @@ TEST_F(PathWalkTest, LeavesTheWayToRootAlone) {
   EXPECT_FALSE(WalkTo(FilePath("etc")));
 }
 
-// A disk that a user has brought, or an image that he has made, has links of root's if he likes.
+// A disk that a user has brought, or an image that they have made, may have links of root's.
 TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
   const FilePath disk = path("a disk");
   for (const char* name : {"victim/app", "a disk", "etc"})

@@ -28,7 +28,7 @@ base::ScopedFD Open(const std::optional<TreeEntry>& directory) {
 
 // Some file systems refuse every change of owner, and everything on them is the same user's.
 //
-// A directory comes after what is in it: once it is his, he can put there what isn't.
+// A directory comes after what is in it: once it is the user's, they can put there what isn't.
 bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) {
   const auto give_child = [&](const char*, const TreeEntry& child) {
     return GiveTreeTo(user, group, child, depth + 1);
@@ -110,7 +110,7 @@ bool StagedBundle::Replace(const TreeEntry& old) {
     errno = ENOTDIR;
     return false;
   }
-  // An ordinary user can't move a directory that he has made read-only.
+  // An ordinary user can't move a directory that they have made read-only.
   if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.Path().c_str(), old.mode | S_IWUSR);
   if (!GiveToUser(&old)) return false;
   if (MoveCopy(RENAME_EXCHANGE)) return true;
@@ -118,7 +118,7 @@ bool StagedBundle::Replace(const TreeEntry& old) {
   return !can_exchange && ReplaceInSteps(old);
 }
 
-// What lies where a user can move it is his: that of the old bundle, or else that of the folder.
+// What lies where a user can move it is that user's: the old bundle's owner, or else the folder's.
 bool StagedBundle::GiveToUser(const TreeEntry* old) const {
   if (geteuid() != 0 || is_fixed_) return true;
   struct stat info = {};
@@ -139,7 +139,7 @@ bool StagedBundle::ReplaceInSteps(const TreeEntry& old) {
   };
   if (move_aside(parent, name_.c_str())) return MoveCopy(0);
   // An overlay can't move what lies in a lower layer. That is deleted, and the new bundle waits
-  // where the old one would. In a copy, the owner could read what he can't in the old one.
+  // where the old one would. In a copy, the owner could read what they can't in the old one.
   return errno == EXDEV && CanBeDeleted(old) && move_aside(workshop, kCopyName) &&
          mkdirat(workshop, kCopyName, 0700) == 0 && aside.Flush() && workshop_.Flush() &&
          parent_.Flush() && chmod(old.Path().c_str(), kModeOfRemains) == 0 &&

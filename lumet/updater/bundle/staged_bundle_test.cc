@@ -18,7 +18,7 @@
 #include "testing/silent_disk.h"
 
 static bool g_can_exchange = true;
-static bool g_can_give_away = true;  // A user may have used up what he may store.
+static bool g_can_give_away = true;  // A user may have used up what they may store.
 static int g_steps_before_kill = -1;
 // What happens just before a copy takes a name that is free. Answers 0, or an error for it.
 static std::function<int()> g_before_move;
@@ -231,7 +231,7 @@ TEST_F(StagedBundleTest, ReplacesWhatLiesInALowerLayerAndSurvivesEveryKill) {
   EXPECT_TRUE(Replace(Path("one"), Path("layers/lower/A.app")));
   for (const char* const name : {"layers/lower/A.app", "layers/lower/A.app/0"})
     ASSERT_EQ(chown(Path(name).value().c_str(), kUser, kGroup), 0);
-  // The bundle's owner has found it in his folder, and could only move it.
+  // The bundle's owner has found it in their folder, and could only move it.
   Write("layers/lower/A.app/root's", "secret");
   mount_layers();
   {
@@ -322,9 +322,9 @@ TEST_F(StagedBundleTest, BelongsToTheOldOnesOwnerUnlessOnlyRootCanMoveIt) {
   EXPECT_EQ(InstalledVersion(), "two");
 }
 
-// A user can have any folder of root's in his own take the place of the one that was just made. If
-// he can look into that, he sees the copy become his.
-TEST_F(StagedBundleTest, GivesAUserNothingThatHeSlipsIn) {
+// A user can have any folder of root's in their own take the place of the one that was just made.
+// If they can look into that, they see the copy become theirs.
+TEST_F(StagedBundleTest, GivesAUserNothingThatTheySlipIn) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
   ASSERT_TRUE(base::CreateReadableDirectory(Path("apps/root's")));
   Write("apps/secret", "");
@@ -430,8 +430,8 @@ TEST_F(StagedBundleTest, WaitsForNoDiskThatLooksLikeALeftover) {
   EXPECT_TRUE(Replace(Path("one"), app_));
 }
 
-// Whoever may add to a folder such as /tmp can have a directory of his look like what a killed
-// process has left, since applications are given to root.
+// Whoever may add to a folder such as /tmp can have a directory of their own look like what a
+// killed process has left, since applications are given to root.
 TEST_F(StagedBundleTest, TakesNoFolderThatManyShareForRemains) {
   ASSERT_TRUE(base::CreateDirectory(Path("apps/shared")));
   ASSERT_EQ(chmod(Path("apps/shared").value().c_str(), 01777), 0);

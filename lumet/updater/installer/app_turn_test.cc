@@ -63,7 +63,7 @@ class AppTurnTest : public testing::FileFixture {
   base::FilePath Folder() { return GetInstallDirectory(Scope())->Append("turns"); }
 };
 
-TEST_F(AppTurnTest, IsForOneAtATimeHoweverHeSpellsTheApplication) {
+TEST_F(AppTurnTest, IsForOneAtATimeHoweverTheySpellTheApplication) {
   const std::string longest(256, 'n');
   for (const std::string& id : {std::string("notes"), longest}) {
     std::unique_ptr<AppTurn> turn = TryTake(id);
@@ -146,7 +146,7 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
   EXPECT_FALSE(TryTake("notes"));
 }
 
-// Somebody has made use of a time when he could write there.
+// Somebody has made use of a time when they could write there.
 TEST_F(AppTurnTest, IsNotWhatAnotherUserHasLeft) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away";
   constexpr uid_t kNobody = 65534;
@@ -156,9 +156,9 @@ TEST_F(AppTurnTest, IsNotWhatAnotherUserHasLeft) {
     const base::FilePath name =
         base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY).Next();
     turn = nullptr;
-    const base::ScopedFD his(open(name.value().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
-    ASSERT_EQ(fchown(his.get(), kNobody, kNobody), 0);
-    ASSERT_EQ(flock(his.get(), LOCK_EX), 0);
+    const base::ScopedFD theirs(open(name.value().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
+    ASSERT_EQ(fchown(theirs.get(), kNobody, kNobody), 0);
+    ASSERT_EQ(flock(theirs.get(), LOCK_EX), 0);
     ASSERT_TRUE(!has_folder || chown(Folder().value().c_str(), kNobody, kNobody) == 0);
 
     turn = TryTake("notes");

@@ -104,8 +104,9 @@ struct Installation {
     if (IsScript(installer)) return RunSteps(FindSteps(installer.DirName()));
     if (installer.FinalExtension() != ".dmg") return kInstallerUnusable;
     platform::DiskImage image;
-    // The publisher's own modes may be meant for him alone. Many images have everything read-only:
-    // a user could never put the next version in the place of what a script has copied so.
+    // The publisher's own modes may be meant for nobody else. Many images have everything
+    // read-only: a user could never put the next version in the place of what a script has copied
+    // so.
     if (image.Attach(installer, deadline) && SetPermissionsRecursive(image.volume()))
       return RunSteps(FindSteps(image.volume()));
     return IsTimeUp() ? kInstallerTimedOut : kDiskImageUnusable;

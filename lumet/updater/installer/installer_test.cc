@@ -307,7 +307,7 @@ TEST_F(InstallerTest, InstallsFromADiskImage) {
   EXPECT_EQ(Run("a.dmg"), Failure(-4));
 }
 
-TEST_F(InstallerTest, AUserCanReplaceWhatHisScriptsInstallFromADiskImage) {
+TEST_F(InstallerTest, AUserCanReplaceWhatTheirScriptsInstallFromADiskImage) {
   AddScript(".install", "stat -c %a \"$1\" \"$1/.install\" \"$1/text\"");
   Write("source/text", "");
   std::string output;

@@ -581,7 +581,7 @@ class StrangerTest : public IpcTest {
   std::optional<UpdateServiceInternalStub> internal_stub_;
 };
 
-TEST_F(StrangerTest, WithTooManyUnfinishedCallsShutsOutOnlyHimself) {
+TEST_F(StrangerTest, WithTooManyUnfinishedCallsShutsOutNobodyElse) {
   EXPECT_EQ(CallAs(kStranger, "RunPeriodicTasks", 6), "");
   EXPECT_EQ(CallAs(kStranger, "UpdateAll", kLimit - 6 + 1), "kRetryLater\n");
   EXPECT_EQ(CallAs(kStranger, "RunPeriodicTasks", 1), "done\n");
@@ -594,13 +594,13 @@ TEST_F(StrangerTest, WithTooManyUnfinishedCallsShutsOutOnlyHimself) {
   FinishOne();
   EXPECT_EQ(CallAs(kStranger, "UpdateAll", 2), "kRetryLater\n");
 
-  // What is installed he learns all the same.
+  // What is installed the stranger learns all the same.
   EXPECT_EQ(CallAs(kStranger, "GetVersion", 1, /*are_answered=*/true), "1.2\n");
   EXPECT_EQ(CallAs(kStranger, "GetAppStates", 1, /*are_answered=*/true), "2\n");
 }
 
 TEST_F(StrangerTest, HearsNothingRatherThanThatNothingIsInstalled) {
-  // While these are unanswered the server hangs up on him, and his proxy asks everything again.
+  // While these are unanswered the server hangs up on the stranger, whose proxy asks again.
   service_->questions_to_hold = 256;
   const std::string answers = CallAs(kStranger, "GetAppStates", 300, /*are_answered=*/true);
   EXPECT_EQ(answers.find('0'), std::string::npos);
@@ -653,7 +653,7 @@ TEST_F(StrangerTest, CannotPutOffTheEndOfAServer) {
   EXPECT_EQ(service_->held.size(), 2u);
 }
 
-TEST_F(StrangerTest, IsStillServedIfHeCalledBeforeTheServerGrewOld) {
+TEST_F(StrangerTest, IsStillServedIfThereBeforeTheServerGrewOld) {
   int retired = 0;
   const auto flush = [&] {
     int turns = 5;

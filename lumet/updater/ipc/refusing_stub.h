@@ -8,7 +8,7 @@
 namespace updater {
 
 // For a server that has been started and finds that it can't serve. Its client waits for the name
-// to appear, and has no other way to learn that: this takes the name and hangs up on him.
+// to appear, and has no other way to learn that: this takes the name and hangs up on the client.
 //
 // `on_refused` is posted for each caller. Needs the thread pool and IPC support.
 class RefusingStub {

@@ -29,7 +29,7 @@ enum class Retirement {
 
 // The calls that a stub has taken and not finished. Each costs the server memory and work, and goes
 // on when its caller has left. So strangers get only so many, counted by user over all connections
-// that he has or had: 64 operations, and apart from these 256 questions.
+// that the user has or had: 64 operations, and apart from these 256 questions.
 //
 // What takes long is done in turns: a stranger's begins when no other stranger's is under way, and
 // no call at all of root or the server's own user. So these never wait for more than one.
@@ -40,7 +40,7 @@ class RunningCalls {
   // May outlive the `RunningCalls`.
   class Call : public base::RefCounted<Call> {
    public:
-    // Runs `work` in the caller's turn, which is now unless he is a stranger.
+    // Runs `work` in the caller's turn, which is now unless the caller is a stranger.
     void Begin(base::OnceClosure work);
     // Whether a server that retires soon may drop this although it has begun. At first it may not.
     void SetDroppable(bool is_droppable);
@@ -78,7 +78,7 @@ class RunningCalls {
   void Retire(Retirement how, base::OnceClosure done);
 
  private:
-  // Gives a stranger his turn, or ends the retirement, if it is time for that.
+  // Gives a stranger their turn, or ends the retirement, if it is time for that.
   void GoOn();
   void FinishRetirement();
 

@@ -16,8 +16,8 @@ namespace updater {
 // answered without that.
 class UpdateServiceInternalStub {
  public:
-  // `on_outlived` is posted when a client comes after this program has been deleted. He is turned
-  // away: he may mean the server of another installation, for which this one is to make room.
+  // `on_outlived` is posted when a client comes after this program has been deleted. It is turned
+  // away: it may mean the server of another installation, for which this one is to make room.
   UpdateServiceInternalStub(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
                             base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
                             base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight(),

@@ -23,7 +23,7 @@ using Language = std::optional<std::string>;
 constexpr auto kRefused = UpdateService_Result::kPermissionDenied;
 constexpr auto kNoRoom = UpdateService_Result::kRetryLater;
 
-// Tells a caller how his operation goes. `call` is null for one that wasn't taken.
+// Tells a caller how their operation goes. `call` is null for one that wasn't taken.
 class Reporter : public base::RefCountedThreadSafe<Reporter> {
  public:
   Reporter(ObserverReply reply, base::scoped_refptr<RunningCalls::Call> call)
@@ -187,7 +187,7 @@ class UpdateServiceStub::Dispatch {
 
   // Returns the completion for the service, which replies and then ends the task. Null for a caller
   // who has no room for it, and then the reply stays. Where no answer would be true, dropping it
-  // hangs up on him: his proxy tries again.
+  // hangs up on the caller, whose proxy tries again.
   template <typename... Answer>
   base::OnceCallback<void(Answer...)> StartTask(
       CallKind kind, base::OnceCallback<void(std::decay_t<Answer>...)>& reply) {
@@ -201,7 +201,7 @@ class UpdateServiceStub::Dispatch {
     return base::BindOnce(complete, std::move(reply), std::move(call));
   }
 
-  // For a call that is observed. Null for a caller who has no room for it: he has been told.
+  // For a call that is observed. Null for a caller who has no room for it, and has been told so.
   base::scoped_refptr<Reporter> StartOperation(ObserverReply reply) {
     auto call = calls_.Start(caller(), CallKind::kOperation);
     const bool has_room = call != nullptr;

@@ -191,7 +191,7 @@ TEST_F(MaintenanceTest, KeepsAnApplicationWhoseRepairTakesTooLong) {
   is_repaired.notify_all();
 }
 
-TEST_F(MaintenanceTest, AUserDropsWhatIsRootsAndKeepsWhatHeCannotSee) {
+TEST_F(MaintenanceTest, AUserDropsWhatIsRootsAndKeepsWhatTheyCannotSee) {
   EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kUser, FilePath("/usr")),
             UninstallReason::kUserNotAnOwner);
   EXPECT_EQ(GetUninstallPingReason(UpdaterScope::kSystem, FilePath("/usr")), std::nullopt);
@@ -263,7 +263,7 @@ TEST_F(MaintenanceTest, TakesOverVersionsThatWereInstalledByHand) {
   EXPECT_EQ(VersionOf("older"), "5.0");
 }
 
-// Or he could have root's tmux talk to him in "/tmp/tmux-0".
+// Or a user could have root's tmux talk to them in "/tmp/tmux-0".
 TEST_F(MaintenanceTest, GivesToRootOnlyWhatNobodyElseCanMove) {
   if (!IsRoot()) GTEST_SKIP() << "Only root can give files away.";
   Start();

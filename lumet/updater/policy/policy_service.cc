@@ -173,7 +173,7 @@ std::optional<int> PolicyService::MinorVersionRolloutPolicy(std::string_view app
 }
 
 std::optional<std::vector<std::string>> PolicyService::ForceInstallAppsPolicy() const {
-  // Otherwise every user would get a copy of his own.
+  // Otherwise every user would get a copy of their own.
   if (GetUpdaterScope() != UpdaterScope::kSystem) return std::nullopt;
   std::vector<std::string> forced;
   for (const std::string& id : policies_->AppIds()) {

@@ -26,7 +26,7 @@ inline constexpr int kPolicyBackgroundUpdatesOnly = 3;
 inline constexpr int kPolicySystemInstallsOnly = 4;
 inline constexpr int kPolicyForcedInstall = 5;
 
-// Answers what the machine's administrator has decided; docs/policies.md says how he does that.
+// Answers what the machine's administrator has decided; docs/policies.md says how.
 //
 // For each policy the first source that sets it holds: the dictionary of the external constants,
 // the managed preferences, the cloud, the defaults. The cloud can put itself before the managed

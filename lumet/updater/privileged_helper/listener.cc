@@ -23,7 +23,7 @@ std::optional<base::ProcessRequirement> BuildBrowserRequirement() {
       .Build();
 }
 
-// The caller's program may lie on a file system of his own, which needn't ever answer.
+// The caller's program may lie on a file system of their own, which needn't ever answer.
 bool Meets(const base::ProcessRequirement& requirement, const platform::AuditToken& caller) {
   const auto check = [=](const base::FilePath&) {
     return std::optional(base::ProcessIsSignedAndFulfillsRequirement(requirement, caller));

@@ -144,15 +144,15 @@ class Handover {
   Handover(uid_t caller, const passwd& root)
       : caller_(caller), root_user_(root.pw_uid), root_group_(root.pw_gid) {}
 
-  // Takes nothing that somebody else could move: root's programs trust what is root's, and he would
-  // move it to where they look for it.
+  // Takes nothing that somebody else could move: root's programs trust what is root's, and that
+  // user would move it to where they look for it.
   int Take(const TreeEntry& entry, bool is_fixed, const base::FilePath& path, int depth) {
     const bool is_callers = entry.owner == caller_;
     if (!is_callers && entry.owner != root_user_) {
       errno = EPERM;
       return FailAt(path);
     }
-    // In this order: while it is his, the caller can give it any mode again.
+    // In this order: while the caller owns it, they can give it any mode again.
     if (is_callers && is_fixed && S_ISDIR(entry.mode) &&
         fchownat(entry.fd.get(), "", root_user_, root_group_, AT_EMPTY_PATH) != 0) {
       return FailAt(path);
@@ -174,8 +174,7 @@ class Handover {
       return FailAt(path);
     const bool is_complete =
         ForEachEntry(directory.fd.get(), depth, [&](const char* name, const TreeEntry& entry) {
-          // Whoever has a file open can give it a further name elsewhere. So root gets one of his
-          // own.
+          // Whoever has a file open can give it a further name elsewhere. So root gets a new one.
           if (are_fixed && S_ISREG(entry.mode) && entry.owner == caller_)
             return CopyFileOver(entry, directory.fd.get(), name, room_);
           result = Take(entry, are_fixed, path.Append(name), depth + 1);

@@ -15,7 +15,7 @@
 namespace updater {
 
 // `InstallUpdaterFromBrowser` and then `HandOverToRoot`, for a browser that the user `caller` runs.
-// The bundle must be his or root's, and `WalkTo` must lead there.
+// The bundle must be that user's or root's, and `WalkTo` must lead there.
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 
 // Installs the updater that the browser carries in the System scope, and registers the browser as
@@ -28,9 +28,9 @@ int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& pl
 bool VerifyUpdaterSignature(const base::FilePath& updater_bundle);
 
 // Makes root the owner of the bundle and of what `caller` has in it, with modes 0755 and 0644.
-// Links stay his. Files are replaced by copies, since he can give those that he has open a further
-// name elsewhere. A bundle that he, or anybody else, could move afterwards only gets the modes.
-// What is root's stays as it is, and what is somebody else's is a failure.
+// Links stay the caller's. Files are replaced by copies, since the caller can give one that is open
+// a further name elsewhere. A bundle that the caller, or anybody else, could move afterwards only
+// gets the modes. What is root's stays as it is, and what is somebody else's is a failure.
 int HandOverToRoot(const TreeEntry& browser, const base::FilePath& place, uid_t caller);
 
 }  // namespace updater

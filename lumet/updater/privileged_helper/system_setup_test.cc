@@ -60,7 +60,7 @@ class SystemSetupTest : public testing::Test {
     return HandOverToRoot(WalkTo(bundle).value(), bundle, kBrowserUser);
   }
 
-  // Where only root can move what is his, unlike in /tmp.
+  // Where only root can move what is root's, unlike in /tmp.
   fs::path RootsFolder() {
     if (!roots.IsValid()) {
       CHECK(roots.CreateUniqueTempDirUnderPath(base::FilePath("/var/lib")));
@@ -122,8 +122,8 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   EXPECT_TRUE(fs::is_empty(temporary));
 }
 
-// Or he would move it to where root's programs trust what is root's.
-TEST_F(SystemSetupTest, WhatTheCallerCouldMoveStaysHis) {
+// Or they would move it to where root's programs trust what is root's.
+TEST_F(SystemSetupTest, WhatTheCallerCouldMoveStaysTheirs) {
   const fs::path users = RootsFolder() / "users";
   fs::create_directories(users / "roots");
   ASSERT_EQ(chown(users.c_str(), kBrowserUser, kBrowserUser), 0);
@@ -279,7 +279,7 @@ TEST_F(SystemSetupTest, RegistersWhereTheBundleReallyLies) {
   EXPECT_NE(testing::ReadFile(calls).find("[--xcpath][" + browser.path().string() + "]"),
             std::string::npos);
 
-  // The caller could lead his own link elsewhere later.
+  // The caller could lead their own link elsewhere later.
   ASSERT_EQ(lchown((folder / "link").c_str(), kBrowserUser, kBrowserUser), 0);
   EXPECT_EQ(Setup(folder / "current"), kFailedToReadBrowserInfo);
 }

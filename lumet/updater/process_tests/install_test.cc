@@ -145,7 +145,7 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
   }
   EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
 
-  // Everybody may ask the machine's updater for this, but root has none of his own.
+  // Everybody may ask the machine's updater for this, but there is none for root alone.
   if (!IsSystem()) return;
   const ScratchMachine::Outcome outcome =
       machine->Run({bundle.Append(GetExecutableRelativePath()).value(), "--update-apps"});

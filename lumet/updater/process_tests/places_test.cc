@@ -79,7 +79,7 @@ class PlacesTest : public UpdaterFixture {
 INSTANTIATE_IN_BOTH_SCOPES(PlacesTest);
 
 TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
-  if (!IsSystem()) GTEST_SKIP() << "A user's own updater follows his links.";
+  if (!IsSystem()) GTEST_SKIP() << "A user's own updater follows their links.";
   InstallWithNotes();
   const FilePath ann = MakeHome("ann"), eve = MakeHome("eve");
   const FilePath secret = machine->Path("secret.plist");
@@ -146,7 +146,7 @@ TEST_P(PlacesTest, FollowsTheLinksOfItsOwnUser) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_THAT(RegisteredApps(), ElementsAre("bobs 2.0", "notes 1.0"));
   EXPECT_EQ(Read(disk.Append("apps/bobs.app/version")), "2.0");
-  // A user's own updater looks only into his home.
+  // A user's own updater looks only into their home.
   EXPECT_EQ(base::PathExists(disk.Append(kActives).Append("bobs")), !IsSystem());
 }
 

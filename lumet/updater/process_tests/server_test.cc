@@ -368,7 +368,7 @@ TEST_P(ServerTest, LeavesWhenItIsOldHoweverOftenItIsCalledAndNobodyNotices) {
   while (expected.size() < answers.size()) expected += "10.0";
   EXPECT_EQ(answers, expected);
   ASSERT_TRUE(machine->WaitUntilQuiet());
-  // Or he would have an updater remove itself that waits for its first application.
+  // Or a user could have an updater remove itself that waits for its first application.
   EXPECT_LE(std::stoi(Pref("server_starts")), starts + 1);
 }
 

@@ -1,5 +1,5 @@
-// An ordinary user does all that he can to keep the machine's updater from its work: he calls its
-// server without a pause, and starts the launcher of every version again and again.
+// An ordinary user does everything to keep the machine's updater from its work: calls its server
+// without a pause, and starts the launcher of every version again and again.
 
 #include <fcntl.h>
 #include <gmock/gmock.h>

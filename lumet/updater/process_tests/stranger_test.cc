@@ -44,7 +44,7 @@ TEST_CHILD(FileSender) {
 }
 
 // Takes the machine's root, a file and the name of a lock, and leaves the file in a call to whoever
-// has that, if he can be called.
+// has that, if they can be called.
 TEST_CHILD(FileLeaver) {
   using namespace platform;
   base::SetMachineRootForTests(base::FilePath(argv[0]));

@@ -38,7 +38,7 @@ namespace updater {
 namespace {
 
 constexpr int kTasksBetweenRotations = 64;
-// Whoever has a server started calls it as soon as he finds it.
+// Whoever has a server started calls it as soon as they find it.
 constexpr base::TimeDelta kTimeForFirstCalls = base::Seconds(1);
 
 // What a recovery has left in the prefs is newer than any ticket. But a browser that it had to
@@ -220,8 +220,8 @@ class AppServer final : public App {
       return Serve(MakeInternalService(base::BindRepeating(
           &UpdateServiceProxyFerryImpl::Create, updater_scope(), base::TimeDelta::Max())));
     }
-    // Any user can have it started. So no more starts count than the hourly job makes, or he would
-    // have an updater remove itself that waits for its first application.
+    // Any user can have it started. So no more starts count than the hourly job makes, or that user
+    // would have an updater remove itself that waits for its first application.
     if (global->IsFirstServerOfHour()) server_starts_ = global->CountServerStarts();
     global->KeepCopy();
     global->NotifyWhenWanted(base::BindOnce(&AppServer::OnPrefsWanted, this));
@@ -265,7 +265,7 @@ class AppServer final : public App {
                       base::BindOnce(&AppServer::OnIdleTimeout, base::Unretained(this)));
   }
 
-  // Only the first: his next attempt then starts a new server, which may fare better.
+  // Only the first client: its next attempt then starts a new server, which may fare better.
   void TurnClientAway(int exit_code) {
     const auto stop = base::BindRepeating(&AppServer::StopServing, this, exit_code);
     refusing_stub_.emplace(address_, std::move(port_), stop);
@@ -299,7 +299,7 @@ class AppServer final : public App {
       return StopServing(kErrorServerIdle);
     }
     // It must not learn too late that it has qualified, or that another version is active now, nor
-    // what has changed about the machine. Any user could keep it from that with his calls.
+    // what has changed about the machine. Any user could keep it from that with their calls.
     if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
     if (stub_) {
       stub_->Retire(Retirement::kAfterWaitingCalls,

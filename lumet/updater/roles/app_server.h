@@ -38,7 +38,7 @@ namespace updater {
 // Exit codes: 0 a while after its last call or to make room, 45 when none ever came or another
 // server has the calls, 1 without prefs, and 2 when it failed to take over, which the next start
 // tries again. One that can't serve after it has taken its name waits that same while for its
-// client, to hang up on him.
+// client, to hang up on it.
 base::scoped_refptr<App> MakeAppServer();
 
 }  // namespace updater

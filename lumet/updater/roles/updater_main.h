@@ -17,7 +17,7 @@ struct Role {
   // Makes a second role, or null, to run after the first has ended with 0.
   base::scoped_refptr<App> (*make_next)() = nullptr;
   // Whoever may not serve the scope (`WrongUser`) is turned away with 42, unless everybody may run
-  // the role, or it deals with him itself.
+  // the role, or it deals with them itself.
   bool is_for_everybody = false;
 };
 

@@ -572,7 +572,7 @@ TEST_F(TurnsTest, AnInstallThatWaitsForADownloadKeepsNoServerThatHasToEnd) {
   update.Wait();
 }
 
-TEST_F(TurnsTest, NobodyWaitsLongerThanHeMay) {
+TEST_F(TurnsTest, NobodyWaitsLongerThanTheyMay) {
   Start();
   std::unique_ptr<AppTurn> turn = AppTurn::TryTake(scope(), "notes");
   const auto take = [&](AppTurns& turns) {

@@ -42,7 +42,7 @@ class UpdateServiceImpl final : public UpdateService {
   }
 
   void RunPeriodicTasks(base::OnceClosure callback) override {
-    // Whoever never accepts must still be able to get rid of the updater with his applications.
+    // Whoever never accepts must still be able to get rid of the updater with their applications.
     if (!Admits("RunPeriodicTasks")) return active_->RemoveUninstalledApps(std::move(callback));
     active_->RunPeriodicTasks(std::move(callback));
   }

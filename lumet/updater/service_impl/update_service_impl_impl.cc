@@ -214,7 +214,7 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
     if (base::EqualsCaseInsensitiveASCII(install.app_id, request.app_id))
       install.is_record_its_own = false;
   }
-  // The caller won't register again, and the machine may be switched off as soon as he is answered.
+  // The caller won't register again, and the machine may be switched off once they are answered.
   const base::RepeatingClosure step_done =
       base::BarrierClosure(reports_install ? 2 : 1,
                            base::BindOnce(&Self::AnswerRegistration, this, std::move(callback)));
@@ -398,7 +398,7 @@ void UpdateServiceImplImpl::Install(const RegistrationRequest& registration,
       RefuseLongIndex(registration.app_id, install_data_index, callback)) {
     return;
   }
-  // From here on, since fetching policies can take long enough for a user to change his mind.
+  // From here on, since fetching policies can take long enough for a user to change their mind.
   const auto install = running_installs_.insert(running_installs_.end(), {registration.app_id});
   Observer observer =
       RecordInstall(registration.app_id, config_->UpdaterPersistedData(),

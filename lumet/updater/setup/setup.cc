@@ -68,8 +68,8 @@ void Close(const TreeEntry& entry, mode_t needed = 0) {
   PLOG_IF(ERROR, chmod(entry.Path().c_str(), mode) != 0) << "Cannot set the mode of what is root's";
 }
 
-// While others could write on the way, one of them may have put a folder or a link of his there,
-// and root would go on making and running things where he can exchange them.
+// While others could write on the way, one of them may have put a folder or a link of their own
+// there, and root would go on making and running things where that user can exchange them.
 void TakeOver(const TreeEntry& entry, const base::FilePath& place) {
   const bool is_done =
       S_ISDIR(entry.mode)

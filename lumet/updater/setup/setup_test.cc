@@ -143,7 +143,7 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   };
 
   open_all();
-  // Somebody has made use of that, and mounted file systems of his own, which stay his.
+  // Somebody has made use of that, and mounted file systems of their own, which stay theirs.
   std::list<testing::SmallDisk> disks;
   for (const char* const name : {"a", "b", "c", "d", "e", "f"}) {
     const base::FilePath disk = machine->InstallPath(name);

@@ -49,7 +49,7 @@ std::vector<base::FilePath> GetHomeDirPaths(UpdaterScope scope) {
       .value_or(std::vector<base::FilePath>());
 }
 
-// In a home of root's others may be able to write, and then everything of his would match.
+// In a home of root's others may be able to write, and then everything of root's would match.
 void ClearActiveBit(uid_t owner_of_home, int folder, const char* name) {
   struct stat info;
   if (owner_of_home != 0 && fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 &&

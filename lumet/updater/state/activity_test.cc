@@ -48,7 +48,7 @@ TEST_F(ActivityTest, FindsFilesInAnyCaseAndClearsOnlyThoseAskedFor) {
                                         "../outside",        ".",        "",
                                         "COM.example.notes", "read.only"};
   Ids active = {"com.example.notes", "COM.example.notes"};
-  if (IsRoot()) active.insert("read.only");  // He can write to it.
+  if (IsRoot()) active.insert("read.only");  // Root can write to it.
   EXPECT_EQ(Get(UpdaterScope::kUser, ids), active);
   EXPECT_EQ(GetAndClear(UpdaterScope::kUser, ids), active);
   EXPECT_EQ(Get(UpdaterScope::kUser, ids), Ids());
@@ -81,7 +81,7 @@ TEST_F(ActivityTest, RootDeletesOnlyWhatBelongsToTheOwnerOfTheHome) {
   EXPECT_TRUE(base::PathExists(roots_file) && base::PathExists(in_roots_home));
 }
 
-TEST_F(ActivityTest, OnlyAnOrdinaryUsersOwnUpdaterFollowsHisLinks) {
+TEST_F(ActivityTest, OnlyAnOrdinaryUsersOwnUpdaterFollowsTheirLinks) {
   const base::FilePath home = IsRoot() ? Path("home/eve") : base::GetHomeDir();
   const base::FilePath file = PutActive(Path("elsewhere"), "a");
   const base::FilePath link = home.Append("Library/Tarvel");

@@ -12,7 +12,7 @@
 namespace updater {
 
 // Whether an application in this place can be updated. Not if its file system doesn't answer, nor
-// by root if a user could lead him elsewhere.
+// by root if a user could lead it elsewhere.
 bool IsWithinReach(const base::FilePath& existence_checker_path);
 
 // Such as a disk image from which the application was only tried.

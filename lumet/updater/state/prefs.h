@@ -122,8 +122,8 @@ struct ActiveVersion {
   bool is_settled = false;
 };
 
-// Never waits for the lock, since the file is replaced in one step. Whoever wants to change what he
-// has read must look again when he has it.
+// Never waits for the lock, since the file is replaced in one step. Whoever wants to change what
+// they have read must look again when they have it.
 ActiveVersion ReadActiveVersion(UpdaterScope scope);
 
 }  // namespace updater

@@ -47,8 +47,8 @@ class ScratchMachine {
     std::string errors;  // The updater's log lines are among them.
   };
 
-  // Only root can have a machine for the System scope. His User scope is that of nobody.
-  // There is none at all in a build with a real authority, or whose signer this user can't read.
+  // Only root can have a machine for the System scope. Root's User scope is that of nobody. There
+  // is none at all in a build with a real authority, or whose signer this user can't read.
   static bool CanServe(UpdaterScope scope);
   explicit ScratchMachine(UpdaterScope scope);
   // Kills what still runs, and deletes the tree.

@@ -6,7 +6,7 @@
 // updater. So the processes that it starts know the settings as well.
 //
 //   "root"                      stands for "/"; the only key that must be there. A user's home is
-//                               "root" followed by his registered home
+//                               "root" followed by their registered home
 //   "version"                   the updater's, in place of the build's; 9 or higher
 //   "update_server"             a URL
 //   "proof_key"                 the server's public key, in hexadecimal digits
