@@ -188,15 +188,17 @@ void CheckKernel() {
 }
 
 // Empty, with the reason in errno, if it can't be read.
-std::string ReadStart(const char* path) {
-  char text[512];
+std::string ReadFile(const char* path) {
   const base::ScopedFD file(open(path, O_RDONLY | O_CLOEXEC));
-  const ssize_t size = file.is_valid() ? read(file.get(), text, sizeof(text)) : -1;
-  return std::string(text, text + std::max<ssize_t>(size, 0));
+  if (!file.is_valid()) return {};
+  std::string text;
+  char part[4096];
+  for (ssize_t size; (size = read(file.get(), part, sizeof(part))) > 0;) text.append(part, size);
+  return text;
 }
 
 std::string ReadLine(const char* path) {
-  const std::string text = ReadStart(path);
+  const std::string text = ReadFile(path);
   return text.substr(0, text.find('\n'));
 }
 
@@ -207,19 +209,18 @@ void WriteFile(const char* path, const char* text) {
 
 // Browsers and others bring sandboxes with root's rights, in which any user can run any program. It
 // has a process table of its own there, and ends with that one's first process. The machine may
-// look empty as well, without a network and without other users' applications. Only the table that
-// /proc shows will do, and only if its first process isn't the caller's. So it is in containers,
-// too.
-void CheckProcessTable(uid_t caller) {
-  if (caller == 0) return;
-  char shown_id[16] = {};
-  (void)!readlink("/proc/self", shown_id, sizeof(shown_id) - 1);
-  const std::string first = ReadStart("/proc/1/status");
-  const std::string user = "\nUid:\t";
-  if (shown_id != std::to_string(getpid()) || first.find(user) == std::string::npos ||
-      first.find(user + std::to_string(caller) + "\t") != std::string::npos) {
-    errx(EX_CONFIG, "started in a sandbox of user %u", caller);
-  }
+// look empty as well, without a network and without other users' applications. Such a first process
+// keeps its user as the real one, even with root's rights. The caller may come with another id of
+// the same person's, so only a first process of root's will do, as a container has it, too.
+//
+// Called before root becomes the real user: this may be the first process itself.
+void CheckProcessTable() {
+  if (getuid() == 0) return;
+  // One id only: /proc shows this process's own table, and none around it.
+  const std::string only_id = "\nNSpid:\t" + std::to_string(getpid()) + "\n";
+  if (ReadFile("/proc/self/status").find(only_id) == std::string::npos ||
+      ReadFile("/proc/1/status").find("\nUid:\t0\t") == std::string::npos)
+    errx(EX_CONFIG, "started in a sandbox, or a container, whose first process isn't root's");
 }
 
 // Takes back what a caller can impose on its children and the limits don't cover, so that nobody
@@ -343,9 +344,10 @@ void CheckSignature(const char* path, const char* name) {
 void LaunchSystemUpdater(const Request& request) {
   clearenv();
   CheckRootDirectory();
-  CheckProcessTable(getuid());
-  if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");
+  // Where /proc hides processes, and root has few rights, it takes the group to see the first one.
   if (setgid(0) != 0) err(EX_NOPERM, "can't setgid 0");
+  CheckProcessTable();
+  if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");
   CheckKernel();
   RaiseProcessLimit();
   for (const Limit& limit : kLimits) RaiseLimit(limit);

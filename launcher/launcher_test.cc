@@ -5,6 +5,7 @@
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
+#include <linux/sched.h>
 #include <sched.h>
 #include <sys/inotify.h>
 #include <sys/mount.h>
@@ -177,26 +178,44 @@ TEST_CHILD(CallerWithProfile) {
   return 127;
 }
 
-// Starts the launcher as nobody in a process table of its own, whose first process belongs to the
-// user that the second argument names. The third says whether /proc shows that table.
+// Starts the launcher as nobody in a process table of its own, whose first process has the real
+// user that the second argument names, or is the launcher itself. The third says whether /proc
+// shows that table; the launcher has the same id in the other one.
 TEST_CHILD(CallerInSandbox) {
   // Without the sanitizer's search for leaks, which needs another thread or the true /proc.
   const auto end_like = [](pid_t child) {
-    int status;
+    int status = -1;
     _exit(waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 127);
   };
-  if (unshare(CLONE_NEWPID | CLONE_NEWNS) != 0) return 127;
+  const pid_t free_id = fork();
+  if (free_id == 0) _exit(0);
+  if (waitpid(free_id, nullptr, 0) != free_id || unshare(CLONE_NEWPID | CLONE_NEWNS) != 0)
+    return 127;
   if (const pid_t first = fork()) end_like(first);
   if (argv[2] == "shown" && (mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
-                             mount("proc", "/proc", "proc", 0, nullptr) != 0)) {
+                             mount("proc", "/proc", "proc", 0, "hidepid=2") != 0)) {
     return 127;
   }
-  const auto user = static_cast<uid_t>(std::stoul(argv[1]));
-  if (setresuid(user, user, 0) != 0) return 127;
-  if (const pid_t launcher = fork()) end_like(launcher);
-  if (setresuid(0, 0, 0) != 0 || setresuid(kNobody, kNobody, kNobody) != 0) return 127;
+  if (argv[1] != "itself") {
+    if (setresuid(static_cast<uid_t>(std::stoul(argv[1])), 0, 0) != 0) return 127;
+    const pid_t ids[] = {free_id, free_id};
+    clone_args options = {};
+    options.exit_signal = SIGCHLD;
+    options.set_tid = reinterpret_cast<uintptr_t>(ids);
+    options.set_tid_size = std::size(ids);
+    const auto launcher = static_cast<pid_t>(syscall(SYS_clone3, &options, sizeof(options)));
+    if (launcher != 0) end_like(launcher);
+  }
+  if (setresgid(kNobody, kNobody, kNobody) != 0 || setresuid(kNobody, kNobody, kNobody) != 0)
+    return 127;
   execl(argv[0].c_str(), argv[0].c_str(), nullptr);
   return 127;
+}
+
+// There root has few rights.
+TEST_CHILD(CallerInContainer) {
+  prctl(PR_CAPBSET_DROP, CAP_SYS_PTRACE);
+  return Child("CallerInSandbox", argv).Wait();
 }
 
 struct Outcome {
@@ -339,21 +358,20 @@ TEST_F(SystemLauncherTest, RefusesWhatItCannotTakeBack) {
 TEST_F(SystemLauncherTest, ServesNobodyFromASandboxOfTheirOwn) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1)
     GTEST_SKIP() << "root may not make process tables here";
-  const std::string nobody = std::to_string(kNobody);
-  const std::string refusal = "launcher: started in a sandbox of user " + nobody + "\n";
-  const struct {
-    std::string first_process;
+  constexpr struct {
+    const char* first_process;
     const char* table;
     int status;
-    std::string line;
-  } kCases[] = {{nobody, "hidden", EX_CONFIG, refusal},
-                {"0", "hidden", EX_CONFIG, refusal},
-                {nobody, "shown", EX_CONFIG, refusal},
-                {"0", "shown", 0, ""}};  // As a container has it.
-  for (const auto& [first_process, table, status, line] : kCases) {
-    const Outcome outcome = Call("CallerInSandbox", {kLauncher, first_process, table});
+  } kCases[] = {{"0", "hidden", EX_CONFIG},
+                {"1234", "shown", EX_CONFIG},  // Another id of the same person's.
+                {"itself", "shown", EX_CONFIG},
+                {"0", "shown", 0}};
+  for (const auto& [first_process, table, status] : kCases) {
+    const Outcome outcome = Call("CallerInContainer", {kLauncher, first_process, table});
     EXPECT_EQ(outcome.status, status) << first_process << " " << table;
-    EXPECT_EQ(outcome.line, line);
+    EXPECT_EQ(outcome.line, status == 0 ? ""
+                                        : "launcher: started in a sandbox, or a container, whose "
+                                          "first process isn't root's\n");
   }
 }
 
