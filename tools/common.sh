@@ -25,11 +25,11 @@ build_packages=(
   libgtest-dev libgmock-dev
 )
 test_packages=(
-  zip xz-utils lld llvm genisoimage 7zip libarchive-tools tzdata openssl ca-certificates systemd
+  zip xz-utils lld llvm genisoimage 7zip xorriso tzdata openssl ca-certificates systemd
 )
 # What an installed updater needs, besides systemd. docs/deploying.md has the same list.
 runtime_packages=(
-  ca-certificates 7zip libarchive-tools libbrotli1 libcurl4 liblzma5 libssl3 libstdc++6 zlib1g
+  ca-certificates 7zip xorriso libbrotli1 libcurl4 liblzma5 libssl3 libstdc++6 zlib1g
 )
 
 # Installs those of the given packages that are missing.

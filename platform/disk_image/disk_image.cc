@@ -1,5 +1,8 @@
 #include "platform/disk_image/disk_image.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <filesystem>
@@ -15,6 +18,7 @@
 #include "base/files/places.h"
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
+#include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "platform/disk_image/iso_image.h"
 
@@ -33,8 +37,11 @@ std::string FindSevenZip() {
   return found == std::end(kSevenZips) ? kSevenZips[0] : *found;
 }
 
+// What the program prints goes into the log, and only if it fails.
 bool RunExtractor(const std::vector<std::string>& argv, base::TimeTicks deadline) {
+  const base::ScopedFD output(memfd_create("output", MFD_CLOEXEC));
   base::LaunchOptions options;
+  options.fds_to_remap = {{output.get(), STDOUT_FILENO}, {output.get(), STDERR_FILENO}};
   options.exact_environment = std::vector<std::string>{"LC_ALL=C.UTF-8"};
   options.new_process_group = true;
   const base::Process extractor = base::LaunchProcess(argv, std::move(options));
@@ -43,8 +50,12 @@ bool RunExtractor(const std::vector<std::string>& argv, base::TimeTicks deadline
     return false;
   }
   const std::optional<int> exit_code = base::WaitForGroupLeader(extractor, deadline);
-  LOG_IF(ERROR, exit_code != 0) << argv.front() << " failed: " << exit_code.value_or(-1);
-  return exit_code == 0;
+  if (exit_code == 0) return true;
+  char text[4096];
+  const ssize_t size = pread(output.get(), text, sizeof(text), 0);
+  LOG(ERROR) << argv.front() << " failed: " << exit_code.value_or(-1)
+             << ". Output: " << std::string_view(text, std::max<ssize_t>(size, 0));
+  return false;
 }
 
 // Compressed images end with a record of their own.
@@ -60,13 +71,8 @@ bool RunSevenZip(const base::FilePath& image, const base::FilePath& directory,
                  const std::vector<std::string>& switches, base::TimeTicks deadline) {
   std::vector<std::string> argv = {FindSevenZip(), "x", "-y", "-o" + directory.value()};
   argv.insert(argv.end(), switches.begin(), switches.end());
-  argv.insert(argv.end(), {"-bso0", "-bsp0", image.value()});  // Tells nothing but errors.
+  argv.insert(argv.end(), {"-bso0", "-bsp0", image.value()});  // Prints nothing but errors.
   return RunExtractor(argv, deadline);
-}
-
-std::string TargetOf(const base::FilePath& link) {
-  std::error_code error;
-  return std::filesystem::read_symlink(link.value(), error);
 }
 
 bool SetTarget(const base::FilePath& link, const std::string& target) {
@@ -79,26 +85,6 @@ bool SetTarget(const base::FilePath& link, const std::string& target) {
   return false;
 }
 
-// A target of more than some 50 characters may stand in two fields. Where the second begins with a
-// new name, bsdtar loses the slash before it, and the link leads nowhere.
-bool MendLongLinks(const base::FilePath& directory) {
-  constexpr size_t kMinSplitSize = 40;
-  FileEnumerator files(directory, /*recursive=*/true,
-                       FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS);
-  for (base::FilePath path = files.Next(); !path.empty(); path = files.Next()) {
-    if (!S_ISLNK(files.GetInfo().stat().st_mode) || base::PathExists(path)) continue;
-    const std::string target = TargetOf(path);
-    if (target.size() < kMinSplitSize || target.starts_with('/')) continue;
-    for (size_t at = 1; at < target.size(); ++at) {
-      const std::string whole = base::StrCat({target.substr(0, at), "/", target.substr(at)});
-      if (!base::PathExists(path.DirName().Append(whole))) continue;
-      if (!SetTarget(path, whole)) return false;
-      break;
-    }
-  }
-  return true;
-}
-
 // Sizes have 32 bits. Told to take larger files all the same, genisoimage notes the lower bits of
 // theirs, and so they come out 4 GiB shorter, or a multiple of that.
 bool HasWholeFiles(const base::FilePath& image, const base::FilePath& directory) {
@@ -106,50 +92,60 @@ bool HasWholeFiles(const base::FilePath& image, const base::FilePath& directory)
   int64_t in_no_file = base::GetFileSize(image).value_or(0);
   FileEnumerator files(directory, /*recursive=*/true,
                        FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS);
-  files.ForEach([&](const base::FilePath&) {
-    const struct stat info = files.GetInfo().stat();
-    in_no_file -= info.st_size / std::max<int64_t>(info.st_nlink, 1);
-  });
+  files.ForEach([&](const base::FilePath&) { in_no_file -= files.GetInfo().stat().st_size; });
   LOG_IF(ERROR, in_no_file >= kCutOff) << "The disk image has large files that are cut off.";
   return in_no_file < kCutOff;
 }
 
-// Folders below the eighth level are stored in one of their own, from which bsdtar brings them
-// back. It fails to do so where their names are long.
-bool HasAllFoldersInPlace(const base::FilePath& directory) {
-  const bool is_complete = base::DeleteFile(directory.Append("rr_moved")) &&
-                           base::DeleteFile(directory.Append(".rr_moved"));
-  LOG_IF(ERROR, !is_complete)
-      << "The disk image has folders out of place: genisoimage needs \"-D\".";
-  return is_complete;
+// Nothing in the image leads xorriso out of `directory`. It reads no configuration, and gives up at
+// the first doubt.
+bool RunXorriso(const base::FilePath& image, const base::FilePath& directory,
+                base::TimeTicks deadline) {
+  std::vector<std::string> argv = {"/usr/bin/xorriso", "-no_rc"};
+  const auto add = [&](std::initializer_list<std::string> words) {
+    argv.insert(argv.end(), words);
+  };
+  add({"-report_about", "WARNING", "-abort_on", "WARNING"});
+  add({"-osirrox", "on:concat_split_off", "-indev", "stdio:" + image.value()});
+  // Some files would keep the owners that they had at the publisher's, and all their set-id bits.
+  add({"-chown_r", base::NumberToString(geteuid()), "/", "--"});
+  add({"-chgrp_r", base::NumberToString(getegid()), "/", "--"});
+  add({"-chmod_r", "a-s", "/", "--"});
+  add({"-cp_rx", "/", directory.value(), "--", "-rollback_end"});
+  return RunExtractor(argv, deadline);
 }
 
 bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath& directory,
                 base::TimeTicks deadline) {
-  LOG_IF(ERROR, kind == IsoKind::kCutOff) << "The disk image is cut off.";
-  LOG_IF(ERROR, kind == IsoKind::kWithoutRockRidge)
-      << "The disk image has no Rock Ridge fields, and so no links and no execute bits.";
-  return kind == IsoKind::kWhole &&
-         RunExtractor({"/usr/bin/bsdtar", "-x", "--no-same-owner", "--no-same-permissions", "-C",
-                       directory.value(), "-f", image.value()},
-                      deadline) &&
-         HasAllFoldersInPlace(directory) && HasWholeFiles(image, directory) &&
-         MendLongLinks(directory);
+  if (kind == IsoKind::kWithoutRockRidge) {
+    LOG(ERROR) << "The disk image has no Rock Ridge fields, and so no links and no execute bits.";
+    return false;
+  }
+  if (!RunXorriso(image, directory, deadline)) return false;
+  // Folders below the eighth level were in one of these, and are back in their places.
+  for (const char* const name : {"rr_moved", ".rr_moved"}) base::DeleteFile(directory.Append(name));
+  return HasWholeFiles(image, directory);
 }
 
 // 7-Zip has absolute links lead into the directory where it puts them, which is deleted soon. Of
 // UDF it loses the execute bits, and other file systems have none: no application works like that.
+// Files of HFS+ with several names come out empty, and their content in a folder of its own.
 bool MendExtracted(const base::FilePath& directory) {
   FileEnumerator files(directory, /*recursive=*/true,
                        FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS);
   bool has_program = false;
   for (base::FilePath path = files.Next(); !path.empty(); path = files.Next()) {
+    if (path.DirName().BaseName().value() == "[HFS+ Private Data]") {
+      LOG(ERROR) << "The disk image has hard links, which would arrive as empty files.";
+      return false;
+    }
     const mode_t mode = files.GetInfo().stat().st_mode;
     if (!S_ISLNK(mode)) {
       has_program |= (mode & S_IXUSR) != 0;
       continue;
     }
-    const std::string target = TargetOf(path);
+    std::error_code error;
+    const std::string target = std::filesystem::read_symlink(path.value(), error);
     if (target.starts_with(directory.value() + "/") &&
         !SetTarget(path, target.substr(directory.value().size())))
       return false;

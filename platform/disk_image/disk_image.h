@@ -8,7 +8,7 @@
 
 namespace platform {
 
-// The files of a disk image, for as long as the object lives. Nothing is mounted: bsdtar and
+// The files of a disk image, for as long as the object lives. Nothing is mounted: xorriso and
 // 7-Zip extract them into a private temporary directory, with their execute bits and links. An
 // image that can't arrive whole is refused. Everything blocks, also the destructor.
 class DiskImage {

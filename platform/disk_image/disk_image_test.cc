@@ -78,9 +78,10 @@ TEST_CHILD(DeleteOlderThanHours) {
 class DiskImageTest : public testing::FileFixture {
  protected:
   // An image of what the shell commands make.
-  base::FilePath MakeImage(const std::string& commands, const std::string& options = "-R") {
-    const std::string script = "set -e; cd \"$0\"; rm -rf in; mkdir in; cd in; " + commands +
-                               "; genisoimage -quiet " + options +
+  base::FilePath MakeImage(const std::string& commands, const std::string& options = "-R",
+                           const std::string& tool = "genisoimage") {
+    const std::string script = "set -e; cd \"$0\"; rm -rf in; mkdir in; cd in; " + commands + "; " +
+                               tool + " -quiet " + options +
                                " -o '../-a*.dmg' . 2>/dev/null; chmod -R u+w .";
     std::string output;
     EXPECT_TRUE(base::GetAppOutput({"sh", "-c", script, Path("").value()}, &output));
@@ -112,6 +113,18 @@ TEST_F(DiskImageTest, KeepsExecuteBitsAndLinksAndLeavesNothing) {
   EXPECT_FALSE(base::PathExists(volume));
 }
 
+TEST_F(DiskImageTest, LeavesThePublishersUsersAndRightsBehind) {
+  DiskImage image;
+  ASSERT_TRUE(image.Attach(
+      MakeImage("mkdir A.app; : > A.app/f; chown 1234:1234 A.app/f || :; chmod 6755 A.app/f"),
+      never_));
+  struct stat file;
+  ASSERT_EQ(stat(image.volume().Append("A.app/f").value().c_str(), &file), 0);
+  EXPECT_EQ(file.st_uid, geteuid());
+  EXPECT_EQ(file.st_gid, getegid());
+  EXPECT_EQ(file.st_mode, S_IFREG | 0755);
+}
+
 TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
   for (const char* const commands :
        {"mkdir A.app; : > A.app/f", "mkdir -p Volume/A.app; : > Volume/A.app/f"}) {
@@ -122,16 +135,13 @@ TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
 }
 
 TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
-  const std::string long_name(160, 'n'), long_target(120, 't');
-  const std::string long_path =
-      "to/a/place/" + std::string(60, 'p') + "/that/is/far/away/from/here";
-  const std::string commands =
-      "mkdir -p A.app/2/3/4/5/6/7/8/9 A.app/no; printf code > A.app/2/3/4/5/6/7/8/9/tool; "
-      "chmod 755 A.app/2/3/4/5/6/7/8/9/tool; : > A.app/" +
-      long_name + "; ln -s " + long_target +
-      " A.app/long; ln -s /usr/bin/env A.app/absolute; ln -s 2/3/4/5/6/7/8/9/tool A.app/tool; "
-      ": > A.app/ü; for link in a ab abc abcd abcde; do mkdir -p A.app/$link.d/" +
-      long_path + "; ln -s $link.d/" + long_path + " A.app/$link; done";
+  // Some tools lose the slash before "env", and folders below the eighth level with long names.
+  const std::string folder = "A.app/3/4/5/6/7/8/" + std::string(100, 'n') + "/10";
+  const std::string commands = "mkdir -p A.app/no " + folder + "; printf code > " + folder +
+                               "/tool; chmod 755 " + folder + "/tool; ln -s ../" + folder +
+                               "/tool A.app/tool; ln -s /usr/bin/env A.app/" +
+                               std::string(89, 'l') + "; ln -s " + std::string(120, 't') +
+                               " A.app/long; : > A.app/" + std::string(160, 'n') + "; : > A.app/ü";
   for (const char* const options : {"-R", "-R -D", "-R -J", "-r -J -joliet-long -D", "-R -udf"}) {
     MakeImage(commands, options);
     Write("compressed.dmg", CompressImage(Read("-a*.dmg"), "Apple_ISO"));
@@ -198,13 +208,22 @@ TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
         << options;
 }
 
-TEST_F(DiskImageTest, RefusesAnImageWhoseDeepFoldersWouldEndUpElsewhere) {
-  const std::string folder = "A.app/3/4/5/6/7/8/" + std::string(100, 'n') + "/10";
-  const std::string commands = "mkdir -p " + folder + "; : > " + folder + "/f";
-  EXPECT_FALSE(DiskImage().Attach(MakeImage(commands), never_));
-  DiskImage image;
-  ASSERT_TRUE(image.Attach(MakeImage(commands, "-R -D"), never_));
-  EXPECT_TRUE(base::PathExists(image.volume().Append(folder + "/f")));
+// The file system has their content in a folder whose name begins with four zeros.
+TEST_F(DiskImageTest, RefusesHardLinksThatWouldArriveEmpty) {
+  std::string prefix;
+  for (const char c : {'0', '0', '0', '0', 'H'}) prefix += {'\0', c};
+  for (const std::string content : {"", "iNode7"}) {
+    MakeImage(
+        "mkdir A.app '0000HFS+ Private Data'; : > A.app/f; chmod 755 A.app/f; cd 0*; touch ./" +
+            content + "; cd ..",
+        "-hfsplus", "xorriso -as mkisofs");
+    std::string volume = Read("-a*.dmg");
+    volume.erase(0, volume.find("H+") - 1024);  // The file system of the other kind.
+    for (size_t at; (at = volume.find(prefix)) != std::string::npos;)
+      volume.replace(at, 8, 8, '\0');
+    Write("hfs.dmg", volume);
+    EXPECT_EQ(DiskImage().Attach(Path("hfs.dmg"), never_), content.empty());
+  }
 }
 
 // What was cut off is still in the image.

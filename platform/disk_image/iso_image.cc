@@ -25,9 +25,7 @@ struct DirectoryRecord {
 struct VolumeDescriptor {
   static constexpr int64_t kOffset = 16 * kSectorSize;
   char type_and_id[6];
-  uint8_t other[74];
-  uint32_t sectors, sectors_reversed;
-  uint8_t more[68];
+  uint8_t other[150];
   DirectoryRecord root;
 };
 struct RootDirectory {
@@ -35,7 +33,7 @@ struct RootDirectory {
   char first_field[2];
 };
 #pragma pack(pop)
-static_assert(offsetof(VolumeDescriptor, sectors) == 80 && offsetof(VolumeDescriptor, root) == 156);
+static_assert(offsetof(VolumeDescriptor, root) == 156);
 
 template <typename Record>
 bool ReadAt(base::File& file, int64_t offset, Record* record) {
@@ -52,10 +50,9 @@ IsoKind FindIsoKind(const base::FilePath& image) {
       memcmp(volume.type_and_id, "\1CD001", sizeof(volume.type_and_id)) != 0)
     return IsoKind::kNone;
   RootDirectory root;
-  if (file.GetLength() < volume.sectors * kSectorSize ||
-      !ReadAt(file, volume.root.sector * kSectorSize, &root))
-    return IsoKind::kCutOff;
-  return memcmp(root.first_field, "SP", 2) == 0 ? IsoKind::kWhole : IsoKind::kWithoutRockRidge;
+  const bool has_fields = !ReadAt(file, volume.root.sector * kSectorSize, &root) ||
+                          memcmp(root.first_field, "SP", 2) == 0;
+  return has_fields ? IsoKind::kWithRockRidge : IsoKind::kWithoutRockRidge;
 }
 
 }  // namespace platform

@@ -8,9 +8,9 @@ namespace platform {
 // What an image of an ISO 9660 file system would give. By itself that format has short names, no
 // links, no execute bits and eight levels: applications need the Rock Ridge fields that most tools
 // add when they are asked to.
-enum class IsoKind { kNone, kWhole, kCutOff, kWithoutRockRidge };
+enum class IsoKind { kNone, kWithRockRidge, kWithoutRockRidge };
 
-// Decides by the content. Blocks.
+// Decides by the content, without a look at whether it is whole. Blocks.
 IsoKind FindIsoKind(const base::FilePath& image);
 
 }  // namespace platform
