@@ -212,7 +212,7 @@ TEST_CHILD(CallerInSandbox) {
   return 127;
 }
 
-// There root has few rights.
+// Root has few rights there.
 TEST_CHILD(CallerInContainer) {
   prctl(PR_CAPBSET_DROP, CAP_SYS_PTRACE);
   return Child("CallerInSandbox", argv).Wait();
@@ -359,15 +359,17 @@ TEST_F(SystemLauncherTest, ServesNobodyFromASandboxOfTheirOwn) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1)
     GTEST_SKIP() << "root may not make process tables here";
   constexpr struct {
+    const char* caller;
     const char* first_process;
     const char* table;
     int status;
-  } kCases[] = {{"0", "hidden", EX_CONFIG},
-                {"1234", "shown", EX_CONFIG},  // Another id of the same person's.
-                {"itself", "shown", EX_CONFIG},
-                {"0", "shown", 0}};
-  for (const auto& [first_process, table, status] : kCases) {
-    const Outcome outcome = Call("CallerInContainer", {kLauncher, first_process, table});
+  } kCases[] = {
+      {"CallerInSandbox", "0", "hidden", EX_CONFIG},
+      {"CallerInSandbox", "1234", "shown", EX_CONFIG},  // Another id of the same person's.
+      {"CallerInSandbox", "itself", "shown", EX_CONFIG},
+      {"CallerInContainer", "0", "shown", 0}};
+  for (const auto& [caller, first_process, table, status] : kCases) {
+    const Outcome outcome = Call(caller, {kLauncher, first_process, table});
     EXPECT_EQ(outcome.status, status) << first_process << " " << table;
     EXPECT_EQ(outcome.line, status == 0 ? ""
                                         : "launcher: started in a sandbox, or a container, whose "
