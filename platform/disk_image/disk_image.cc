@@ -12,6 +12,7 @@
 #include <system_error>
 #include <vector>
 
+#include "base/core/scoped_fd.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
