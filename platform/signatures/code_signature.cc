@@ -190,10 +190,16 @@ CheckedCode Conclude(TrustedSeal seal, bool unchanged) {
   return {SignatureStatus::kValid, std::move(seal.signature)};
 }
 
+bool IsAsSealed(const std::string& bundle, const FileDescriptions& sealed) {
+  const std::optional<FileDescriptions> found = DescribeBundle(bundle);
+  return found && std::ranges::equal(*found, sealed, [](const auto& file, const auto& as_sealed) {
+           return file.first == as_sealed.first && IsStill(as_sealed.second, file.second);
+         });
+}
+
 CheckedCode CheckBundle(const std::string& bundle, std::string_view authority) {
   TrustedSeal seal = OpenSeal(bundle + "/" + kBundleSealPath, authority);
-  const bool unchanged =
-      seal.status == SignatureStatus::kValid && DescribeBundle(bundle) == seal.files;
+  const bool unchanged = seal.status == SignatureStatus::kValid && IsAsSealed(bundle, seal.files);
   return Conclude(std::move(seal), unchanged);
 }
 
@@ -214,7 +220,8 @@ CheckedCode CheckProgram(int program, const std::string& path, std::string_view 
   TrustedSeal seal =
       OpenSeal(alone ? path + kProgramSealSuffix : bundle + "/" + kBundleSealPath, authority);
   const auto sealed = seal.files.find(alone ? "" : path.substr(bundle.size() + 1));
-  const bool unchanged = sealed != seal.files.end() && DescribeFile(program) == sealed->second;
+  const std::optional<std::string> found = DescribeFile(program);
+  const bool unchanged = found && sealed != seal.files.end() && IsStill(sealed->second, *found);
   return Conclude(std::move(seal), unchanged);
 }
 

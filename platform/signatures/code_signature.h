@@ -15,6 +15,9 @@
 // innermost bundle around it that has a seal; any other program has its seal beside it, in a file
 // with ".seal" after its name. Signatures are made by `signer.h`.
 //
+// What has only become executable since is as it was signed: somebody may have given a whole tree
+// one mode. A program that has lost that bit is changed.
+//
 // A signature counts when its certificates lead to the trusted authority and all of them were
 // valid at the time of signing. The clock is never asked, so what is installed keeps working after
 // its certificates have run out.

@@ -93,8 +93,10 @@ TEST_F(CodeSignatureTest, ABundleIsValidOnlyAsItWasSigned) {
       {"content", kChanged, [](auto& in) { WriteFile(in / "Resources/text", "next"); }},
       {"added file", kChanged, [](auto& in) { WriteFile(in / "Resources/new", ""); }},
       {"missing file", kChanged, [](auto& in) { fs::remove(in / "Resources/text"); }},
-      {"executable bit", kChanged,
+      {"one mode for all", kValid,
        [](auto& in) { fs::permissions(in / "Resources/text", fs::perms::owner_all); }},
+      {"a program that doesn't run", kChanged,
+       [](auto& in) { fs::permissions(in / "MacOS/App", fs::perms::owner_read); }},
       {"other link target", kChanged,
        [](auto& in) {
          fs::remove(in / "MacOS/link");

@@ -16,6 +16,8 @@ namespace platform {
 namespace {
 
 constexpr std::string_view kMagic = "TarvelSeal1\n";
+constexpr std::string_view kFile = "file ";
+constexpr std::string_view kProgram = "program ";
 
 // A bound on how long a hostile file can keep its examiner busy.
 constexpr int64_t kMaxFileSize = int64_t{2} << 30;
@@ -116,6 +118,11 @@ std::string JoinSeal(std::string_view signature, std::string_view signed_bytes) 
   return std::string(kMagic).append(WithLength(signature)).append(signed_bytes);
 }
 
+bool IsStill(std::string_view sealed, std::string_view found) {
+  return found == sealed || (sealed.starts_with(kFile) && found.starts_with(kProgram) &&
+                             found.substr(kProgram.size()) == sealed.substr(kFile.size()));
+}
+
 std::string WriteStatement(const SealStatement& statement) {
   std::string text = statement.identifier + '\0' + std::to_string(statement.time) + '\0';
   for (const auto& [path, description] : statement.files)
@@ -147,7 +154,7 @@ std::optional<std::string> DescribeFile(int fd) {
   if (status.st_size > kMaxFileSize) return std::nullopt;
   const auto digest = HexDigest(fd, status.st_size);
   if (!digest) return std::nullopt;
-  return (status.st_mode & S_IXUSR ? "program " : "file ") + *digest;
+  return std::string(status.st_mode & S_IXUSR ? kProgram : kFile) + *digest;
 }
 
 std::optional<FileDescriptions> DescribeBundle(const std::string& bundle) {

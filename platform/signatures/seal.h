@@ -41,6 +41,10 @@ std::string JoinSeal(std::string_view signature, std::string_view signed_bytes);
 // may execute it, or "link TARGET". A program outside a bundle has the path "".
 using FileDescriptions = std::map<std::string, std::string>;
 
+// Whether what was sealed with one description may have the other now. A file may have become
+// executable, as all do when somebody gives a whole tree one mode.
+bool IsStill(std::string_view sealed, std::string_view found);
+
 struct SealStatement {
   std::string identifier;
   int64_t time = 0;
