@@ -22,9 +22,8 @@
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/command_line.h"
-#include "platform/identity/code_identity.h"
+#include "lumet/updater/util/installed_versions.h"
 #include "platform/property_list/property_list.h"
-#include "platform/signatures/code_signature.h"
 
 namespace updater {
 namespace {
@@ -46,11 +45,6 @@ constexpr int64_t kMaxUpdaterSize = int64_t{1} << 30;
 constexpr int64_t kMaxBrowserSize = int64_t{4} << 30;
 
 constexpr char kVersionKey[] = "VDVersion";
-
-constexpr char kUpdaterRequirement[] =
-    R"(anchor apple generic and ( identifier "com.tarvel.BrowserUpdater" or )"
-    R"(identifier "com.tarvel.Vordell" or identifier "com.tarvel.Vordell.Agent") and )"
-    R"(certificate leaf[subject.OU] = "TRVL")";
 
 struct BrowserInfo {
   std::string product_id;
@@ -222,12 +216,6 @@ int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& pl
     return error;
   }
   return Run(RegisterCommand(updater, *info, place), "register the browser", kFailedToRunAdminTool);
-}
-
-bool VerifyUpdaterSignature(const base::FilePath& updater_bundle) {
-  const auto requirement = platform::RequirementFromString(kUpdaterRequirement);
-  return requirement && platform::CheckCode(updater_bundle.value()).StatusUnder(*requirement) ==
-                            platform::SignatureStatus::kValid;
 }
 
 int HandOverToRoot(const TreeEntry& browser, const base::FilePath& place, uid_t caller) {

@@ -24,9 +24,6 @@ int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 // application, is for `vdadmin` to say.
 int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& place);
 
-// Whether the bundle is unchanged, and an updater of ours.
-bool VerifyUpdaterSignature(const base::FilePath& updater_bundle);
-
 // Makes root the owner of the bundle and of what `caller` has in it, with modes 0755 and 0644.
 // Links stay the caller's. Files are replaced by copies, since the caller can give one that is open
 // a further name elsewhere. A bundle that the caller, or anybody else, could move afterwards only

@@ -179,13 +179,44 @@ TEST_P(InstallTest, SecondSetupOfAVersionGivesUp) {
   EXPECT_EQ(ScratchMachine::Finish(first).exit_code, 0);
 }
 
+TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
+  if (!IsSystem()) GTEST_SKIP() << "Only the machine's updater serves others";
+  InstallWithNotes();
+  const base::FilePath same = machine->MakeBundle("10.0");
+  const base::FilePath older = machine->MakeBundle("9.0");
+  const struct {
+    const char* change;
+    base::FilePath installer;
+    bool is_updated = true;  // By the hourly job.
+  } kCases[] = {{"chmod -R 777 Library", same},
+                {"chmod -R go-rwx Library", older},
+                {"chown -R root:root Library", machine->Current()},
+                {"cp -r Library copy && rm -r Library && mv copy Library", older},
+                {"find Library -perm -4000 -delete", same, false}};
+  int version = 1;
+  for (const auto& [change, installer, is_updated] : kCases) {
+    SCOPED_TRACE(change);
+    ASSERT_EQ(machine->Run({"/bin/sh", "-c", change}).exit_code, 0);
+    const std::string next = std::to_string(++version);
+    machine->PublishApp("notes", next);
+    EXPECT_EQ(machine->Wake().exit_code, 0);
+    EXPECT_EQ(machine->AppVersion("notes") == next, is_updated);
+    // Somebody may want it so.
+    EXPECT_EQ(Call({"GetVersion"}, ScratchMachine::kNobody), "invalid");
+
+    EXPECT_EQ(machine->RunUpdater(installer, {"--install"}).exit_code, 0);
+    EXPECT_EQ(Call({"GetVersion"}, ScratchMachine::kNobody), "10.0");
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+  }
+}
+
 TEST_P(InstallTest, DamagedBundleNeverServesTheMachine) {
   if (!IsSystem()) GTEST_SKIP() << "Only the System scope's launcher checks signatures";
   machine->settings().Set("connection_timeout_ms", 600'000);  // Which nobody must wait for.
   const base::FilePath bundle = machine->MakeBundle("10.0");
   Put(bundle.Append("TarvelBrowserUpdater.app/Contents/Resources/added"), "x");
-  EXPECT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 3);
-  EXPECT_EQ(machine->CurrentVersion(), "");
+  EXPECT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 102);
+  EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
 }
 
 }  // namespace

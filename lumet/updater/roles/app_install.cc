@@ -39,11 +39,14 @@ base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
   return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
 }
 
-// The launcher doesn't notice that. Whoever asked for the version would wait for minutes.
+// Whoever asked its server for the version would wait for minutes.
 bool HasDeadActiveVersion(UpdaterScope scope) {
-  const base::FilePath program = ReadActiveVersion(scope).program;
-  if (program.empty() || TestUpdater(scope, program) != kCannotBeLoaded) return false;
-  LOG(WARNING) << program << " can't be loaded any more. This version takes its place.";
+  const ActiveVersion active = ReadActiveVersion(scope);
+  if (active.program.empty() || (RepairVersion(scope, active.version) &&
+                                 TestUpdater(scope, active.program) != kCannotBeLoaded)) {
+    return false;
+  }
+  LOG(WARNING) << active.program << " can't be started any more. This version takes its place.";
   return true;
 }
 

@@ -31,7 +31,7 @@
 #include "lumet/updater/roles/app_update_apps.h"
 #include "lumet/updater/roles/app_wake.h"
 #include "lumet/updater/roles/exit_codes.h"
-#include "lumet/updater/setup/setup.h"
+#include "lumet/updater/setup/close_folders.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"

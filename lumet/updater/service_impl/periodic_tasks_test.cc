@@ -35,6 +35,7 @@ TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDu
   // The updater's own update must not be undone by the version that installed it.
   const base::FilePath next_version = InstallPath("9999");
   Put(next_version.Append(GetExecutableRelativePath()), "");
+  const base::FilePath launcher = Put(next_version.Append(GetLauncherRelativePath()), "");
   Register(kUpdaterAppId, "9999");
   const base::Time first_start = data().GetLastStarted();
   RunPeriodicTasks();
@@ -42,8 +43,8 @@ TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDu
   EXPECT_EQ(server.checks().size(), 1u);
   EXPECT_GT(data().GetLastStarted(), first_start);
 
-  // But one that got lost is to be offered again.
-  ASSERT_TRUE(base::DeletePathRecursively(next_version));
+  // But one that can't be started any more is to be offered again.
+  ASSERT_TRUE(base::DeleteFile(launcher));
   RunPeriodicTasks();
   EXPECT_EQ(VersionOf(kUpdaterAppId), GetUpdaterVersion());
 }

@@ -13,17 +13,16 @@
 #include <vector>
 
 #include "base/diagnostics/logging.h"
-#include "base/files/directory_reader.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
-#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/bundle/staged_bundle.h"
-#include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/legacy/shims.h"
+#include "lumet/updater/setup/close_folders.h"
+#include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 #include "platform/launch_jobs/launch_jobs.h"
@@ -58,74 +57,32 @@ int InstallWakeJob(UpdaterScope scope) {
              : kErrorFailedToCreateWakeJob;
 }
 
-// Has others do nothing there but what they need. A link, a file that has other names, and what
-// isn't root's may be somebody's own.
-void Close(const TreeEntry& entry, mode_t needed = 0) {
-  const mode_t mode = (entry.mode & 07777 & ~mode_t{S_IWGRP | S_IWOTH}) | needed;
-  const bool is_ours =
-      entry.owner == 0 && (S_ISDIR(entry.mode) || (S_ISREG(entry.mode) && entry.name_count == 1));
-  if (!is_ours || mode == (entry.mode & 07777)) return;
-  PLOG_IF(ERROR, chmod(entry.Path().c_str(), mode) != 0) << "Cannot set the mode of what is root's";
+bool Flush(const base::FilePath& path) {
+  return base::File(path, base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
 }
 
-// While others could write on the way, one of them may have put a folder or a link of their own
-// there, and root would go on making and running things where that user can exchange them.
-void TakeOver(const TreeEntry& entry, const base::FilePath& place) {
-  const bool is_done =
-      S_ISDIR(entry.mode)
-          ? fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 && entry.SetStandardMode()
-          : !S_ISLNK(entry.mode) || unlink(place.value().c_str()) == 0;
-  PLOG_IF(ERROR, !is_done) << "Cannot take over " << place;
+// In the machine's bundles. Every other file there has the mode that `StagedBundle` gives a copy.
+constexpr char kLauncher[] = "Contents/Helpers/launcher";
+constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
+
+// Whatever somebody does to a whole tree shows in the launcher: a new owner, new modes and a copy
+// each take its special bit away.
+bool IsReadyToRun(UpdaterScope scope, const base::FilePath& bundle) {
+  struct stat launcher;
+  return !IsSystem(scope) ||
+         (lstat(bundle.Append(kLauncher).value().c_str(), &launcher) == 0 && launcher.st_uid == 0 &&
+          launcher.st_mode == (S_IFREG | kModeOfLauncher));
 }
 
-// From the top, so that what comes next can't be exchanged any more.
-void CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t needed) {
-  if (place != top) CloseWay(top, place.DirName(), needed);
-  const std::optional<TreeEntry> entry = WalkTo(place);
-  if (!entry) return;
-  if (entry->owner != 0 && entry->is_fixed) return TakeOver(*entry, place);
-  Close(*entry, needed);
-}
-
-// While others could write here, one of them may have put a pipe in the place of a file, at which
-// every process would wait, or a link, through which root would write elsewhere. These go.
-//
-// Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
-void CloseTree(const TreeEntry& entry, int depth) {
-  constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
-  Close(entry);
-  if (!S_ISDIR(entry.mode) || depth == kMaxDepth) return;
-  base::DirectoryReader names(entry.fd.get(), ".", /*follows_link=*/false);
-  if (!names.IsValid()) return;
-  while (const char* const name = names.Next()) {
-    const std::optional<TreeEntry> child = TreeEntry::Open(names.fd(), name);
-    if (!child || child->is_mount) continue;
-    const bool is_trap = child->owner != 0 && !S_ISDIR(child->mode) && !S_ISREG(child->mode);
-    if (is_trap && entry.owner == 0) {
-      PLOG_IF(ERROR, unlinkat(names.fd(), name, 0) != 0) << "Cannot delete " << name;
-    } else {
-      CloseTree(*child, depth + 1);
-    }
-  }
-}
-
-// Follows no link inside the bundle, which would hand root's rights to some other program.
-bool MakeLauncherSetUserId(const base::FilePath& bundle) {
-  base::File entry(open(bundle.value().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  for (const char* const name : {"Contents", "Helpers", "launcher"}) {
-    entry = base::File(
-        openat(entry.GetPlatformFile(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (!entry.IsValid()) return false;
-  }
-  struct stat info;
-  return fstat(entry.GetPlatformFile(), &info) == 0 && S_ISREG(info.st_mode) && info.st_uid == 0 &&
-         fchmod(entry.GetPlatformFile(), S_ISUID | 0755) == 0 && entry.Flush();
-}
-
-int PrepareToRun(UpdaterScope scope, const base::FilePath& bundle) {
-  if (!IsSystem(scope) || MakeLauncherSetUserId(bundle)) return 0;
-  PLOG(ERROR) << "Cannot set the mode of the launcher";
-  return kErrorFailedToSetModes;
+// Only a copy can be trusted with that mode: where it lies, others may have the launcher open since
+// a time when they could write there, and change it after it has been checked.
+bool PrepareToRun(UpdaterScope scope, const base::FilePath& copy) {
+  if (!IsSystem(scope)) return true;
+  const base::FilePath launcher = copy.Append(kLauncher);
+  if (!VerifyUpdaterSignature(copy)) return false;
+  const bool is_done = chmod(launcher.value().c_str(), kModeOfLauncher) == 0 && Flush(launcher);
+  PLOG_IF(ERROR, !is_done) << "Cannot set the mode of the launcher";
+  return is_done;
 }
 
 int CopyBundle(UpdaterScope scope, const base::FilePath& source, const base::FilePath& place) {
@@ -136,7 +93,7 @@ int CopyBundle(UpdaterScope scope, const base::FilePath& source, const base::Fil
   StagedBundle copy;
   if (!copy.CopyFrom(source, place, /*world_readable=*/IsSystem(scope)))
     return kErrorFailedToCopyBundle;
-  if (const int error = PrepareToRun(scope, copy.path())) return error;
+  if (!PrepareToRun(scope, copy.path())) return kErrorFailedToPrepareBundle;
   return copy.PutInPlace() ? 0 : kErrorFailedToCopyBundle;
 }
 
@@ -147,17 +104,12 @@ int InstallBundle(UpdaterScope scope) {
     return kErrorFailedToCopyBundle;
   }
   const base::FilePath running = base::MainBundlePath();
-  // After a "chown -R" only a copy is root's again.
-  if (running == base::MakeAbsoluteFilePath(*place) && PrepareToRun(scope, *place) == 0) return 0;
+  if (running == base::MakeAbsoluteFilePath(*place) && IsReadyToRun(scope, *place)) return 0;
 
   const int error = CopyBundle(scope, running, *place);
   // An empty directory would pass for an installed version.
   if (error != 0) rmdir(place->DirName().value().c_str());
   return error;
-}
-
-bool Flush(const base::FilePath& path) {
-  return base::File(path, base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
 }
 
 bool DeleteFolder(const std::optional<base::FilePath>& folder) {
@@ -256,29 +208,6 @@ std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
   return command;
 }
 
-void CloseFolders(UpdaterScope scope) {
-  if (!IsSystem(scope)) return;
-  const base::FilePath library = *GetLibraryDirectory(scope);
-  const struct {
-    base::FilePath place;
-    mode_t needed = 0;  // By everybody, on the whole way.
-  } places[] = {
-      // Every user's clients start the server there.
-      {GetLauncherPath(scope)->DirName(), 0055},
-      {*GetCurrentLinkPath(scope)},
-      // Installers run "vdadmin", through a link.
-      {*GetVordellAdminPath(scope)},
-      // The enterprise companion, which only runs if its folder is closed.
-      {library.Append("Application Support/Tarvel/EnterpriseCompanion")},
-      // The folder for temporary files, where installers are unpacked and run. It closes itself.
-      {base::GetLocalDirectory(base::StandardDirectory::kCaches)},
-      {library.Append("PrivilegedHelperTools/com.tarvel.TarvelBrowser.UpdaterPrivilegedHelper")},
-  };
-  for (const auto& [place, needed] : places) CloseWay(library, place, needed);
-  if (const std::optional<TreeEntry> entry = WalkTo(*GetInstallDirectory(scope)))
-    CloseTree(*entry, 0);
-}
-
 int DoSetup(UpdaterScope scope) {
   CloseFolders(scope);
   if (const int error = InstallBundle(scope)) return error;
@@ -289,6 +218,14 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
   base::ThreadPool::PostTaskAndReplyWithResult(
       FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()},
       base::BindOnce(&DoSetup, scope), std::move(callback));
+}
+
+bool RepairVersion(UpdaterScope scope, const base::Version& version) {
+  const base::FilePath bundle = GetInstallDirectory(scope)
+                                    ->Append(version.GetString())
+                                    .Append(GetUpdaterAppBundlePath(scope)->BaseName());
+  if (IsSystem(scope) && !VerifyUpdaterSignature(bundle)) return false;
+  return IsReadyToRun(scope, bundle) || CopyBundle(scope, bundle, bundle) == 0;
 }
 
 int RepairWakeJob(UpdaterScope scope) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/functional/callback.h"
+#include "base/values/version.h"
 #include "lumet/updater/util/scope.h"
 
 // How the updater comes onto a machine and leaves it. A version goes through these steps:
@@ -29,29 +30,24 @@ enum SetupError : int {
   kErrorFailedToDeleteFolder = 16,
   kErrorFailedToRemoveWakeJob = 23,
   kErrorFailedToCopyBundle = 101,
-  kErrorFailedToSetModes = 102,
+  kErrorFailedToPrepareBundle = 102,
   kErrorFailedToCreateWakeJob = 103,
   kErrorFailedToLinkCurrent = 104,
 };
 
 // Copies the bundle from which this process runs into this version's directory, unless it runs from
-// there, and installs the wake job. In the System scope everybody can read the copy, and its
-// launcher is set-user-id.
+// there and can go on doing so, and installs the wake job. In the System scope everybody can read
+// the copy, its launcher is set-user-id, and only what our maker has signed is installed.
 int DoSetup(UpdaterScope scope);
 
 // The same on the thread pool. `callback` runs on the calling sequence.
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
 
-// In the System scope, takes from everybody but root the right to write in the install directory,
-// in all that it holds, and on the way from "Library" to each place where root runs something. The
-// launcher starts nothing that others can change, and a "chmod -R g+w" is quickly done. Folders of
-// theirs on these ways become root's, and links of theirs are deleted, as are their links and pipes
-// in the install directory. Also lets everybody read the folders that lead to this version's
-// launcher, which a hardened machine may have closed.
-//
-// Each process of root's but a crash handler begins with this, before it opens its log there. A
-// setup does it again.
-void CloseFolders(UpdaterScope scope);
+// Whoever changes all modes or owners below "/Library", or has it back from a copy, takes the
+// machine's updater away from its users. If that has happened to the bundle of this version, which
+// may be another than this process's own, a new copy of itself takes its place. False if it is
+// damaged or can't be copied. Does nothing in the User scope.
+bool RepairVersion(UpdaterScope scope, const base::Version& version);
 
 // What the wake job runs: whichever version is current wakes them all. The scope's user has a home.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);

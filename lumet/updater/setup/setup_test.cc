@@ -107,16 +107,16 @@ TEST_P(SetupTest, SaysWhichStepFailed) {
   EXPECT_EQ(Run(machine->MakeBundle("10.0"), "--update"), 103);
 }
 
-TEST_P(SetupTest, MakesNothingSetUserIdThroughALink) {
+TEST_P(SetupTest, MakesNothingSetUserIdButTheMakersLauncher) {
   if (!IsSystem()) return;  // A user's launcher has no rights to give.
   const base::FilePath victim = machine->Path("elsewhere/launcher");
   ASSERT_TRUE(base::CreateDirectory(victim.DirName()) && base::WriteFile(victim, ""));
-  for (const bool links_folder : {false, true}) {
+  for (const char* const change : {"cp /bin/true \"$1\"", "ln -sf \"$0\" \"$1\"",
+                                   "cd \"${1%/*}/..\"; rm -r Helpers; ln -s \"${0%/*}\" Helpers"}) {
+    SCOPED_TRACE(change);
     const base::FilePath bundle = machine->MakeBundle("10.0");
-    const base::FilePath launcher = bundle.Append(kLauncher);
-    const base::FilePath link = links_folder ? launcher.DirName() : launcher;
-    ASSERT_TRUE(base::DeletePathRecursively(link) &&
-                base::CreateSymbolicLink(links_folder ? victim.DirName() : victim, link));
+    const std::string launcher = bundle.Append(kLauncher).value();
+    ASSERT_EQ(machine->Run({"/bin/sh", "-c", change, victim.value(), launcher}).exit_code, 0);
     EXPECT_EQ(Run(bundle, "--update"), 102);
     EXPECT_EQ(ModeOf(victim) & S_ISUID, 0u);
     EXPECT_EQ(machine->InstalledVersions(), Versions());

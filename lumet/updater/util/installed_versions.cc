@@ -4,13 +4,20 @@
 #include <string>
 #include <vector>
 
+#include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
 #include "lumet/updater/util/paths.h"
+#include "platform/identity/code_identity.h"
 
 namespace updater {
 namespace {
+
+constexpr char kUpdaterRequirement[] =
+    R"(anchor apple generic and ( identifier "com.tarvel.BrowserUpdater" or )"
+    R"(identifier "com.tarvel.Vordell" or identifier "com.tarvel.Vordell.Agent") and )"
+    R"(certificate leaf[subject.OU] = "TRVL")";
 
 int RunSelfTest(const std::vector<std::string>& command) {
   constexpr base::TimeDelta kTimeout = base::Seconds(10);
@@ -25,8 +32,18 @@ bool IsInstalledBesides(UpdaterScope scope, const base::Version& version) {
   return std::ranges::any_of(
       GetOtherVersionDirectories(scope), [&](const base::FilePath& directory) {
         return base::Version(directory.BaseName().value()) >= version &&
-               base::PathExists(directory.Append(GetExecutableRelativePath()));
+               base::PathExists(directory.Append(GetExecutableRelativePath())) &&
+               base::PathExists(directory.Append(GetLauncherRelativePath()));
       });
+}
+
+bool VerifyUpdaterSignature(const base::FilePath& bundle) {
+  const auto requirement = platform::RequirementFromString(kUpdaterRequirement);
+  if (!requirement) return false;
+  const platform::SignatureStatus status =
+      platform::CheckCode(bundle.value()).StatusUnder(*requirement);
+  LOG_IF(WARNING, status != platform::SignatureStatus::kValid) << bundle << ": " << status;
+  return status == platform::SignatureStatus::kValid;
 }
 
 int TestLauncher(const base::FilePath& launcher) {

@@ -8,8 +8,11 @@
 // Questions about the versions of the updater on this machine. They block.
 namespace updater {
 
-// Whether `version` or a newer one lies beside this one, with its program.
+// Whether `version` or a newer one lies beside this one, with its program and its launcher.
 bool IsInstalledBesides(UpdaterScope scope, const base::Version& version);
+
+// Whether the bundle is an updater of ours, and as it was signed. Otherwise the reason is logged.
+bool VerifyUpdaterSignature(const base::FilePath& bundle);
 
 // What `TestUpdater` answers if a library is missing, as it may be for an old version after an
 // upgrade of the distribution.

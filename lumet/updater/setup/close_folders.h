@@ -1,0 +1,24 @@
+#ifndef LUMET_UPDATER_SETUP_CLOSE_FOLDERS_H_
+#define LUMET_UPDATER_SETUP_CLOSE_FOLDERS_H_
+
+#include "lumet/updater/util/scope.h"
+
+namespace updater {
+
+// In the System scope, takes from everybody but root the right to write in the install directory,
+// in all that it holds, and on the way from "Library" to each place where root runs something. The
+// launcher starts nothing that others can change, and a "chmod -R g+w" is quickly done.
+//
+// Folders of theirs on these ways become root's, and links of theirs are deleted, as are their
+// links and pipes in the install directory. Also lets everybody read the folders that lead to this
+// version's launcher, which a hardened machine may have closed. All else stays as it is, also a
+// launcher that isn't set-user-id any more: somebody may want it so.
+//
+// Each process of root's but a crash handler begins with this, before it opens its log in the
+// install directory. A setup does it again. From then on nobody can exchange what lies there, but
+// whoever has a file open can still write to it. Failures are logged. Blocks.
+void CloseFolders(UpdaterScope scope);
+
+}  // namespace updater
+
+#endif  // LUMET_UPDATER_SETUP_CLOSE_FOLDERS_H_
