@@ -22,7 +22,7 @@ bool TellRouter(Router& router, RemoteRouterLink& link, const msg::RouteClosed& 
 }
 
 bool TellRouter(Router& router, RemoteRouterLink& link, const msg::RouteDisconnected&) {
-  return router.ReceiveRouteDisconnected(link.GetLinkType());
+  return router.ReceiveRouteDisconnected(link.GetLinkType(), &link);
 }
 
 bool TellRouter(Router& router, RemoteRouterLink& link, const msg::BypassPeer& params) {

@@ -6,19 +6,29 @@
 #include "ipc_core/route/router.h"
 
 namespace ipc_core {
+namespace {
+
+base::scoped_refptr<RouterLink> Finish(base::scoped_refptr<RouterLink> link) {
+  if (link) link->set_finished();
+  return link;
+}
+
+}  // namespace
 
 void LinkEdge::SetCurrentLink(base::scoped_refptr<RouterLink> link) {
   CHECK(!current_link_);
   (retiring_ && !retiring_->link ? retiring_->link : current_link_) = std::move(link);
 }
 
-base::scoped_refptr<RouterLink> LinkEdge::TakeCurrentLink() { return std::move(current_link_); }
+base::scoped_refptr<RouterLink> LinkEdge::TakeCurrentLink() {
+  return Finish(std::move(current_link_));
+}
 
 base::scoped_refptr<RouterLink> LinkEdge::TakeRetiringLink() {
   if (!retiring_) return nullptr;
   base::scoped_refptr<RouterLink> link = std::move(retiring_->link);
   retiring_.reset();
-  return link;
+  return Finish(std::move(link));
 }
 
 void LinkEdge::BeginRetiring(std::optional<SequenceNumber> length_to,

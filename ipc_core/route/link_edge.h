@@ -12,7 +12,8 @@ namespace ipc_core {
 // Where a router is joined to one neighbour: the current link, and for a while the one that it
 // replaces. That one retires when agreed numbers of parcels have crossed it both ways.
 //
-// Its user holds a lock, so it hands every link back instead of releasing it. Not thread-safe.
+// Its user holds a lock, so it hands every link back instead of releasing it. The router has then
+// finished with that link. Not thread-safe.
 class LinkEdge {
  public:
   RouterLink* current_link() const { return current_link_.get(); }

@@ -204,12 +204,13 @@ Outcome Router::EndSequence(LinkType link_type, SequenceNumber length) {
   return outcome;
 }
 
-bool Router::ReceiveRouteDisconnected(LinkType link_type) {
+bool Router::ReceiveRouteDisconnected(LinkType link_type, const RouterLink* source) {
   const RouterRef self = this;
   std::vector<std::unique_ptr<Parcel>> removed;
   std::vector<LinkRef> links;
   {
     base::AutoLock hold(lock_);
+    if (source && source->is_finished()) return true;
     is_disconnected_ = true;
     const bool is_from_inward = link_type == LinkType::kPeripheralInward && inward_edge_;
     removed = (is_from_inward ? outbound_parcels_ : inbound_parcels_).TerminateAtCurrentLength();
@@ -230,14 +231,11 @@ bool Router::ReceiveRouteDisconnected(LinkType link_type) {
   return true;
 }
 
-void Router::ReceiveLinkDisconnected(RouterLink& link) {
-  if (!IsOutward(link.GetLinkType())) {
-    ReceiveRouteDisconnected(LinkType::kPeripheralInward);
-    return;
-  }
+void Router::ReceiveLinkDisconnected(const RouterLink& link) {
   bool may_be_complete = false;
-  {
+  if (IsOutward(link.GetLinkType())) {
     base::AutoLock hold(lock_);
+    if (link.is_finished()) return;
     RouterLink* retiring_link = outward_edge_.retiring_link();
     if (retiring_link == &link) {
       // A proxy's node may end as soon as it has passed everything on. How much that was, the new
@@ -255,7 +253,7 @@ void Router::ReceiveLinkDisconnected(RouterLink& link) {
     }
   }
   if (may_be_complete) return Flush();
-  ReceiveRouteDisconnected(LinkType::kPeripheralOutward);
+  ReceiveRouteDisconnected(link.GetLinkType(), &link);
 }
 
 void Router::DisconnectLink(RouterLink* link) {

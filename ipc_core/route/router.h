@@ -107,10 +107,14 @@ class Router final : public APIObject {
 
   // The route is broken beyond a link of this type. All neighbours are told, after the parcels that
   // other threads are still handing to them. A portal keeps what it has without a gap. Always true.
-  bool ReceiveRouteDisconnected(LinkType link_type);
+  //
+  // `source` is this router's link to the node that says so, if one does. Once the router has
+  // finished with that link, it breaks nothing.
+  bool ReceiveRouteDisconnected(LinkType link_type, const RouterLink* source = nullptr);
 
-  // The node link that carried `link` is gone. What it has delivered still reaches the portal.
-  void ReceiveLinkDisconnected(RouterLink& link);
+  // The node link that carried `link` is gone. What it has delivered still reaches the portal, and
+  // if the router has finished with `link`, nothing is broken.
+  void ReceiveLinkDisconnected(const RouterLink& link);
 
   // Does whatever has become possible: sends parcels, drops links that have retired, passes a
   // closure on, begins to shorten the route.

@@ -43,6 +43,11 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   virtual void UnlockState() = 0;
   virtual bool AcceptsBypassRequestFrom(const NodeName& requester) = 0;
 
+  // Whether this side's router has finished with the link. Until it is deactivated the router may
+  // still hear of its end, which is then no longer that of the route.
+  bool is_finished() const { return is_finished_; }
+  void set_finished() { is_finished_ = true; }
+
   // ---- These may call any router, also the caller: no lock may be held. ----
 
   // Runs `callback` at once if there is a state, else when it arrives.
@@ -81,6 +86,9 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
 
  private:
   friend class base::RefCountedThreadSafe<RouterLink>;
+
+  // Guarded by the lock of this side's router.
+  bool is_finished_ = false;
 };
 
 }  // namespace ipc_core

@@ -154,6 +154,26 @@ TEST_F(RouterTransferTest, NodeThatEndsHarmsNoRouteThatItHasPassedOn) {
   }
 }
 
+// The test plays the thread that has found the route just before the link was deactivated.
+TEST_F(RouterTransferTest, EndOfALinkThatHasRetiredBreaksNothing) {
+  const auto [staying, moving] = Open(a_);
+  Router& router = *ObjectAs<Router>(staying);
+  const Handle moved = MoveToB(moving);
+  base::scoped_refptr<RemoteRouterLink> link;
+  for (uint64_t id = 0; id < 100 && !link; ++id) {
+    const auto sublink = LinkBetween(a_, b_)->GetSublink(SublinkId{id});
+    if (sublink && sublink->router == &router) link = sublink->router_link;
+  }
+  ASSERT_TRUE(link);
+  const Handle back = MoveToA(moved);
+
+  router.ReceiveLinkDisconnected(*link);
+  ExpectJoined(staying, back);
+  router.ReceiveRouteDisconnected(link->GetLinkType(), link.get());
+  ExpectJoined(staying, back);
+  CloseAll({staying, back});
+}
+
 TEST_F(RouterTransferTest, PortalThatMovesAgainAndAgainGivesEveryLinkStateBack) {
   NodeLinkMemory& memory = LinkBetween(a_, b_)->memory();
   network_.RefuseMemory(true);
