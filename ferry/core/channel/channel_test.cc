@@ -11,6 +11,7 @@
 #include "ferry/testing/descriptors.h"
 #include "ipc_core/stranger_limits.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 
 namespace ferry::core {
 namespace {
@@ -18,8 +19,8 @@ namespace {
 using platform::MachHandle;
 using platform::MachMessage;
 using platform::MachResult;
-using test::Eventually;
 using testing::ElementsAre;
+using testing::Eventually;
 using Bytes = std::vector<uint8_t>;
 
 Bytes BytesOf(std::string_view text) { return {text.begin(), text.end()}; }

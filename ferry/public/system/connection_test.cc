@@ -21,12 +21,15 @@
 #include "ferry/public/watchers/wait.h"
 #include "ferry/testing/descriptors.h"
 #include "ferry/testing/pipes.h"
+#include "ipc_core/ipc_core.h"
+#include "testing/eventually.h"
 
 namespace ferry {
 namespace {
 
 using enum FerryResult;
 using namespace test;
+using testing::Eventually;
 using Region = base::PlatformSharedMemoryRegion;
 
 ScopedHandle WrappedFile(const std::string& text) {
@@ -250,20 +253,66 @@ TEST_F(ConnectionTest, PipeBetweenTwoChildrenWorksAndCloses) {
   EXPECT_EQ(echo->Wait(), 0);
 }
 
-// Gets to know the reader over the first pipe that it is sent, and ends with words on the second.
+// Where a child reports to the parent, whose pipes may not work just then.
+constexpr int kReports = 4;
+
+void Report() { CHECK(write(kReports, "", 1) == 1); }
+
+// For a child whose last words others take only while it ends. Its time then passes only as it
+// looks at the clock, so that they have minutes: a busy machine can miss the usual second. It
+// reports once it has looked so often that it must be waiting for them.
+class PatientIpcSupport {
+ public:
+  PatientIpcSupport() {
+    base::g_time_ticks_now_function = &Now;
+    support_.emplace();
+  }
+  ~PatientIpcSupport() {
+    end_ = clock_();
+    is_ending_ = true;
+  }
+
+ private:
+  static base::TimeTicks Now() {
+    if (!is_ending_) return clock_();
+    const int num_looks = ++num_looks_;
+    if (num_looks == 200) Report();
+    return end_ + base::Microseconds(10 * num_looks);
+  }
+
+  static inline const base::TimeTicksNowFunction clock_ = base::g_time_ticks_now_function;
+  static inline base::TimeTicks end_;
+  static inline std::atomic<bool> is_ending_ = false;
+  static inline std::atomic<int> num_looks_ = 0;
+
+  std::optional<IpcSupportThread> support_;
+};
+
+// Such a child, as its parent sees it.
+class ReportingPeer : public Peer {
+ public:
+  explicit ReportingPeer(const std::string& name, base::Pipe reports = {})
+      : Peer(name, {}, {.fds = {{reports.write_end.get(), kReports}}}),
+        reports_(std::move(reports.read_end)) {}
+
+  // False if the child has ended instead.
+  bool WaitForReport() {
+    char report;
+    return read(reports_.get(), &report, 1) == 1;
+  }
+
+ private:
+  const base::ScopedFD reports_;
+};
+
 TEST_CHILD(WriteLastWordsToSentPipe) {
-  const IpcSupportThread ipc;
+  const PatientIpcSupport ipc;
   const ScopedHandle parent = ConnectToParent();
-  const ScopedHandle first = ReadHandle(parent);
-  Write(first, "hello");
-  if (Read(first) != "hello") return 1;
-  // For the introduction.
-  usleep(100'000);
-  Write(parent, "known");
-  const ScopedHandle second = ReadHandle(parent);
+  const ScopedHandle first = ReadHandle(parent), second = ReadHandle(parent);
+  Write(parent, "wait");
   Write(second, "over the parent");
-  // For the reader's offer of a shorter way.
-  usleep(200'000);
+  Report();
+  if (!Read(first)) return 1;
   Write(second, "directly");
   return 0;
 }
@@ -271,42 +320,39 @@ TEST_CHILD(WriteLastWordsToSentPipe) {
 TEST_CHILD(ReadLastWordsFromSentPipe) {
   const IpcSupportThread ipc;
   const ScopedHandle parent = ConnectToParent();
-  Echo(ReadHandle(parent));
-  const ScopedHandle second = ReadHandle(parent);
+  const ScopedHandle first = ReadHandle(parent), second = ReadHandle(parent);
+  // The offer of a shorter way for the second pipe has gone ahead of this.
+  Write(first, "");
   return Read(second) == "over the parent" && Read(second) == "directly" && !Read(second) ? 0 : 1;
 }
 
 TEST_F(ConnectionTest, LastWordsOnAPipeFromAThirdProcessArriveThoughTheirWaysDiffer) {
-  // Keeps the parent from passing on what it is sent.
-  static base::WaitableEvent may_go_on;
-  const auto hold = [](const TrapEvent* event) {
-    if (event->result == kOk) may_go_on.Wait();
-  };
-  int result = 1;
-  // An ending process waits for a second, which a busy machine can miss.
-  for (int attempt = 0; result != 0 && attempt < 3; ++attempt) {
-    may_go_on.Reset();
-    Peer writer("WriteLastWordsToSentPipe"), reader("ReadLastWordsFromSentPipe");
-    const ScopedHandle to_writer = writer.Connect(), to_reader = reader.Connect();
-    const ScopedTrapHandle trap = CreateTrap(hold);
-    FerryAddTrigger(trap.get(), to_writer.get(), kSignalReadable,
-                    TriggerCondition::kSignalsSatisfied, 1, nullptr);
-    ASSERT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kOk);
-    MessagePipe first, second;
-    Write(to_writer, "", HandlesOf(std::move(first.handle0)));
-    Write(to_reader, "", HandlesOf(std::move(first.handle1)));
-    ASSERT_TRUE(
-        Eventually([&] { return to_writer.QuerySignalsState().satisfied & kSignalReadable; }));
+  static base::WaitableEvent may_pass_on;
+  may_pass_on.Reset();
+  ReportingPeer writer("WriteLastWordsToSentPipe");
+  Peer reader("ReadLastWordsFromSentPipe");
+  const ScopedHandle to_writer = writer.Connect(), to_reader = reader.Connect();
+  // What the writer sends after its first message waits here.
+  const ScopedTrapHandle trap = CreateTrap([](const TrapEvent* event) {
+    if (event->result == kOk) may_pass_on.Wait();
+  });
+  FerryAddTrigger(trap.get(), to_writer.get(), kSignalReadable, TriggerCondition::kSignalsSatisfied,
+                  1, nullptr);
+  ASSERT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kOk);
 
-    Write(to_writer, "", HandlesOf(std::move(second.handle0)));
-    // The first words are on their way by now, and the writer has ended before the parent goes on.
-    usleep(50'000);
-    Write(to_reader, "", HandlesOf(std::move(second.handle1)));
-    usleep(400'000);
-    may_go_on.Signal();
-    result = reader->Wait();
-  }
-  EXPECT_EQ(result, 0);
+  MessagePipe first, second;
+  Write(to_writer, "", HandlesOf(std::move(first.handle0)));
+  Write(to_reader, "", HandlesOf(std::move(first.handle1)));
+  // Then the first pipe no longer leads through this process.
+  ASSERT_TRUE(Eventually([] { return !ipc_core::HasUnfinishedRoutes(); }));
+
+  Write(to_writer, "", HandlesOf(std::move(second.handle0)));
+  EXPECT_TRUE(writer.WaitForReport());
+  Write(to_reader, "", HandlesOf(std::move(second.handle1)));
+  EXPECT_TRUE(writer.WaitForReport()) << "it has ended without waiting for the reader";
+  may_pass_on.Signal();
+  EXPECT_EQ(reader->Wait(), 0);
+  EXPECT_EQ(writer->Wait(), 0);
 }
 
 TEST_F(ConnectionTest, KilledPeerClosesEveryPipeAndLeavesNoDescriptor) {
@@ -357,20 +403,15 @@ TEST_F(ConnectionTest, AllThatAPeerWroteBeforeItEndedArrives) {
 }
 
 TEST_CHILD(WriteAndExit) {
-  const IpcSupportThread ipc;
+  const PatientIpcSupport ipc;
   Write(ConnectToParent(), "done");
   return 0;
 }
 
 TEST_F(ConnectionTest, WhatAPeerWroteBeforeTheConnectionWasMadeArrivesToo) {
-  std::optional<std::string> text;
-  // An ending peer waits for a second, which a busy machine can miss.
-  for (int attempt = 0; !text && attempt < 20; ++attempt) {
-    Peer peer("WriteAndExit");
-    usleep(200'000);
-    text = Read(peer.Connect());
-  }
-  EXPECT_EQ(text, "done");
+  ReportingPeer peer("WriteAndExit");
+  EXPECT_TRUE(peer.WaitForReport()) << "it has ended without waiting for the connection";
+  EXPECT_EQ(Read(peer.Connect()), "done");
 }
 
 // Connects again over the endpoint that it is sent, if any, and returns how many hundred messages
