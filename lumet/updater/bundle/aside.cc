@@ -38,6 +38,11 @@ class Patience {
     return patience;
   }
 
+  void Restore(base::TimeDelta time) {
+    const base::AutoLock hold(lock_);
+    left_ = time;
+  }
+
   // None with what it has given up. Otherwise half of what is left, so that neither many places nor
   // slow answers add up.
   base::TimeDelta With(const std::string& errand) {
@@ -167,6 +172,8 @@ void LogFailure(const base::FilePath& path, int error) {
 }
 
 }  // namespace
+
+void SetLookTimeoutForTests(base::TimeDelta timeout) { Patience::Get().Restore(timeout * 2); }
 
 int RunAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
              std::function<int()> work) {

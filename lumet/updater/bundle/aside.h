@@ -39,6 +39,9 @@ namespace updater {
 template <typename Look>
 auto LookAt(const base::FilePath& path, Look look);
 
+// In place of those five seconds. What others have taken so far no longer counts.
+void SetLookTimeoutForTests(base::TimeDelta timeout);
+
 // For work that may take as long as `timeout`, where a look finds something that answers.
 template <typename Work>
 auto WorkAt(const base::FilePath& path, base::TimeDelta timeout, Work work);

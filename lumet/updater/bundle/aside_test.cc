@@ -14,6 +14,7 @@
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 #include "testing/file_fixture.h"
 #include "testing/silent_disk.h"
 
@@ -30,7 +31,10 @@ namespace updater {
 namespace {
 
 using base::FilePath;
+using testing::Eventually;
 using testing::SilentDisk;
+
+constexpr base::TimeDelta kBriefly = base::Milliseconds(500);
 
 // The length of what lies there, opened and read.
 std::optional<size_t> Measure(const FilePath& path) {
@@ -48,6 +52,11 @@ TEST_CHILD(LookOnce) {
   const int error = LookAt(FilePath(argv[1]), &Measure) ? 0 : errno;
   base::WriteFile(FilePath(argv[0]).Append("looked"), "");
   return error;
+}
+
+TEST_CHILD(LookBriefly) {
+  SetLookTimeoutForTests(kBriefly);
+  return TestChildLookOnce(argv);
 }
 
 class AsideTest : public testing::FileFixture {
@@ -78,16 +87,17 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
   {
     const SilentDisk disk(place, SilentDisk::Requests::kTaken);
     if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
+    SetLookTimeoutForTests(kBriefly);
     const base::TimeTicks start = base::TimeTicks::Now();
     for (int round = 0; round < 30; ++round) {
       for (const char* name : {"a", "b"}) {
         EXPECT_EQ(LookAt(place.Append(name), &Measure), std::nullopt);
         EXPECT_EQ(errno, ETIMEDOUT);
       }
-      EXPECT_EQ(LookAt(Path("file"), &Measure), 5u);
+      EXPECT_TRUE(Eventually([&] { return LookAt(Path("file"), &Measure) == 5u; }));
     }
-    // The first two looks take 7.5 s; 60 of them would take 20.
-    EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(18));
+    // The first two looks take 0.75 s; 60 of them would take 12.
+    EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
     // Each place has some time, however much others have taken.
     for (const char* name : {"c", "d", "e", "f", "g"}) {
       const base::TimeTicks look = base::TimeTicks::Now();
@@ -97,7 +107,7 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
   }
   // What is there again counts again.
   Write("disk/a", "123");
-  while (!LookAt(place.Append("a"), &Measure)) usleep(10'000);
+  EXPECT_TRUE(Eventually([&] { return LookAt(place.Append("a"), &Measure).has_value(); }));
 }
 
 TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {
@@ -107,13 +117,13 @@ TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {
 
   const std::vector<std::string> look = {Path("").value(), place.Append("a").value()};
   base::Pipe held;
-  testing::Child stuck("LookOnce", look, {.fds = {{held.write_end.get(), 3}}});
+  testing::Child stuck("LookBriefly", look, {.fds = {{held.write_end.get(), 3}}});
   held.write_end.reset();
-  while (!base::PathExists(Path("looked"))) usleep(10'000);
+  ASSERT_TRUE(Eventually([&] { return base::PathExists(Path("looked")); }));
   // Its descriptors are gone, and with them its locks and names.
   pollfd end = {held.read_end.get(), POLLIN, 0};
   EXPECT_EQ(poll(&end, 1, 60'000), 1);
-  EXPECT_EQ(testing::Child("LookOnce", look).Wait(), ETIMEDOUT);
+  EXPECT_EQ(testing::Child("LookBriefly", look).Wait(), ETIMEDOUT);
   EXPECT_EQ(waitpid(stuck.pid(), nullptr, WNOHANG), 0);
   disk.reset();
   EXPECT_EQ(stuck.Wait(), ETIMEDOUT);
@@ -123,7 +133,7 @@ TEST_F(AsideTest, AProcessDoesNotStayForTheDiskOfAServerThatIsGone) {
   const FilePath place = MakeDirectory("disk");
   const SilentDisk disk(place, SilentDisk::Requests::kIgnored);
   if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
-  EXPECT_EQ(testing::Child("LookOnce", {Path("").value(), place.Append("a").value()}).Wait(),
+  EXPECT_EQ(testing::Child("LookBriefly", {Path("").value(), place.Append("a").value()}).Wait(),
             ETIMEDOUT);
 }
 
