@@ -151,6 +151,7 @@ TEST_P(PlacesTest, FollowsTheLinksOfItsOwnUser) {
 }
 
 TEST_P(PlacesTest, ADiskThatDoesNotAnswerHoldsUpNothingElse) {
+  machine->settings().Set("look_timeout_ms", 500);
   InstallWithNotes();
   const FilePath eve = MakeHome("eve");
   const Texts ids = {"a", "b", "c", "d", "z"};
