@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
@@ -12,6 +13,7 @@
 #include "base/files/places.h"
 #include "base/process/launch.h"
 #include "base/strings/string_number_conversions.h"
+#include "base/strings/string_split.h"
 #include "base/strings/string_util.h"
 #include "base/strings/stringprintf.h"
 #include "base/system/random.h"
@@ -150,6 +152,23 @@ bool IsOfAnotherMachine(const std::string& timer, std::string_view label) {
   return !mark.empty() && mark != MarkOfMachine(label);
 }
 
+// An empty one is only damaged, though systemd takes it for masked as well.
+bool IsMasked(const base::FilePath& unit) {
+  return base::MakeAbsoluteFilePath(unit).value() == "/dev/null";
+}
+
+// In any of the ways that systemd knows. A damaged timer may end before the value, or within the
+// one that it was given here.
+bool SaysWhen(const std::string& timer) {
+  const std::vector<std::string_view> lines = base::SplitStringToViews(
+      timer, "\n", base::WhitespaceHandling::kTrim, base::SplitResult::kNonEmpty);
+  return std::ranges::any_of(lines, [](std::string_view line) {
+    const auto setting = base::SplitStringOnce(line, "=");
+    return setting && setting->first.starts_with("On") &&
+           !std::string_view("*:").starts_with(base::TrimWhitespaceASCII(setting->second));
+  });
+}
+
 int KeepOrDrawMinute(const std::string& timer, std::string_view label) {
   int minute = -1;
   const bool keeps = base::StringToInt(ReadSetting(timer, kMinuteSetting), &minute) &&
@@ -213,7 +232,7 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
   const bool was_there = base::ReadFileToString(files.trigger, &timer);
   // By somebody's will, since the link comes before the trigger, and goes after it.
   const bool is_disabled = was_there && !base::IsLink(files.link);
-  const bool is_masked = was_there && timer.empty();
+  const bool is_masked = IsMasked(files.trigger);
   if (!manager.MakeDirectory(files.link.DirName()) ||
       !WriteUnit(files.service, ServiceUnit(label, command)) || !(is_disabled || Enable(files)) ||
       !(is_masked || WriteUnit(files.trigger, TimerUnit(label, KeepOrDrawMinute(timer, label)))) ||
@@ -235,10 +254,9 @@ bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command) {
   const JobFiles files(Manager(domain), label, JobTrigger::kTimer);
   std::string timer, service;
-  // One that is masked reads as empty.
   return base::ReadFileToString(files.trigger, &timer) &&
-         (timer.empty() || timer.find("[Timer]") != std::string::npos) &&
-         !IsOfAnotherMachine(timer, label) && base::ReadFileToString(files.service, &service) &&
+         (IsMasked(files.trigger) || SaysWhen(timer)) && !IsOfAnotherMachine(timer, label) &&
+         base::ReadFileToString(files.service, &service) &&
          service.find(CommandSetting(command)) != std::string::npos;
 }
 

@@ -108,8 +108,15 @@ TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
   EXPECT_FALSE(HasHourlyJob(JobDomain::kSystem, "job", {"/new home/program", "--wake"}));
   fs::remove(units_ / "timers.target.wants/job.timer");
   EXPECT_TRUE(has_job());
-  WriteFile(units_ / "job.timer", std::string(200, '\0'));  // As a damaged disk may read.
-  EXPECT_FALSE(has_job());
+  const std::string timer = ReadFile(units_ / "job.timer");
+  const size_t value = timer.find("*:");
+  for (const std::string& text : {std::string(), std::string(200, '\0'), timer.substr(0, value),
+                                  timer.substr(0, value + 2)}) {
+    WriteFile(units_ / "job.timer", text);
+    EXPECT_FALSE(has_job()) << text;
+    ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", command));
+    EXPECT_TRUE(has_job());
+  }
   fs::remove(units_ / "job.timer");
   EXPECT_FALSE(has_job());
 
@@ -170,6 +177,8 @@ TEST_F(LaunchJobsTest, DrawsTheMinuteAnewOnACopyOfTheMachine) {
 
   // Somebody's own unit stays theirs.
   WriteFile(units_ / "job.timer", "[Timer]\nOnCalendar=daily\n");
+  EXPECT_TRUE(has_job());
+  WriteFile(units_ / "job.timer", "[Timer]\nOnBootSec = 5min");
   EXPECT_TRUE(has_job());
 }
 
