@@ -126,8 +126,10 @@ std::string CommandSetting(const std::vector<std::string>& command) {
 
 std::string ServiceUnit(std::string_view label, const std::vector<std::string>& command) {
   // Without that KillMode, servers that the command has started would be killed when it ends.
+  // SIGTERM comes when the machine goes down meanwhile.
   return base::StrCat({"[Unit]\nDescription=", label,
-                       "\n\n[Service]\nType=oneshot\nKillMode=process", CommandSetting(command)});
+                       "\n\n[Service]\nType=oneshot\nKillMode=process\nSuccessExitStatus=SIGTERM",
+                       CommandSetting(command)});
 }
 
 // Tells copies of a machine's image apart. The id itself is confidential, so everybody can read
@@ -282,6 +284,17 @@ bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
   for (const base::FilePath& path : {files.service, DraftOf(files.service)})
     removed &= DeleteForGood(path);
   return (!manager.IsRunning() || manager.Control({"daemon-reload"})) && removed;
+}
+
+bool IsMachineGoingDown() {
+  if (!Manager(JobDomain::kSystem).IsRunning()) return false;
+  std::string state;
+  int exit_code = 0;
+  constexpr const char* kCommand[] = {"timeout", "5", "systemctl", "is-system-running"};
+  base::GetAppOutputWithExitCode(base::CommandLine(std::size(kCommand), kCommand), &state,
+                                 &exit_code);
+  constexpr int kTimedOut = 124;
+  return state == "stopping\n" || exit_code == kTimedOut;
 }
 
 }  // namespace platform

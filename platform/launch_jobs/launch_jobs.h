@@ -45,6 +45,11 @@ bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 // running. So whoever may have been started by the job stops it first, and removes it last.
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
+// Whether the machine is shutting down. What a job leaves running goes on meanwhile, for as long as
+// others need to end, and sees the disks go. True as well if systemd doesn't answer within seconds,
+// and false where it doesn't run or can't be asked.
+bool IsMachineGoingDown();
+
 }  // namespace platform
 
 #endif  // PLATFORM_LAUNCH_JOBS_LAUNCH_JOBS_H_

@@ -47,6 +47,7 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
   ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/a b/'\"\\%h$HOME\n", "--wake-all"}));
   EXPECT_TRUE(ReadFile(units_ / "job.service")
                   .ends_with("Type=oneshot\nKillMode=process\n"
+                             "SuccessExitStatus=SIGTERM\n"
                              R"(ExecStart=/usr/bin/env "/a b/'\"\\%%h$$HOME\x0a" --wake-all)"
                              "\n"))
       << ReadFile(units_ / "job.service");

@@ -11,6 +11,7 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -54,22 +55,52 @@ bool IsServedByUser(const TreeEntry& mount) {
   return true;
 }
 
-// Whether /etc/fstab names the place, and lets no user mount anything there.
-bool IsMountedByRoot(const TreeEntry& mount) {
-  const std::string place = mount.Place().value();
+// A line of /etc/fstab.
+struct ListedMount {
+  base::FilePath place;
+  bool is_for_users;  // They can mount something there.
+};
+
+// Nothing if the table can't be read just now. None, or one that isn't for this user, lists
+// nothing.
+std::optional<std::vector<ListedMount>> ReadTableOfMounts() {
   const base::FilePath path = base::GetMachineRoot().Append("etc/fstab");
   const std::unique_ptr<FILE, decltype(&endmntent)> table(setmntent(path.value().c_str(), "re"),
                                                           &endmntent);
-  bool is_named = false;
+  std::vector<ListedMount> mounts;
+  if (!table) return errno == ENOENT || errno == EACCES ? std::optional(mounts) : std::nullopt;
   mntent line;
   char texts[4096];
-  while (table && getmntent_r(table.get(), &line, texts, sizeof(texts))) {
-    if (base::FilePath(line.mnt_dir).StripTrailingSeparators().value() != place) continue;
+  while (getmntent_r(table.get(), &line, texts, sizeof(texts))) {
+    ListedMount& mount = mounts.emplace_back();
+    mount.place = base::FilePath(line.mnt_dir).StripTrailingSeparators();
     for (const char* const option : {"user", "users", "owner", "group"})
-      if (hasmntopt(&line, option)) return false;
-    is_named = true;
+      mount.is_for_users |= hasmntopt(&line, option) != nullptr;
   }
-  return is_named && !IsServedByUser(mount);
+  return ferror(table.get()) ? std::nullopt : std::optional(mounts);
+}
+
+// Whether /etc/fstab names the place, and lets no user mount anything there.
+bool IsMountedByRoot(const TreeEntry& mount) {
+  std::vector<ListedMount> lines = ReadTableOfMounts().value_or(std::vector<ListedMount>());
+  const base::FilePath place = mount.Place();
+  std::erase_if(lines, [&](const ListedMount& line) { return line.place != place; });
+  return !lines.empty() && std::ranges::none_of(lines, &ListedMount::is_for_users) &&
+         !IsServedByUser(mount);
+}
+
+// Also if the disk is only mounted now and then, and if it will never come again: that can't be
+// told from one that is late.
+bool MayLieOnAbsentDisk(const base::FilePath& path) {
+  const auto is_absent = [&](const ListedMount& line) {
+    if (line.place != path && !line.place.IsParent(path)) return false;
+    if (line.place.value() == "/") return false;  // In a chroot it isn't a mount.
+    const std::optional<TreeEntry> entry =
+        TreeEntry::Of(OpenComponent(AT_FDCWD, line.place.value().c_str()));
+    return !entry || !entry->is_mount;
+  };
+  const std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();
+  return !lines || std::ranges::any_of(*lines, is_absent);
 }
 
 // Goes one component at a time and holds on to each, so that nothing can be exchanged between a
@@ -97,10 +128,10 @@ class PathWalk {
   }
 
   bool Enter(const std::string& name) {
-    if (name == ".." && others_shape_the_way_) return Bar();
+    if (name == ".." && others_shape_the_way_ && !MayBeMisled()) return false;
     std::optional<TreeEntry> entry =
         TreeEntry::Of(OpenComponent(here_ ? here_->fd.get() : AT_FDCWD, name.c_str()));
-    if (!entry) return false;
+    if (!entry) return Miss(name);
     if (S_ISLNK(entry->mode) && (!names_.empty() || last_link_ == LastLink::kFollow))
       return Follow(*entry);
     if (entry->is_mount && !MayEnterMount(*entry)) return false;
@@ -114,7 +145,11 @@ class PathWalk {
   // to root by putting it in place of the application, and then move it further up the path. A
   // sticky directory is no obstacle to that: users may move a whole tree of root's into it.
   bool Follow(const TreeEntry& link) {
-    if (link.owner != 0 || others_shape_the_way_ || --links_left_ < 0) return Bar();
+    if ((link.owner != 0 || others_shape_the_way_) && !MayBeMisled()) return false;
+    if (--links_left_ < 0) {
+      errno = ELOOP;
+      return false;
+    }
     char target[PATH_MAX];
     const ssize_t length = readlinkat(link.fd.get(), "", target, sizeof(target));
     return length > 0 && PutInFront({target, static_cast<size_t>(length)});
@@ -126,12 +161,25 @@ class PathWalk {
     // Users can have disks, images and programs of their own mounted, which say of owners what they
     // like. So that no set-user-id program comes from there, these are always "nosuid".
     if ((info.f_flags & ST_NOSUID) && !IsMountedByRoot(mount)) others_shape_the_way_ = true;
-    return info.f_type != kProcessTableType || Bar();
+    return info.f_type != kProcessTableType || MayBeMisled();
   }
 
-  static bool Bar() {
-    errno = ELOOP;
+  // An unmounted disk has taken along what lies on it.
+  bool Miss(const std::string& name) {
+    const int error = errno;
+    if ((error == ENOENT || error == ENOTDIR) && here_) {
+      base::FilePath missing = here_->Place().Append(name);
+      for (auto next = names_.rbegin(); next != names_.rend(); ++next)
+        missing = missing.Append(*next);
+      errno = MayLieOnAbsentDisk(missing) ? ENOMEDIUM : error;
+    }
     return false;
+  }
+
+  // Where others could lead the way elsewhere. Only root has anything to lose by that.
+  static bool MayBeMisled() {
+    errno = ELOOP;
+    return geteuid() != 0;
   }
 
   const LastLink last_link_;
@@ -148,10 +196,7 @@ std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link) 
     errno = EINVAL;
     return std::nullopt;
   }
-  if (geteuid() == 0) return PathWalk(last_link).To(path.value());
-  return last_link == LastLink::kKeep
-             ? TreeEntry::Open(path)
-             : TreeEntry::Of(base::ScopedFD(open(path.value().c_str(), O_PATH | O_CLOEXEC)));
+  return PathWalk(last_link).To(path.value());
 }
 
 }  // namespace updater

@@ -24,8 +24,10 @@ enum class LastLink {
 // /etc/fstab. A mount of /proc anywhere ends the walk itself: its links belong to root and lead
 // where their process wants.
 //
-// Nothing, with the reason in errno, if the way is missing or barred: ELOOP says barred. Blocks, as
-// long as the file systems on the way like: `LookAt` is there for that. Logs nothing.
+// Nothing, with the reason in errno, if the way is missing or barred: ELOOP says barred. ENOMEDIUM
+// says that what is missing may lie on a disk: /etc/fstab lists one for a place above, and none is
+// mounted there. That holds until the line is deleted, also if the disk will never come back.
+// Blocks, as long as the file systems on the way like: `LookAt` is there for that. Logs nothing.
 //
 // A process of another user has no more to lose than that user has, and follows their links.
 std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);

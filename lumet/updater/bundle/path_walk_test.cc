@@ -129,5 +129,44 @@ TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
   EXPECT_EQ(umount(disk.value().c_str()), 0);
 }
 
+TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
+  for (const char* name : {"a disk", "etc"}) ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
+  ASSERT_TRUE(base::CreateSymbolicLink(FilePath("a disk/apps"), path("link")));
+  base::SetMachineRootForTests(tree_.GetPath());
+  const FilePath table = path("etc/fstab");
+  const std::string place = path("a\\040disk").value();
+  const struct {
+    std::string table;
+    const char* missing;
+    int error;
+  } kCases[] = {
+      {"", "a disk/app", ENOENT},
+      {"UUID=1-2 " + place + " ext4 defaults 0 2\n", "a disk/app", ENOMEDIUM},
+      {"UUID=1-2 " + place + "/ ext4 noauto,nofail 0 2\n", "link/app", ENOMEDIUM},
+      {"/srv " + place + "/apps/deep none bind\n", "link/deep/app", ENOMEDIUM},
+      {"/srv " + place + "/apps/deep none bind\n", "link/app", ENOENT},
+      {"UUID=1-2 " + path("a").value() + " ext4 defaults 0 2\n", "a disk/app", ENOENT},
+      {"/dev/sda1 / ext4 defaults 0 1\n/dev/sda2 none swap sw 0 0\n", "a disk/app", ENOENT}};
+  for (const uid_t user : {uid_t{0}, kUser}) {
+    for (const auto& [text, missing, error] : kCases) {
+      ASSERT_TRUE(base::WriteFile(table, text) && base::SetPosixFilePermissions(table, 0644));
+      ASSERT_EQ(seteuid(user), 0);
+      EXPECT_FALSE(WalkTo(path(missing)));
+      EXPECT_EQ(errno, error) << missing << " for " << user << " with " << text;
+      ASSERT_EQ(seteuid(0), 0);
+    }
+  }
+
+  ASSERT_TRUE(base::WriteFile(table, kCases[1].table));
+  if (mount("none", path("a disk").value().c_str(), "tmpfs", 0, nullptr) == 0) {
+    EXPECT_FALSE(WalkTo(path("a disk/app")));
+    EXPECT_EQ(errno, ENOENT);
+    EXPECT_EQ(umount(path("a disk").value().c_str()), 0);
+  }
+  ASSERT_TRUE(base::DeleteFile(table) && base::CreateDirectory(table));
+  EXPECT_FALSE(WalkTo(path("missing")));
+  EXPECT_EQ(errno, ENOMEDIUM) << "The table can't be read.";
+}
+
 }  // namespace
 }  // namespace updater

@@ -130,6 +130,16 @@ TEST_F(MaintenanceTest, DropsApplicationsThatAreGone) {
   EXPECT_EQ(History("UNINSTALL", "END").size(), 2u);
 }
 
+TEST_F(MaintenanceTest, NeitherDropsNorUpdatesAnApplicationWhoseDiskIsNotMounted) {
+  Start();
+  Register("notes", "1.0", Path("disk/notes"));
+  Put(Path("etc/fstab"), "UUID=1-2 " + Path("disk").value() + " ext4 nofail 0 2\n");
+  RemoveUninstalledApps();
+  Publish("notes", "2.0");
+  EXPECT_EQ(Update("notes").last_state().state, UpdateState_State::kUpdateError);
+  EXPECT_EQ(VersionOf("notes"), "1.0");
+}
+
 TEST_F(MaintenanceTest, NotesThatAnApplicationWasDroppedByAnotherMeanwhile) {
   Start();
   Register("gone", "1.0", Path("gone"));

@@ -17,6 +17,7 @@
 #include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/util/app_id.h"
+#include "platform/launch_jobs/launch_jobs.h"
 
 namespace updater {
 namespace {
@@ -55,6 +56,8 @@ std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
     app.reason = GetUninstallPingReason(scope, path);
   }
   std::erase_if(apps, [](const UninstallCandidate& app) { return !app.reason; });
+  // Then disks go one after the other. The question comes last, to cover the time of the looks.
+  if (!apps.empty() && platform::IsMachineGoingDown()) apps.clear();
   return apps;
 }
 

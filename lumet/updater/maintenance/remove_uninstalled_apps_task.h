@@ -21,8 +21,8 @@ using IsAppBusy = base::RepeatingCallback<bool(const std::string& app_id)>;
 
 // Drops all such applications but the updater itself, having repaired those of which a killed
 // process had the bundle in hand. Each is written to the history and, unless a licence agreement is
-// still to be accepted, reported in a ping. `done` runs after the last ping, on the calling
-// sequence and never within the call.
+// still to be accepted, reported in a ping. None is dropped while the machine is going down. `done`
+// runs after the last ping, on the calling sequence and never within the call.
 //
 // One for whose id, in lower case, `is_busy` answers true stays: its installer may not have put it
 // there yet, or have moved it away for a moment.

@@ -4,9 +4,12 @@
 #include "lumet/updater/testing/running_systemd.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "lumet/updater/util/paths.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
+
+using testing::Eventually;
 
 class WakeJobTest : public ScratchMachineFixture {
  protected:
@@ -39,6 +42,18 @@ class WakeJobTest : public ScratchMachineFixture {
     ASSERT_TRUE(machine->WaitUntilQuiet());
   }
 
+  // Without that it is never forgotten.
+  void RegisterPlaceOf(const std::string& app_id) {
+    const base::FilePath admin = machine->Current().Append(
+        "TarvelBrowserUpdater.app/Contents/Helpers/TarvelBrowserUpdate.bundle/Contents/Helpers/"
+        "vdadmin");
+    std::vector<std::string> registration = {
+        admin.value(), "--register", "--productid", app_id,
+        "--version",   "2.0",        "--xcpath",    machine->AppPath(app_id).value()};
+    if (IsSystem()) registration.push_back("--system-store");
+    ASSERT_EQ(systemd_->Run(registration).exit_code, 0);
+  }
+
   std::optional<RunningSystemd> systemd_;
 };
 INSTANTIATE_IN_BOTH_SCOPES(WakeJobTest);
@@ -66,14 +81,7 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>{"11.0"});
   EXPECT_EQ(Property(".timer", "ActiveState"), "active");
 
-  const base::FilePath admin = machine->Current().Append(
-      "TarvelBrowserUpdater.app/Contents/Helpers/TarvelBrowserUpdate.bundle/Contents/Helpers/"
-      "vdadmin");
-  std::vector<std::string> registration = {
-      admin.value(), "--register", "--productid", "notes",
-      "--version",   "2.0",        "--xcpath",    machine->AppPath("notes").value()};
-  if (IsSystem()) registration.push_back("--system-store");
-  ASSERT_EQ(systemd_->Run(registration).exit_code, 0);
+  RegisterPlaceOf("notes");
   ASSERT_TRUE(base::DeletePathRecursively(machine->AppPath("notes")));
   Wake();
   EXPECT_EQ(machine->Leftovers(), std::vector<std::string>());
@@ -99,6 +107,31 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
     EXPECT_EQ(Property(".timer", "ActiveState"), "active");
     EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   }
+}
+
+// The disks go before what the job has left running does.
+TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
+  if (!IsSystem()) GTEST_SKIP() << "Users' processes end before the disks go.";
+  machine->PublishApp("notes", "1.0");
+  const std::vector<std::string> install =
+      machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install=appguid=notes"});
+  ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+  RegisterPlaceOf("notes");
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  ASSERT_TRUE(Eventually([&] {  // It may have ended before anybody looks.
+    return systemd_->Systemctl({"start", "--no-block", Unit(".service")}).exit_code == 0 &&
+           Property(".service", "ActiveState") == "activating";
+  }));
+  ASSERT_EQ(systemd_->Systemctl({"start", "shutdown.target"}).exit_code, 0);
+  EXPECT_EQ(Property(".service", "ActiveState"), "inactive");
+  EXPECT_EQ(Property(".service", "Result"), "success");
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+
+  ASSERT_TRUE(base::DeletePathRecursively(machine->AppPath("notes")));
+  EXPECT_EQ(systemd_->Run(machine->UpdaterCommand(machine->Current(), {"--wake-all"})).exit_code,
+            0);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  EXPECT_TRUE(machine->Prefs().FindByDottedPath("updateclientdata.apps.notes.pv"));
 }
 
 // systemd kills what a job leaves running, unless the job's files say otherwise.

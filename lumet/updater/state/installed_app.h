@@ -8,7 +8,8 @@
 #include "lumet/updater/service/records.h"
 #include "lumet/updater/state/persisted_data.h"
 
-// What is asked about a registered application where it lies. All of it blocks.
+// What is asked about a registered application where it lies. All of it blocks. One whose disk
+// isn't mounted is out of reach: it is neither gone, nor can it be updated.
 namespace updater {
 
 // Whether an application in this place can be updated. Not if its file system doesn't answer, nor
