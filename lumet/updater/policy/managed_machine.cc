@@ -13,6 +13,7 @@
 #include "base/files/places.h"
 #include "base/files/root_owned_file.h"
 #include "base/strings/string_util.h"
+#include "lumet/updater/policy/policy_rules.h"
 #include "lumet/updater/schemas/device_management.pb.h"
 #include "lumet/updater/schemas/pellam_settings.pb.h"
 #include "lumet/updater/settings/external_constants.h"
@@ -24,7 +25,7 @@ namespace {
 
 using base::File;
 using base::Value;
-using namespace policy_key;
+using namespace policy;
 namespace cloud = wireless_korvane_enterprise_devicemanagement;
 
 constexpr int64_t kMaxFileSize = 4 << 20;

@@ -19,7 +19,7 @@ namespace updater {
 namespace {
 
 using base::Value;
-using namespace policy_key;
+using namespace policy;
 using Policy = std::optional<PolicySet::Policy>;
 
 constexpr int kDefaultCheckPeriodMinutes = 5 * 60;

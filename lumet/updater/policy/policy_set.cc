@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/core/check.h"
 #include "base/strings/string_util.h"
 #include "lumet/updater/util/app_id.h"
 
@@ -11,14 +10,8 @@ namespace {
 
 using base::Value;
 
-const PolicyRule& RuleOf(std::string_view key, std::span<const PolicyRule> rules) {
-  const auto rule = std::ranges::find(rules, key, &PolicyRule::key);
-  CHECK(rule != rules.end());
-  return *rule;
-}
-
 bool SetsProxy(const PolicySource& source) {
-  return std::ranges::any_of(MachinePolicies(), [&](const PolicyRule& rule) {
+  return std::ranges::any_of(policy::kMachinePolicies, [&](const policy::Rule& rule) {
     return rule.is_of_proxy && source.policies.contains(rule.key);
   });
 }
@@ -33,7 +26,7 @@ std::string WithoutPassword(std::string address) {
   return address.replace(colon + 1, end - colon - 1, "***");
 }
 
-Value::Dict Describe(const PolicyRule& rule, const PolicySet::Policy& policy) {
+Value::Dict Describe(const policy::Rule& rule, const PolicySet::Policy& policy) {
   return Value::Dict()
       .Set("value",
            rule.is_of_proxy ? WithoutPassword(policy.value.GetString()) : policy.value.Clone())
@@ -42,27 +35,27 @@ Value::Dict Describe(const PolicyRule& rule, const PolicySet::Policy& policy) {
 
 }  // namespace
 
-std::optional<PolicySet::Policy> PolicySet::Find(std::string_view key) const {
-  const bool is_of_proxy = RuleOf(key, MachinePolicies()).is_of_proxy;
+std::optional<PolicySet::Policy> PolicySet::Find(policy::MachineRule rule) const {
   for (const PolicySource& source : sources_) {
-    if (const Value* const value = source.policies.Find(key)) return Policy{*value, source.name};
-    if (is_of_proxy && SetsProxy(source)) break;
+    if (const Value* const value = source.policies.Find(rule->key))
+      return Policy{*value, source.name};
+    if (rule->is_of_proxy && SetsProxy(source)) break;
   }
   return std::nullopt;
 }
 
 std::optional<PolicySet::Policy> PolicySet::FindForApp(std::string_view app_id,
-                                                       std::string_view key) const {
+                                                       policy::ApplicationRule rule) const {
   const std::string id = base::ToLowerASCII(app_id);
-  const char* const default_key = RuleOf(key, ApplicationPolicies()).default_key;
   // Otherwise a policy against updates would keep out also the updaters that it allows.
-  if (default_key && id == kQualificationAppId) return std::nullopt;
+  if (rule->default_key && id == kQualificationAppId) return std::nullopt;
   for (const PolicySource& source : sources_) {
     if (const auto entry = source.applications.find(id); entry != source.applications.end()) {
-      if (const Value* const value = entry->second.policies.Find(key))
+      if (const Value* const value = entry->second.policies.Find(rule->key))
         return Policy{*value, source.name, entry->second.is_alias};
     }
-    if (const Value* const value = default_key ? source.policies.Find(default_key) : nullptr)
+    if (!rule->default_key) continue;
+    if (const Value* const value = source.policies.Find(rule->default_key))
       return Policy{*value, source.name};
   }
   return std::nullopt;
@@ -79,14 +72,13 @@ std::set<std::string> PolicySet::AppIds() const {
 
 Value::Dict PolicySet::Describe() const {
   Value::Dict by_name;
-  for (const PolicyRule& rule : MachinePolicies())
-    if (const auto policy = Find(rule.key))
-      by_name.Set(rule.name, updater::Describe(rule, *policy));
+  for (const policy::Rule& rule : policy::kMachinePolicies)
+    if (const auto policy = Find(rule)) by_name.Set(rule.name, updater::Describe(rule, *policy));
 
   Value::Dict by_app_id;
   for (const std::string& id : AppIds()) {
-    for (const PolicyRule& rule : ApplicationPolicies()) {
-      if (const auto policy = FindForApp(id, rule.key); policy && !policy->is_by_alias)
+    for (const policy::Rule& rule : policy::kApplicationPolicies) {
+      if (const auto policy = FindForApp(id, rule); policy && !policy->is_by_alias)
         by_app_id.EnsureDict(id).Set(rule.name, updater::Describe(rule, *policy));
     }
   }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/values/values.h"
+#include "lumet/updater/policy/policy_rules.h"
 #include "lumet/updater/policy/policy_source.h"
 
 namespace updater {
@@ -26,9 +27,9 @@ class PolicySet {
   explicit PolicySet(std::vector<PolicySource> sources) : sources_(std::move(sources)) {}
 
   // The three keys of the proxy all come from the first source that sets one of them.
-  std::optional<Policy> Find(std::string_view key) const;
+  std::optional<Policy> Find(policy::MachineRule rule) const;
   // A source's default for all applications goes before the next source's value for this one.
-  std::optional<Policy> FindForApp(std::string_view app_id, std::string_view key) const;
+  std::optional<Policy> FindForApp(std::string_view app_id, policy::ApplicationRule rule) const;
 
   // The applications for which some source has an entry, in lower case.
   std::set<std::string> AppIds() const;

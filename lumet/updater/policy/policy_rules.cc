@@ -1,0 +1,47 @@
+#include "lumet/updater/policy/policy_rules.h"
+
+#include <limits>
+#include <variant>
+
+namespace updater::policy {
+
+using base::Value;
+
+std::optional<Value> Text(const Value& value) {
+  if (value.type() != Value::Type::kString) return std::nullopt;
+  return value.Clone();
+}
+
+std::optional<Value> Flag(const Value& value) {
+  if (value.type() == Value::Type::kBoolean) return value.Clone();
+  if (!OneOf<0, 1>(value)) return std::nullopt;
+  return value.GetInt() == 1;
+}
+
+// Numbers too large for an int come as doubles. The largest int is thousands of years.
+std::optional<Value> Minutes(const Value& value) {
+  constexpr int kLongest = std::numeric_limits<int>::max();
+  if (value.type() == Value::Type::kInteger && value.GetInt() >= 0) return value.Clone();
+  const base::ValueView view(value);
+  const double* const large = std::get_if<double>(&view.content());
+  if (large && *large > kLongest) return kLongest;
+  return std::nullopt;
+}
+
+std::optional<Value> Window(const Value& value) {
+  constexpr struct {
+    const char* key;
+    int largest;
+  } kFields[] = {{kStartHour, 23}, {kStartMinute, 59}, {kDuration, 24 * 60}};
+  const Value::Dict* const given = value.GetIfDict();
+  if (!given) return std::nullopt;
+  Value::Dict window;
+  for (const auto& [key, largest] : kFields) {
+    const int number = given->FindInt(key).value_or(-1);
+    if (number < 0 || number > largest) return std::nullopt;
+    window.Set(key, number);
+  }
+  return window;
+}
+
+}  // namespace updater::policy
