@@ -3,6 +3,7 @@
 #include <google/protobuf/io/coded_stream.h>
 #include <google/protobuf/wire_format_lite.h>
 #include <stdint.h>
+#include <sys/stat.h>
 
 #include <string>
 #include <string_view>
@@ -10,6 +11,7 @@
 
 #include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/files/root_owned_file.h"
 #include "base/strings/string_util.h"
@@ -146,6 +148,12 @@ PolicySource ToSource(const cloud::PellamSettingsClientProto& settings) {
   return source;
 }
 
+bool CanEverybodyRead(const base::FilePath& file) {
+  int mode = 0, mode_of_folder = 0;
+  return base::GetPosixFilePermissions(file, &mode) && mode & S_IROTH &&
+         base::GetPosixFilePermissions(file.DirName(), &mode_of_folder) && mode_of_folder & S_IXOTH;
+}
+
 }  // namespace
 
 Value::Dict ReadManagedPreferences() {
@@ -154,9 +162,17 @@ Value::Dict ReadManagedPreferences() {
   const std::optional<std::string> content = ReadWhole(base::OpenRootOwnedFile(path), path);
   if (!content) return {};
   std::optional<Value> list = platform::ParsePropertyList(*content);
-  if (list && list->GetIfDict()) return list->TakeDict();
-  LogIgnored(path, "it is no property list with a dictionary");
-  return {};
+  if (!list || !list->GetIfDict()) {
+    LogIgnored(path, "it is no property list with a dictionary");
+    return {};
+  }
+  // The modes stay as they are: a token in the file may be meant to be secret.
+  if (list->GetDict().contains(kPoliciesKey) && !CanEverybodyRead(path)) {
+    const std::string problem = base::StrCat(
+        {"Users' updaters don't follow ", path.value(), ", since not everybody can read it"});
+    LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;
+  }
+  return list->TakeDict();
 }
 
 std::optional<CloudPolicies> ReadCloudPolicies() {

@@ -15,6 +15,7 @@ namespace updater {
 
 // Empty when there are none.
 base::Value::Dict ReadManagedPreferences();
+inline constexpr char kPoliciesKey[] = "updatePolicies";
 // Under these keys they can hold a token of the cloud to enrol with. The first counts.
 inline constexpr std::string_view kEnrollmentTokenKeys[] = {"CloudManagementEnrollmentToken",
                                                             "EnrollmentToken"};

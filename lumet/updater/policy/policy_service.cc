@@ -35,13 +35,14 @@ std::optional<std::string> AsText(const Policy& policy) {
 }
 
 PolicySource ManagedPreferencesSource() {
-  static constexpr char kName[] = "Managed Preferences", kKey[] = "updatePolicies";
+  static constexpr char kName[] = "Managed Preferences";
   const Value::Dict preferences = ReadManagedPreferences(), none;
-  const Value::Dict* const settings = preferences.FindDict(kKey);
+  const Value::Dict* const settings = preferences.FindDict(kPoliciesKey);
   for (const auto [key, value] : preferences) {
-    if ((key == kKey && settings) || std::ranges::count(kEnrollmentTokenKeys, key)) continue;
-    const std::string problem =
-        base::StrCat({kName, ": ignoring ", key, ", since policies stand in a dictionary ", kKey});
+    if ((key == kPoliciesKey && settings) || std::ranges::count(kEnrollmentTokenKeys, key))
+      continue;
+    const std::string problem = base::StrCat(
+        {kName, ": ignoring ", key, ", since policies stand in a dictionary ", kPoliciesKey});
     LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;
   }
   return {kName, settings ? *settings : none};

@@ -434,6 +434,23 @@ TEST_F(ManagedMachineTest, AFileCountsOnlyIfItIsWholeAndRootsAlone) {
   }
 }
 
+TEST_F(ManagedMachineTest, TellsIfNotEverybodyCanReadItsPolicies) {
+  constexpr struct {
+    const char* preferences;
+    mode_t folder, file;
+    const char* log;
+  } kCases[] = {{R"({"updatePolicies": {"update_default": 0}})", 0711, 0644, "^$"},
+                {R"({"updatePolicies": {"update_default": 0}})", 0755, 0640, ":ERROR:"},
+                {R"({"updatePolicies": {"update_default": 0}})", 0750, 0644, ":ERROR:"},
+                {R"({"EnrollmentToken": "secret"})", 0755, 0600, "^$"}};
+  for (const auto& [preferences, folder, file, log] : kCases) {
+    PutPreferences(preferences);
+    ASSERT_EQ(chmod(Path(kPreferences).DirName().value().c_str(), folder), 0);
+    ASSERT_EQ(chmod(Path(kPreferences).value().c_str(), file), 0);
+    EXPECT_THAT(testing::StderrOf([&] { Load(); }), testing::ContainsRegex(log)) << file;
+  }
+}
+
 TEST_F(ManagedMachineTest, IsEnrolledByATokenThatTheCloudHasNotTurnedAway) {
   constexpr struct {
     const char* device_token;  // Null for no storage at all.
