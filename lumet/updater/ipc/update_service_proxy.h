@@ -50,9 +50,9 @@ namespace updater {
 // A page that tells users about their browser
 //
 // - shares one proxy for each scope with all windows: a user has 16 connections to root's server.
-// - takes an invalid version for "nobody answers". Whether an updater is installed, the file at
-//   `GetCurrentLauncherPath` tells (util/paths.h). A browser that may gain no rights can't start
-//   the machine's server, and only reaches one that runs.
+// - takes an invalid version for "nobody answers". An empty list of applications may mean that too.
+//   Whether an updater is installed, the file at `GetCurrentLauncherPath` tells (util/paths.h). A
+//   browser that may gain no rights can't start the machine's server, only reach a running one.
 // - makes one call for all windows, and has a clock of its own: no state comes before the call has
 //   its turn, which can take as long as another application's download.
 // - compares its own version with that in `GetAppStates`: "no update" is about what is installed.
