@@ -65,7 +65,7 @@ void DeleteOldReports(const base::FilePath& directory, const base::FilePath& new
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::FILES)
       .ForEach([&](const base::FilePath& path) { reports.push_back(path); });
   std::ranges::sort(reports);
-  std::ranges::rotate(reports, std::ranges::upper_bound(reports, newest));
+  std::rotate(reports.begin(), std::ranges::upper_bound(reports, newest), reports.end());
   for (size_t i = 0; i + kMaxReports < reports.size(); ++i) base::DeleteFile(reports[i]);
 }
 

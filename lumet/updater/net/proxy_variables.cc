@@ -2,7 +2,6 @@
 
 #include <stdlib.h>
 
-#include <ranges>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,7 +37,7 @@ void AdoptProxyVariables() {
   const std::vector<std::string_view> lines = base::SplitStringToViews(
       text, "\n", base::WhitespaceHandling::kTrim, base::SplitResult::kNonEmpty);
   // As at a login, the last line about a variable holds.
-  for (const std::string_view line : std::views::reverse(lines)) AdoptFromLine(line);
+  for (auto line = lines.rbegin(); line != lines.rend(); ++line) AdoptFromLine(*line);
 }
 
 }  // namespace updater
