@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <chrono>
 #include <iostream>
-#include <source_location>
 
 namespace testing {
 
@@ -17,12 +16,12 @@ namespace testing {
 // After five minutes, which is more than a sanitizer's build needs on a busy machine, it answers
 // false, and says which line has waited in vain: a child or a thread may not get to say it.
 template <typename Condition>
-[[nodiscard]] bool Eventually(Condition condition,
-                              std::source_location line = std::source_location::current()) {
+[[nodiscard]] bool Eventually(Condition condition, const char* file = __builtin_FILE(),
+                              int line = __builtin_LINE()) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(5);
   for (useconds_t pause = 1; !condition(); pause = std::min<useconds_t>(2 * pause, 10'000)) {
     if (std::chrono::steady_clock::now() > deadline) {
-      std::cerr << line.file_name() << ":" << line.line() << ": waited in vain" << std::endl;
+      std::cerr << file << ":" << line << ": waited in vain" << std::endl;
       return false;
     }
     usleep(pause);
