@@ -9,6 +9,7 @@
 #include "base/files/file_path.h"
 #include "base/functional/callback.h"
 #include "base/memory/ref_counted.h"
+#include "base/task/task_traits.h"
 #include "components/update_client/model/errors.h"
 
 namespace update_client {
@@ -21,6 +22,11 @@ struct InstallParams {
   std::string arguments;
   std::string server_install_data;
 };
+
+// For the thread pool's tasks that call installers.
+inline constexpr base::TaskTraits kInstallerTaskTraits = {
+    base::MayBlock(), base::WithBaseSyncPrimitives(), base::TaskPriority::kUserVisible,
+    base::TaskShutdownBehavior::kSkipOnShutdown};
 
 // Installs the packages of one application. The last reference may go on any thread.
 class Installer : public base::RefCountedThreadSafe<Installer> {

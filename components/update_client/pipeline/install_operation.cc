@@ -15,10 +15,6 @@
 namespace update_client {
 namespace {
 
-constexpr base::TaskTraits kInstallerTraits = {base::MayBlock(), base::WithBaseSyncPrimitives(),
-                                               base::TaskPriority::kUserVisible,
-                                               base::TaskShutdownBehavior::kSkipOnShutdown};
-
 void DeleteThen(const base::FilePath& path, base::OnceClosure next) {
   base::ThreadPool::PostTaskAndReply(FROM_HERE, kFileTaskTraits, base::BindOnce([path] {
                                        RetryFileOperation(&base::DeletePathRecursively, path);
@@ -82,7 +78,7 @@ class Installation : public base::RefCounted<Installation> {
           runner->PostTask(FROM_HERE, base::BindOnce(&Installation::OnProgress, self, percent));
         });
     base::ThreadPool::PostTask(
-        FROM_HERE, kInstallerTraits,
+        FROM_HERE, kInstallerTaskTraits,
         base::BindOnce(&Installer::Install, context_.component.installer, unpacked.unpack_directory,
                        unpacked.public_key, std::move(params), std::move(progress),
                        base::BindPostTaskToCurrentDefault(base::BindOnce(

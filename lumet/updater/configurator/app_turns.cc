@@ -17,10 +17,6 @@ using update_client::ServiceError;
 // Nobody tells when the processes of a killed server have ended.
 constexpr base::TimeDelta kPause = base::Milliseconds(100);
 
-constexpr base::TaskTraits kInstallerTraits = {base::MayBlock(), base::WithBaseSyncPrimitives(),
-                                               base::TaskPriority::kUserVisible,
-                                               base::TaskShutdownBehavior::kSkipOnShutdown};
-
 }  // namespace
 
 AppTurns::AppTurns(UpdaterScope scope, base::scoped_refptr<PersistedData> data,
@@ -60,7 +56,7 @@ void AppTurns::OnTurnOfEngine(const base::Version& registered, AppInstallInfo ap
                               base::OnceCallback<void(Installer::AppOrError)> go_on,
                               TurnOrError turn) {
   const auto answer = [&](Installer::AppOrError result) {
-    base::ThreadPool::PostTask(FROM_HERE, kInstallerTraits,
+    base::ThreadPool::PostTask(FROM_HERE, update_client::kInstallerTaskTraits,
                                base::BindOnce(std::move(go_on), std::move(result)));
   };
   in_engine_[app.app_id].turn = turn;
