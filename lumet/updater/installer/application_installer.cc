@@ -96,6 +96,18 @@ std::optional<bool> FlushFileSystemOf(const FilePath& place) {
   return !file.is_valid() || syncfs(file.get()) == 0 ? std::optional(true) : std::nullopt;
 }
 
+// Nothing if `data` is empty or can't be written.
+std::optional<FilePath> WriteInstallerDataToTempFile(const FilePath& directory,
+                                                     std::string_view data) {
+  if (data.empty() || !base::DirectoryExists(directory)) return std::nullopt;
+  FilePath path;
+  base::File file = base::CreateAndOpenTemporaryFileInDir(directory, &path);
+  if (!file.IsValid()) return std::nullopt;
+  if (file.WriteAtCurrentPosAndCheck(base::AsByteSpan(data))) return path;
+  base::DeleteFile(path);
+  return std::nullopt;
+}
+
 // The member functions answer 0, or the failure's extra code.
 struct Installation {
   int32_t InstallFrom(const FilePath& installer) const {
@@ -204,15 +216,18 @@ InstallerRunResult RunApplicationInstaller(
   return failure == 0 ? InstallerRunResult() : MakeInstallFailure(failure);
 }
 
-std::optional<FilePath> WriteInstallerDataToTempFile(const FilePath& directory,
-                                                     std::string_view data) {
-  if (data.empty() || !base::DirectoryExists(directory)) return std::nullopt;
-  FilePath path;
-  base::File file = base::CreateAndOpenTemporaryFileInDir(directory, &path);
-  if (!file.IsValid()) return std::nullopt;
-  if (file.WriteAtCurrentPosAndCheck(base::AsByteSpan(data))) return path;
-  base::DeleteFile(path);
-  return std::nullopt;
+InstallerRunResult RunInstallerWithData(
+    const AppInstallInfo& app, const FilePath& installer, const std::string& arguments,
+    std::string_view install_data, const FilePath& data_directory, bool usage_stats_enabled,
+    const update_client::Installer::ProgressCallback& progress) {
+  const std::optional<FilePath> data_file =
+      WriteInstallerDataToTempFile(data_directory, install_data);
+  if (!install_data.empty() && !data_file) {
+    LOG(ERROR) << "Cannot write the install data of " << app.app_id;
+    return MakeInstallFailure(kInstallerUnusable);
+  }
+  return RunApplicationInstaller(app, installer, arguments, data_file, usage_stats_enabled,
+                                 kInstallerTimeout, progress);
 }
 
 }  // namespace updater

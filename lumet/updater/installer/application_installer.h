@@ -82,9 +82,13 @@ InstallerRunResult RunApplicationInstaller(
     const std::optional<base::FilePath>& install_data_file, bool usage_stats_enabled,
     base::TimeDelta timeout, const update_client::Installer::ProgressCallback& progress);
 
-// A new file in `directory`, for this user alone. Nothing if `data` is empty or can't be written.
-std::optional<base::FilePath> WriteInstallerDataToTempFile(const base::FilePath& directory,
-                                                           std::string_view data);
+// The same within `kInstallerTimeout`, for scripts that get `install_data` unless it is empty. Then
+// a new file in `data_directory` holds it, which only this user can read.
+InstallerRunResult RunInstallerWithData(const AppInstallInfo& app, const base::FilePath& installer,
+                                        const std::string& arguments, std::string_view install_data,
+                                        const base::FilePath& data_directory,
+                                        bool usage_stats_enabled,
+                                        const update_client::Installer::ProgressCallback& progress);
 
 }  // namespace updater
 

@@ -48,14 +48,8 @@ InstallerRunResult Installer::Run(const base::FilePath& unpack_directory,
   }
   const std::string& data =
       client_install_data_.empty() ? params.server_install_data : client_install_data_;
-  const std::optional<base::FilePath> data_file =
-      WriteInstallerDataToTempFile(unpack_directory, data);
-  if (!data.empty() && !data_file) {
-    LOG(ERROR) << "Cannot write the install data of " << app.app_id;
-    return MakeInstallFailure(kInstallerUnusable);
-  }
-  return RunApplicationInstaller(app, unpack_directory.Append(run), params.arguments, data_file,
-                                 has_consent_.Run(), kInstallerTimeout, progress);
+  return RunInstallerWithData(app, unpack_directory.Append(run), params.arguments, data,
+                              unpack_directory, has_consent_.Run(), progress);
 }
 
 std::optional<base::FilePath> Installer::GetInstalledFile(const std::string& file) {

@@ -89,7 +89,7 @@ void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_r
   if (forgets_the_rest) prefs->Clear();
   for (const auto [id, record] : records) {
     data->PutRecord(id, record.GetDict().Clone());
-    if (!IsUpdaterOrCompanionApp(id)) data->SetHadApps();
+    data->NoteApp(id);
   }
   PrefsCommitPendingWrites(prefs->GetPrefService());
 }

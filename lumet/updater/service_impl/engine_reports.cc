@@ -74,31 +74,6 @@ void ConvertEngineError(UpdateService::Callback on_result, UpdateClientError err
   std::move(on_result).Run(Translate(kResults, error));
 }
 
-class NewInstall : public base::RefCounted<NewInstall> {
- public:
-  NewInstall(base::OnceClosure undo, Observer caller)
-      : undo_(std::move(undo)), caller_(std::move(caller)) {}
-
-  void OnState(const UpdateState& state) {
-    if (state.state == State::kUpdated) undo_.Reset();
-    if (IsFinal(state.state)) Undo();
-    caller_.on_state.Run(state);
-  }
-
-  void OnResult(Result result) {
-    Undo();
-    std::move(caller_.on_result).Run(result);
-  }
-
- private:
-  void Undo() {
-    if (undo_) std::move(undo_).Run();
-  }
-
-  base::OnceClosure undo_;  // Null once the matter is decided.
-  Observer caller_;
-};
-
 }  // namespace
 
 update_client::ZnxStateChangeCallback MakeEngineStateCallback(
@@ -110,8 +85,17 @@ update_client::UpdateClient::Callback MakeEngineCompletion(UpdateService::Callba
   return base::BindOnce(&ConvertEngineError, std::move(on_result));
 }
 
-Observer UnlessInstalled(base::OnceClosure undo, Observer caller) {
-  return MakeObserver<NewInstall>(std::move(undo), std::move(caller));
+UpdateState MakeFinalState(const std::string& app_id,
+                           const update_client::InstallerResult& result) {
+  UpdateState state;
+  state.app_id = app_id;
+  state.state = result.error.is_error() ? State::kUpdateError : State::kUpdated;
+  state.error_category = update_client::ToCode(result.error.category);
+  state.error_code = result.error.code;
+  state.extra_code1 = result.error.extra;
+  state.installer_text = result.installer_text;
+  state.installer_cmd_line = result.installer_cmd_line;
+  return state;
 }
 
 }  // namespace updater

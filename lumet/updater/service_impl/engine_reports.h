@@ -15,9 +15,8 @@ update_client::ZnxStateChangeCallback MakeEngineStateCallback(
 
 update_client::UpdateClient::Callback MakeEngineCompletion(UpdateService::Callback on_result);
 
-// For an install: runs `undo` when it turns out that the application won't be installed, before
-// `caller` hears of that.
-Observer UnlessInstalled(base::OnceClosure undo, Observer caller);
+// What an application's installer leaves, or an error that came before it.
+UpdateState MakeFinalState(const std::string& app_id, const update_client::InstallerResult& result);
 
 }  // namespace updater
 

@@ -1,9 +1,5 @@
-#include "lumet/updater/service_impl/offline_install.h"
-
 #include <errno.h>
 
-#include <memory>
-#include <optional>
 #include <utility>
 
 #include "base/diagnostics/logging.h"
@@ -13,7 +9,8 @@
 #include "base/values/json_reader.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/installer/application_installer.h"
-#include "lumet/updater/service_impl/components.h"
+#include "lumet/updater/service_impl/engine_reports.h"
+#include "lumet/updater/service_impl/installs.h"
 #include "lumet/updater/util/version.h"
 
 namespace updater {
@@ -34,69 +31,62 @@ std::string ReadSetting(const std::string& settings, std::string_view key) {
 // Blocks.
 InstallerResult RunInstaller(const AppInstallInfo& app, const OfflineInstaller& installer,
                              const base::RepeatingCallback<bool()>& usage_stats_consent,
-                             base::RepeatingCallback<void(int)> progress) {
+                             const base::RepeatingCallback<void(int)>& progress) {
   base::ScopedTempDir temp_dir;
   if (!temp_dir.CreateUniqueTempDir())
     return {{update_client::ErrorCategory::kInstall, kErrorCreatingTempDir, errno}};
-  const std::optional<base::FilePath> data_file =
-      WriteInstallerDataToTempFile(temp_dir.GetPath(), installer.install_data);
-  if (!installer.install_data.empty() && !data_file) {
-    LOG(ERROR) << "Cannot write the install data of " << app.app_id;
-    return MakeInstallFailure(kInstallerUnusable);
-  }
-  return RunApplicationInstaller(app, installer.path, installer.arguments, data_file,
-                                 usage_stats_consent.Run(), kInstallerTimeout, std::move(progress));
+  return RunInstallerWithData(app, installer.path, installer.arguments, installer.install_data,
+                              temp_dir.GetPath(), usage_stats_consent.Run(), progress);
 }
 
-// Belongs to the reply of its installer's run.
-class OfflineInstall {
+class OfflineInstall final : public RunningInstall {
  public:
   OfflineInstall(base::scoped_refptr<Configurator> config,
                  base::scoped_refptr<update_client::UpdateClient> update_client,
-                 OfflineInstaller installer, Observer observer)
-      : config_(std::move(config)),
-        update_client_(std::move(update_client)),
+                 OfflineInstaller installer)
+      : RunningInstall(std::move(config), std::move(update_client), installer.app_id),
         installer_(std::move(installer)),
-        installer_version_(ReadSetting(installer_.install_settings, "installer_version")),
-        observer_(std::move(observer)) {}
-
-  static void Start(std::unique_ptr<OfflineInstall> install) {
-    AppTurns& turns = install->config_->Turns();
-    AppTurns::Change change = {
-        .app_id = install->app_id(),
-        .registered = install->persisted_data().GetProductVersion(install->app_id()),
-        .next = install->installer_version_,
-        .heeds_cancel = true};
-    turns.Take(std::move(change), base::BindOnce(&OfflineInstall::OnTurn, std::move(install)));
-  }
+        installer_version_(ReadSetting(installer_.install_settings, "installer_version")) {}
 
  private:
-  static void OnTurn(std::unique_ptr<OfflineInstall> install, AppTurns::TurnOrError turn) {
-    install->app_ = install->DescribeApp();
-    if (!turn.has_value()) return install->OnInstallerDone({.error = turn.error()});
-    install->app_.turn = turn.value();
-    base::OnceCallback<InstallerResult()> run = base::BindOnce(
-        &RunInstaller, install->app_, install->installer_,
-        MakeUsageStatsConsent(*install->config_, install->app_id()),
-        base::BindRepeating(&PostProgress, base::SequencedTaskRunner::GetCurrentDefault(),
-                            install->weak_factory_.GetWeakPtr()));
-    base::ThreadPool::PostTaskAndReplyWithResult(
-        FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()}, std::move(run),
-        base::BindOnce(&OfflineInstall::OnInstallerDone, std::move(install)));
+  ~OfflineInstall() override = default;
+
+  void WaitForTurn() override {
+    VLOG(1) << "RunInstallerImpl: " << app_id_;
+    if (!IsAllowed()) return;
+    config_->Turns().Take({.app_id = app_id_,
+                           .registered = persisted_data().GetProductVersion(app_id_),
+                           .next = installer_version_,
+                           .heeds_cancel = true},
+                          base::BindOnce(&OfflineInstall::OnTurn, this));
   }
 
-  const std::string& app_id() const { return installer_.app_id; }
-  PersistedData& persisted_data() const { return *config_->UpdaterPersistedData(); }
+  void OnTurn(AppTurns::TurnOrError turn) {
+    app_ = DescribeApp();
+    if (!turn.has_value()) return OnInstalled({.error = turn.error()});
+    app_.turn = turn.value();
+    Run();
+  }
 
   AppInstallInfo DescribeApp() const {
     const PersistedData& data = persisted_data();
     return {config_->scope(),
-            app_id(),
-            data.GetAP(app_id()),
-            installer_.language.empty() ? data.GetLang(app_id()) : installer_.language,
-            data.GetBrandCode(app_id()),
-            data.GetProductVersion(app_id()),
-            data.GetExistenceCheckerPath(app_id())};
+            app_id_,
+            data.GetAP(app_id_),
+            installer_.language.empty() ? data.GetLang(app_id_) : installer_.language,
+            data.GetBrandCode(app_id_),
+            data.GetProductVersion(app_id_),
+            data.GetExistenceCheckerPath(app_id_)};
+  }
+
+  void Run() {
+    base::OnceCallback<InstallerResult()> run = base::BindOnce(
+        &RunInstaller, app_, installer_, MakeUsageStatsConsent(*config_, app_id_),
+        base::BindRepeating(&PostProgress, base::SequencedTaskRunner::GetCurrentDefault(),
+                            weak_factory_.GetWeakPtr()));
+    base::ThreadPool::PostTaskAndReplyWithResult(
+        FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()}, std::move(run),
+        base::BindOnce(&OfflineInstall::OnInstalled, this));
   }
 
   // On the installer's thread, which posts the reply later.
@@ -108,42 +98,28 @@ class OfflineInstall {
 
   void OnProgress(int percent) {
     UpdateState state;
-    state.app_id = app_id();
+    state.app_id = app_id_;
     state.state = UpdateState_State::kInstalling;
     state.install_progress = static_cast<int8_t>(percent);
     observer_.on_state.Run(state);
   }
 
-  void OnInstallerDone(const InstallerResult& result) {
+  void OnInstalled(const InstallerResult& result) {
     const bool succeeded = !result.error.is_error();
     // What the installer has registered by itself stays in any case.
     if (succeeded && installer_version_.IsValid()) {
-      persisted_data().SetProductVersion(app_id(), installer_version_);
-    } else if (succeeded && !persisted_data().IsRegistered(app_id())) {
-      persisted_data().SetProductVersion(app_id(), base::Version(kNullVersion));
+      persisted_data().SetProductVersion(app_id_, installer_version_);
+    } else if (succeeded && !persisted_data().IsRegistered(app_id_)) {
+      persisted_data().SetProductVersion(app_id_, base::Version(kNullVersion));
     }
-    ReportFinalState(result);
-    VLOG(1) << app_id() << " installation completed: " << result.error.code;
+    observer_.on_state.Run(MakeFinalState(app_id_, result));
+    VLOG(1) << app_id_ << " installation completed: " << result.error.code;
     if (!persisted_data().GetEulaRequired()) SendPing(result.error);
-    std::move(observer_.on_result)
-        .Run(succeeded ? UpdateService_Result::kSuccess : UpdateService_Result::kInstallFailed);
-  }
-
-  void ReportFinalState(const InstallerResult& result) {
-    UpdateState state;
-    state.app_id = app_id();
-    state.state =
-        result.error.is_error() ? UpdateState_State::kUpdateError : UpdateState_State::kUpdated;
-    state.error_category = update_client::ToCode(result.error.category);
-    state.error_code = result.error.code;
-    state.extra_code1 = result.error.extra;
-    state.installer_text = result.installer_text;
-    state.installer_cmd_line = result.installer_cmd_line;
-    observer_.on_state.Run(state);
+    Complete(succeeded ? UpdateService_Result::kSuccess : UpdateService_Result::kInstallFailed);
   }
 
   void SendPing(const update_client::CategorizedError& error) {
-    update_client::ZnxComponent component = MakeBareComponent(app_id(), installer_version_);
+    update_client::ZnxComponent component = MakeBareComponent(app_id_, installer_version_);
     component.ap = app_.ap;
     component.brand = app_.brand;
     component.lang = installer_.language;
@@ -158,22 +134,19 @@ class OfflineInstall {
                              base::DoNothing());
   }
 
-  const base::scoped_refptr<Configurator> config_;
-  const base::scoped_refptr<update_client::UpdateClient> update_client_;
   const OfflineInstaller installer_;
   const base::Version installer_version_;
   AppInstallInfo app_;  // As it was before the installer ran.
-  Observer observer_;
   base::WeakPtrFactory<OfflineInstall> weak_factory_{this};
 };
 
 }  // namespace
 
-void RunOfflineInstall(base::scoped_refptr<Configurator> config,
-                       base::scoped_refptr<update_client::UpdateClient> update_client,
-                       OfflineInstaller installer, Observer observer) {
-  OfflineInstall::Start(std::make_unique<OfflineInstall>(
-      std::move(config), std::move(update_client), std::move(installer), std::move(observer)));
+base::scoped_refptr<RunningInstall> MakeOfflineInstall(
+    base::scoped_refptr<Configurator> config,
+    base::scoped_refptr<update_client::UpdateClient> update_client, OfflineInstaller installer) {
+  return base::MakeRefCounted<OfflineInstall>(std::move(config), std::move(update_client),
+                                              std::move(installer));
 }
 
 }  // namespace updater

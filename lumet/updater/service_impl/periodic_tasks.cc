@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -113,11 +112,8 @@ void UpdateServiceImplImpl::RemoveUninstalledApps(base::OnceClosure done) {
 
 bool UpdateServiceImplImpl::IsBusyWith(const std::string& app_id) const {
   const base::ScopedAllowBlocking allow_blocking;
-  const auto is_of_app = [&](const RunningInstall& install) {
-    return base::EqualsCaseInsensitiveASCII(install.app_id, app_id);
-  };
   // A killed server may have left an installer running, which only the turn tells.
-  return update_client_->IsUpdating(app_id) || std::ranges::any_of(running_installs_, is_of_app) ||
+  return update_client_->IsUpdating(app_id) || running_installs_.contains(app_id) ||
          !AppTurn::TryTake(config_->scope(), app_id);
 }
 

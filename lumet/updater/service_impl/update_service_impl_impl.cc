@@ -15,6 +15,7 @@
 #include "lumet/updater/service_impl/engine_reports.h"
 #include "lumet/updater/service_impl/post_reply.h"
 #include "lumet/updater/service_impl/recorded_call.h"
+#include "lumet/updater/service_impl/refusals.h"
 #include "lumet/updater/state/installed_app.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
@@ -25,11 +26,6 @@ namespace {
 
 using Result = UpdateService_Result;
 using Self = UpdateServiceImplImpl;
-
-// The error codes of a refusal by policy.
-constexpr auto kInstallDisabledByPolicy = static_cast<int32_t>(0x80040812);
-constexpr auto kUpdateDisabledByPolicy = static_cast<int32_t>(0x80040813);
-constexpr auto kForegroundUpdateDisabledByPolicy = static_cast<int32_t>(0x8004081F);
 
 // The companion is wanted on an enrolled machine, and there once it is registered and installed.
 // Blocks.
@@ -60,53 +56,6 @@ int CheckPlace(const PersistedData& data, const RegistrationRequest& request) {
     return kRegisteredElsewhere;
   }
   return kRegistrationSuccess;
-}
-
-// Completes the call if it answers true. `action` is for the log.
-bool RefuseInvalidId(const char* action, const std::string& app_id,
-                     UpdateService::Callback& callback) {
-  if (IsValidAppId(app_id)) return false;
-  VLOG(1) << "Refusing to " << action << " an invalid app ID: " << app_id;
-  PostReply(FROM_HERE, std::move(callback), Result::kInvalidArgument);
-  return true;
-}
-
-// Likewise. Every user may name an index, which would go into the log, the history and a request.
-bool RefuseLongIndex(const std::string& app_id, const std::string& install_data_index,
-                     UpdateService::Callback& callback) {
-  if (install_data_index.size() <= kMaxInstallDataIndexSize) return false;
-  VLOG(1) << "Refusing an install data index of " << install_data_index.size() << " bytes for "
-          << app_id;
-  PostReply(FROM_HERE, std::move(callback), Result::kInvalidArgument);
-  return true;
-}
-
-void Refuse(const std::string& app_id, const update_client::CategorizedError& error, Result result,
-            Observer observer) {
-  UpdateState state;
-  state.app_id = app_id;
-  state.state = UpdateState_State::kUpdateError;
-  state.error_category = update_client::ToCode(error.category);
-  state.error_code = error.code;
-  state.extra_code1 = error.extra;
-  PostReply(FROM_HERE, std::move(observer.on_state), state);
-  PostReply(FROM_HERE, std::move(observer.on_result), result);
-}
-
-void HandleUpdateDisabledByPolicy(const std::string& app_id, int32_t error_code,
-                                  Observer observer) {
-  Refuse(app_id, {update_client::ErrorCategory::kInstaller, error_code}, Result::kUpdateCheckFailed,
-         std::move(observer));
-}
-
-// What an install changes in a registration that exists.
-RegistrationRequest PartForReinstall(const RegistrationRequest& registration) {
-  RegistrationRequest part;
-  part.app_id = registration.app_id;
-  part.ap = registration.ap;
-  part.install_id = registration.install_id;
-  part.lang = registration.lang;
-  return part;
 }
 
 std::vector<std::string> ListOtherVersions(UpdaterScope scope) {
@@ -204,17 +153,15 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
   // An updater that has had applications and has none removes itself, and would take a record that
   // still waits for its version with it.
   if (version.IsValid() || persisted_data().IsRegistered(request.app_id))
-    NoteWhetherItIsAnApp(request.app_id);
+    persisted_data().NoteApp(request.app_id);
   const bool reports_install = !persisted_data().IsRegistered(request.app_id) &&
                                version > base::Version(kNullVersion) &&
                                !persisted_data().GetEulaRequired() &&
                                !base::EqualsCaseInsensitiveASCII(request.app_id, kCompanionAppId);
   persisted_data().RegisterApp(request);
-  for (RunningInstall& install : running_installs_) {
-    if (base::EqualsCaseInsensitiveASCII(install.app_id, request.app_id))
-      install.is_record_its_own = false;
-  }
-  // The caller won't register again, and the machine may be switched off once they are answered.
+  for (auto [entry, end] = running_installs_.equal_range(request.app_id); entry != end; ++entry)
+    entry->second->OnRegistered();
+  // The caller won't register again, and the machine may be switched off as soon as he is answered.
   const base::RepeatingClosure step_done =
       base::BarrierClosure(reports_install ? 2 : 1,
                            base::BindOnce(&Self::AnswerRegistration, this, std::move(callback)));
@@ -236,10 +183,6 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
 void UpdateServiceImplImpl::AnswerRegistration(base::OnceCallback<void(int)> callback) {
   std::move(callback).Run(config_->PrefStore()->HasLastWriteFailed() ? kRegistrationNotStored
                                                                      : kRegistrationSuccess);
-}
-
-void UpdateServiceImplImpl::NoteWhetherItIsAnApp(const std::string& app_id) {
-  if (!IsUpdaterOrCompanionApp(app_id)) persisted_data().SetHadApps();
 }
 
 void UpdateServiceImplImpl::GetAppStates(
@@ -276,31 +219,6 @@ void UpdateServiceImplImpl::Prepare(PolicyFetchReason reason, base::OnceClosure 
       base::BindOnce(&Self::FetchPoliciesAndGoOn, this, reason, std::move(next)));
 }
 
-bool UpdateServiceImplImpl::MayUpdate(const std::string& app_id, UpdateService_Priority priority,
-                                      Observer& observer) {
-  if (!persisted_data().IsRegistered(app_id)) {
-    std::move(observer.on_result).Run(Result::kInvalidArgument);
-    return false;
-  }
-  const std::optional<int> policy = config_->PolicyServiceRef()->GetAppUpdatePolicy(app_id);
-  if (!IsUpdateRefused(policy, priority)) return true;
-  HandleUpdateDisabledByPolicy(app_id,
-                               policy == kPolicyBackgroundUpdatesOnly
-                                   ? kForegroundUpdateDisabledByPolicy
-                                   : kUpdateDisabledByPolicy,
-                               std::move(observer));
-  return false;
-}
-
-bool UpdateServiceImplImpl::MayInstall(const std::string& app_id, Observer& observer) {
-  const std::optional<int> policy = config_->PolicyServiceRef()->GetAppInstallPolicy(app_id);
-  const bool is_refused =
-      policy == kPolicyDisabled || (policy == kPolicySystemInstallsOnly && config_->IsUserScope());
-  if (is_refused)
-    HandleUpdateDisabledByPolicy(app_id, kInstallDisabledByPolicy, std::move(observer));
-  return !is_refused;
-}
-
 // Checks and updates.
 
 void UpdateServiceImplImpl::CheckForUpdate(
@@ -322,7 +240,7 @@ void UpdateServiceImplImpl::CheckForUpdateImpl(const std::string& app_id, Compon
   VLOG(1) << "CheckForUpdateImpl: " << app_id;
   if (!persisted_data().IsRegistered(app_id))
     VLOG(1) << "CheckForUpdateImpl: App not registered: " << app_id;
-  if (!MayUpdate(app_id, options.priority, observer)) return;
+  if (RefuseUpdate(*config_, app_id, options.priority, observer)) return;
   update_client_->CheckForUpdate(app_id, MakeComponentSource(config_, options),
                                  MakeEngineStateCallback(config_, std::move(observer.on_state)),
                                  options.is_foreground(), kUpdaterServerType,
@@ -352,7 +270,7 @@ void UpdateServiceImplImpl::Update(const std::string& app_id, const std::string&
 void UpdateServiceImplImpl::UpdateImpl(const std::string& app_id, ComponentOptions options,
                                        Observer observer) {
   VLOG(1) << "UpdateImpl";
-  if (MayUpdate(app_id, options.priority, observer))
+  if (!RefuseUpdate(*config_, app_id, options.priority, observer))
     UpdateInEngine({app_id}, std::move(options), std::move(observer));
 }
 
@@ -398,12 +316,6 @@ void UpdateServiceImplImpl::Install(const RegistrationRequest& registration,
       RefuseLongIndex(registration.app_id, install_data_index, callback)) {
     return;
   }
-  // From here on, since fetching policies can take long enough for a user to change their mind.
-  const auto install = running_installs_.insert(running_installs_.end(), {registration.app_id});
-  Observer observer =
-      RecordInstall(registration.app_id, config_->UpdaterPersistedData(),
-                    {std::move(state_update),
-                     base::BindOnce(&Self::OnInstallDone, this, install, std::move(callback))});
   RegistrationRequest with_language = registration;
   with_language.lang = language;
   const ComponentOptions options = {
@@ -412,72 +324,8 @@ void UpdateServiceImplImpl::Install(const RegistrationRequest& registration,
       .same_version_update = UpdateService_PolicySameVersionUpdate::kAllowed,
       .client_install_data = client_install_data,
       .install_data_index = install_data_index};
-  Prepare(PolicyFetchReason::kUserRequest,
-          base::BindOnce(&Self::WaitForEngine, this, install,
-                         base::BindOnce(&Self::InstallImpl, this, install, std::move(with_language),
-                                        options, std::move(observer))));
-}
-
-// The engine would refuse to install what it is at work on. But whoever has it updated must not
-// keep it from being installed. Nobody tells when the engine is done, since pings count as well.
-void UpdateServiceImplImpl::WaitForEngine(RunningInstalls::iterator install,
-                                          base::OnceClosure next) {
-  if (!update_client_->IsUpdating(install->app_id) || install->is_cancelled ||
-      config_->Turns().has_stopped_waiting() || base::TimeTicks::Now() >= install->deadline) {
-    return std::move(next).Run();
-  }
-  base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
-      FROM_HERE, base::BindOnce(&Self::WaitForEngine, this, install, std::move(next)),
-      base::Milliseconds(100));
-}
-
-void UpdateServiceImplImpl::InstallImpl(RunningInstalls::iterator install,
-                                        RegistrationRequest registration, ComponentOptions options,
-                                        Observer observer) {
-  VLOG(1) << "InstallImpl";
-  const std::string& app_id = registration.app_id;
-  if (install->is_cancelled) return std::move(observer.on_result).Run(Result::kUpdateCanceled);
-  if (update_client_->IsUpdating(app_id)) {
-    LOG(ERROR) << "Not installing " << app_id << ": it is still being updated";
-    return Refuse(app_id, MakeInstallFailure(kInstallerTimedOut).error, Result::kUpdateInProgress,
-                  std::move(observer));
-  }
-  if (!MayInstall(app_id, observer)) return;
-
-  NoteWhetherItIsAnApp(app_id);
-  if (persisted_data().IsRegistered(app_id)) {
-    persisted_data().RegisterApp(PartForReinstall(registration));
-  } else {
-    install->is_record_its_own = true;
-    install->record_before = persisted_data().GetRecord(app_id);
-    persisted_data().RegisterApp(registration);
-    observer =
-        UnlessInstalled(base::BindOnce(&Self::TakeRecordBack, this, install), std::move(observer));
-  }
-  install->cancel_in_engine = update_client_->Install(
-      app_id, MakeComponentSource(config_, std::move(options)),
-      MakeEngineStateCallback(config_, std::move(observer.on_state)),
-      /*is_foreground=*/true, MakeEngineCompletion(std::move(observer.on_result)));
-}
-
-// Before the caller hears of it. Otherwise the next `UpdateAll` would install it after all.
-void UpdateServiceImplImpl::TakeRecordBack(RunningInstalls::iterator install) {
-  if (!install->is_record_its_own) return;
-  install->is_record_its_own = false;
-  persisted_data().PutRecord(install->app_id, std::move(install->record_before));
-}
-
-void UpdateServiceImplImpl::OnInstallDone(RunningInstalls::iterator install, Callback callback,
-                                          Result result) {
-  running_installs_.erase(install);
-  config_->PrefStore()->CommitPendingWrite(
-      base::BindOnce(&Self::AnswerInstall, this, std::move(callback), result));
-}
-
-void UpdateServiceImplImpl::AnswerInstall(Callback callback, Result result) {
-  const bool is_stored = !config_->PrefStore()->HasLastWriteFailed();
-  std::move(callback).Run(result != Result::kSuccess || is_stored ? result
-                                                                  : Result::kServiceFailed);
+  StartInstall(MakeOnlineInstall(config_, update_client_, std::move(with_language), options),
+               {std::move(state_update), std::move(callback)});
 }
 
 void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
@@ -486,13 +334,9 @@ void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
     VLOG(1) << "Refusing to cancel installs for an invalid app ID: " << app_id;
     return;
   }
-  // The engine completes nothing during a call, so the list stays as it is.
-  for (RunningInstall& install : running_installs_) {
-    if (!base::EqualsCaseInsensitiveASCII(install.app_id, app_id)) continue;
-    install.is_cancelled = true;
-    if (install.cancel_in_engine) install.cancel_in_engine.Run();
-  }
-  config_->Turns().Cancel(app_id);
+  // None completes during this.
+  for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry)
+    entry->second->Cancel();
 }
 
 void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
@@ -502,23 +346,37 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
                                          const std::string& install_settings,
                                          const std::string& language,
                                          StateChangeCallback state_update, Callback callback) {
-  OfflineInstaller installer = {app_id,       installer_path,   install_args,
-                                install_data, install_settings, language};
   // The rest can hold secrets, and everybody can read the log of the System scope.
   VLOG(1) << "RunInstaller: " << app_id << ": " << installer_path;
   if (RefuseInvalidId("run installer for", app_id, callback)) return;
-  const auto install = running_installs_.insert(running_installs_.end(), {app_id});
-  callback = base::BindOnce(&Self::OnInstallDone, this, install, std::move(callback));
-  Prepare(PolicyFetchReason::kUserRequest,
-          base::BindOnce(&Self::RunInstallerImpl, this, std::move(installer),
-                         Observer{std::move(state_update), std::move(callback)}));
+  StartInstall(MakeOfflineInstall(config_, update_client_,
+                                  {app_id, installer_path, install_args, install_data,
+                                   install_settings, language}),
+               {std::move(state_update), std::move(callback)});
 }
 
-void UpdateServiceImplImpl::RunInstallerImpl(OfflineInstaller installer, Observer observer) {
-  VLOG(1) << "RunInstallerImpl: " << installer.app_id;
-  if (!MayInstall(installer.app_id, observer)) return;
-  NoteWhetherItIsAnApp(installer.app_id);
-  RunOfflineInstall(config_, update_client_, std::move(installer), std::move(observer));
+void UpdateServiceImplImpl::StartInstall(base::scoped_refptr<RunningInstall> install,
+                                         Observer observer) {
+  // From here on it can be cancelled: users may change their minds while policies are fetched.
+  const auto entry = running_installs_.emplace(install->app_id(), install.get());
+  observer.on_result =
+      base::BindOnce(&Self::OnInstallDone, this, entry, std::move(observer.on_result));
+  observer = install->Record(std::move(observer));
+  Prepare(PolicyFetchReason::kUserRequest,
+          base::BindOnce(&RunningInstall::Start, std::move(install), std::move(observer)));
+}
+
+void UpdateServiceImplImpl::OnInstallDone(RunningInstalls::iterator entry, Callback callback,
+                                          Result result) {
+  running_installs_.erase(entry);
+  config_->PrefStore()->CommitPendingWrite(
+      base::BindOnce(&Self::AnswerInstall, this, std::move(callback), result));
+}
+
+void UpdateServiceImplImpl::AnswerInstall(Callback callback, Result result) {
+  const bool is_stored = !config_->PrefStore()->HasLastWriteFailed();
+  std::move(callback).Run(result != Result::kSuccess || is_stored ? result
+                                                                  : Result::kServiceFailed);
 }
 
 // Questions about the updater.

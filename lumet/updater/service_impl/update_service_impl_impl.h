@@ -2,18 +2,18 @@
 #define LUMET_UPDATER_SERVICE_IMPL_UPDATE_SERVICE_IMPL_IMPL_H_
 
 #include <deque>
-#include <list>
-#include <optional>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "components/update_client/model/app_id.h"
 #include "components/update_client/update_client.h"
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/maintenance/handle_inconsistent_apps_task.h"
 #include "lumet/updater/service/update_service.h"
 #include "lumet/updater/service_impl/components.h"
+#include "lumet/updater/service_impl/installs.h"
 #include "lumet/updater/service_impl/observer.h"
-#include "lumet/updater/service_impl/offline_install.h"
 
 namespace updater {
 
@@ -58,20 +58,8 @@ class UpdateServiceImplImpl final : public UpdateService {
   void RemoveUninstalledApps(base::OnceClosure done);
 
  private:
-  // An `Install` or a `RunInstaller` that hasn't completed. The second heeds a cancel only while it
-  // waits for its turn.
-  struct RunningInstall {
-    std::string app_id;
-    // When it has waited for the engine for long enough.
-    base::TimeTicks deadline = base::TimeTicks::Now() + kInstallerTimeout;
-    bool is_cancelled = false;
-    // Whether the application's record has been written by this install, and by nobody else since.
-    // If the install fails, what was there before takes its place.
-    bool is_record_its_own = false;
-    std::optional<base::Value::Dict> record_before = {};
-    base::RepeatingClosure cancel_in_engine = {};  // Null until the engine has it.
-  };
-  using RunningInstalls = std::list<RunningInstall>;
+  // By the ids of their applications, each from its call until it has completed.
+  using RunningInstalls = std::multimap<std::string, RunningInstall*, update_client::AppIdLess>;
 
   ~UpdateServiceImplImpl() override;
 
@@ -80,7 +68,6 @@ class UpdateServiceImplImpl final : public UpdateService {
   void MaybeInstallEnterpriseCompanionAppOTA(base::OnceClosure next, bool is_missing);
   void InstallEnterpriseCompanionApp(base::OnceClosure next, int registration_result);
   void InstallForPolicy(const std::string& app_id, Callback callback);
-  void NoteWhetherItIsAnApp(const std::string& app_id);
   void AnswerRegistration(base::OnceCallback<void(int)> callback);
   void GetAppStatesImpl(base::OnceCallback<void(const std::vector<AppState>&)> callback);
 
@@ -88,23 +75,16 @@ class UpdateServiceImplImpl final : public UpdateService {
   void FetchPoliciesAndGoOn(PolicyFetchReason reason, base::OnceClosure next);
   // How the calls for one application begin: brings registrations and policies up to date.
   void Prepare(PolicyFetchReason reason, base::OnceClosure next);
-  // And how they go on. Where these answer false, they have completed the call.
-  bool MayUpdate(const std::string& app_id, UpdateService_Priority priority, Observer& observer);
-  bool MayInstall(const std::string& app_id, Observer& observer);
 
   void CheckForUpdateImpl(const std::string& app_id, ComponentOptions options, Observer observer);
   void UpdateImpl(const std::string& app_id, ComponentOptions options, Observer observer);
   void UpdateInEngine(const std::vector<std::string>& app_ids, ComponentOptions options,
                       Observer observer);
   void OnUpdatedAll(Callback callback, UpdateService_Result result);
-  void WaitForEngine(RunningInstalls::iterator install, base::OnceClosure next);
-  void InstallImpl(RunningInstalls::iterator install, RegistrationRequest registration,
-                   ComponentOptions options, Observer observer);
-  void TakeRecordBack(RunningInstalls::iterator install);
-  void OnInstallDone(RunningInstalls::iterator install, Callback callback,
+  void StartInstall(base::scoped_refptr<RunningInstall> install, Observer observer);
+  void OnInstallDone(RunningInstalls::iterator entry, Callback callback,
                      UpdateService_Result result);
   void AnswerInstall(Callback callback, UpdateService_Result result);
-  void RunInstallerImpl(OfflineInstaller installer, Observer observer);
 
   // The batch, in periodic_tasks.cc.
   void RegisterSelf();

@@ -8,6 +8,7 @@
 #include "base/strings/string_util.h"
 #include "base/strings/utf_string_conversions.h"
 #include "lumet/updater/history/events.h"
+#include "lumet/updater/util/app_id.h"
 
 namespace updater {
 namespace {
@@ -255,7 +256,9 @@ void PersistedData::SetEulaRequired(bool required) { pref_service_.Set(kEulaRequ
 
 bool PersistedData::GetHadApps() const { return pref_service_.GetBoolean(kHadApps); }
 
-void PersistedData::SetHadApps() { pref_service_.Set(kHadApps, true); }
+void PersistedData::NoteApp(const std::string& id) {
+  if (!IsUpdaterOrCompanionApp(id)) pref_service_.Set(kHadApps, true);
+}
 
 base::Time PersistedData::GetLastChecked() const { return pref_service_.GetTime(kLastChecked); }
 

@@ -87,7 +87,8 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
 
   // Whether an application other than the updater's own was ever registered.
   bool GetHadApps() const;
-  void SetHadApps();
+  // To be called for each that is.
+  void NoteApp(const std::string& id);
 
   // When a check of all applications last succeeded, and when the periodic tasks last began. Times
   // that were never set are null.

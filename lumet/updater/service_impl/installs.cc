@@ -1,0 +1,31 @@
+#include "lumet/updater/service_impl/installs.h"
+
+#include <utility>
+
+#include "lumet/updater/service_impl/refusals.h"
+
+namespace updater {
+
+RunningInstall::RunningInstall(base::scoped_refptr<Configurator> config,
+                               base::scoped_refptr<update_client::UpdateClient> update_client,
+                               std::string app_id)
+    : config_(std::move(config)),
+      update_client_(std::move(update_client)),
+      app_id_(std::move(app_id)) {}
+
+RunningInstall::~RunningInstall() = default;
+
+void RunningInstall::Start(Observer observer) {
+  observer_ = std::move(observer);
+  WaitForTurn();
+}
+
+void RunningInstall::Cancel() { config_->Turns().Cancel(app_id_); }
+
+bool RunningInstall::IsAllowed() {
+  if (RefuseInstall(*config_, app_id_, observer_)) return false;
+  persisted_data().NoteApp(app_id_);
+  return true;
+}
+
+}  // namespace updater

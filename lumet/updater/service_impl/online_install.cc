@@ -1,0 +1,128 @@
+#include <utility>
+
+#include "base/diagnostics/logging.h"
+#include "base/functional/callback_helpers.h"
+#include "base/task/sequenced_task_runner.h"
+#include "lumet/updater/installer/application_installer.h"
+#include "lumet/updater/service_impl/engine_reports.h"
+#include "lumet/updater/service_impl/installs.h"
+#include "lumet/updater/service_impl/recorded_call.h"
+#include "lumet/updater/service_impl/refusals.h"
+
+namespace updater {
+namespace {
+
+using Result = UpdateService_Result;
+using State = UpdateState_State;
+
+// What an install changes in a registration that exists.
+RegistrationRequest PartForReinstall(const RegistrationRequest& registration) {
+  RegistrationRequest part;
+  part.app_id = registration.app_id;
+  part.ap = registration.ap;
+  part.install_id = registration.install_id;
+  part.lang = registration.lang;
+  return part;
+}
+
+class OnlineInstall final : public RunningInstall {
+ public:
+  OnlineInstall(base::scoped_refptr<Configurator> config,
+                base::scoped_refptr<update_client::UpdateClient> update_client,
+                RegistrationRequest registration, ComponentOptions options)
+      : RunningInstall(std::move(config), std::move(update_client), registration.app_id),
+        registration_(std::move(registration)),
+        options_(std::move(options)) {}
+
+  Observer Record(Observer caller) override {
+    return RecordInstall(app_id_, config_->UpdaterPersistedData(), std::move(caller));
+  }
+
+  void Cancel() override {
+    is_cancelled_ = true;
+    cancel_in_engine_.Run();
+    RunningInstall::Cancel();
+  }
+
+  void OnRegistered() override { take_record_back_.Reset(); }
+
+ private:
+  ~OnlineInstall() override = default;
+
+  // The engine would refuse to install what it is at work on. But whoever has it updated must not
+  // keep it from being installed. Nobody tells when the engine is done, since pings count as well.
+  void WaitForTurn() override {
+    if (!update_client_->IsUpdating(app_id_) || is_cancelled_ ||
+        config_->Turns().has_stopped_waiting() || base::TimeTicks::Now() >= deadline_) {
+      return OnTurn();
+    }
+    base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
+        FROM_HERE, base::BindOnce(&OnlineInstall::WaitForTurn, this), base::Milliseconds(100));
+  }
+
+  void OnTurn() {
+    VLOG(1) << "InstallImpl";
+    if (is_cancelled_) return Complete(Result::kUpdateCanceled);
+    if (update_client_->IsUpdating(app_id_)) {
+      LOG(ERROR) << "Not installing " << app_id_ << ": it is still being updated";
+      return Refuse(app_id_, MakeInstallFailure(kInstallerTimedOut).error,
+                    Result::kUpdateInProgress, std::move(observer_));
+    }
+    if (!IsAllowed()) return;
+    Register();
+    Run();
+  }
+
+  void Register() {
+    if (persisted_data().IsRegistered(app_id_))
+      return persisted_data().RegisterApp(PartForReinstall(registration_));
+    take_record_back_ = base::BindOnce(&PersistedData::PutRecord, config_->UpdaterPersistedData(),
+                                       app_id_, persisted_data().GetRecord(app_id_));
+    persisted_data().RegisterApp(registration_);
+  }
+
+  void Run() {
+    cancel_in_engine_ = update_client_->Install(
+        app_id_, MakeComponentSource(config_, options_),
+        MakeEngineStateCallback(config_, base::BindRepeating(&OnlineInstall::OnState, this)),
+        /*is_foreground=*/true,
+        MakeEngineCompletion(base::BindOnce(&OnlineInstall::OnInstalled, this)));
+  }
+
+  void OnState(const UpdateState& state) {
+    if (state.state == State::kUpdated) take_record_back_.Reset();
+    if (state.state == State::kNoUpdate || state.state == State::kUpdateError) TakeRecordBack();
+    observer_.on_state.Run(state);
+  }
+
+  void OnInstalled(Result result) {
+    TakeRecordBack();
+    Complete(result);
+  }
+
+  // Otherwise the next `UpdateAll` would install the application after all.
+  void TakeRecordBack() {
+    if (take_record_back_) std::move(take_record_back_).Run();
+  }
+
+  const RegistrationRequest registration_;
+  const ComponentOptions options_;
+  const base::TimeTicks deadline_ = base::TimeTicks::Now() + kInstallerTimeout;
+  bool is_cancelled_ = false;
+  base::RepeatingClosure cancel_in_engine_ = base::DoNothing();
+  // Puts what was there before in the place of the record that this install has written. Null if it
+  // has written none, or if that stays.
+  base::OnceClosure take_record_back_;
+};
+
+}  // namespace
+
+base::scoped_refptr<RunningInstall> MakeOnlineInstall(
+    base::scoped_refptr<Configurator> config,
+    base::scoped_refptr<update_client::UpdateClient> update_client,
+    RegistrationRequest registration, ComponentOptions options) {
+  return base::MakeRefCounted<OnlineInstall>(std::move(config), std::move(update_client),
+                                             std::move(registration), std::move(options));
+}
+
+}  // namespace updater
