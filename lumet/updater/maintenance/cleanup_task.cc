@@ -39,7 +39,7 @@ constexpr base::TimeDelta kMaxTempFileAge = base::Days(1);
 
 void RunUninstallSelf(UpdaterScope scope, const base::FilePath& directory) {
   const base::Process process = base::LaunchProcess(MakeUpdaterCommandLine(
-      directory.Append(GetExecutableRelativePath()), "uninstall-self", scope));
+      directory.Append(GetExecutableRelativePath()), kUninstallSelfSwitch, scope));
   int exit_code = 0;
   if (!process.IsValid()) {
     VLOG(1) << "Failed to launch uninstall process for " << directory;

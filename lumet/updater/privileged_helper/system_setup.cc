@@ -81,8 +81,8 @@ bool CopyUpdater(const TreeEntry& browser, const base::FilePath& destination) {
 }
 
 base::CommandLine InstallCommand(const base::FilePath& updater) {
-  base::CommandLine command =
-      MakeUpdaterCommandLine(updater.Append(kUpdaterProgram), "install", UpdaterScope::kSystem);
+  base::CommandLine command = MakeUpdaterCommandLine(updater.Append(kUpdaterProgram),
+                                                     kInstallSwitch, UpdaterScope::kSystem);
   command.AppendSwitchASCII(
       "vmodule",
       "*/components/update_client/*=2,*/lumet/enterprise_companion/*=2,*/lumet/updater/*=2");

@@ -26,7 +26,7 @@ namespace {
 // With the version that is told, or else the known one, or else as out of date.
 void RegisterBrowser(PersistedData& data, const std::string& id) {
   const base::Version version(
-      base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII("browser-version"));
+      base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII(kBrowserVersionSwitch));
   const bool has_version = version.IsValid() || data.IsRegistered(id);
   data.RegisterApp({.app_id = id, .version = has_version ? version.GetString() : kNullVersion});
 }
@@ -68,7 +68,7 @@ int RunUninstaller(UpdaterScope scope) {
 // From where it is installed: the uninstaller may have removed the program of this process.
 int RunInstaller(UpdaterScope scope) {
   base::CommandLine install =
-      MakeUpdaterCommandLine(*GetUpdaterExecutablePath(scope), "install", scope);
+      MakeUpdaterCommandLine(*GetUpdaterExecutablePath(scope), kInstallSwitch, scope);
   install.AppendSwitch("silent");
   const std::optional<int> exit_code = RunChild(install);
   if (!exit_code) {

@@ -151,7 +151,7 @@ class AppServer final : public App {
   // of all others from being served.
   bool StartActiveServer() {
     const base::CommandLine command =
-        MakeUpdaterCommandLine(active_.program, "server", updater_scope());
+        MakeUpdaterCommandLine(active_.program, kServerSwitch, updater_scope());
     VLOG(1) << "Starting the active version: " << command.GetCommandLineString();
     return base::LaunchProcess(command).IsValid();
   }

@@ -55,7 +55,7 @@ int UninstallEnterpriseCompanionApp() {
     return 0;
   }
   base::CommandLine command(program->value());
-  command.AppendSwitch("uninstall");
+  command.AppendSwitch(kUninstallSwitch);
   const std::optional<int> exit_code = RunUninstaller(__func__, command);
   if (!exit_code) return kErrorFailedToUninstallCompanion;
   const bool is_gone = WaitUntil([] { return !enterprise_companion::FindExistingInstall(); });

@@ -8,9 +8,6 @@
 // the wrong user and 75 without the lock.
 namespace updater {
 
-inline constexpr char kUninstallSwitch[] = "uninstall";
-inline constexpr char kUninstallIfUnusedSwitch[] = "uninstall-if-unused";
-inline constexpr char kUninstallSelfSwitch[] = "uninstall-self";
 // Beside "uninstall", for a recovery.
 inline constexpr char kForRecoverySwitch[] = "for-recovery";
 

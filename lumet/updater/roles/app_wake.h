@@ -7,8 +7,6 @@
 // calls `Run` on its version's internal service.
 namespace updater {
 
-inline constexpr char kWakeSwitch[] = "wake";
-
 // Ends with 0 when `Run` has ended, however.
 base::scoped_refptr<App> MakeAppWake();
 

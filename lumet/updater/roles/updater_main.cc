@@ -41,35 +41,33 @@
 namespace updater {
 namespace {
 
-constexpr char kTestSwitch[] = "test";
-
 base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurrentProcess(); }
 
 base::scoped_refptr<App> MakeAppInstallIfAskedFor() {
   const bool is_asked_for =
-      ThisCommandLine().HasSwitch("install") || ThisCommandLine().HasSwitch("handoff");
+      ThisCommandLine().HasSwitch(kInstallSwitch) || ThisCommandLine().HasSwitch(kHandoffSwitch);
   return is_asked_for ? MakeAppInstall() : nullptr;
 }
 
 // The first whose switch is there runs. A recovery needs the global prefs, which no wrong user can
 // have, a server looks at its user itself, and a worker serves whoever has started it.
 constexpr Role kRoles[] = {
-    {.switch_name = "force-install",
+    {.switch_name = kForceInstallSwitch,
      .make = &MakeAppRecover,
      .make_next = &MakeAppInstallIfAskedFor,
      .is_for_everybody = true},
-    {"install", &MakeAppInstall},
-    {"handoff", &MakeAppInstall},
-    {.switch_name = "server", .make = &MakeAppServer, .is_for_everybody = true},
-    {"update", &MakeAppUpdate},
-    {.switch_name = "update-apps", .make = &MakeAppUpdateApps, .is_for_everybody = true},
+    {kInstallSwitch, &MakeAppInstall},
+    {kHandoffSwitch, &MakeAppInstall},
+    {.switch_name = kServerSwitch, .make = &MakeAppServer, .is_for_everybody = true},
+    {kUpdateSwitch, &MakeAppUpdate},
+    {.switch_name = kUpdateAppsSwitch, .make = &MakeAppUpdateApps, .is_for_everybody = true},
     {kUninstallSwitch, &MakeAppUninstall},
     {kUninstallIfUnusedSwitch, &MakeAppUninstall},
     {kUninstallSelfSwitch, &MakeAppUninstallSelf},
-    {.switch_name = "recover", .make = &MakeAppRecover, .is_for_everybody = true},
-    {.switch_name = "browser-version", .make = &MakeAppRecover, .is_for_everybody = true},
+    {.switch_name = kRecoverSwitch, .make = &MakeAppRecover, .is_for_everybody = true},
+    {.switch_name = kBrowserVersionSwitch, .make = &MakeAppRecover, .is_for_everybody = true},
     {.switch_name = kWakeSwitch, .make = &MakeAppWake, .is_for_everybody = true},
-    {.switch_name = "wake-all", .make = &MakeAppWakeAll, .is_for_everybody = true},
+    {.switch_name = kWakeAllSwitch, .make = &MakeAppWakeAll, .is_for_everybody = true},
     {.switch_name = kPatchWorkerSwitch, .make = &MakeAppPatchWorker, .is_for_everybody = true},
     {.switch_name = kUnzipWorkerSwitch, .make = &MakeAppUnzipWorker, .is_for_everybody = true},
     {.switch_name = kNetWorkerSwitch,
@@ -81,18 +79,18 @@ constexpr Role kRoles[] = {
 // How the log names what ran, in the order in which the switches are looked for.
 constexpr const char* kNamedSwitches[] = {"windows-service",
                                           kCrashHandlerSwitch,
-                                          "install",
-                                          "recover",
-                                          "server",
+                                          kInstallSwitch,
+                                          kRecoverSwitch,
+                                          kServerSwitch,
                                           kTestSwitch,
-                                          "uninstall-if-unused",
-                                          "uninstall-self",
-                                          "uninstall",
-                                          "update",
-                                          "wake",
-                                          "wake-all",
+                                          kUninstallIfUnusedSwitch,
+                                          kUninstallSelfSwitch,
+                                          kUninstallSwitch,
+                                          kUpdateSwitch,
+                                          kWakeSwitch,
+                                          kWakeAllSwitch,
                                           "healthcheck",
-                                          "handoff",
+                                          kHandoffSwitch,
                                           kNetWorkerSwitch,
                                           kUnzipWorkerSwitch,
                                           kPatchWorkerSwitch};
@@ -100,7 +98,7 @@ constexpr const char* kNamedSwitches[] = {"windows-service",
 const char* RoleNameForLog() {
   for (const char* const name : kNamedSwitches)
     if (ThisCommandLine().HasSwitch(name)) return name;
-  return ThisCommandLine().HasSwitch("browser-version") ? "recover" : "";
+  return ThisCommandLine().HasSwitch(kBrowserVersionSwitch) ? kRecoverSwitch : "";
 }
 
 // What the caller chose stays.

@@ -10,6 +10,7 @@
 #include "base/strings/string_split.h"
 #include "base/strings/string_util.h"
 #include "lumet/updater/util/app_id.h"
+#include "lumet/updater/util/command_line.h"
 
 namespace updater {
 namespace {
@@ -143,8 +144,8 @@ TagParsingResult ParseTag(std::string_view tag) {
 
 TagParsingResult GetTagArgs() {
   const base::CommandLine& command_line = *base::CommandLine::ForCurrentProcess();
-  TagParsingResult result = ParseTag(
-      command_line.GetSwitchValueNative(command_line.HasSwitch("install") ? "install" : "handoff"));
+  TagParsingResult result = ParseTag(command_line.GetSwitchValueNative(
+      command_line.HasSwitch(kInstallSwitch) ? kInstallSwitch : kHandoffSwitch));
   if (result.error != ErrorCode::kSuccess)
     VLOG(1) << "Tag parsing returned " << result.error << ".";
   return result;

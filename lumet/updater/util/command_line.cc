@@ -27,7 +27,7 @@ base::CommandLine MakeUpdaterCommandLine(const base::FilePath& program,
                                          std::string_view role_switch, UpdaterScope scope) {
   base::CommandLine command_line(program.value());
   command_line.AppendSwitch(role_switch);
-  if (scope == UpdaterScope::kSystem) command_line.AppendSwitch("system");
+  if (scope == UpdaterScope::kSystem) command_line.AppendSwitch(kSystemSwitch);
   return command_line;
 }
 

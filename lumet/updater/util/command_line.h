@@ -9,6 +9,24 @@
 
 namespace updater {
 
+// The switches of the roles that people, the launcher, the hourly job or other versions ask for.
+// They never change. Those with which a process only starts its own helpers stand with who does
+// that.
+inline constexpr char kBrowserVersionSwitch[] = "browser-version";
+inline constexpr char kForceInstallSwitch[] = "force-install";
+inline constexpr char kHandoffSwitch[] = "handoff";
+inline constexpr char kInstallSwitch[] = "install";
+inline constexpr char kRecoverSwitch[] = "recover";
+inline constexpr char kServerSwitch[] = "server";
+inline constexpr char kTestSwitch[] = "test";
+inline constexpr char kUninstallIfUnusedSwitch[] = "uninstall-if-unused";
+inline constexpr char kUninstallSelfSwitch[] = "uninstall-self";
+inline constexpr char kUninstallSwitch[] = "uninstall";
+inline constexpr char kUpdateAppsSwitch[] = "update-apps";
+inline constexpr char kUpdateSwitch[] = "update";
+inline constexpr char kWakeAllSwitch[] = "wake-all";
+inline constexpr char kWakeSwitch[] = "wake";
+
 // The command line as it may be logged, kept and reported. The tag of an installation can carry the
 // token with which a machine enrols with its organisation, so nothing of it is shown.
 base::CommandLine WithoutSecrets(const base::CommandLine& command_line);

@@ -8,6 +8,7 @@
 #include "base/files/file_util.h"
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
+#include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "platform/identity/code_identity.h"
 
@@ -51,10 +52,9 @@ int TestLauncher(const base::FilePath& launcher) {
 }
 
 int TestUpdater(UpdaterScope scope, const base::FilePath& program) {
-  std::vector<std::string> command = {program.value(), "--test"};
-  // Or the machine's updater would begin a log in root's home, which nobody ever deletes.
-  if (scope == UpdaterScope::kSystem) command.push_back("--system");
-  return RunSelfTest(command);
+  // Without its scope, the machine's updater would begin a log in root's home, which nobody ever
+  // deletes.
+  return RunSelfTest(MakeUpdaterCommandLine(program, kTestSwitch, scope).argv());
 }
 
 }  // namespace updater

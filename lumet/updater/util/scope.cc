@@ -7,8 +7,8 @@
 namespace updater {
 
 UpdaterScope GetUpdaterScope() {
-  return base::CommandLine::ForCurrentProcess()->HasSwitch("system") ? UpdaterScope::kSystem
-                                                                     : UpdaterScope::kUser;
+  return base::CommandLine::ForCurrentProcess()->HasSwitch(kSystemSwitch) ? UpdaterScope::kSystem
+                                                                          : UpdaterScope::kUser;
 }
 
 bool WrongUser(UpdaterScope scope) {

@@ -19,7 +19,8 @@ inline std::ostream& operator<<(std::ostream& out, UpdaterScope scope) {
   return out << ToString(scope);
 }
 
-// The System scope if this process's command line has the switch "system", else the User scope.
+// The System scope if this process's command line has this switch, else the User scope.
+inline constexpr char kSystemSwitch[] = "system";
 UpdaterScope GetUpdaterScope();
 
 // Whether this process's user must not serve the scope: root the User scope, and anybody else the

@@ -36,7 +36,7 @@ base::Expected<ferry::ScopedMessagePipeHandle, WorkerFailure> WorkerProcess::Sta
   if (!program || access(program->value().c_str(), F_OK) != 0) return WorkerFailure::kNotFound;
   base::CommandLine command_line(program->value());
   for (const char* const switch_name : switches) command_line.AppendSwitch(switch_name);
-  if (scope == UpdaterScope::kSystem) command_line.AppendSwitch("system");
+  if (scope == UpdaterScope::kSystem) command_line.AppendSwitch(kSystemSwitch);
 
   ferry::PlatformChannel channel;
   base::LaunchOptions options;
