@@ -161,7 +161,7 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
   persisted_data().RegisterApp(request);
   for (auto [entry, end] = running_installs_.equal_range(request.app_id); entry != end; ++entry)
     entry->second->OnRegistered();
-  // The caller won't register again, and the machine may be switched off as soon as he is answered.
+  // The caller won't register again, and the machine may be switched off once they are answered.
   const base::RepeatingClosure step_done =
       base::BarrierClosure(reports_install ? 2 : 1,
                            base::BindOnce(&Self::AnswerRegistration, this, std::move(callback)));
