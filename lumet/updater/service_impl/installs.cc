@@ -20,8 +20,6 @@ void RunningInstall::Start(Observer observer) {
   WaitForTurn();
 }
 
-void RunningInstall::Cancel() { config_->Turns().Cancel(app_id_); }
-
 bool RunningInstall::IsAllowed() {
   if (RefuseInstall(*config_, app_id_, observer_)) return false;
   persisted_data().NoteApp(app_id_);

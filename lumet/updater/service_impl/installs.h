@@ -31,8 +31,9 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   // Called once registrations and policies are up to date.
   void Start(Observer observer);
 
-  // Asks it to stop, also before it has started. It still completes.
-  virtual void Cancel();
+  // Asks it to stop, also before it has started. It still completes. An installer that waits for
+  // its turn hears of it through `AppTurns::Cancel`.
+  virtual void Cancel() {}
 
   // Somebody else has written the application's record, which therefore stays whatever happens.
   virtual void OnRegistered() {}

@@ -41,7 +41,6 @@ class OnlineInstall final : public RunningInstall {
   void Cancel() override {
     is_cancelled_ = true;
     cancel_in_engine_.Run();
-    RunningInstall::Cancel();
   }
 
   void OnRegistered() override { take_record_back_.Reset(); }

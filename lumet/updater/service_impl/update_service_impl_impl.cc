@@ -337,6 +337,7 @@ void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
   // None completes during this.
   for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry)
     entry->second->Cancel();
+  config_->Turns().Cancel(app_id);
 }
 
 void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
