@@ -40,6 +40,8 @@ bool RunLauncher(ServerAddress address, base::TimeDelta timeout) {
       internal ? GetLauncherPath(address.scope) : GetCurrentLauncherPath(address.scope);
   if (!launcher || !base::PathExists(*launcher)) {
     VLOG(1) << "There is no launcher for " << address.Name() << ".";
+    // Guides for hardening have set-user-id programs deleted.
+    LOG_IF(ERROR, launcher && base::PathExists(launcher->DirName())) << *launcher << " is missing.";
     return false;
   }
   // A launcher chooses the scope by the rights that it finds itself with.

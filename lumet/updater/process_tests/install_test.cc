@@ -201,6 +201,7 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
     machine->PublishApp("notes", next);
     EXPECT_EQ(machine->Wake().exit_code, 0);
     EXPECT_EQ(machine->AppVersion("notes") == next, is_updated);
+    EXPECT_EQ(machine->Log().find("launcher is missing") == std::string::npos, is_updated);
     // Somebody may want it so.
     EXPECT_EQ(Call({"GetVersion"}, ScratchMachine::kNobody), "invalid");
 
