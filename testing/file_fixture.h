@@ -11,6 +11,7 @@
 
 #include "base/files/file_util.h"
 #include "base/files/scoped_temp_dir.h"
+#include "testing/eventually.h"
 
 namespace testing {
 
@@ -35,14 +36,14 @@ class FileFixture : public Test {
   base::ScopedTempDir directory_;
 };
 
-// Waits for five minutes if it must: a process that is ending keeps its files to the last.
+// Waits if it must: a process that is ending keeps its files to the last.
 inline bool Unmount(const std::string& path) {
-  for (int i = 0; i < 30'000; ++i) {
-    if (umount(path.c_str()) == 0) return true;
-    if (errno != EBUSY) return false;
-    usleep(10'000);
-  }
-  return false;
+  bool is_unmounted = false;
+  const auto is_decided = [&] {
+    is_unmounted = umount(path.c_str()) == 0;
+    return is_unmounted || errno != EBUSY;
+  };
+  return Eventually(is_decided) && is_unmounted;
 }
 
 // A new directory that is a file system of its own, with room for 64 KiB, until the object goes. By

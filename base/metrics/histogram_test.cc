@@ -21,6 +21,7 @@
 #include "base/task/fake_task_runner.h"
 #include "base/threading/platform_thread.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 
 namespace base {
 namespace {
@@ -384,11 +385,11 @@ TEST_F(HistogramTest, WaitsForLocksAreRecordedOnceTheThreadHasAName) {
     ASSERT_EQ(CountIn(kName, 2'000'000), 256);
 
     // Sooner or later the lock is found taken.
-    while (Find(kName)->SnapshotSamples()->TotalCount() == 256) {
+    EXPECT_TRUE(testing::Eventually([&] {
       { const AutoLock hold(lock); }
       recorder.Flush();
-      std::this_thread::yield();
-    }
+      return Find(kName)->SnapshotSamples()->TotalCount() > 256;
+    }));
   });
 }
 

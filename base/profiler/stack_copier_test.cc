@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "base/core/scoped_fd.h"
+#include "testing/eventually.h"
 
 namespace base {
 namespace {
@@ -104,7 +105,7 @@ TEST(ThreadSuspensionTest, AThreadThatAnswersTooLateGoesOnAndCanBeStoppedLater) 
     sigfillset(&all);
     pthread_sigmask(SIG_BLOCK, &all, &before);
     token.set_value(SamplingProfilerThreadToken::ForCurrentThread());
-    while (!may_answer) std::this_thread::yield();
+    EXPECT_TRUE(testing::Eventually([&] { return may_answer.load(); }));
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     errno = EDOM;
     while (!done) ++steps;
@@ -113,18 +114,17 @@ TEST(ThreadSuspensionTest, AThreadThatAnswersTooLateGoesOnAndCanBeStoppedLater) 
   SuspendableThreadDelegateMac delegate(token.get_future().get());
   EXPECT_FALSE(delegate.CreateScopedSuspendThread()->WasSuccessful());
   may_answer = true;
-  while (steps == 0) std::this_thread::yield();
+  EXPECT_TRUE(testing::Eventually([&] { return steps > 0; }));
 
   RegisterContext context = {};
   uint64_t steps_while_stopped = 0;
-  for (bool stopped = false; !stopped;) {
+  EXPECT_TRUE(testing::Eventually([&] {
     const auto suspension = delegate.CreateScopedSuspendThread();
     const uint64_t before = steps.load(std::memory_order_relaxed);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     steps_while_stopped = steps.load(std::memory_order_relaxed) - before;
-    stopped = suspension->WasSuccessful();
-    if (stopped) delegate.GetThreadContext(&context);
-  }
+    return suspension->WasSuccessful() && delegate.GetThreadContext(&context);
+  }));
   EXPECT_EQ(steps_while_stopped, 0u);
   EXPECT_TRUE(delegate.CanCopyStack(context.rsp));
   EXPECT_FALSE(delegate.CanCopyStack(reinterpret_cast<uintptr_t>(__builtin_frame_address(0))));

@@ -14,6 +14,7 @@
 #include "base/profiler/thread_group_profiler.h"
 #include "base/scheduler/testing/task_environment.h"
 #include "base/task/thread_pool.h"
+#include "testing/eventually.h"
 
 // Exported, so that `dladdr` knows it. It holds the heap's lock much of the time.
 extern "C" [[gnu::noinline]] void AllocateUntil(const std::atomic<bool>& done) {
@@ -27,6 +28,7 @@ namespace base {
 namespace {
 
 using Item = MetadataRecorder::Item;
+using ::testing::Eventually;
 
 class FramePointerUnwinder : public Unwinder {
  public:
@@ -163,7 +165,7 @@ TEST_F(StackSamplingProfilerTest, StoppingWaitsForSamplesUnlessThePoolHasShutDow
     std::atomic<int> taken = 0;
     Run run(token_, {.samples_per_profile = INT32_MAX, .sampling_interval = Microseconds(100)},
             BindRepeating([&] { ++taken; }));
-    while (taken < 30) std::this_thread::yield();
+    EXPECT_TRUE(Eventually([&] { return taken >= 30; }));
     if (shuts_down) ThreadPoolInstance::Get()->Shutdown();
     run.profiler.Stop();
     const Profile profile = run.Get();
@@ -191,7 +193,7 @@ TEST_F(StackSamplingProfilerTest, TheSamplingThreadEndsWhenIdleAndComesBack) {
   // These meet the thread at every stage of its ending.
   for (int i = 0; i < 50; ++i) sample_once();
   const std::string last = "/proc/self/task/" + std::to_string(sample_once());
-  while (access(last.c_str(), F_OK) == 0) std::this_thread::yield();
+  EXPECT_TRUE(Eventually([&] { return access(last.c_str(), F_OK) != 0; }));
   StackSamplingProfiler::SetIdleShutdownDelayForTesting(Seconds(60));
   EXPECT_NE(sample_once(), first);
 }
@@ -291,9 +293,9 @@ TEST(ProfiledThreadPoolTest, WorkersMayEndDuringACollection) {
   // Blocked tasks bring surplus workers, which end once they are let go.
   WaitableEvent go;
   for (int i = 0; i < 4; ++i) ThreadPool::PostTask(FROM_HERE, {}, BindOnce([&] { go.Wait(); }));
-  while (client.started < 4) PlatformThread::Sleep(Milliseconds(1));
+  EXPECT_TRUE(Eventually([&] { return client.started >= 4; }));
   go.Signal();
-  while (client.completed == 0) PlatformThread::Sleep(Milliseconds(1));
+  EXPECT_TRUE(Eventually([&] { return client.completed > 0; }));
   ThreadPoolInstance::Set(nullptr);
   ThreadGroupProfiler::SetClient(nullptr);
   EXPECT_EQ(client.completed, client.started);

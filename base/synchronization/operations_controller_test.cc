@@ -6,6 +6,8 @@
 #include <thread>
 #include <vector>
 
+#include "testing/eventually.h"
+
 namespace base {
 namespace {
 
@@ -32,7 +34,7 @@ TEST(OperationsControllerTest, ShutdownWaitsForAllOperations) {
       }
     });
   }
-  while (operations < 1000) std::this_thread::yield();
+  EXPECT_TRUE(testing::Eventually([&] { return operations >= 1000; }));
   controller.ShutdownAndWaitForZeroOperations();
   object_exists = false;
   for (std::thread& thread : threads) thread.join();

@@ -16,6 +16,7 @@
 #include "base/task/task_annotator.h"
 #include "base/task/thread_pool.h"
 #include "platform/trace/trace.pb.h"
+#include "testing/eventually.h"
 
 namespace base::trace_event {
 namespace {
@@ -227,7 +228,8 @@ TEST(TraceRecordingTest, StartsAndStopsWhileThreadsWrite) {
   }
   for (int round = 0; round < 50; ++round) {
     TraceRecording recording({"test"}, /*max_bytes=*/100'000);
-    for (written = 0; written < 20;) std::this_thread::yield();
+    written = 0;
+    ASSERT_TRUE(testing::Eventually([&] { return written >= 20; }));
     EXPECT_THAT(PostedFromLines(Read(recording)), Contains(here.line_number()));
   }
   done = true;

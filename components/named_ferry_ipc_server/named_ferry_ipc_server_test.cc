@@ -14,12 +14,14 @@
 #include "ferry/public/watchers/wait.h"
 #include "ferry/testing/descriptors.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 #include "testing/output.h"
 
 namespace ferry {
 namespace {
 
 using testing::Child;
+using testing::Eventually;
 using testing::HasSubstr;
 
 constexpr uid_t kStranger = 54'300;
@@ -37,8 +39,7 @@ struct Greeter {
 // The name may take a moment to appear.
 PlatformChannelEndpoint Call(const std::string& name) {
   PlatformChannelEndpoint endpoint;
-  CHECK(
-      test::Eventually([&] { return (endpoint = ConnectToNamedFerryIpcServer(name)).is_valid(); }));
+  CHECK(Eventually([&] { return (endpoint = ConnectToNamedFerryIpcServer(name)).is_valid(); }));
   return endpoint;
 }
 
@@ -157,7 +158,7 @@ class NamedFerryIpcServerTest : public testing::Test {
   NamedFerryIpcServerTest() { base::ResetLogLimitsForTesting(); }
   ~NamedFerryIpcServerTest() override {
     server_.reset();
-    EXPECT_TRUE(test::Eventually([&] { return !ConnectToNamedFerryIpcServer(name_).is_valid(); }));
+    EXPECT_TRUE(Eventually([&] { return !ConnectToNamedFerryIpcServer(name_).is_valid(); }));
   }
 
   void StartServer(NamedServerOptions options = {}) {
@@ -173,7 +174,7 @@ class NamedFerryIpcServerTest : public testing::Test {
 
   template <typename Condition>
   void RunUntil(Condition condition) {
-    ASSERT_TRUE(test::Eventually([&] {
+    ASSERT_TRUE(Eventually([&] {
       base::RunLoop loop;
       loop.QuitWhenIdle();
       loop.Run();
@@ -233,7 +234,7 @@ TEST_F(NamedFerryIpcServerTest, StopDropsClientsAlsoThoseJustArrivingAndStartSer
   // Calls are taken on another thread, so this one soon waits among the tasks.
   const size_t descriptors = test::CountDescriptors();
   const auto arriving = Call(name_).TakePlatformHandle().TakeMachReceiveRight();
-  for (int i = 0; i < 200 && test::CountDescriptors() < descriptors + 2; ++i) usleep(1000);
+  ASSERT_TRUE(Eventually([&] { return test::CountDescriptors() >= descriptors + 2; }));
 
   server_->StopServer();
   EXPECT_EQ(Finish(staying), 0);
@@ -328,7 +329,7 @@ TEST_F(NamedFerryIpcServerTest, CrowdOfOneStrangerShutsOutNobodyElse) {
 
   crowd.reset();
   RunUntil([&] { return test::CountDescriptors() <= descriptors + 2; });
-  EXPECT_TRUE(test::Eventually([&] { return RunChild("Client", {.uid = kStranger}) == kServed; }));
+  EXPECT_TRUE(Eventually([&] { return RunChild("Client", {.uid = kStranger}) == kServed; }));
 }
 
 TEST_F(NamedFerryIpcServerTest, StrangersAreCountedAsLongAsTheyAreServed) {

@@ -9,24 +9,15 @@
 
 #include "base/core/check.h"
 #include "base/core/scoped_fd.h"
-#include "base/core/time_ticks.h"
+#include "testing/eventually.h"
 
 namespace ferry::test {
+
+using testing::Eventually;
 
 inline size_t CountDescriptors() {
   using Entries = std::filesystem::directory_iterator;
   return static_cast<size_t>(std::distance(Entries("/proc/self/fd"), Entries()));
-}
-
-// For what other threads bring about without telling. Gives up after five minutes.
-template <typename Condition>
-[[nodiscard]] bool Eventually(Condition condition) {
-  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Minutes(5);
-  while (!condition()) {
-    if (base::TimeTicks::Now() > deadline) return false;
-    usleep(1000);
-  }
-  return true;
 }
 
 // A memory file that is known by a short text.

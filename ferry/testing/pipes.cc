@@ -6,6 +6,7 @@
 #include "ferry/public/watchers/wait.h"
 #include "ferry/testing/descriptors.h"
 #include "platform/ports/bootstrap.h"
+#include "testing/eventually.h"
 
 namespace ferry::test {
 namespace {
@@ -51,7 +52,7 @@ Peer::Peer(const std::string& name, const std::vector<std::string>& arguments,
 
 PlatformChannelEndpoint Peer::TakeEndpoint() {
   platform::BootstrapClient child;
-  CHECK(Eventually(
+  CHECK(testing::Eventually(
       [&] { return platform::BootstrapAccept(port_, &child) == platform::MachResult::kSuccess; }));
   return PlatformChannelEndpoint(PlatformHandle(std::move(child.answer_to)));
 }

@@ -14,10 +14,10 @@
 #include <vector>
 
 #include "base/core/check.h"
-#include "base/core/time_ticks.h"
 #include "platform/ports/bootstrap.h"
 #include "platform/ports/message_port.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 #include "testing/scoped_dir.h"
 #include "testing/silent_disk.h"
 
@@ -25,6 +25,7 @@ namespace platform {
 namespace {
 
 using testing::Child;
+using testing::Eventually;
 
 constexpr uid_t kHostile = 65'534, kHonest = 54'300;
 constexpr int kStart = 3, kReady = 4, kReleased = 5;
@@ -32,16 +33,6 @@ constexpr int kStart = 3, kReady = 4, kReleased = 5;
 std::string UniqueName() {
   static int count = 0;
   return "test.stranger." + std::to_string(getpid()) + "." + std::to_string(++count);
-}
-
-template <typename Condition>
-bool Eventually(Condition condition) {
-  const base::TimeTicks deadline = base::TimeTicks::Now() + base::Minutes(5);
-  while (!condition()) {
-    if (base::TimeTicks::Now() > deadline) return false;
-    usleep(10'000);
-  }
-  return true;
 }
 
 // What a caller who is served gets: the right to send.

@@ -18,6 +18,7 @@
 #include "base/allocator/partition_arena/random.h"
 #include "base/allocator/partition_arena/safe_format.h"
 #include "base/allocator/partition_arena/thread_stack_registry.h"
+#include "testing/eventually.h"
 
 static bool g_entropy_is_forbidden = false;
 
@@ -102,8 +103,7 @@ TEST(PartitionLockTest, ASleeperThatNobodyWakesGetsTheLockAllTheSame) {
   EXPECT_FALSE(got_it);
   // Like a release that has missed it.
   lock.ResetAfterFork();
-  for (int i = 0; i < 30'000 && !got_it; ++i) usleep(1000);
-  ASSERT_TRUE(got_it);
+  ASSERT_TRUE(testing::Eventually([&] { return got_it.load(); }));
   sleeper.join();
 }
 

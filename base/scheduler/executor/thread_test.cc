@@ -16,6 +16,7 @@
 #include "base/metrics/lock_metrics_recorder.h"
 #include "base/metrics/statistics_recorder.h"
 #include "base/scheduler/executor/current_thread.h"
+#include "testing/eventually.h"
 
 namespace base {
 namespace {
@@ -82,7 +83,7 @@ TEST(ThreadTest, RunsTheTasksOfEachPosterInOrder) {
         }
       });
     }
-    while (busy_posters > 0) std::this_thread::yield();
+    EXPECT_TRUE(testing::Eventually([&] { return busy_posters == 0; }));
     thread.Stop();
     for (std::thread& poster : posters) poster.join();
     EXPECT_EQ(counter.existing(), 0);

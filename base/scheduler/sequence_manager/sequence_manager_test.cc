@@ -18,6 +18,7 @@
 #include "base/scheduler/sequence_manager/task_deque.h"
 #include "base/scheduler/sequence_manager/thread_controller.h"
 #include "base/values/json_reader.h"
+#include "testing/eventually.h"
 
 namespace base::sequence_manager {
 namespace {
@@ -587,7 +588,7 @@ TEST_F(SequenceManagerTest, WaitsForATaskThatRunsInItsPlace) {
           ended = true;
         }));
   });
-  while (!started) std::this_thread::yield();
+  EXPECT_TRUE(testing::Eventually([&] { return started.load(); }));
   controller_->source().OnBeginWork();
   EXPECT_TRUE(ended);
   thread.join();

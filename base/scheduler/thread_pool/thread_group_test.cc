@@ -18,6 +18,7 @@
 #include "base/scheduler/thread_pool/worker_thread.h"
 #include "base/synchronization/waitable_event.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 
 namespace {
 
@@ -44,6 +45,8 @@ extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attribute
 
 namespace base {
 namespace {
+
+using testing::Eventually;
 
 constexpr int kServiceThread = 1, kForegroundThread = 1;
 
@@ -122,7 +125,7 @@ TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
         ++arrived;
         const ScopedBlockingCall outer_scope(FROM_HERE, outer);
         const ScopedBlockingCall inner_scope(FROM_HERE, inner);
-        while (arrived < 3) PlatformThread::YieldCurrentThread();
+        EXPECT_TRUE(Eventually([&] { return arrived == 3; }));
       });
     pool_.FlushForTesting();
     EXPECT_GE(TimeTicks::Now() - start, least);
@@ -164,7 +167,7 @@ TEST_F(ThreadGroupTest, IsBackToItsLimitOnceNoTaskIsBlocked) {
     Post([&] {
       const ScopedBlockingCall will_block(FROM_HERE, BlockingType::kWillBlock);
       ++arrived;
-      while (arrived < 3) PlatformThread::YieldCurrentThread();
+      EXPECT_TRUE(Eventually([&] { return arrived == 3; }));
     });
   ExpectConcurrency(1);
 }
@@ -177,12 +180,12 @@ TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThread
   std::atomic<bool> shut_down = false, abandoned_ended = false;
   std::atomic<int> last_tasks = 0;
   const auto wait_for_last_tasks = [&] {
-    while (last_tasks < 2) PlatformThread::YieldCurrentThread();
+    EXPECT_TRUE(Eventually([&] { return last_tasks == 2; }));
   };
   Post(
       [&] {
         abandoned_runs.Signal();
-        while (!shut_down) PlatformThread::YieldCurrentThread();
+        EXPECT_TRUE(Eventually([&] { return shut_down.load(); }));
         abandoned_ended = true;
       },
       {TaskShutdownBehavior::kContinueOnShutdown});
@@ -203,7 +206,7 @@ TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThread
   pool_.Shutdown();
   EXPECT_EQ(last_tasks, 2);
   shut_down = true;
-  while (!abandoned_ended) PlatformThread::YieldCurrentThread();
+  EXPECT_TRUE(Eventually([&] { return abandoned_ended.load(); }));
 }
 
 size_t CountThreads() {
@@ -220,14 +223,14 @@ TEST_F(ThreadGroupTest, EndsSurplusThreadsWithoutWork) {
     Post([&] {
       const ScopedBlockingCall will_block(FROM_HERE, BlockingType::kWillBlock);
       ++arrived;
-      while (!counted) PlatformThread::YieldCurrentThread();
+      EXPECT_TRUE(Eventually([&] { return counted.load(); }));
     });
-  while (arrived < 10) PlatformThread::YieldCurrentThread();
+  EXPECT_TRUE(Eventually([&] { return arrived == 10; }));
   EXPECT_GE(CountThreads(), threads + 8);
   counted = true;
   pool_.FlushForTesting();
   // One surplus thread may be the next to be woken.
-  while (CountThreads() > threads + 1) PlatformThread::Sleep(Milliseconds(10));
+  EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads + 1; }));
 }
 
 // Those of the pool's threads.
@@ -278,7 +281,7 @@ TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
   };
   WaitableEvent ran;
   const std::function<void()> on_refusal = [&] {
-    while (!group.IsIdleForTesting()) PlatformThread::Sleep(Milliseconds(1));
+    EXPECT_TRUE(Eventually([&] { return group.IsIdleForTesting(); }));
     post(BindOnce([&] { ran.Signal(); }));
   };
   g_on_refusal = &on_refusal;
@@ -305,10 +308,10 @@ TEST_F(ThreadGroupTest, TriesAgainToStartThreadsDuringShutdown) {
   Start(2);
   std::atomic<bool> second_ran = false;
   const auto first = [&] {
-    while (!g_refusals) PlatformThread::Sleep(Milliseconds(1));
+    EXPECT_TRUE(Eventually([] { return g_refusals > 0; }));
     PlatformThread::Sleep(Milliseconds(100));
     g_available_threads = 1000;
-    while (!second_ran) PlatformThread::Sleep(Milliseconds(1));
+    EXPECT_TRUE(Eventually([&] { return second_ran.load(); }));
   };
   g_refusals = 0;
   Post(first, {TaskShutdownBehavior::kBlockShutdown});
@@ -354,10 +357,10 @@ TEST_F(ThreadGroupTest, FlushesPastFencesButOnlyWhatIsWaitedFor) {
   runs = may_end = false;
   const auto run_on = [] {
     runs = true;
-    while (!may_end) PlatformThread::Sleep(Milliseconds(1));
+    EXPECT_TRUE(Eventually([] { return may_end.load(); }));
   };
   Post(run_on, {TaskShutdownBehavior::kContinueOnShutdown});
-  while (!runs) PlatformThread::Sleep(Milliseconds(1));
+  EXPECT_TRUE(Eventually([] { return runs.load(); }));
   pool_.Shutdown();
   pool_.FlushForTesting();
   may_end = true;

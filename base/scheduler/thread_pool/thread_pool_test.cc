@@ -22,9 +22,12 @@
 #include "base/task/current_task_priority.h"
 #include "base/task/scoped_fizzle_block_shutdown_tasks.h"
 #include "base/threading/thread_restrictions.h"
+#include "testing/eventually.h"
 
 namespace base {
 namespace {
+
+using testing::Eventually;
 
 constexpr auto kContinue = TaskShutdownBehavior::kContinueOnShutdown;
 constexpr auto kSkip = TaskShutdownBehavior::kSkipOnShutdown;
@@ -163,7 +166,7 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
     Fate& fate = fates.emplace_back();
     std::atomic<bool> release = false;
     const auto wait_for_release = [&release] {
-      while (!release) std::this_thread::yield();
+      EXPECT_TRUE(Eventually([&] { return release.load(); }));
     };
     bool was_accepted = false;
     const auto post = [&, behavior = behavior](TimeDelta delay = TimeDelta()) {
@@ -178,7 +181,7 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
         busy.Signal();
         wait_for_release();
         // Until shutdown has begun.
-        while (Post({kContinue}, [] {})) std::this_thread::yield();
+        EXPECT_TRUE(Eventually([&] { return !Post({kContinue}, [] {}); }));
         std::optional<ScopedFizzleBlockShutdownTasks> fizzle;
         if (when == kFizzlingDuring) fizzle.emplace();
         if (is_posted_during) post(when == kDelayedDuring ? Hours(1) : TimeDelta());
@@ -406,7 +409,7 @@ TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
   EXPECT_FALSE(other_ran);
 
   pool().EndFence();
-  while (!other_ran) PlatformThread::YieldCurrentThread();
+  EXPECT_TRUE(Eventually([&] { return other_ran.load(); }));
   PlatformThread::Sleep(Milliseconds(20));
   EXPECT_FALSE(best_effort_ran);
 
@@ -483,7 +486,7 @@ TEST_F(ThreadPoolTest, ASingleThreadHeedsFencesAndShutdown) {
       WaitableEvent busy;
       runner->PostTask(FROM_HERE, BindOnce([&] {
                          busy.Signal();
-                         while (!release) PlatformThread::YieldCurrentThread();
+                         EXPECT_TRUE(Eventually([&] { return release.load(); }));
                          first_ended = true;
                        }));
       runner->PostTask(FROM_HERE, BindOnce([&] { second_ran = true; }));
@@ -496,7 +499,7 @@ TEST_F(ThreadPoolTest, ASingleThreadHeedsFencesAndShutdown) {
 
       std::thread releaser([&, shutdown_waits = shutdown_waits] {
         // Refused once shutdown has started.
-        while (Post({kSkip}, [] {})) PlatformThread::Sleep(Milliseconds(1));
+        EXPECT_TRUE(Eventually([&] { return !Post({kSkip}, [] {}); }));
         if (shutdown_waits) release = true;
       });
       pool().Shutdown();
@@ -520,8 +523,7 @@ TEST_F(ThreadPoolTest, DoesJobsOnSeveralThreadsWhichYieldToImportantTasks) {
       Post({}, [&] { important_task_ran = true; });
     }
     EXPECT_LE(threads, 2);
-    while (!both_came || (!important_task_ran && !job.ShouldYield()))
-      PlatformThread::YieldCurrentThread();
+    EXPECT_TRUE(Eventually([&] { return both_came && (important_task_ran || job.ShouldYield()); }));
     if (important_task_ran) done = true;
     --threads;
   };
@@ -551,13 +553,14 @@ TEST_F(ThreadPoolTest, OnlyOneThreadOfAJobYieldsAndOnlyIfItHasFarMore) {
     std::atomic<bool> other_task_waits = false;
     const auto work = [&](Job& job) {
       if (++arrived > threads) return;
-      while (!other_task_waits) PlatformThread::YieldCurrentThread();
+      EXPECT_TRUE(Eventually([&] { return other_task_waits.load(); }));
       told_to_yield += job.ShouldYield();
-      for (++asked; asked < threads;) PlatformThread::YieldCurrentThread();
+      ++asked;
+      EXPECT_TRUE(Eventually([&] { return asked == threads; }));
     };
     const auto wanted = [&]() -> size_t { return other_task_waits ? 0 : threads; };
     pool.CreateJob({}, {BindRepeating(work), BindRepeating(wanted)})->Enqueue();
-    while (arrived < threads) PlatformThread::YieldCurrentThread();
+    EXPECT_TRUE(Eventually([&] { return arrived >= threads; }));
     pool.PostDelayedTask(FROM_HERE, {}, BindOnce([] {}), TimeDelta());
     other_task_waits = true;
     pool.FlushForTesting();
@@ -657,7 +660,7 @@ TEST_F(ThreadPoolTest, TellsWhenItIsFlushed) {
   pool().FlushAsyncForTesting(BindOnce([&] { ++flushes; }));
   EXPECT_EQ(flushes, 1);
   Post({}, [&] {
-    while (!may_end) PlatformThread::YieldCurrentThread();
+    EXPECT_TRUE(Eventually([&] { return may_end.load(); }));
     ended = true;
   });
   pool().FlushAsyncForTesting(BindOnce([&] {
@@ -665,7 +668,7 @@ TEST_F(ThreadPoolTest, TellsWhenItIsFlushed) {
     ++flushes;
   }));
   may_end = true;
-  while (flushes < 2) PlatformThread::YieldCurrentThread();
+  EXPECT_TRUE(Eventually([&] { return flushes == 2; }));
 }
 
 TEST(ThreadPoolInstanceTest, TellsItsObserverOfEveryWorker) {
@@ -692,7 +695,7 @@ TEST(ThreadPoolInstanceTest, ADedicatedThreadEndsWithItsRunner) {
   pool.Start(ThreadPoolInstance::InitParams(1), &observer);
   for (int runners = 1; runners <= 3; ++runners) {
     pool.CreateDedicatedTaskRunner({})->PostTask(FROM_HERE, BindOnce([] {}));
-    while (observer.exits < runners) PlatformThread::YieldCurrentThread();
+    EXPECT_TRUE(Eventually([&] { return observer.exits == runners; }));
   }
 }
 

@@ -13,6 +13,7 @@
 #include "components/update_client/net/network_fetcher.h"
 #include "components/update_client/testing/engine_fixture.h"
 #include "platform/http/http_transfer.h"
+#include "testing/eventually.h"
 #include "testing/update_server/update_server.h"
 
 namespace update_client {
@@ -40,10 +41,10 @@ class BackgroundDownloaderTest : public EngineFixture, public base::Clock {
   std::string CachedFile() const { return "cache/" + CacheFileNameForUrl(url_); }
 
   static void RunUntil(const std::function<bool()>& condition) {
-    while (!condition()) {
-      usleep(1000);
+    ASSERT_TRUE(::testing::Eventually([&] {
       base::TaskEnvironment::Flush();
-    }
+      return condition();
+    }));
   }
   // Leaves a task with the first half of the file.
   void InterruptDownload() {

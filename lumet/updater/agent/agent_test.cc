@@ -9,6 +9,7 @@
 #include "lumet/updater/agent/agent_arguments.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "lumet/updater/util/paths.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
@@ -114,11 +115,9 @@ TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdatersWithoutWaitingForThem) {
     EXPECT_EQ(outcome.exit_code, 0);
     EXPECT_THAT(outcome.output, testing::Not(testing::HasSubstr(expected)));
     std::string text;
-    for (int i = 0; i < 30'000 && text != expected; ++i) {
-      usleep(10'000);
-      base::ReadFileToString(seen, &text);
-    }
-    EXPECT_EQ(text, expected);
+    EXPECT_TRUE(testing::Eventually([&] {
+      return base::ReadFileToString(seen, &text) && text == expected;
+    })) << text;
   }
 }
 

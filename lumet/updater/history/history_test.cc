@@ -17,6 +17,7 @@
 #include "lumet/updater/history/events.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 #include "testing/file_fixture.h"
 #include "testing/output.h"
 
@@ -92,7 +93,7 @@ TEST_F(HistoryTest, WritesOnTheThreadPoolAsWell) {
   WriteAsync(QualifyStartEvent());
   EXPECT_EQ(Read(kHistory), "");
   base::ThreadPoolInstance::Get()->Start(base::ThreadPoolInstance::InitParams(1));
-  while (Read(kHistory).empty()) std::this_thread::yield();
+  EXPECT_TRUE(testing::Eventually([&] { return !Read(kHistory).empty(); }));
   base::ThreadPoolInstance::Set(nullptr);
   EXPECT_EQ(testing::LinesOf(Read(kHistory)).size(), 1u);
 }

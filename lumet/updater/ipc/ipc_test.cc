@@ -28,6 +28,7 @@
 #include "lumet/updater/testing/test_machine.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
@@ -231,12 +232,13 @@ class IpcTest : public testing::Test, protected TestMachine {
   }
 
   static void RunUntil(const auto& condition) {
-    while (!condition()) {
+    ASSERT_TRUE(testing::Eventually([&] {
       Await([](base::OnceClosure done) {
         base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, std::move(done),
                                                                         base::Milliseconds(2));
       });
-    }
+      return condition();
+    }));
   }
 
   ferry::ScopedMessagePipeHandle Dial() {

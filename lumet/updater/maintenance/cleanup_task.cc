@@ -31,7 +31,6 @@ namespace {
 
 constexpr uint32_t kMajorVersionsKept = 8;
 constexpr base::TimeDelta kUninstallTimeout = base::Minutes(5);
-constexpr base::TimeDelta kPauseAfterUninstall = base::Seconds(3);
 constexpr int kDeleteTries = 5;
 constexpr base::TimeDelta kPauseBetweenDeleteTries = base::Seconds(30);
 
@@ -48,10 +47,10 @@ void RunUninstallSelf(UpdaterScope scope, const base::FilePath& directory) {
   }
 }
 
-void RemoveVersion(UpdaterScope scope, const base::FilePath& directory) {
+void RemoveVersion(UpdaterScope scope, const base::FilePath& directory, base::TimeDelta pause) {
   VLOG(1) << "CleanupTask cleaning up " << directory;
   RunUninstallSelf(scope, directory);
-  base::PlatformThread::Sleep(kPauseAfterUninstall);
+  base::PlatformThread::Sleep(pause);
   if (!update_client::RetryFileOperation(&base::DeletePathRecursively, directory, kDeleteTries,
                                          kPauseBetweenDeleteTries)) {
     VLOG(1) << "Failed to delete " << directory;
@@ -65,14 +64,14 @@ bool CanRemoveItself(UpdaterScope scope, const base::FilePath& directory) {
          TestUpdater(scope, directory.Append(GetExecutableRelativePath())) == 0;
 }
 
-void RemoveOldVersions(UpdaterScope scope) {
+void RemoveOldVersions(UpdaterScope scope, base::TimeDelta pause) {
   const base::Version own(GetUpdaterVersion());
   const uint32_t major = own.components().front();
   const base::Version cut_off(std::to_string(major - std::min(major, kMajorVersionsKept)));
   for (const base::FilePath& directory : GetOtherVersionDirectories(scope)) {
     const base::Version version(directory.BaseName().value());
     if (version <= cut_off || (version < own && !CanRemoveItself(scope, directory)))
-      RemoveVersion(scope, directory);
+      RemoveVersion(scope, directory, pause);
   }
 }
 
@@ -85,8 +84,8 @@ void DeleteOlderThan(base::TimeDelta age, const base::FilePath& directory,
 
 std::string TempFilePattern() { return base::FormatTemporaryFileName("??????", /*hidden=*/true); }
 
-void CleanUpFiles(UpdaterScope scope, const std::string& product_id) {
-  RemoveOldVersions(scope);
+void CleanUpFiles(UpdaterScope scope, const std::string& product_id, base::TimeDelta pause) {
+  RemoveOldVersions(scope, pause);
   // Such as prefs that a killed process had half written.
   for (const auto& directory : {GetInstallDirectory(scope), GetVersionedInstallDirectory(scope)})
     if (directory) DeleteOlderThan(kMaxTempFileAge, *directory, TempFilePattern());
@@ -124,7 +123,8 @@ void DeleteTempFiles(const std::string& product_id, base::TimeDelta min_age) {
 void CleanupTask(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
   base::ThreadPool::PostTaskAndReply(
       FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()},
-      base::BindOnce(&CleanUpFiles, config->scope(), config->ProductId()),
+      base::BindOnce(&CleanUpFiles, config->scope(), config->ProductId(),
+                     config->constants().pause_after_uninstall),
       base::BindOnce(&CleanUpStores, config, std::move(done)));
 }
 

@@ -31,6 +31,7 @@
 #include "lumet/updater/schemas/pellam_settings.pb.h"
 #include "lumet/updater/util/app_id.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 #include "testing/file_fixture.h"
 #include "testing/output.h"
 
@@ -568,7 +569,8 @@ class PolicyFetchTest : public ManagedMachineTest, public testing::WithParamInte
   // The companion is reaped.
   static void WaitUntilNoChildIsLeft() {
     siginfo_t child;
-    while (waitid(P_ALL, 0, &child, WEXITED | WNOHANG | WNOWAIT) == 0) usleep(10'000);
+    EXPECT_TRUE(testing::Eventually(
+        [&] { return waitid(P_ALL, 0, &child, WEXITED | WNOHANG | WNOWAIT) != 0; }));
   }
 };
 

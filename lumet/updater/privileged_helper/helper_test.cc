@@ -9,6 +9,7 @@
 #include "lumet/updater/privileged_helper/test_bundles.h"
 #include "lumet/updater/testing/running_systemd.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
+#include "testing/eventually.h"
 #include "testing/scoped_dir.h"
 #include "testing/silent_disk.h"
 
@@ -49,9 +50,7 @@ class HelperTest : public ScratchMachineFixture {
   void StartHelper() {
     helper = machine->Start({Program()});
     // The file is there a moment before its socket listens, and gets its mode after that.
-    const auto is_listening = [&] { return OwnerAndMode(Socket()) == "0 666"; };
-    for (int i = 0; i < 6000 && !is_listening(); ++i) usleep(10'000);
-    ASSERT_TRUE(is_listening());
+    ASSERT_TRUE(testing::Eventually([&] { return OwnerAndMode(Socket()) == "0 666"; }));
   }
 
   void ExpectHelperLeaves() {

@@ -3,10 +3,12 @@
 #include <future>
 
 #include "lumet/updater/process_tests/updater_fixture.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
 
+using testing::Eventually;
 using testing::HasSubstr;
 
 class CrowdTest : public UpdaterFixture {

@@ -21,6 +21,7 @@
 
 #include "base/diagnostics/check_error.h"
 #include "base/time/time.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
@@ -112,7 +113,7 @@ DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>
   };
   pthread_t starter;
   CHECK(pthread_create(&starter, nullptr, run, &start) == 0);
-  while (listener == kNotYet) usleep(1000);
+  CHECK(testing::Eventually([&] { return listener != kNotYet; }));
   listener_.reset(listener);
   CHECK(listener_.is_valid());
   while (pthread_tryjoin_np(starter, nullptr) != 0) {

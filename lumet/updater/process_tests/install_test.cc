@@ -6,12 +6,14 @@
 #include "base/values/json_writer.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/paths.h"
+#include "testing/eventually.h"
 #include "testing/output.h"
 
 namespace updater {
 namespace {
 
 using testing::ElementsAre;
+using testing::Eventually;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;

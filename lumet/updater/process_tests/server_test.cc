@@ -11,11 +11,13 @@
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
 
 using testing::ElementsAre;
+using testing::Eventually;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -301,11 +303,15 @@ TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {
 }
 
 TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientHoweverLongItTakesAndEnds) {
+  machine->settings().Set("idle_timeout_ms", 1000);
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate();
   kill(client.process.Pid(), SIGKILL);
   ScratchMachine::Finish(client);
-  sleep(5);  // An idle server would end meanwhile.
+  // A later one that is idle has ended when it goes on.
+  const Texts idle_server =
+      machine->UpdaterCommand(machine->Current(), {"--server", "--service=update-internal"});
+  EXPECT_EQ(machine->Run(idle_server).exit_code, 45);
   machine->server().http().Release();
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
@@ -379,7 +385,9 @@ TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
   const ScratchMachine::Running install =
       machine->Start(machine->UpdaterCommand(machine->Current(), {"--install=appguid=notes"}));
   EXPECT_TRUE(Eventually([&] { return Count(R"("INSTALL")", "updater_history.jsonl") == 3; }));
-  sleep(1);
+  // Its turn has come once a later one is done.
+  machine->PublishApp("paint", "1.0");
+  EXPECT_EQ(Call({"Install", "paint"}), "kSuccess");
   machine->server().http().Release();
   const ScratchMachine::Outcome outcome = ScratchMachine::Finish(install);
   EXPECT_EQ(outcome.exit_code, 0) << outcome.errors;

@@ -5,16 +5,19 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <list>
 
 #include "base/core/scoped_fd.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
 
 using testing::ElementsAre;
+using testing::Eventually;
 using testing::IsEmpty;
 
 constexpr uid_t kNobody = ScratchMachine::kNobody;
@@ -88,10 +91,13 @@ TEST_P(SiegeTest, NewVersionTakesOverAndTheOldOneGoes) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   ASSERT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
   Besiege();
-  // An hour is longer than a server can live for strangers.
   for (int hour = 0; hour < 50 && machine->InstalledVersions().size() > 1; ++hour) {
     Run(machine->Current(), {"--wake-all"});
-    sleep(6);
+    // An hour is longer than a server can live for strangers.
+    const std::vector<pid_t> servers = machine->Processes();
+    EXPECT_TRUE(Eventually([&] {
+      return std::ranges::find_first_of(servers, machine->Processes()) == servers.end();
+    }));
   }
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
   EXPECT_EQ(machine->CurrentVersion(), "11.0");

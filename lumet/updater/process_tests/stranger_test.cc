@@ -11,11 +11,13 @@
 #include "platform/ports/bootstrap.h"
 #include "platform/ports/message_port.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 #include "testing/silent_disk.h"
 
 namespace updater {
 namespace {
 
+using testing::Eventually;
 using testing::HasSubstr;
 
 constexpr uid_t kNobody = ScratchMachine::kNobody;

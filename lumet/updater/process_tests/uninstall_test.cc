@@ -7,12 +7,14 @@
 #include "base/files/file_util.h"
 #include "lumet/updater/process_tests/updater_fixture.h"
 #include "lumet/updater/util/paths.h"
+#include "testing/eventually.h"
 #include "testing/file_fixture.h"
 
 namespace updater {
 namespace {
 
 using testing::ElementsAre;
+using testing::Eventually;
 using testing::IsEmpty;
 
 class UninstallTest : public UpdaterFixture {

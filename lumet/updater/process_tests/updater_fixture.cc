@@ -18,9 +18,12 @@
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
+
+using testing::Eventually;
 
 constexpr base::TimeDelta kPatience = base::Minutes(5);
 
@@ -197,15 +200,6 @@ void UpdaterFixture::ReleaseUninstall() {
 
 bool UpdaterFixture::Says(const ScratchMachine::Running& program, std::string_view text) {
   return Eventually([&] { return Read(program.errors).find(text) != std::string::npos; });
-}
-
-bool UpdaterFixture::Eventually(const std::function<bool()>& condition) {
-  const base::TimeTicks deadline = base::TimeTicks::Now() + kPatience;
-  while (!condition()) {
-    if (base::TimeTicks::Now() > deadline) return false;
-    usleep(10'000);
-  }
-  return true;
 }
 
 }  // namespace updater

@@ -3,7 +3,6 @@
 
 #include <sys/types.h>
 
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -61,9 +60,6 @@ class UpdaterFixture : public ScratchMachineFixture {
 
   // Waits until the program has logged `text`. False after five minutes.
   static bool Says(const ScratchMachine::Running& program, std::string_view text);
-
-  // Polls. False after five minutes.
-  static bool Eventually(const std::function<bool()>& condition);
 };
 
 }  // namespace updater

@@ -51,6 +51,7 @@ struct ExternalConstants {
   base::TimeDelta install_server_connection_timeout = base::Minutes(2);
   base::TimeDelta policy_fetch_timeout = base::Seconds(30);
   base::TimeDelta event_logging_cooldown = base::Minutes(15);
+  base::TimeDelta pause_after_uninstall = base::Seconds(3);  // A child may finish the work.
 
   base::Value::Dict policies;
   std::optional<bool> is_machine_managed;  // In place of the machine's own answer.

@@ -34,7 +34,7 @@ InProcessUpdater::InProcessUpdater() {
   constants.update_server_urls = {GURL(server.url())};
   constants.proof_keys = {{1, server.proof_key().public_der()}};
   constants.publisher_key_hashes = {testing::PublisherKey().hash()};
-  constants.startup_delay = base::TimeDelta();
+  constants.startup_delay = constants.pause_after_uninstall = base::TimeDelta();
 }
 
 void InProcessUpdater::Start(std::string_view policies) {

@@ -12,12 +12,12 @@
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_split.h"
 #include "base/strings/string_util.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
 
 constexpr uid_t kRoot = 0;
-constexpr base::TimeDelta kPause = base::Milliseconds(10);
 
 // This process's group in the unified hierarchy; empty if there is none.
 base::FilePath OwnControlGroup() {
@@ -37,6 +37,14 @@ void RemoveControlGroup(const base::FilePath& group) {
   base::FileEnumerator(group, /*recursive=*/false, base::FileEnumerator::DIRECTORIES)
       .ForEach(&RemoveControlGroup);
   rmdir(group.value().c_str());
+}
+
+// False if the process that makes the file ends without it.
+bool WaitForFile(const base::FilePath& file, const base::Process& maker) {
+  const auto is_decided = [&] {
+    return base::PathExists(file) || maker.WaitForExitWithTimeout(base::TimeDelta(), nullptr);
+  };
+  return testing::Eventually(is_decided) && base::PathExists(file);
 }
 
 }  // namespace
@@ -80,18 +88,19 @@ bool RunningSystemd::StartInNamespaces() {
        "--kill-child", "/bin/sh", BOOT_SYSTEMD, machine_.root().value(),
        machine_.Home(ScratchMachine::kNobody).value()},
       kRoot);
+  const base::FilePath file = machine_.Path("systemd.pid");
+  if (!WaitForFile(file, unshare_.process)) return false;
   std::string pid;
-  while (!base::ReadFileToString(machine_.Path("systemd.pid"), &pid))
-    if (unshare_.process.WaitForExitWithTimeout(kPause, nullptr)) return false;
-  CHECK(base::StringToInt(base::TrimWhitespaceASCII(pid), &pid_));
+  CHECK(base::ReadFileToString(file, &pid) &&
+        base::StringToInt(base::TrimWhitespaceASCII(pid), &pid_));
   return true;
 }
 
 void RunningSystemd::WaitUntilBooted() {
   const char* const unit =
       machine_.scope() == UpdaterScope::kSystem ? "default.target" : "session-of-nobody.service";
-  while (!base::PathExists(machine_.Path("run/systemd/private")))
-    CHECK_LOGGED(!unshare_.process.WaitForExitWithTimeout(kPause, nullptr)) << "systemd has ended";
+  CHECK_LOGGED(WaitForFile(machine_.Path("run/systemd/private"), unshare_.process))
+      << "systemd has ended";
   const ScratchMachine::Outcome started = Run({"systemctl", "start", unit}, kRoot);
   CHECK_LOGGED(started.exit_code == 0) << started.errors;
 }

@@ -22,6 +22,7 @@
 #include "base/values/version.h"
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
+#include "testing/eventually.h"
 
 namespace updater {
 namespace {
@@ -34,7 +35,6 @@ constexpr std::string_view kMakeTestBundle;
 
 // Only ends what hangs: a busy machine takes many times as long as a quiet one.
 constexpr base::TimeDelta kPatience = base::Minutes(5);
-constexpr useconds_t kPollMicroseconds = 10'000;
 
 using base::FileEnumerator;
 
@@ -233,21 +233,17 @@ std::vector<pid_t> ScratchMachine::Processes() const {
 }
 
 bool ScratchMachine::WaitUntilQuiet() const {
-  const base::TimeTicks deadline = base::TimeTicks::Now() + kPatience;
   // One look can miss both a process that ends and the one that it has just started.
-  for (int quiet_looks = 0; quiet_looks < 2; usleep(kPollMicroseconds)) {
-    if (base::TimeTicks::Now() > deadline) return false;
-    quiet_looks = Processes().empty() ? quiet_looks + 1 : 0;
-  }
-  return true;
+  return testing::Eventually([this] { return Processes().empty() && Processes().empty(); });
 }
 
 void ScratchMachine::KillAll() const {
-  for (int quiet_looks = 0; quiet_looks < 2; usleep(kPollMicroseconds)) {
+  const auto kill_those_left = [this] {
     const std::vector<pid_t> processes = Processes();
     for (const pid_t process : processes) kill(process, SIGKILL);
-    quiet_looks = processes.empty() ? quiet_looks + 1 : 0;
-  }
+    return processes.empty();
+  };
+  CHECK(testing::Eventually([&] { return kill_those_left() && kill_those_left(); }));
 }
 
 void ScratchMachine::LetDaysPass(int days) const {
