@@ -4,7 +4,6 @@
 #include <errno.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
-#include <unistd.h>
 
 #include <string>
 #include <string_view>

@@ -7,7 +7,6 @@
 #include <fstream>
 #include <list>
 #include <set>
-#include <thread>
 
 #include "base/files/places.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"

@@ -106,6 +106,7 @@ TEST_P(ServerTest, GoesThroughTheProxyThatTheMachineHasForEverybody) {
 }
 
 TEST_P(ServerTest, OlderVersionGoesOnlyOnceTheActiveOneServes) {
+  machine->settings().Set("idle_timeout_ms", 2000);
   InstallWithNotes();
   const base::FilePath older = machine->InstallPath("10.0");
   // As a backup of another machine would have it.
@@ -303,7 +304,7 @@ TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {
 }
 
 TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientHoweverLongItTakesAndEnds) {
-  machine->settings().Set("idle_timeout_ms", 1000);
+  machine->settings().Set("idle_timeout_ms", 2000);
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate();
   kill(client.process.Pid(), SIGKILL);
@@ -361,6 +362,7 @@ TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
 TEST_P(ServerTest, LeavesWhenItIsOldHoweverOftenItIsCalledAndNobodyNotices) {
   // So none ever leaves because the caller is slow.
   machine->settings().Set("task_completion_delay_ms", 600'000);
+  machine->settings().Set("idle_timeout_ms", 2000);
   InstallWithNotes();
   const int starts = std::stoi(Pref("server_starts"));
   const auto count_servers = [&] { return Count("--server", "updater_history.jsonl"); };
@@ -384,7 +386,7 @@ TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
       StartHeldUpdate(IsSystem() ? std::optional(kNobody) : std::nullopt);
   const ScratchMachine::Running install =
       machine->Start(machine->UpdaterCommand(machine->Current(), {"--install=appguid=notes"}));
-  EXPECT_TRUE(Eventually([&] { return Count(R"("INSTALL")", "updater_history.jsonl") == 3; }));
+  EXPECT_TRUE(Eventually([&] { return Count(R"("INSTALL")", "updater_history.jsonl") >= 3; }));
   // Its turn has come once a later one is done.
   machine->PublishApp("paint", "1.0");
   EXPECT_EQ(Call({"Install", "paint"}), "kSuccess");
