@@ -9,11 +9,8 @@
 
 #include "base/core/check.h"
 #include "base/core/scoped_fd.h"
-#include "testing/eventually.h"
 
 namespace ferry::test {
-
-using testing::Eventually;
 
 inline size_t CountDescriptors() {
   using Entries = std::filesystem::directory_iterator;
