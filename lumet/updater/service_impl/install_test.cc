@@ -49,7 +49,7 @@ class InstallTest : public testing::Test, public InProcessUpdater {
 };
 
 TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
-  enum class Cancel { kNever, kAtOnce, kWhenRegistered, kDuringDownload };
+  enum class Cancel { kNever, kAtOnce, kWhenRegistered, kDuringDownload, kWhenRefused };
   const struct {
     std::string name;
     const char* script;  // Null: nothing is offered.
@@ -60,7 +60,7 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
       {"done", "exit 0", Cancel::kNever, Result::kSuccess, State::kUpdated},
       {"no.offer", nullptr, Cancel::kNever, Result::kSuccess, State::kNoUpdate},
       {"failing", "exit 1", Cancel::kNever, Result::kSuccess, State::kUpdateError},
-      {"refused", "exit 0", Cancel::kNever, Result::kUpdateCheckFailed, State::kUpdateError},
+      {"refused", "exit 0", Cancel::kWhenRefused, Result::kUpdateCheckFailed, State::kUpdateError},
       {"at.once", "exit 0", Cancel::kAtOnce, Result::kUpdateCanceled, State::kUnknown},
       {"early", "exit 0", Cancel::kWhenRegistered, Result::kUpdateCanceled, State::kUnknown},
       {"late", "exit 0", Cancel::kDuringDownload, Result::kSuccess, State::kUpdateError}};
@@ -98,6 +98,8 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
         });
       }
       Call install;
+      if (row.cancel == Cancel::kWhenRefused)
+        install.react = [&](const UpdateState&) { cancel.Run(); };
       StartInstall(Request(id), install);
       service->CancelInstalls("another");
       if (row.cancel == Cancel::kAtOnce) cancel.Run();

@@ -26,4 +26,12 @@ bool RunningInstall::IsAllowed() {
   return true;
 }
 
+void RunningInstall::ReportProgress(int percent) {
+  UpdateState state;
+  state.app_id = app_id_;
+  state.state = UpdateState_State::kInstalling;
+  state.install_progress = static_cast<int8_t>(percent);
+  observer_.on_state.Run(state);
+}
+
 }  // namespace updater

@@ -5,6 +5,7 @@
 
 #include "base/files/file_path.h"
 #include "base/memory/ref_counted.h"
+#include "base/memory/weak_ptr.h"
 #include "components/update_client/update_client.h"
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service_impl/components.h"
@@ -24,6 +25,7 @@ namespace updater {
 class RunningInstall : public base::RefCounted<RunningInstall> {
  public:
   const std::string& app_id() const { return app_id_; }
+  base::WeakPtr<RunningInstall> GetWeakPtr() const { return weak_factory_.GetWeakPtr(); }
 
   // Has the history tell of it, if it belongs there, before `caller` hears the result.
   virtual Observer Record(Observer caller) { return caller; }
@@ -50,6 +52,7 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
 
   // Whether policy allows the install. If not, it has completed.
   bool IsAllowed();
+  void ReportProgress(int percent);
   void Complete(UpdateService_Result result) { std::move(observer_.on_result).Run(result); }
 
   PersistedData& persisted_data() const { return *config_->UpdaterPersistedData(); }
@@ -58,6 +61,9 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   const base::scoped_refptr<update_client::UpdateClient> update_client_;
   const std::string app_id_;
   Observer observer_;
+
+ private:
+  base::WeakPtrFactory<RunningInstall> weak_factory_{this};
 };
 
 // Registers the application and has the engine install it from the update server. It waits while

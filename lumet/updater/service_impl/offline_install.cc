@@ -83,7 +83,7 @@ class OfflineInstall final : public RunningInstall {
     base::OnceCallback<InstallerResult()> run = base::BindOnce(
         &RunInstaller, app_, installer_, MakeUsageStatsConsent(*config_, app_id_),
         base::BindRepeating(&PostProgress, base::SequencedTaskRunner::GetCurrentDefault(),
-                            weak_factory_.GetWeakPtr()));
+                            GetWeakPtr()));
     base::ThreadPool::PostTaskAndReplyWithResult(
         FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()}, std::move(run),
         base::BindOnce(&OfflineInstall::OnInstalled, this));
@@ -91,17 +91,10 @@ class OfflineInstall final : public RunningInstall {
 
   // On the installer's thread, which posts the reply later.
   static void PostProgress(const base::scoped_refptr<base::SequencedTaskRunner>& sequence,
-                           const base::WeakPtr<OfflineInstall>& install, int percent) {
+                           const base::WeakPtr<RunningInstall>& install, int percent) {
     VLOG(4) << "Install progress: " << percent;
-    sequence->PostTask(FROM_HERE, base::BindOnce(&OfflineInstall::OnProgress, install, percent));
-  }
-
-  void OnProgress(int percent) {
-    UpdateState state;
-    state.app_id = app_id_;
-    state.state = UpdateState_State::kInstalling;
-    state.install_progress = static_cast<int8_t>(percent);
-    observer_.on_state.Run(state);
+    sequence->PostTask(FROM_HERE,
+                       base::BindOnce(&OfflineInstall::ReportProgress, install, percent));
   }
 
   void OnInstalled(const InstallerResult& result) {
@@ -137,7 +130,6 @@ class OfflineInstall final : public RunningInstall {
   const OfflineInstaller installer_;
   const base::Version installer_version_;
   AppInstallInfo app_;  // As it was before the installer ran.
-  base::WeakPtrFactory<OfflineInstall> weak_factory_{this};
 };
 
 }  // namespace

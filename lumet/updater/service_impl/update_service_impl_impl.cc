@@ -159,8 +159,9 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
                                !persisted_data().GetEulaRequired() &&
                                !base::EqualsCaseInsensitiveASCII(request.app_id, kCompanionAppId);
   persisted_data().RegisterApp(request);
-  for (auto [entry, end] = running_installs_.equal_range(request.app_id); entry != end; ++entry)
-    entry->second->OnRegistered();
+  for (auto [entry, end] = running_installs_.equal_range(request.app_id); entry != end; ++entry) {
+    if (entry->second) entry->second->OnRegistered();
+  }
   // The caller won't register again, and the machine may be switched off once they are answered.
   const base::RepeatingClosure step_done =
       base::BarrierClosure(reports_install ? 2 : 1,
@@ -335,8 +336,9 @@ void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
     return;
   }
   // None completes during this.
-  for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry)
-    entry->second->Cancel();
+  for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry) {
+    if (entry->second) entry->second->Cancel();
+  }
   config_->Turns().Cancel(app_id);
 }
 
@@ -359,7 +361,7 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
 void UpdateServiceImplImpl::StartInstall(base::scoped_refptr<RunningInstall> install,
                                          Observer observer) {
   // From here on it can be cancelled: users may change their minds while policies are fetched.
-  const auto entry = running_installs_.emplace(install->app_id(), install.get());
+  const auto entry = running_installs_.emplace(install->app_id(), install->GetWeakPtr());
   observer.on_result =
       base::BindOnce(&Self::OnInstallDone, this, entry, std::move(observer.on_result));
   observer = install->Record(std::move(observer));
