@@ -95,8 +95,9 @@ bool MayLieOnAbsentDisk(const base::FilePath& path) {
   const auto is_absent = [&](const ListedMount& line) {
     if (line.place != path && !line.place.IsParent(path)) return false;
     if (line.place.value() == "/") return false;  // In a chroot it isn't a mount.
-    const std::optional<TreeEntry> entry =
-        TreeEntry::Of(OpenComponent(AT_FDCWD, line.place.value().c_str()));
+    // The table may name a link, and the disk is mounted where that leads.
+    const std::optional<TreeEntry> entry = TreeEntry::Of(
+        base::ScopedFD(open(line.place.value().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)));
     return !entry || !entry->is_mount;
   };
   const std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();
@@ -110,6 +111,7 @@ class PathWalk {
   explicit PathWalk(LastLink last_link) : last_link_(last_link) {}
 
   std::optional<TreeEntry> To(std::string_view path) {
+    asked_for_ = base::FilePath(path);
     if (!PutInFront(path)) return std::nullopt;
     while (!names_.empty()) {
       const std::string name = std::move(names_.back());
@@ -171,7 +173,7 @@ class PathWalk {
       base::FilePath missing = here_->Place().Append(name);
       for (auto next = names_.rbegin(); next != names_.rend(); ++next)
         missing = missing.Append(*next);
-      errno = MayLieOnAbsentDisk(missing) ? ENOMEDIUM : error;
+      errno = MayLieOnAbsentDisk(missing) || MayLieOnAbsentDisk(asked_for_) ? ENOMEDIUM : error;
     }
     return false;
   }
@@ -183,6 +185,7 @@ class PathWalk {
   }
 
   const LastLink last_link_;
+  base::FilePath asked_for_;
   std::vector<std::string> names_;  // What is still ahead, the next one last.
   std::optional<TreeEntry> here_;
   bool others_shape_the_way_ = false;  // They can add entries to one of the directories so far.

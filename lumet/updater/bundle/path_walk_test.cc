@@ -132,6 +132,7 @@ TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
 TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
   for (const char* name : {"a disk", "etc"}) ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
   ASSERT_TRUE(base::CreateSymbolicLink(FilePath("a disk/apps"), path("link")));
+  ASSERT_TRUE(base::CreateSymbolicLink(FilePath("a disk"), path("alias")));
   base::SetMachineRootForTests(tree_.GetPath());
   const FilePath table = path("etc/fstab");
   const std::string place = path("a\\040disk").value();
@@ -146,6 +147,7 @@ TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
       {"/srv " + place + "/apps/deep none bind\n", "link/deep/app", ENOMEDIUM},
       {"/srv " + place + "/apps/deep none bind\n", "link/app", ENOENT},
       {"UUID=1-2 " + path("a").value() + " ext4 defaults 0 2\n", "a disk/app", ENOENT},
+      {"UUID=1-2 " + path("alias").value() + " ext4 defaults 0 2\n", "alias/app", ENOMEDIUM},
       {"/dev/sda1 / ext4 defaults 0 1\n/dev/sda2 none swap sw 0 0\n", "a disk/app", ENOENT}};
   for (const uid_t user : {uid_t{0}, kUser}) {
     for (const auto& [text, missing, error] : kCases) {
@@ -157,10 +159,12 @@ TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
     }
   }
 
-  ASSERT_TRUE(base::WriteFile(table, kCases[1].table));
   if (mount("none", path("a disk").value().c_str(), "tmpfs", 0, nullptr) == 0) {
-    EXPECT_FALSE(WalkTo(path("a disk/app")));
-    EXPECT_EQ(errno, ENOENT);
+    for (const char* name : {"a\\040disk", "alias"}) {
+      ASSERT_TRUE(base::WriteFile(table, "UUID=1-2 " + path(name).value() + " ext4\n"));
+      EXPECT_FALSE(WalkTo(path("alias/app")));
+      EXPECT_EQ(errno, ENOENT) << name;
+    }
     EXPECT_EQ(umount(path("a disk").value().c_str()), 0);
   }
   ASSERT_TRUE(base::DeleteFile(table) && base::CreateDirectory(table));
