@@ -132,12 +132,16 @@ TEST_F(MaintenanceTest, DropsApplicationsThatAreGone) {
 
 TEST_F(MaintenanceTest, NeitherDropsNorUpdatesAnApplicationWhoseDiskIsNotMounted) {
   Start();
+  ASSERT_TRUE(base::CreateSymbolicLink(Path("disk/linked"), Path("linked")));
   Register("notes", "1.0", Path("disk/notes"));
+  Register("linked", "1.0", Path("linked"));
   Put(Path("etc/fstab"), "UUID=1-2 " + Path("disk").value() + " ext4 nofail 0 2\n");
   RemoveUninstalledApps();
-  Publish("notes", "2.0");
-  EXPECT_EQ(Update("notes").last_state().state, UpdateState_State::kUpdateError);
-  EXPECT_EQ(VersionOf("notes"), "1.0");
+  for (const char* const id : {"notes", "linked"}) {
+    Publish(id, "2.0");
+    EXPECT_EQ(Update(id).last_state().state, UpdateState_State::kUpdateError) << id;
+    EXPECT_EQ(VersionOf(id), "1.0");
+  }
 }
 
 TEST_F(MaintenanceTest, NotesThatAnApplicationWasDroppedByAnotherMeanwhile) {
