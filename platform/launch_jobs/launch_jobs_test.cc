@@ -207,5 +207,18 @@ TEST_F(LaunchJobsTest, FailsWhenSystemdDoesAndStillRemovesTheFiles) {
   EXPECT_FALSE(fs::exists(units_ / "job.timer"));
 }
 
+TEST_F(LaunchJobsTest, TakesAMachineForGoingDownAlsoIfSystemdIsSilent) {
+  constexpr std::pair<const char*, bool> kCases[] = {{"echo stopping; exit 1", true},
+                                                     {"exit 124", true},  // As if its time was up.
+                                                     {"echo degraded; exit 1", false},
+                                                     {"exit 1", false}};
+  fs::create_directories(root_ / "run/systemd/system");
+  fs::create_symlink("/usr/bin/timeout", root_ / "bin/timeout");
+  for (const auto& [answer, is_going_down] : kCases) {
+    WriteFile(root_ / "bin/systemctl", std::string("#!/bin/sh\n") + answer + "\n");
+    EXPECT_EQ(IsMachineGoingDown(), is_going_down) << answer;
+  }
+}
+
 }  // namespace
 }  // namespace platform

@@ -145,6 +145,7 @@ TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
       {"UUID=1-2 " + place + " ext4 defaults 0 2\n", "a disk/app", ENOMEDIUM},
       {"UUID=1-2 " + place + "/ ext4 noauto,nofail 0 2\n", "link/app", ENOMEDIUM},
       {"/srv " + place + "/apps/deep none bind\n", "link/deep/app", ENOMEDIUM},
+      {"/srv " + place + "/apps/deep none bind\n", "link/deep", ENOMEDIUM},
       {"/srv " + place + "/apps/deep none bind\n", "link/app", ENOENT},
       {"UUID=1-2 " + path("a").value() + " ext4 defaults 0 2\n", "a disk/app", ENOENT},
       {"UUID=1-2 " + path("alias").value() + " ext4 defaults 0 2\n", "alias/app", ENOMEDIUM},
