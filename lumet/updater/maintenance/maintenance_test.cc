@@ -132,9 +132,8 @@ TEST_F(MaintenanceTest, DropsApplicationsThatAreGone) {
 
 TEST_F(MaintenanceTest, NeitherDropsNorUpdatesAnApplicationWhoseDiskIsNotMounted) {
   Start();
-  ASSERT_TRUE(base::CreateSymbolicLink(Path("disk/linked"), Path("linked")));
   Register("notes", "1.0", Path("disk/notes"));
-  Register("linked", "1.0", Path("linked"));
+  Register("linked", "1.0", Link(IsRoot() ? RootsPath("link") : Path("link"), Path("disk/linked")));
   Put(Path("etc/fstab"), "UUID=1-2 " + Path("disk").value() + " ext4 nofail 0 2\n");
   RemoveUninstalledApps();
   for (const char* const id : {"notes", "linked"}) {

@@ -32,9 +32,9 @@ std::optional<base::FilePath> FindPlace(const base::FilePath& path) {
 
 bool IsWithinReach(const base::FilePath& existence_checker_path) {
   const auto look = [](const base::FilePath& path) {
-    const bool is_out_of_reach =
-        !WalkTo(path, LastLink::kFollow) && (errno == ELOOP || errno == ENOMEDIUM);
-    return is_out_of_reach ? std::nullopt : std::optional(true);
+    const bool is_barred = !WalkTo(path) && errno == ELOOP;
+    const bool is_away = !WalkTo(path, LastLink::kFollow) && errno == ENOMEDIUM;
+    return is_barred || is_away ? std::nullopt : std::optional(true);
   };
   return existence_checker_path.empty() || LookAt(existence_checker_path, look);
 }
