@@ -159,16 +159,17 @@ int RunWork(const base::FilePath& path, base::TimeDelta timeout, std::function<i
 
 // Once an hour for each kind of failure at a place.
 void LogFailure(const base::FilePath& path, int error) {
-  const bool is_silent = error == ETIMEDOUT, is_barred = error == ELOOP;
-  const std::string text =
-      (is_silent   ? "Passed over, since nothing answers there: "
-       : is_barred ? "Left alone, since a user could lead the way there elsewhere: "
-                   : "Failed to look at ") +
-      path.value();
+  constexpr std::pair<int, const char*> kWarnings[] = {
+      {ETIMEDOUT, "Passed over, since nothing answers there: "},
+      {ENOMEDIUM, "Passed over, since a disk that /etc/fstab lists isn't mounted: "},
+      {ELOOP, "Left alone, since a user could lead the way there elsewhere: "}};
+  const auto warning = std::ranges::find(kWarnings, error, &std::pair<int, const char*>::first);
+  const bool is_warning = warning != std::end(kWarnings);
+  const std::string text = (is_warning ? warning->second : "Failed to look at ") + path.value();
   if (!base::IsNewInLog(text)) return;
   errno = error;
-  LOG_IF(WARNING, is_silent || is_barred) << text;
-  if (!is_silent && !is_barred) VPLOG(1) << text;
+  LOG_IF(WARNING, is_warning) << text;
+  if (!is_warning) VPLOG(1) << text;
 }
 
 }  // namespace

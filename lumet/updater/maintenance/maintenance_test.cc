@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -20,6 +20,7 @@
 #include "lumet/updater/util/app_id.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
+#include "testing/output.h"
 
 // The time at which a file was made can't be set. So here a name that ends in ".old" or ".new" says
 // on which side of a day its age is, and ".ahead" that the clock was ahead then.
@@ -135,7 +136,8 @@ TEST_F(MaintenanceTest, NeitherDropsNorUpdatesAnApplicationWhoseDiskIsNotMounted
   Register("notes", "1.0", Path("disk/notes"));
   Register("linked", "1.0", Link(IsRoot() ? RootsPath("link") : Path("link"), Path("disk/linked")));
   Put(Path("etc/fstab"), "UUID=1-2 " + Path("disk").value() + " ext4 nofail 0 2\n");
-  RemoveUninstalledApps();
+  EXPECT_THAT(testing::StderrOf([&] { RemoveUninstalledApps(); }),
+              testing::HasSubstr("isn't mounted"));
   for (const char* const id : {"notes", "linked"}) {
     Publish(id, "2.0");
     EXPECT_EQ(Update(id).last_state().state, UpdateState_State::kUpdateError) << id;
