@@ -58,8 +58,8 @@ class UpdateServiceImplImpl final : public UpdateService {
   void RemoveUninstalledApps(base::OnceClosure done);
 
  private:
-  // By the ids of their applications, each from its call until it has completed. One
-  // that was refused is gone before its caller hears of that.
+  // By the ids of their applications, each from its call until it has completed. One that was
+  // refused is gone before its caller hears of that.
   using RunningInstalls =
       std::multimap<std::string, base::WeakPtr<RunningInstall>, update_client::AppIdLess>;
 
