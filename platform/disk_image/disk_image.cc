@@ -107,7 +107,7 @@ bool RunXorriso(const base::FilePath& image, const base::FilePath& directory,
     argv.insert(argv.end(), words);
   };
   add({"-report_about", "WARNING", "-abort_on", "WARNING"});
-  add({"-osirrox", "on:concat_split_off", "-indev", "stdio:" + image.value()});
+  add({"-osirrox", "on", "-indev", "stdio:" + image.value()});
   // Some files would keep the owners that they had at the publisher's, and all their set-id bits.
   add({"-chown_r", base::NumberToString(geteuid()), "/", "--"});
   add({"-chgrp_r", base::NumberToString(getegid()), "/", "--"});

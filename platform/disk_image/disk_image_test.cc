@@ -127,7 +127,7 @@ TEST_F(DiskImageTest, LeavesThePublishersUsersAndRightsBehind) {
 
 TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
   for (const char* const commands :
-       {"mkdir A.app; : > A.app/f", "mkdir -p Volume/A.app; : > Volume/A.app/f"}) {
+       {"mkdir A.app; : > A.app/f", "mkdir -p Volume/A.app/3/4/5/6/7/8/9; : > Volume/A.app/f"}) {
     DiskImage image;
     ASSERT_TRUE(image.Attach(MakeImage(commands), never_));
     EXPECT_TRUE(base::PathExists(image.volume().Append("A.app/f"))) << commands;
@@ -164,6 +164,18 @@ TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
   }
 }
 
+// As xorriso stores what is too large for one.
+TEST_F(DiskImageTest, JoinsAFileThatLiesInPartsInTheImage) {
+  DiskImage image;
+  ASSERT_TRUE(
+      image.Attach(MakeImage("mkdir -p A.app/f; printf on > A.app/f/part_1_of_2_at_0_with_2_of_4; "
+                             "printf ce > A.app/f/part_2_of_2_at_2_with_2_of_4"),
+                   never_));
+  std::string content;
+  EXPECT_TRUE(base::ReadFileToString(image.volume().Append("A.app/f"), &content));
+  EXPECT_EQ(content, "once");
+}
+
 TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
   const std::string image = MakeImage("mkdir A.app; : > A.app/f; chmod 555 A.app").value();
   const base::FilePath temp = Path("tmp");
@@ -191,16 +203,17 @@ TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
 }
 
 TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
-  MakeImage("seq 200000 > long");
+  MakeImage("seq 200000 > long; printf 'the end' > short");
   const std::string whole = Read("-a*.dmg");
-  // Behind the cut are first the directories, then only files.
+  // Behind the cut are first the directories, then both files, then only the short one.
   Write("cut early.dmg", whole.substr(0, 40'000));
   Write("cut late.dmg", whole.substr(0, 200'000));
+  Write("cut between files.dmg", whole.substr(0, whole.find("the end")));
   Write("text.dmg", "no image");
   Write("fat.dmg", MakeFatImage());
   Write("compressed.dmg", CompressImage(MakeFatImage(), "DOS_FAT_12"));
-  for (const char* const name :
-       {"cut early.dmg", "cut late.dmg", "text.dmg", "fat.dmg", "compressed.dmg", "missing.dmg"})
+  for (const char* const name : {"cut early.dmg", "cut late.dmg", "cut between files.dmg",
+                                 "text.dmg", "fat.dmg", "compressed.dmg", "missing.dmg"})
     EXPECT_FALSE(DiskImage().Attach(Path(name), never_)) << name;
   // These formats have no links, or no execute bits.
   for (const char* const options : {"-J", "-udf", ""})
