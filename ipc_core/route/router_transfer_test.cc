@@ -171,7 +171,17 @@ TEST_F(RouterTransferTest, EndOfALinkThatHasRetiredBreaksNothing) {
   ExpectJoined(staying, back);
   router.ReceiveRouteDisconnected(link->GetLinkType(), link.get());
   ExpectJoined(staying, back);
-  CloseAll({staying, back});
+
+  // Also while the portal moves on, and its old router still passes parcels on.
+  network_.RefuseMemory(true);
+  const std::vector<FragmentRef> taken = TakeFreeLinkStates(LinkBetween(a_, b_)->memory());
+  network_.RefuseMemory(false);
+  ASSERT_EQ(Put(ab_.portal_a, "", {back}), Result::kOk);
+  router.ReceiveLinkDisconnected(*link);
+  network_.DeliverAll();
+  const Handle moved_again = routers_.Add(Get(ab_.portal_b).value().handles.at(0));
+  ExpectJoined(staying, moved_again);
+  CloseAll({staying, moved_again});
 }
 
 TEST_F(RouterTransferTest, PortalThatMovesAgainAndAgainGivesEveryLinkStateBack) {
