@@ -93,6 +93,8 @@ TEST_F(CodeSignatureTest, ABundleIsValidOnlyAsItWasSigned) {
       {"content", kChanged, [](auto& in) { WriteFile(in / "Resources/text", "next"); }},
       {"added file", kChanged, [](auto& in) { WriteFile(in / "Resources/new", ""); }},
       {"missing file", kChanged, [](auto& in) { fs::remove(in / "Resources/text"); }},
+      {"renamed file", kChanged,
+       [](auto& in) { fs::rename(in / "Resources/text", in / "Resources/text2"); }},
       {"one mode for all", kValid,
        [](auto& in) { fs::permissions(in / "Resources/text", fs::perms::owner_all); }},
       {"a program that doesn't run", kChanged,
