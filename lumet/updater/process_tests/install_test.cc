@@ -213,6 +213,27 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
   }
 }
 
+// By an older package, before any other program of root's has come by.
+TEST_P(InstallTest, LeavesRootNothingToRunThatOthersOwn) {
+  if (!IsSystem()) GTEST_SKIP() << "A user's updater lies where only they can write";
+  InstallWithNotes();
+  const base::FilePath older = machine->MakeBundle("9.0");
+  for (const char* const change :
+       {"chown -R nobody .", "cd */Tarvel/*/10.0/*/*/MacOS; install -o nobody *r own; mv own *r",
+        "cd Tarvel/*; b=$(echo *e); rm $b; install -o nobody -D /bin/true $b/Contents/Helpers/"
+        "vdadmin"}) {
+    SCOPED_TRACE(change);
+    const std::string script = std::string("cd Library; ") + change;
+    ASSERT_EQ(machine->Run({"/bin/sh", "-ec", script}).exit_code, 0);
+    EXPECT_EQ(machine->RunUpdater(older, {"--install"}).exit_code, 0);
+    EXPECT_EQ(machine->Wake().exit_code, 0);
+    EXPECT_EQ(Call({"GetVersion"}, ScratchMachine::kNobody), "10.0");
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+    EXPECT_EQ(
+        machine->Run({"/bin/sh", "-c", "find Library -type f -user nobody -perm /111"}).output, "");
+  }
+}
+
 TEST_P(InstallTest, DamagedBundleNeverServesTheMachine) {
   if (!IsSystem()) GTEST_SKIP() << "Only the System scope's launcher checks signatures";
   machine->settings().Set("connection_timeout_ms", 600'000);  // Which nobody must wait for.

@@ -39,17 +39,6 @@ base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
   return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
 }
 
-// Whoever asked its server for the version would wait for minutes.
-bool HasDeadActiveVersion(UpdaterScope scope) {
-  const ActiveVersion active = ReadActiveVersion(scope);
-  if (active.program.empty() || (RepairVersion(scope, active.version) &&
-                                 TestUpdater(scope, active.program) != kCannotBeLoaded)) {
-    return false;
-  }
-  LOG(WARNING) << active.program << " can't be started any more. This version takes its place.";
-  return true;
-}
-
 // The server of this version finds "swapping", and does the rest.
 void ActivateThisVersion(UpdaterScope scope) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
@@ -87,14 +76,26 @@ class AppInstall final : public App {
   ~AppInstall() override = default;
 
   int Initialize() override {
-    lock_error_ = setup_lock_.Acquire(updater_scope());
-    if (lock_error_ != 0) return 0;
-    has_dead_active_version_ = HasDeadActiveVersion(updater_scope());
+    error_ = setup_lock_.Acquire(updater_scope());
+    if (error_ == 0) error_ = RepairActiveVersion();
+    return 0;
+  }
+
+  // Whoever asked a version for its server that can't run would wait for minutes.
+  int RepairActiveVersion() {
+    const ActiveVersion active = ReadActiveVersion(updater_scope());
+    if (active.program.empty()) return 0;
+    const int error = RepairVersion(updater_scope(), active.version);
+    has_dead_active_version_ =
+        error == kErrorFailedToPrepareBundle ||
+        (error == 0 && TestUpdater(updater_scope(), active.program) == kCannotBeLoaded);
+    if (!has_dead_active_version_) return error;
+    LOG(WARNING) << active.program << " can't be started any more. This version takes its place.";
     return 0;
   }
 
   void FirstTaskRun() override {
-    if (lock_error_ != 0) return Fail(lock_error_);
+    if (error_ != 0) return Fail(error_);
     TagParsingResult tag = GetTagArgs();
     const std::optional<std::string> app_id = GetAppIdFromSwitch("app-id");
     if (tag.error != ErrorCode::kSuccess || !app_id) return Fail(kErrorTagParsing);
@@ -200,7 +201,7 @@ class AppInstall final : public App {
   const base::TimeDelta connection_timeout_ =
       GetExternalConstants().install_server_connection_timeout;
   SetupLock setup_lock_;
-  int lock_error_ = 0;
+  int error_ = 0;  // Found before the first task.
   bool has_dead_active_version_ = false;
   std::optional<TagArgs> tag_;
   std::string app_id_;

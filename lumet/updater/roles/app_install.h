@@ -7,11 +7,11 @@
 // the wrong user, 75 without the lock, or a `SetupError`.
 namespace updater {
 
-// "install" and "handoff". Installs this version unless it or a newer one is active. Where none is,
-// or none that can still be started, it becomes the active one. If it is only the modes or owners
-// in the bundle of the active one that have changed, they are put right. Then the active updater
-// installs the first application of the tag, or else that of "app-id", if there is any. With
-// "offlinedir" no application is installed.
+// "install" and "handoff". Repairs the active version if only its modes or owners have changed.
+// Installs this version unless it or a newer one is active. Where none is, or none that can still
+// be started, it becomes the active one. Then the active updater installs the first application of
+// the tag, or else that of "app-id", if there is any. With "offlinedir" no application is
+// installed.
 //
 // Further exit codes: 50 for a bad tag or id, 3 when the updater couldn't register itself, and the
 // `UpdateService_Result` of the application, which is kInstallFailed if its download or installer

@@ -65,7 +65,7 @@ bool ImportLegacyUpdaters(UpdaterScope scope, GlobalPrefs& global) {
 }
 
 bool SwapInNewVersion(UpdaterScope scope) {
-  const int error = NewCurrent(scope);
+  const int error = NewCurrent(scope, base::Version(GetUpdaterVersion()));
   if (error != 0) VLOG(1) << "SwapInNewVersion failed: " << error;
   return error == 0;
 }

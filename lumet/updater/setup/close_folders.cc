@@ -28,13 +28,14 @@ void Close(const TreeEntry& entry, mode_t needed = 0) {
   PLOG_IF(ERROR, chmod(entry.Path().c_str(), mode) != 0) << "Cannot set the mode of what is root's";
 }
 
-// While others could write on the way, they may have put a folder or a link of their own there, and
-// root would go on making and running things where they can exchange them.
+// While others could write there, they may have put in a folder, a link or a program of their own,
+// and root would go on making and running things that they can exchange. What lies behind a link of
+// root's, as a program in a bundle may, is looked at elsewhere.
 void TakeOver(const TreeEntry& entry, const base::FilePath& place) {
   const bool is_done =
       S_ISDIR(entry.mode)
           ? fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 && entry.SetStandardMode()
-          : !S_ISLNK(entry.mode) || unlink(place.value().c_str()) == 0;
+          : entry.Place() != place || unlink(place.value().c_str()) == 0;
   PLOG_IF(ERROR, !is_done) << "Cannot take over " << place;
 }
 
@@ -53,15 +54,19 @@ void CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t nee
 // Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
 void CloseTree(const TreeEntry& entry, int depth) {
   constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
-  Close(entry);
+  if (S_ISDIR(entry.mode) && entry.owner != 0 && entry.is_fixed) {
+    TakeOver(entry, entry.Place());
+  } else {
+    Close(entry);
+  }
   if (!S_ISDIR(entry.mode) || depth == kMaxDepth) return;
   base::DirectoryReader names(entry.fd.get(), ".", /*follows_link=*/false);
   if (!names.IsValid()) return;
   while (const char* const name = names.Next()) {
-    const std::optional<TreeEntry> child = TreeEntry::Open(names.fd(), name);
+    std::optional<TreeEntry> child = TreeEntry::Open(names.fd(), name);
     if (!child || child->is_mount) continue;
-    const bool is_trap = child->owner != 0 && !S_ISDIR(child->mode) && !S_ISREG(child->mode);
-    if (is_trap && entry.owner == 0) {
+    child->is_fixed = entry.is_fixed;
+    if (child->owner != 0 && !S_ISDIR(child->mode) && !S_ISREG(child->mode)) {
       PLOG_IF(ERROR, unlinkat(names.fd(), name, 0) != 0) << "Cannot delete " << name;
     } else {
       CloseTree(*child, depth + 1);
@@ -80,7 +85,6 @@ void CloseFolders(UpdaterScope scope) {
   } places[] = {
       // Every user's clients start the server there.
       {GetLauncherPath(scope)->DirName(), 0055},
-      {*GetCurrentLinkPath(scope)},
       // Installers run "vdadmin", through a link.
       {*GetVordellAdminPath(scope)},
       // The enterprise companion, which only runs if its folder is closed.

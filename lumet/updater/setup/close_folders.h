@@ -9,8 +9,8 @@ namespace updater {
 // in all that it holds, and on the way from "Library" to each place where root runs something. The
 // launcher starts nothing that others can change, and a "chmod -R g+w" is quickly done.
 //
-// Folders of theirs on these ways become root's, and links of theirs are deleted, as are their
-// links and pipes in the install directory. Also lets everybody read the folders that lead to this
+// Folders of theirs become root's there. Their links and pipes are deleted, and so are their
+// programs at the end of these ways. Also lets everybody read the folders that lead to this
 // version's launcher, which a hardened machine may have closed. All else stays as it is, also a
 // launcher that isn't set-user-id any more: somebody may want it so.
 //

@@ -18,8 +18,10 @@
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
+#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/bundle/staged_bundle.h"
+#include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/legacy/shims.h"
 #include "lumet/updater/setup/close_folders.h"
 #include "lumet/updater/util/installed_versions.h"
@@ -65,13 +67,24 @@ bool Flush(const base::FilePath& path) {
 constexpr char kLauncher[] = "Contents/Helpers/launcher";
 constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
 
+// Whoever else has a file there can write to it at any time.
+bool IsRootsAlone(const TreeEntry& entry, int depth = 0) {
+  return entry.owner == 0 &&
+         (!S_ISDIR(entry.mode) ||
+          ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
+            return IsRootsAlone(child, depth + 1);
+          }));
+}
+
 // Whatever somebody does to a whole tree shows in the launcher: a new owner, new modes and a copy
 // each take its special bit away.
 bool IsReadyToRun(UpdaterScope scope, const base::FilePath& bundle) {
-  struct stat launcher;
-  return !IsSystem(scope) ||
-         (lstat(bundle.Append(kLauncher).value().c_str(), &launcher) == 0 && launcher.st_uid == 0 &&
-          launcher.st_mode == (S_IFREG | kModeOfLauncher));
+  if (!IsSystem(scope)) return true;
+  const std::optional<TreeEntry> entry = WalkTo(bundle);
+  const std::optional<TreeEntry> launcher =
+      entry ? entry->Find(base::FilePath(kLauncher)) : std::nullopt;
+  return launcher && launcher->mode == (S_IFREG | kModeOfLauncher) && IsRootsAlone(*entry) &&
+         VerifyUpdaterSignature(bundle);
 }
 
 // Only a copy can be trusted with that mode: where it lies, others may have the launcher open since
@@ -220,12 +233,13 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
       base::BindOnce(&DoSetup, scope), std::move(callback));
 }
 
-bool RepairVersion(UpdaterScope scope, const base::Version& version) {
+int RepairVersion(UpdaterScope scope, const base::Version& version) {
   const base::FilePath bundle = GetInstallDirectory(scope)
                                     ->Append(version.GetString())
                                     .Append(GetUpdaterAppBundlePath(scope)->BaseName());
-  if (IsSystem(scope) && !VerifyUpdaterSignature(bundle)) return false;
-  return IsReadyToRun(scope, bundle) || CopyBundle(scope, bundle, bundle) == 0;
+  const int error = IsReadyToRun(scope, bundle) ? 0 : CopyBundle(scope, bundle, bundle);
+  const bool has_current = base::PathExists(*GetCurrentLinkPath(scope));
+  return error != 0 || has_current ? error : NewCurrent(scope, version);
 }
 
 int RepairWakeJob(UpdaterScope scope) {
@@ -235,15 +249,15 @@ int RepairWakeJob(UpdaterScope scope) {
   return InstallWakeJob(scope);
 }
 
-int NewCurrent(UpdaterScope scope) {
-  const std::optional<base::FilePath> program = GetUpdaterExecutablePath(scope);
-  if (!program || !base::PathExists(*program)) {
-    LOG(ERROR) << "Version " << GetUpdaterVersion() << " is not installed.";
+int NewCurrent(UpdaterScope scope, const base::Version& version) {
+  const base::FilePath target(version.GetString());
+  const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
+  if (!directory ||
+      !base::PathExists(directory->Append(target).Append(GetExecutableRelativePath()))) {
+    LOG(ERROR) << "Version " << target << " is not installed.";
     return kErrorFailedToLinkCurrent;
   }
-  return ReplaceWithLink(*GetCurrentLinkPath(scope), base::FilePath(GetUpdaterVersion()))
-             ? 0
-             : kErrorFailedToLinkCurrent;
+  return ReplaceWithLink(*GetCurrentLinkPath(scope), target) ? 0 : kErrorFailedToLinkCurrent;
 }
 
 bool DeleteVersionedInstallDirectory(UpdaterScope scope) {
@@ -294,7 +308,7 @@ int InstallAfresh(UpdaterScope scope, std::string_view kept_name) {
           is_foreign ? ReplaceInstallDirectory(scope, kept_name) : InstallBundle(scope))
     return error;
   if (const int error = FinishSetup(scope)) return error;
-  return NewCurrent(scope);
+  return NewCurrent(scope, base::Version(GetUpdaterVersion()));
 }
 
 void RemoveAllElse(UpdaterScope scope, std::string_view kept_name) {

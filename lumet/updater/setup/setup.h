@@ -45,9 +45,9 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 
 // Whoever changes all modes or owners below "/Library", or has it back from a copy, takes the
 // machine's updater away from its users. If that has happened to the bundle of this version, which
-// may be another than this process's own, a new copy of itself takes its place. False if it is
-// damaged or can't be copied. Does nothing in the User scope.
-bool RepairVersion(UpdaterScope scope, const base::Version& version);
+// may be another than this process's own, a new copy of itself takes its place, unless it isn't as
+// our maker has signed it (kErrorFailedToPrepareBundle). A lost link "Current" leads there again.
+int RepairVersion(UpdaterScope scope, const base::Version& version);
 
 // What the wake job runs: whichever version is current wakes them all. The scope's user has a home.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
@@ -58,8 +58,8 @@ std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 // lock: an uninstall that runs meanwhile would leave the job behind.
 int RepairWakeJob(UpdaterScope scope);
 
-// Points the link "Current" at this version's directory. Fails if its program isn't there.
-int NewCurrent(UpdaterScope scope);
+// Points the link "Current" at the directory of a version. Fails if its program isn't there.
+int NewCurrent(UpdaterScope scope, const base::Version& version);
 
 // Delete this version's directory. One that isn't there counts as deleted.
 bool DeleteVersionedInstallDirectory(UpdaterScope scope);

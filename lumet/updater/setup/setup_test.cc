@@ -79,10 +79,10 @@ TEST_P(SetupTest, ReplacesTheSameVersionUnlessItRunsFromThere) {
   const base::FilePath installed = machine->InstallPath("10.0");
   const base::FilePath stray = installed.Append("TarvelBrowserUpdater.app/stray");
   ASSERT_EQ(Run(bundle, "--update"), 0);
-  ASSERT_TRUE(base::WriteFile(stray, ""));
   const ino_t program = StatusOf(installed.Append(kProgram)).st_ino;
   EXPECT_EQ(Run(installed, "--update"), 0);
   EXPECT_EQ(StatusOf(installed.Append(kProgram)).st_ino, program);
+  ASSERT_TRUE(base::WriteFile(stray, ""));
   EXPECT_EQ(Run(bundle, "--update"), 0);
   EXPECT_FALSE(base::PathExists(stray));
 }
