@@ -23,6 +23,7 @@
 #include "base/core/scoped_fd.h"
 #include "platform/signatures/signer.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 #include "testing/output.h"
 #include "testing/scoped_dir.h"
 #include "testing/silent_disk.h"
@@ -31,6 +32,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::Child;
+using testing::Eventually;
 using testing::HasSubstr;
 using testing::Not;
 using testing::ReadAll;
@@ -38,7 +40,6 @@ using testing::ReadFile;
 using testing::WriteFile;
 
 constexpr uid_t kNobody = 65534;
-constexpr int kPatience = 300'000;  // Milliseconds, for what happens without telling.
 
 const fs::path kRoot = SCRATCH_ROOT;
 const fs::path kBundleInRoot =
@@ -467,8 +468,7 @@ class LauncherInGroupTest : public SystemLauncherTest {
   }
   void TearDown() override {
     std::error_code error;
-    for (int i = 0; i < kPatience && !fs::remove(group_, error) && error; ++i) usleep(1000);
-    EXPECT_FALSE(error) << error.message();
+    EXPECT_TRUE(Eventually([&] { return fs::remove(group_, error) || !error; })) << error.message();
     SystemLauncherTest::TearDown();
   }
 
@@ -499,8 +499,7 @@ TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInTheirGroup) {
       last = "/proc/" + children.substr(0, children.find(' '));
     return ReadFile(last / "syscall").starts_with(std::to_string(SYS_close_range) + " ");
   };
-  for (int i = 0; i < kPatience && !is_closing(); ++i) usleep(1000);
-  EXPECT_TRUE(is_closing());
+  EXPECT_TRUE(Eventually(is_closing));
   EXPECT_THAT(ReadFile(last / "cgroup"), HasSubstr(group_.filename()));
   // Nor does it ever hear from the caller's terminal.
   const pid_t waiting = std::stoi(last.filename());
@@ -519,7 +518,7 @@ TEST_F(SystemLauncherTest, ChecksTheUpdaterAtTheCallersExpense) {
   // Until it can't get rid of what it found.
   const std::string calls = "/proc/" + std::to_string(child.pid()) + "/syscall";
   const std::string writes = std::to_string(SYS_write) + " 0x2 ";
-  for (int i = 0; i < kPatience && !ReadFile(calls).starts_with(writes); ++i) usleep(1000);
+  EXPECT_TRUE(Eventually([&] { return ReadFile(calls).starts_with(writes); }));
   EXPECT_EQ(getpriority(PRIO_PROCESS, child.pid()), 15);
   full.read_end.reset();
   EXPECT_EQ(child.Wait(), EX_CONFIG);

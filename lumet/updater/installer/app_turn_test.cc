@@ -16,10 +16,13 @@
 #include "lumet/updater/installer/application_installer.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/child.h"
+#include "testing/eventually.h"
 #include "testing/file_fixture.h"
 
 namespace updater {
 namespace {
+
+using testing::Eventually;
 
 UpdaterScope Scope() { return geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser; }
 
@@ -56,7 +59,8 @@ class AppTurnTest : public testing::FileFixture {
   // The id that the script has written to "pid".
   pid_t WaitForScript() {
     std::string text;
-    while (!base::ReadFileToString(Path("pid"), &text) || !text.ends_with('\n')) usleep(1000);
+    CHECK(Eventually(
+        [&] { return base::ReadFileToString(Path("pid"), &text) && text.ends_with('\n'); }));
     return std::stoi(text);
   }
 
@@ -90,7 +94,7 @@ TEST_F(AppTurnTest, LastsAsLongAsTheScriptOfAKilledServer) {
   usleep(50'000);
   EXPECT_FALSE(TryTake("notes"));
   kill(-script, SIGKILL);
-  while (!TryTake("notes")) usleep(1000);
+  EXPECT_TRUE(Eventually([] { return TryTake("notes"); }));
 }
 
 // Root's installer may start a program as the user to whom it belongs, to have it quit for example.

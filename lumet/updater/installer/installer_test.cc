@@ -19,6 +19,7 @@
 #include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/settings/external_constants.h"
 #include "lumet/updater/util/paths.h"
+#include "testing/eventually.h"
 #include "testing/file_fixture.h"
 #include "testing/flush_watcher.h"
 #include "testing/output.h"
@@ -36,6 +37,7 @@ namespace updater {
 namespace {
 
 using testing::ElementsAre;
+using testing::Eventually;
 using testing::LinesOf;
 using update_client::InstallParams;
 
@@ -158,7 +160,7 @@ TEST_F(InstallerTest, FirstInstallsAreFlushedSideBySide) {
     return true;
   });
   std::thread first([this] { EXPECT_EQ(Run(), kSuccess); });
-  while (flushes == 0) usleep(1000);
+  EXPECT_TRUE(Eventually([&] { return flushes > 0; }));
   EXPECT_EQ(Run("other"), kSuccess);
   has_second_ended = true;
   has_second_ended.notify_all();
@@ -386,8 +388,9 @@ TEST_F(InstallerTest, ADiskThatAnswersTooLateKeepsItsOldBundle) {
   g_is_disk_stopped = false;
   g_is_disk_stopped.notify_all();
   // Until its workshop is gone.
-  while (std::ranges::distance(std::filesystem::directory_iterator(Path("apps").value())) > 1)
-    usleep(10'000);
+  EXPECT_TRUE(Eventually([this] {
+    return std::ranges::distance(std::filesystem::directory_iterator(Path("apps").value())) == 1;
+  }));
   EXPECT_EQ(Read("apps/A.app/version"), "old");
 }
 
