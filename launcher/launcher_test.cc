@@ -468,7 +468,8 @@ class LauncherInGroupTest : public SystemLauncherTest {
   }
   void TearDown() override {
     std::error_code error;
-    EXPECT_TRUE(Eventually([&] { return fs::remove(group_, error) || !error; })) << error.message();
+    const auto is_gone = [&] { return !fs::exists(group_) || fs::remove(group_, error); };
+    EXPECT_TRUE(Eventually(is_gone)) << error.message();
     SystemLauncherTest::TearDown();
   }
 
