@@ -195,6 +195,7 @@ TEST_F(MaintenanceTest, KeepsAnApplicationWhoseRepairTakesTooLong) {
   Start();
   Register("notes", "1.0", Path("Notes.app"));
   static std::atomic<bool> is_repaired;
+  is_repaired = false;
   const auto repair = [](const FilePath&) {
     is_repaired.wait(false);
     return std::optional(true);
