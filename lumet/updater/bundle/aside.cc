@@ -174,6 +174,7 @@ void LogFailure(const base::FilePath& path, int error) {
 
 }  // namespace
 
+// A look gets half of what is left.
 void SetLookTimeoutForTests(base::TimeDelta timeout) { Patience::Get().Restore(timeout * 2); }
 
 int RunAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,

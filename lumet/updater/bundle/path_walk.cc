@@ -166,7 +166,8 @@ class PathWalk {
     return info.f_type != kProcessTableType || MayBeMisled();
   }
 
-  // An unmounted disk has taken along what lies on it.
+  // An unmounted disk has taken along what lies on it. /etc/fstab may name its place as the path
+  // does, through links, or as it really is.
   bool Miss(const std::string& name) {
     const int error = errno;
     if ((error == ENOENT || error == ENOTDIR) && here_) {

@@ -67,7 +67,7 @@ class AppTurnTest : public testing::FileFixture {
   base::FilePath Folder() { return GetInstallDirectory(Scope())->Append("turns"); }
 };
 
-TEST_F(AppTurnTest, IsForOneAtATimeHoweverTheySpellTheApplication) {
+TEST_F(AppTurnTest, IsForOneAtATimeHoweverTheApplicationIsSpelt) {
   const std::string longest(256, 'n');
   for (const std::string& id : {std::string("notes"), longest}) {
     std::unique_ptr<AppTurn> turn = TryTake(id);

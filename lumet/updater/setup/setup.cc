@@ -67,7 +67,7 @@ bool Flush(const base::FilePath& path) {
 constexpr char kLauncher[] = "Contents/Helpers/launcher";
 constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
 
-// Whoever else has a file there can write to it at any time.
+// Whoever else owns a file there can write to it at any time.
 bool IsRootsAlone(const TreeEntry& entry, int depth = 0) {
   return entry.owner == 0 &&
          (!S_ISDIR(entry.mode) ||
