@@ -12,12 +12,15 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "base/core/lock.h"
+#include "base/core/time_ticks.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/strings/string_number_conversions.h"
@@ -26,14 +29,60 @@
 namespace updater {
 namespace {
 
-constexpr long kProcessTableType = 0x9fa0;  // What `statfs` says of /proc.
+// What `statfs` says of /proc, and of a place where nothing is mounted until somebody asks.
+constexpr long kProcessTableType = 0x9fa0;
+constexpr long kOnDemandType = 0x187;
+
+bool IsAwaitingItsDisk(const TreeEntry& entry) {
+  struct statfs info;
+  return entry.is_mount && fstatfs(entry.fd.get(), &info) == 0 && info.f_type == kOnDemandType;
+}
+
+// The places whose disk couldn't be mounted on demand. systemd gives such a place up for good after
+// five failures within ten seconds, and one hourly job looks far more often. So this process asks
+// for each of these disks once a minute. One that others have mounted meanwhile is there at once.
+class FailedMounts {
+ public:
+  static FailedMounts& Get() {
+    static auto& mounts = *new FailedMounts;
+    return mounts;
+  }
+
+  void Add(const base::FilePath& place) {
+    const base::AutoLock hold(lock_);
+    failures_[place] = base::TimeTicks::Now();
+  }
+
+  bool HasRecent(const base::FilePath& place) {
+    const base::AutoLock hold(lock_);
+    const auto failure = failures_.find(place);
+    return failure != failures_.end() &&
+           base::TimeTicks::Now() - failure->second < base::Minutes(1);
+  }
+
+ private:
+  base::Lock lock_;
+  std::map<base::FilePath, base::TimeTicks> failures_;
+};
 
 // Asked for a directory, the system first mounts what it mounts on demand.
-base::ScopedFD OpenComponent(int parent, const char* name) {
-  constexpr int kMode = O_PATH | O_NOFOLLOW | O_CLOEXEC;
-  const int directory = openat(parent, name, kMode | O_DIRECTORY);
-  const bool is_other = directory < 0 && errno == ENOTDIR;
-  return base::ScopedFD(is_other ? openat(parent, name, kMode) : directory);
+std::optional<TreeEntry> OpenDirectory(int parent, const char* name) {
+  return TreeEntry::Of(
+      base::ScopedFD(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)));
+}
+
+std::optional<TreeEntry> OpenComponent(int parent, const char* name) {
+  std::optional<TreeEntry> entry = TreeEntry::Open(parent, name);
+  if (!entry || !S_ISDIR(entry->mode)) return entry;
+  if (!IsAwaitingItsDisk(*entry)) return OpenDirectory(parent, name);
+  const base::FilePath place = entry->Place();
+  if (!FailedMounts::Get().HasRecent(place)) {
+    entry = OpenDirectory(parent, name);
+    if (entry) return entry;
+    FailedMounts::Get().Add(place);
+  }
+  errno = ENOMEDIUM;
+  return std::nullopt;
 }
 
 // What a user mounts is served by a program of their own; the system knows whose it is. Nothing
@@ -58,7 +107,9 @@ bool IsServedByUser(const TreeEntry& mount) {
 // A line of /etc/fstab.
 struct ListedMount {
   base::FilePath place;
-  bool is_for_users;  // They can mount something there.
+  base::FilePath source;     // The directory that a bind mount shows there; else empty.
+  bool is_for_users;         // They can mount something there.
+  bool has_counted = false;  // By `MayLieOnAbsentDisk`.
 };
 
 // Nothing if the table can't be read just now. None, or one that isn't for this user, lists
@@ -74,6 +125,8 @@ std::optional<std::vector<ListedMount>> ReadTableOfMounts() {
   while (getmntent_r(table.get(), &line, texts, sizeof(texts))) {
     ListedMount& mount = mounts.emplace_back();
     mount.place = base::FilePath(line.mnt_dir).StripTrailingSeparators();
+    if (hasmntopt(&line, "bind") || hasmntopt(&line, "rbind"))
+      mount.source = base::FilePath(line.mnt_fsname);
     for (const char* const option : {"user", "users", "owner", "group"})
       mount.is_for_users |= hasmntopt(&line, option) != nullptr;
   }
@@ -89,19 +142,31 @@ bool IsMountedByRoot(const TreeEntry& mount) {
          !IsServedByUser(mount);
 }
 
+bool IsMounted(const base::FilePath& place) {
+  if (place.value() == "/") return true;  // In a chroot it isn't a mount.
+  // The table may name a link, and the disk is mounted where that leads.
+  const std::optional<TreeEntry> entry =
+      TreeEntry::Of(base::ScopedFD(open(place.value().c_str(), O_PATH | O_CLOEXEC)));
+  return entry && entry->is_mount && !IsAwaitingItsDisk(*entry);
+}
+
 // Also if the disk is only mounted now and then, and if it will never come again: that can't be
 // told from one that is late.
-bool MayLieOnAbsentDisk(const base::FilePath& path) {
-  const auto is_absent = [&](const ListedMount& line) {
-    if (line.place != path && !line.place.IsParent(path)) return false;
-    if (line.place.value() == "/") return false;  // In a chroot it isn't a mount.
-    // The table may name a link, and the disk is mounted where that leads.
-    const std::optional<TreeEntry> entry = TreeEntry::Of(
-        base::ScopedFD(open(line.place.value().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)));
-    return !entry || !entry->is_mount;
-  };
-  const std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();
-  return !lines || std::ranges::any_of(*lines, is_absent);
+//
+// If a disk was away when its mount point was bound elsewhere, the bind mount lacks what the disk
+// has, even once that is back. So its source has to lack it as well. Bind mounts can lead in a
+// circle: each line counts once.
+bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& lines) {
+  for (ListedMount& line : lines) {
+    base::FilePath at_source = line.source;
+    const bool is_above = line.place == path || line.place.AppendRelativePath(path, &at_source);
+    if (!is_above || std::exchange(line.has_counted, true)) continue;
+    if (!IsMounted(line.place)) return true;
+    if (!line.source.empty() &&
+        (MayLieOnAbsentDisk(at_source, lines) || base::PathExists(at_source)))
+      return true;
+  }
+  return false;
 }
 
 // Goes one component at a time and holds on to each, so that nothing can be exchanged between a
@@ -132,7 +197,7 @@ class PathWalk {
   bool Enter(const std::string& name) {
     if (name == ".." && others_shape_the_way_ && !MayBeMisled()) return false;
     std::optional<TreeEntry> entry =
-        TreeEntry::Of(OpenComponent(here_ ? here_->fd.get() : AT_FDCWD, name.c_str()));
+        OpenComponent(here_ ? here_->fd.get() : AT_FDCWD, name.c_str());
     if (!entry) return Miss(name);
     if (S_ISLNK(entry->mode) && (!names_.empty() || last_link_ == LastLink::kFollow))
       return Follow(*entry);
@@ -174,7 +239,10 @@ class PathWalk {
       base::FilePath missing = here_->Place().Append(name);
       for (auto next = names_.rbegin(); next != names_.rend(); ++next)
         missing = missing.Append(*next);
-      errno = MayLieOnAbsentDisk(missing) || MayLieOnAbsentDisk(asked_for_) ? ENOMEDIUM : error;
+      std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();
+      const bool may_come_back =
+          !lines || MayLieOnAbsentDisk(missing, *lines) || MayLieOnAbsentDisk(asked_for_, *lines);
+      errno = may_come_back ? ENOMEDIUM : error;
     }
     return false;
   }

@@ -173,5 +173,42 @@ TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
   EXPECT_EQ(errno, ENOMEDIUM) << "The table can't be read.";
 }
 
+// `mount -a` binds the empty mount point of a disk that is away.
+TEST_F(PathWalkTest, ABindMountLacksWhatItsSourceLacks) {
+  for (const char* name : {"disk/apps", "bound", "etc"})
+    ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
+  const FilePath disk = path("disk");
+  const FilePath bound = path("bound");
+  if (mount(disk.Append("apps").value().c_str(), bound.value().c_str(), nullptr, MS_BIND,
+            nullptr) != 0)
+    GTEST_SKIP() << "Mounting is forbidden here.";
+  base::SetMachineRootForTests(tree_.GetPath());
+  const auto bind = [&](const char* from, const char* to, const char* option) {
+    return path(from).value() + " " + path(to).value() + " none " + option + " 0 0\n";
+  };
+  const std::string listed = "UUID=1-2 " + disk.value() + " ext4 nofail 0 2\n";
+  const struct {
+    std::string table;
+    int error;  // While the disk is away.
+  } kCases[] = {
+      {bind("disk/apps", "bound", "bind") + listed, ENOMEDIUM},
+      {listed + bind("disk", "bound", "defaults,rbind"), ENOMEDIUM},
+      {bind("bound", "bound", "bind") + bind("bound", "bound", "remount,ro,bind"), ENOENT},
+      {bind("bound/a", "bound", "bind") + listed, ENOENT},
+      {listed + bind("other", "bound", "bind"), ENOENT}};
+  const auto error_with = [&](const std::string& table) {
+    EXPECT_TRUE(base::WriteFile(path("etc/fstab"), table));
+    return WalkTo(bound.Append("app")) ? 0 : errno;
+  };
+  for (const auto& [table, error] : kCases) EXPECT_EQ(error_with(table), error) << table;
+
+  ASSERT_EQ(mount("none", disk.value().c_str(), "tmpfs", 0, nullptr), 0);
+  EXPECT_EQ(error_with(kCases[0].table), ENOENT);
+  EXPECT_TRUE(base::CreateReadableDirectory(disk.Append("apps/app")));
+  EXPECT_EQ(error_with(kCases[0].table), ENOMEDIUM) << "What was bound still hides the disk.";
+  EXPECT_EQ(umount(disk.value().c_str()), 0);
+  EXPECT_EQ(umount(bound.value().c_str()), 0);
+}
+
 }  // namespace
 }  // namespace updater

@@ -1,8 +1,13 @@
+#include <errno.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <limits.h>
+#include <stdarg.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/time.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -22,6 +27,36 @@
 #include "lumet/updater/util/version.h"
 #include "testing/output.h"
 
+// The directory of a disk that is mounted on demand, but can't be just now. Empty for none.
+static std::string g_late_disk;
+static std::atomic<int> g_demands;
+
+static bool IsLateDisk(int fd) {
+  char place[PATH_MAX];
+  const std::string link = "/proc/thread-self/fd/" + std::to_string(fd);
+  const ssize_t length = g_late_disk.empty() ? 0 : readlink(link.c_str(), place, sizeof(place));
+  return length > 0 && g_late_disk == std::string_view(place, static_cast<size_t>(length));
+}
+
+// Not every kernel knows such mounts, so these and `statx` say what one that does would.
+extern "C" int openat(int parent, const char* path, int flags, ...) {
+  va_list more;
+  va_start(more, flags);
+  const int fd = static_cast<int>(syscall(SYS_openat, parent, path, flags, va_arg(more, mode_t)));
+  va_end(more);
+  if (fd < 0 || !(flags & O_DIRECTORY) || !IsLateDisk(fd)) return fd;
+  close(fd);
+  ++g_demands;
+  errno = ENODEV;
+  return -1;
+}
+
+extern "C" int fstatfs(int fd, struct statfs* info) noexcept {
+  const long result = syscall(SYS_fstatfs, fd, info);
+  if (IsLateDisk(fd)) info->f_type = 0x187;
+  return static_cast<int>(result);
+}
+
 // The time at which a file was made can't be set. So here a name that ends in ".old" or ".new" says
 // on which side of a day its age is, and ".ahead" that the clock was ahead then.
 extern "C" int statx(int parent, const char* path, int flags, unsigned mask,
@@ -32,6 +67,7 @@ extern "C" int statx(int parent, const char* path, int flags, unsigned mask,
                     : name.ends_with(".new")   ? 23
                     : name.ends_with(".ahead") ? -25
                                                : 0;
+  if ((flags & AT_EMPTY_PATH) && IsLateDisk(parent)) info->stx_attributes |= STATX_ATTR_MOUNT_ROOT;
   for (statx_timestamp* time : {&info->stx_btime, &info->stx_ctime}) time->tv_sec -= hours * 3600;
   return static_cast<int>(result);
 }
@@ -143,6 +179,25 @@ TEST_F(MaintenanceTest, NeitherDropsNorUpdatesAnApplicationWhoseDiskIsNotMounted
     EXPECT_EQ(Update(id).last_state().state, UpdateState_State::kUpdateError) << id;
     EXPECT_EQ(VersionOf(id), "1.0");
   }
+}
+
+// systemd gives it up for good after five failures.
+TEST_F(MaintenanceTest, AnHourlyJobAsksOnceForADiskThatCannotBeMountedOnDemand) {
+  constexpr const char* kIds[] = {"calendar", "maps", "notes"};
+  Start();
+  for (const char* const id : kIds) {
+    Register(id, "1.0", Put(Path("disk").Append(id), ""));
+    Publish(id, "2.0");
+  }
+  g_demands = 0;
+  g_late_disk = Path("disk").value();
+  RunPeriodicTasks();
+  EXPECT_EQ(g_demands, 1);
+  for (const char* const id : kIds) EXPECT_EQ(VersionOf(id), "1.0");
+
+  g_late_disk.clear();
+  UpdateAll();
+  for (const char* const id : kIds) EXPECT_EQ(VersionOf(id), "2.0") << "The disk is back.";
 }
 
 TEST_F(MaintenanceTest, NotesThatAnApplicationWasDroppedByAnotherMeanwhile) {

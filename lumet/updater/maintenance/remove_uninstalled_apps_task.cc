@@ -1,7 +1,6 @@
 #include "lumet/updater/maintenance/remove_uninstalled_apps_task.h"
 
 #include <errno.h>
-#include <sys/stat.h>
 
 #include <string>
 #include <utility>
@@ -13,9 +12,9 @@
 #include "base/threading/thread_restrictions.h"
 #include "components/update_client/update_client.h"
 #include "lumet/updater/bundle/aside.h"
-#include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/configurator/ping.h"
+#include "lumet/updater/state/installed_app.h"
 #include "lumet/updater/util/app_id.h"
 #include "platform/launch_jobs/launch_jobs.h"
 
@@ -30,21 +29,6 @@ struct UninstallCandidate {
   base::FilePath existence_checker_path;
   std::optional<UninstallReason> reason = {};
 };
-
-struct Sight {
-  bool exists;
-  uid_t owner;  // Of the link, if it is one.
-};
-
-std::optional<Sight> LookForApp(const base::FilePath& path) {
-  const std::optional<TreeEntry> entry = WalkTo(path);
-  const bool exists =
-      entry && (!S_ISLNK(entry->mode) || WalkTo(path, LastLink::kFollow).has_value());
-  // Any other failure may pass, as that of a network mount does, and a registration never comes
-  // back.
-  if (!exists && errno != ENOENT && errno != ENOTDIR) return std::nullopt;
-  return Sight{exists, entry ? entry->owner : 0};
-}
 
 std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
                                                 std::vector<UninstallCandidate> apps) {
@@ -124,10 +108,10 @@ void RemoveApps(base::scoped_refptr<Configurator> config, const IsAppBusy& is_bu
 std::optional<UninstallReason> GetUninstallPingReason(
     UpdaterScope scope, const base::FilePath& existence_checker_path) {
   if (existence_checker_path.empty()) return std::nullopt;
-  const std::optional<Sight> app = LookAt(existence_checker_path, &LookForApp);
+  const std::optional<AppSight> app = LookForApp(existence_checker_path);
   if (!app) return std::nullopt;
-  if (!app->exists) return UninstallReason::kUninstalled;
-  if (scope == UpdaterScope::kUser && app->owner == 0) return UninstallReason::kUserNotAnOwner;
+  if (app->is_gone) return UninstallReason::kUninstalled;
+  if (scope == UpdaterScope::kUser && app->is_roots) return UninstallReason::kUserNotAnOwner;
   return std::nullopt;
 }
 

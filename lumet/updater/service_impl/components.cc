@@ -100,10 +100,11 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
   component.ap = LookupString(draft.ap, component.ap);
   component.brand = LookupString(draft.brand, component.brand);
   // The server is asked all the same, so that nobody takes what can't be updated for up to date.
-  if (!IsWithinReach(draft.existence_checker_path)) return component;
+  const base::FilePath& place = draft.existence_checker_path;
+  if (!place.empty() && !LookForApp(place)) return component;
   component.installer = base::MakeRefCounted<Installer>(
       AppInstallInfo{scope, component.app_id, component.ap, component.lang, component.brand,
-                     component.version, draft.existence_checker_path},
+                     component.version, place},
       client_install_data, std::move(draft.usage_stats_consent), std::move(draft.take_turn));
   return component;
 }

@@ -1,6 +1,7 @@
 #include "lumet/updater/state/installed_app.h"
 
 #include <errno.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 
 #include <optional>
@@ -16,6 +17,19 @@ namespace {
 // its size.
 constexpr size_t kMaxTextSize = 1024;
 
+// Only what is missing is certainly gone. Other failures may pass, as those of a network mount do,
+// and a registration never comes back.
+std::optional<AppSight> FindApp(const base::FilePath& path) {
+  const std::optional<TreeEntry> entry = WalkTo(path);
+  const bool is_link = entry && S_ISLNK(entry->mode);
+  if (entry && (!is_link || WalkTo(path, LastLink::kFollow)))
+    return AppSight{.is_roots = entry->owner == 0};
+  if (errno == ENOENT || errno == ENOTDIR) return AppSight{.is_gone = true};
+  // These won't pass, and scripts can also update what this process can't see.
+  const bool is_hidden = errno == EACCES || errno == EINVAL || (errno == ELOOP && is_link);
+  return is_hidden ? std::optional(AppSight()) : std::nullopt;
+}
+
 std::optional<bool> LookForReadOnlyFileSystem(const base::FilePath& path) {
   const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
   struct statvfs info;
@@ -30,13 +44,8 @@ std::optional<base::FilePath> FindPlace(const base::FilePath& path) {
 
 }  // namespace
 
-bool IsWithinReach(const base::FilePath& existence_checker_path) {
-  const auto look = [](const base::FilePath& path) {
-    const bool is_barred = !WalkTo(path) && errno == ELOOP;
-    const bool is_away = !WalkTo(path, LastLink::kFollow) && errno == ENOMEDIUM;
-    return is_barred || is_away ? std::nullopt : std::optional(true);
-  };
-  return existence_checker_path.empty() || LookAt(existence_checker_path, look);
+std::optional<AppSight> LookForApp(const base::FilePath& existence_checker_path) {
+  return LookAt(existence_checker_path, &FindApp);
 }
 
 bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path) {

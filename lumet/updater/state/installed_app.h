@@ -1,6 +1,7 @@
 #ifndef LUMET_UPDATER_STATE_INSTALLED_APP_H_
 #define LUMET_UPDATER_STATE_INSTALLED_APP_H_
 
+#include <optional>
 #include <string>
 
 #include "base/files/file_path.h"
@@ -8,13 +9,18 @@
 #include "lumet/updater/service/records.h"
 #include "lumet/updater/state/persisted_data.h"
 
-// What is asked about a registered application where it lies. All of it blocks. One whose disk
-// isn't mounted is out of reach: it is neither gone, nor can it be updated.
+// What is asked about a registered application where it lies. All of it blocks.
 namespace updater {
 
-// Whether an application in this place can be updated. Not if its file system doesn't answer, nor
-// by root if a user could lead it elsewhere.
-bool IsWithinReach(const base::FilePath& existence_checker_path);
+struct AppSight {
+  bool is_gone = false;
+  bool is_roots = false;  // Or the link is, if it is one. Not where this process may not look.
+};
+
+// Nothing if the application is out of reach: its disk isn't mounted, doesn't answer or has errors,
+// or a user could lead root elsewhere. Until that has passed it is neither gone, nor can it be
+// updated.
+std::optional<AppSight> LookForApp(const base::FilePath& existence_checker_path);
 
 // Such as a disk image from which the application was only tried.
 bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path);
