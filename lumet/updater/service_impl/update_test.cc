@@ -285,6 +285,18 @@ TEST_F(UpdateTest, DoesNotRegisterWhatLiesOnAReadOnlyDisk) {
   EXPECT_FALSE(data().HasApp(kNotes));
 }
 
+// Whoever has mistyped it finds the application forgotten an hour later.
+TEST_F(UpdateTest, SaysThatThereIsNothingWhereAnApplicationIsRegistered) {
+  Start();
+  base::InitLogging({.destination = base::kLogToStderr});
+  const base::FilePath missing = Path("Ntoes.app");
+  const std::string log =
+      testing::StderrOf([&] { EXPECT_EQ(Register(kNotes, "1.0", missing), kRegistrationSuccess); });
+  base::InitLogging({.destination = base::kLogToNone});
+  EXPECT_THAT(log, testing::ContainsRegex("ERROR:.*Failed to stat: " + missing.value()));
+  EXPECT_EQ(VersionOf(kNotes), "1.0");
+}
+
 TEST_F(UpdateTest, AsksTheServerOnlyWherePolicyAllows) {
   constexpr uint32_t kSent = 0;
   constexpr struct {

@@ -6,6 +6,8 @@
 
 #include <optional>
 
+#include "base/diagnostics/log_limit.h"
+#include "base/diagnostics/logging.h"
 #include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "platform/property_list/property_list.h"
@@ -49,8 +51,13 @@ std::optional<AppSight> LookForApp(const base::FilePath& existence_checker_path)
 }
 
 bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path) {
-  return !existence_checker_path.empty() &&
-         LookAt(existence_checker_path, &LookForReadOnlyFileSystem).value_or(false);
+  if (existence_checker_path.empty()) return false;
+  const std::optional<bool> is_read_only =
+      LookAt(existence_checker_path, &LookForReadOnlyFileSystem);
+  // Every user can register for themselves what they like, as often as they like.
+  LOG_IF(ERROR, !is_read_only && base::IsWithinLogLimit())
+      << "Failed to stat: " << existence_checker_path;
+  return is_read_only.value_or(false);
 }
 
 bool IsRegisteredElsewhere(const PersistedData& data, const RegistrationRequest& request) {

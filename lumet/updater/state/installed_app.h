@@ -22,7 +22,8 @@ struct AppSight {
 // updated.
 std::optional<AppSight> LookForApp(const base::FilePath& existence_checker_path);
 
-// Such as a disk image from which the application was only tried.
+// Such as a disk image from which the application was only tried. Not if that can't be found out,
+// which is logged: the path may be mistyped.
 bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path);
 
 // Whether the application of that id lies in another place than `request` names. One that was
