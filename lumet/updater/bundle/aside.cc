@@ -161,7 +161,7 @@ int RunWork(const base::FilePath& path, base::TimeDelta timeout, std::function<i
 void LogFailure(const base::FilePath& path, int error) {
   constexpr std::pair<int, const char*> kWarnings[] = {
       {ETIMEDOUT, "Passed over, since nothing answers there: "},
-      {ENOMEDIUM, "Passed over, since a disk that /etc/fstab lists isn't mounted: "},
+      {ENOMEDIUM, "Passed over, since the disk that belongs there isn't mounted: "},
       {ELOOP, "Left alone, since a user could lead the way there elsewhere: "}};
   const auto warning = std::ranges::find(kWarnings, error, &std::pair<int, const char*>::first);
   const bool is_warning = warning != std::end(kWarnings);
