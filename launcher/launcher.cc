@@ -5,8 +5,9 @@
 //
 // The system-wide launcher is set-user-id, so any local user may run it, with any arguments,
 // environment, descriptors and limits. That must give them nothing but a running server, which
-// lives as if root had started it. Where that can't be had, there is none until another caller
-// comes.
+// lives as if root had started it. Where systemd runs, it starts the server, which inherits nothing
+// then. Elsewhere the launcher takes back what a caller can impose on their children. If it can't,
+// there is no server until another caller comes.
 //
 //   launcher [--test | --internal]
 //
@@ -38,6 +39,7 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/core/control_group.h"
 #include "base/core/scoped_fd.h"
@@ -57,6 +59,9 @@ constexpr char kExecutableInHome[] = BUNDLE EXECUTABLE;
 // The launcher of a test bundle starts the updater beside it, wherever that lies and whichever
 // version it plays, and leaves it in the control group of the test.
 constexpr bool kIsForTestBundles = TARVEL_LAUNCHER_FOR_TEST_BUNDLES;
+
+// What both systemd and posix_spawn give the updater.
+#define SEARCH_PATH "PATH=/usr/bin:/bin:/usr/sbin:/sbin"
 
 constexpr size_t kMaxUserPath = 1023;
 constexpr long kMinKernel = 5;
@@ -105,8 +110,17 @@ void Require(int error, int status, const char* message) {
   err(status, "%s", message);
 }
 
+// Ends with a null pointer.
+std::vector<const char*> UpdaterCommand(const char* program, const Request& request) {
+  std::vector<const char*> words = {
+      program, request.test ? "--test" : "--server",
+      request.internal ? "--service=update-internal" : "--service=update"};
+  if (request.system) words.push_back("--system");
+  words.push_back(nullptr);
+  return words;
+}
+
 void SpawnUpdater(const Request& request, const char* path) {
-  if (chdir("/") != 0) err(EX_OSFILE, "can't chdir to /");
   umask(022);
   alarm(0);
 
@@ -133,12 +147,9 @@ void SpawnUpdater(const Request& request, const char* path) {
   Require(posix_spawn_file_actions_addclosefrom_np(&files, 3), EX_OSERR,
           "can't close other descriptors");
 
-  const char* const arguments[] = {
-      "TarvelBrowserUpdater", request.test ? "--test" : "--server",
-      request.internal ? "--service=update-internal" : "--service=update",
-      request.system ? "--system" : nullptr, nullptr};
-  const char* const environment[] = {"PWD=/", "PATH=/usr/bin:/bin:/usr/sbin:/sbin", nullptr};
-  Require(posix_spawn(nullptr, path, &files, &attributes, const_cast<char**>(arguments),
+  const std::vector<const char*> arguments = UpdaterCommand("TarvelBrowserUpdater", request);
+  const char* const environment[] = {"PWD=/", SEARCH_PATH, nullptr};
+  Require(posix_spawn(nullptr, path, &files, &attributes, const_cast<char**>(arguments.data()),
                       const_cast<char**>(environment)),
           EX_UNAVAILABLE, "posix_spawn failed");
   posix_spawn_file_actions_destroy(&files);
@@ -187,14 +198,17 @@ void CheckKernel() {
   if (major < kMinKernel) errx(EX_UNAVAILABLE, "launcher requires Linux %ld or later", kMinKernel);
 }
 
-// Empty, with the reason in errno, if it can't be read.
-std::string ReadFile(const char* path) {
-  const base::ScopedFD file(open(path, O_RDONLY | O_CLOEXEC));
-  if (!file.is_valid()) return {};
+std::string ReadAll(const base::ScopedFD& file) {
   std::string text;
   char part[4096];
   for (ssize_t size; (size = read(file.get(), part, sizeof(part))) > 0;) text.append(part, size);
   return text;
+}
+
+// Empty, with the reason in errno, if it can't be read.
+std::string ReadFile(const char* path) {
+  const base::ScopedFD file(open(path, O_RDONLY | O_CLOEXEC));
+  return file.is_valid() ? ReadAll(file) : std::string();
 }
 
 std::string ReadLine(const char* path) {
@@ -223,9 +237,20 @@ void CheckProcessTable() {
     errx(EX_CONFIG, "started in a sandbox, or a container, whose first process isn't root's");
 }
 
+// The first process knows best, since the caller may have /run hidden, or have an image furnished
+// that is shown the machine's. With few rights nothing of that process can be seen.
+bool IsSystemdRunning() {
+  struct stat own;
+  struct stat first;
+  if (stat("/", &own) != 0 || stat("/proc/1/root", &first) != 0)
+    return access(TARVEL_SYSTEMD, F_OK) == 0;
+  return own.st_dev == first.st_dev && own.st_ino == first.st_ino &&
+         access("/proc/1/root" TARVEL_SYSTEMD, F_OK) == 0;
+}
+
 // Takes back what a caller can impose on its children and the limits don't cover, so that nobody
-// slows down or holds up everybody's updater. Containers forbid some of it, and then do it
-// themselves: failures don't matter.
+// slows down or holds up everybody's updater, nor those who wait for systemd. Containers forbid
+// some of it, and then do it themselves: failures don't matter.
 void UndoCallersChoices() {
   if (!kIsForTestBundles) base::JoinTopmostControlGroup();
   cpu_set_t every_cpu;
@@ -281,12 +306,44 @@ void ContinueInChild() {
     return;
   }
   errors.write_end.reset();
-  char text[512];
-  for (ssize_t size; (size = read(errors.read_end.get(), text, sizeof(text))) > 0;)
-    (void)!write(STDERR_FILENO, text, size);
+  const std::string text = ReadAll(errors.read_end);
   int status;
   if (waitpid(child, &status, 0) != child || !WIFEXITED(status)) errx(EX_OSERR, "disturbed");
+  // Only systemd-run has this status. What it says of a success is nobody's business.
+  if (WEXITSTATUS(status) == EXIT_FAILURE)
+    errx(EX_UNAVAILABLE, "systemd can't start the updater: %s", text.c_str());
+  if (WEXITSTATUS(status) != 0) (void)!write(STDERR_FILENO, text.data(), text.size());
   exit(WEXITSTATUS(status));
+}
+
+// The service that the updater is under systemd.
+constexpr const char* kServiceOptions[] = {
+    "--description=Tarvel Browser Updater",
+    "--service-type=exec",  // It counts as started once the program runs,
+    "--collect",            // and is forgotten when that ends.
+    "--setenv=" SEARCH_PATH,
+    "--property=StandardOutput=null",
+    "--property=SuccessExitStatus=45",    // Nobody called it.
+    "--property=KillMode=process",        // What uninstalls it goes on.
+    "--property=OOMPolicy=continue",      // It outlives an installer that needs too much memory.
+    "--property=IgnoreSIGPIPE=no",        // Installers would inherit that.
+    "--property=DefaultDependencies=no",  // The hourly job may need it while the machine shuts
+                                          // down.
+};
+
+// Becomes the program that has systemd start the updater.
+[[noreturn]] void AskSystemd(const Request& request, const std::string& path) {
+  // A name of its own, since the last server may be about to end, and another one about to start.
+  unsigned number;
+  if (getentropy(&number, sizeof(number)) != 0) err(EX_OSERR, "can't draw a name");
+  const std::string unit = "--unit=com.tarvel.BrowserUpdater.server." + std::to_string(number);
+  std::vector<const char*> words = {"systemd-run", unit.c_str()};
+  words.insert(words.end(), std::begin(kServiceOptions), std::end(kServiceOptions));
+  words.push_back("--");
+  const std::vector<const char*> command = UpdaterCommand(path.c_str(), request);
+  words.insert(words.end(), command.begin(), command.end());
+  execv("/usr/bin/systemd-run", const_cast<char**>(words.data()));
+  err(EX_UNAVAILABLE, "can't run systemd-run");
 }
 
 void RaiseLimit(const Limit& least) {
@@ -349,10 +406,13 @@ void LaunchSystemUpdater(const Request& request) {
   CheckProcessTable();
   if (setuid(0) != 0) err(EX_NOPERM, "can't setuid 0");
   CheckKernel();
-  RaiseProcessLimit();
   for (const Limit& limit : kLimits) RaiseLimit(limit);
-  if (initgroups("root", 0) != 0) err(EX_OSERR, "can't initgroups");
-  RefuseCallersConfinement();
+  const bool asks_systemd = IsSystemdRunning();
+  if (!asks_systemd) {
+    RaiseProcessLimit();
+    if (initgroups("root", 0) != 0) err(EX_OSERR, "can't initgroups");
+    RefuseCallersConfinement();
+  }
   const std::string bundle = kIsForTestBundles ? OwnBundle() : kSystemBundle;
   const std::string executable = bundle + kExecutableInBundle;
   CheckWay(executable);
@@ -364,6 +424,7 @@ void LaunchSystemUpdater(const Request& request) {
   // Only now: whoever asks for all that work pays for it.
   ContinueInChild();
   UndoCallersChoices();
+  if (asks_systemd) AskSystemd(request, executable);
   SpawnUpdater(request, executable.c_str());
 }
 
@@ -373,6 +434,7 @@ int main(int argc, char** argv) {
   // What is printed doesn't come from the caller either.
   program_invocation_short_name = const_cast<char*>("launcher");
   signal(SIGPIPE, SIG_IGN);
+  if (chdir("/") != 0) err(EX_OSFILE, "can't chdir to /");
   Request request;
   if (argc > 1) {
     request.test = strcmp(argv[1], "--test") == 0;

@@ -109,6 +109,27 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
   }
 }
 
+// Others use the server as well, also after that service has ended.
+TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
+  if (!IsSystem()) GTEST_SKIP() << "A user's server is started by that user's processes.";
+  machine->settings().Set("task_completion_delay_ms", 5000);
+  machine->PublishApp("notes", "1.0");
+  const std::vector<std::string> install =
+      machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install=appguid=notes"});
+  ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+  ASSERT_TRUE(machine->WaitUntilQuiet());
+  machine->PublishApp("notes", "2.0");
+  std::vector<std::string> service = {"systemd-run", "--service-type=oneshot", "--uid=nobody",
+                                      "--property=PrivateNetwork=yes"};
+  const std::vector<std::string> update =
+      machine->UpdaterCommand(machine->Current(), {"--update-apps"});
+  service.insert(service.end(), update.begin(), update.end());
+  const ScratchMachine::Outcome served = systemd_->Run(service);
+  EXPECT_EQ(served.exit_code, 0) << served.errors;
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  EXPECT_FALSE(machine->Processes().empty());
+}
+
 // The disks go before what the job has left running does.
 TEST_P(WakeJobTest, AShutdownNeitherFailsTheJobNorHasApplicationsForgotten) {
   if (!IsSystem()) GTEST_SKIP() << "Users' processes end before the disks go.";

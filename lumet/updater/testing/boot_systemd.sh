@@ -10,7 +10,8 @@ root=$1
 home=$2
 read -r pid _ < /proc/self/stat
 
-mkdir -p "$root/etc/systemd/system" "$root/run/user/65534" "$root/dev"
+mkdir -p "$root/etc/systemd/system" "$root/run/user/65534" "$root/run/systemd" "$root/dev"
+touch "$root/run/systemd/of-a-test"  # The launchers of test bundles look for it.
 chown 65534 "$root/run/user/65534"
 chmod 700 "$root/run/user/65534"
 
