@@ -211,10 +211,9 @@ std::string ReadFile(const char* path) {
   return file.is_valid() ? ReadAll(file) : std::string();
 }
 
-std::string ReadLine(const char* path) {
-  const std::string text = ReadFile(path);
-  return text.substr(0, text.find('\n'));
-}
+std::string FirstLine(const std::string& text) { return text.substr(0, text.find('\n')); }
+
+std::string ReadLine(const char* path) { return FirstLine(ReadFile(path)); }
 
 void WriteFile(const char* path, const char* text) {
   const base::ScopedFD file(open(path, O_WRONLY | O_CLOEXEC));
@@ -311,7 +310,7 @@ void ContinueInChild() {
   if (waitpid(child, &status, 0) != child || !WIFEXITED(status)) errx(EX_OSERR, "disturbed");
   // Only systemd-run has this status. What it says of a success is nobody's business.
   if (WEXITSTATUS(status) == EXIT_FAILURE)
-    errx(EX_UNAVAILABLE, "systemd can't start the updater: %s", text.c_str());
+    errx(EX_UNAVAILABLE, "systemd can't start the updater: %s", FirstLine(text).c_str());
   if (WEXITSTATUS(status) != 0) (void)!write(STDERR_FILENO, text.data(), text.size());
   exit(WEXITSTATUS(status));
 }
@@ -323,12 +322,11 @@ constexpr const char* kServiceOptions[] = {
     "--collect",            // and is forgotten when that ends.
     "--setenv=" SEARCH_PATH,
     "--property=StandardOutput=null",
-    "--property=SuccessExitStatus=45",    // Nobody called it.
+    "--property=SuccessExitStatus=45",    // That nobody called it is no failure.
     "--property=KillMode=process",        // What uninstalls it goes on.
     "--property=OOMPolicy=continue",      // It outlives an installer that needs too much memory.
     "--property=IgnoreSIGPIPE=no",        // Installers would inherit that.
-    "--property=DefaultDependencies=no",  // The hourly job may need it while the machine shuts
-                                          // down.
+    "--property=DefaultDependencies=no",  // During a shutdown the hourly job needs it.
 };
 
 // Becomes the program that has systemd start the updater.

@@ -162,6 +162,16 @@ TEST_CHILD(CallerAtTheSameDisk) {
   return syscall(SYS_ioprio_get, 1, 0) == kLow ? 0 : 1;
 }
 
+// Sees nothing of systemd.
+TEST_CHILD(CallerWithEmptyRun) {
+  if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      mount("tmpfs", "/run", "tmpfs", 0, nullptr) != 0) {
+    return 127;
+  }
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  return 127;
+}
+
 TEST_CHILD(CallerWithFixedMemory) {
   if (prctl(/*PR_SET_MDWE*/ 65, /*PR_MDWE_REFUSE_EXEC_GAIN*/ 1, 0, 0, 0) != 0) return 127;
   execl(argv[0].c_str(), argv[0].c_str(), nullptr);
@@ -420,6 +430,15 @@ TEST_F(SystemLauncherTest, TellsWhyTheUpdaterDoesNotStart) {
   const Outcome outcome = Call("UnfriendlyCaller", {kLauncher}, kNobody);
   EXPECT_EQ(outcome.status, EX_UNAVAILABLE);
   EXPECT_EQ(outcome.line, "launcher: posix_spawn failed: No such file or directory\n");
+}
+
+// A server that the launcher itself started would be as confined as the caller.
+TEST_F(SystemLauncherTest, TellsWhySystemdDoesNotStartTheUpdater) {
+  if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
+  WriteFile(kRoot / "systemd", "");  // It seems to run.
+  const Outcome outcome = Call("CallerWithEmptyRun", {kLauncher});
+  EXPECT_EQ(outcome.status, EX_UNAVAILABLE);
+  EXPECT_THAT(outcome.line, testing::MatchesRegex("launcher: [^\n]*systemd[^\n]*\n"));
 }
 
 TEST_F(SystemLauncherTest, DropsTheCallersGroups) {

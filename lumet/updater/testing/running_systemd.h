@@ -11,7 +11,8 @@ namespace updater {
 
 // Boots a scratch machine with the real systemd, which takes about a second. It is process 1 of new
 // namespaces, in which the tree's "run" and "etc/systemd/system" are those of "/", and nothing
-// outside the tree can be written. For the User scope, nobody is logged in as well.
+// outside the tree can be written. It starts the servers of the System scope that are called in
+// there. For the User scope, nobody is logged in as well.
 //
 //   RunningSystemd systemd(*machine);
 //   if (!systemd.refusal().empty()) GTEST_SKIP() << systemd.refusal();
