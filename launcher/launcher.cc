@@ -60,8 +60,8 @@ constexpr char kExecutableInHome[] = BUNDLE EXECUTABLE;
 // version it plays, and leaves it in the control group of the test.
 constexpr bool kIsForTestBundles = TARVEL_LAUNCHER_FOR_TEST_BUNDLES;
 
-// What both systemd and posix_spawn give the updater.
-#define SEARCH_PATH "PATH=/usr/bin:/bin:/usr/sbin:/sbin"
+// For the updater's environment.
+constexpr char kSearchPath[] = "PATH=/usr/bin:/bin:/usr/sbin:/sbin";
 
 constexpr size_t kMaxUserPath = 1023;
 constexpr long kMinKernel = 5;
@@ -148,7 +148,7 @@ void SpawnUpdater(const Request& request, const char* path) {
           "can't close other descriptors");
 
   const std::vector<const char*> arguments = UpdaterCommand("TarvelBrowserUpdater", request);
-  const char* const environment[] = {"PWD=/", SEARCH_PATH, nullptr};
+  const char* const environment[] = {"PWD=/", kSearchPath, nullptr};
   Require(posix_spawn(nullptr, path, &files, &attributes, const_cast<char**>(arguments.data()),
                       const_cast<char**>(environment)),
           EX_UNAVAILABLE, "posix_spawn failed");
@@ -248,8 +248,8 @@ bool IsSystemdRunning() {
 }
 
 // Takes back what a caller can impose on its children and the limits don't cover, so that nobody
-// slows down or holds up everybody's updater, nor those who wait for systemd. Containers forbid
-// some of it, and then do it themselves: failures don't matter.
+// slows down or holds up everybody's updater, or one of the few connections that systemd has for
+// root. Containers forbid some of it, and then do it themselves: failures don't matter.
 void UndoCallersChoices() {
   if (!kIsForTestBundles) base::JoinTopmostControlGroup();
   cpu_set_t every_cpu;
@@ -284,11 +284,11 @@ void RefuseCallersConfinement() {
     errx(EX_CONFIG, "started under a profile of AppArmor: %s", profile.c_str());
 }
 
-// Goes on in a child, and ends with its exit code and what it prints. The caller can have this
-// process share its priority at the disk with another one of theirs, which may lower it again;
-// children have their own. Nor has the child anything else of the caller's that could hold it up
-// later: a terminal that stops it, or files of the caller's making that never close. It waits for
-// these here, in the caller's control group, where it counts as the caller's.
+// Goes on in a child, and ends with its exit code and, if it fails, what it prints. The caller can
+// have this process share its priority at the disk with another one of theirs, which may lower it
+// again; children have their own. Nor has the child anything else of the caller's that could hold
+// it up later: a terminal that stops it, or files of the caller's making that never close. It waits
+// for these here, in the caller's control group, where it counts as the caller's.
 void ContinueInChild() {
   signal(SIGCHLD, SIG_DFL);  // The caller may have it ignored, which loses the exit code.
   base::Pipe errors;
@@ -308,19 +308,20 @@ void ContinueInChild() {
   const std::string text = ReadAll(errors.read_end);
   int status;
   if (waitpid(child, &status, 0) != child || !WIFEXITED(status)) errx(EX_OSERR, "disturbed");
-  // Only systemd-run has this status. What it says of a success is nobody's business.
+  // Only systemd-run has this status.
   if (WEXITSTATUS(status) == EXIT_FAILURE)
     errx(EX_UNAVAILABLE, "systemd can't start the updater: %s", FirstLine(text).c_str());
   if (WEXITSTATUS(status) != 0) (void)!write(STDERR_FILENO, text.data(), text.size());
   exit(WEXITSTATUS(status));
 }
 
-// The service that the updater is under systemd.
+// How systemd runs the updater.
 constexpr const char* kServiceOptions[] = {
     "--description=Tarvel Browser Updater",
     "--service-type=exec",  // It counts as started once the program runs,
     "--collect",            // and is forgotten when that ends.
-    "--setenv=" SEARCH_PATH,
+    "--setenv",
+    kSearchPath,
     "--property=StandardOutput=null",
     "--property=SuccessExitStatus=45",    // That nobody called it is no failure.
     "--property=KillMode=process",        // What uninstalls it goes on.
