@@ -53,13 +53,23 @@ struct End {
   uint32_t directory_size, directory_offset;
   uint16_t comment_size;
 };
+struct WindowsTimes {
+  uint32_t reserved;
+  uint16_t tag, size;
+  uint64_t modified;
+};
 #pragma pack(pop)
 
 constexpr size_t kMaxCommentSize = 0xFFFF;
 constexpr size_t kPackedBufferSize = 64 * 1024;
 
 enum Method : uint16_t { kStored = 0, kDeflated = 8 };
-enum ExtraField : uint16_t { kZip64Sizes = 0x0001, kUnicodeName = 0x7075 };
+enum ExtraField : uint16_t {
+  kZip64Sizes = 0x0001,
+  kWindowsTimes = 0x000A,
+  kUnixTimes = 0x5455,
+  kUnicodeName = 0x7075
+};
 
 bool ReadAt(int fd, uint64_t offset, std::span<uint8_t> bytes) {
   while (!bytes.empty()) {
@@ -117,17 +127,27 @@ uint32_t ChecksumOf(std::string_view text) {
   return crc32(0, reinterpret_cast<const Bytef*>(text.data()), text.size());
 }
 
+// Counts tenths of microseconds since 1601.
+uint32_t UnixTimeOf(uint64_t windows_time) {
+  return static_cast<uint32_t>(windows_time / 10'000'000 - 11'644'473'600);
+}
+
 // Reads what didn't fit into the entry's header.
 void ReadExtraFields(std::string_view fields, StoredEntry* entry) {
   uint16_t id = 0, size = 0;
   while (Take(fields, &id) && Take(fields, &size) && size <= fields.size()) {
     std::string_view field = fields.substr(0, size);
     fields.remove_prefix(size);
-    uint8_t version = 0;
-    uint32_t checksum = 0;
+    uint8_t version = 0, flags = 0;
+    uint32_t checksum = 0, time = 0;
+    WindowsTimes times;
     if (id == kZip64Sizes) {
       for (uint64_t* const number : {&entry->size, &entry->packed_size, &entry->offset})
         if (*number == UINT32_MAX) Take(field, number);
+    } else if (id == kUnixTimes && Take(field, &flags) && (flags & 1) && Take(field, &time)) {
+      entry->unix_time = time;
+    } else if (id == kWindowsTimes && Take(field, &times) && times.tag == 1) {
+      entry->unix_time = UnixTimeOf(times.modified);
     } else if (id == kUnicodeName && Take(field, &version) && Take(field, &checksum) &&
                version == 1 && checksum == ChecksumOf(entry->name)) {
       entry->name = field;

@@ -25,8 +25,10 @@ struct StoredEntry {
   std::string name;  // In the archive's encoding; its Unicode form, if that is given as well.
   uint16_t flags = 0;
   uint16_t method = 0;
-  uint16_t time = 0;  // As of a FAT file system, like the date.
+  uint16_t time = 0;  // As of a FAT file system, like the date: local time.
   uint16_t date = 0;
+  // The lower bits of the Unix time, which most packers add: the others follow from the date.
+  std::optional<uint32_t> unix_time;
   uint32_t checksum = 0;
   uint64_t packed_size = 0;
   uint64_t size = 0;

@@ -1,9 +1,12 @@
 #include "zip/unzip.h"
 
 #include <sys/stat.h>
+#include <sys/time.h>
 
 #include <optional>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "base/files/file_util.h"
 #include "base/functional/bind.h"
@@ -37,6 +40,7 @@ class Extraction {
     if (!reader_.OpenFromPlatformFile(archive)) return false;
     while (const ZipReader::Entry* entry = reader_.Next())
       if (!ExtractEntry(*entry) && !options_.continue_on_error) return false;
+    SetTimes();
     return reader_.ok();
   }
 
@@ -55,8 +59,9 @@ class Extraction {
                  << Redact{*link};
       return false;
     }
-    if (entry.is_directory) return ExtractDirectory(entry.path);
-    return entry.is_symbolic_link ? ExtractLink(entry.path) : ExtractFile(entry.path);
+    if (!entry.is_directory && !entry.is_symbolic_link) return ExtractFile(entry.path);
+    if (entry.last_modified) times_.emplace_back(entry.path, *entry.last_modified);
+    return entry.is_directory ? ExtractDirectory(entry.path) : ExtractLink(entry.path);
   }
 
   // Only the file system knows which names mean the same: it may ignore case.
@@ -100,9 +105,20 @@ class Extraction {
     return false;
   }
 
+  // Whatever is made in a directory changes its time.
+  void SetTimes() const {
+    if (!destination_.directory) return;
+    for (const auto& [path, modified] : times_) {
+      const timeval times[] = {base::Time::Now().ToTimeVal(), modified.ToTimeVal()};
+      lutimes(destination_.directory->Append(path).StripTrailingSeparators().value().c_str(),
+              times);
+    }
+  }
+
   const Destination destination_;
   const ZipExtractOptions& options_;
   ZipReader reader_;
+  std::vector<std::pair<FilePath, base::Time>> times_;  // Of directories and links.
 };
 
 std::unique_ptr<WriterDelegate> MakeWriterIn(const FilePath& destination, const FilePath& path) {

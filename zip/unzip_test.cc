@@ -43,13 +43,13 @@ class UnzipTest : public ::testing::FileFixture {
     return names;
   }
 
-  // What the zip program makes of a small tree.
+  // What the zip program makes of a small tree, five hours to the west.
   std::string ZipSample(const std::string& options) {
     constexpr char kScript[] = R"(
         set -e; cd "$0"; rm -rf in made.zip; mkdir -p in/bin in/empty; cd in
         seq 100000 > bin/long; printf run > bin/run; chmod 4755 bin/run; ln -s bin/run link
-        touch -d @1600000000 bin/run
-        zip -qry $1 ../made.zip .)";
+        touch -hd @1600000000 bin/run link; touch -d @2400000000 bin
+        TZ=West5 zip -qry $1 ../made.zip .)";
     std::string output;
     EXPECT_TRUE(base::GetAppOutput({"sh", "-c", kScript, Path("").value(), options}, &output));
     return Read("made.zip");
@@ -65,12 +65,16 @@ TEST_F(UnzipTest, ExtractsWhatTheZipProgramMakesAlsoBehindAHeader) {
       EXPECT_THAT(List("deep/out"), ElementsAre("bin", "empty", "link"));
       EXPECT_TRUE(Read("deep/out/bin/long") == Read("in/bin/long"));
       EXPECT_EQ(std::filesystem::read_symlink(Path("deep/out/link").value()), "bin/run");
-      struct stat run, plain;
+      struct stat run, plain, bin, link;
       ASSERT_EQ(base::File::Stat(Path("deep/out/bin/run"), &run), 0);
       ASSERT_EQ(base::File::Stat(Path("deep/out/bin/long"), &plain), 0);
       EXPECT_EQ(run.st_mode & 07777, 0700u);
       EXPECT_EQ(plain.st_mode & 07777, 0600u);
+      ASSERT_EQ(base::File::Stat(Path("deep/out/bin"), &bin), 0);
+      ASSERT_EQ(base::File::Lstat(Path("deep/out/link"), &link), 0);
       EXPECT_EQ(run.st_mtime, 1600000000);
+      EXPECT_EQ(link.st_mtime, 1600000000);
+      EXPECT_EQ(bin.st_mtime, 2400000000);
     }
   }
 }

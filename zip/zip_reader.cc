@@ -48,7 +48,7 @@ void Normalize(std::string_view name, ZipReader::Entry* entry) {
   entry->path = base::FilePath(path);
 }
 
-base::Time LastModified(const StoredEntry& entry) {
+std::optional<base::Time> LastModified(const StoredEntry& entry) {
   const base::Time::Exploded date = {.year = 1980 + (entry.date >> 9),
                                      .month = entry.date >> 5 & 15,
                                      .day_of_month = entry.date & 31,
@@ -56,7 +56,12 @@ base::Time LastModified(const StoredEntry& entry) {
                                      .minute = entry.time >> 5 & 63,
                                      .second = 2 * (entry.time & 31)};
   base::Time time;
-  return base::Time::FromExploded(/*is_local=*/true, date, &time) ? time : base::Time::UnixEpoch();
+  const bool has_date = base::Time::FromExploded(/*is_local=*/true, date, &time);
+  if (!entry.unix_time) return has_date ? std::optional(time) : std::nullopt;
+  // Of all moments with these lower bits, the one nearest to the date, or else to 1970.
+  const int64_t near = has_date ? (time - base::Time::UnixEpoch()).InSeconds() : 0;
+  const auto difference = static_cast<int32_t>(*entry.unix_time - static_cast<uint32_t>(near));
+  return base::Time::UnixEpoch() + base::Seconds(near + difference);
 }
 
 }  // namespace
@@ -141,8 +146,7 @@ bool ZipReader::Extract(WriterDelegate& writer, uint64_t limit, const ProgressCa
   const bool is_complete = limit > 0 && CopyData(data, writer, limit, progress);
   if (is_complete) {
     writer.SetPosixFilePermissions(entry_.posix_mode);
-    if (entry_.last_modified != base::Time::UnixEpoch())
-      writer.SetTimeModified(entry_.last_modified);
+    if (entry_.last_modified) writer.SetTimeModified(*entry_.last_modified);
   } else {
     writer.OnError();
   }

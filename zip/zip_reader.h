@@ -39,8 +39,8 @@ class ZipReader {
     base::FilePath path;
     // Negative if the archive states more than a file can hold.
     int64_t uncompressed_size = 0;
-    // The Unix epoch if the archive has no usable time.
-    base::Time last_modified;
+    // Nothing if the archive has no usable time.
+    std::optional<base::Time> last_modified;
     bool is_directory = false;
     // A file without a name of its own: "", "a/." or "a/..".
     bool is_unsafe = false;

@@ -48,7 +48,7 @@ TEST_F(ZipReaderTest, MakesNamesSafe) {
     EXPECT_EQ(entry->path.value(), path);
     EXPECT_EQ(entry->is_unsafe, is_unsafe) << name;
     EXPECT_EQ(entry->is_directory, path.ends_with('/')) << name;
-    EXPECT_EQ(entry->last_modified, base::Time::UnixEpoch());
+    EXPECT_FALSE(entry->last_modified);
   }
 }
 
@@ -61,6 +61,28 @@ TEST_F(ZipReaderTest, ConvertsNames) {
 
   EXPECT_FALSE(Open({"a"}, "no such encoding"));
   EXPECT_FALSE(reader_->ok());
+}
+
+TEST_F(ZipReaderTest, KnowsTheTimesThatNeedNoZone) {
+  constexpr int64_t kWindowsSeconds = 11'644'473'600 + 1'600'000'000;
+  const std::string unix_time = LittleEndian(1'600'000'000, 4);
+  const std::string windows_time = std::string(4, '\0') + std::string("\1\0\x18\0", 4) +
+                                   LittleEndian(kWindowsSeconds * 10'000'000, 8);
+  const struct {
+    const char* name;
+    std::string id, field;
+    bool has_time;
+  } kCases[] = {{"Unix", "UT", "\1" + unix_time, true},
+                {"only when it was last used", "UT", "\2" + unix_time, false},
+                {"cut off", "UT", "\1" + unix_time.substr(1), false},
+                {"Windows", LittleEndian(10, 2), windows_time, true}};
+  for (const auto& [name, id, field, has_time] : kCases) {
+    const auto* entry =
+        Open({.name = "a", .extra_field = id + LittleEndian(field.size(), 2) + field});
+    ASSERT_TRUE(entry) << name;
+    const auto time = base::Time::UnixEpoch() + base::Seconds(1'600'000'000);
+    EXPECT_EQ(entry->last_modified, has_time ? std::optional(time) : std::nullopt) << name;
+  }
 }
 
 TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {

@@ -42,6 +42,20 @@ bool CopyUpTo(int64_t size, base::File& from, base::File& to) {
   return true;
 }
 
+// When it was last used says nothing about a copy.
+std::array<timespec, 2> TimesOf(int entry) {
+  constexpr timespec kOmitted = {.tv_sec = 0, .tv_nsec = UTIME_OMIT};
+  struct stat info;
+  return {kOmitted, fstat(entry, &info) == 0 ? info.st_mtim : kOmitted};
+}
+
+// Comes last, since a directory's time changes with each new entry. Some file systems can't keep
+// every time, and the copy is none the worse.
+bool Finish(int from, base::File& copy, mode_t mode) {
+  futimens(copy.GetPlatformFile(), TimesOf(from).data());
+  return fchmod(copy.GetPlatformFile(), mode) == 0 && copy.Flush();
+}
+
 bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mode_t allowed,
                      int64_t& room) {
   base::File source(open(from.Path().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
@@ -49,14 +63,17 @@ bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mod
   if (size < 0 || !TakeFrom(room, size)) return false;
   base::File copy(openat(to_parent, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   const mode_t mode = from.mode & S_IXUSR ? allowed : allowed & 0666;
-  return copy.IsValid() && CopyUpTo(size, source, copy) &&
-         fchmod(copy.GetPlatformFile(), mode) == 0 && copy.Flush();
+  return copy.IsValid() && CopyUpTo(size, source, copy) && Finish(from.fd.get(), copy, mode);
 }
 
 bool CopyLink(const TreeEntry& from, int to_parent, const char* name) {
   std::array<char, PATH_MAX> target = {};
-  return readlinkat(from.fd.get(), "", target.data(), target.size() - 1) > 0 &&
-         symlinkat(target.data(), to_parent, name) == 0;
+  if (readlinkat(from.fd.get(), "", target.data(), target.size() - 1) <= 0 ||
+      symlinkat(target.data(), to_parent, name) != 0) {
+    return false;
+  }
+  utimensat(to_parent, name, TimesOf(from.fd.get()).data(), AT_SYMLINK_NOFOLLOW);
+  return true;
 }
 
 bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, int depth,
@@ -78,8 +95,7 @@ bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, in
         return false;
     }
   };
-  return copy.IsValid() && ForEachEntry(from, depth, copy_entry) && fchmod(to, allowed) == 0 &&
-         copy.Flush();
+  return copy.IsValid() && ForEachEntry(from, depth, copy_entry) && Finish(from, copy, allowed);
 }
 
 bool SetPermissions(const TreeEntry& entry, const base::FilePath& path, int depth) {

@@ -17,8 +17,8 @@ namespace updater {
 // which must not be taken there. The copy belongs to this user and has reached the disk.
 //
 // Directories, and files that their owner may execute, get mode 0755 if `world_readable` and 0700
-// if not; other files 0644 or 0600. Links keep their text. Anything else ends the copy with false,
-// and what was copied until then stays.
+// if not; other files 0644 or 0600. Links keep their text, and everything the time of its last
+// change. Anything else ends the copy with false, and what was copied until then stays.
 bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bool world_readable);
 
 // The same for directories that are open already. The copy is called `name`. It fails, with EFBIG,

@@ -1,5 +1,6 @@
 #include "lumet/updater/bundle/copy_dir.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -44,6 +45,24 @@ TEST_F(CopyDirTest, GivesModesOfItsOwnWhateverTheUmask) {
     EXPECT_EQ(Read("to/tree/sub/run"), "tree/sub/run");
     EXPECT_EQ(std::filesystem::read_symlink(Path("to/tree/link").value()), Path("foreign").value());
     EXPECT_TRUE(base::DeletePathRecursively(Path("to/tree")));
+  }
+}
+
+// Who has a cache beside a file may take it for outdated otherwise, and can't always renew it.
+TEST_F(CopyDirTest, KeepsTheTimeOfTheLastChange) {
+  int64_t seconds = 1'600'000'000;
+  const char* const kNames[] = {"tree/data", "tree/link", "tree/sub/run", "tree/sub", "tree"};
+  for (const char* const name : kNames) {
+    const timespec times[] = {{}, {++seconds, 123'000'000}};
+    ASSERT_EQ(utimensat(AT_FDCWD, Path(name).value().c_str(), times, AT_SYMLINK_NOFOLLOW), 0);
+  }
+  ASSERT_TRUE(CopyDir(Path("tree"), Path("to"), true));
+  for (const std::string name : kNames) {
+    struct stat original, copy;
+    ASSERT_EQ(base::File::Lstat(Path(name), &original), 0);
+    ASSERT_EQ(base::File::Lstat(Path("to/" + name), &copy), 0);
+    EXPECT_EQ(copy.st_mtim.tv_sec, original.st_mtim.tv_sec) << name;
+    EXPECT_EQ(copy.st_mtim.tv_nsec, original.st_mtim.tv_nsec) << name;
   }
 }
 
