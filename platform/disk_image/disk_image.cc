@@ -1,6 +1,8 @@
 #include "platform/disk_image/disk_image.h"
 
+#include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,7 +21,6 @@
 #include "base/files/places.h"
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
-#include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "platform/disk_image/iso_image.h"
 
@@ -31,6 +32,7 @@ using base::FileEnumerator;
 // The package "7zip" has the one or the other, depending on the release of Debian.
 constexpr const char* kSevenZips[] = {"/usr/bin/7zz", "/usr/bin/7z"};
 constexpr char kDirectoryPrefix[] = "disk_image";
+constexpr size_t kMaxOutput = 16 * 1024;
 
 std::string FindSevenZip() {
   const auto found = std::ranges::find_if(
@@ -38,8 +40,9 @@ std::string FindSevenZip() {
   return found == std::end(kSevenZips) ? kSevenZips[0] : *found;
 }
 
-// What the program prints goes into the log, and only if it fails.
-bool RunExtractor(const std::vector<std::string>& argv, base::TimeTicks deadline) {
+// Answers what the program has printed. If it fails, that goes into the log instead.
+std::optional<std::string> RunExtractor(const std::vector<std::string>& argv,
+                                        base::TimeTicks deadline) {
   const base::ScopedFD output(memfd_create("output", MFD_CLOEXEC));
   base::LaunchOptions options;
   options.fds_to_remap = {{output.get(), STDOUT_FILENO}, {output.get(), STDERR_FILENO}};
@@ -48,15 +51,14 @@ bool RunExtractor(const std::vector<std::string>& argv, base::TimeTicks deadline
   const base::Process extractor = base::LaunchProcess(argv, std::move(options));
   if (!extractor.IsValid()) {
     PLOG(ERROR) << "Cannot start " << argv.front();
-    return false;
+    return std::nullopt;
   }
   const std::optional<int> exit_code = base::WaitForGroupLeader(extractor, deadline);
-  if (exit_code == 0) return true;
-  char text[4096];
-  const ssize_t size = pread(output.get(), text, sizeof(text), 0);
-  LOG(ERROR) << argv.front() << " failed: " << exit_code.value_or(-1)
-             << ". Output: " << std::string_view(text, std::max<ssize_t>(size, 0));
-  return false;
+  std::string text(kMaxOutput, '\0');
+  text.resize(std::max<ssize_t>(pread(output.get(), text.data(), text.size(), 0), 0));
+  if (exit_code == 0) return text;
+  LOG(ERROR) << argv.front() << " failed: " << exit_code.value_or(-1) << ". Output: " << text;
+  return std::nullopt;
 }
 
 // Compressed images end with a record of their own.
@@ -68,32 +70,51 @@ bool IsCompressed(const base::FilePath& path) {
          image.ReadAtCurrentPosAndCheck(start) && base::AsStringView(start) == "koly";
 }
 
-bool RunSevenZip(const base::FilePath& image, const base::FilePath& directory,
-                 const std::vector<std::string>& switches, base::TimeTicks deadline) {
+std::optional<std::string> RunSevenZip(const base::FilePath& image, const base::FilePath& directory,
+                                       const std::vector<std::string>& switches,
+                                       base::TimeTicks deadline) {
   std::vector<std::string> argv = {FindSevenZip(), "x", "-y", "-o" + directory.value()};
   argv.insert(argv.end(), switches.begin(), switches.end());
-  argv.insert(argv.end(), {"-bso0", "-bsp0", image.value()});  // Prints nothing but errors.
+  argv.insert(argv.end(), {"-bsp0", image.value()});
   return RunExtractor(argv, deadline);
 }
 
 bool SetTarget(const base::FilePath& link, const std::string& target) {
-  int mode = 0;  // The directory may have come read-only.
-  if (base::GetPosixFilePermissions(link.DirName(), &mode) &&
-      base::SetPosixFilePermissions(link.DirName(), mode | 0200) && base::DeleteFile(link) &&
-      base::CreateSymbolicLink(base::FilePath(target), link))
+  // It may have come read-only, and it keeps its time.
+  const base::FilePath directory = link.DirName();
+  struct stat info;
+  if (base::File::Stat(directory, &info) == 0 &&
+      base::SetPosixFilePermissions(directory, info.st_mode | 0200) && base::DeleteFile(link) &&
+      base::CreateSymbolicLink(base::FilePath(target), link)) {
+    const timespec times[] = {info.st_atim, info.st_mtim};
+    utimensat(AT_FDCWD, directory.value().c_str(), times, 0);
     return true;
+  }
   PLOG(ERROR) << "Cannot have " << link << " lead to " << target;
   return false;
 }
 
+// Takes the owners and set-id bits away that entries had at the publisher's. xorriso can do so,
+// too, but needs minutes for a directory with many files.
+//
 // Sizes have 32 bits. Told to take larger files all the same, genisoimage notes the lower bits of
 // theirs, and so they come out 4 GiB shorter, or a multiple of that.
-bool HasWholeFiles(const base::FilePath& image, const base::FilePath& directory) {
+bool MendIso(const base::FilePath& image, const base::FilePath& directory) {
   constexpr int64_t kCutOff = int64_t{1} << 32;
   int64_t in_no_file = base::GetFileSize(image).value_or(0);
-  FileEnumerator files(directory, /*recursive=*/true,
-                       FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS);
-  files.ForEach([&](const base::FilePath&) { in_no_file -= files.GetInfo().stat().st_size; });
+  FileEnumerator entries(
+      directory, /*recursive=*/true,
+      FileEnumerator::FILES | FileEnumerator::DIRECTORIES | FileEnumerator::SHOW_SYM_LINKS);
+  for (base::FilePath path = entries.Next(); !path.empty(); path = entries.Next()) {
+    const struct stat info = entries.GetInfo().stat();
+    if (!S_ISDIR(info.st_mode)) in_no_file -= info.st_size;
+    const bool has_set_id = !S_ISLNK(info.st_mode) && (info.st_mode & (S_ISUID | S_ISGID));
+    if (lchown(path.value().c_str(), geteuid(), getegid()) != 0 ||
+        (has_set_id && chmod(path.value().c_str(), info.st_mode & 0777) != 0)) {
+      PLOG(ERROR) << "Cannot take " << path << " over";
+      return false;
+    }
+  }
   LOG_IF(ERROR, in_no_file >= kCutOff) << "The disk image has large files that are cut off.";
   return in_no_file < kCutOff;
 }
@@ -102,30 +123,39 @@ bool HasWholeFiles(const base::FilePath& image, const base::FilePath& directory)
 // the first doubt.
 bool RunXorriso(const base::FilePath& image, const base::FilePath& directory,
                 base::TimeTicks deadline) {
-  std::vector<std::string> argv = {"/usr/bin/xorriso", "-no_rc"};
-  const auto add = [&](std::initializer_list<std::string> words) {
-    argv.insert(argv.end(), words);
-  };
-  add({"-report_about", "WARNING", "-abort_on", "WARNING"});
-  add({"-osirrox", "on", "-indev", "stdio:" + image.value()});
-  // Some files would keep the owners that they had at the publisher's, and all their set-id bits.
-  add({"-chown_r", base::NumberToString(geteuid()), "/", "--"});
-  add({"-chgrp_r", base::NumberToString(getegid()), "/", "--"});
-  add({"-chmod_r", "a-s", "/", "--"});
-  add({"-cp_rx", "/", directory.value(), "--", "-rollback_end"});
-  return RunExtractor(argv, deadline);
+  const std::vector<std::string> argv = {"/usr/bin/xorriso", "-no_rc",
+                                         "-report_about",    "WARNING",
+                                         "-abort_on",        "WARNING",
+                                         "-osirrox",         "on",
+                                         "-indev",           "stdio:" + image.value(),
+                                         "-extract",         "/",
+                                         directory.value(),  "-rollback_end"};
+  return RunExtractor(argv, deadline).has_value();
 }
 
-bool ExtractIso(const base::FilePath& image, IsoKind kind, const base::FilePath& directory,
-                base::TimeTicks deadline) {
+// Whoever makes an image of the folder around an application means what is in it. A volume's own
+// folder can have any name, that of the application too.
+base::FilePath FindVolume(const base::FilePath& directory, bool has_folder_of_volume) {
+  FileEnumerator entries(directory, /*recursive=*/false, FileEnumerator::NAMES_ONLY);
+  const base::FilePath first = entries.Next();
+  const bool is_volume = entries.Next().empty() && base::DirectoryExists(first) &&
+                         !base::IsLink(first) &&
+                         (has_folder_of_volume || first.FinalExtension() != ".app");
+  return is_volume ? first : directory;
+}
+
+std::optional<base::FilePath> ExtractIso(const base::FilePath& image, IsoKind kind,
+                                         const base::FilePath& directory,
+                                         base::TimeTicks deadline) {
   if (kind == IsoKind::kWithoutRockRidge) {
     LOG(ERROR) << "The disk image has no Rock Ridge fields, and so no links and no execute bits.";
-    return false;
+    return std::nullopt;
   }
-  if (!RunXorriso(image, directory, deadline)) return false;
+  if (!RunXorriso(image, directory, deadline)) return std::nullopt;
   // Folders below the eighth level were in one of these, and are back in their places.
   for (const char* const name : {"rr_moved", ".rr_moved"}) base::DeleteFile(directory.Append(name));
-  return HasWholeFiles(image, directory);
+  if (!MendIso(image, directory)) return std::nullopt;
+  return FindVolume(directory, /*has_folder_of_volume=*/false);
 }
 
 // 7-Zip has absolute links lead into the directory where it puts them, which is deleted soon. Of
@@ -155,31 +185,27 @@ bool MendExtracted(const base::FilePath& directory) {
   return has_program;
 }
 
-// 7-Zip reads many formats, but loses links, names and whole levels of ISO file systems, which may
-// also lie within a compressed image, under any name.
-bool Extract(const base::FilePath& image, const base::FilePath& directory,
-             const base::FilePath& partitions, base::TimeTicks deadline) {
+// Answers the top directory of the volume. 7-Zip reads many formats, but loses links, names and
+// whole levels of ISO file systems, which may also lie within a compressed image, under any name.
+std::optional<base::FilePath> Extract(const base::FilePath& image, const base::FilePath& directory,
+                                      const base::FilePath& partitions, base::TimeTicks deadline) {
   if (const IsoKind kind = FindIsoKind(image); kind != IsoKind::kNone)
     return ExtractIso(image, kind, directory, deadline);
   if (IsCompressed(image)) {
     if (!RunSevenZip(image, partitions, {"-tDmg", "-x!*.hfs*", "-x!*.apfs"}, deadline))
-      return false;
+      return std::nullopt;
     FileEnumerator files(partitions, /*recursive=*/false, FileEnumerator::FILES);
     for (base::FilePath path = files.Next(); !path.empty(); path = files.Next())
       if (const IsoKind kind = FindIsoKind(path); kind != IsoKind::kNone)
         return ExtractIso(path, kind, directory, deadline);
   }
-  // Links that lead through other links, as those of frameworks do, are kept.
-  return RunSevenZip(image, directory, {"-snld10"}, deadline) && MendExtracted(directory);
-}
-
-// Some kinds of image come out inside a directory with the volume's name.
-base::FilePath FindVolume(const base::FilePath& directory) {
-  FileEnumerator entries(directory, /*recursive=*/false, FileEnumerator::NAMES_ONLY);
-  const base::FilePath first = entries.Next();
-  const bool is_volume = entries.Next().empty() && base::DirectoryExists(first) &&
-                         !base::IsLink(first) && first.FinalExtension() != ".app";
-  return is_volume ? first : directory;
+  // Links that lead through other links, as those of frameworks do, are kept. Extended attributes,
+  // which whatever a Mac has downloaded bears, would become files.
+  const std::optional<std::string> output =
+      RunSevenZip(image, directory, {"-snld10", "-sns-"}, deadline);
+  if (!output || !MendExtracted(directory)) return std::nullopt;
+  return FindVolume(directory,
+                    /*has_folder_of_volume=*/output->find("\nType = HFS\n") != std::string::npos);
 }
 
 }  // namespace
@@ -192,11 +218,12 @@ bool DiskImage::Attach(const base::FilePath& image, base::TimeTicks deadline) {
   // One level down, so that nothing in the image can change the private directory's mode.
   const base::FilePath content = directory.Append("content");
   if (!base::CreateSymbolicLink(base::MakeAbsoluteFilePath(image), link) ||
-      !base::CreateDirectory(content) ||
-      !Extract(link, content, directory.Append("partitions"), deadline))
+      !base::CreateDirectory(content))
     return false;
-  volume_ = FindVolume(content);
-  return true;
+  const std::optional<base::FilePath> volume =
+      Extract(link, content, directory.Append("partitions"), deadline);
+  if (volume) volume_ = *volume;
+  return volume.has_value();
 }
 
 void DiskImage::DeleteAbandoned(base::TimeDelta max_age) {

@@ -52,6 +52,29 @@ std::string CompressImage(const std::string& plain, const std::string& kind) {
   return data + list + trailer;
 }
 
+// The extended attributes of a volume: an empty one, of the top folder. Of the first node's fields
+// these are all that anybody reads.
+std::string MakeAttributes() {
+  constexpr int kNodeSize = 4096, kTopFolder = 2;
+  std::string nodes(2 * kNodeSize, '\0');
+  const struct {
+    int offset, value, size;
+  } kNumbers[] = {{24, /*first leaf*/ 1, 4},
+                  {32, kNodeSize, 2},
+                  {36, /*nodes*/ 2, 4},
+                  {kNodeSize + 8, /*a leaf*/ 0xFF01, 2},
+                  {kNodeSize + 10, /*records*/ 1, 2},
+                  {kNodeSize + 14, /*size of the key*/ 14, 2},
+                  {kNodeSize + 18, kTopFolder, 4},
+                  {kNodeSize + 26, /*size of the name*/ 1, 2},
+                  {kNodeSize + 28, 'a', 2},
+                  {kNodeSize + 30, /*its content follows*/ 0x10, 4},
+                  {2 * kNodeSize - 4, /*the record's end*/ 46, 2},
+                  {2 * kNodeSize - 2, /*and its start*/ 14, 2}};
+  for (const auto& [offset, value, size] : kNumbers) PutBigEndian(nodes, offset, value, size);
+  return nodes;
+}
+
 // A file system without execute bits, with one empty file.
 std::string MakeFatImage() {
   std::string image("\xEB\x3C\x90\0\0\0\0\0\0\0\0\0\2\1\1\0\1\x10\0\x40\0\xF8\1\0\1\0\1", 27);
@@ -88,6 +111,13 @@ class DiskImageTest : public testing::FileFixture {
     return Path("-a*.dmg");
   }
 
+  // The same as a volume of the kind that a Mac makes.
+  std::string MakeMacVolume(const std::string& commands, const std::string& options = "") {
+    const std::string image =
+        Read(MakeImage(commands, "-hfsplus " + options, "xorriso -as mkisofs").BaseName().value());
+    return image.substr(image.find("H+") - 1024);  // Without the file system of the other kind.
+  }
+
   const base::TimeTicks never_ = base::TimeTicks::Now() + base::Days(1);
 };
 
@@ -113,16 +143,20 @@ TEST_F(DiskImageTest, KeepsExecuteBitsAndLinksAndLeavesNothing) {
   EXPECT_FALSE(base::PathExists(volume));
 }
 
-TEST_F(DiskImageTest, LeavesThePublishersUsersAndRightsBehind) {
+TEST_F(DiskImageTest, LeavesThePublishersUsersAndRightsBehindButNotTheTimes) {
   DiskImage image;
-  ASSERT_TRUE(image.Attach(
-      MakeImage("mkdir A.app; : > A.app/f; chown 1234:1234 A.app/f || :; chmod 6755 A.app/f"),
-      never_));
-  struct stat file;
-  ASSERT_EQ(stat(image.volume().Append("A.app/f").value().c_str(), &file), 0);
-  EXPECT_EQ(file.st_uid, geteuid());
-  EXPECT_EQ(file.st_gid, getegid());
-  EXPECT_EQ(file.st_mode, S_IFREG | 0755);
+  ASSERT_TRUE(
+      image.Attach(MakeImage("mkdir A.app; : > A.app/f; chown -R 1234:1234 A.app || :; "
+                             "chmod 6755 A.app/f A.app; touch -d @1600000000 A.app/f A.app"),
+                   never_));
+  for (const char* const name : {"A.app/f", "A.app"}) {
+    struct stat info;
+    ASSERT_EQ(stat(image.volume().Append(name).value().c_str(), &info), 0);
+    EXPECT_EQ(info.st_uid, geteuid()) << name;
+    EXPECT_EQ(info.st_gid, getegid()) << name;
+    EXPECT_EQ(info.st_mode & 07777, 0755) << name;
+    EXPECT_EQ(info.st_mtime, 1600000000) << name;
+  }
 }
 
 TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
@@ -131,6 +165,27 @@ TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
     DiskImage image;
     ASSERT_TRUE(image.Attach(MakeImage(commands), never_));
     EXPECT_TRUE(base::PathExists(image.volume().Append("A.app/f"))) << commands;
+  }
+}
+
+// Whatever a Mac has downloaded bears such attributes.
+TEST_F(DiskImageTest, AVolumeMayBeCalledLikeItsApplicationAndHaveAttributes) {
+  const std::string attributes = MakeAttributes();
+  Write("attributes", attributes);
+  std::string volume = MakeMacVolume(
+      "mkdir A.app; : > A.app/f; chmod 755 A.app/f; cp ../attributes A.app", "-V A.app");
+  constexpr int kBlockSize = 2048, kFieldOfAttributes = 1376;
+  const uint64_t block_count = attributes.size() / kBlockSize;
+  PutBigEndian(volume, kFieldOfAttributes, attributes.size(), 8);
+  PutBigEndian(volume, kFieldOfAttributes + 12, block_count, 4);
+  PutBigEndian(volume, kFieldOfAttributes + 16, volume.find(attributes) / kBlockSize, 4);
+  PutBigEndian(volume, kFieldOfAttributes + 20, block_count, 4);
+  Write("plain.dmg", volume);
+  Write("compressed.dmg", CompressImage(volume, "Apple_HFS"));
+  for (const char* const name : {"plain.dmg", "compressed.dmg"}) {
+    DiskImage image;
+    ASSERT_TRUE(image.Attach(Path(name), never_)) << name;
+    EXPECT_TRUE(base::PathExists(image.volume().Append("A.app/f"))) << name;
   }
 }
 
@@ -226,12 +281,9 @@ TEST_F(DiskImageTest, RefusesHardLinksThatWouldArriveEmpty) {
   std::string prefix;
   for (const char c : {'0', '0', '0', '0', 'H'}) prefix += {'\0', c};
   for (const std::string content : {"", "iNode7"}) {
-    MakeImage(
+    std::string volume = MakeMacVolume(
         "mkdir A.app '0000HFS+ Private Data'; : > A.app/f; chmod 755 A.app/f; cd 0*; touch ./" +
-            content + "; cd ..",
-        "-hfsplus", "xorriso -as mkisofs");
-    std::string volume = Read("-a*.dmg");
-    volume.erase(0, volume.find("H+") - 1024);  // The file system of the other kind.
+        content + "; cd ..");
     for (size_t at; (at = volume.find(prefix)) != std::string::npos;)
       volume.replace(at, 8, 8, '\0');
     Write("hfs.dmg", volume);
