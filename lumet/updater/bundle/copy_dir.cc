@@ -51,9 +51,9 @@ std::array<timespec, 2> TimesOf(int entry) {
 
 // Comes last, since a directory's time changes with each new entry. Some file systems can't keep
 // every time, and the copy is none the worse.
-bool Finish(int from, base::File& copy, mode_t mode) {
-  futimens(copy.GetPlatformFile(), TimesOf(from).data());
-  return fchmod(copy.GetPlatformFile(), mode) == 0 && copy.Flush();
+bool SetAttributes(int copy, int from, mode_t mode) {
+  futimens(copy, TimesOf(from).data());
+  return fchmod(copy, mode) == 0;
 }
 
 bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mode_t allowed,
@@ -63,7 +63,8 @@ bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mod
   if (size < 0 || !TakeFrom(room, size)) return false;
   base::File copy(openat(to_parent, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   const mode_t mode = from.mode & S_IXUSR ? allowed : allowed & 0666;
-  return copy.IsValid() && CopyUpTo(size, source, copy) && Finish(from.fd.get(), copy, mode);
+  return copy.IsValid() && CopyUpTo(size, source, copy) &&
+         SetAttributes(copy.GetPlatformFile(), from.fd.get(), mode);
 }
 
 bool CopyLink(const TreeEntry& from, int to_parent, const char* name) {
@@ -79,8 +80,9 @@ bool CopyLink(const TreeEntry& from, int to_parent, const char* name) {
 bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, int depth,
                    int64_t& room) {
   if (mkdirat(to_parent, name, 0700) != 0) return false;
-  base::File copy(openat(to_parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  const int to = copy.GetPlatformFile();
+  const base::ScopedFD copy(
+      openat(to_parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  const int to = copy.get();
   const auto copy_entry = [&](const char* entry_name, const TreeEntry& entry) {
     if (!TakeFrom(room, kSizeOfEntry)) return false;
     switch (entry.mode & S_IFMT) {
@@ -95,7 +97,23 @@ bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, in
         return false;
     }
   };
-  return copy.IsValid() && ForEachEntry(from, depth, copy_entry) && Finish(from, copy, allowed);
+  return copy.is_valid() && ForEachEntry(from, depth, copy_entry) &&
+         SetAttributes(to, from, allowed);
+}
+
+bool Flush(const TreeEntry& entry, int depth = 0) {
+  if (S_ISLNK(entry.mode)) return true;
+  const auto flush_child = [&](const char*, const TreeEntry& child) {
+    return Flush(child, depth + 1);
+  };
+  return (!S_ISDIR(entry.mode) || ForEachEntry(entry.fd.get(), depth, flush_child)) &&
+         base::File(open(entry.Path().c_str(), O_RDONLY | O_CLOEXEC)).Flush();
+}
+
+// Once everything is written, this takes a fraction of what it would after each file.
+bool FlushCopy(int parent, const char* name) {
+  const std::optional<TreeEntry> copy = TreeEntry::Open(parent, name);
+  return copy && Flush(*copy);
 }
 
 bool SetPermissions(const TreeEntry& entry, const base::FilePath& path, int depth) {
@@ -122,11 +140,13 @@ bool CopyDirAt(int source, int destination, const std::string& name, bool world_
                int64_t max_size) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
   return CopyDirectory(source, destination, name.c_str(), world_readable ? 0755 : 0700, 0,
-                       max_size);
+                       max_size) &&
+         FlushCopy(destination, name.c_str());
 }
 
 bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& room) {
   if (CopyRegularFile(source, directory, kSpareCopyName, 0755, room) &&
+      FlushCopy(directory, kSpareCopyName) &&
       renameat(directory, kSpareCopyName, directory, name) == 0) {
     return true;
   }
