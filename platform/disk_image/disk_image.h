@@ -9,9 +9,9 @@
 namespace platform {
 
 // The files of a disk image, for as long as the object lives. Nothing is mounted: xorriso and
-// 7-Zip extract them into a private temporary directory, with their execute bits and links, but
-// without their owners and set-id bits. An image that can't arrive whole is refused. Everything
-// blocks, also the destructor.
+// 7-Zip extract them into a private temporary directory, with their execute bits, times and links,
+// but without their owners, set-id bits and extended attributes. An image that can't arrive whole
+// is refused. Everything blocks, also the destructor.
 class DiskImage {
  public:
   // False if anything is wrong with the image, or if it isn't done by `deadline`. Called once.
