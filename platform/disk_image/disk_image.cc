@@ -94,8 +94,8 @@ bool SetTarget(const base::FilePath& link, const std::string& target) {
   return false;
 }
 
-// Takes the owners and set-id bits away that entries had at the publisher's. xorriso can do so,
-// too, but needs minutes for a directory with many files.
+// Takes the owners and set-id bits away that entries had at the publisher's: until now nobody could
+// reach them here. xorriso can do so, too, but needs minutes for a directory with many files.
 //
 // Sizes have 32 bits. Told to take larger files all the same, genisoimage notes the lower bits of
 // theirs, and so they come out 4 GiB shorter, or a multiple of that.
