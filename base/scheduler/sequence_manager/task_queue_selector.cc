@@ -23,7 +23,9 @@ WorkQueue* First(const std::vector<WorkQueue*>& queues) {
 
 WorkQueue* TaskQueueSelector::SelectWorkQueueToService(SelectTaskOption option) {
   WorkQueue* immediate = First(immediate_);
-  WorkQueue* const delayed = option == SelectTaskOption::kDefault ? First(delayed_) : nullptr;
+  if (option != SelectTaskOption::kDefault) return immediate;
+  WorkQueue* const delayed = First(delayed_);
+  if (!immediate && !delayed) return nullptr;
   // Less urgent tasks may starve.
   if (immediate && delayed && immediate->priority() > delayed->priority()) immediate = nullptr;
 

@@ -126,7 +126,7 @@ MessagePump::Delegate::NextWorkInfo ThreadControllerImpl::DoWork() {
 void ThreadControllerImpl::RunTasks() {
   // The time after one task is the time before the next.
   std::optional<TimeTicks> recent_now;
-  for (int i = 0; i < work_batch_size_ && !quit_pending_; ++i) {
+  for (int i = 0; i < work_batch_size_; ++i) {
     LazyNow before(recent_now, clock_);
     run_levels_.OnWorkItemStarted(before);
     const int depth = run_levels_.depth();
@@ -141,7 +141,7 @@ void ThreadControllerImpl::RunTasks() {
       tasks_allowed_ = true;
     }
     run_levels_.OnWorkItemEnded(after, depth);
-    if (!selected) return;
+    if (!selected || quit_pending_) return;
     recent_now = after.value();
   }
 }
