@@ -179,19 +179,14 @@ TEST(HostilePeerTest, WhatMayHaveCrossedOtherMessagesIsIgnored) {
          s.link->Send(msg::BypassWithLink{kUnknownSublink, kUnknownSublink});
          s.link->Send(msg::FlushRouter{kUnknownSublink});
        }},
+      {"more unused ids than are remembered",
+       [](Scene& s) {
+         for (uint64_t id = 1000; id < 31'000; id += 2)
+           s.link->Send(msg::BypassWithLink{kUnknownSublink, SublinkId{id}});
+       }},
   };
   ExpectLinkSurvives(kHarmless, 0, true);
   ExpectLinkSurvives(kHarmless, kConnectNodeToStranger, true);
-}
-
-TEST(HostilePeerTest, IdsThatNobodyWouldDrawEndTheLinkBeforeTheyFillTheMemory) {
-  for (const uint64_t step : {1, 2}) {
-    Scene scene(0);
-    for (uint64_t i = 0; i < 15'000; ++i) {
-      scene.link->Send(msg::BypassWithLink{kUnknownSublink, SublinkId{1000 + i * step}});
-    }
-    EXPECT_EQ(scene.LinkSurvives(), step == 1);
-  }
 }
 
 TEST(HostilePeerTest, ANonBrokerCannotSpeakAsABroker) {

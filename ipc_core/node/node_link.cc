@@ -11,8 +11,8 @@
 namespace ipc_core {
 namespace {
 
-// Sound nodes use nearly every id that they draw. Between the retired ones are those of the routes
-// that exist, and few others.
+// Between the retired ids are those of the routes that exist, and those that were drawn and aren't
+// used, or not yet. As many gaps of the latter kind are remembered.
 constexpr size_t kMaxUnusedIdGaps = 10'000;
 
 // What each message about a route means to its router.
@@ -194,18 +194,16 @@ void NodeLink::UncountSublinkLocked(const Router& router) {
 void NodeLink::RemoveRemoteRouterLink(SublinkId sublink) {
   decltype(holdings_.sublinks)::node_type removed;
   decltype(holdings_.parked_parcels)::node_type parked;
-  bool has_odd_ids = false;
   {
     base::AutoLock lock(lock_);
     if (state_ == State::kDeactivated) return;
     removed = holdings_.sublinks.extract(sublink);
     if (removed) UncountSublinkLocked(*removed.mapped().router);
     parked = holdings_.parked_parcels.extract(sublink);
-    if (!is_stranger()) retired_sublinks_.Add(sublink);
-    has_odd_ids = retired_sublinks_.num_ranges() > holdings_.sublinks.size() + kMaxUnusedIdGaps;
+    if (!is_stranger())
+      retired_sublinks_.Add(sublink, holdings_.sublinks.size() + kMaxUnusedIdGaps);
   }
   assembler_.DropSubparcels(sublink);
-  if (has_odd_ids) Deactivate();
 }
 
 std::optional<NodeLink::Sublink> NodeLink::GetSublink(SublinkId sublink) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <string.h>
 
+#include <initializer_list>
 #include <string>
 
 #include "base/functional/bind.h"
@@ -230,20 +231,25 @@ TEST_F(NodeLinkTest, ALinkThatEndsBeforeItsActivationStaysEnded) {
   EXPECT_TRUE(link->HasOneRef());
 }
 
-TEST(RetiredSublinksTest, RemembersEveryIdInOneRangeBetweenTwoRoutes) {
+TEST(RetiredSublinksTest, RemembersIdsOfBothSidesUpToANumberOfGapsEach) {
   constexpr uint64_t kLast = UINT64_MAX;
   RetiredSublinks retired;
-  for (const uint64_t id : {kLast, uint64_t{0}, kSideBIdBit, uint64_t{3}, uint64_t{5}, uint64_t{3}})
-    retired.Add(SublinkId{id});
-  EXPECT_EQ(retired.num_ranges(), 5u);
-  for (const uint64_t id : {uint64_t{1}, uint64_t{4}, kSideBIdBit - 1, kLast - 1})
-    EXPECT_FALSE(retired.Contains(SublinkId{id})) << id;
+  const auto add = [&](std::initializer_list<uint64_t> ids) {
+    for (const uint64_t id : ids) retired.Add(SublinkId{id}, /*max_ranges=*/3);
+  };
+  const auto expect = [&](bool contained, std::initializer_list<uint64_t> ids) {
+    for (const uint64_t id : ids) EXPECT_EQ(retired.Contains(SublinkId{id}), contained) << id;
+  };
+  add({kLast, 0, kSideBIdBit, 3, 5, 3});
+  expect(true, {0, 3, 5, kSideBIdBit, kLast});
+  expect(false, {1, 4, kSideBIdBit - 1, kLast - 1});
 
-  for (const uint64_t id : {4, 1, 2}) retired.Add(SublinkId{id});
-  EXPECT_EQ(retired.num_ranges(), 3u);
-  for (const uint64_t id : {uint64_t{0}, uint64_t{2}, uint64_t{5}, kSideBIdBit, kLast})
-    EXPECT_TRUE(retired.Contains(SublinkId{id})) << id;
-  EXPECT_FALSE(retired.Contains(SublinkId{6}));
+  // Filled gaps leave room for others.
+  add({4, 1, 2, 7, 9});
+  expect(true, {0, 1, 2, 3, 4, 5, 7, 9});
+  add({11});
+  expect(false, {0, 5, 6, 8, 10});
+  expect(true, {7, 9, 11, kSideBIdBit, kLast});
 }
 
 }  // namespace

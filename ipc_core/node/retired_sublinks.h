@@ -10,18 +10,21 @@
 
 namespace ipc_core {
 
-// Remembers all sublinks that a link has had, to tell a late parcel from an early one. Ids are
-// handed out in order, so they are kept as ranges, with gaps for the routes that still exist.
+// Remembers the sublinks that a link has had, to tell a late parcel from an early one. Each side
+// hands out its ids in order, so they are kept as ranges, with gaps for the routes that still exist
+// and for ids that were never used.
 class RetiredSublinks {
  public:
-  void Add(SublinkId sublink);
+  // If that side then has more than `max_ranges`, its lowest is forgotten: late parcels are the
+  // least likely there.
+  void Add(SublinkId sublink, size_t max_ranges);
   bool Contains(SublinkId sublink) const;
 
-  size_t num_ranges() const { return last_by_first_.size(); }
-
  private:
-  // No two ranges touch.
-  std::map<uint64_t, uint64_t> last_by_first_;
+  // The last id of each range by its first. No two ranges touch.
+  using Ranges = std::map<uint64_t, uint64_t>;
+
+  Ranges ranges_of_sides_[2];
 };
 
 }  // namespace ipc_core
