@@ -1,7 +1,5 @@
 #include "lumet/updater/policy/managed_machine.h"
 
-#include <google/protobuf/io/coded_stream.h>
-#include <google/protobuf/wire_format_lite.h>
 #include <stdint.h>
 #include <sys/stat.h>
 
@@ -78,24 +76,6 @@ void SetIf(Value::Dict& dict, const char* key, bool is_present, Value value) {
   if (is_present) dict.Set(key, std::move(value));
 }
 
-// The parser puts a number that its enumeration lacks among the unknown fields. It is passed on
-// like any other, to be refused and logged where those of all sources are.
-void SetEnum(Value::Dict& dict, const char* key, bool is_present, int value,
-             std::string_view unknown_fields, int field_number) {
-  using Wire = google::protobuf::internal::WireFormatLite;
-  if (is_present) return SetIf(dict, key, true, Number(value));
-  google::protobuf::io::CodedInputStream in(base::AsByteSpan(unknown_fields).data(),
-                                            static_cast<int>(unknown_fields.size()));
-  while (const uint32_t tag = in.ReadTag()) {
-    if (tag == Wire::MakeTag(field_number, Wire::WIRETYPE_VARINT)) {
-      uint64_t number = 0;
-      const bool is_read = in.ReadVarint64(&number);
-      return SetIf(dict, key, is_read, Number(static_cast<int64_t>(number)));
-    }
-    if (!Wire::SkipField(&in, tag)) return;
-  }
-}
-
 Value::Dict ToDict(const cloud::UpdatesSuppressed& window) {
   Value::Dict dict;
   SetIf(dict, kStartHour, window.has_start_hour(), Number(window.start_hour()));
@@ -106,18 +86,14 @@ Value::Dict ToDict(const cloud::UpdatesSuppressed& window) {
 
 Value::Dict ToDict(const cloud::ApplicationSettings& app) {
   Value::Dict dict;
-  SetEnum(dict, kInstall, app.has_install(), app.install(), app.unknown_fields(),
-          app.kInstallFieldNumber);
-  SetEnum(dict, kUpdate, app.has_update(), app.update(), app.unknown_fields(),
-          app.kUpdateFieldNumber);
+  SetIf(dict, kInstall, app.has_install(), Number(app.install()));
+  SetIf(dict, kUpdate, app.has_update(), Number(app.update()));
   SetIf(dict, kTargetChannel, app.has_target_channel(), app.target_channel());
   SetIf(dict, kTargetVersionPrefix, app.has_target_version_prefix(), app.target_version_prefix());
-  SetEnum(dict, kRollback, app.has_rollback_to_target_version(), app.rollback_to_target_version(),
-          app.unknown_fields(), app.kRollbackToTargetVersionFieldNumber);
-  SetEnum(dict, kMajorRollout, app.has_major_version_rollout(), app.major_version_rollout(),
-          app.unknown_fields(), app.kMajorVersionRolloutFieldNumber);
-  SetEnum(dict, kMinorRollout, app.has_minor_version_rollout(), app.minor_version_rollout(),
-          app.unknown_fields(), app.kMinorVersionRolloutFieldNumber);
+  SetIf(dict, kRollback, app.has_rollback_to_target_version(),
+        Number(app.rollback_to_target_version()));
+  SetIf(dict, kMajorRollout, app.has_major_version_rollout(), Number(app.major_version_rollout()));
+  SetIf(dict, kMinorRollout, app.has_minor_version_rollout(), Number(app.minor_version_rollout()));
   return dict;
 }
 
@@ -132,10 +108,8 @@ PolicySource ToSource(const cloud::PellamSettingsClientProto& settings) {
   SetIf(dict, kProxyMode, settings.has_proxy_mode(), settings.proxy_mode());
   SetIf(dict, kProxyServer, settings.has_proxy_server(), settings.proxy_server());
   SetIf(dict, kProxyPacUrl, settings.has_proxy_pac_url(), settings.proxy_pac_url());
-  SetEnum(dict, kInstallDefault, settings.has_install_default(), settings.install_default(),
-          settings.unknown_fields(), settings.kInstallDefaultFieldNumber);
-  SetEnum(dict, kUpdateDefault, settings.has_update_default(), settings.update_default(),
-          settings.unknown_fields(), settings.kUpdateDefaultFieldNumber);
+  SetIf(dict, kInstallDefault, settings.has_install_default(), Number(settings.install_default()));
+  SetIf(dict, kUpdateDefault, settings.has_update_default(), Number(settings.update_default()));
 
   PolicySource source("Device Management", dict);
   for (const cloud::ApplicationSettings& app : settings.application_settings()) {

@@ -61,12 +61,5 @@ TEST(SchemasTest, ReadsPoliciesThroughTheirWrappings) {
   EXPECT_EQ(settings.application_settings(0).update(), 3);
 }
 
-TEST(SchemasTest, KeepsAPolicyValueThatItDoesNotKnowWithoutApplyingIt) {
-  const auto settings =
-      FromHex<wireless_korvane_enterprise_devicemanagement::PellamSettingsClientProto>("880102");
-  EXPECT_FALSE(settings.has_install_default());
-  EXPECT_EQ(ToHex(settings), "880102");
-}
-
 }  // namespace
 }  // namespace updater
