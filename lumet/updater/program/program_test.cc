@@ -99,6 +99,7 @@ TEST_F(UpdaterProgramTest, EndsWithTheExitCodeOfTheChosenRole) {
   } kCases[] = {
       {{}, 9, "UpdaterMain (--) returned 9."},
       {{"--healthcheck"}, 9, "UpdaterMain (--healthcheck) returned 9."},
+      {{"--test-exit=45"}, 45, "UpdaterMain (--test-exit) returned 45."},
       {{"--test-exit=45", "--handoff=secret"}, 45, "UpdaterMain (--handoff) returned 45."},
       {{"--test", "--test-exit=45", "--install=secret"}, 0, "UpdaterMain (--install) returned 0."},
       {{"--crash-handler", "--test-exit=45"}, 0, "UpdaterMain (--crash-handler) returned 0."},

@@ -76,7 +76,8 @@ constexpr Role kRoles[] = {
      .is_for_everybody = true},
 };
 
-// How the log names what ran, in the order in which the switches are looked for.
+// How the log names what ran, in the order in which the switches are looked for. The role's own
+// comes after these.
 constexpr const char* kNamedSwitches[] = {"windows-service",
                                           kCrashHandlerSwitch,
                                           kInstallSwitch,
@@ -94,12 +95,6 @@ constexpr const char* kNamedSwitches[] = {"windows-service",
                                           kNetWorkerSwitch,
                                           kUnzipWorkerSwitch,
                                           kPatchWorkerSwitch};
-
-const char* RoleNameForLog() {
-  for (const char* const name : kNamedSwitches)
-    if (ThisCommandLine().HasSwitch(name)) return name;
-  return ThisCommandLine().HasSwitch(kBrowserVersionSwitch) ? kRecoverSwitch : "";
-}
 
 // What the caller chose stays.
 void AddDefaultSwitches() {
@@ -153,6 +148,14 @@ const Role* ChooseRole(std::span<const Role> test_roles) {
     for (const Role& role : roles)
       if (ThisCommandLine().HasSwitch(role.switch_name)) return &role;
   return nullptr;
+}
+
+const char* RoleNameForLog(std::span<const Role> test_roles) {
+  for (const char* const name : kNamedSwitches)
+    if (ThisCommandLine().HasSwitch(name)) return name;
+  if (ThisCommandLine().HasSwitch(kBrowserVersionSwitch)) return kRecoverSwitch;
+  const Role* const role = ChooseRole(test_roles);
+  return role ? role->switch_name : "";
 }
 
 // Answers 0, or the exit code for somebody who may not run the role in this scope.
@@ -228,7 +231,8 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   end.event_id = start.event_id;
   end.exit_code = RunProcess(scope, test_roles);
   Write(end);
-  VLOG(1) << "UpdaterMain (--" << RoleNameForLog() << ") returned " << *end.exit_code << ".";
+  VLOG(1) << "UpdaterMain (--" << RoleNameForLog(test_roles) << ") returned " << *end.exit_code
+          << ".";
   return *end.exit_code;
 }
 
