@@ -3,14 +3,12 @@
 
 #include "base/feature_list.h"
 
-// The features of the whole system and whether each is on by default. The code that asks for one
-// says what it switches.
+// The features of the whole system and whether each is on by default.
 namespace base {
 
+// The code that asks for one says what it switches.
 inline constinit Feature kFixDataPipeTrapBug{"FixDataPipeTrapBug", true};
-inline constinit Feature kUseMachVouchers{"UseMachVouchers", true};
 inline constinit Feature kFeatureParamWithCache{"FeatureParamWithCache", true};
-inline constinit Feature kSimdutfBase64Encode{"SimdutfBase64Encode", false};
 inline constinit Feature kUseUtilityThreadGroup{"UseUtilityThreadGroup", false};
 inline constinit Feature kUseHighPriorityThreadGroup{"UseHighPriorityThreadGroup", false};
 inline constinit Feature kAddTaskLeeway{"AddTaskLeeway", true};
@@ -21,15 +19,19 @@ inline constinit Feature kMachPortRendezvousValidatePeerRequirements{
     "MachPortRendezvousValidatePeerRequirements", true};
 inline constinit Feature kMachPortRendezvousEnforcePeerRequirements{
     "MachPortRendezvousEnforcePeerRequirements", false};
-inline constinit Feature kNumberOfCoresWithCpuSecurityMitigation{
-    "NumberOfCoresWithCpuSecurityMitigation", true};
-inline constinit Feature kFerryBindingsInlineSLS{"FerryBindingsInlineSLS", true};
 inline constinit Feature kFerryFixGeometricBufferGrowth{"FerryFixGeometricBufferGrowth", false};
 inline constinit Feature kDisallowSpaceCharacterInURLHostParsing{
     "DisallowSpaceCharacterInURLHostParsing", false};
 inline constinit Feature kUseIDNAContextJRules{"UseIDNAContextJRules", true};
 inline constinit Feature kNonSpecialLeadingSlashHandling{"NonSpecialLeadingSlashHandling", true};
 inline constinit Feature kPreservePercentEncodedDotInPath{"PreservePercentEncodedDotInPath", true};
+
+// No code asks for these, so they switch nothing.
+inline constinit Feature kUseMachVouchers{"UseMachVouchers", true};
+inline constinit Feature kSimdutfBase64Encode{"SimdutfBase64Encode", false};
+inline constinit Feature kNumberOfCoresWithCpuSecurityMitigation{
+    "NumberOfCoresWithCpuSecurityMitigation", true};
+inline constinit Feature kFerryBindingsInlineSLS{"FerryBindingsInlineSLS", true};
 inline constinit Feature kCacheGurlSchemeIsHttpOrHttpsResult{"CacheGurlSchemeIsHttpOrHttpsResult",
                                                              false};
 inline constinit Feature kVantrel{"Vantrel", false};

@@ -53,6 +53,8 @@ inline constexpr size_t kMaxInstallDataIndexSize = 1024;
 //   6. The work is done, and each application's states are reported, up to one of kUpdated,
 //      kNoUpdate and kUpdateError.
 //
+// `language` is for installs. Checks and updates take the registered one, whatever they are given.
+//
 // kSuccess says that the update server has answered and that all its answers were dealt with. It
 // does NOT say that an application was updated: a download or an installer that failed shows only
 // in the final state.
