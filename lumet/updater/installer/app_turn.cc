@@ -56,10 +56,23 @@ bool IsOwn(const base::ScopedFD& file) {
   return fstat(file.get(), &info) == 0 && info.st_uid == geteuid();
 }
 
-// By the clock that files go by. One that was put back makes a turn look as if it were to come.
+// Seconds of this machine's life, which neither a sleep nor a change of the clock adds to.
+time_t TimeAwake() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec;
+}
+
+// The file keeps both times, since another machine with the same home knows only the usual one.
+void BeginTurn(const base::ScopedFD& file) {
+  const timespec times[] = {{TimeAwake(), 0}, {0, UTIME_NOW}};
+  futimens(file.get(), times);
+}
+
 bool IsTooOld(const base::ScopedFD& file) {
   struct stat info;
-  return fstat(file.get(), &info) == 0 && labs(time(nullptr) - info.st_mtime) > kLongestTurn;
+  return fstat(file.get(), &info) == 0 && labs(TimeAwake() - info.st_atime) > kLongestTurn &&
+         labs(time(nullptr) - info.st_mtime) > kLongestTurn;
 }
 
 // Nothing, with the reason in errno, if there is no lock to be had. An invalid file is somebody
@@ -80,7 +93,7 @@ std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::
       return base::ScopedFD();
     } else if (IsNamed(folder, name, file.get())) {
       // Its time begins now, also if a killed server has left it.
-      futimens(file.get(), nullptr);
+      BeginTurn(file);
       return file;
     }
   }

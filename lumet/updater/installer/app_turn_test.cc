@@ -122,9 +122,9 @@ TEST_F(AppTurnTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
 
 TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
   const std::unique_ptr<AppTurn> left_behind = TryTake("notes");
-  const auto set_age = [&](time_t seconds) {
+  const auto set_age = [&](time_t seconds, bool is_asleep = false) {
     const timespec time = {::time(nullptr) - seconds, 0};
-    const timespec times[] = {time, time};
+    const timespec times[] = {is_asleep ? timespec{0, UTIME_OMIT} : time, time};
     base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY)
         .ForEach([&](const base::FilePath& file) {
           ASSERT_EQ(utimensat(AT_FDCWD, file.value().c_str(), times, 0), 0);
@@ -132,6 +132,8 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
   };
   // A program of another user, started by root's installer, must not keep it young.
   EXPECT_TRUE(geteuid() != 0 || write(left_behind->descriptor(), "", 1) == -1);
+  set_age(48 * 60 * 60, /*is_asleep=*/true);
+  EXPECT_FALSE(TryTake("notes"));
   set_age(16 * 60);
   EXPECT_FALSE(TryTake("notes"));
   set_age(31 * 60);

@@ -84,14 +84,20 @@ void DeleteOlderThan(base::TimeDelta age, const base::FilePath& directory,
 
 std::string TempFilePattern() { return base::FormatTemporaryFileName("??????", /*hidden=*/true); }
 
-void CleanUpFiles(UpdaterScope scope, const std::string& product_id, base::TimeDelta pause) {
-  RemoveOldVersions(scope, pause);
+void DeleteOldFiles(UpdaterScope scope, const std::string& product_id) {
   // Such as prefs that a killed process had half written.
   for (const auto& directory : {GetInstallDirectory(scope), GetVersionedInstallDirectory(scope)})
     if (directory) DeleteOlderThan(kMaxTempFileAge, *directory, TempFilePattern());
-  // And the copies that killed setups of this version had begun.
-  if (const auto bundle = GetUpdaterAppBundlePath(scope)) RepairBundle(*bundle);
   DeleteTempFiles(product_id, kMaxTempFileAge);
+}
+
+void CleanUpFiles(UpdaterScope scope, const std::string& product_id, bool is_at_work,
+                  base::TimeDelta pause) {
+  // At once, since an install may begin while old versions are removed.
+  if (!is_at_work) DeleteOldFiles(scope, product_id);
+  // What killed setups of this version had begun.
+  if (const auto bundle = GetUpdaterAppBundlePath(scope)) RepairBundle(*bundle);
+  RemoveOldVersions(scope, pause);
 }
 
 void CleanUpStores(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
@@ -120,10 +126,11 @@ void DeleteTempFiles(const std::string& product_id, base::TimeDelta min_age) {
   platform::DiskImage::DeleteAbandoned(min_age);
 }
 
-void CleanupTask(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
+void CleanupTask(base::scoped_refptr<Configurator> config, bool is_at_work,
+                 base::OnceClosure done) {
   base::ThreadPool::PostTaskAndReply(
       FROM_HERE, {base::MayBlock(), base::WithBaseSyncPrimitives()},
-      base::BindOnce(&CleanUpFiles, config->scope(), config->ProductId(),
+      base::BindOnce(&CleanUpFiles, config->scope(), config->ProductId(), is_at_work,
                      config->constants().pause_after_uninstall),
       base::BindOnce(&CleanUpStores, config, std::move(done)));
 }

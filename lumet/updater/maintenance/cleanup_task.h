@@ -10,12 +10,13 @@ namespace updater {
 //
 //   - versions of the updater that are at most N.0.0.0, where N is this one's first number less 8,
 //     and older ones that can't be started any more to remove themselves
-//   - temporary directories and files that are more than a day old; younger ones may be in use
+//   - temporary directories and files that are more than a day old, unless the updater `is_at_work`
+//     on an application: after a sleep, or if the clock is set, what it uses looks as old
 //   - cached packages of applications that aren't registered
 //
 // That can take minutes. Failures are only logged. `done` runs on the calling sequence, never
 // within the call.
-void CleanupTask(base::scoped_refptr<Configurator> config, base::OnceClosure done);
+void CleanupTask(base::scoped_refptr<Configurator> config, bool is_at_work, base::OnceClosure done);
 
 // Deletes what the updater's processes have made among this user's temporary files, unless it is
 // younger than `min_age`. Blocks.

@@ -57,6 +57,8 @@ extern "C" int fstatfs(int fd, struct statfs* info) noexcept {
   return static_cast<int>(result);
 }
 
+static std::atomic<int> g_hours_slept = 0;
+
 // The time at which a file was made can't be set. So here a name that ends in ".old" or ".new" says
 // on which side of a day its age is, and ".ahead" that the clock was ahead then.
 extern "C" int statx(int parent, const char* path, int flags, unsigned mask,
@@ -66,7 +68,7 @@ extern "C" int statx(int parent, const char* path, int flags, unsigned mask,
   const int hours = name.ends_with(".old")     ? 25
                     : name.ends_with(".new")   ? 23
                     : name.ends_with(".ahead") ? -25
-                                               : 0;
+                                               : g_hours_slept.load();
   if ((flags & AT_EMPTY_PATH) && IsLateDisk(parent)) info->stx_attributes |= STATX_ATTR_MOUNT_ROOT;
   for (statx_timestamp* time : {&info->stx_btime, &info->stx_ctime}) time->tv_sec -= hours * 3600;
   return static_cast<int>(result);
@@ -94,7 +96,7 @@ class MaintenanceTest : public testing::Test, public InProcessUpdater {
     Await([&](auto done) { RemoveUninstalledAppsTask(config, NoneIsBusy(), std::move(done)); });
   }
   void CleanUp() {
-    Await([&](auto done) { CleanupTask(config, std::move(done)); });
+    Await([&](auto done) { CleanupTask(config, /*is_at_work=*/false, std::move(done)); });
   }
 
   // Unlike the machine's own paths, these lie where only root writes. Only for root.
@@ -496,6 +498,41 @@ TEST_F(MaintenanceTest, DeletesTheCopiesThatKilledSetupsOfThisVersionHadBegun) {
               utimes(copy.value().c_str(), long_ago) == 0);
   CleanUp();
   EXPECT_FALSE(base::PathExists(copy));
+}
+
+TEST_F(MaintenanceTest, DeletesNothingByItsAgeWhileAnInstallerIsAtWork) {
+  Start();
+  data().SetLastChecked(base::Time::Now() - base::Minutes(1));
+  Register("notes", "1.0");
+  Publish(
+      "notes", "2.0",
+      "until [ -e '" + Path("go").value() + "' ]; do sleep 0.01; done; cat \"$UNPACK_DIR/about\"");
+  Call update;
+  base::RunLoop until_installer;
+  update.react = [&](const UpdateState& state) {
+    if (state.state == UpdateState_State::kInstalling) until_installer.Quit();
+  };
+  service->Update("notes", "", UpdateService_Priority::kForeground, {}, "", update.OnState(),
+                  update.OnResult());
+  until_installer.Run();
+  g_hours_slept = 48;
+  RunPeriodicTasks();
+  g_hours_slept = 0;
+  Put(Path("go"), "");
+  update.Wait();
+  EXPECT_EQ(update.last_state().state, UpdateState_State::kUpdated);
+
+  // A killed server leaves nothing but the turn.
+  base::FilePath temp;
+  ASSERT_TRUE(base::GetTempDir(&temp));
+  const FilePath package =
+      Put(temp.Append("TarvelBrowserUpdater_lumet_Unpacker_BeginUnzipping.old"), "");
+  std::unique_ptr<AppTurn> turn = AppTurn::TryTake(scope(), "notes");
+  RunPeriodicTasks();
+  EXPECT_TRUE(base::PathExists(package));
+  turn = nullptr;
+  RunPeriodicTasks();
+  EXPECT_FALSE(base::PathExists(package));
 }
 
 TEST_F(MaintenanceTest, CleansUpWithoutDisturbingADownload) {

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -117,6 +118,13 @@ bool UpdateServiceImplImpl::IsBusyWith(const std::string& app_id) const {
          !AppTurn::TryTake(config_->scope(), app_id);
 }
 
+bool UpdateServiceImplImpl::IsAtWork() const {
+  // An application that isn't registered yet can only be among the installs.
+  return !running_installs_.empty() ||
+         std::ranges::any_of(persisted_data().GetAppIds(),
+                             [&](const std::string& id) { return IsBusyWith(id); });
+}
+
 void UpdateServiceImplImpl::ChangeOwnersOfApps(base::OnceClosure done) {
   ChangeOwners(config_->UpdaterPersistedData(), config_->scope(), std::move(done));
 }
@@ -126,7 +134,7 @@ void UpdateServiceImplImpl::RefreshPolicies(base::OnceClosure done) {
 }
 
 void UpdateServiceImplImpl::CleanUp(base::OnceClosure done) {
-  CleanupTask(config_, std::move(done));
+  CleanupTask(config_, IsAtWork(), std::move(done));
 }
 
 void UpdateServiceImplImpl::UpdateAllIfDue(base::OnceClosure done) {

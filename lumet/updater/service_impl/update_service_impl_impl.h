@@ -93,6 +93,7 @@ class UpdateServiceImplImpl final : public UpdateService {
   void ScheduleTask(size_t index);
   void OnPeriodicTaskDone(size_t index);
   bool IsBusyWith(const std::string& app_id) const;
+  bool IsAtWork() const;  // On any application.
   // Its tasks.
   void HandleInconsistentApps(base::OnceClosure done);
   void ChangeOwnersOfApps(base::OnceClosure done);
