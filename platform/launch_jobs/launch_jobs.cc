@@ -178,13 +178,16 @@ int KeepOrDrawMinute(const std::string& timer, std::string_view label) {
   return keeps ? minute : base::RandInt(0, 59);
 }
 
-// By the calendar, because every reload of systemd would start a time span anew. The delay is for
-// what a boot or a login makes up for: the network comes a while later.
+// By the calendar, because every reload of systemd would start a time span anew. But systemd
+// reckons the next hour from the last one, or from the timer's start. If the clock was years ahead
+// then, and has been put right, only the spans have the job come before that. The delay is for what
+// a boot or a login makes up for: the network comes a while later.
 std::string TimerUnit(std::string_view label, int minute) {
-  return base::StrCat({"[Unit]\nDescription=", label, "\n\n[Timer]", kMinuteSetting,
-                       base::StringPrintf("%02d", minute), kMachineSetting, MarkOfMachine(label),
-                       "\nPersistent=yes\nRandomizedDelaySec=5min"
-                       "\n\n[Install]\nWantedBy=timers.target\n"});
+  return base::StrCat(
+      {"[Unit]\nDescription=", label, "\n\n[Timer]", kMinuteSetting,
+       base::StringPrintf("%02d", minute), kMachineSetting, MarkOfMachine(label),
+       "\nOnActiveSec=2h\nOnUnitActiveSec=2h\nPersistent=yes\nRandomizedDelaySec=5min"
+       "\n\n[Install]\nWantedBy=timers.target\n"});
 }
 
 // Where a unit is written before it gets its name. Always the same, so that what a killed process

@@ -66,6 +66,9 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   EXPECT_EQ(Property(".timer", "ActiveState"), "active");
   EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   EXPECT_TRUE(Property(".timer", "TimersCalendar").starts_with("{ OnCalendar=*-*-* *:"));
+  // It also comes if the clock is years ahead now, or at the next run, and is put right then.
+  EXPECT_NE(Property(".timer", "NextElapseUSecMonotonic"), "0");
+  EXPECT_TRUE(Property(".timer", "TimersMonotonic").starts_with("{ OnUnitActiveUSec=2h"));
 
   // The registration is written when the server ends, which is after the job has.
   machine->PublishApp("notes", "2.0");
