@@ -87,8 +87,8 @@ constexpr Limit kLimits[] = {
     {RLIMIT_DATA, RLIM_INFINITY, RLIM_INFINITY, kGiB},
     {RLIMIT_STACK, 8 << 20, (64 << 20) - (16 << 10), 1 << 20},
     {RLIMIT_RSS, RLIM_INFINITY, RLIM_INFINITY},
-    // The heap reserves far more addresses than it uses.
-    {RLIMIT_AS, RLIM_INFINITY, RLIM_INFINITY, 128 * kGiB},
+    // The heap reserves 48 GiB of addresses, and uses few of them.
+    {RLIMIT_AS, RLIM_INFINITY, RLIM_INFINITY, 50 * kGiB},
     {RLIMIT_MEMLOCK, RLIM_INFINITY, RLIM_INFINITY},
     {RLIMIT_NOFILE, 256, 10240, 256},
     // Without room for signals, setuid succeeds and leaves the rights of root to other threads.
