@@ -25,8 +25,8 @@ enum class JobTrigger { kTimer, kSocket };
 // Has `command`, whose first word is an absolute path, run once in every hour, from now on and
 // after every boot. The minute is drawn when the label is new on this machine, so that not all call
 // at once, not even copies of one image. An hour that was missed is made up for within minutes of
-// the next boot, or of the user's login. After a change of the clock it can take two hours. What the
-// command leaves running is left alone.
+// the next boot, or of the user's login. After a change of the clock it can take two hours. What
+// the command leaves running is left alone.
 //
 // A job that somebody has told systemd to disable or to mask stays so. That counts as success.
 bool InstallHourlyJob(JobDomain domain, std::string_view label,

@@ -23,8 +23,9 @@ namespace updater {
 // All of this may be used on any thread, and blocks only for as long as a local file takes.
 class AppTurn {
  public:
-  // Null if somebody has the turn. A turn of more than half an hour has outlasted every installer,
-  // and what still holds it is such a program of a killed server: it doesn't count.
+  // Null if somebody has the turn. A turn of more than half an hour, without the time that the
+  // machine slept, has outlasted every installer, and what still holds it is such a program of a
+  // killed server: it doesn't count.
   //
   // An application must be kept up to date even where that file can't be made. Then there is a turn
   // that excludes nobody, and the log says why.
