@@ -12,6 +12,9 @@
 // everybody can look up; every other user has a set of their own, which only they can see. The
 // effective user counts.
 //
+// They are files in one directory. Whatever directories lie beside them are left alone: the updater
+// has its locks there.
+//
 // A port with a name may have strangers for clients, so it takes no messages of theirs: it learns
 // who calls and gets the right to answer. Whoever wants to hear more sends that client a right.
 namespace platform {

@@ -16,6 +16,7 @@
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
+#include "base/files/file_util.h"
 #include "base/hash/hash.h"
 #include "base/threading/platform_thread.h"
 #include "lumet/updater/bundle/path_walk.h"
@@ -78,7 +79,8 @@ class Patience {
 // The file in which the processes of an installation take turns. Empty if there can be none.
 base::FilePath FindTurns() {
   const UpdaterScope scope = geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser;
-  const std::optional<base::FilePath> directory = GetInstallDirectory(scope);
+  const std::optional<base::FilePath> directory = GetLocksDirectory(scope);
+  if (scope == UpdaterScope::kSystem) base::CreateReadableDirectory(*directory);
   return directory ? directory->Append("turns.lock") : base::FilePath();
 }
 

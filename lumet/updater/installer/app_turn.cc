@@ -25,18 +25,11 @@ namespace {
 constexpr char kForScripts[] = ".scripts";
 constexpr long kLongestTurn = 30 * 60;  // Seconds.
 
-// Everybody who can open a file can lock it. Somebody may have made the folder while others could
-// write there.
 base::ScopedFD OpenFolder(UpdaterScope scope) {
-  if (!CreateInstallDirectory(scope)) return {};
-  const std::string path = GetAppTurnsDirectory(scope)->value();
-  if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return {};
-  base::ScopedFD folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  if (folder.is_valid() &&
-      (fchown(folder.get(), geteuid(), -1) != 0 || fchmod(folder.get(), 0700) != 0)) {
-    folder.reset();
-  }
-  return folder;
+  const std::optional<base::FilePath> folder = GetAppTurnsDirectory(scope);
+  if (!folder || !CreateDirectoryForScope(scope, *folder)) return {};
+  return base::ScopedFD(
+      open(folder->value().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
 // Applications that differ in more than their case have different names, whatever their ids.
@@ -49,11 +42,6 @@ bool IsNamed(const base::ScopedFD& folder, const std::string& name, int file) {
   return fstat(file, &opened) == 0 &&
          fstatat(folder.get(), name.c_str(), &named, AT_SYMLINK_NOFOLLOW) == 0 &&
          opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
-}
-
-bool IsOwn(const base::ScopedFD& file) {
-  struct stat info;
-  return fstat(file.get(), &info) == 0 && info.st_uid == geteuid();
 }
 
 // Seconds of this machine's life, which neither a sleep nor a change of the clock adds to.
@@ -82,12 +70,13 @@ std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::
   // network's disk, where users have their homes, only who can write gets the lock.
   const int access = geteuid() == 0 ? O_RDONLY : O_RDWR;
   for (;;) {
+    // Everybody who can open a file can lock it.
     base::ScopedFD file(openat(folder.get(), name.c_str(),
                                access | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600));
     if (!file.is_valid()) return std::nullopt;
     const bool is_free = flock(file.get(), LOCK_EX | LOCK_NB) == 0;
     if (!is_free && errno != EWOULDBLOCK) return std::nullopt;
-    if (!IsOwn(file) || (!is_free && IsTooOld(file))) {
+    if (!is_free && IsTooOld(file)) {
       if (unlinkat(folder.get(), name.c_str(), 0) != 0 && errno != ENOENT) return std::nullopt;
     } else if (!is_free) {
       return base::ScopedFD();

@@ -13,12 +13,11 @@ namespace updater {
 // The right to change one application. Whoever installs or updates it holds this meanwhile, since
 // the files of two installers would mix.
 //
-// It is two locked files in the folder "turns" of the install directory, which nobody but the
-// server's user can enter. The installer's scripts inherit the second one's descriptor: if the
-// server is killed, the turn lasts until they have ended with all that they have started. Otherwise
-// it ends with this object, also for what an installer leaves running on purpose. The first one is
-// the server's alone: root's scripts may start another user's program, which could unlock what it
-// has.
+// It is two locked files, which nobody but the server's user can open. The installer's scripts
+// inherit the second one's descriptor: if the server is killed, the turn lasts until they have
+// ended with all that they have started. Otherwise it ends with this object, also for what an
+// installer leaves running on purpose. The first one is the server's alone: root's scripts may
+// start another user's program, which could unlock what it has.
 //
 // All of this may be used on any thread, and blocks only for as long as a local file takes.
 class AppTurn {

@@ -64,7 +64,7 @@ class AppTurnTest : public testing::FileFixture {
     return std::stoi(text);
   }
 
-  base::FilePath Folder() { return GetInstallDirectory(Scope())->Append("turns"); }
+  base::FilePath Folder() { return *GetAppTurnsDirectory(Scope()); }
 };
 
 TEST_F(AppTurnTest, IsForOneAtATimeHoweverTheApplicationIsSpelt) {
@@ -152,37 +152,22 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
   EXPECT_FALSE(TryTake("notes"));
 }
 
-// Somebody has made use of a time when they could write there.
-TEST_F(AppTurnTest, IsNotWhatAnotherUserHasLeft) {
-  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away";
-  constexpr uid_t kNobody = 65534;
-  for (const bool has_folder : {false, true}) {
-    SCOPED_TRACE(has_folder);
-    std::unique_ptr<AppTurn> turn = TryTake("notes");
-    const base::FilePath name =
-        base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY).Next();
-    turn = nullptr;
-    const base::ScopedFD theirs(open(name.value().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
-    ASSERT_EQ(fchown(theirs.get(), kNobody, kNobody), 0);
-    ASSERT_EQ(flock(theirs.get(), LOCK_EX), 0);
-    ASSERT_TRUE(!has_folder || chown(Folder().value().c_str(), kNobody, kNobody) == 0);
-
-    turn = TryTake("notes");
-    EXPECT_TRUE(turn);
-    EXPECT_FALSE(TryTake("notes"));
-    struct stat folder;
-    ASSERT_EQ(stat(Folder().value().c_str(), &folder), 0);
-    EXPECT_EQ(folder.st_uid, 0u);
-  }
-}
-
-TEST_F(AppTurnTest, FileIsOutOfOtherUsersReach) {
-  TryTake("notes");
-  ASSERT_EQ(chmod(Folder().value().c_str(), 0777), 0);
+TEST_F(AppTurnTest, IsOutOfOthersReach) {
   const std::unique_ptr<AppTurn> turn = TryTake("notes");
-  struct stat folder;
-  ASSERT_EQ(stat(Folder().value().c_str(), &folder), 0);
-  EXPECT_EQ(folder.st_mode & 0777, 0700u);
+  int files = 0;
+  base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY)
+      .ForEach([&](const base::FilePath& file) {
+        int mode = 0;
+        EXPECT_TRUE(base::GetPosixFilePermissions(file, &mode));
+        EXPECT_EQ(mode, 0600);  // Whoever can open it can lock it.
+        ++files;
+      });
+  EXPECT_EQ(files, 2);
+  // A whole folder may go to somebody else, or come back from a copy.
+  if (geteuid() == 0) {
+    ASSERT_TRUE(base::DeletePathRecursively(*GetLibraryDirectory(Scope())));
+    EXPECT_FALSE(TryTake("notes"));
+  }
 
   // Where the folder can't be had, there are updates all the same.
   ASSERT_TRUE(base::DeletePathRecursively(Folder()) && base::WriteFile(Folder(), ""));

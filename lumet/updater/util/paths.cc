@@ -43,8 +43,13 @@ std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope) {
   return Below(GetInstallDirectory(scope), "crash_reports");
 }
 
+std::optional<base::FilePath> GetLocksDirectory(UpdaterScope scope) {
+  if (scope == UpdaterScope::kUser) return GetInstallDirectory(scope);
+  return base::GetMachineRoot().Append("run/tarvel/updater");
+}
+
 std::optional<base::FilePath> GetAppTurnsDirectory(UpdaterScope scope) {
-  return Below(GetInstallDirectory(scope), "turns");
+  return Below(GetLocksDirectory(scope), "turns");
 }
 
 bool CreateDirectoryForScope(UpdaterScope scope, const base::FilePath& directory) {

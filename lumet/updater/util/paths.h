@@ -23,7 +23,12 @@ inline constexpr char kUpdaterBundleId[] = "com.tarvel.BrowserUpdater";
 std::optional<base::FilePath> GetLibraryDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope);
-std::optional<base::FilePath> GetAppTurnsDirectory(UpdaterScope scope);  // See app_turn.h.
+
+// Where processes lock files to take turns, and a folder in there for app_turn.h. Those of the
+// System scope lie beside the names of ports, and not below "/Library", where whole trees get a new
+// owner or come back from a copy: others could then hold the locks, or their holders lose them.
+std::optional<base::FilePath> GetLocksDirectory(UpdaterScope scope);
+std::optional<base::FilePath> GetAppTurnsDirectory(UpdaterScope scope);
 
 // Make a directory with everything above it where that is missing: one of the System scope readable
 // for all users, one of a user for nobody else.
