@@ -32,6 +32,7 @@
 #include "lumet/updater/roles/app_wake.h"
 #include "lumet/updater/roles/exit_codes.h"
 #include "lumet/updater/setup/close_folders.h"
+#include "lumet/updater/setup/setup.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -190,7 +191,10 @@ int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
 
 int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
   if (ThisCommandLine().HasSwitch(kTestSwitch)) return 0;
-  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) return RunWithThreads(scope, test_roles);
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) {
+    const int error = WrongUser(scope) ? 0 : RepairBundles(scope);
+    return error != 0 ? error : RunWithThreads(scope, test_roles);
+  }
   const int exit_code = CrashReporterMain(scope);
   // Others may have begun a new log file meanwhile.
   InitLogging(scope);

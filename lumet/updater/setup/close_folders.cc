@@ -1,16 +1,22 @@
 #include "lumet/updater/setup/close_folders.h"
 
 #include <fcntl.h>
+#include <limits.h>
 #include <stdio.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <optional>
+#include <string>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
+#include "base/files/file_util.h"
 #include "base/files/places.h"
+#include "base/important_file_writer/important_file_writer.h"
+#include "base/values/version.h"
 #include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/legacy/shims.h"
 #include "lumet/updater/util/paths.h"
@@ -28,48 +34,112 @@ void Close(const TreeEntry& entry, mode_t needed = 0) {
   PLOG_IF(ERROR, chmod(entry.Path().c_str(), mode) != 0) << "Cannot set the mode of what is root's";
 }
 
-// While others could write there, they may have put in a folder, a link or a program of their own,
-// and root would go on making and running things that they can exchange. What lies behind a link of
-// root's, as a program in a bundle may, is looked at elsewhere.
-void TakeOver(const TreeEntry& entry, const base::FilePath& place) {
+void Delete(const base::FilePath& place) {
+  PLOG_IF(ERROR, unlink(place.value().c_str()) != 0) << "Cannot delete " << place;
+}
+
+bool TakeOverFolder(const TreeEntry& entry) {
   const bool is_done =
-      S_ISDIR(entry.mode)
-          ? fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 && entry.SetStandardMode()
-          : entry.Place() != place || unlink(place.value().c_str()) == 0;
-  PLOG_IF(ERROR, !is_done) << "Cannot take over " << place;
+      fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 && entry.SetStandardMode();
+  PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.Place();
+  return is_done;
 }
 
-// From the top, so that what comes next can't be exchanged any more.
-void CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t needed) {
-  if (place != top) CloseWay(top, place.DirName(), needed);
-  const std::optional<TreeEntry> entry = WalkTo(place);
-  if (!entry) return;
-  if (entry->owner != 0 && entry->is_fixed) return TakeOver(*entry, place);
-  Close(*entry, needed);
-}
-
-// While others could write here, one of them may have put a pipe in the place of a file, at which
-// every process would wait, or a link, through which root would write elsewhere. These go.
+// From the top, so that what comes next can't be exchanged any more. While others could write
+// there, they may have put in a folder, a link or a program of their own, and root would go on
+// making and running things that they can exchange. What lies behind a link of root's, as a program
+// in a bundle may, is looked at elsewhere.
 //
-// Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
-void CloseTree(const TreeEntry& entry, int depth) {
-  constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
-  if (S_ISDIR(entry.mode) && entry.owner != 0 && entry.is_fixed) {
-    TakeOver(entry, entry.Place());
-  } else {
-    Close(entry);
+// True if something had to go.
+bool CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t needed) {
+  if (place != top && CloseWay(top, place.DirName(), needed)) return true;
+  const std::optional<TreeEntry> entry = WalkTo(place);
+  if (!entry) return false;
+  if (entry->owner == 0 || !entry->is_fixed) {
+    Close(*entry, needed);
+  } else if (S_ISDIR(entry->mode)) {
+    TakeOverFolder(*entry);
+  } else if (entry->Place() == place) {
+    Delete(place);
+    return true;
   }
-  if (!S_ISDIR(entry.mode) || depth == kMaxDepth) return;
+  return false;
+}
+
+// What a folder is, by which it is known what others' files in it were.
+enum class Folder { kInstallation, kVersion, kBundle, kOther };
+
+bool IsVersion(const std::string& name) { return base::Version(name).IsValid(); }
+
+Folder KindOf(const base::FilePath& place, Folder parent) {
+  const std::string name = place.BaseName().value();
+  if (parent == Folder::kInstallation && IsVersion(name)) return Folder::kVersion;
+  const bool is_bundle =
+      parent == Folder::kVersion && name == GetExecutableRelativePath().SplitComponents().front();
+  return is_bundle || parent == Folder::kBundle ? Folder::kBundle : Folder::kOther;
+}
+
+// Empty for all but links.
+std::string TargetOf(const TreeEntry& entry) {
+  char target[PATH_MAX];
+  const ssize_t length = readlinkat(entry.fd.get(), "", target, sizeof(target));
+  return std::string(target, length > 0 ? static_cast<size_t>(length) : 0);
+}
+
+// A file that is written anew keeps the old one's.
+void TakeGroup(const base::FilePath& place) {
+  const int result = lchown(place.value().c_str(), static_cast<uid_t>(-1), 0);
+  PLOG_IF(ERROR, result != 0) << "Cannot set the group of " << place;
+}
+
+// Has a file of root's take the place of somebody else's: they may have that one open, and write to
+// it at any time. What the updater can't have written goes, such as a pipe, at which every process
+// would wait, or a link, through which root would write elsewhere.
+void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder folder) {
+  constexpr int64_t kMostData = 64 << 20;
+  // Whoever makes bundles root's looks at their signature first.
+  if (folder == Folder::kBundle) return;
+
+  const std::string name = place.BaseName().value();
+  const bool is_prefs = name == kPrefsFileName || name == kPrefsCopyName;
+  // A version that has lost these qualifies again. They could say that it needn't.
+  if (is_prefs && folder == Folder::kVersion) return Delete(place);
+  // A server may write these at any moment, and the next one does so in any case.
+  if (is_prefs && folder == Folder::kInstallation && S_ISREG(entry.mode) &&
+      base::GetFileSize(base::FilePath(entry.Path())).value_or(kMostData) < kMostData) {
+    return TakeGroup(place);
+  }
+
+  std::string content;
+  if (const std::string target = TargetOf(entry); IsVersion(target)) {
+    ReplaceWithLink(place, base::FilePath(target));
+  } else if (base::ReadRegularFileToString(base::FilePath(entry.Path()), &content, kMostData)) {
+    if (base::ImportantFileWriter::WriteFileAtomically(place, content)) TakeGroup(place);
+  } else {
+    Delete(place);
+  }
+}
+
+// Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
+void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind, int depth = 0) {
+  constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
+  // In one that stays theirs, they could lead root elsewhere.
+  if (entry.owner != 0 && entry.is_fixed && !TakeOverFolder(entry)) return;
+  if (entry.owner == 0) Close(entry);
+  if (depth == kMaxDepth) return;
   base::DirectoryReader names(entry.fd.get(), ".", /*follows_link=*/false);
   if (!names.IsValid()) return;
   while (const char* const name = names.Next()) {
     std::optional<TreeEntry> child = TreeEntry::Open(names.fd(), name);
     if (!child || child->is_mount) continue;
     child->is_fixed = entry.is_fixed;
-    if (child->owner != 0 && !S_ISDIR(child->mode) && !S_ISREG(child->mode)) {
-      PLOG_IF(ERROR, unlinkat(names.fd(), name, 0) != 0) << "Cannot delete " << name;
+    const base::FilePath child_place = place.Append(name);
+    if (S_ISDIR(child->mode)) {
+      CloseTree(*child, child_place, KindOf(child_place, kind), depth + 1);
+    } else if (child->owner != 0 && child->is_fixed) {
+      ReplaceFile(*child, child_place, kind);
     } else {
-      CloseTree(*child, depth + 1);
+      Close(*child);
     }
   }
 }
@@ -79,14 +149,13 @@ void CloseTree(const TreeEntry& entry, int depth) {
 void CloseFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
   const base::FilePath library = *GetLibraryDirectory(scope);
+  const base::FilePath admin_tool = *GetVordellAdminPath(scope);
   const struct {
     base::FilePath place;
     mode_t needed = 0;  // By everybody, on the whole way.
   } places[] = {
       // Every user's clients start the server there.
       {GetLauncherPath(scope)->DirName(), 0055},
-      // Installers run "vdadmin", through a link.
-      {*GetVordellAdminPath(scope)},
       // The enterprise companion, which only runs if its folder is closed.
       {library.Append("Application Support/Tarvel/EnterpriseCompanion")},
       // The folder for temporary files, where installers are unpacked and run. It closes itself.
@@ -94,8 +163,12 @@ void CloseFolders(UpdaterScope scope) {
       {library.Append("PrivilegedHelperTools/com.tarvel.TarvelBrowser.UpdaterPrivilegedHelper")},
   };
   for (const auto& [place, needed] : places) CloseWay(library, place, needed);
-  if (const std::optional<TreeEntry> entry = WalkTo(*GetInstallDirectory(scope)))
-    CloseTree(*entry, 0);
+  const base::FilePath directory = *GetInstallDirectory(scope);
+  if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
+    CloseTree(*entry, directory, Folder::kInstallation);
+  // Installers run it, through a link, and the next one may come before the next server.
+  if (CloseWay(library, admin_tool, 0) && base::PathExists(*GetCurrentLinkPath(scope)))
+    InstallLegacyShims(scope);
 }
 
 }  // namespace updater

@@ -9,14 +9,19 @@ namespace updater {
 // in all that it holds, and on the way from "Library" to each place where root runs something. The
 // launcher starts nothing that others can change, and a "chmod -R g+w" is quickly done.
 //
-// Folders of theirs become root's there. Their links and pipes are deleted, and so are their
-// programs at the end of these ways. Also lets everybody read the folders that lead to this
-// version's launcher, which a hardened machine may have closed. All else stays as it is, also a
-// launcher that isn't set-user-id any more: somebody may want it so.
+// Whoever changes all owners below "Library", or has it back from a copy, gives it to somebody
+// else. Folders of theirs become root's there, and copies of root's take the place of their files
+// in the install directory. That doesn't include the global prefs, which whoever opens them writes
+// anew, and bundles, for which `RepairBundles` comes next. Their pipes and links are deleted, and
+// so are their programs at the end of these ways; "Current" and the way to "vdadmin" are made anew.
+//
+// Also lets everybody read the folders that lead to this version's launcher, which a hardened
+// machine may have closed. All else stays as it is, also a launcher that isn't set-user-id any
+// more: somebody may want it so.
 //
 // Each process of root's but a crash handler begins with this, before it opens its log in the
 // install directory. A setup does it again. From then on nobody can exchange what lies there, but
-// whoever has a file open can still write to it. Failures are logged. Blocks.
+// whoever has a file of root's open can still write to it. Failures are logged. Blocks.
 void CloseFolders(UpdaterScope scope);
 
 }  // namespace updater

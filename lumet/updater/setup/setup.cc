@@ -17,7 +17,9 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
+#include "base/strings/string_number_conversions.h"
 #include "base/task/thread_pool.h"
+#include "crypto/secure_hash.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/bundle/staged_bundle.h"
@@ -52,9 +54,60 @@ constexpr char kWakeScript[] =
     R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do )"
     R"(test -s "$updater" && "$updater" --wake-all $2 && exit; done; exit 1)";
 
+// The same for root, also while somebody else owns the install directory, or the way there, and
+// makes use of that. A program runs in its place only if nobody but root can have changed it, or
+// have another one run there. Otherwise a copy runs, if it is the program that setup knew by its
+// digest
+// ($4). That gives everything back to root. One that was changed goes, before somebody gives it
+// back to root and it would pass for root's.
+//
+// A link has a mode that lets everybody write, so `is_roots` finds none on the way. What a user's
+// own file system says of owners is up to them.
+constexpr char kRootsWakeScript[] = R"sh(
+is_roots() {
+  test -z "$1" ||
+    { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)"; }
+}
+is_known() { echo "$2  $1" | timeout 60 sha256sum --check --status; }
+trap 'rm -rf "$3"' EXIT
+for version in "$0"/Current "$0"/[0-9]*; do
+  updater=$(realpath "$version")/$1
+  test -s "$updater" || continue
+  if ! is_roots "$updater" || test "$(stat -f -c %T "$updater")" = fuseblk; then
+    if ! is_known "$updater" "$4"; then
+      echo "Not run, since others can have changed it: $updater" >&2
+      test -O "$updater" || case $(realpath "$updater") in "$0"/*) rm -f "$updater" ;; esac
+      continue
+    fi
+    copy=$3/${1##*/}
+    mkdir -p -m 700 "$3" && timeout 60 head -c 1G "$updater" >"$copy" && chmod 700 "$copy" &&
+      is_known "$copy" "$4" || continue
+    updater=$copy
+  fi
+  "$updater" --wake-all $2 && exit
+done
+echo "No updater has worked. If no line above says why, install it from a fresh package." >&2
+exit 1
+)sh";
+
+// What the job runs. All versions agree on it until another one is current.
+std::vector<std::string> JobCommand(UpdaterScope scope) {
+  std::vector<std::string> command = WakeJobCommand(scope);
+  if (!IsSystem(scope)) return command;
+  *std::ranges::find(command, kWakeScript) = kRootsWakeScript;
+  // Nobody else can write there, and programs may run: the system's own packages have theirs there.
+  command.push_back(base::GetMachineRoot().Append("var/lib").Append(WakeJobLabel(scope)).value());
+  const base::FilePath current = GetCurrentLinkPath(scope)->Append(GetExecutableRelativePath());
+  base::File program(base::PathExists(current) ? current : *GetUpdaterExecutablePath(scope),
+                     base::File::FLAG_OPEN | base::File::FLAG_READ);
+  crypto::Sha256Digest digest;
+  if (crypto::ComputeFileDigest(crypto::HashAlgorithm::kSha256, program, digest))
+    command.push_back(base::HexEncodeLower(digest));
+  return command;
+}
+
 int InstallWakeJob(UpdaterScope scope) {
-  return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
-                                    WakeJobCommand(scope))
+  return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), JobCommand(scope))
              ? 0
              : kErrorFailedToCreateWakeJob;
 }
@@ -83,7 +136,7 @@ bool IsReadyToRun(UpdaterScope scope, const base::FilePath& bundle) {
   const std::optional<TreeEntry> entry = WalkTo(bundle);
   const std::optional<TreeEntry> launcher =
       entry ? entry->Find(base::FilePath(kLauncher)) : std::nullopt;
-  return launcher && launcher->mode == (S_IFREG | kModeOfLauncher) && IsRootsAlone(*entry) &&
+  return launcher && launcher->mode == (S_IFREG | kModeOfLauncher) &&
          VerifyUpdaterSignature(bundle);
 }
 
@@ -142,12 +195,16 @@ base::FilePath AsideOf(const base::FilePath& directory) {
 
 // It is moved away first: the updater's processes, and crash handlers that start just now, go on
 // making files by its name, which leads nowhere from then on.
-bool DeleteInstallDirectory(const base::FilePath& directory) {
+bool MoveAndDelete(const base::FilePath& directory) {
   const base::FilePath aside = AsideOf(directory);
   // Some file systems move no directories.
   const bool is_moved =
       DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
-  if (!DeleteFolder(is_moved ? aside : directory)) return false;
+  return DeleteFolder(is_moved ? aside : directory);
+}
+
+bool DeleteInstallDirectory(const base::FilePath& directory) {
+  if (!MoveAndDelete(directory)) return false;
   // Or a loss of power could bring back a part, which nobody would ever delete.
   Flush(directory.DirName());
   // The company's folder, unless other products are in it.
@@ -233,6 +290,30 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
       base::BindOnce(&DoSetup, scope), std::move(callback));
 }
 
+int RepairBundles(UpdaterScope scope) {
+  if (!IsSystem(scope)) return 0;
+  std::vector<base::FilePath> versions = GetOtherVersionDirectories(scope);
+  versions.push_back(*GetVersionedInstallDirectory(scope));
+  int result = 0;
+  for (const base::FilePath& version : versions) {
+    const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
+    const std::optional<TreeEntry> entry = WalkTo(bundle);
+    if (!entry || IsRootsAlone(*entry)) continue;
+    LOG(WARNING) << "A copy takes the place of " << bundle << ", since others own files in it.";
+    // What others may have put in there isn't even copied.
+    const int error = VerifyUpdaterSignature(bundle) ? CopyBundle(scope, bundle, bundle)
+                                                     : kErrorFailedToPrepareBundle;
+    if (error != kErrorFailedToPrepareBundle) {
+      result = std::max(result, error);
+      continue;
+    }
+    LOG(ERROR) << "Others have changed " << bundle
+               << ", so it is deleted. Install the updater from a fresh package.";
+    if (!MoveAndDelete(version) && base::PathExists(version)) result = kErrorFailedToDeleteFolder;
+  }
+  return result;
+}
+
 int RepairVersion(UpdaterScope scope, const base::Version& version) {
   const base::FilePath bundle = GetInstallDirectory(scope)
                                     ->Append(version.GetString())
@@ -243,9 +324,13 @@ int RepairVersion(UpdaterScope scope, const base::Version& version) {
 }
 
 int RepairWakeJob(UpdaterScope scope) {
-  if (platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), WakeJobCommand(scope)))
-    return 0;
-  LOG(WARNING) << "The wake job is lost or out of date, and is installed again.";
+  const auto has_job = [&](const std::vector<std::string>& command) {
+    return platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), command);
+  };
+  const std::vector<std::string> command = JobCommand(scope);
+  if (has_job(command)) return 0;
+  // Each new version brings it up to date.
+  LOG_IF(WARNING, !has_job({command.front()})) << "The wake job is lost, and is installed again.";
   return InstallWakeJob(scope);
 }
 

@@ -43,13 +43,23 @@ int DoSetup(UpdaterScope scope);
 // The same on the thread pool. `callback` runs on the calling sequence.
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
 
+// In the System scope, has a new copy take the place of each installed bundle in which others than
+// root own something, as after a "chown -R": they may have changed it, or can at any time. If it
+// isn't as our maker has signed it, the version is deleted instead, and the log says so.
+//
+// Every process of root's calls this after `CloseFolders`, before it runs anything that is
+// installed. If there is no room for the copy (kErrorFailedToCopyBundle), it must not go on.
+int RepairBundles(UpdaterScope scope);
+
 // Whoever changes all modes or owners below "/Library", or has it back from a copy, takes the
-// machine's updater away from its users. If that has happened to the bundle of this version, which
-// may be another than this process's own, a new copy of itself takes its place, unless it isn't as
-// our maker has signed it (kErrorFailedToPrepareBundle). A lost link "Current" leads there again.
+// machine's updater away from its users: the launcher loses its special bit. If that has happened
+// to this version, which may be another than this process's own, a new copy of its bundle takes its
+// place, unless it isn't as our maker has signed it (kErrorFailedToPrepareBundle). A lost link
+// "Current" leads there again.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
-// What the wake job runs: whichever version is current wakes them all. The scope's user has a home.
+// Has whichever version is current wake them all. The scope's user has a home. Root's wake job does
+// the same, but also while somebody else owns the updater's files, and has perhaps changed them.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 
 // Installs the wake job again if its files are gone, name another place or come from another

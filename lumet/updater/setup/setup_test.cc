@@ -6,6 +6,7 @@
 #include <list>
 
 #include "base/files/file_util.h"
+#include "base/strings/string_number_conversions.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "testing/file_fixture.h"
 
@@ -69,8 +70,9 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
   EXPECT_EQ(machine->CurrentVersion(), "");
   std::string unit;
   EXPECT_TRUE(base::ReadFileToString(machine->WakeUnit(".service"), &unit));
-  EXPECT_TRUE(unit.ends_with("\"" + machine->InstallPath().value() + "\" \"" + kProgram + "\"" +
-                             (IsSystem() ? " --system\n" : "\n")))
+  EXPECT_NE(unit.find("\"" + machine->InstallPath().value() + "\" \"" + kProgram + "\"" +
+                      (IsSystem() ? " --system \"" : "\n")),
+            std::string::npos)
       << unit;
 }
 
@@ -189,6 +191,59 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_EQ(machine->InstalledVersions(), Versions{"10.0"});
   EXPECT_EQ(ModeOf(machine->InstallPath("10.0").Append(kLauncher)), 04755u);
+}
+
+TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
+  if (!IsSystem()) return;  // A user's files are that user's.
+  const auto give_away = [&] {
+    const std::string owner = base::NumberToString(ScratchMachine::kNobody);
+    const std::string library = machine->LibraryPath("").value();
+    ASSERT_EQ(machine->Run({"/bin/chown", "-R", owner + ":" + owner, library}).exit_code, 0);
+  };
+  const auto find_others = [&] {
+    return machine
+        ->Run({"/usr/bin/find", machine->InstallPath().value(), "!", "(", "-user", "root", "-group",
+               "root", ")"})
+        .output;
+  };
+  machine->PublishApp("notes", "1.0");
+  ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
+  const base::FilePath token = machine->InstallPath("DeviceManagement/token");
+  ASSERT_TRUE(base::CreateDirectory(token.DirName()) && base::WriteFile(token, "secret") &&
+              base::SetPosixFilePermissions(token, 0600));
+  give_away();
+  // They have files open, and have left what no process should read.
+  const base::FilePath program = machine->InstallPath("10.0").Append(kProgram);
+  const ino_t old_files[] = {StatusOf(token).st_ino, StatusOf(program).st_ino};
+  const base::FilePath endless = machine->InstallPath("endless");
+  ASSERT_TRUE(base::WriteFile(endless, "") && truncate(endless.value().c_str(), 1LL << 40) == 0 &&
+              chown(endless.value().c_str(), ScratchMachine::kNobody, 0) == 0);
+
+  // The installer finds the way to "vdadmin", and asks the version that is there.
+  const std::string admin =
+      machine->LibraryPath("Tarvel/TarvelBrowserUpdate/TarvelBrowserUpdate.bundle").value() +
+      "/Contents/Helpers/vdadmin";
+  machine->PublishApp("notes", "2.0", "test -x '" + admin + "'");
+  EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  EXPECT_EQ(machine->InstalledVersions(), Versions{"10.0"});
+  EXPECT_EQ(find_others(), "");
+  EXPECT_EQ(ModeOf(program.DirName().DirName().Append("Helpers/launcher")), 04755u);
+  EXPECT_NE(StatusOf(token).st_ino, old_files[0]);
+  EXPECT_NE(StatusOf(program).st_ino, old_files[1]);
+  EXPECT_EQ(ModeOf(token), 0600u);
+  EXPECT_FALSE(base::PathExists(endless));
+
+  // What they have changed doesn't run, nor does it become root's.
+  give_away();
+  const base::FilePath proof = machine->Path("proof");
+  const std::string script = "#!/bin/sh\ntouch '" + proof.value() + "'\n";
+  ASSERT_TRUE(base::WriteFile(program, script));
+  EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
+  EXPECT_FALSE(base::PathExists(proof));
+  EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
+  EXPECT_NE(machine->Log().find("so it is deleted. Install the updater"), std::string::npos);
+  EXPECT_TRUE(machine->Prefs().FindByDottedPath("updateclientdata.apps.notes.pv"));
 }
 
 TEST_P(SetupTest, UninstallLeavesNothingAlsoWhereLittleWas) {

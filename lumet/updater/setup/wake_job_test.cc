@@ -167,7 +167,7 @@ TEST_P(WakeJobTest, IsRemovedByAnUninstallerThatItHasLeftRunning) {
 cd -P "${0%/*}"
 if [ $1 = --wake-all ]; then
   echo $$ >job
-  "$(echo "$0" | sed s/Current/10.0/)" --uninstall $2 &
+  "$(echo "$0" | sed 's/Current\|9\.0/10.0/')" --uninstall $2 &
   while ! [ -e asked ]; do sleep 0.1; done
 else
   touch asked
@@ -201,6 +201,47 @@ TEST_P(WakeJobTest, PutsRightACurrentThatLeadsNowhere) {
   Wake();
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+}
+
+// As after a "chown -R", or the return of a copy.
+TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChanged) {
+  if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
+  machine->PublishApp("notes", "1.0");
+  const std::vector<std::string> install =
+      machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install=appguid=notes"});
+  ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+  const base::FilePath program = machine->InstallPath("10.0").Append(GetExecutableRelativePath());
+  const auto give_away = [&](const base::FilePath& tree) {
+    ASSERT_TRUE(machine->WaitUntilQuiet());
+    ASSERT_EQ(machine->Run({"/bin/chown", "-R", "nobody", tree.value()}).exit_code, 0);
+    // The copy that runs is that of a program for tests, and needs its settings beside it.
+    const base::FilePath settings = program.DirName().Append("test_settings.json");
+    const base::FilePath place = machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system");
+    ASSERT_TRUE(base::CreateDirectory(place) &&
+                base::CopyFile(settings, place.Append(settings.BaseName())));
+  };
+  int version = 1;
+  for (const base::FilePath& tree : {machine->LibraryPath(""), machine->InstallPath()}) {
+    SCOPED_TRACE(tree);
+    give_away(tree);
+    const std::string next = std::to_string(++version) + ".0";
+    machine->PublishApp("notes", next);
+    Wake();
+    EXPECT_EQ(machine->AppVersion("notes"), next);
+    const std::string directory = machine->InstallPath().value();
+    EXPECT_EQ(machine->Run({"/usr/bin/find", directory, "!", "-user", "root"}).output, "");
+  }
+
+  give_away(machine->LibraryPath(""));
+  const base::FilePath proof = machine->Path("proof");
+  ASSERT_TRUE(base::WriteFile(program, "#!/bin/sh\ntouch '" + proof.value() + "'\n"));
+  EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  // Somebody gives it back to root without a look at it.
+  ASSERT_EQ(machine->Run({"/bin/chown", "-R", "root", machine->LibraryPath("").value()}).exit_code,
+            0);
+  EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  EXPECT_FALSE(base::PathExists(proof));
+  EXPECT_EQ(systemd_->Run(install).exit_code, 0);
 }
 
 TEST_P(WakeJobTest, WakesTheNextVersionIfTheCurrentOneCannotRun) {

@@ -1,5 +1,8 @@
 #include "lumet/updater/state/prefs.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <optional>
 #include <utility>
 
@@ -21,7 +24,6 @@
 namespace updater {
 namespace {
 
-constexpr char kCopyFileName[] = "prefs.copy";
 constexpr char kLockName[] = "{D18835E3-7FE5-4B25-BDAC-3839E70EB35E}";
 constexpr base::TimeDelta kOpenTimeout = base::Minutes(2);
 constexpr base::TimeDelta kOpenRetryInterval = base::Milliseconds(10);
@@ -42,10 +44,16 @@ base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
   return registry;
 }
 
-// Later writes keep the mode of the file that they replace, so there has to be one.
+bool IsOwn(const base::FilePath& file) {
+  struct stat info;
+  return lstat(file.value().c_str(), &info) == 0 && info.st_uid == geteuid();
+}
+
+// Later writes keep the mode of the file that they replace, so there has to be one. It is a new one
+// where somebody else could go on writing into the old one.
 void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
                       prefs::PrefService& service) {
-  if (store.read_error() != prefs::PrefReadError::kNone) {
+  if (store.read_error() != prefs::PrefReadError::kNone || !IsOwn(file)) {
     store.ReportValueChanged("");
     PrefsCommitPendingWrites(&service);
   }
@@ -55,7 +63,7 @@ void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
 
 // Only the global prefs have a copy.
 std::optional<base::Value::Dict> ReadCopy(const base::FilePath& directory) {
-  return prefs::ReadPrefFile(directory.Append(kCopyFileName));
+  return prefs::ReadPrefFile(directory.Append(kPrefsCopyName));
 }
 
 void TakeCopy(const base::FilePath& directory, prefs::JsonPrefStore& store) {
@@ -67,7 +75,7 @@ void TakeCopy(const base::FilePath& directory, prefs::JsonPrefStore& store) {
 
 void WriteCopy(const base::FilePath& directory, const base::Value::Dict& values) {
   if (const std::optional<std::string> json = base::WriteJson(values))
-    base::ImportantFileWriter::WriteFileAtomically(directory.Append(kCopyFileName), *json);
+    base::ImportantFileWriter::WriteFileAtomically(directory.Append(kPrefsCopyName), *json);
 }
 
 // Whether no later look will find more. What can't be read may only be so for a moment, but then

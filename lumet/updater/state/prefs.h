@@ -11,6 +11,7 @@
 #include "base/values/version.h"
 #include "components/named_system_lock/scoped_lock.h"
 #include "components/prefs/pref_service.h"
+#include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/scope.h"
 
 // The two files "prefs.json" in which the updater remembers things. Both can hold what
@@ -23,8 +24,6 @@
 // a copy, "prefs.copy", which whoever opens or reads them finds where their file is lost or
 // damaged. A file with an empty dictionary is neither. An uninstall takes the copy away.
 namespace updater {
-
-inline constexpr char kPrefsFileName[] = "prefs.json";
 
 class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
  public:
@@ -101,8 +100,8 @@ class GlobalPrefs final : public UpdaterPrefs {
 
 // These make the directory if need be, and block for up to two minutes. Null if the lock or the
 // file couldn't be had by then, and for global prefs at once if `WrongUser(scope)`. Everybody may
-// read the files of the System scope. A damaged file, or a directory in its place, becomes
-// "prefs.bad". Without a copy they begin anew.
+// read the files of the System scope, and one that is somebody else's is written anew. A damaged
+// file, or a directory in its place, becomes "prefs.bad". Without a copy they begin anew.
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope);
 base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope);
 

@@ -20,6 +20,10 @@ namespace updater {
 // Locks, ports and temporary files are named after it.
 inline constexpr char kUpdaterBundleId[] = "com.tarvel.BrowserUpdater";
 
+// In the install directory, and the first also in each version's own. See state/prefs.h.
+inline constexpr char kPrefsFileName[] = "prefs.json";
+inline constexpr char kPrefsCopyName[] = "prefs.copy";
+
 std::optional<base::FilePath> GetLibraryDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope);
