@@ -67,16 +67,16 @@ bool CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t nee
 }
 
 // What a folder is, by which it is known what others' files in it were.
-enum class Folder { kInstallation, kVersion, kBundle, kOther };
+enum class Folder { kInstallation, kPolicies, kVersion, kBundle, kOther };
 
 bool IsVersion(const std::string& name) { return base::Version(name).IsValid(); }
 
-Folder KindOf(const base::FilePath& place, Folder parent) {
-  const std::string name = place.BaseName().value();
+Folder KindOf(const std::string& name, Folder parent) {
+  static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
+  if (parent == Folder::kPolicies || parent == Folder::kBundle) return parent;
+  if (parent == Folder::kInstallation && name == "DeviceManagement") return Folder::kPolicies;
   if (parent == Folder::kInstallation && IsVersion(name)) return Folder::kVersion;
-  const bool is_bundle =
-      parent == Folder::kVersion && name == GetExecutableRelativePath().SplitComponents().front();
-  return is_bundle || parent == Folder::kBundle ? Folder::kBundle : Folder::kOther;
+  return parent == Folder::kVersion && name == bundle ? Folder::kBundle : Folder::kOther;
 }
 
 // Empty for all but links.
@@ -99,6 +99,8 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder fol
   constexpr int64_t kMostData = 64 << 20;
   // Whoever makes bundles root's looks at their signature first.
   if (folder == Folder::kBundle) return;
+  // These hold because nobody but root can have written them. The companion fetches them again.
+  if (folder == Folder::kPolicies) return Delete(place);
 
   const std::string name = place.BaseName().value();
   const bool is_prefs = name == kPrefsFileName || name == kPrefsCopyName;
@@ -135,7 +137,7 @@ void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind,
     child->is_fixed = entry.is_fixed;
     const base::FilePath child_place = place.Append(name);
     if (S_ISDIR(child->mode)) {
-      CloseTree(*child, child_place, KindOf(child_place, kind), depth + 1);
+      CloseTree(*child, child_place, KindOf(name, kind), depth + 1);
     } else if (child->owner != 0 && child->is_fixed) {
       ReplaceFile(*child, child_place, kind);
     } else {

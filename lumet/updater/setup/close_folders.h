@@ -10,10 +10,17 @@ namespace updater {
 // launcher starts nothing that others can change, and a "chmod -R g+w" is quickly done.
 //
 // Whoever changes all owners below "Library", or has it back from a copy, gives it to somebody
-// else. Folders of theirs become root's there, and copies of root's take the place of their files
-// in the install directory. That doesn't include the global prefs, which whoever opens them writes
-// anew, and bundles, for which `RepairBundles` comes next. Their pipes and links are deleted, and
-// so are their programs at the end of these ways; "Current" and the way to "vdadmin" are made anew.
+// else. What they own there becomes root's again:
+//
+//   folders             as they are
+//   files               as copies, since their owner may have the old ones open; in the install
+//                       directory only
+//   the global prefs    when somebody next opens them: a server may write them at any moment
+//   bundles             by `RepairBundles`, which looks at their signature
+//   "Current", vdadmin  as new links
+//
+// What root would believe or run because it is root's is deleted: the cloud's policies, whether a
+// version has qualified, and programs at the end of these ways. So are pipes and other links.
 //
 // Also lets everybody read the folders that lead to this version's launcher, which a hardened
 // machine may have closed. All else stays as it is, also a launcher that isn't set-user-id any

@@ -54,16 +54,15 @@ constexpr char kWakeScript[] =
     R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do )"
     R"(test -s "$updater" && "$updater" --wake-all $2 && exit; done; exit 1)";
 
-// The same for root, also while somebody else owns the install directory, or the way there, and
-// makes use of that. A program runs in its place only if nobody but root can have changed it, or
-// have another one run there. Otherwise a copy runs, if it is the program that setup knew by its
-// digest
-// ($4). That gives everything back to root. One that was changed goes, before somebody gives it
-// back to root and it would pass for root's.
+// The same for the machine's updater, also while somebody else owns the install directory, or the
+// way there, and makes use of that. A program runs in its place only if nobody but root can have
+// changed it, or have another one run there. Otherwise a copy ($3) runs, if it is the program that
+// setup knew by its digest ($4), and gives everything back to root. A changed program goes: once
+// somebody gives it back to root, it would pass for root's.
 //
 // A link has a mode that lets everybody write, so `is_roots` finds none on the way. What a user's
 // own file system says of owners is up to them.
-constexpr char kRootsWakeScript[] = R"sh(
+constexpr char kSystemWakeScript[] = R"sh(
 is_roots() {
   test -z "$1" ||
     { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)"; }
@@ -90,24 +89,9 @@ echo "No updater has worked. If no line above says why, install it from a fresh 
 exit 1
 )sh";
 
-// What the job runs. All versions agree on it until another one is current.
-std::vector<std::string> JobCommand(UpdaterScope scope) {
-  std::vector<std::string> command = WakeJobCommand(scope);
-  if (!IsSystem(scope)) return command;
-  *std::ranges::find(command, kWakeScript) = kRootsWakeScript;
-  // Nobody else can write there, and programs may run: the system's own packages have theirs there.
-  command.push_back(base::GetMachineRoot().Append("var/lib").Append(WakeJobLabel(scope)).value());
-  const base::FilePath current = GetCurrentLinkPath(scope)->Append(GetExecutableRelativePath());
-  base::File program(base::PathExists(current) ? current : *GetUpdaterExecutablePath(scope),
-                     base::File::FLAG_OPEN | base::File::FLAG_READ);
-  crypto::Sha256Digest digest;
-  if (crypto::ComputeFileDigest(crypto::HashAlgorithm::kSha256, program, digest))
-    command.push_back(base::HexEncodeLower(digest));
-  return command;
-}
-
 int InstallWakeJob(UpdaterScope scope) {
-  return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), JobCommand(scope))
+  return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
+                                    WakeJobCommand(scope))
              ? 0
              : kErrorFailedToCreateWakeJob;
 }
@@ -271,11 +255,19 @@ int FinishSetup(UpdaterScope scope) {
 }  // namespace
 
 std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
-  std::vector<std::string> command = {"/bin/sh", "-c", kWakeScript,
-                                      GetInstallDirectory(scope)->value(),
-                                      GetExecutableRelativePath().value()};
-  if (IsSystem(scope)) command.push_back("--system");
-  return command;
+  const base::FilePath directory = *GetInstallDirectory(scope);
+  const base::FilePath program = GetExecutableRelativePath();
+  if (!IsSystem(scope)) return {"/bin/sh", "-c", kWakeScript, directory.value(), program.value()};
+
+  // Nobody else can write there, and programs may run: the system's own packages have theirs there.
+  const base::FilePath copy = base::GetMachineRoot().Append("var/lib").Append(WakeJobLabel(scope));
+  const base::FilePath current = GetCurrentLinkPath(scope)->Append(program);
+  base::File known(base::PathExists(current) ? current : *GetUpdaterExecutablePath(scope),
+                   base::File::FLAG_OPEN | base::File::FLAG_READ);
+  crypto::Sha256Digest digest;
+  (void)crypto::ComputeFileDigest(crypto::HashAlgorithm::kSha256, known, digest);
+  return {"/bin/sh",       "-c",       kSystemWakeScript, directory.value(),
+          program.value(), "--system", copy.value(),      base::HexEncodeLower(digest)};
 }
 
 int DoSetup(UpdaterScope scope) {
@@ -327,7 +319,7 @@ int RepairWakeJob(UpdaterScope scope) {
   const auto has_job = [&](const std::vector<std::string>& command) {
     return platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), command);
   };
-  const std::vector<std::string> command = JobCommand(scope);
+  const std::vector<std::string> command = WakeJobCommand(scope);
   if (has_job(command)) return 0;
   // Each new version brings it up to date.
   LOG_IF(WARNING, !has_job({command.front()})) << "The wake job is lost, and is installed again.";

@@ -58,8 +58,9 @@ int RepairBundles(UpdaterScope scope);
 // "Current" leads there again.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
-// Has whichever version is current wake them all. The scope's user has a home. Root's wake job does
-// the same, but also while somebody else owns the updater's files, and has perhaps changed them.
+// What the wake job runs: whichever version is current wakes them all. For the machine's updater
+// that holds also while somebody else owns its files, and nothing runs that they have changed. The
+// scope's user has a home.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 
 // Installs the wake job again if its files are gone, name another place or come from another

@@ -208,13 +208,15 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   };
   machine->PublishApp("notes", "1.0");
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
-  const base::FilePath token = machine->InstallPath("DeviceManagement/token");
-  ASSERT_TRUE(base::CreateDirectory(token.DirName()) && base::WriteFile(token, "secret") &&
-              base::SetPosixFilePermissions(token, 0600));
+  const base::FilePath report = machine->InstallPath("crash_reports/report");
+  const base::FilePath policies = machine->InstallPath("DeviceManagement/some/policies");
+  for (const base::FilePath& file : {report, policies})
+    ASSERT_TRUE(base::CreateDirectory(file.DirName()) && base::WriteFile(file, "secret") &&
+                base::SetPosixFilePermissions(file, 0600));
   give_away();
   // They have files open, and have left what no process should read.
   const base::FilePath program = machine->InstallPath("10.0").Append(kProgram);
-  const ino_t old_files[] = {StatusOf(token).st_ino, StatusOf(program).st_ino};
+  const ino_t old_files[] = {StatusOf(report).st_ino, StatusOf(program).st_ino};
   const base::FilePath endless = machine->InstallPath("endless");
   ASSERT_TRUE(base::WriteFile(endless, "") && truncate(endless.value().c_str(), 1LL << 40) == 0 &&
               chown(endless.value().c_str(), ScratchMachine::kNobody, 0) == 0);
@@ -229,10 +231,10 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(machine->InstalledVersions(), Versions{"10.0"});
   EXPECT_EQ(find_others(), "");
   EXPECT_EQ(ModeOf(program.DirName().DirName().Append("Helpers/launcher")), 04755u);
-  EXPECT_NE(StatusOf(token).st_ino, old_files[0]);
+  EXPECT_NE(StatusOf(report).st_ino, old_files[0]);
   EXPECT_NE(StatusOf(program).st_ino, old_files[1]);
-  EXPECT_EQ(ModeOf(token), 0600u);
-  EXPECT_FALSE(base::PathExists(endless));
+  EXPECT_EQ(ModeOf(report), 0600u);
+  EXPECT_FALSE(base::PathExists(endless) || base::PathExists(policies));
 
   // What they have changed doesn't run, nor does it become root's.
   give_away();
