@@ -257,6 +257,8 @@ TEST(BootstrapTest, CheckInsTakeTurnsUnderALockThatNoOtherUserCanHold) {
     ASSERT_TRUE(IsFree("first"));
     EXPECT_EQ(std::filesystem::status("/run/tarvel/lock").permissions(),
               std::filesystem::perms(0600));
+    // The updater's locks lie in there.
+    ASSERT_EQ(mkdir("/run/tarvel/others", 0755), 0);
     base::ScopedFD lock(open("/run/tarvel/lock", O_RDONLY));
     ASSERT_EQ(flock(lock.get(), LOCK_SH), 0);
     std::atomic<bool> checked_in = false;
@@ -266,6 +268,7 @@ TEST(BootstrapTest, CheckInsTakeTurnsUnderALockThatNoOtherUserCanHold) {
     ASSERT_EQ(flock(lock.get(), LOCK_UN), 0);
     other.join();
     EXPECT_TRUE(checked_in);
+    EXPECT_TRUE(std::filesystem::exists("/run/tarvel/others"));
   });
   if (!ran) GTEST_SKIP() << "mounting is forbidden here";
 }
