@@ -8,6 +8,7 @@
 #include "base/diagnostics/command_line.h"
 #include "base/diagnostics/logging.h"
 #include "base/diagnostics/stack_trace.h"
+#include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/metrics/statistics_recorder.h"
 #include "base/process/process.h"
@@ -191,14 +192,21 @@ int RunWithThreads(UpdaterScope scope, std::span<const Role> test_roles) {
 
 int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
   if (ThisCommandLine().HasSwitch(kTestSwitch)) return 0;
-  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) {
-    const int error = WrongUser(scope) ? 0 : RepairBundles(scope);
-    return error != 0 ? error : RunWithThreads(scope, test_roles);
-  }
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) return RunWithThreads(scope, test_roles);
   const int exit_code = CrashReporterMain(scope);
   // Others may have begun a new log file meanwhile.
   InitLogging(scope);
   return exit_code;
+}
+
+// If a copy has taken the place of the bundle that this program is from, the program starts anew
+// from there: it needs what lies around it.
+int RepairBundlesAndStayInOne(UpdaterScope scope, const char* const* argv) {
+  const base::FilePath program = base::GetExecutablePath();
+  const int error = RepairBundles(scope);
+  if (base::GetExecutablePath().empty() && base::PathExists(program))
+    execv(program.value().c_str(), const_cast<char* const*>(argv));
+  return error;
 }
 
 }  // namespace
@@ -217,11 +225,11 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
 
   const UpdaterScope scope = GetUpdaterScope();
   // A crash handler comes after its parent, which may have just uninstalled everything.
-  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) {
-    CreateInstallDirectory(scope);
-    if (!WrongUser(scope)) CloseFolders(scope);
-  }
+  const bool may_repair = !ThisCommandLine().HasSwitch(kCrashHandlerSwitch) && !WrongUser(scope);
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
+  if (may_repair) CloseFolders(scope);
   InitLogging(scope);
+  const int error = may_repair ? RepairBundlesAndStayInOne(scope, argv) : 0;
   base::StatisticsRecorder::Install();
   InitHistoryLogging(scope);
 
@@ -233,7 +241,7 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
 
   UpdaterProcessEndEvent end;
   end.event_id = start.event_id;
-  end.exit_code = RunProcess(scope, test_roles);
+  end.exit_code = error != 0 ? error : RunProcess(scope, test_roles);
   Write(end);
   VLOG(1) << "UpdaterMain (--" << RoleNameForLog(test_roles) << ") returned " << *end.exit_code
           << ".";

@@ -49,6 +49,7 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 //
 // Every process of root's calls this after `CloseFolders`, before it runs anything that is
 // installed. If there is no room for the copy (kErrorFailedToCopyBundle), it must not go on.
+// Its own bundle may be among them, and then its program is gone.
 int RepairBundles(UpdaterScope scope);
 
 // Whoever changes all modes or owners below "/Library", or has it back from a copy, takes the
