@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <stdio.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/core/scoped_fd.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
@@ -111,6 +113,22 @@ bool IsRootsAlone(const TreeEntry& entry, int depth = 0) {
           ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
             return IsRootsAlone(child, depth + 1);
           }));
+}
+
+bool HasOthersFiles(const base::FilePath& bundle) {
+  const std::optional<TreeEntry> entry = WalkTo(bundle);
+  return entry && !IsRootsAlone(*entry);
+}
+
+// Whoever is done starts programs from the new bundles at once. A second one must not replace those
+// as well. The turn lasts as long as the result.
+base::ScopedFD WaitForTurnToRepair(UpdaterScope scope) {
+  const base::FilePath directory = *GetLocksDirectory(scope);
+  base::CreateReadableDirectory(directory);
+  base::ScopedFD lock(open(directory.Append("repair.lock").value().c_str(),
+                           O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (lock.is_valid()) TEMP_FAILURE_RETRY(flock(lock.get(), LOCK_EX));
+  return lock;
 }
 
 // Whatever somebody does to a whole tree shows in the launcher: a new owner, new modes and a copy
@@ -289,8 +307,9 @@ int RepairBundles(UpdaterScope scope) {
   int result = 0;
   for (const base::FilePath& version : versions) {
     const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
-    const std::optional<TreeEntry> entry = WalkTo(bundle);
-    if (!entry || IsRootsAlone(*entry)) continue;
+    if (!HasOthersFiles(bundle)) continue;
+    const base::ScopedFD turn = WaitForTurnToRepair(scope);
+    if (!HasOthersFiles(bundle)) continue;
     LOG(WARNING) << "A copy takes the place of " << bundle << ", since others own files in it.";
     // What others may have put in there isn't even copied.
     const int error = VerifyUpdaterSignature(bundle) ? CopyBundle(scope, bundle, bundle)
