@@ -83,6 +83,7 @@ TEST_P(WakeJobTest, UpdatesTheApplicationAndTheUpdaterAndLeavesWithThem) {
   for (int i = 0; i < 4; ++i) Wake();
   EXPECT_EQ(machine->InstalledVersions(), std::vector<std::string>{"11.0"});
   EXPECT_EQ(Property(".timer", "ActiveState"), "active");
+  EXPECT_EQ(machine->Log().find("The wake job is lost"), std::string::npos);
 
   RegisterPlaceOf("notes");
   ASSERT_TRUE(base::DeletePathRecursively(machine->AppPath("notes")));
