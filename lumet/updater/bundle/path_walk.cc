@@ -142,11 +142,14 @@ bool IsMountedByRoot(const TreeEntry& mount) {
          !IsServedByUser(mount);
 }
 
+// The table may name links, and what it lists is where these lead.
+std::optional<TreeEntry> OpenListed(const base::FilePath& path) {
+  return TreeEntry::Of(base::ScopedFD(open(path.value().c_str(), O_PATH | O_CLOEXEC)));
+}
+
 bool IsMounted(const base::FilePath& place) {
   if (place.value() == "/") return true;  // In a chroot it isn't a mount.
-  // The table may name a link, and the disk is mounted where that leads.
-  const std::optional<TreeEntry> entry =
-      TreeEntry::Of(base::ScopedFD(open(place.value().c_str(), O_PATH | O_CLOEXEC)));
+  const std::optional<TreeEntry> entry = OpenListed(place);
   return entry && entry->is_mount && !IsAwaitingItsDisk(*entry);
 }
 
@@ -162,9 +165,13 @@ bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& li
     const bool is_above = line.place == path || line.place.AppendRelativePath(path, &at_source);
     if (!is_above || std::exchange(line.has_counted, true)) continue;
     if (!IsMounted(line.place)) return true;
-    if (!line.source.empty() &&
-        (MayLieOnAbsentDisk(at_source, lines) || base::PathExists(at_source)))
-      return true;
+    if (line.source.empty()) continue;
+    if (MayLieOnAbsentDisk(at_source, lines) || base::PathExists(at_source)) return true;
+    const std::optional<TreeEntry> source = OpenListed(line.source);
+    if (!source) continue;
+    at_source = source->Place();
+    line.place.AppendRelativePath(path, &at_source);
+    if (MayLieOnAbsentDisk(at_source, lines)) return true;
   }
   return false;
 }

@@ -177,6 +177,7 @@ TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
 TEST_F(PathWalkTest, ABindMountLacksWhatItsSourceLacks) {
   for (const char* name : {"disk/apps", "bound", "etc"})
     ASSERT_TRUE(base::CreateReadableDirectory(path(name)));
+  ASSERT_EQ(symlink("disk/apps", path("link").value().c_str()), 0);
   const FilePath disk = path("disk");
   const FilePath bound = path("bound");
   if (mount(disk.Append("apps").value().c_str(), bound.value().c_str(), nullptr, MS_BIND,
@@ -193,6 +194,7 @@ TEST_F(PathWalkTest, ABindMountLacksWhatItsSourceLacks) {
   } kCases[] = {
       {bind("disk/apps", "bound", "bind") + listed, ENOMEDIUM},
       {listed + bind("disk", "bound", "defaults,rbind"), ENOMEDIUM},
+      {listed + bind("link", "bound", "bind"), ENOMEDIUM},
       {bind("bound", "bound", "bind") + bind("bound", "bound", "remount,ro,bind"), ENOENT},
       {bind("bound/a", "bound", "bind") + listed, ENOENT},
       {listed + bind("other", "bound", "bind"), ENOENT}};
