@@ -26,8 +26,9 @@ enum class LastLink {
 //
 // Nothing, with the reason in errno, if the way is missing or barred: ELOOP says barred. ENOMEDIUM
 // says that what is missing may lie on a disk: /etc/fstab lists one for a place above, and none is
-// mounted there. That holds until the line is deleted, also if the disk will never come back. A
-// disk that should be mounted on demand, and can't be, is asked for again after a minute.
+// mounted there. The source of a bind mount in that table counts like its place. That holds until
+// the line is deleted, also if the disk will never come back. A disk that should be mounted on
+// demand, and can't be, is asked for again after a minute.
 //
 // Blocks, as long as the file systems on the way like: `LookAt` is there for that. Logs nothing.
 //
