@@ -68,6 +68,7 @@ enum ExtraField : uint16_t {
   kZip64Sizes = 0x0001,
   kWindowsTimes = 0x000A,
   kUnixTimes = 0x5455,
+  kOldUnixTimes = 0x5855,
   kUnicodeName = 0x7075
 };
 
@@ -139,12 +140,14 @@ void ReadExtraFields(std::string_view fields, StoredEntry* entry) {
     std::string_view field = fields.substr(0, size);
     fields.remove_prefix(size);
     uint8_t version = 0, flags = 0;
-    uint32_t checksum = 0, time = 0;
+    uint32_t checksum = 0, last_used = 0, time = 0;
     WindowsTimes times;
     if (id == kZip64Sizes) {
       for (uint64_t* const number : {&entry->size, &entry->packed_size, &entry->offset})
         if (*number == UINT32_MAX) Take(field, number);
     } else if (id == kUnixTimes && Take(field, &flags) && (flags & 1) && Take(field, &time)) {
+      entry->unix_time = time;
+    } else if (id == kOldUnixTimes && Take(field, &last_used) && Take(field, &time)) {
       entry->unix_time = time;
     } else if (id == kWindowsTimes && Take(field, &times) && times.tag == 1) {
       entry->unix_time = UnixTimeOf(times.modified);

@@ -75,6 +75,7 @@ TEST_F(ZipReaderTest, KnowsTheTimesThatNeedNoZone) {
   } kCases[] = {{"Unix", "UT", "\1" + unix_time, true},
                 {"only when it was last used", "UT", "\2" + unix_time, false},
                 {"cut off", "UT", "\1" + unix_time.substr(1), false},
+                {"old Unix, as from a Mac", "UX", LittleEndian(0, 4) + unix_time, true},
                 {"Windows", LittleEndian(10, 2), windows_time, true}};
   for (const auto& [name, id, field, has_time] : kCases) {
     const auto* entry =
