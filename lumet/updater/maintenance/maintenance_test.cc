@@ -503,24 +503,25 @@ TEST_F(MaintenanceTest, DeletesTheCopiesThatKilledSetupsOfThisVersionHadBegun) {
 TEST_F(MaintenanceTest, DeletesNothingByItsAgeWhileAnInstallerIsAtWork) {
   Start();
   data().SetLastChecked(base::Time::Now() - base::Minutes(1));
-  Register("notes", "1.0");
   Publish(
       "notes", "2.0",
       "until [ -e '" + Path("go").value() + "' ]; do sleep 0.01; done; cat \"$UNPACK_DIR/about\"");
-  Call update;
+  RegistrationRequest first_install;
+  first_install.app_id = "notes";
+  Call install;
   base::RunLoop until_installer;
-  update.react = [&](const UpdateState& state) {
+  install.react = [&](const UpdateState& state) {
     if (state.state == UpdateState_State::kInstalling) until_installer.Quit();
   };
-  service->Update("notes", "", UpdateService_Priority::kForeground, {}, "", update.OnState(),
-                  update.OnResult());
+  service->Install(first_install, "", "", UpdateService_Priority::kForeground, "",
+                   install.OnState(), install.OnResult());
   until_installer.Run();
   g_hours_slept = 48;
   RunPeriodicTasks();
   g_hours_slept = 0;
   Put(Path("go"), "");
-  update.Wait();
-  EXPECT_EQ(update.last_state().state, UpdateState_State::kUpdated);
+  install.Wait();
+  EXPECT_EQ(install.last_state().state, UpdateState_State::kUpdated);
 
   // A killed server leaves nothing but the turn.
   base::FilePath temp;
