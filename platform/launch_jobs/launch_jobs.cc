@@ -121,7 +121,7 @@ std::string CommandSetting(const std::vector<std::string>& command) {
   std::string line = "\nExecStart=/usr/bin/env";
   if (command.front().find('=') != std::string::npos) line = "\nExecStart=/usr/bin/nice -n 0";
   for (const std::string& word : command) line += " " + (IsPlainSwitch(word) ? word : Quote(word));
-  return line;
+  return line + "\n";
 }
 
 std::string ServiceUnit(std::string_view label, const std::vector<std::string>& command) {
@@ -129,7 +129,7 @@ std::string ServiceUnit(std::string_view label, const std::vector<std::string>& 
   // SIGTERM comes when the machine goes down meanwhile.
   return base::StrCat({"[Unit]\nDescription=", label,
                        "\n\n[Service]\nType=oneshot\nKillMode=process\nSuccessExitStatus=SIGTERM",
-                       CommandSetting(command), "\n"});
+                       CommandSetting(command)});
 }
 
 // Tells copies of a machine's image apart. The id itself is confidential, so everybody can read
@@ -258,13 +258,11 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command) {
   const JobFiles files(Manager(domain), label, JobTrigger::kTimer);
-  const std::string setting = CommandSetting(command);
   std::string timer, service;
   return base::ReadFileToString(files.trigger, &timer) &&
          (IsMasked(files.trigger) || SaysWhen(timer)) && !IsOfAnotherMachine(timer, label) &&
          base::ReadFileToString(files.service, &service) &&
-         (service.find(setting + "\n") != std::string::npos ||
-          service.find(setting + " ") != std::string::npos);
+         service.find(CommandSetting(command)) != std::string::npos;
 }
 
 bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger) {

@@ -32,9 +32,9 @@ enum class JobTrigger { kTimer, kSocket };
 bool InstallHourlyJob(JobDomain domain, std::string_view label,
                       const std::vector<std::string>& command);
 
-// Whether the files of such a job are there, run `command`, with or without further words, and
-// don't come from another machine. One that somebody has changed otherwise, or has told systemd to
-// disable, is there. One whose timer is damaged isn't.
+// Whether the files of such a job are there, run `command`, and don't come from another machine.
+// One that somebody has changed otherwise, or has told systemd to disable, is there. One whose
+// timer is damaged isn't.
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command);
 

@@ -107,8 +107,6 @@ TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
   ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", command));
   EXPECT_TRUE(has_job());
   EXPECT_FALSE(HasHourlyJob(JobDomain::kSystem, "job", {"/new home/program", "--wake"}));
-  EXPECT_TRUE(HasHourlyJob(JobDomain::kSystem, "job", {"/old home/program"}));
-  EXPECT_FALSE(HasHourlyJob(JobDomain::kSystem, "job", {"/old home/program", "--wa"}));
   fs::remove(units_ / "timers.target.wants/job.timer");
   EXPECT_TRUE(has_job());
   const std::string timer = ReadFile(units_ / "job.timer");

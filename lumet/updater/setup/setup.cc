@@ -2,6 +2,7 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <stdint.h>
 #include <stdio.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -19,9 +20,8 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/functional/bind.h"
-#include "base/strings/string_number_conversions.h"
 #include "base/task/thread_pool.h"
-#include "crypto/secure_hash.h"
+#include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/bundle/staged_bundle.h"
@@ -58,9 +58,8 @@ constexpr char kWakeScript[] =
 
 // The same for the machine's updater, also while somebody else owns the install directory, or the
 // way there, and makes use of that. A program runs in its place only if nobody but root can have
-// changed it, or have another one run there. Otherwise a copy ($3) runs, if it is the program that
-// setup knew by its digest ($4), and gives everything back to root. A changed program goes: once
-// somebody gives it back to root, it would pass for root's.
+// changed it, or have another one run there. Otherwise root's own copy of one ($3) runs, which
+// gives everything back to root and deletes what isn't as our maker has signed it.
 //
 // A link has a mode that lets everybody write, so `is_roots` finds none on the way. What a user's
 // own file system says of owners is up to them.
@@ -69,29 +68,57 @@ is_roots() {
   test -z "$1" ||
     { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)"; }
 }
-is_known() { echo "$2  $1" | timeout 60 sha256sum --check --status; }
-trap 'rm -rf "$3"' EXIT
 for version in "$0"/Current "$0"/[0-9]*; do
   updater=$(realpath "$version")/$1
   test -s "$updater" || continue
-  if ! is_roots "$updater" || test "$(stat -f -c %T "$updater")" = fuseblk; then
-    if ! is_known "$updater" "$4"; then
-      echo "Not run, since others can have changed it: $updater" >&2
-      test -O "$updater" || case $(realpath "$updater") in "$0"/*) rm -f "$updater" ;; esac
-      continue
-    fi
-    copy=$3/${1##*/}
-    mkdir -p -m 700 "$3" && timeout 60 head -c 1G "$updater" >"$copy" && chmod 700 "$copy" &&
-      is_known "$copy" "$4" || continue
-    updater=$copy
+  if is_roots "$updater" && test "$(stat -f -c %T "$updater")" != fuseblk; then
+    "$updater" --wake-all $2 && exit
+  else
+    "$3" --wake-all $2 && test -s "$updater" && exit
   fi
-  "$updater" --wake-all $2 && exit
 done
 echo "No updater has worked. If no line above says why, install it from a fresh package." >&2
 exit 1
 )sh";
 
+// Nobody else can write there, and programs may run: the system's own packages have theirs there.
+base::FilePath GetKeptProgram() {
+  return base::GetMachineRoot()
+      .Append("var/lib")
+      .Append(WakeJobLabel(UpdaterScope::kSystem))
+      .Append(GetExecutableRelativePath().BaseName());
+}
+
+// The turn lasts as long as the result.
+base::ScopedFD WaitForTurnToRepair() {
+  const base::FilePath directory = *GetLocksDirectory(UpdaterScope::kSystem);
+  base::CreateReadableDirectory(directory);
+  base::ScopedFD lock(open(directory.Append("repair.lock").value().c_str(),
+                           O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (lock.is_valid()) TEMP_FAILURE_RETRY(flock(lock.get(), LOCK_EX));
+  return lock;
+}
+
+// Any version's will do, but a newer one may still run where an older one doesn't any more.
+void KeepThisProgram() {
+  const base::FilePath place = GetKeptProgram();
+  const base::ScopedFD turn = WaitForTurnToRepair();
+  base::CreateReadableDirectory(place.DirName());
+  base::DeletePathRecursively(place.DirName().Append(kSpareCopyName));
+  const std::optional<TreeEntry> folder = TreeEntry::Open(place.DirName());
+  // Also if its file is gone.
+  const std::optional<TreeEntry> program =
+      TreeEntry::Of(base::ScopedFD(open("/proc/self/exe", O_PATH | O_CLOEXEC)));
+  int64_t room = INT64_MAX;
+  const bool is_kept =
+      folder && program &&
+      CopyFileOver(*program, folder->fd.get(), place.BaseName().value().c_str(), room);
+  PLOG_IF(ERROR, !is_kept) << "Cannot copy this program to " << place;
+}
+
 int InstallWakeJob(UpdaterScope scope) {
+  // The job does without that as long as nobody else owns anything.
+  if (IsSystem(scope)) KeepThisProgram();
   return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
                                     WakeJobCommand(scope))
              ? 0
@@ -118,17 +145,6 @@ bool IsRootsAlone(const TreeEntry& entry, int depth = 0) {
 bool HasOthersFiles(const base::FilePath& bundle) {
   const std::optional<TreeEntry> entry = WalkTo(bundle);
   return entry && !IsRootsAlone(*entry);
-}
-
-// Whoever is done starts programs from the new bundles at once. A second one must not replace those
-// as well. The turn lasts as long as the result.
-base::ScopedFD WaitForTurnToRepair(UpdaterScope scope) {
-  const base::FilePath directory = *GetLocksDirectory(scope);
-  base::CreateReadableDirectory(directory);
-  base::ScopedFD lock(open(directory.Append("repair.lock").value().c_str(),
-                           O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
-  if (lock.is_valid()) TEMP_FAILURE_RETRY(flock(lock.get(), LOCK_EX));
-  return lock;
 }
 
 // Whatever somebody does to a whole tree shows in the launcher: a new owner, new modes and a copy
@@ -276,16 +292,8 @@ std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
   const base::FilePath directory = *GetInstallDirectory(scope);
   const base::FilePath program = GetExecutableRelativePath();
   if (!IsSystem(scope)) return {"/bin/sh", "-c", kWakeScript, directory.value(), program.value()};
-
-  // Nobody else can write there, and programs may run: the system's own packages have theirs there.
-  const base::FilePath copy = base::GetMachineRoot().Append("var/lib").Append(WakeJobLabel(scope));
-  const base::FilePath current = GetCurrentLinkPath(scope)->Append(program);
-  base::File known(base::PathExists(current) ? current : *GetUpdaterExecutablePath(scope),
-                   base::File::FLAG_OPEN | base::File::FLAG_READ);
-  crypto::Sha256Digest digest;
-  (void)crypto::ComputeFileDigest(crypto::HashAlgorithm::kSha256, known, digest);
-  return {"/bin/sh",       "-c",       kSystemWakeScript, directory.value(),
-          program.value(), "--system", copy.value(),      base::HexEncodeLower(digest)};
+  return {"/bin/sh",       "-c",       kSystemWakeScript,       directory.value(),
+          program.value(), "--system", GetKeptProgram().value()};
 }
 
 int DoSetup(UpdaterScope scope) {
@@ -308,18 +316,20 @@ int RepairBundles(UpdaterScope scope) {
   for (const base::FilePath& version : versions) {
     const base::FilePath bundle = version.Append(GetUpdaterAppBundlePath(scope)->BaseName());
     if (!HasOthersFiles(bundle)) continue;
-    const base::ScopedFD turn = WaitForTurnToRepair(scope);
+    // Whoever is done starts programs from the new bundle at once. A second one must not replace
+    // that as well.
+    const base::ScopedFD turn = WaitForTurnToRepair();
     if (!HasOthersFiles(bundle)) continue;
-    LOG(WARNING) << "A copy takes the place of " << bundle << ", since others own files in it.";
     // What others may have put in there isn't even copied.
-    const int error = VerifyUpdaterSignature(bundle) ? CopyBundle(scope, bundle, bundle)
-                                                     : kErrorFailedToPrepareBundle;
-    if (error != kErrorFailedToPrepareBundle) {
-      result = std::max(result, error);
+    if (VerifyUpdaterSignature(bundle)) {
+      LOG(WARNING) << "A copy takes the place of " << bundle << ", since others own files in it.";
+      result = std::max(result, CopyBundle(scope, bundle, bundle));
       continue;
     }
-    LOG(ERROR) << "Others have changed " << bundle
-               << ", so it is deleted. Install the updater from a fresh package.";
+    // One without its program is just being uninstalled.
+    LOG_IF(ERROR, base::PathExists(version.Append(GetExecutableRelativePath())))
+        << "Others have changed " << bundle
+        << ", so it is deleted. Install the updater from a fresh package.";
     if (!MoveAndDelete(version) && base::PathExists(version)) result = kErrorFailedToDeleteFolder;
   }
   return result;
@@ -335,13 +345,11 @@ int RepairVersion(UpdaterScope scope, const base::Version& version) {
 }
 
 int RepairWakeJob(UpdaterScope scope) {
-  const auto has_job = [&](const std::vector<std::string>& command) {
-    return platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), command);
-  };
-  const std::vector<std::string> command = WakeJobCommand(scope);
-  if (has_job(command)) return 0;
-  // Each new version brings it up to date.
-  LOG_IF(WARNING, !has_job({command.front()})) << "The wake job is lost, and is installed again.";
+  if (platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), WakeJobCommand(scope)) &&
+      (!IsSystem(scope) || base::PathExists(GetKeptProgram()))) {
+    return 0;
+  }
+  LOG(WARNING) << "The wake job is lost or out of date, and is installed again.";
   return InstallWakeJob(scope);
 }
 
@@ -380,6 +388,7 @@ int StopWakeJob(UpdaterScope scope) {
 }
 
 int RemoveWakeJob(UpdaterScope scope) {
+  if (IsSystem(scope)) DeleteFolder(GetKeptProgram().DirName());
   return platform::RemoveJob(WakeJobDomain(scope), WakeJobLabel(scope),
                              platform::JobTrigger::kTimer)
              ? 0

@@ -59,9 +59,9 @@ int RepairBundles(UpdaterScope scope);
 // "Current" leads there again.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
-// What the wake job runs: whichever version is current wakes them all. For the machine's updater
-// that holds also while somebody else owns its files, and nothing runs that they have changed. The
-// scope's user has a home.
+// What the wake job runs: whichever version is current wakes them all. While somebody else owns
+// files of the machine's updater, a copy of its program does, which the job has below /var/lib: so
+// nothing runs that they have changed. The scope's user has a home.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 
 // Installs the wake job again if its files are gone, name another place or come from another

@@ -111,6 +111,15 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
     EXPECT_EQ(Property(".timer", "ActiveState"), "active");
     EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   }
+
+  if (!IsSystem()) return;
+  const base::FilePath kept =
+      machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system/TarvelBrowserUpdater");
+  ASSERT_TRUE(base::PathExists(kept) && base::DeleteFile(kept));
+  const std::vector<std::string> update =
+      machine->UpdaterCommand(machine->Current(), {"--update-apps"});
+  EXPECT_EQ(systemd_->Run(update).exit_code, 0);
+  EXPECT_TRUE(base::PathExists(kept));
 }
 
 // Others use the server as well, also after that service has ended.
@@ -218,8 +227,7 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
     // The copy that runs is that of a program for tests, and needs its settings beside it.
     const base::FilePath settings = program.DirName().Append("test_settings.json");
     const base::FilePath place = machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system");
-    ASSERT_TRUE(base::CreateDirectory(place) &&
-                base::CopyFile(settings, place.Append(settings.BaseName())));
+    ASSERT_TRUE(base::CopyFile(settings, place.Append(settings.BaseName())));
   };
   int version = 1;
   for (const base::FilePath& tree : {machine->LibraryPath(""), machine->InstallPath()}) {
