@@ -125,9 +125,15 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder fol
 // Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
 void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind, int depth = 0) {
   constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
-  // In one that stays theirs, they could lead root elsewhere.
-  if (entry.owner != 0 && entry.is_fixed && !TakeOverFolder(entry)) return;
-  if (entry.owner == 0) Close(entry);
+  if (entry.owner == 0) {
+    Close(entry);
+  } else if (entry.is_fixed) {
+    // In one that stays theirs, they could lead root elsewhere.
+    if (!TakeOverFolder(entry)) return;
+    // Such as that of crash reports.
+    if (const bool is_private = !(entry.mode & (S_IRWXG | S_IRWXO)); is_private)
+      chmod(entry.Path().c_str(), S_IRWXU);
+  }
   if (depth == kMaxDepth) return;
   base::DirectoryReader names(entry.fd.get(), ".", /*follows_link=*/false);
   if (!names.IsValid()) return;
@@ -163,6 +169,9 @@ void CloseFolders(UpdaterScope scope) {
       // The folder for temporary files, where installers are unpacked and run. It closes itself.
       {base::GetLocalDirectory(base::StandardDirectory::kCaches)},
       {library.Append("PrivilegedHelperTools/com.tarvel.TarvelBrowser.UpdaterPrivilegedHelper")},
+      // Files of the legacy updater's are made anew there.
+      {library.Append("LaunchAgents")},
+      {library.Append("LaunchDaemons")},
   };
   for (const auto& [place, needed] : places) CloseWay(library, place, needed);
   const base::FilePath directory = *GetInstallDirectory(scope);

@@ -6,8 +6,9 @@
 namespace updater {
 
 // In the System scope, takes from everybody but root the right to write in the install directory,
-// in all that it holds, and on the way from "Library" to each place where root runs something. The
-// launcher starts nothing that others can change, and a "chmod -R g+w" is quickly done.
+// in all that it holds, and on the way from "Library" to each place where root runs or makes
+// something. The launcher starts nothing that others can change, and a "chmod -R g+w" is quickly
+// done.
 //
 // Whoever changes all owners below "Library", or has it back from a copy, gives it to somebody
 // else. What they own there becomes root's again:

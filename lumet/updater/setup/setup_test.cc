@@ -202,8 +202,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   };
   const auto find_others = [&] {
     return machine
-        ->Run({"/usr/bin/find", machine->InstallPath().value(), "!", "(", "-user", "root", "-group",
-               "root", ")"})
+        ->Run({"/usr/bin/find", machine->LibraryPath("").value(), "-name", "Caches", "-prune", "-o",
+               "!", "(", "-user", "root", "-group", "root", ")", "-print"})
         .output;
   };
   machine->PublishApp("notes", "1.0");
@@ -234,6 +234,7 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_NE(StatusOf(report).st_ino, old_files[0]);
   EXPECT_NE(StatusOf(program).st_ino, old_files[1]);
   EXPECT_EQ(ModeOf(report), 0600u);
+  EXPECT_EQ(ModeOf(report.DirName()), 0700u);
   EXPECT_FALSE(base::PathExists(endless) || base::PathExists(policies));
 
   // What they have changed doesn't run, nor does it become root's.
