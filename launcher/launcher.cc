@@ -341,6 +341,8 @@ constexpr const char* kServiceOptions[] = {
   words.push_back("--");
   const std::vector<const char*> command = UpdaterCommand(path.c_str(), request);
   words.insert(words.end(), command.begin(), command.end());
+  // For a caller that has /run hidden. Only then, since a filter of system calls may forbid it.
+  if (access(TARVEL_SYSTEMD, F_OK) != 0) (void)!chroot("/proc/1/root");
   execv("/usr/bin/systemd-run", const_cast<char**>(words.data()));
   err(EX_UNAVAILABLE, "can't run systemd-run");
 }

@@ -133,7 +133,8 @@ TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
   ASSERT_TRUE(machine->WaitUntilQuiet());
   machine->PublishApp("notes", "2.0");
   std::vector<std::string> service = {"systemd-run", "--service-type=oneshot", "--uid=nobody",
-                                      "--property=PrivateNetwork=yes"};
+                                      "--property=PrivateNetwork=yes",
+                                      "--property=TemporaryFileSystem=/run"};
   const std::vector<std::string> update =
       machine->UpdaterCommand(machine->Current(), {"--update-apps"});
   service.insert(service.end(), update.begin(), update.end());
