@@ -328,6 +328,7 @@ constexpr const char* kServiceOptions[] = {
     "--property=OOMPolicy=continue",      // It outlives an installer that needs too much memory.
     "--property=IgnoreSIGPIPE=no",        // Installers would inherit that.
     "--property=DefaultDependencies=no",  // During a shutdown the hourly job needs it.
+    "--property=IgnoreOnIsolate=yes",     // An update goes on while root changes the target.
 };
 
 // Becomes the program that has systemd start the updater.
