@@ -204,7 +204,7 @@ int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
 int RepairBundlesAndStayInOne(UpdaterScope scope, const char* const* argv) {
   const base::FilePath program = base::GetExecutablePath();
   const int error = RepairBundles(scope);
-  if (base::GetExecutablePath().empty() && base::PathExists(program))
+  if (error == 0 && base::GetExecutablePath().empty() && base::PathExists(program))
     execv(program.value().c_str(), const_cast<char* const*>(argv));
   return error;
 }

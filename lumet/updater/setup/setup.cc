@@ -323,7 +323,9 @@ int RepairBundles(UpdaterScope scope) {
     // What others may have put in there isn't even copied.
     if (VerifyUpdaterSignature(bundle)) {
       LOG(WARNING) << "A copy takes the place of " << bundle << ", since others own files in it.";
-      result = std::max(result, CopyBundle(scope, bundle, bundle));
+      const int error = CopyBundle(scope, bundle, bundle);
+      // It stays theirs where they can move it, and on disks that give everything to one user.
+      result = std::max(result, HasOthersFiles(bundle) ? kErrorFailedToCopyBundle : error);
       continue;
     }
     // One without its program is just being uninstalled.

@@ -7,6 +7,7 @@
 
 #include "base/files/file_util.h"
 #include "base/strings/string_number_conversions.h"
+#include "lumet/updater/setup/setup.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "testing/file_fixture.h"
 
@@ -247,6 +248,13 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
   EXPECT_NE(machine->Log().find("so it is deleted. Install the updater"), std::string::npos);
   EXPECT_TRUE(machine->Prefs().FindByDottedPath("updateclientdata.apps.notes.pv"));
+
+  // Where they own the way there as well, it can't be given back for good.
+  const std::string tree = machine->root().value();
+  const std::string owner = base::NumberToString(ScratchMachine::kNobody);
+  ASSERT_EQ(machine->Run({"/bin/chown", "-R", owner, tree}).exit_code, 0);
+  EXPECT_EQ(machine->Run(machine->UpdaterCommand(machine->Current(), {"--wake-all"})).exit_code,
+            kErrorFailedToCopyBundle);
 }
 
 TEST_P(SetupTest, UninstallLeavesNothingAlsoWhereLittleWas) {
