@@ -48,8 +48,9 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 // isn't as our maker has signed it, the version is deleted instead, and the log says so.
 //
 // Every process of root's calls this after `CloseFolders`, before it runs anything that is
-// installed. If there is no room for the copy (kErrorFailedToCopyBundle), it must not go on.
-// Its own bundle may be among them, and then its program is gone.
+// installed. It must not go on if there is no room for the copy, or if that is theirs again because
+// they own the way there as well (kErrorFailedToCopyBundle). Its own bundle may be among those
+// replaced, and then its program is gone.
 int RepairBundles(UpdaterScope scope);
 
 // Whoever changes all modes or owners below "/Library", or has it back from a copy, takes the
