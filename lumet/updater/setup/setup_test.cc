@@ -1,5 +1,7 @@
 // Setup as the updater's real processes do it.
 
+#include "lumet/updater/setup/setup.h"
+
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -7,7 +9,6 @@
 
 #include "base/files/file_util.h"
 #include "base/strings/string_number_conversions.h"
-#include "lumet/updater/setup/setup.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "testing/file_fixture.h"
 
