@@ -237,12 +237,12 @@ void CheckProcessTable() {
 }
 
 // The first process knows best, since the caller may have /run hidden, or have an image furnished
-// that is shown the machine's. With few rights nothing of that process can be seen.
+// that is shown the machine's. With few rights nothing of that process can be seen but its name.
 bool IsSystemdRunning() {
   struct stat own;
   struct stat first;
   if (stat("/", &own) != 0 || stat("/proc/1/root", &first) != 0)
-    return access(TARVEL_SYSTEMD, F_OK) == 0;
+    return access(TARVEL_SYSTEMD, F_OK) == 0 || ReadLine("/proc/1/comm") == "systemd";
   return own.st_dev == first.st_dev && own.st_ino == first.st_ino &&
          access("/proc/1/root" TARVEL_SYSTEMD, F_OK) == 0;
 }

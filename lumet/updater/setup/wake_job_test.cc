@@ -138,6 +138,14 @@ TEST_P(WakeJobTest, AConfinedServiceGetsTheServerThatEverybodyGets) {
   const std::vector<std::string> update =
       machine->UpdaterCommand(machine->Current(), {"--update-apps"});
   service.insert(service.end(), update.begin(), update.end());
+
+  // This one can't ask systemd, and must not start a server that is as confined.
+  std::vector<std::string> blind_service = service;
+  blind_service.insert(blind_service.begin() + 1,
+                       "--property=CapabilityBoundingSet=~CAP_SYS_PTRACE");
+  EXPECT_NE(systemd_->Run(blind_service).exit_code, 0);
+  EXPECT_TRUE(machine->Processes().empty());
+
   const ScratchMachine::Outcome served = systemd_->Run(service);
   EXPECT_EQ(served.exit_code, 0) << served.errors;
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
