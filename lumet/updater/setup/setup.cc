@@ -74,7 +74,7 @@ for version in "$0"/Current "$0"/[0-9]*; do
   if is_roots "$updater" && test "$(stat -f -c %T "$updater")" != fuseblk; then
     "$updater" --wake-all $2 && exit
   else
-    "$3" --wake-all $2 && test -s "$updater" && exit
+    "$3" --wake-all $2 && test -s "$version/$1" && exit
   fi
 done
 echo "No updater has worked. If no line above says why, install it from a fresh package." >&2

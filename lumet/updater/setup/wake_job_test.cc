@@ -1,5 +1,8 @@
 // The wake job under the real systemd.
 
+#include <stdio.h>
+#include <unistd.h>
+
 #include "base/files/file_util.h"
 #include "lumet/updater/testing/running_systemd.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
@@ -260,6 +263,15 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
   EXPECT_FALSE(base::PathExists(proof));
   EXPECT_EQ(systemd_->Run(install).exit_code, 0);
+
+  // One that they have elsewhere isn't the machine's.
+  give_away(machine->LibraryPath(""));
+  const base::FilePath version_folder = machine->InstallPath("10.0");
+  const base::FilePath elsewhere = machine->Path("elsewhere");
+  ASSERT_EQ(rename(version_folder.value().c_str(), elsewhere.value().c_str()), 0);
+  ASSERT_EQ(symlink(elsewhere.value().c_str(), version_folder.value().c_str()), 0);
+  ASSERT_EQ(lchown(version_folder.value().c_str(), ScratchMachine::kNobody, 0), 0);
+  EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
 }
 
 TEST_P(WakeJobTest, WakesTheNextVersionIfTheCurrentOneCannotRun) {
