@@ -58,9 +58,11 @@ base::FilePath TreeEntry::Place() const {
 }
 
 // Write rights in an access list show in the group's bits.
-bool TreeEntry::FixesEntries() const {
-  return is_fixed && owner == 0 && !(mode & (S_IWGRP | S_IWOTH));
+bool TreeEntry::IsRootsAlone() const {
+  return owner == 0 && (S_ISLNK(mode) || !(mode & (S_IWGRP | S_IWOTH)));
 }
+
+bool TreeEntry::FixesEntries() const { return is_fixed && IsRootsAlone(); }
 
 bool TreeEntry::SetStandardMode() const {
   if (S_ISLNK(mode)) return true;

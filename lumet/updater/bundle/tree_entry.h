@@ -33,6 +33,9 @@ struct TreeEntry {
   // Its name at the moment, from the root on and without links. Not absolute if there is none.
   base::FilePath Place() const;
 
+  // Whether nobody but root can have written to it through its name. A link can't be written to.
+  bool IsRootsAlone() const;
+
   // Whether only root can move what is in this directory, or have something else in its place.
   bool FixesEntries() const;
 

@@ -189,14 +189,15 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
   const struct {
     const char* change;
     base::FilePath installer;
-    bool is_updated = true;  // By the hourly job.
-  } kCases[] = {{"chmod -R 777 Library", same},
+    bool is_updated = true;          // By the hourly job.
+    const char* answer = "invalid";  // To others after that. Somebody may want it so.
+  } kCases[] = {{"chmod -R 777 Library", same, true, "10.0"},
                 {"chmod -R go-rwx Library", older},
                 {"chown -R root:root Library", machine->Current()},
                 {"cp -r Library copy && rm -r Library && mv copy Library", older},
                 {"find Library -perm -4000 -delete", same, false}};
   int version = 1;
-  for (const auto& [change, installer, is_updated] : kCases) {
+  for (const auto& [change, installer, is_updated, answer] : kCases) {
     SCOPED_TRACE(change);
     ASSERT_EQ(machine->Run({"/bin/sh", "-c", change}).exit_code, 0);
     const std::string next = std::to_string(++version);
@@ -204,8 +205,7 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
     EXPECT_EQ(machine->Wake().exit_code, 0);
     EXPECT_EQ(machine->AppVersion("notes") == next, is_updated);
     EXPECT_EQ(machine->Log().find("launcher is missing") == std::string::npos, is_updated);
-    // Somebody may want it so.
-    EXPECT_EQ(Call({"GetVersion"}, ScratchMachine::kNobody), "invalid");
+    EXPECT_EQ(Call({"GetVersion"}, ScratchMachine::kNobody), answer);
 
     EXPECT_EQ(machine->RunUpdater(installer, {"--install"}).exit_code, 0);
     EXPECT_EQ(Call({"GetVersion"}, ScratchMachine::kNobody), "10.0");

@@ -92,9 +92,9 @@ void TakeGroup(const base::FilePath& place) {
   PLOG_IF(ERROR, result != 0) << "Cannot set the group of " << place;
 }
 
-// Has a file of root's take the place of somebody else's: they may have that one open, and write to
-// it at any time. What the updater can't have written goes, such as a pipe, at which every process
-// would wait, or a link, through which root would write elsewhere.
+// Has a new file of root's take the place of one that others own or could write: they may have that
+// one open, and write to it at any time. What the updater can't have written goes, such as a pipe,
+// at which every process would wait, or a link, through which root would write elsewhere.
 void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder folder) {
   constexpr int64_t kMostData = 64 << 20;
   // Whoever makes bundles root's looks at their signature first.
@@ -144,7 +144,7 @@ void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind,
     const base::FilePath child_place = place.Append(name);
     if (S_ISDIR(child->mode)) {
       CloseTree(*child, child_place, KindOf(name, kind), depth + 1);
-    } else if (child->owner != 0 && child->is_fixed) {
+    } else if (child->is_fixed && !child->IsRootsAlone()) {
       ReplaceFile(*child, child_place, kind);
     } else {
       Close(*child);

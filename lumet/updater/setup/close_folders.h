@@ -11,10 +11,10 @@ namespace updater {
 // done.
 //
 // Whoever changes all owners below "Library", or has it back from a copy, gives it to somebody
-// else. What they own there becomes root's again:
+// else. What they own there becomes root's again, and so do files of root's that they could write:
 //
 //   folders             as they are
-//   files               as copies, since their owner may have the old ones open; in the install
+//   files               as copies, since others may have the old ones open; in the install
 //                       directory only
 //   the global prefs    when somebody next opens them: a server may write them at any moment
 //   bundles             by `RepairBundles`, which looks at their signature
@@ -28,8 +28,8 @@ namespace updater {
 // more: somebody may want it so.
 //
 // Each process of root's but a crash handler begins with this, before it opens its log in the
-// install directory. A setup does it again. From then on nobody can exchange what lies there, but
-// whoever has a file of root's open can still write to it. Failures are logged. Blocks.
+// install directory. A setup does it again. From then on nobody can exchange what lies there.
+// Failures are logged. Blocks.
 void CloseFolders(UpdaterScope scope);
 
 }  // namespace updater

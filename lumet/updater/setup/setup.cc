@@ -133,18 +133,18 @@ bool Flush(const base::FilePath& path) {
 constexpr char kLauncher[] = "Contents/Helpers/launcher";
 constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
 
-// Whoever else owns a file there can write to it at any time.
-bool IsRootsAlone(const TreeEntry& entry, int depth = 0) {
-  return entry.owner == 0 &&
+bool IsTreeRootsAlone(const TreeEntry& entry, int depth = 0) {
+  return entry.IsRootsAlone() &&
          (!S_ISDIR(entry.mode) ||
           ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
-            return IsRootsAlone(child, depth + 1);
+            return IsTreeRootsAlone(child, depth + 1);
           }));
 }
 
+// Whoever owns a file there, or could write to it, may do so at any time.
 bool HasOthersFiles(const base::FilePath& bundle) {
   const std::optional<TreeEntry> entry = WalkTo(bundle);
-  return entry && !IsRootsAlone(*entry);
+  return entry && !IsTreeRootsAlone(*entry);
 }
 
 // Whatever somebody does to a whole tree shows in the launcher: a new owner, new modes and a copy
@@ -322,7 +322,8 @@ int RepairBundles(UpdaterScope scope) {
     if (!HasOthersFiles(bundle)) continue;
     // What others may have put in there isn't even copied.
     if (VerifyUpdaterSignature(bundle)) {
-      LOG(WARNING) << "A copy takes the place of " << bundle << ", since others own files in it.";
+      LOG(WARNING) << "A copy takes the place of " << bundle
+                   << ", since others own files in it or can write them.";
       const int error = CopyBundle(scope, bundle, bundle);
       // It stays theirs where they can move it, and on disks that give everything to one user.
       result = std::max(result, HasOthersFiles(bundle) ? kErrorFailedToCopyBundle : error);

@@ -43,9 +43,9 @@ int DoSetup(UpdaterScope scope);
 // The same on the thread pool. `callback` runs on the calling sequence.
 void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback);
 
-// In the System scope, has a new copy take the place of each installed bundle in which others than
-// root own something, as after a "chown -R": they may have changed it, or can at any time. If it
-// isn't as our maker has signed it, the version is deleted instead, and the log says so.
+// In the System scope, has a new copy take the place of each installed bundle that others than root
+// can write to, as after a "chown -R": they may have changed it, or can at any time. If it isn't as
+// our maker has signed it, the version is deleted instead, and the log says so.
 //
 // Every process of root's calls this after `CloseFolders`, before it runs anything that is
 // installed. It must not go on if there is no room for the copy, or if that is theirs again because
@@ -60,8 +60,8 @@ int RepairBundles(UpdaterScope scope);
 // "Current" leads there again.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
-// What the wake job runs: whichever version is current wakes them all. While somebody else owns
-// files of the machine's updater, a copy of its program does, which the job has below /var/lib: so
+// What the wake job runs: whichever version is current wakes them all. While somebody else can
+// write to the machine's updater, a copy of its program does, which the job has below /var/lib: so
 // nothing runs that they have changed. The scope's user has a home.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 

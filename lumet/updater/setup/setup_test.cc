@@ -193,6 +193,12 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_EQ(machine->InstalledVersions(), Versions{"10.0"});
   EXPECT_EQ(ModeOf(machine->InstallPath("10.0").Append(kLauncher)), 04755u);
+
+  // A version whose program they have changed goes, though that is root's.
+  open_all();
+  ASSERT_TRUE(base::WriteFile(machine->InstallPath("10.0").Append(kProgram), "#!/bin/sh\n"));
+  EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
+  EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
 }
 
 TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {

@@ -44,16 +44,17 @@ base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
   return registry;
 }
 
-bool IsOwn(const base::FilePath& file) {
+bool CanOthersWrite(const base::FilePath& file) {
   struct stat info;
-  return lstat(file.value().c_str(), &info) == 0 && info.st_uid == geteuid();
+  return lstat(file.value().c_str(), &info) != 0 || info.st_uid != geteuid() ||
+         info.st_mode & (S_IWGRP | S_IWOTH);
 }
 
 // Later writes keep the mode of the file that they replace, so there has to be one. It is a new one
 // where somebody else could go on writing into the old one.
 void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
                       prefs::PrefService& service) {
-  if (store.read_error() != prefs::PrefReadError::kNone || !IsOwn(file)) {
+  if (store.read_error() != prefs::PrefReadError::kNone || CanOthersWrite(file)) {
     store.ReportValueChanged("");
     PrefsCommitPendingWrites(&service);
   }
