@@ -95,8 +95,13 @@ void TakeGroup(const base::FilePath& place) {
 // Has a new file of root's take the place of one that others own or could write: they may have that
 // one open, and write to it at any time. What the updater can't have written goes, such as a pipe,
 // at which every process would wait, or a link, through which root would write elsewhere.
-void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder folder) {
+//
+// So does what there is no `room` for: many files that are nothing but a hole cost others little,
+// but their copies fill the disk, and hold up everything else.
+void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder folder,
+                 int64_t& room) {
   constexpr int64_t kMostData = 64 << 20;
+  constexpr int64_t kCostOfFile = 1 << 20;  // It is flushed.
   // Whoever makes bundles root's looks at their signature first.
   if (folder == Folder::kBundle) return;
   // These hold because nobody but root can have written them. The companion fetches them again.
@@ -115,7 +120,9 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder fol
   std::string content;
   if (const std::string target = TargetOf(entry); IsVersion(target)) {
     ReplaceWithLink(place, base::FilePath(target));
-  } else if (base::ReadRegularFileToString(base::FilePath(entry.Path()), &content, kMostData)) {
+  } else if (room > 0 &&
+             base::ReadRegularFileToString(base::FilePath(entry.Path()), &content, kMostData)) {
+    room -= kCostOfFile + static_cast<int64_t>(content.size());
     if (base::ImportantFileWriter::WriteFileAtomically(place, content)) TakeGroup(place);
   } else {
     Delete(place);
@@ -123,7 +130,8 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder fol
 }
 
 // Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
-void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind, int depth = 0) {
+void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind, int64_t& room,
+               int depth = 0) {
   constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
   if (entry.owner == 0) {
     Close(entry);
@@ -143,9 +151,9 @@ void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind,
     child->is_fixed = entry.is_fixed;
     const base::FilePath child_place = place.Append(name);
     if (S_ISDIR(child->mode)) {
-      CloseTree(*child, child_place, KindOf(name, kind), depth + 1);
+      CloseTree(*child, child_place, KindOf(name, kind), room, depth + 1);
     } else if (child->is_fixed && !child->IsRootsAlone()) {
-      ReplaceFile(*child, child_place, kind);
+      ReplaceFile(*child, child_place, kind, room);
     } else {
       Close(*child);
     }
@@ -175,8 +183,9 @@ void CloseFolders(UpdaterScope scope) {
   };
   for (const auto& [place, needed] : places) CloseWay(library, place, needed);
   const base::FilePath directory = *GetInstallDirectory(scope);
+  int64_t room = 1 << 30;  // Far more than the updater's own files need.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
-    CloseTree(*entry, directory, Folder::kInstallation);
+    CloseTree(*entry, directory, Folder::kInstallation, room);
   // Installers run it, through a link, and the next one may come before the next server.
   if (CloseWay(library, admin_tool, 0) && base::PathExists(*GetCurrentLinkPath(scope)))
     InstallLegacyShims(scope);

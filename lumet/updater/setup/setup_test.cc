@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <list>
 
 #include "base/files/file_util.h"
@@ -245,7 +246,10 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(ModeOf(report.DirName()), 0700u);
   EXPECT_FALSE(base::PathExists(endless) || base::PathExists(policies));
 
-  // What they have changed doesn't run, nor does it become root's.
+  // What they have changed doesn't run, nor does it become root's. Neither does all that they add.
+  const std::string many = machine->InstallPath("many").value();
+  const std::string add_many = "mkdir \"$0\" && cd \"$0\" && touch $(seq 1100)";
+  ASSERT_EQ(machine->Run({"/bin/sh", "-c", add_many, many}).exit_code, 0);
   give_away();
   const base::FilePath proof = machine->Path("proof");
   const std::string script = "#!/bin/sh\ntouch '" + proof.value() + "'\n";
@@ -255,6 +259,8 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
   EXPECT_NE(machine->Log().find("so it is deleted. Install the updater"), std::string::npos);
   EXPECT_TRUE(machine->Prefs().FindByDottedPath("updateclientdata.apps.notes.pv"));
+  const std::string kept = machine->Run({"/usr/bin/find", many, "-type", "f"}).output;
+  EXPECT_LE(std::ranges::count(kept, '\n'), 1024);
 
   // Where they own the way there as well, it can't be given back for good.
   const std::string tree = machine->root().value();
