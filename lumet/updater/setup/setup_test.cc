@@ -262,6 +262,15 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   const std::string kept = machine->Run({"/usr/bin/find", many, "-type", "f"}).output;
   EXPECT_LE(std::ranges::count(kept, '\n'), 1024);
 
+  // Nor do they choose where root makes a folder.
+  const base::FilePath company = machine->InstallPath().DirName();
+  const base::FilePath elsewhere = machine->Path("elsewhere");
+  ASSERT_TRUE(base::DeletePathRecursively(company) && base::CreateDirectory(elsewhere) &&
+              base::CreateSymbolicLink(elsewhere, company) &&
+              lchown(company.value().c_str(), ScratchMachine::kNobody, 0) == 0);
+  EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install"), 0);
+  EXPECT_TRUE(base::IsDirectoryEmpty(elsewhere));
+
   // Where they own the way there as well, it can't be given back for good.
   const std::string tree = machine->root().value();
   const std::string owner = base::NumberToString(ScratchMachine::kNobody);
