@@ -3,7 +3,9 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -110,10 +112,17 @@ bool Flush(const TreeEntry& entry, int depth = 0) {
          base::File(open(entry.Path().c_str(), O_RDONLY | O_CLOEXEC)).Flush();
 }
 
-// Once everything is written, this takes a fraction of what it would after each file.
 bool FlushCopy(int parent, const char* name) {
   const std::optional<TreeEntry> copy = TreeEntry::Open(parent, name);
   return copy && Flush(*copy);
+}
+
+// Many files would take minutes one by one. It may fail for what somebody else has written there,
+// and a program that serves a file system isn't told at all.
+bool FlushFileSystem(int directory) {
+  struct statfs info;
+  return fstatfs(directory, &info) == 0 && info.f_type != FUSE_SUPER_MAGIC &&
+         syncfs(directory) == 0;
 }
 
 bool SetPermissions(const TreeEntry& entry, const base::FilePath& path, int depth) {
@@ -139,9 +148,11 @@ bool CopyDir(const base::FilePath& source, const base::FilePath& destination, bo
 bool CopyDirAt(int source, int destination, const std::string& name, bool world_readable,
                int64_t max_size) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
+  // Opened first, since it answers for whatever couldn't be written from then on.
+  const base::ScopedFD parent(openat(destination, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return CopyDirectory(source, destination, name.c_str(), world_readable ? 0755 : 0700, 0,
                        max_size) &&
-         FlushCopy(destination, name.c_str());
+         (FlushFileSystem(parent.get()) || FlushCopy(destination, name.c_str()));
 }
 
 bool CopyFileOver(const TreeEntry& source, int directory, const char* name, int64_t& room) {

@@ -64,6 +64,8 @@ namespace updater {
 namespace {
 
 using base::FilePath;
+using testing::ElementsAre;
+using testing::MatchesRegex;
 using testing::UnorderedElementsAre;
 
 constexpr int kFiles = 5;
@@ -357,13 +359,21 @@ TEST_F(StagedBundleTest, FlushesTheCopyBeforeTheExchangeAndTheParentAfterIt) {
     EXPECT_FALSE(Replace(Path("two"), app_));
   }
   std::vector<std::string> flushes;
+  size_t failing_flush = 0;
   const testing::FlushWatcher watcher([&](const std::string& path) {
     flushes.push_back(FilePath(path).BaseName().value() + " with " + InstalledVersion());
-    return true;
+    return flushes.size() != failing_flush;
   });
   ASSERT_TRUE(Replace(Path("two"), app_));
-  EXPECT_THAT(flushes, UnorderedElementsAre("0 with one", "1 with one", "2 with one", "3 with one",
-                                            "4 with one", "bundle with one", "apps with two"));
+  EXPECT_THAT(flushes, ElementsAre(MatchesRegex("\\.tarvel-install-.* with one"), "apps with two"));
+
+  // It may be somebody else's file that the disk hasn't taken.
+  flushes.clear();
+  failing_flush = 1;
+  ASSERT_TRUE(Replace(Path("one"), app_));
+  EXPECT_THAT(flushes, UnorderedElementsAre(MatchesRegex("\\.tarvel-install-.* with two"),
+                                            "0 with two", "1 with two", "2 with two", "3 with two",
+                                            "4 with two", "bundle with two", "apps with one"));
 }
 
 TEST_F(StagedBundleTest, StaysInItsDirectoryWhenThatIsExchangedForALink) {
