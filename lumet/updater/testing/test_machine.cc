@@ -50,9 +50,14 @@ std::string TestMachine::PropertyList(const std::string& key, const std::string&
 std::vector<base::Value::Dict> TestMachine::History(std::string_view type, std::string_view bound) {
   base::ThreadPoolInstance::Get()->FlushForTesting();
   std::vector<base::Value::Dict> records;
-  // A process that starts just now may put a long one aside.
-  const std::string lines =
-      Read(InstallPath("updater_history.jsonl.old")) + Read(InstallPath("updater_history.jsonl"));
+  // A process that starts just now may put a long one aside. If it does so in between, look again.
+  const base::FilePath old = InstallPath("updater_history.jsonl.old");
+  std::string old_lines;
+  std::string lines;
+  do {
+    old_lines = Read(old);
+    lines = old_lines + Read(InstallPath("updater_history.jsonl"));
+  } while (Read(old) != old_lines);
   for (const std::string& line : base::SplitString(lines, "\n", base::WhitespaceHandling::kKeep,
                                                    base::SplitResult::kNonEmpty)) {
     base::Value::Dict record = base::JSONReader::ReadDict(line, base::kJsonParseStrict).value();
