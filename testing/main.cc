@@ -10,9 +10,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 #include "base/core/check.h"
+#include "base/core/scoped_fd.h"
 #include "platform/ports/bootstrap.h"
 #include "testing/child.h"
 #include "testing/scoped_dir.h"
@@ -29,14 +35,27 @@ std::map<std::string, ChildMain>& ChildMains() {
   return mains;
 }
 
-// Gives every descriptor its number in the child. Sources are first moved out of the way of all
-// targets, so that the pairs may overlap.
-void RemapDescriptors(const std::vector<std::pair<int, int>>& fds) {
+// Copies the descriptors for a child out of the way of the numbers that it gets them under, so that
+// the pairs may overlap.
+std::vector<base::ScopedFD> CopySources(const std::vector<std::pair<int, int>>& fds) {
   int above = 3;
   for (const auto& [source, target] : fds) above = std::max(above, target + 1);
-  std::vector<int> moved;
-  for (const auto& [source, target] : fds) moved.push_back(fcntl(source, F_DUPFD_CLOEXEC, above));
-  for (size_t i = 0; i < fds.size(); ++i) CHECK(dup2(moved[i], fds[i].second) >= 0);
+  std::vector<base::ScopedFD> copies;
+  for (const auto& [source, target] : fds)
+    copies.emplace_back(fcntl(source, F_DUPFD_CLOEXEC, above));
+  return copies;
+}
+
+// This process's environment with `settings`, which take the place of variables of their name.
+std::vector<std::string> MakeEnvironment(const std::vector<std::string>& settings) {
+  const auto name_of = [](std::string_view setting) {
+    return setting.substr(0, setting.find('='));
+  };
+  std::vector<std::string> variables = settings;
+  for (char** variable = environ; *variable; ++variable)
+    if (std::ranges::find(settings, name_of(*variable), name_of) == settings.end())
+      variables.emplace_back(*variable);
+  return variables;
 }
 
 // What system calls take. Points into `words`.
@@ -80,18 +99,22 @@ Child::Child(const std::string& name, const std::vector<std::string>& arguments,
              const Options& options) {
   const std::vector<std::string> words = ChildCommandLine(name, arguments);
   const std::vector<char*> argv = ToArgv(words);
+  const std::vector<std::string> variables = MakeEnvironment(options.environment);
+  const std::vector<char*> environment = ToArgv(variables);
+  const std::vector<base::ScopedFD> sources = CopySources(options.fds);
   pid_ = fork();
   CHECK(pid_ >= 0);
   if (pid_ > 0) return;
-  RemapDescriptors(options.fds);
-  for (const std::string& setting : options.environment) putenv(const_cast<char*>(setting.c_str()));
+  // From here on nothing may allocate: another thread may have held a lock of the heap's.
+  for (size_t i = 0; i < sources.size(); ++i)
+    CHECK(dup2(sources[i].get(), options.fds[i].second) >= 0);
   if (options.uid) {
     const uid_t effective = options.effective_uid.value_or(*options.uid);
     const gid_t group = options.effective_gid.value_or(effective);
     CHECK(setresgid(*options.uid, group, group) == 0);
     CHECK(setresuid(*options.uid, effective, effective) == 0);
   }
-  execv(argv.front(), argv.data());
+  execve(argv.front(), argv.data(), environment.data());
   _exit(127);
 }
 
