@@ -33,6 +33,13 @@ class SetupTest : public ScratchMachineFixture {
   int Run(const base::FilePath& bundle, const std::string& role) {
     return machine->RunUpdater(bundle, {role}).exit_code;
   }
+
+  // By way of a copy with the same owner and mode: nobody may write into a program that still runs.
+  void ChangeProgram(const std::string& script) {
+    const std::string program = machine->InstallPath("10.0").Append(kProgram).value();
+    const char* const change = R"(cp -p "$0" "$0.new" && echo "$1" >"$0.new" && mv "$0.new" "$0")";
+    ASSERT_EQ(machine->Run({"/bin/sh", "-c", change, program, script}).exit_code, 0);
+  }
 };
 INSTANTIATE_IN_BOTH_SCOPES(SetupTest);
 
@@ -197,7 +204,7 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
 
   // A version whose program they have changed goes, though that is root's.
   open_all();
-  ASSERT_TRUE(base::WriteFile(machine->InstallPath("10.0").Append(kProgram), "#!/bin/sh\n"));
+  ChangeProgram("#!/bin/sh");
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
 }
@@ -252,8 +259,7 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   ASSERT_EQ(machine->Run({"/bin/sh", "-c", add_many, many}).exit_code, 0);
   give_away();
   const base::FilePath proof = machine->Path("proof");
-  const std::string script = "#!/bin/sh\ntouch '" + proof.value() + "'\n";
-  ASSERT_TRUE(base::WriteFile(program, script));
+  ChangeProgram("#!/bin/sh\ntouch '" + proof.value() + "'");
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_FALSE(base::PathExists(proof));
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
