@@ -82,8 +82,8 @@ TEST_P(InstallTest, LeavesTheActiveVersionInCharge) {
 // As after an upgrade of the distribution.
 TEST_P(InstallTest, TakesThePlaceOfAVersionThatMissesALibrary) {
   InstallWithNotes();
-  Put(machine->InstallPath("10.0").Append(GetExecutableRelativePath()), "#!/bin/sh\nexit 127\n",
-      0755);
+  ChangeProgram(machine->InstallPath("10.0").Append(GetExecutableRelativePath()),
+                "#!/bin/sh\nexit 127");
   machine->settings().Set("connection_timeout_ms", 600'000);  // Which nobody must wait for.
   EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("9.0"), {"--install"}).exit_code, 0);
   EXPECT_EQ(machine->CurrentVersion(), "9.0");

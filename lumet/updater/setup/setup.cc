@@ -61,20 +61,21 @@ constexpr char kWakeScript[] =
 // changed it, or have another one run there. Otherwise root's own copy of one ($3) runs, which
 // gives everything back to root and deletes what isn't as our maker has signed it.
 //
-// A link has a mode that lets everybody write, so `is_roots` finds none on the way. What a user's
-// own file system says of owners is up to them.
+// No link is followed, not even "Current": it could lead to a disk that a user has mounted, which
+// says of owners what they like. `is_roots` finds none, since a link's mode lets everybody write.
+// They can also have a program of their own serve the very place.
 constexpr char kSystemWakeScript[] = R"sh(
 is_roots() {
   test -z "$1" ||
     { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)"; }
 }
-for version in "$0"/Current "$0"/[0-9]*; do
-  updater=$(realpath "$version")/$1
+for version in "$0"/[0-9]*; do
+  updater=$version/$1
   test -s "$updater" || continue
   if is_roots "$updater" && test "$(stat -f -c %T "$updater")" != fuseblk; then
     "$updater" --wake-all $2 && exit
   else
-    "$3" --wake-all $2 && test -s "$version/$1" && exit
+    "$3" --wake-all $2 && test -s "$updater" && exit
   fi
 done
 echo "No updater has worked. If no line above says why, install it from a fresh package." >&2
@@ -141,10 +142,13 @@ bool IsTreeRootsAlone(const TreeEntry& entry, int depth = 0) {
           }));
 }
 
-// Whoever owns a file there, or could write to it, may do so at any time.
+// Whoever owns a file there, or could write to it, may do so at any time. So may whoever has
+// mounted the version or its bundle.
 bool HasOthersFiles(const base::FilePath& bundle) {
-  const std::optional<TreeEntry> entry = WalkTo(bundle);
-  return entry && !IsTreeRootsAlone(*entry);
+  const std::optional<TreeEntry> version = WalkTo(bundle.DirName(), LastLink::kFollow);
+  const std::optional<TreeEntry> entry =
+      version && !version->is_mount ? version->Find(bundle.BaseName()) : std::nullopt;
+  return entry ? !IsTreeRootsAlone(*entry) : base::PathExists(bundle);
 }
 
 // Whatever somebody does to a whole tree shows in the launcher: a new owner, new modes and a copy

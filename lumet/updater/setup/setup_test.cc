@@ -33,13 +33,6 @@ class SetupTest : public ScratchMachineFixture {
   int Run(const base::FilePath& bundle, const std::string& role) {
     return machine->RunUpdater(bundle, {role}).exit_code;
   }
-
-  // By way of a copy with the same owner and mode: nobody may write into a program that still runs.
-  void ChangeProgram(const std::string& script) {
-    const std::string program = machine->InstallPath("10.0").Append(kProgram).value();
-    const char* const change = R"(cp -p "$0" "$0.new" && echo "$1" >"$0.new" && mv "$0.new" "$0")";
-    ASSERT_EQ(machine->Run({"/bin/sh", "-c", change, program, script}).exit_code, 0);
-  }
 };
 INSTANTIATE_IN_BOTH_SCOPES(SetupTest);
 
@@ -204,9 +197,15 @@ TEST_P(SetupTest, ClosesWhatOthersMayWrite) {
 
   // A version whose program they have changed goes, though that is root's.
   open_all();
-  ChangeProgram("#!/bin/sh");
+  ChangeProgram(machine->InstallPath("10.0").Append(kProgram), "#!/bin/sh");
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});
+
+  // One that is mounted may be theirs, whatever it says of owners.
+  const testing::SmallDisk version(machine->InstallPath("11.0"));
+  ASSERT_TRUE(version.is_mounted() &&
+              base::CreateDirectory(machine->InstallPath("11.0/TarvelBrowserUpdater.app")));
+  EXPECT_EQ(Run(machine->Current(), "--wake-all"), kErrorFailedToDeleteFolder);
 }
 
 TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
@@ -259,7 +258,7 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   ASSERT_EQ(machine->Run({"/bin/sh", "-c", add_many, many}).exit_code, 0);
   give_away();
   const base::FilePath proof = machine->Path("proof");
-  ChangeProgram("#!/bin/sh\ntouch '" + proof.value() + "'");
+  ChangeProgram(program, "#!/bin/sh\ntouch '" + proof.value() + "'");
   EXPECT_EQ(Run(machine->MakeBundle("9.0"), "--install=appguid=notes"), 0);
   EXPECT_FALSE(base::PathExists(proof));
   EXPECT_EQ(machine->InstalledVersions(), Versions{"9.0"});

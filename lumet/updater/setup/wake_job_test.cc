@@ -189,7 +189,7 @@ TEST_P(WakeJobTest, IsRemovedByAnUninstallerThatItHasLeftRunning) {
 cd -P "${0%/*}"
 if [ $1 = --wake-all ]; then
   echo $$ >job
-  "$(echo "$0" | sed 's/Current\|9\.0/10.0/')" --uninstall $2 &
+  "$(echo "$0" | sed 's/Current\|1\.0/10.0/')" --uninstall $2 &
   while ! [ -e asked ]; do sleep 0.1; done
 else
   touch asked
@@ -198,8 +198,8 @@ else
   exit 1
 fi
 )sh";
-  const std::string put = R"sh(cd "$0"; mkdir -p "9.0/${1%/*}"; printf %s "$2" >"9.0/$1"
-                               chmod 755 "9.0/$1"; ln -sfn 9.0 Current)sh";
+  const std::string put = R"sh(cd "$0"; mkdir -p "1.0/${1%/*}"; printf %s "$2" >"1.0/$1"
+                               chmod 755 "1.0/$1"; ln -sfn 1.0 Current)sh";
   const base::FilePath program = GetExecutableRelativePath();
   ASSERT_EQ(
       systemd_
@@ -255,7 +255,7 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
 
   give_away(machine->LibraryPath(""));
   const base::FilePath proof = machine->Path("proof");
-  ASSERT_TRUE(base::WriteFile(program, "#!/bin/sh\ntouch '" + proof.value() + "'\n"));
+  ChangeProgram(program, "#!/bin/sh\ntouch '" + proof.value() + "'");
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
   // Somebody gives it back to root without a look at it.
   ASSERT_EQ(machine->Run({"/bin/chown", "-R", "root", machine->LibraryPath("").value()}).exit_code,
@@ -264,14 +264,17 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   EXPECT_FALSE(base::PathExists(proof));
   EXPECT_EQ(systemd_->Run(install).exit_code, 0);
 
-  // One that they have elsewhere isn't the machine's.
+  // One that they have elsewhere isn't the machine's, also if their disk says that it is root's.
   give_away(machine->LibraryPath(""));
   const base::FilePath version_folder = machine->InstallPath("10.0");
   const base::FilePath elsewhere = machine->Path("elsewhere");
   ASSERT_EQ(rename(version_folder.value().c_str(), elsewhere.value().c_str()), 0);
   ASSERT_EQ(symlink(elsewhere.value().c_str(), version_folder.value().c_str()), 0);
   ASSERT_EQ(lchown(version_folder.value().c_str(), ScratchMachine::kNobody, 0), 0);
+  ASSERT_EQ(machine->Run({"/bin/chown", "-R", "root", elsewhere.value()}).exit_code, 0);
+  ChangeProgram(elsewhere.Append(GetExecutableRelativePath()), "#!/bin/sh\ntouch " + proof.value());
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+  EXPECT_FALSE(base::PathExists(proof));
 }
 
 TEST_P(WakeJobTest, WakesTheNextVersionIfTheCurrentOneCannotRun) {

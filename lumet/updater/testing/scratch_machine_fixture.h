@@ -50,6 +50,12 @@ class ScratchMachineFixture : public testing::TestWithParam<UpdaterScope> {
 
   static bool IsSystem() { return GetParam() == UpdaterScope::kSystem; }
 
+  // By way of a copy with the same owner and mode: nobody may write into a program that still runs.
+  void ChangeProgram(const base::FilePath& program, const std::string& script) {
+    const char* const change = R"(cp -p "$0" "$0.new" && echo "$1" >"$0.new" && mv "$0.new" "$0")";
+    ASSERT_EQ(machine->Run({"/bin/sh", "-c", change, program.value(), script}).exit_code, 0);
+  }
+
   std::optional<ScratchMachine> machine;
 };
 
