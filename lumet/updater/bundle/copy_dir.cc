@@ -117,11 +117,13 @@ bool FlushCopy(int parent, const char* name) {
   return copy && Flush(*copy);
 }
 
-// Many files would take minutes one by one. It may fail for what somebody else has written there,
-// and a program that serves a file system isn't told at all.
+// Many files would take minutes one by one. It may fail for what somebody else has written there.
+// A program that serves a file system isn't told at all, and one that lies on top of another, as in
+// most containers, doesn't say what that has failed to write.
 bool FlushFileSystem(int directory) {
+  constexpr long kUnreliable[] = {FUSE_SUPER_MAGIC, OVERLAYFS_SUPER_MAGIC, ECRYPTFS_SUPER_MAGIC};
   struct statfs info;
-  return fstatfs(directory, &info) == 0 && info.f_type != FUSE_SUPER_MAGIC &&
+  return fstatfs(directory, &info) == 0 && std::ranges::count(kUnreliable, info.f_type) == 0 &&
          syncfs(directory) == 0;
 }
 
