@@ -70,7 +70,7 @@ TEST(BootstrapTest, NameIsFreeThoughACopyOfTheRightLivesForAMoment) {
   base::ScopedMachReceiveRight port;
   ASSERT_EQ(BootstrapCheckIn(name, &port), BootstrapResult::kSuccess);
   std::thread child([copy = base::ScopedFD(dup(port.get()))]() mutable {
-    usleep(10000);
+    usleep(1000);
     copy.reset();
   });
   port.reset();

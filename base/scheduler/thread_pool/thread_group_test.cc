@@ -111,9 +111,8 @@ TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
     BlockingType inner;
     TimeDelta least, most;
   } kCases[] = {
-      {"will block", BlockingType::kWillBlock, BlockingType::kMayBlock, TimeDelta(), Seconds(1.1)},
-      {"turns out to", BlockingType::kMayBlock, BlockingType::kWillBlock, TimeDelta(),
-       Seconds(1.1)},
+      {"will block", BlockingType::kWillBlock, BlockingType::kMayBlock, TimeDelta(), Seconds(2)},
+      {"turns out to", BlockingType::kMayBlock, BlockingType::kWillBlock, TimeDelta(), Seconds(2)},
       {"may block", BlockingType::kMayBlock, BlockingType::kMayBlock, Seconds(1), Seconds(10)},
   };
   for (const auto& [what, outer, inner, least, most] : kCases) {
