@@ -1,6 +1,5 @@
 #include "zip/archive.h"
 
-#include <errno.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,7 +1,6 @@
 #include "base/scheduler/sequence_manager/task_queue_selector.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace base::sequence_manager {
 namespace {

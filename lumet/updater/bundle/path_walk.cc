@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
+#include <linux/magic.h>
 #include <mntent.h>
 #include <stdint.h>
 #include <stdio.h>
@@ -29,13 +30,10 @@
 namespace updater {
 namespace {
 
-// What `statfs` says of /proc, and of a place where nothing is mounted until somebody asks.
-constexpr long kProcessTableType = 0x9fa0;
-constexpr long kOnDemandType = 0x187;
-
+// A place where nothing is mounted until somebody asks.
 bool IsAwaitingItsDisk(const TreeEntry& entry) {
   struct statfs info;
-  return entry.is_mount && fstatfs(entry.fd.get(), &info) == 0 && info.f_type == kOnDemandType;
+  return entry.is_mount && fstatfs(entry.fd.get(), &info) == 0 && info.f_type == AUTOFS_SUPER_MAGIC;
 }
 
 // The places whose disk couldn't be mounted on demand. systemd gives such a place up for good after
@@ -235,7 +233,7 @@ class PathWalk {
     // Users can have disks, images and programs of their own mounted, which say of owners what they
     // like. So that no set-user-id program comes from there, these are always "nosuid".
     if ((info.f_flags & ST_NOSUID) && !IsMountedByRoot(mount)) others_shape_the_way_ = true;
-    return info.f_type != kProcessTableType || MayBeMisled();
+    return info.f_type != PROC_SUPER_MAGIC || MayBeMisled();
   }
 
   // An unmounted disk has taken along what lies on it. /etc/fstab may name its place as the path

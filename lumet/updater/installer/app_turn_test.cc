@@ -8,7 +8,6 @@
 
 #include <vector>
 
-#include "base/core/time_ticks.h"
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"

@@ -345,8 +345,8 @@ TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
 
 TEST_F(ManagedMachineTest, TellsOfANumberFromTheCloudThatIsOutOfRange) {
   CloudSettings settings;
-  // The unknown field 30, a text; "install_default", 5; "update_default", 3.
-  ASSERT_TRUE(settings.ParseFromString("\xf2\x01\x02hi\x88\x01\x05\x90\x01\x03"));
+  // "install_default", 5; "update_default", 3.
+  ASSERT_TRUE(settings.ParseFromString("\x88\x01\x05\x90\x01\x03"));
   cloud::ApplicationSettings* const app = settings.add_application_settings();
   ASSERT_TRUE(app->ParseFromString("\x20\x09"));  // "update", 9.
   app->set_app_id("a");

@@ -1,8 +1,5 @@
 #include "lumet/updater/state/prefs.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <optional>
 #include <utility>
 
@@ -17,6 +14,7 @@
 #include "base/task/bind_post_task.h"
 #include "base/threading/platform_thread.h"
 #include "base/values/json_writer.h"
+#include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/state/persisted_data.h"
 #include "lumet/updater/util/lock.h"
 #include "lumet/updater/util/paths.h"
@@ -44,17 +42,12 @@ base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
   return registry;
 }
 
-bool CanOthersWrite(const base::FilePath& file) {
-  struct stat info;
-  return lstat(file.value().c_str(), &info) != 0 || info.st_uid != geteuid() ||
-         info.st_mode & (S_IWGRP | S_IWOTH);
-}
-
 // Later writes keep the mode of the file that they replace, so there has to be one. It is a new one
 // where somebody else could go on writing into the old one.
 void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
                       prefs::PrefService& service) {
-  if (store.read_error() != prefs::PrefReadError::kNone || CanOthersWrite(file)) {
+  const std::optional<TreeEntry> entry = TreeEntry::Open(file);
+  if (store.read_error() != prefs::PrefReadError::kNone || !entry || !entry->IsRootsAlone()) {
     store.ReportValueChanged("");
     PrefsCommitPendingWrites(&service);
   }
@@ -226,9 +219,7 @@ base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsUnlessUninstalled(UpdaterScope
 base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope) {
   VLOG(2) << "CreateLocalPrefs";
   const std::optional<base::FilePath> directory = GetVersionedInstallDirectory(scope);
-  const auto create =
-      scope == UpdaterScope::kSystem ? &base::CreateReadableDirectory : &base::CreateDirectory;
-  if (!directory || !create(*directory)) return nullptr;
+  if (!directory || !CreateDirectoryForScope(scope, *directory)) return nullptr;
 
   const auto registry = MakeRegistryForPersistedData();
   registry->RegisterPref(kQualified, false);

@@ -11,7 +11,6 @@
 #include "base/values/version.h"
 #include "components/named_system_lock/scoped_lock.h"
 #include "components/prefs/pref_service.h"
-#include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/scope.h"
 
 // The two files "prefs.json" in which the updater remembers things. Both can hold what
