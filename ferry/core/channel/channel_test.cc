@@ -126,7 +126,10 @@ struct RawPeer {
   }
   void Send(const Bytes& bytes, std::span<MachHandle> handles = {},
             uint32_t id = ChannelMac::kFrameId) {
-    ASSERT_EQ(platform::SendMachMessage(out, id, bytes, handles), MachResult::kSuccess);
+    // Other tests may have just used up what this user can have under way.
+    ASSERT_TRUE(Eventually([&] {
+      return platform::SendMachMessage(out, id, bytes, handles) == MachResult::kSuccess;
+    }));
   }
   std::optional<std::string> Receive() {
     MachMessage message;
