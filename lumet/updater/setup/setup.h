@@ -60,7 +60,7 @@ int RepairBundles(UpdaterScope scope);
 // "Current" leads there again.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
-// What the wake job runs: whichever version is current wakes them all. While somebody else can
+// What the wake job runs: the first version that works wakes them all. While somebody else can
 // write to the machine's updater, a copy of its program does, which the job has below /var/lib: so
 // nothing runs that they have changed. The scope's user has a home.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
