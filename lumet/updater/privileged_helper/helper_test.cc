@@ -23,7 +23,6 @@ class HelperTest : public ScratchMachineFixture {
   void SetUp() override {
     ScratchMachineFixture::SetUp();
     if (IsSkipped()) return;
-    machine->settings().Set("look_timeout_ms", 500);
     fs::create_directories(Program().parent_path());
     fs::copy_file(TEST_HELPER, Program());
     SignAs(Program(), "com.tarvel.browser.UpdaterPrivilegedHelper");
