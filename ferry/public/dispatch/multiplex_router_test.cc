@@ -4,10 +4,12 @@
 #include <malloc.h>
 
 #include <functional>
+#include <map>
 #include <string>
 
 #include "base/scheduler/executor/thread.h"
 #include "ferry/public/message/test_support.h"
+#include "testing/eventually.h"
 #include "testing/output.h"
 
 namespace ferry::test {
@@ -308,42 +310,48 @@ TEST_F(MultiplexRouterTest, AnExclusiveWaitHoldsAllElseBackHoweverItEnds) {
   EXPECT_FALSE(primary_->controller->SyncWatchExclusive(4));
 }
 
-TEST_F(MultiplexRouterTest, ServesAClientOnAnotherThreadInTheOrderOfThePipe) {
-  constexpr int kRounds = 200;
+// What it has for the one may overtake what it has for the other.
+TEST_F(MultiplexRouterTest, ServesClientsOnTwoThreadsEachInTheOrderOfThePipe) {
+  constexpr size_t kRounds = 200;
   Start(RouterMode::kMultiInterface);
   base::Thread thread("other");
   thread.Start();
   std::optional<Client> other;
-  base::RunLoop loop;
+  const auto answer = [](Client& client) {
+    Message same(client.events.back(), 0);
+    client.controller->SendMessage(&same);
+  };
   thread.task_runner()->PostTask(
       FROM_HERE, base::BindOnce(
                      [&](ScopedInterfaceEndpointHandle handle) {
                        other.emplace(std::move(handle));
                        other->on_message = [&] {
                          EXPECT_TRUE(thread.task_runner()->BelongsToCurrentThread());
-                         Message answer('o', 0);
-                         other->controller->SendMessage(&answer);
+                         answer(*other);
                        };
                      },
                      router_->CreateLocalEndpointHandle(5)));
-  primary_->on_message = [&] {
-    Message answer('p', 0);
-    primary_->controller->SendMessage(&answer);
-    if (primary_->events.size() == kRounds) loop.Quit();
-  };
-  for (int i = 0; i < kRounds; ++i) {
-    const uint32_t flags = i % 2 ? 0 : kFlagIsSync | kFlagExpectsResponse;
-    WriteWords(peer_, Header('s', flags, 0, 5) + kNoParams);
-    WriteWords(peer_, Call('b'));
+  primary_->on_message = [&] { answer(*primary_); };
+  std::string sent;
+  while (sent.size() < kRounds) {
+    const bool is_sync = sent.size() % 2;
+    sent += is_sync ? 's' : static_cast<char>('a' + sent.size() % 15);
+    const uint32_t flags = is_sync ? kFlagIsSync | kFlagExpectsResponse : 0;
+    WriteWords(peer_, Header(sent.back(), flags, 0, 5) + kNoParams);
+    WriteWords(peer_, Call(sent.back()));
   }
-  loop.Run();
+
+  std::map<InterfaceId, std::string> answers;
+  EXPECT_TRUE(testing::Eventually([&] {
+    RunUntilIdle();
+    for (Words words; !(words = ReadWords(peer_)).empty();)
+      answers[words[2]] += static_cast<char>(words[3]);
+    return answers[kPrimaryInterfaceId].size() + answers[5].size() == 2 * kRounds;
+  }));
   thread.task_runner()->PostTask(FROM_HERE, base::BindOnce([&] { other.reset(); }));
   thread.Stop();
-
-  for (int i = 0; i < kRounds; ++i) {
-    ASSERT_EQ(ReadWords(peer_), Header('o', 0, 0, 5));
-    ASSERT_EQ(ReadWords(peer_), Header('p'));
-  }
+  EXPECT_EQ(answers[kPrimaryInterfaceId], sent);
+  EXPECT_EQ(answers[5], sent);
   EXPECT_EQ(ReadWords(peer_), Closed(5));
 }
 
