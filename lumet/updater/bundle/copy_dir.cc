@@ -103,18 +103,14 @@ bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, in
          SetAttributes(to, from, allowed);
 }
 
-bool Flush(const TreeEntry& entry, int depth = 0) {
-  if (S_ISLNK(entry.mode)) return true;
-  const auto flush_child = [&](const char*, const TreeEntry& child) {
-    return Flush(child, depth + 1);
-  };
-  return (!S_ISDIR(entry.mode) || ForEachEntry(entry.fd.get(), depth, flush_child)) &&
+bool Flush(const TreeEntry& entry) {
+  return S_ISLNK(entry.mode) ||
          base::File(open(entry.Path().c_str(), O_RDONLY | O_CLOEXEC)).Flush();
 }
 
 bool FlushCopy(int parent, const char* name) {
   const std::optional<TreeEntry> copy = TreeEntry::Open(parent, name);
-  return copy && Flush(*copy);
+  return copy && IsTrueOfTree(*copy, &Flush);
 }
 
 // Many files would take minutes one by one. It may fail for what somebody else has written there.
@@ -127,15 +123,10 @@ bool FlushFileSystem(int directory) {
          syncfs(directory) == 0;
 }
 
-bool SetPermissions(const TreeEntry& entry, const base::FilePath& path, int depth) {
-  if (!entry.SetStandardMode()) {
-    VPLOG(2) << "Couldn't set file permissions for: " << path;
-    return false;
-  }
-  return !S_ISDIR(entry.mode) ||
-         ForEachEntry(entry.fd.get(), depth, [&](const char* name, const TreeEntry& child) {
-           return SetPermissions(child, path.Append(name), depth + 1);
-         });
+bool SetPermissions(const TreeEntry& entry) {
+  if (entry.SetStandardMode()) return true;
+  VPLOG(2) << "Couldn't set file permissions for: " << entry.Place();
+  return false;
 }
 
 }  // namespace
@@ -173,7 +164,7 @@ bool SetPermissionsRecursive(const base::FilePath& path) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kMayBlock);
   const std::optional<TreeEntry> entry = TreeEntry::Open(path);
   if (!entry) VPLOG(2) << "Couldn't stat: " << path;
-  return entry && SetPermissions(*entry, path, 0);
+  return entry && IsTrueOfTree(*entry, &SetPermissions);
 }
 
 }  // namespace updater

@@ -38,11 +38,8 @@ bool GiveTreeTo(uid_t user, gid_t group, const TreeEntry& entry, int depth = 0) 
 }
 
 // Not if something is mounted in it. A bundle must not be half gone when that is found.
-bool CanBeDeleted(const TreeEntry& entry, int depth = 0) {
-  return !S_ISDIR(entry.mode) ||
-         ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
-           return CanBeDeleted(child, depth + 1);
-         });
+bool CanBeDeleted(const TreeEntry& entry) {
+  return IsTrueOfTree(entry, [](const TreeEntry&) { return true; });
 }
 
 }  // namespace

@@ -59,6 +59,10 @@ struct TreeEntry {
 bool ForEachEntry(int directory, int depth,
                   const std::function<bool(const char*, const TreeEntry&)>& visit);
 
+// Whether `check` answers true for an entry and then for everything in it. Stops at the first that
+// it refuses. Also false if `ForEachEntry` is.
+bool IsTrueOfTree(const TreeEntry& entry, const std::function<bool(const TreeEntry&)>& check);
+
 }  // namespace updater
 
 #endif  // LUMET_UPDATER_BUNDLE_TREE_ENTRY_H_
