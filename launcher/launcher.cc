@@ -19,6 +19,7 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <limits.h>
+#include <linux/magic.h>
 #include <openssl/crypto.h>
 #include <pwd.h>
 #include <sched.h>
@@ -26,12 +27,15 @@
 #include <spawn.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/file.h>
 #include <sys/personality.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <sys/utsname.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <sysexits.h>
 #include <unistd.h>
@@ -98,6 +102,7 @@ constexpr Limit kLimits[] = {
 };
 
 struct Request {
+  uid_t caller = 0;
   bool system = false;
   bool test = false;
   bool internal = false;
@@ -121,7 +126,6 @@ std::vector<const char*> UpdaterCommand(const char* program, const Request& requ
 }
 
 void SpawnUpdater(const Request& request, const char* path) {
-  umask(022);
   alarm(0);
 
   sigset_t all;
@@ -288,14 +292,18 @@ void RefuseCallersConfinement() {
 // have this process share its priority at the disk with another one of theirs, which may lower it
 // again; children have their own. Nor has the child anything else of the caller's that could hold
 // it up later: a terminal that stops it, or files of the caller's making that never close. It waits
-// for these here, in the caller's control group, where it counts as the caller's.
+// for these here, in the caller's control group, where it counts as the caller's. Later it
+// doesn't, so it ends with this process: they can kill their group, and would leave it waiting.
 void ContinueInChild() {
   signal(SIGCHLD, SIG_DFL);  // The caller may have it ignored, which loses the exit code.
   base::Pipe errors;
   if (!errors.write_end.is_valid()) err(EX_OSERR, "can't make a pipe");
+  const pid_t parent = getpid();
   const pid_t child = fork();
   if (child < 0) err(EX_OSERR, "can't fork");
   if (child == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (getppid() != parent) _exit(EX_OSERR);
     setsid();
     for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
       dup2(errors.write_end.get(), fd);
@@ -331,8 +339,26 @@ constexpr const char* kServiceOptions[] = {
     "--property=IgnoreOnIsolate=yes",     // An update goes on while root changes the target.
 };
 
+// systemd tells everybody who asks it as root about whatever it starts for all the others. Hundreds
+// at once would hold it up for minutes, so users wait for each other: the program that this one
+// becomes keeps its turn until it ends. Some users share one, since a person can have thousands of
+// ids. A service that may write nowhere in /run doesn't wait.
+void WaitForTurn(uid_t caller) {
+  constexpr uid_t kTurns = 8;
+  // The caller may have /run hidden.
+  std::string place = access("/proc/1/root/run", F_OK) == 0 ? "/proc/1/root" : "";
+  place += TARVEL_ROOT "/run/tarvel";
+  mkdir(place.c_str(), 0755);
+  place += "/updater";
+  mkdir(place.c_str(), 0755);
+  place += "/launcher" + std::to_string(caller % kTurns) + ".lock";
+  const int turn = open(place.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW, 0600);
+  while (flock(turn, LOCK_EX) != 0 && errno == EINTR) continue;
+}
+
 // Becomes the program that has systemd start the updater.
 [[noreturn]] void AskSystemd(const Request& request, const std::string& path) {
+  prctl(PR_SET_PDEATHSIG, 0);  // Else it could lose its turn before systemd is done.
   // A name of its own, since the last server may be about to end, and another one about to start.
   unsigned number;
   if (getentropy(&number, sizeof(number)) != 0) err(EX_OSERR, "can't draw a name");
@@ -369,9 +395,16 @@ void RaiseProcessLimit() {
   RaiseLimit({RLIMIT_NPROC, most / 2, most});
 }
 
-void CheckOnlyRootCanChange(const std::string& path) {
+void CheckOnlyRootCanChange(const std::string& path, uid_t caller) {
+  const base::ScopedFD entry(open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
-  if (lstat(path.c_str(), &status) != 0) err(EX_NOPERM, "can't stat %s", path.c_str());
+  struct statfs disk;
+  if (!entry.is_valid() || fstat(entry.get(), &status) != 0 || fstatfs(entry.get(), &disk) != 0)
+    err(EX_NOPERM, "can't stat %s", path.c_str());
+  // A user's program can serve it, and say that it is root's. Such a disk is always "nosuid". One
+  // of root's may be, too, but then only root's own launcher has any rights there.
+  if (caller != 0 && disk.f_type == FUSE_SUPER_MAGIC && (disk.f_flags & ST_NOSUID))
+    errx(EX_OSFILE, "%s is a user's disk", path.c_str());
   if (S_ISLNK(status.st_mode)) errx(EX_OSFILE, "%s is a symlink", path.c_str());
   // Write rights in an access list show in the group's bits.
   if (status.st_mode & (S_IWGRP | S_IWOTH))
@@ -380,12 +413,12 @@ void CheckOnlyRootCanChange(const std::string& path) {
 }
 
 // Checks "/", then each directory down to the file itself.
-void CheckWay(const std::string& path) {
+void CheckWay(const std::string& path, uid_t caller) {
   if (!path.starts_with('/')) errx(EX_SOFTWARE, "path not absolute: %s", path.c_str());
-  CheckOnlyRootCanChange("/");
+  CheckOnlyRootCanChange("/", caller);
   for (size_t end = 0; end != std::string::npos;) {
     end = path.find('/', end + 1);
-    CheckOnlyRootCanChange(path.substr(0, end));
+    CheckOnlyRootCanChange(path.substr(0, end), caller);
   }
 }
 
@@ -417,7 +450,7 @@ void LaunchSystemUpdater(const Request& request) {
   }
   const std::string bundle = kIsForTestBundles ? OwnBundle() : kSystemBundle;
   const std::string executable = bundle + kExecutableInBundle;
-  CheckWay(executable);
+  CheckWay(executable, request.caller);
   if (TARVEL_LAUNCHER_CHECKS_SIGNATURES) {
     OPENSSL_init_crypto(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
     CheckSignature(executable.c_str(), "subprocess");
@@ -426,7 +459,11 @@ void LaunchSystemUpdater(const Request& request) {
   // Only now: whoever asks for all that work pays for it.
   ContinueInChild();
   UndoCallersChoices();
-  if (asks_systemd) AskSystemd(request, executable);
+  if (asks_systemd) {
+    if (request.caller != 0) WaitForTurn(request.caller);
+    CheckWay(executable, request.caller);  // It may be somebody else's by now.
+    AskSystemd(request, executable);
+  }
   SpawnUpdater(request, executable.c_str());
 }
 
@@ -437,7 +474,9 @@ int main(int argc, char** argv) {
   program_invocation_short_name = const_cast<char*>("launcher");
   signal(SIGPIPE, SIG_IGN);
   if (chdir("/") != 0) err(EX_OSFILE, "can't chdir to /");
+  umask(022);
   Request request;
+  request.caller = getuid();
   if (argc > 1) {
     request.test = strcmp(argv[1], "--test") == 0;
     request.internal = strcmp(argv[1], "--internal") == 0;

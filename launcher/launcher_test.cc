@@ -172,6 +172,18 @@ TEST_CHILD(CallerWithEmptyRun) {
   return 127;
 }
 
+// Runs as the user whom the second argument names, and finds the third where systemd-run lies.
+TEST_CHILD(CallerOfOtherSystemd) {
+  const auto user = static_cast<uid_t>(std::stoul(argv[1]));
+  if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      mount(argv[2].c_str(), "/usr/bin/systemd-run", "", MS_BIND, nullptr) != 0 ||
+      setresuid(user, user, user) != 0) {
+    return 127;
+  }
+  execl(argv[0].c_str(), argv[0].c_str(), nullptr);
+  return 127;
+}
+
 TEST_CHILD(CallerWithFixedMemory) {
   if (prctl(/*PR_SET_MDWE*/ 65, /*PR_MDWE_REFUSE_EXEC_GAIN*/ 1, 0, 0, 0) != 0) return 127;
   execl(argv[0].c_str(), argv[0].c_str(), nullptr);
@@ -243,6 +255,15 @@ Outcome Call(const char* caller, const std::vector<std::string>& arguments, uid_
   errors.write_end.reset();
   const int status = child.Wait();
   return {status, ReadAll(errors.read_end.get())};
+}
+
+// Its folder in /proc. Each is the first child of the one before.
+fs::path LastDescendantOf(const Child& child) {
+  fs::path last = "/proc/" + std::to_string(child.pid());
+  for (std::string children;
+       !(children = ReadFile(last / "task" / last.filename() / "children")).empty();)
+    last = "/proc/" + children.substr(0, children.find(' '));
+  return last;
 }
 
 // The end of the stand-in's pipe in `root` that reports arrive at.
@@ -441,6 +462,45 @@ TEST_F(SystemLauncherTest, TellsWhySystemdDoesNotStartTheUpdater) {
   EXPECT_THAT(outcome.line, testing::MatchesRegex("launcher: [^\n]*systemd[^\n]*\n"));
 }
 
+// Hundreds at once would hold up whatever root asks of systemd.
+TEST_F(SystemLauncherTest, UsersTakeTurnsAtAskingSystemd) {
+  if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
+  const fs::path systemd = kRoot / "systemd", asked = kRoot / "asked", gate = kRoot / "gate";
+  fs::create_directory(kRoot / "run");
+  WriteFile(systemd, "#!/bin/sh\necho >>" + asked.native() + "\nuntil [ -e " + gate.native() +
+                         " ]; do sleep 0.01; done");
+  fs::permissions(systemd, fs::perms(0755));
+  const auto arguments = [&](uid_t user) {
+    return std::vector<std::string>{kLauncher, std::to_string(user), systemd};
+  };
+  const auto have_asked = [&](size_t count) {
+    return Eventually([&] { return ReadFile(asked).size() == count; });
+  };
+  const auto waits = [](const Child& launcher, fs::path* waiting) {
+    return Eventually([&] {
+      *waiting = LastDescendantOf(launcher);
+      return ReadFile(*waiting / "syscall").starts_with(std::to_string(SYS_flock) + " ");
+    });
+  };
+
+  Child first("CallerOfOtherSystemd", arguments(kNobody));
+  ASSERT_TRUE(have_asked(1));
+  Child second("CallerOfOtherSystemd", arguments(kNobody));
+  Child killed("CallerOfOtherSystemd", arguments(kNobody));
+  fs::path waiting;
+  ASSERT_TRUE(waits(second, &waiting) && waits(killed, &waiting));
+  Child of_root("CallerOfOtherSystemd", arguments(0));
+  Child other("CallerOfOtherSystemd", arguments(kNobody - 1));
+  ASSERT_TRUE(have_asked(3));
+  // Otherwise they could leave processes of root's waiting outside of their own bounds.
+  killed.Kill();
+  EXPECT_TRUE(Eventually([&] { return !fs::exists(waiting); }));
+
+  WriteFile(gate, "");
+  for (Child* const child : {&first, &second, &of_root, &other}) EXPECT_EQ(child->Wait(), 0);
+  EXPECT_TRUE(have_asked(4));
+}
+
 TEST_F(SystemLauncherTest, DropsTheCallersGroups) {
   const base::ScopedFD report = ListenIn(kRoot);
   ASSERT_EQ(Call("CallerWithOtherGroups", {kLauncher}).status, 0);
@@ -513,10 +573,7 @@ TEST_F(LauncherInGroupTest, WhateverWaitsForTheCallersFilesStaysInTheirGroup) {
   const Child child("CallerInGroup", {kLauncher, group_, kRoot / "disk/file"});
   fs::path last;
   const auto is_closing = [&] {
-    last = "/proc/" + std::to_string(child.pid());
-    for (std::string children;
-         !(children = ReadFile(last / "task" / last.filename() / "children")).empty();)
-      last = "/proc/" + children.substr(0, children.find(' '));
+    last = LastDescendantOf(child);
     return ReadFile(last / "syscall").starts_with(std::to_string(SYS_close_range) + " ");
   };
   EXPECT_TRUE(Eventually(is_closing));
@@ -578,6 +635,19 @@ TEST_F(SystemLauncherTest, RefusesAWayThatOthersCanChange) {
       Install();
     }
   }
+}
+
+TEST_F(SystemLauncherTest, BelievesNoDiskThatAUserServes) {
+  const fs::path launcher = kRoot / "launcher", disk = kRoot / "Library";
+  fs::copy_file(kLauncher, launcher);
+  ASSERT_EQ(chmod(launcher.c_str(), 04755), 0);
+  const testing::SilentDisk served(base::FilePath(disk.native()),
+                                   testing::SilentDisk::Requests::kAllButClosing);
+  if (!served.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
+  EXPECT_EQ(Call("Exec", {launcher}, kNobody).line,
+            "launcher: " + disk.native() + " is a user's disk\n");
+  // One of root's looks the same.
+  EXPECT_THAT(Call("Exec", {launcher}).line, HasSubstr("loose permissions (0666) on "));
 }
 
 TEST_F(SystemLauncherTest, RefusesAnUpdaterThatIsNotTheMakers) {
