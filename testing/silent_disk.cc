@@ -21,10 +21,11 @@ constexpr bool kMayHang = false;
 constexpr bool kMayHang = true;
 #endif
 
-// As the system does it for a program of nobody's.
-bool Mount(const std::string& path, int requests) {
-  const std::string options =
-      "fd=" + std::to_string(requests) + ",rootmode=40755,user_id=65534,group_id=65534,allow_other";
+// As the system does it for a program of that user's.
+bool Mount(const std::string& path, int requests, uid_t user) {
+  const std::string id = std::to_string(user);
+  const std::string options = "fd=" + std::to_string(requests) + ",rootmode=40755,user_id=" + id +
+                              ",group_id=" + id + ",allow_other";
   return kMayHang && requests >= 0 &&
          mount("silent", path.c_str(), "fuse", MS_NOSUID | MS_NODEV, options.c_str()) == 0;
 }
@@ -109,10 +110,10 @@ class Server {
 
 }  // namespace
 
-SilentDisk::SilentDisk(const base::FilePath& directory, Requests requests)
+SilentDisk::SilentDisk(const base::FilePath& directory, Requests requests, uid_t user)
     : path_(directory.value()),
       requests_(open("/dev/fuse", O_RDWR | O_CLOEXEC)),
-      is_mounted_(Mount(path_, requests_.get())) {
+      is_mounted_(Mount(path_, requests_.get(), user)) {
   if (!is_mounted_ || requests == Requests::kIgnored) return;
   taker_ = std::thread([this, has_files = requests == Requests::kAllButClosing] {
     Server(requests_.get(), has_files).Run();

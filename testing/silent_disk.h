@@ -1,6 +1,8 @@
 #ifndef TESTING_SILENT_DISK_H_
 #define TESTING_SILENT_DISK_H_
 
+#include <sys/types.h>
+
 #include <string>
 #include <thread>
 
@@ -10,7 +12,7 @@
 namespace testing {
 
 // Mounts a file system on a directory that doesn't answer, until the object goes. Whoever waits for
-// it then gets an error. It is an ordinary user's, and says that everything in it is root's.
+// it then gets an error. It says that everything in it is root's, whoever's program serves it.
 class SilentDisk {
  public:
   enum class Requests {
@@ -22,7 +24,7 @@ class SilentDisk {
     kAllButClosing,
   };
 
-  SilentDisk(const base::FilePath& directory, Requests requests);
+  SilentDisk(const base::FilePath& directory, Requests requests, uid_t user = 65534);
   SilentDisk(const SilentDisk&) = delete;
   SilentDisk& operator=(const SilentDisk&) = delete;
   ~SilentDisk();

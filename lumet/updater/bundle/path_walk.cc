@@ -5,8 +5,8 @@
 #include <limits.h>
 #include <linux/magic.h>
 #include <mntent.h>
-#include <stdint.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/vfs.h>
@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -24,7 +25,6 @@
 #include "base/core/time_ticks.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
-#include "base/strings/string_number_conversions.h"
 #include "base/strings/string_split.h"
 
 namespace updater {
@@ -83,25 +83,6 @@ std::optional<TreeEntry> OpenComponent(int parent, const char* name) {
   return std::nullopt;
 }
 
-// What a user mounts is served by a program of their own; the system knows whose it is. Nothing
-// else of a user's can lie over a mount of root's.
-bool IsServedByUser(const TreeEntry& mount) {
-  struct statx info;
-  std::string table;
-  if (statx(mount.fd.get(), "", AT_EMPTY_PATH, STATX_MNT_ID, &info) != 0 ||
-      !base::ReadFileToString(base::FilePath("/proc/thread-self/mountinfo"), &table)) {
-    return true;
-  }
-  const std::string id = base::NumberToString(uint64_t{info.stx_mnt_id}) + " ";
-  for (const std::string_view line : base::SplitStringToViews(
-           table, "\n", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty)) {
-    if (!line.starts_with(id)) continue;
-    const size_t user = line.find(",user_id=", line.rfind(' '));
-    return user != std::string_view::npos && !line.substr(user).starts_with(",user_id=0,");
-  }
-  return true;
-}
-
 // A line of /etc/fstab.
 struct ListedMount {
   base::FilePath place;
@@ -136,8 +117,19 @@ bool IsMountedByRoot(const TreeEntry& mount) {
   std::vector<ListedMount> lines = ReadTableOfMounts().value_or(std::vector<ListedMount>());
   const base::FilePath place = mount.Place();
   std::erase_if(lines, [&](const ListedMount& line) { return line.place != place; });
+  const std::optional<std::set<base::FilePath>> disks_of_users = FindDisksOfUsers();
   return !lines.empty() && std::ranges::none_of(lines, &ListedMount::is_for_users) &&
-         !IsServedByUser(mount);
+         disks_of_users && !disks_of_users->contains(place);
+}
+
+// As the system's table writes it, with "\040" for a space.
+base::FilePath ReadPlace(std::string_view text) {
+  std::string place(text);
+  for (size_t at = 0; (at = place.find('\\', at)) != std::string::npos; ++at) {
+    const long character = strtol(place.substr(at + 1, 3).c_str(), nullptr, 8);
+    place.replace(at, 4, 1, static_cast<char>(character));
+  }
+  return base::FilePath(place);
 }
 
 // The table may name links, and what it lists is where these lead.
@@ -274,6 +266,28 @@ std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link) 
     return std::nullopt;
   }
   return PathWalk(last_link).To(path.value());
+}
+
+std::optional<std::set<base::FilePath>> FindDisksOfUsers() {
+  std::string table;
+  if (!base::ReadFileToString(base::FilePath("/proc/thread-self/mountinfo"), &table))
+    return std::nullopt;
+  std::set<base::FilePath> places;
+  for (const std::string_view line : base::SplitStringToViews(
+           table, "\n", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty)) {
+    const std::vector<std::string_view> fields = base::SplitStringToViews(
+        line, " ", base::WhitespaceHandling::kKeep, base::SplitResult::kAll);
+    const base::FilePath place = ReadPlace(fields[4]);
+    const std::string_view options = fields.back();
+    const size_t user = options.find(",user_id=");
+    // Where several disks lie on top of each other, the last one counts.
+    if (user == std::string_view::npos || options.substr(user).starts_with(",user_id=0,")) {
+      places.erase(place);
+    } else {
+      places.insert(place);
+    }
+  }
+  return places;
 }
 
 }  // namespace updater

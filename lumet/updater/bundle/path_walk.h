@@ -2,6 +2,7 @@
 #define LUMET_UPDATER_BUNDLE_PATH_WALK_H_
 
 #include <optional>
+#include <set>
 
 #include "base/files/file_path.h"
 #include "lumet/updater/bundle/tree_entry.h"
@@ -34,6 +35,11 @@ enum class LastLink {
 //
 // A process of another user has no more to lose than that user has, and follows their links.
 std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);
+
+// The places where what is mounted is served by a program of a user's. Such a disk says of owners
+// what it likes, and may never answer, so this asks none of them. Nothing if the system doesn't
+// tell.
+std::optional<std::set<base::FilePath>> FindDisksOfUsers();
 
 }  // namespace updater
 

@@ -2,11 +2,14 @@
 
 #include <fcntl.h>
 #include <limits.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <optional>
+#include <set>
 #include <string>
+#include <vector>
 
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
@@ -22,6 +25,19 @@
 
 namespace updater {
 namespace {
+
+// True if there was one to unmount. What lay in it is gone then as well, and what it hid is back.
+bool UnmountDiskOfUser(const base::FilePath& library) {
+  for (const base::FilePath& place : FindDisksOfUsers().value_or(std::set<base::FilePath>())) {
+    if (place != library && !library.IsParent(place)) continue;
+    if (umount2(place.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) {
+      LOG(WARNING) << "Unmounted what a user's program served at " << place;
+      return true;
+    }
+    PLOG(ERROR) << "Cannot unmount what a user's program serves at " << place;
+  }
+  return false;
+}
 
 // Has others do nothing there but what they need. A link, a file that has other names, and what
 // isn't root's may be somebody's own.
@@ -65,18 +81,7 @@ bool CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t nee
   return false;
 }
 
-// What a folder is, by which it is known what others' files in it were.
-enum class Folder { kInstallation, kPolicies, kVersion, kBundle, kOther };
-
 bool IsVersion(const std::string& name) { return base::Version(name).IsValid(); }
-
-Folder KindOf(const std::string& name, Folder parent) {
-  static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
-  if (parent == Folder::kPolicies || parent == Folder::kBundle) return parent;
-  if (parent == Folder::kInstallation && name == "DeviceManagement") return Folder::kPolicies;
-  if (parent == Folder::kInstallation && IsVersion(name)) return Folder::kVersion;
-  return parent == Folder::kVersion && name == bundle ? Folder::kBundle : Folder::kOther;
-}
 
 // Empty for all but links.
 std::string TargetOf(const TreeEntry& entry) {
@@ -97,21 +102,24 @@ void TakeGroup(const base::FilePath& place) {
 //
 // So does what there is no `room` for: many files that are nothing but a hole cost others little,
 // but their copies fill the disk, and hold up everything else.
-void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder folder,
-                 int64_t& room) {
+void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& room) {
   constexpr int64_t kMostData = 64 << 20;
   constexpr int64_t kCostOfFile = 1 << 20;  // It is flushed.
+  static const std::string bundle = GetExecutableRelativePath().SplitComponents().front();
+  base::FilePath in_installation;
+  GetInstallDirectory(UpdaterScope::kSystem)->AppendRelativePath(place, &in_installation);
+  const std::vector<std::string> names = in_installation.SplitComponents();
+  const bool is_of_version = IsVersion(names.front());
   // Whoever makes bundles root's looks at their signature first.
-  if (folder == Folder::kBundle) return;
+  if (is_of_version && names.size() > 2 && names[1] == bundle) return;
   // These hold because nobody but root can have written them. The companion fetches them again.
-  if (folder == Folder::kPolicies) return Delete(place);
+  if (names.front() == "DeviceManagement") return Delete(place);
 
-  const std::string name = place.BaseName().value();
-  const bool is_prefs = name == kPrefsFileName || name == kPrefsCopyName;
+  const bool is_prefs = names.back() == kPrefsFileName || names.back() == kPrefsCopyName;
   // A version that has lost these qualifies again. They could say that it needn't.
-  if (is_prefs && folder == Folder::kVersion) return Delete(place);
+  if (is_prefs && is_of_version) return Delete(place);
   // A server may write these at any moment, and the next one does so in any case.
-  if (is_prefs && folder == Folder::kInstallation && S_ISREG(entry.mode) &&
+  if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) &&
       base::GetFileSize(base::FilePath(entry.Path())).value_or(kMostData) < kMostData) {
     return TakeGroup(place);
   }
@@ -129,8 +137,7 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, Folder fol
 }
 
 // Passes over a mount, and over what vanishes meanwhile: neither keeps anything else open.
-void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind, int64_t& room,
-               int depth = 0) {
+void CloseTree(const TreeEntry& entry, const base::FilePath& place, int64_t& room, int depth = 0) {
   constexpr int kMaxDepth = 32;  // The updater makes nothing as deep.
   if (entry.owner == 0) {
     Close(entry);
@@ -150,20 +157,17 @@ void CloseTree(const TreeEntry& entry, const base::FilePath& place, Folder kind,
     child->is_fixed = entry.is_fixed;
     const base::FilePath child_place = place.Append(name);
     if (S_ISDIR(child->mode)) {
-      CloseTree(*child, child_place, KindOf(name, kind), room, depth + 1);
+      CloseTree(*child, child_place, room, depth + 1);
     } else if (child->is_fixed && !child->IsRootsAlone()) {
-      ReplaceFile(*child, child_place, kind, room);
+      ReplaceFile(*child, child_place, room);
     } else {
       Close(*child);
     }
   }
 }
 
-}  // namespace
-
-void CloseFolders(UpdaterScope scope) {
-  if (scope != UpdaterScope::kSystem) return;
-  const base::FilePath library = *GetLibraryDirectory(scope);
+void CloseLibrary(const base::FilePath& library) {
+  constexpr UpdaterScope scope = UpdaterScope::kSystem;
   const base::FilePath admin_tool = *GetVordellAdminPath(scope);
   const struct {
     base::FilePath place;
@@ -184,10 +188,22 @@ void CloseFolders(UpdaterScope scope) {
   const base::FilePath directory = *GetInstallDirectory(scope);
   int64_t room = 1 << 30;  // Far more than the updater's own files need.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
-    CloseTree(*entry, directory, Folder::kInstallation, room);
+    CloseTree(*entry, directory, room);
   // Installers run it, through a link, and the next one may come before the next server.
   if (CloseWay(library, admin_tool, 0) && base::PathExists(*GetCurrentLinkPath(scope)))
     InstallLegacyShims(scope);
+}
+
+}  // namespace
+
+void CloseFolders(UpdaterScope scope) {
+  if (scope != UpdaterScope::kSystem) return;
+  const base::FilePath library = *GetLibraryDirectory(scope);
+  // Until a folder is closed, they can mount the next one there.
+  do {
+    while (UnmountDiskOfUser(library)) continue;
+    CloseLibrary(library);
+  } while (UnmountDiskOfUser(library));
 }
 
 }  // namespace updater

@@ -10,6 +10,9 @@ namespace updater {
 // something. The launcher starts nothing that others can change, and a "chmod -R g+w" is quickly
 // done.
 //
+// Begins by unmounting whatever a user's program serves at or below "Library". Such a disk says
+// that everything on it is root's, or never answers.
+//
 // Whoever changes all owners below "Library", or has it back from a copy, gives it to somebody
 // else. What they own there becomes root's again, and so do files of root's that they could write:
 //
@@ -27,8 +30,9 @@ namespace updater {
 // machine may have closed. All else stays as it is, also a launcher that isn't set-user-id any
 // more: somebody may want it so.
 //
-// Each process of root's but a crash handler begins with this, before it opens its log in the
-// install directory. A setup does it again. From then on nobody can exchange what lies there.
+// Each process of the machine's updater but a crash handler begins with this, before it opens its
+// log in the install directory. A setup does it again. From then on nobody can exchange what lies
+// there.
 // Failures are logged. Blocks.
 void CloseFolders(UpdaterScope scope);
 

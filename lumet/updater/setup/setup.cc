@@ -21,7 +21,6 @@
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
-#include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/replace_with_link.h"
 #include "lumet/updater/bundle/staged_bundle.h"
@@ -63,16 +62,19 @@ constexpr char kWakeScript[] =
 //
 // No link is followed, not even "Current": it could lead to a disk that a user has mounted, which
 // says of owners what they like. `is_roots` finds none, since a link's mode lets everybody write.
-// They can also have a program of their own serve the very place.
+// Nor does it believe a disk that a program serves. A user's may never answer, so root's copy first
+// unmounts it, as all processes of the updater do when they start.
 constexpr char kSystemWakeScript[] = R"sh(
 is_roots() {
   test -z "$1" ||
-    { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)"; }
+    { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)" &&
+      test "$(stat -f -c %T "$1")" != fuseblk; }
 }
+grep -q " ${0%/*/*/*}[ /].*,user_id=[1-9]" /proc/self/mountinfo && "$3" --test $2
 for version in "$0"/[0-9]*; do
   updater=$version/$1
   test -s "$updater" || continue
-  if is_roots "$updater" && test "$(stat -f -c %T "$updater")" != fuseblk; then
+  if is_roots "$updater"; then
     "$updater" --wake-all $2 && exit
   else
     "$3" --wake-all $2 && test -s "$updater" && exit
@@ -100,21 +102,21 @@ base::ScopedFD WaitForTurnToRepair() {
   return lock;
 }
 
+bool Flush(const base::FilePath& path) {
+  return base::File(path, base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
+}
+
 // Any version's will do, but a newer one may still run where an older one doesn't any more.
 void KeepThisProgram() {
   const base::FilePath place = GetKeptProgram();
+  const base::FilePath draft = place.AddExtension("new");
   const base::ScopedFD turn = WaitForTurnToRepair();
-  base::CreateReadableDirectory(place.DirName());
-  base::DeletePathRecursively(place.DirName().Append(kSpareCopyName));
-  const std::optional<TreeEntry> folder = TreeEntry::Open(place.DirName());
-  // Also if its file is gone.
-  const std::optional<TreeEntry> program =
-      TreeEntry::Of(base::ScopedFD(open("/proc/self/exe", O_PATH | O_CLOEXEC)));
-  int64_t room = INT64_MAX;
-  const bool is_kept =
-      folder && program &&
-      CopyFileOver(*program, folder->fd.get(), place.BaseName().value().c_str(), room);
+  const bool is_kept = base::CreateReadableDirectory(place.DirName()) &&
+                       base::CopyFile(base::FilePath("/proc/self/exe"), draft) &&
+                       base::SetPosixFilePermissions(draft, 0755) && Flush(draft) &&
+                       base::ReplaceFile(draft, place, nullptr);
   PLOG_IF(ERROR, !is_kept) << "Cannot copy this program to " << place;
+  if (!is_kept) base::DeleteFile(draft);
 }
 
 int InstallWakeJob(UpdaterScope scope) {
@@ -126,21 +128,9 @@ int InstallWakeJob(UpdaterScope scope) {
              : kErrorFailedToCreateWakeJob;
 }
 
-bool Flush(const base::FilePath& path) {
-  return base::File(path, base::File::FLAG_OPEN | base::File::FLAG_READ).Flush();
-}
-
 // In the machine's bundles. Every other file there has the mode that `StagedBundle` gives a copy.
 constexpr char kLauncher[] = "Contents/Helpers/launcher";
 constexpr mode_t kModeOfLauncher = S_ISUID | 0755;
-
-bool IsTreeRootsAlone(const TreeEntry& entry, int depth = 0) {
-  return entry.IsRootsAlone() &&
-         (!S_ISDIR(entry.mode) ||
-          ForEachEntry(entry.fd.get(), depth, [&](const char*, const TreeEntry& child) {
-            return IsTreeRootsAlone(child, depth + 1);
-          }));
-}
 
 // Whoever owns a file there, or could write to it, may do so at any time. So may whoever has
 // mounted the version or its bundle.
@@ -148,7 +138,7 @@ bool HasOthersFiles(const base::FilePath& bundle) {
   const std::optional<TreeEntry> version = WalkTo(bundle.DirName(), LastLink::kFollow);
   const std::optional<TreeEntry> entry =
       version && !version->is_mount ? version->Find(bundle.BaseName()) : std::nullopt;
-  return entry ? !IsTreeRootsAlone(*entry) : base::PathExists(bundle);
+  return entry ? !IsTrueOfTree(*entry, &TreeEntry::IsRootsAlone) : base::PathExists(bundle);
 }
 
 // Whatever somebody does to a whole tree shows in the launcher: a new owner, new modes and a copy

@@ -12,6 +12,7 @@
 #include "base/strings/string_number_conversions.h"
 #include "lumet/updater/testing/scratch_machine_fixture.h"
 #include "testing/file_fixture.h"
+#include "testing/silent_disk.h"
 
 namespace updater {
 namespace {
@@ -282,6 +283,24 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
   ASSERT_EQ(machine->Run({"/bin/chown", "-R", owner, tree}).exit_code, 0);
   EXPECT_EQ(machine->Run(machine->UpdaterCommand(machine->Current(), {"--wake-all"})).exit_code,
             kErrorFailedToCopyBundle);
+}
+
+// As whoever owned a folder for a while can have it.
+TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
+  if (!IsSystem()) return;  // A user's disks are that user's.
+  using testing::SilentDisk;
+  machine->PublishApp("notes", "1.0");
+  ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
+  const base::FilePath package = machine->MakeBundle("10.0");
+  machine->PublishApp("notes", "2.0");
+  {
+    const SilentDisk inner(machine->InstallPath("10.0"), SilentDisk::Requests::kTaken);
+    const SilentDisk caches(machine->LibraryPath("Caches"), SilentDisk::Requests::kAllButClosing);
+    const SilentDisk outer(machine->LibraryPath(""), SilentDisk::Requests::kTaken);
+    if (!outer.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
+    EXPECT_EQ(Run(package, "--install=appguid=notes"), 0);
+  }
+  EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
 TEST_P(SetupTest, UninstallLeavesNothingAlsoWhereLittleWas) {

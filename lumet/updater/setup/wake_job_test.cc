@@ -241,10 +241,24 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
     const base::FilePath place = machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system");
     ASSERT_TRUE(base::CopyFile(settings, place.Append(settings.BaseName())));
   };
+  // They serve it themselves, by a program that never answers.
+  const auto serve = [&](const base::FilePath& tree) {
+    const std::string script = R"(mknod /dev/fuse c 10 229 && exec 3<>/dev/fuse &&
+        mount -i -t fuse -o nosuid,nodev,fd=3,rootmode=40755,user_id=65534,group_id=65534 none "$0"
+        sleep 1000 &)";
+    ASSERT_EQ(systemd_->Run({"/bin/sh", "-ec", script, tree.value()}).exit_code, 0);
+  };
+  const struct {
+    base::FilePath tree;
+    bool is_served = false;
+  } kCases[] = {{machine->LibraryPath("")},
+                {machine->InstallPath()},
+                {machine->LibraryPath(""), base::PathExists(base::FilePath("/dev/fuse"))}};
   int version = 1;
-  for (const base::FilePath& tree : {machine->LibraryPath(""), machine->InstallPath()}) {
+  for (const auto& [tree, is_served] : kCases) {
     SCOPED_TRACE(tree);
     give_away(tree);
+    if (is_served) serve(tree);
     const std::string next = std::to_string(++version) + ".0";
     machine->PublishApp("notes", next);
     Wake();
