@@ -32,8 +32,7 @@ namespace updater {
 //
 // Each process of the machine's updater but a crash handler begins with this, before it opens its
 // log in the install directory. A setup does it again. From then on nobody can exchange what lies
-// there.
-// Failures are logged. Blocks.
+// there. Failures are logged. Blocks.
 void CloseFolders(UpdaterScope scope);
 
 }  // namespace updater

@@ -47,7 +47,7 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 // can write to, as after a "chown -R": they may have changed it, or can at any time. If it isn't as
 // our maker has signed it, the version is deleted instead, and the log says so.
 //
-// Every process of root's calls this after `CloseFolders`, before it runs anything that is
+// Whichever process begins with `CloseFolders` calls this before it runs anything that is
 // installed. It must not go on if there is no room for the copy, or if that is theirs again because
 // they own the way there as well (kErrorFailedToCopyBundle). Its own bundle may be among those
 // replaced, and then its program is gone.
