@@ -117,9 +117,9 @@ bool IsMountedByRoot(const TreeEntry& mount) {
   std::vector<ListedMount> lines = ReadTableOfMounts().value_or(std::vector<ListedMount>());
   const base::FilePath place = mount.Place();
   std::erase_if(lines, [&](const ListedMount& line) { return line.place != place; });
+  if (lines.empty() || std::ranges::any_of(lines, &ListedMount::is_for_users)) return false;
   const std::optional<std::set<base::FilePath>> disks_of_users = FindDisksOfUsers();
-  return !lines.empty() && std::ranges::none_of(lines, &ListedMount::is_for_users) &&
-         disks_of_users && !disks_of_users->contains(place);
+  return disks_of_users && !disks_of_users->contains(place);
 }
 
 // As the system's table writes it, with "\040" for a space.
