@@ -7,6 +7,7 @@
 #include <linux/capability.h>
 #include <linux/sched.h>
 #include <sched.h>
+#include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
@@ -173,7 +174,9 @@ TEST_CHILD(CallerWithEmptyRun) {
 }
 
 // Runs as the user whom the second argument names, and finds the third where systemd-run lies.
+// There may be a control group as well.
 TEST_CHILD(CallerOfOtherSystemd) {
+  if (argv.size() > 3) WriteFile(argv[3] + "/cgroup.procs", "0");
   const auto user = static_cast<uid_t>(std::stoul(argv[1]));
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
       mount(argv[2].c_str(), "/usr/bin/systemd-run", "", MS_BIND, nullptr) != 0 ||
@@ -264,6 +267,13 @@ fs::path LastDescendantOf(const Child& child) {
        !(children = ReadFile(last / "task" / last.filename() / "children")).empty();)
     last = "/proc/" + children.substr(0, children.find(' '));
   return last;
+}
+
+bool WaitsForTurn(const Child& launcher, fs::path* waiting) {
+  return Eventually([&] {
+    *waiting = LastDescendantOf(launcher);
+    return ReadFile(*waiting / "syscall").starts_with(std::to_string(SYS_flock) + " ");
+  });
 }
 
 // The end of the stand-in's pipe in `root` that reports arrive at.
@@ -468,37 +478,39 @@ TEST_F(SystemLauncherTest, UsersTakeTurnsAtAskingSystemd) {
   const fs::path systemd = kRoot / "systemd", asked = kRoot / "asked", gate = kRoot / "gate";
   fs::create_directory(kRoot / "run");
   WriteFile(systemd, "#!/bin/sh\necho >>" + asked.native() + "\nuntil [ -e " + gate.native() +
-                         " ]; do sleep 0.01; done");
+                         " ]; do [ -e $0 ] || exit; sleep 0.01; done\necho >>" + asked.native());
   fs::permissions(systemd, fs::perms(0755));
+  constexpr uid_t kUser = 8000;  // Would share its turn with root.
   const auto arguments = [&](uid_t user) {
     return std::vector<std::string>{kLauncher, std::to_string(user), systemd};
   };
   const auto have_asked = [&](size_t count) {
     return Eventually([&] { return ReadFile(asked).size() == count; });
   };
-  const auto waits = [](const Child& launcher, fs::path* waiting) {
-    return Eventually([&] {
-      *waiting = LastDescendantOf(launcher);
-      return ReadFile(*waiting / "syscall").starts_with(std::to_string(SYS_flock) + " ");
-    });
-  };
-
-  Child first("CallerOfOtherSystemd", arguments(kNobody));
+  Child first("CallerOfOtherSystemd", arguments(kUser));
   ASSERT_TRUE(have_asked(1));
-  Child second("CallerOfOtherSystemd", arguments(kNobody));
-  Child killed("CallerOfOtherSystemd", arguments(kNobody));
+  Child second("CallerOfOtherSystemd", arguments(kUser));
+  Child killed("CallerOfOtherSystemd", arguments(kUser));
   fs::path waiting;
-  ASSERT_TRUE(waits(second, &waiting) && waits(killed, &waiting));
+  ASSERT_TRUE(WaitsForTurn(second, &waiting) && WaitsForTurn(killed, &waiting));
   Child of_root("CallerOfOtherSystemd", arguments(0));
-  Child other("CallerOfOtherSystemd", arguments(kNobody - 1));
+  Child other("CallerOfOtherSystemd", arguments(kNobody));
   ASSERT_TRUE(have_asked(3));
   // Otherwise they could leave processes of root's waiting outside of their own bounds.
   killed.Kill();
   EXPECT_TRUE(Eventually([&] { return !fs::exists(waiting); }));
 
+  // Whoever can open it can keep everybody's turn.
+  EXPECT_EQ(fs::status(kRoot / "run/tarvel/updater/launcher0.lock").permissions(), fs::perms(0600));
+
+  // The turn lasts until systemd is done.
+  first.Kill();
+  // Whoever has waited looks again at what it starts.
+  fs::permissions(kBundle, fs::perms(0777));
   WriteFile(gate, "");
-  for (Child* const child : {&first, &second, &of_root, &other}) EXPECT_EQ(child->Wait(), 0);
-  EXPECT_TRUE(have_asked(4));
+  for (Child* const child : {&of_root, &other}) EXPECT_EQ(child->Wait(), 0);
+  EXPECT_EQ(second.Wait(), EX_OSFILE);
+  EXPECT_TRUE(have_asked(6));
 }
 
 TEST_F(SystemLauncherTest, DropsTheCallersGroups) {
@@ -562,6 +574,20 @@ TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
   const Outcome outcome = Call("CallerInGroup", {kLauncher, group_});
   EXPECT_EQ(outcome.status, 0) << outcome.line;
   EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group_.filename())));
+}
+
+// Or a user could freeze their group, and with it the turn that they share with others.
+TEST_F(LauncherInGroupTest, UsersGetTheirTurnOutsideOfTheirGroup) {
+  WriteFile(kRoot / "systemd", "");
+  fs::create_directories(kRoot / "run/tarvel/updater");
+  const base::ScopedFD turn(
+      open((kRoot / "run/tarvel/updater/launcher6.lock").c_str(), O_RDWR | O_CREAT, 0600));
+  ASSERT_EQ(flock(turn.get(), LOCK_EX), 0);
+  const Child child("CallerOfOtherSystemd",
+                    {kLauncher, std::to_string(kNobody), "/bin/true", group_});
+  fs::path waiting;
+  ASSERT_TRUE(WaitsForTurn(child, &waiting));
+  EXPECT_THAT(ReadFile(waiting / "cgroup"), Not(HasSubstr(group_.filename())));
 }
 
 // Or users could fill the machine with processes of root's that wait, whatever their own bounds.
@@ -646,8 +672,10 @@ TEST_F(SystemLauncherTest, BelievesNoDiskThatAUserServes) {
   if (!served.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
   EXPECT_EQ(Call("Exec", {launcher}, kNobody).line,
             "launcher: " + disk.native() + " is a user's disk\n");
-  // One of root's looks the same.
+  // One of root's looks the same, or lacks that option.
   EXPECT_THAT(Call("Exec", {launcher}).line, HasSubstr("loose permissions (0666) on "));
+  ASSERT_EQ(mount("", disk.c_str(), "", MS_REMOUNT | MS_BIND, nullptr), 0);
+  EXPECT_THAT(Call("Exec", {launcher}, kNobody).line, HasSubstr("loose permissions (0666) on "));
 }
 
 TEST_F(SystemLauncherTest, RefusesAnUpdaterThatIsNotTheMakers) {
