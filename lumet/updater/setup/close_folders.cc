@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <limits.h>
+#include <signal.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -13,9 +14,12 @@
 
 #include "base/diagnostics/logging.h"
 #include "base/files/directory_reader.h"
+#include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/important_file_writer/important_file_writer.h"
+#include "base/strings/string_number_conversions.h"
+#include "base/threading/platform_thread.h"
 #include "base/values/version.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/replace_with_link.h"
@@ -37,6 +41,33 @@ bool UnmountDiskOfUser(const base::FilePath& library) {
     PLOG(ERROR) << "Cannot unmount what a user's program serves at " << place;
   }
   return false;
+}
+
+// Empty for all but links.
+base::FilePath TargetOf(int directory, const base::FilePath& name) {
+  char target[PATH_MAX];
+  const ssize_t length = readlinkat(directory, name.value().c_str(), target, sizeof(target));
+  return base::FilePath(std::string(target, length > 0 ? static_cast<size_t>(length) : 0));
+}
+
+// What mounts for users enters the folder, looks at its owner, and then mounts there. Whoever has
+// stopped it in between, while a folder was theirs, could have it go on at any later time. True if
+// there was one.
+bool EndMountingForUsers(const base::FilePath& library) {
+  bool has_ended_any = false;
+  base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,
+                       base::FileEnumerator::NAMES_ONLY, "[0-9]*")
+      .ForEach([&](const base::FilePath& process) {
+        const base::FilePath folder = TargetOf(AT_FDCWD, process.Append("cwd"));
+        const base::FilePath program = TargetOf(AT_FDCWD, process.Append("exe"));
+        int id = 0;
+        if ((folder == library || library.IsParent(folder)) &&
+            program.BaseName().value().starts_with("fusermount") &&
+            base::StringToInt(process.BaseName().value(), &id)) {
+          has_ended_any |= kill(id, SIGKILL) == 0;
+        }
+      });
+  return has_ended_any;
 }
 
 // Has others do nothing there but what they need. A link, a file that has other names, and what
@@ -83,13 +114,6 @@ bool CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t nee
 
 bool IsVersion(const std::string& name) { return base::Version(name).IsValid(); }
 
-// Empty for all but links.
-std::string TargetOf(const TreeEntry& entry) {
-  char target[PATH_MAX];
-  const ssize_t length = readlinkat(entry.fd.get(), "", target, sizeof(target));
-  return std::string(target, length > 0 ? static_cast<size_t>(length) : 0);
-}
-
 // A file that is written anew keeps the old one's.
 void TakeGroup(const base::FilePath& place) {
   const int result = lchown(place.value().c_str(), static_cast<uid_t>(-1), 0);
@@ -125,8 +149,9 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& r
   }
 
   std::string content;
-  if (const std::string target = TargetOf(entry); IsVersion(target)) {
-    ReplaceWithLink(place, base::FilePath(target));
+  if (const base::FilePath target = TargetOf(entry.fd.get(), base::FilePath());
+      IsVersion(target.value())) {
+    ReplaceWithLink(place, target);
   } else if (room > 0 &&
              base::ReadRegularFileToString(base::FilePath(entry.Path()), &content, kMostData)) {
     room -= kCostOfFile + static_cast<int64_t>(content.size());
@@ -201,8 +226,11 @@ void CloseFolders(UpdaterScope scope) {
   const base::FilePath library = *GetLibraryDirectory(scope);
   // Until a folder is closed, they can mount the next one there.
   do {
-    while (UnmountDiskOfUser(library)) continue;
+    while (UnmountDiskOfUser(library)) EndMountingForUsers(library);
     CloseLibrary(library);
+    // It may be mounting just now.
+    for (int i = 0; i < 10 && EndMountingForUsers(library); ++i)
+      base::PlatformThread::Sleep(base::Milliseconds(10));
   } while (UnmountDiskOfUser(library));
 }
 

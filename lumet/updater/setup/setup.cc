@@ -55,30 +55,26 @@ constexpr char kWakeScript[] =
     R"(for updater in "$0"/Current/"$1" "$0"/[0-9]*/"$1"; do )"
     R"(test -s "$updater" && "$updater" --wake-all $2 && exit; done; exit 1)";
 
-// The same for the machine's updater, also while somebody else owns the install directory, or the
-// way there, and makes use of that. A program runs in its place only if nobody but root can have
-// changed it, or have another one run there. Otherwise root's own copy of one ($3) runs, which
-// gives everything back to root and deletes what isn't as our maker has signed it.
+// The same for the machine's updater, also after somebody else has owned the install directory, or
+// the way there, and made use of that. Root's own copy of the program ($3) first gives everything
+// back to root and deletes what isn't as our maker has signed it, as all processes of the updater
+// do when they start.
 //
-// No link is followed, not even "Current": it could lead to a disk that a user has mounted, which
-// says of owners what they like. `is_roots` finds none, since a link's mode lets everybody write.
-// Nor does it believe a disk that a program serves. A user's may never answer, so root's copy first
-// unmounts it, as all processes of the updater do when they start.
+// The copy may be missing, or not run any more. Then a program runs only if nobody but root can
+// have changed it, or have another one run there. `is_roots` believes no link, whose mode lets
+// everybody write, and no disk that a program serves: that could be a user's and say of owners what
+// it likes.
 constexpr char kSystemWakeScript[] = R"sh(
 is_roots() {
   test -z "$1" ||
     { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)" &&
-      test "$(stat -f -c %T "$1")" != fuseblk; }
+      stat -f -c %t "$1" | grep -qvx 65735546; }
 }
-grep -q " ${0%/*/*/*}[ /].*,user_id=[1-9]" /proc/self/mountinfo && "$3" --test $2
-for version in "$0"/[0-9]*; do
-  updater=$version/$1
-  test -s "$updater" || continue
-  if is_roots "$updater"; then
+"$3" --test $2
+failure=$?
+for updater in "$0"/[0-9]*/"$1"; do
+  test -s "$updater" && { test $failure = 0 || is_roots "$updater"; } &&
     "$updater" --wake-all $2 && exit
-  else
-    "$3" --wake-all $2 && test -s "$updater" && exit
-  fi
 done
 echo "No updater has worked. If no line above says why, install it from a fresh package." >&2
 exit 1

@@ -60,9 +60,9 @@ int RepairBundles(UpdaterScope scope);
 // "Current" leads there again.
 int RepairVersion(UpdaterScope scope, const base::Version& version);
 
-// What the wake job runs: the first version that works wakes them all. While somebody else can
-// write to the machine's updater, a copy of its program does, which the job has below /var/lib: so
-// nothing runs that they have changed. The scope's user has a home.
+// What the wake job runs: the first version that works wakes them all. For the machine, a copy of
+// the program that the job has below /var/lib first gives everything back to root, so that nothing
+// runs that somebody else has changed. The scope's user has a home.
 std::vector<std::string> WakeJobCommand(UpdaterScope scope);
 
 // Installs the wake job again if its files are gone, name another place or come from another

@@ -64,6 +64,11 @@ TEST_P(SetupTest, ThePackagesScriptInstallsACandidateWhateverTheUmask) {
     EXPECT_EQ(ModeOf(version.Append(kProgram)), open);
     EXPECT_EQ(ModeOf(version.Append(kProgram).DirName().Append("test_settings.json")), open & 0666);
     EXPECT_EQ(ModeOf(version.Append(kLauncher)), IsSystem() ? 04755u : 0700u);
+    if (IsSystem()) {
+      EXPECT_EQ(ModeOf(machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system")
+                           .Append(base::FilePath(kProgram).BaseName())),
+                0755u);
+    }
     const uid_t client = IsSystem() ? ScratchMachine::kNobody : machine->user();
     // The program that changes the user can still start everything itself.
     const std::vector<std::string> launch = {"/usr/bin/env", version.Append(kLauncher).value(),
@@ -293,6 +298,12 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
   const base::FilePath package = machine->MakeBundle("10.0");
   machine->PublishApp("notes", "2.0");
+  // What is just mounting the next one for them. They could have it wait until nobody looks.
+  const std::string mounter = machine->Path("fusermount").value();
+  const ScratchMachine::Running mounting =
+      machine->Start({"/bin/sh", "-ec", "cp /bin/sleep \"$0\"; cd \"$1\"; exec \"$0\" 1000",
+                      mounter, machine->LibraryPath("").value()});
+  ASSERT_TRUE(testing::Eventually([&] { return !machine->Processes().empty(); }));
   {
     const SilentDisk inner(machine->InstallPath("10.0"), SilentDisk::Requests::kTaken);
     const SilentDisk caches(machine->LibraryPath("Caches"), SilentDisk::Requests::kAllButClosing);
@@ -301,6 +312,7 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
     EXPECT_EQ(Run(package, "--install=appguid=notes"), 0);
   }
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
+  EXPECT_EQ(ScratchMachine::Finish(mounting).exit_code, -1);
 }
 
 TEST_P(SetupTest, UninstallLeavesNothingAlsoWhereLittleWas) {

@@ -39,10 +39,20 @@ class WakeJobTest : public ScratchMachineFixture {
   // What the timer does when its minute has come.
   void Wake() {
     ASSERT_TRUE(machine->WaitUntilQuiet());
+    // The copy of the program that begins is one for tests, and needs its settings beside it.
+    const base::FilePath program = machine->InstallPath(machine->InstalledVersions().back())
+                                       .Append(GetExecutableRelativePath());
+    const base::FilePath settings = program.DirName().Append("test_settings.json");
+    ASSERT_TRUE(!IsSystem() ||
+                base::CopyFile(settings, KeptProgram().DirName().Append(settings.BaseName())));
     machine->MakeCheckDue();
     const ScratchMachine::Outcome started = systemd_->Systemctl({"start", Unit(".service")});
     EXPECT_EQ(started.exit_code, 0) << started.errors;
     ASSERT_TRUE(machine->WaitUntilQuiet());
+  }
+
+  base::FilePath KeptProgram() {
+    return machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system/TarvelBrowserUpdater");
   }
 
   // Without that it is never forgotten.
@@ -116,13 +126,9 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
   }
 
   if (!IsSystem()) return;
-  const base::FilePath kept =
-      machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system/TarvelBrowserUpdater");
-  ASSERT_TRUE(base::PathExists(kept) && base::DeleteFile(kept));
-  const std::vector<std::string> update =
-      machine->UpdaterCommand(machine->Current(), {"--update-apps"});
-  EXPECT_EQ(systemd_->Run(update).exit_code, 0);
-  EXPECT_TRUE(base::PathExists(kept));
+  ASSERT_TRUE(base::PathExists(KeptProgram()) && base::DeleteFile(KeptProgram()));
+  Wake();
+  EXPECT_TRUE(base::PathExists(KeptProgram()));
 }
 
 // Others use the server as well, also after that service has ended.
@@ -236,10 +242,6 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   const auto give_away = [&](const base::FilePath& tree) {
     ASSERT_TRUE(machine->WaitUntilQuiet());
     ASSERT_EQ(machine->Run({"/bin/chown", "-R", "nobody", tree.value()}).exit_code, 0);
-    // The copy that runs is that of a program for tests, and needs its settings beside it.
-    const base::FilePath settings = program.DirName().Append("test_settings.json");
-    const base::FilePath place = machine->Path("var/lib/com.tarvel.BrowserUpdater.wake.system");
-    ASSERT_TRUE(base::CopyFile(settings, place.Append(settings.BaseName())));
   };
   // They serve it themselves, by a program that never answers.
   const auto serve = [&](const base::FilePath& tree) {
