@@ -118,7 +118,7 @@ bool IsMountedByRoot(const TreeEntry& mount) {
   const base::FilePath place = mount.Place();
   std::erase_if(lines, [&](const ListedMount& line) { return line.place != place; });
   if (lines.empty() || std::ranges::any_of(lines, &ListedMount::is_for_users)) return false;
-  const std::optional<std::set<base::FilePath>> disks_of_users = FindDisksOfUsers();
+  const std::optional<std::multiset<base::FilePath>> disks_of_users = FindDisksOfUsers();
   return disks_of_users && !disks_of_users->contains(place);
 }
 
@@ -268,11 +268,11 @@ std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link) 
   return PathWalk(last_link).To(path.value());
 }
 
-std::optional<std::set<base::FilePath>> FindDisksOfUsers() {
+std::optional<std::multiset<base::FilePath>> FindDisksOfUsers() {
   std::string table;
   if (!base::ReadFileToString(base::FilePath("/proc/thread-self/mountinfo"), &table))
     return std::nullopt;
-  std::set<base::FilePath> places;
+  std::multiset<base::FilePath> places;
   for (const std::string_view line : base::SplitStringToViews(
            table, "\n", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty)) {
     const std::vector<std::string_view> fields = base::SplitStringToViews(
@@ -280,7 +280,7 @@ std::optional<std::set<base::FilePath>> FindDisksOfUsers() {
     const base::FilePath place = ReadPlace(fields[4]);
     const std::string_view options = fields.back();
     const size_t user = options.find(",user_id=");
-    // Where several disks lie on top of each other, the last one counts.
+    // What lies below one of root's is hidden.
     if (user == std::string_view::npos || options.substr(user).starts_with(",user_id=0,")) {
       places.erase(place);
     } else {

@@ -36,10 +36,10 @@ enum class LastLink {
 // A process of another user has no more to lose than that user has, and follows their links.
 std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);
 
-// The places where what is mounted is served by a program of a user's. Such a disk says of owners
-// what it likes, and may never answer, so this asks none of them. Nothing if the system doesn't
-// tell.
-std::optional<std::set<base::FilePath>> FindDisksOfUsers();
+// The places where a user's program serves what is mounted, each as often as such disks lie on top
+// of each other there. They say of owners what they like, and may never answer, so this asks none
+// of them. Nothing if the system doesn't tell.
+std::optional<std::multiset<base::FilePath>> FindDisksOfUsers();
 
 }  // namespace updater
 

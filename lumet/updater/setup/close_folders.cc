@@ -30,15 +30,18 @@
 namespace updater {
 namespace {
 
-// True if there was one to unmount. What lay in it is gone then as well, and what it hid is back.
-bool UnmountDiskOfUser(const base::FilePath& library) {
-  for (const base::FilePath& place : FindDisksOfUsers().value_or(std::set<base::FilePath>())) {
+// True if there were any. What lay in them is gone then as well, and what they hid is back.
+bool UnmountDisksOfUsers(const base::FilePath& library) {
+  const auto disks = FindDisksOfUsers().value_or(std::multiset<base::FilePath>());
+  for (const base::FilePath& place : disks) {
     if (place != library && !library.IsParent(place)) continue;
-    if (umount2(place.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) {
-      LOG(WARNING) << "Unmounted what a user's program served at " << place;
-      return true;
-    }
-    PLOG(ERROR) << "Cannot unmount what a user's program serves at " << place;
+    const size_t count = disks.count(place);
+    size_t left = count;
+    while (left > 0 && umount2(place.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) --left;
+    PLOG_IF(ERROR, left > 0) << "Cannot unmount what a user's program serves at " << place;
+    if (left == count) continue;
+    LOG(WARNING) << "Unmounted what a user's program served at " << place;
+    return true;
   }
   return false;
 }
@@ -226,12 +229,12 @@ void CloseFolders(UpdaterScope scope) {
   const base::FilePath library = *GetLibraryDirectory(scope);
   // Until a folder is closed, they can mount the next one there.
   do {
-    while (UnmountDiskOfUser(library)) EndMountingForUsers(library);
+    while (UnmountDisksOfUsers(library)) EndMountingForUsers(library);
     CloseLibrary(library);
-    // It may be mounting just now.
+    // One that is mounting just now still finishes that.
     for (int i = 0; i < 10 && EndMountingForUsers(library); ++i)
       base::PlatformThread::Sleep(base::Milliseconds(10));
-  } while (UnmountDiskOfUser(library));
+  } while (UnmountDisksOfUsers(library));
 }
 
 }  // namespace updater

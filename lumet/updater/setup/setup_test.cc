@@ -308,7 +308,8 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
     const SilentDisk inner(machine->InstallPath("10.0"), SilentDisk::Requests::kTaken);
     const SilentDisk caches(machine->LibraryPath("Caches"), SilentDisk::Requests::kAllButClosing);
     const SilentDisk outer(machine->LibraryPath(""), SilentDisk::Requests::kTaken);
-    if (!outer.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
+    const SilentDisk on_top(machine->LibraryPath(""), SilentDisk::Requests::kTaken);
+    if (!on_top.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
     EXPECT_EQ(Run(package, "--install=appguid=notes"), 0);
   }
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
