@@ -293,7 +293,8 @@ void RefuseCallersConfinement() {
 // again; children have their own. Nor has the child anything else of the caller's that could hold
 // it up later: a terminal that stops it, or files of the caller's making that never close. It waits
 // for these here, in the caller's control group, where it counts as the caller's. Later it
-// doesn't, so it ends with this process: they can kill their group, and would leave it waiting.
+// doesn't, so it ends with this process. Otherwise they could kill their group again and again, and
+// leave more and more children waiting.
 void ContinueInChild() {
   signal(SIGCHLD, SIG_DFL);  // The caller may have it ignored, which loses the exit code.
   base::Pipe errors;

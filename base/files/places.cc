@@ -14,6 +14,7 @@
 
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
+#include "base/files/users_disks.h"
 #include "platform/ports/bootstrap.h"
 
 namespace base {
@@ -68,8 +69,10 @@ bool CreatePrivateDirectory(const FilePath& path) {
 }
 
 // Whoever could write beside it for a while may have put a folder of their own there, or have
-// mounted one, which root can't even look at.
+// mounted one, which root can't even look at or which says that it is root's.
 bool IsSomebodyElses(const FilePath& path) {
+  const ScopedFD entry(open(path.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (entry.is_valid() && IsOnUsersDisk(entry.get())) return true;
   struct stat info;
   return File::Lstat(path, &info) == 0 ? info.st_uid != geteuid() : errno == EACCES;
 }

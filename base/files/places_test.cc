@@ -8,6 +8,7 @@
 #include "base/files/path_service.h"
 #include "testing/child.h"
 #include "testing/file_fixture.h"
+#include "testing/silent_disk.h"
 
 namespace base {
 namespace {
@@ -42,8 +43,12 @@ TEST_CHILD(TempDirBelowMachineRoot) {
   const auto put_mount = [&] {
     return mount("none", path.value().c_str(), "tmpfs", 0, "") != 0 || makes_room();
   };
-  return works && is_mended(0775) && is_mended(0500) && makes_room() && put_mount() && put_link() &&
-                 makes_room()
+  const auto serve = [&] {
+    const testing::SilentDisk disk(path, testing::SilentDisk::Requests::kAllButClosing);
+    return !disk.is_mounted() || is_private();
+  };
+  return works && is_mended(0775) && is_mended(0500) && makes_room() && put_mount() && serve() &&
+                 put_link() && makes_room()
              ? 0
              : 1;
 }

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include "base/core/scoped_blocking_call.h"
+#include "base/files/users_disks.h"
 
 namespace base {
 namespace {
@@ -25,7 +26,8 @@ File OpenRootOwnedFile(const FilePath& path) {
                        O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
   // These two say that the file, or the directory, is a link.
   if (!file.is_valid() && errno != ELOOP && errno != ENOTDIR) return File(File::GetLastFileError());
-  if (!IsRootsAlone(directory, S_IFDIR) || !IsRootsAlone(file, S_IFREG))
+  if (!IsRootsAlone(directory, S_IFDIR) || !IsRootsAlone(file, S_IFREG) ||
+      IsOnUsersDisk(file.get()))
     return File(File::FILE_ERROR_SECURITY);
   return File(std::move(file));
 }

@@ -6,7 +6,6 @@
 #include <linux/magic.h>
 #include <mntent.h>
 #include <stdio.h>
-#include <stdlib.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/vfs.h>
@@ -15,7 +14,6 @@
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -25,6 +23,7 @@
 #include "base/core/time_ticks.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
+#include "base/files/users_disks.h"
 #include "base/strings/string_split.h"
 
 namespace updater {
@@ -117,19 +116,8 @@ bool IsMountedByRoot(const TreeEntry& mount) {
   std::vector<ListedMount> lines = ReadTableOfMounts().value_or(std::vector<ListedMount>());
   const base::FilePath place = mount.Place();
   std::erase_if(lines, [&](const ListedMount& line) { return line.place != place; });
-  if (lines.empty() || std::ranges::any_of(lines, &ListedMount::is_for_users)) return false;
-  const std::optional<std::multiset<base::FilePath>> disks_of_users = FindDisksOfUsers();
-  return disks_of_users && !disks_of_users->contains(place);
-}
-
-// As the system's table writes it, with "\040" for a space.
-base::FilePath ReadPlace(std::string_view text) {
-  std::string place(text);
-  for (size_t at = 0; (at = place.find('\\', at)) != std::string::npos; ++at) {
-    const long character = strtol(place.substr(at + 1, 3).c_str(), nullptr, 8);
-    place.replace(at, 4, 1, static_cast<char>(character));
-  }
-  return base::FilePath(place);
+  return !lines.empty() && std::ranges::none_of(lines, &ListedMount::is_for_users) &&
+         !base::IsOnUsersDisk(mount.fd.get());
 }
 
 // The table may name links, and what it lists is where these lead.
@@ -266,28 +254,6 @@ std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link) 
     return std::nullopt;
   }
   return PathWalk(last_link).To(path.value());
-}
-
-std::optional<std::multiset<base::FilePath>> FindDisksOfUsers() {
-  std::string table;
-  if (!base::ReadFileToString(base::FilePath("/proc/thread-self/mountinfo"), &table))
-    return std::nullopt;
-  std::multiset<base::FilePath> places;
-  for (const std::string_view line : base::SplitStringToViews(
-           table, "\n", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty)) {
-    const std::vector<std::string_view> fields = base::SplitStringToViews(
-        line, " ", base::WhitespaceHandling::kKeep, base::SplitResult::kAll);
-    const base::FilePath place = ReadPlace(fields[4]);
-    const std::string_view options = fields.back();
-    const size_t user = options.find(",user_id=");
-    // What lies below one of root's is hidden.
-    if (user == std::string_view::npos || options.substr(user).starts_with(",user_id=0,")) {
-      places.erase(place);
-    } else {
-      places.insert(place);
-    }
-  }
-  return places;
 }
 
 }  // namespace updater

@@ -2,7 +2,6 @@
 #define LUMET_UPDATER_BUNDLE_PATH_WALK_H_
 
 #include <optional>
-#include <set>
 
 #include "base/files/file_path.h"
 #include "lumet/updater/bundle/tree_entry.h"
@@ -35,11 +34,6 @@ enum class LastLink {
 //
 // A process of another user has no more to lose than that user has, and follows their links.
 std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);
-
-// The places where a user's program serves what is mounted, each as often as such disks lie on top
-// of each other there. They say of owners what they like, and may never answer, so this asks none
-// of them. Nothing if the system doesn't tell.
-std::optional<std::multiset<base::FilePath>> FindDisksOfUsers();
 
 }  // namespace updater
 

@@ -123,10 +123,8 @@ TEST_F(PathWalkTest, LeavesADiskOnlyIfRootHasItMounted) {
     if (over_it.is_mounted()) {
       EXPECT_FALSE(WalkTo(disk.Append("../victim")));
       EXPECT_EQ(errno, ELOOP);
-      EXPECT_TRUE(FindDisksOfUsers()->contains(disk));
       const testing::SilentDisk of_root(disk, testing::SilentDisk::Requests::kAllButClosing, 0);
       EXPECT_TRUE(WalkTo(disk.Append("../victim")));
-      EXPECT_FALSE(FindDisksOfUsers()->contains(disk));
     }
   }
   EXPECT_TRUE(WalkTo(disk.Append("../victim")));

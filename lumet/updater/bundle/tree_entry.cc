@@ -16,15 +16,6 @@ namespace {
 
 constexpr int kMaxDepth = 256;
 
-bool IsTrueFrom(int depth, const TreeEntry& entry,
-                const std::function<bool(const TreeEntry&)>& check) {
-  const auto is_true_of_child = [&](const char*, const TreeEntry& child) {
-    return IsTrueFrom(depth + 1, child, check);
-  };
-  return check(entry) &&
-         (!S_ISDIR(entry.mode) || ForEachEntry(entry.fd.get(), depth, is_true_of_child));
-}
-
 }  // namespace
 
 std::optional<TreeEntry> TreeEntry::Of(base::ScopedFD fd) {
@@ -99,8 +90,13 @@ bool ForEachEntry(int directory, int depth,
   return errno == 0;
 }
 
-bool IsTrueOfTree(const TreeEntry& entry, const std::function<bool(const TreeEntry&)>& check) {
-  return IsTrueFrom(0, entry, check);
+bool IsTrueOfTree(const TreeEntry& entry, const std::function<bool(const TreeEntry&)>& check,
+                  int depth) {
+  const auto is_true_of_child = [&](const char*, const TreeEntry& child) {
+    return IsTrueOfTree(child, check, depth + 1);
+  };
+  return check(entry) &&
+         (!S_ISDIR(entry.mode) || ForEachEntry(entry.fd.get(), depth, is_true_of_child));
 }
 
 }  // namespace updater

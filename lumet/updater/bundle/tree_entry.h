@@ -61,7 +61,8 @@ bool ForEachEntry(int directory, int depth,
 
 // Whether `check` answers true for an entry and then for everything in it. Stops at the first that
 // it refuses. Also false if `ForEachEntry` is.
-bool IsTrueOfTree(const TreeEntry& entry, const std::function<bool(const TreeEntry&)>& check);
+bool IsTrueOfTree(const TreeEntry& entry, const std::function<bool(const TreeEntry&)>& check,
+                  int depth = 0);
 
 }  // namespace updater
 

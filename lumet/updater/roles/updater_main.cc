@@ -228,7 +228,9 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   const bool may_repair = !ThisCommandLine().HasSwitch(kCrashHandlerSwitch) && !WrongUser(scope);
   // First, since it takes away links by which others would choose where the directory is made.
   if (may_repair) CloseFolders(scope);
-  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch) &&
+      !ThisCommandLine().HasSwitch(kTestSwitch))
+    CreateInstallDirectory(scope);
   InitLogging(scope);
   const int error = may_repair ? RepairBundlesAndStayInOne(scope, argv) : 0;
   base::StatisticsRecorder::Install();

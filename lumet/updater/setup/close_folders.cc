@@ -3,12 +3,11 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <signal.h>
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -17,6 +16,7 @@
 #include "base/files/file_enumerator.h"
 #include "base/files/file_util.h"
 #include "base/files/places.h"
+#include "base/files/users_disks.h"
 #include "base/important_file_writer/important_file_writer.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/threading/platform_thread.h"
@@ -29,22 +29,6 @@
 
 namespace updater {
 namespace {
-
-// True if there were any. What lay in them is gone then as well, and what they hid is back.
-bool UnmountDisksOfUsers(const base::FilePath& library) {
-  const auto disks = FindDisksOfUsers().value_or(std::multiset<base::FilePath>());
-  for (const base::FilePath& place : disks) {
-    if (place != library && !library.IsParent(place)) continue;
-    const size_t count = disks.count(place);
-    size_t left = count;
-    while (left > 0 && umount2(place.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) --left;
-    PLOG_IF(ERROR, left > 0) << "Cannot unmount what a user's program serves at " << place;
-    if (left == count) continue;
-    LOG(WARNING) << "Unmounted what a user's program served at " << place;
-    return true;
-  }
-  return false;
-}
 
 // Empty for all but links.
 base::FilePath TargetOf(int directory, const base::FilePath& name) {
@@ -194,15 +178,17 @@ void CloseTree(const TreeEntry& entry, const base::FilePath& place, int64_t& roo
   }
 }
 
-void CloseLibrary(const base::FilePath& library) {
-  constexpr UpdaterScope scope = UpdaterScope::kSystem;
-  const base::FilePath admin_tool = *GetVordellAdminPath(scope);
-  const struct {
-    base::FilePath place;
-    mode_t needed = 0;  // By everybody, on the whole way.
-  } places[] = {
+struct Way {
+  base::FilePath place;
+  mode_t needed = 0;  // By everybody, on the whole way.
+};
+
+// To each place where root runs or makes something.
+std::vector<Way> GetWays(const base::FilePath& library) {
+  constexpr UpdaterScope kScope = UpdaterScope::kSystem;
+  return {
       // Every user's clients start the server there.
-      {GetLauncherPath(scope)->DirName(), 0055},
+      {GetLauncherPath(kScope)->DirName(), 0055},
       // The enterprise companion, which only runs if its folder is closed.
       {library.Append("Application Support/Tarvel/EnterpriseCompanion")},
       // The folder for temporary files, where installers are unpacked and run. It closes itself.
@@ -212,13 +198,18 @@ void CloseLibrary(const base::FilePath& library) {
       {library.Append("LaunchAgents")},
       {library.Append("LaunchDaemons")},
   };
-  for (const auto& [place, needed] : places) CloseWay(library, place, needed);
+}
+
+void CloseAll(const base::FilePath& library, const std::vector<Way>& ways) {
+  constexpr UpdaterScope scope = UpdaterScope::kSystem;
+  for (const auto& [place, needed] : ways) CloseWay(library, place, needed);
   const base::FilePath directory = *GetInstallDirectory(scope);
   int64_t room = 1 << 30;  // Far more than the updater's own files need.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
     CloseTree(*entry, directory, room);
   // Installers run it, through a link, and the next one may come before the next server.
-  if (CloseWay(library, admin_tool, 0) && base::PathExists(*GetCurrentLinkPath(scope)))
+  if (CloseWay(library, *GetVordellAdminPath(scope), 0) &&
+      base::PathExists(*GetCurrentLinkPath(scope)))
     InstallLegacyShims(scope);
 }
 
@@ -227,14 +218,27 @@ void CloseLibrary(const base::FilePath& library) {
 void CloseFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
   const base::FilePath library = *GetLibraryDirectory(scope);
+  const std::vector<Way> ways = GetWays(library);
+  // Whoever still owns another folder may go on mounting there.
+  const auto is_in_the_way = [&](const base::FilePath& disk) {
+    return GetInstallDirectory(scope)->IsParent(disk) ||
+           std::ranges::any_of(
+               ways, [&](const Way& way) { return disk == way.place || disk.IsParent(way.place); });
+  };
+  const auto has_unmounted = [&] {
+    const std::vector<base::FilePath> disks = base::UnmountUsersDisks(library);
+    for (const base::FilePath& disk : disks)
+      LOG(WARNING) << "Unmounted what a user's program served at " << disk;
+    return std::ranges::any_of(disks, is_in_the_way);
+  };
   // Until a folder is closed, they can mount the next one there.
   do {
-    while (UnmountDisksOfUsers(library)) EndMountingForUsers(library);
-    CloseLibrary(library);
-    // One that is mounting just now still finishes that.
+    while (has_unmounted()) EndMountingForUsers(library);
+    CloseAll(library, ways);
+    // A killed one may still finish its call to mount.
     for (int i = 0; i < 10 && EndMountingForUsers(library); ++i)
       base::PlatformThread::Sleep(base::Milliseconds(10));
-  } while (UnmountDisksOfUsers(library));
+  } while (has_unmounted());
 }
 
 }  // namespace updater

@@ -11,7 +11,7 @@ namespace updater {
 // done.
 //
 // Begins by unmounting whatever a user's program serves at or below "Library". Such a disk says
-// that everything on it is root's, or never answers.
+// that everything on it is root's, or never answers. What is just mounting another one is killed.
 //
 // Whoever changes all owners below "Library", or has it back from a copy, gives it to somebody
 // else. What they own there becomes root's again, and so do files of root's that they could write:

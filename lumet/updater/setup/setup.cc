@@ -60,21 +60,20 @@ constexpr char kWakeScript[] =
 // back to root and deletes what isn't as our maker has signed it, as all processes of the updater
 // do when they start.
 //
-// The copy may be missing, or not run any more. Then a program runs only if nobody but root can
-// have changed it, or have another one run there. `is_roots` believes no link, whose mode lets
-// everybody write, and no disk that a program serves: that could be a user's and say of owners what
-// it likes.
+// It can't do that everywhere, and may be missing, or not run any more. So a program runs only if
+// nobody but root can have changed it, or have another one run there. `is_roots` believes no link,
+// whose mode lets everybody write, and, after a failure, no disk that a program serves: that could
+// be a user's, and says of owners what it likes.
 constexpr char kSystemWakeScript[] = R"sh(
 is_roots() {
   test -z "$1" ||
     { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)" &&
-      stat -f -c %t "$1" | grep -qvx 65735546; }
+      { test $failure = 0 || stat -f -c %t "$1" | grep -qvx 65735546; }; }
 }
 "$3" --test $2
 failure=$?
 for updater in "$0"/[0-9]*/"$1"; do
-  test -s "$updater" && { test $failure = 0 || is_roots "$updater"; } &&
-    "$updater" --wake-all $2 && exit
+  test -s "$updater" && is_roots "$updater" && "$updater" --wake-all $2 && exit
 done
 echo "No updater has worked. If no line above says why, install it from a fresh package." >&2
 exit 1
@@ -116,7 +115,7 @@ void KeepThisProgram() {
 }
 
 int InstallWakeJob(UpdaterScope scope) {
-  // The job does without that as long as nobody else owns anything.
+  // Without that, the job runs only what nobody but root can have changed.
   if (IsSystem(scope)) KeepThisProgram();
   return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
                                     WakeJobCommand(scope))
