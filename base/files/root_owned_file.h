@@ -7,9 +7,10 @@
 namespace base {
 
 // Opens for reading a file that only root can have written: a regular file in a directory, both of
-// which belong to root, can't be written by group or others, and are no links. What was opened is
-// checked, not the path. The error is FILE_ERROR_NOT_FOUND when there is nothing, and
-// FILE_ERROR_SECURITY for what can't be trusted. Blocks, but never waits for a pipe or a device.
+// which belong to root, can't be written by group or others, and are no links. Nor does root
+// believe that of a disk that a user's program serves. What was opened is checked, not the path.
+// The error is FILE_ERROR_NOT_FOUND when there is nothing, and FILE_ERROR_SECURITY for what can't
+// be trusted. Blocks, but never waits for a pipe or a device.
 File OpenRootOwnedFile(const FilePath& path);
 
 }  // namespace base

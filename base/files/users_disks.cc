@@ -39,8 +39,7 @@ FilePath ReadPlace(std::string_view text) {
   return FilePath(place);
 }
 
-// Each line is like "36 25 0:50 / /place rw,nosuid shared:1 - fuse name
-// rw,user_id=1000,group_id=1".
+// A line: "36 25 0:50 / /place rw,nosuid shared:1 - fuse name rw,user_id=1000,group_id=1000"
 std::vector<ServedDisk> FindServedDisks() {
   std::string table;
   ReadFileToString(FilePath("/proc/thread-self/mountinfo"), &table);

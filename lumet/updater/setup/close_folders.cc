@@ -185,10 +185,9 @@ struct Way {
 
 // To each place where root runs or makes something.
 std::vector<Way> GetWays(const base::FilePath& library) {
-  constexpr UpdaterScope kScope = UpdaterScope::kSystem;
   return {
       // Every user's clients start the server there.
-      {GetLauncherPath(kScope)->DirName(), 0055},
+      {GetLauncherPath(UpdaterScope::kSystem)->DirName(), 0055},
       // The enterprise companion, which only runs if its folder is closed.
       {library.Append("Application Support/Tarvel/EnterpriseCompanion")},
       // The folder for temporary files, where installers are unpacked and run. It closes itself.
@@ -208,9 +207,8 @@ void CloseAll(const base::FilePath& library, const std::vector<Way>& ways) {
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
     CloseTree(*entry, directory, room);
   // Installers run it, through a link, and the next one may come before the next server.
-  if (CloseWay(library, *GetVordellAdminPath(scope), 0) &&
-      base::PathExists(*GetCurrentLinkPath(scope)))
-    InstallLegacyShims(scope);
+  const bool is_lost = CloseWay(library, *GetVordellAdminPath(scope), 0);
+  if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
 }
 
 }  // namespace
