@@ -225,12 +225,10 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
 
   const UpdaterScope scope = GetUpdaterScope();
   // A crash handler comes after its parent, which may have just uninstalled everything.
-  const bool is_crash_handler = ThisCommandLine().HasSwitch(kCrashHandlerSwitch);
-  const bool may_repair = !is_crash_handler && !WrongUser(scope);
+  const bool may_repair = !ThisCommandLine().HasSwitch(kCrashHandlerSwitch) && !WrongUser(scope);
   // First, since it takes away links by which others would choose where the directory is made.
   if (may_repair) CloseFolders(scope);
-  // The hourly job begins with a test, also after somebody has deleted everything.
-  if (!is_crash_handler && !ThisCommandLine().HasSwitch(kTestSwitch)) CreateInstallDirectory(scope);
+  if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
   InitLogging(scope);
   const int error = may_repair ? RepairBundlesAndStayInOne(scope, argv) : 0;
   base::StatisticsRecorder::Install();
