@@ -580,8 +580,9 @@ TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
 TEST_F(LauncherInGroupTest, UsersGetTheirTurnOutsideOfTheirGroup) {
   WriteFile(kRoot / "systemd", "");
   fs::create_directories(kRoot / "run/tarvel/updater");
+  const std::string name = "launcher" + std::to_string(kNobody % 8) + ".lock";
   const base::ScopedFD turn(
-      open((kRoot / "run/tarvel/updater/launcher6.lock").c_str(), O_RDWR | O_CREAT, 0600));
+      open((kRoot / "run/tarvel/updater" / name).c_str(), O_RDWR | O_CREAT, 0600));
   ASSERT_EQ(flock(turn.get(), LOCK_EX), 0);
   const Child child("CallerOfOtherSystemd",
                     {kLauncher, std::to_string(kNobody), "/bin/true", group_});

@@ -37,9 +37,9 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
   return base::FilePath(std::string(target, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
-// What mounts for users enters the folder, looks at its owner, and then mounts there. Whoever has
-// stopped it in between, while a folder was theirs, could have it go on at any later time. True if
-// there was one.
+// Kills what is mounting something there for a user. It enters the folder, looks at the owner, and
+// then mounts: whoever has stopped it in between, while the folder was theirs, could have it go on
+// at any later time. True if there was one.
 bool EndMountingForUsers(const base::FilePath& library) {
   bool has_ended_any = false;
   base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,
