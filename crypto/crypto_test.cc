@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
+#include <openssl/pem.h>
+#include <openssl/rsa.h>
 
 #include "base/process/launch.h"
 #include "base/strings/string_number_conversions.h"
 #include "base/strings/string_split.h"
 #include "base/strings/string_util.h"
+#include "crypto/openssl_owner.h"
 #include "crypto/signature.h"
 #include "testing/file_fixture.h"
 
@@ -143,6 +146,33 @@ TEST_F(CryptoTest, VerifiesRsaSignatures) {
 
   Openssl("dgst -sha256" + pss + "20 -sign @key -out @signature @message");
   EXPECT_FALSE(Verifier(kRsaPssSha256, key, AsByteSpan(Read("signature"))).Finish());
+}
+
+// One PSS signature in 256 begins with a zero byte. The number that it stands for doesn't change
+// without that byte, but the signature is malformed then.
+TEST_F(CryptoTest, RefusesARsaSignatureWithoutItsLeadingZero) {
+  const PublicKey key = Parse(MakeKey("RSA -pkeyopt rsa_keygen_bits:1024")).value();
+  const std::string pem = Read("key");
+  const KeyOwner private_key(
+      PEM_read_bio_PrivateKey(ReadFrom(pem).get(), nullptr, nullptr, nullptr));
+  std::string signature(128, 'x');
+  while (signature[0] != 0) {
+    const DigestContextOwner context(EVP_MD_CTX_new());
+    EVP_PKEY_CTX* options = nullptr;
+    size_t size = signature.size();
+    ASSERT_EQ(EVP_DigestSignInit(context.get(), &options, EVP_sha256(), nullptr, private_key.get()),
+              1);
+    ASSERT_EQ(EVP_PKEY_CTX_set_rsa_padding(options, RSA_PKCS1_PSS_PADDING), 1);
+    ASSERT_EQ(EVP_PKEY_CTX_set_rsa_pss_saltlen(options, RSA_PSS_SALTLEN_DIGEST), 1);
+    ASSERT_EQ(EVP_DigestSign(context.get(), reinterpret_cast<uint8_t*>(signature.data()), &size,
+                             nullptr, 0),
+              1);
+  }
+  const auto verifies = [&](std::string_view text) {
+    return VerifySignature(SignatureAlgorithm::kRsaPssSha256, key, {}, AsByteSpan(text));
+  };
+  EXPECT_TRUE(verifies(signature));
+  EXPECT_FALSE(verifies(signature.substr(1)));
 }
 
 TEST_F(CryptoTest, VerifiesSignaturesOnCurves) {

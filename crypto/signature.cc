@@ -47,6 +47,11 @@ HashAlgorithm HashOf(SignatureAlgorithm algorithm) {
   return *hash;
 }
 
+// The library also takes a PSS signature that lacks its leading zero bytes.
+bool HasRightSize(const PublicKey& key, std::span<const uint8_t> signature) {
+  return !key.IsRsa() || signature.size() == static_cast<size_t>(EVP_PKEY_get_size(key.get()));
+}
+
 bool SelectPss(EVP_PKEY_CTX* context, const EVP_MD* digest) {
   return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) == 1 &&
          EVP_PKEY_CTX_set_rsa_mgf1_md(context, digest) == 1 &&
@@ -87,7 +92,7 @@ bool VerifySignatureOfDigest(SignatureAlgorithm algorithm, const PublicKey& key,
   const KeyContextOwner context(EVP_PKEY_CTX_new(key.get(), nullptr));
   CHECK(context);
   // Only 1 means yes: a malformed signature answers -1.
-  const bool verifies = EVP_PKEY_verify_init(context.get()) == 1 &&
+  const bool verifies = HasRightSize(key, signature) && EVP_PKEY_verify_init(context.get()) == 1 &&
                         EVP_PKEY_CTX_set_signature_md(context.get(), hash) == 1 &&
                         (!SchemeOf(algorithm).is_pss || SelectPss(context.get(), hash)) &&
                         EVP_PKEY_verify(context.get(), signature.data(), signature.size(),
