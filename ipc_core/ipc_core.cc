@@ -5,7 +5,7 @@
 #include <span>
 
 #include "ipc_core/node/node.h"
-#include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/node/untrusted_peer_budget.h"
 #include "ipc_core/objects/api_object.h"
 #include "ipc_core/objects/box.h"
 #include "ipc_core/objects/parcel_object.h"

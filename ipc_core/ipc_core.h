@@ -161,7 +161,7 @@ inline constexpr uint32_t kConnectNodeShareBroker = 4;
 inline constexpr uint32_t kConnectNodeToAllocationDelegate = 8;
 // Anybody may be at the other end. Their name is not believed, they are introduced to nobody, and
 // the link ends when they make us hold too much.
-inline constexpr uint32_t kConnectNodeToStranger = 16;
+inline constexpr uint32_t kConnectNodeToUntrustedPeer = 16;
 
 // ---- Portals ----
 
@@ -268,7 +268,7 @@ struct IpcCoreApi {
 
   // Gives 1 to `kMaxInitialPortals` portals (more is `kOutOfRange`), each the peer of the other
   // node's with the same index. Those without a peer, and all if the handshake fails, see their
-  // peer closed. `options` is null or the `ConnectNodeOptions` of node/stranger_budget.h.
+  // peer closed. `options` is null or the `ConnectNodeOptions` of node/untrusted_peer_budget.h.
   Result (*ConnectNode)(Handle node, DriverHandle transport, size_t num_initial_portals,
                         uint32_t flags, const void* options, Handle* initial_portals);
 

@@ -16,7 +16,7 @@ constexpr base::TimeDelta kPauseAfterFailure = base::Milliseconds(100);
 
 NamedFerryServerEndpointConnector::NamedFerryServerEndpointConnector(
     std::string server_name, base::ScopedMachReceiveRight port,
-    base::scoped_refptr<StrangerAdmission> admission,
+    base::scoped_refptr<UntrustedPeerAdmission> admission,
     base::RepeatingCallback<void(IncomingClient)> on_client)
     : server_name_(std::move(server_name)),
       admission_(std::move(admission)),
@@ -59,7 +59,7 @@ void NamedFerryServerEndpointConnector::HandleRequest() {
     LOG_IF(ERROR, !failed_before) << "Cannot take a call for " << server_name_ << ": " << result;
     return base::PlatformThread::Sleep(kPauseAfterFailure);
   }
-  if (const uid_t user = client.call.identity.effective_uid(); IsStranger(user)) {
+  if (const uid_t user = client.call.identity.effective_uid(); IsUntrustedUser(user)) {
     client.place = admission_->Admit(user);
     if (!client.place) return;
   }

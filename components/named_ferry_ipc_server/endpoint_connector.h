@@ -8,7 +8,7 @@
 #include "base/functional/callback.h"
 #include "base/memory/weak_ptr.h"
 #include "base/process/dispatch_source.h"
-#include "components/named_ferry_ipc_server/stranger_admission.h"
+#include "components/named_ferry_ipc_server/untrusted_peer_admission.h"
 #include "platform/ports/bootstrap.h"
 
 namespace ferry {
@@ -16,8 +16,8 @@ namespace ferry {
 // A call that a server has taken. Dropping it refuses the client.
 struct IncomingClient {
   platform::BootstrapClient call;
-  // Null unless the client is a stranger.
-  std::unique_ptr<StrangerAdmission::Place> place;
+  // Null unless the client is an untrusted peer.
+  std::unique_ptr<UntrustedPeerAdmission::Place> place;
 };
 
 // Holds a server's name and takes the calls for it. Lives on a sequence that may block.
@@ -26,7 +26,7 @@ class NamedFerryServerEndpointConnector {
   // `port` has the name already, unless it is empty. `on_client` runs on a thread of the
   // connector's own.
   NamedFerryServerEndpointConnector(std::string server_name, base::ScopedMachReceiveRight port,
-                                    base::scoped_refptr<StrangerAdmission> admission,
+                                    base::scoped_refptr<UntrustedPeerAdmission> admission,
                                     base::RepeatingCallback<void(IncomingClient)> on_client);
   ~NamedFerryServerEndpointConnector();
 
@@ -38,7 +38,7 @@ class NamedFerryServerEndpointConnector {
   void HandleRequest();
 
   const std::string server_name_;
-  const base::scoped_refptr<StrangerAdmission> admission_;
+  const base::scoped_refptr<UntrustedPeerAdmission> admission_;
   const base::RepeatingCallback<void(IncomingClient)> on_client_;
   base::ScopedMachReceiveRight port_;
   std::optional<base::DispatchSourceMach> source_;

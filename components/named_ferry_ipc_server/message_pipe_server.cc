@@ -25,7 +25,7 @@ NamedFerryMessagePipeServer::NamedFerryMessagePipeServer(NamedServerOptions opti
     : options_(std::move(options)),
       validator_(std::move(validator)),
       on_pipe_ready_(std::move(on_pipe_ready)),
-      admission_(base::MakeRefCounted<StrangerAdmission>()),
+      admission_(base::MakeRefCounted<UntrustedPeerAdmission>()),
       connector_runner_(base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()})) {
   CHECK(!options_.server_name.empty());
 }
@@ -61,7 +61,8 @@ void NamedFerryMessagePipeServer::OnClientConnected(IncomingClient client) {
 
   PlatformChannelEndpoint endpoint(PlatformHandle(std::move(client.call.answer_to)));
   const base::Process process = base::Process::Open(peer.pid);
-  const uint32_t flags = options_.extra_invitation_flags | (peer.place ? kInvitationStranger : 0);
+  const uint32_t flags =
+      options_.extra_invitation_flags | (peer.place ? kInvitationUntrustedPeer : 0);
   base::OnceClosure free_place;
   if (peer.place) free_place = base::BindOnce([place = peer.place] {});
 

@@ -34,10 +34,10 @@ struct PeerConnectionInfo {
   // For the log. It may belong to another process by now, so decide nothing by it.
   pid_t pid = 0;
   platform::AuditToken audit_token;
-  // Null unless the client is a stranger. Strangers are counted while their connection or a copy of
-  // this exists: they can tie their pipe up so that it outlasts the connection, and must not do so
-  // without limit.
-  std::shared_ptr<const StrangerAdmission::Place> place;
+  // Null unless the client is an untrusted peer. Untrusted peers are counted while their connection
+  // or a copy of this exists: they can tie their pipe up so that it outlasts the connection, and
+  // must not do so without limit.
+  std::shared_ptr<const UntrustedPeerAdmission::Place> place;
 };
 
 // Turns the calls for a name into message pipes. Lives on one sequence, where its callbacks run.
@@ -65,7 +65,7 @@ class NamedFerryMessagePipeServer {
   const Validator validator_;
   const OnPipeReady on_pipe_ready_;
   // Connections may outlast a stop, and still count after the next start.
-  const base::scoped_refptr<StrangerAdmission> admission_;
+  const base::scoped_refptr<UntrustedPeerAdmission> admission_;
   const base::scoped_refptr<base::SequencedTaskRunner> connector_runner_;
   // While started.
   base::SequenceBound<NamedFerryServerEndpointConnector> connector_;

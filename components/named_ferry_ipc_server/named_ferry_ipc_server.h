@@ -18,10 +18,10 @@ namespace ferry {
 // refuses it. The client is then served until either side closes the pipe, something invalid comes,
 // or the server stops.
 //
-// A client whose effective user is neither root nor the server's is a stranger. Strangers get only
-// so many connections (stranger_admission.h), and on each only so much memory and no handles but
-// pipes and shared memory (ipc_core/stranger_limits.h). What they may ask for is the provider's
-// business.
+// A client whose effective user is neither root nor the server's is an untrusted peer.
+// Untrusted peers get only so many connections (untrusted_peer_admission.h), and on each only so
+// much memory and no handles but pipes and shared memory (ipc_core/untrusted_peer_limits.h). What
+// they may ask for is the provider's business.
 //
 // Lives on one sequence, where all calls are dispatched. Needs the thread pool and IPC support.
 class NamedFerryIpcServer {

@@ -24,7 +24,7 @@ using testing::Child;
 using testing::Eventually;
 using testing::HasSubstr;
 
-constexpr uid_t kStranger = 54'300;
+constexpr uid_t kUntrustedUser = 54'300;
 
 struct Greeter {
   static constexpr char kName[] = "test.Greeter";
@@ -81,7 +81,7 @@ TEST_CHILD(Hoarder) {
   const IpcSupportThread ipc;
   const base::SingleThreadTaskExecutor tasks;
   std::vector<ScopedMessagePipeHandle> left;
-  for (int i = 0; i < 2 * StrangerAdmission::kMaxPerUser; ++i) {
+  for (int i = 0; i < 2 * UntrustedPeerAdmission::kMaxPerUser; ++i) {
     MessagePipe pipe;
     Remote<Greeter> greeter{PendingRemote<Greeter>(IsolatedConnection().Connect(Call(argv[0])))};
     if (!greeter.CallSync<Greeter::Keep>(std::move(pipe.handle0))) break;
@@ -293,19 +293,19 @@ TEST_F(NamedFerryIpcServerTest, StartAllowsAllDescriptorsThatItMay) {
 TEST_F(NamedFerryIpcServerTest, KnowsClientsByTheirEffectiveUser) {
   if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
   StartServer();
-  EXPECT_EQ(RunChild("Client", {.uid = kStranger}), kServed);
-  EXPECT_EQ(RunChild("Client", {.uid = 0, .effective_uid = kStranger}), kServed);
-  EXPECT_EQ(RunChild("Client", {.uid = kStranger, .effective_uid = 0}), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = kUntrustedUser}), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = 0, .effective_uid = kUntrustedUser}), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = kUntrustedUser, .effective_uid = 0}), kServed);
 }
 
-TEST_F(NamedFerryIpcServerTest, TakesNoDescriptorsFromStrangers) {
+TEST_F(NamedFerryIpcServerTest, TakesNoDescriptorsFromUntrustedPeers) {
   if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
   StartServer();
-  EXPECT_EQ(RunChild("ClientWithAFile", {.uid = kStranger, .effective_uid = 0}), kServed);
-  EXPECT_EQ(RunChild("ClientWithAFile", {.uid = 0, .effective_uid = kStranger}), kRefused);
+  EXPECT_EQ(RunChild("ClientWithAFile", {.uid = kUntrustedUser, .effective_uid = 0}), kServed);
+  EXPECT_EQ(RunChild("ClientWithAFile", {.uid = 0, .effective_uid = kUntrustedUser}), kRefused);
 }
 
-TEST_F(NamedFerryIpcServerTest, CrowdOfOneStrangerShutsOutNobodyElse) {
+TEST_F(NamedFerryIpcServerTest, CrowdOfOneUntrustedPeerShutsOutNobodyElse) {
   if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
   StartServer();
   ASSERT_EQ(RunChild("Client"), kServed);
@@ -315,40 +315,40 @@ TEST_F(NamedFerryIpcServerTest, CrowdOfOneStrangerShutsOutNobodyElse) {
   std::optional<Child> crowd;
   const std::string log = testing::StderrOf([&] {
     crowd.emplace("SilentCrowd", std::vector{name_},
-                  Child::Options{.fds = {{report.write_end.get(), 3}}, .uid = kStranger});
+                  Child::Options{.fds = {{report.write_end.get(), 3}}, .uid = kUntrustedUser});
     RunUntilReadable(report.read_end);
   });
   uint8_t kept = 0;
   ASSERT_EQ(read(report.read_end.get(), &kept, 1), 1);
-  EXPECT_EQ(kept, StrangerAdmission::kMaxPerUser);
+  EXPECT_EQ(kept, UntrustedPeerAdmission::kMaxPerUser);
   EXPECT_THAT(testing::LinesOf(log), testing::ElementsAre(HasSubstr("Further ones are refused")));
 
   EXPECT_EQ(RunChild("Client"), kServed);
-  EXPECT_EQ(RunChild("Client", {.uid = kStranger + 1}), kServed);
-  EXPECT_EQ(RunChild("Client", {.uid = kStranger}), kRefused);
+  EXPECT_EQ(RunChild("Client", {.uid = kUntrustedUser + 1}), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = kUntrustedUser}), kRefused);
 
   crowd.reset();
   RunUntil([&] { return test::CountDescriptors() <= descriptors + 2; });
-  EXPECT_TRUE(Eventually([&] { return RunChild("Client", {.uid = kStranger}) == kServed; }));
+  EXPECT_TRUE(Eventually([&] { return RunChild("Client", {.uid = kUntrustedUser}) == kServed; }));
 }
 
-TEST_F(NamedFerryIpcServerTest, StrangersAreCountedAsLongAsTheyAreServed) {
+TEST_F(NamedFerryIpcServerTest, UntrustedPeersAreCountedAsLongAsTheyAreServed) {
   if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
   StartServer();
-  std::weak_ptr<const StrangerAdmission::Place> place;
+  std::weak_ptr<const UntrustedPeerAdmission::Place> place;
   server_->SetDisconnectHandler(base::BindRepeating([&] {
     place = server_->CurrentContext().peer.place;
     EXPECT_FALSE(place.expired());
     ++disconnections_;
   }));
-  EXPECT_EQ(RunChild("Client", {.uid = kStranger}), kServed);
+  EXPECT_EQ(RunChild("Client", {.uid = kUntrustedUser}), kServed);
   RunUntil([&] { return disconnections_ == 1 && place.expired(); });
 }
 
-TEST_F(NamedFerryIpcServerTest, StrangersAreCountedAsLongAsTheirConnectionLasts) {
+TEST_F(NamedFerryIpcServerTest, UntrustedPeersAreCountedAsLongAsTheirConnectionLasts) {
   if (geteuid() != 0) GTEST_SKIP() << "Needs root.";
   StartServer();
-  EXPECT_EQ(RunChild("Hoarder", {.uid = kStranger}), StrangerAdmission::kMaxPerUser);
+  EXPECT_EQ(RunChild("Hoarder", {.uid = kUntrustedUser}), UntrustedPeerAdmission::kMaxPerUser);
 }
 
 TEST_F(NamedFerryIpcServerTest, BadMessagesCannotFillTheLog) {
@@ -361,20 +361,20 @@ TEST_F(NamedFerryIpcServerTest, BadMessagesCannotFillTheLog) {
   EXPECT_EQ(log.size(), 3u * (base::kLogLimitRecords + 1));
 }
 
-TEST(StrangerAdmissionTest, AUsersServerKnowsRootAndItsUser) {
+TEST(UntrustedPeerAdmissionTest, AUsersServerKnowsRootAndItsUser) {
   const uid_t user = geteuid();
-  ASSERT_EQ(seteuid(user == 0 ? kStranger : user), 0);
-  EXPECT_FALSE(IsStranger(0));
-  EXPECT_FALSE(IsStranger(geteuid()));
-  EXPECT_TRUE(IsStranger(geteuid() + 1));
+  ASSERT_EQ(seteuid(user == 0 ? kUntrustedUser : user), 0);
+  EXPECT_FALSE(IsUntrustedUser(0));
+  EXPECT_FALSE(IsUntrustedUser(geteuid()));
+  EXPECT_TRUE(IsUntrustedUser(geteuid() + 1));
   ASSERT_EQ(seteuid(user), 0);
 }
 
-TEST(StrangerAdmissionTest, AllUsersTogetherHaveALimitToo) {
+TEST(UntrustedPeerAdmissionTest, AllUsersTogetherHaveALimitToo) {
   base::ResetLogLimitsForTesting();
-  const auto admission = base::MakeRefCounted<StrangerAdmission>();
-  std::vector<std::unique_ptr<StrangerAdmission::Place>> places;
-  for (uid_t user = 1; user <= StrangerAdmission::kMaxTogether; ++user)
+  const auto admission = base::MakeRefCounted<UntrustedPeerAdmission>();
+  std::vector<std::unique_ptr<UntrustedPeerAdmission::Place>> places;
+  for (uid_t user = 1; user <= UntrustedPeerAdmission::kMaxTogether; ++user)
     ASSERT_TRUE(places.emplace_back(admission->Admit(user)));
   const std::string log = testing::StderrOf([&] {
     for (int round = 0; round < 2; ++round) {

@@ -152,7 +152,7 @@ inline constexpr uint32_t kInvitationElevated = 4;
 inline constexpr uint32_t kInvitationShareBroker = 8;
 // For sending: the peer runs as another user and may be hostile. It can take only a little memory,
 // pass no handles but shared memory, and reach no third process.
-inline constexpr uint32_t kInvitationStranger = 16;
+inline constexpr uint32_t kInvitationUntrustedPeer = 16;
 
 struct ProcessHandleRecord {
   uint32_t struct_size = sizeof(ProcessHandleRecord);

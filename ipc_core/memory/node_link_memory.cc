@@ -9,7 +9,7 @@
 #include "base/functional/callback_helpers.h"
 #include "ipc_core/node/node.h"
 #include "ipc_core/node/node_link.h"
-#include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/node/untrusted_peer_budget.h"
 #include "ipc_core/route/router_link_state.h"
 
 namespace ipc_core {
@@ -74,7 +74,7 @@ DriverMemory NodeLinkMemory::AllocateMemory(const IpcCoreDriver& driver) {
 
 base::scoped_refptr<NodeLinkMemory> NodeLinkMemory::Create(
     base::scoped_refptr<Node> node, LinkSide side, Capabilities remote_capabilities,
-    const DriverMemory& primary_buffer, base::scoped_refptr<StrangerBudget> budget) {
+    const DriverMemory& primary_buffer, base::scoped_refptr<UntrustedPeerBudget> budget) {
   if (primary_buffer.size() < kPrimaryBufferSize) return nullptr;
   if (budget && !budget->AddBuffer(primary_buffer.size())) return nullptr;
   DriverMemoryMapping mapping = primary_buffer.Map();
@@ -92,11 +92,11 @@ base::scoped_refptr<NodeLinkMemory> NodeLinkMemory::Create(
 
 NodeLinkMemory::NodeLinkMemory(base::scoped_refptr<Node> node, LinkSide side,
                                Capabilities remote_capabilities, uint8_t* primary_buffer,
-                               base::scoped_refptr<StrangerBudget> budget)
+                               base::scoped_refptr<UntrustedPeerBudget> budget)
     : node_(std::move(node)),
       side_(side),
       counts_ids_locally_(node_->capabilities() & remote_capabilities & kCapabilityLocalIds),
-      // What we added for our own convenience would be missing from a stranger's allowance.
+      // What we added for our own convenience would be missing from an untrusted peer's allowance.
       grows_for_payloads_(!(node_->memory_flags() & kMemoryFixedParcelCapacity) && !budget),
       primary_buffer_(primary_buffer),
       budget_(std::move(budget)),

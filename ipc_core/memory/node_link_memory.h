@@ -22,7 +22,7 @@ namespace ipc_core {
 
 class Node;
 class NodeLink;
-class StrangerBudget;
+class UntrustedPeerBudget;
 
 // One node's view of the memory that it shares with the other node of a link: the primary buffer
 // from the handshake, and buffers of equal blocks that either node adds when blocks run out. In
@@ -40,10 +40,11 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   static DriverMemory AllocateMemory(const IpcCoreDriver& driver);
 
   // Null if `primary_buffer` is empty or too small, or beyond `budget`, which only the link to a
-  // stranger has.
+  // untrusted peer has.
   static base::scoped_refptr<NodeLinkMemory> Create(
       base::scoped_refptr<Node> node, LinkSide side, Capabilities remote_capabilities,
-      const DriverMemory& primary_buffer, base::scoped_refptr<StrangerBudget> budget = nullptr);
+      const DriverMemory& primary_buffer,
+      base::scoped_refptr<UntrustedPeerBudget> budget = nullptr);
 
   // The link over which new buffers are announced. Growth waits until there is one. Null ends
   // growth for good: what waits for it, and every later request, fails.
@@ -91,7 +92,7 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   friend class base::RefCountedThreadSafe<NodeLinkMemory>;
 
   NodeLinkMemory(base::scoped_refptr<Node> node, LinkSide side, Capabilities remote_capabilities,
-                 uint8_t* primary_buffer, base::scoped_refptr<StrangerBudget> budget);
+                 uint8_t* primary_buffer, base::scoped_refptr<UntrustedPeerBudget> budget);
   ~NodeLinkMemory();
 
   uint64_t AllocateIds(std::atomic<uint64_t>& local_counter, size_t shared_counter_offset,
@@ -110,7 +111,7 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   const bool counts_ids_locally_;
   const bool grows_for_payloads_;
   uint8_t* const primary_buffer_;
-  const base::scoped_refptr<StrangerBudget> budget_;
+  const base::scoped_refptr<UntrustedPeerBudget> budget_;
 
   std::atomic<uint64_t> next_local_buffer_id_;
   std::atomic<uint64_t> next_local_sublink_id_;

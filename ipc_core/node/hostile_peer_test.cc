@@ -7,10 +7,10 @@
 
 #include "base/diagnostics/log_limit.h"
 #include "base/functional/callback_helpers.h"
-#include "ipc_core/stranger_limits.h"
 #include "ipc_core/testing/test_api.h"
 #include "ipc_core/testing/test_links.h"
 #include "ipc_core/testing/test_network.h"
+#include "ipc_core/untrusted_peer_limits.h"
 #include "testing/output.h"
 
 namespace ipc_core {
@@ -158,7 +158,7 @@ TEST(HostilePeerTest, AMalformedMessageEndsItsLink) {
        }},
   };
   ExpectLinkSurvives(kAttacks, 0, false);
-  ExpectLinkSurvives(kAttacks, kConnectNodeToStranger, false);
+  ExpectLinkSurvives(kAttacks, kConnectNodeToUntrustedPeer, false);
 }
 
 TEST(HostilePeerTest, WhatMayHaveCrossedOtherMessagesIsIgnored) {
@@ -186,7 +186,7 @@ TEST(HostilePeerTest, WhatMayHaveCrossedOtherMessagesIsIgnored) {
        }},
   };
   ExpectLinkSurvives(kHarmless, 0, true);
-  ExpectLinkSurvives(kHarmless, kConnectNodeToStranger, true);
+  ExpectLinkSurvives(kHarmless, kConnectNodeToUntrustedPeer, true);
 }
 
 TEST(HostilePeerTest, ANonBrokerCannotSpeakAsABroker) {
@@ -237,9 +237,9 @@ TEST(HostilePeerTest, NobodyIsAskedForWhatIsABrokersBusiness) {
   }
 }
 
-// ---- Strangers ----
+// ---- Untrusted peers ----
 
-TEST(StrangerTest, MayNotSayWhatConcernsOtherNodesOrCostsMemory) {
+TEST(UntrustedPeerTest, MayNotSayWhatConcernsOtherNodesOrCostsMemory) {
   constexpr Attack kPrivileges[] = {
       {"asking for a node", [](Scene& s) { s.link->RequestIntroduction(NameOf(s.client)); }},
       {"introducing",
@@ -267,10 +267,10 @@ TEST(StrangerTest, MayNotSayWhatConcernsOtherNodesOrCostsMemory) {
        }},
   };
   ExpectLinkSurvives(kPrivileges, 0, true);
-  ExpectLinkSurvives(kPrivileges, kConnectNodeToStranger, false);
+  ExpectLinkSurvives(kPrivileges, kConnectNodeToUntrustedPeer, false);
 }
 
-TEST(StrangerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
+TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
   constexpr struct {
     const char* logged;
     size_t allowed;
@@ -325,7 +325,7 @@ TEST(StrangerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
   };
   for (const auto& [logged, allowed, step] : kLimits) {
     SCOPED_TRACE(std::string(logged) + " after " + std::to_string(allowed));
-    Scene scene(kConnectNodeToStranger);
+    Scene scene(kConnectNodeToUntrustedPeer);
     for (size_t i = 0; i < allowed; ++i) step(scene, i);
     ASSERT_TRUE(scene.LinkSurvives());
 
@@ -340,10 +340,10 @@ TEST(StrangerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
   }
 }
 
-TEST(StrangerTest, PortalsWithoutARouteCountAsWhatTheyTakeHere) {
+TEST(UntrustedPeerTest, PortalsWithoutARouteCountAsWhatTheyTakeHere) {
   constexpr RouterDescriptor kClosed = {.new_sublink = SublinkId{50},
                                         .flags = RouterDescriptor::kPeerClosed};
-  Scene scene(kConnectNodeToStranger);
+  Scene scene(kConnectNodeToUntrustedPeer);
   // On the wire each thousand takes a hundred kilobytes.
   for (SequenceNumber thousands = 0; thousands < 30; ++thousands) {
     scene.Send({.params = {.sequence_number = thousands},
@@ -356,8 +356,8 @@ TEST(StrangerTest, PortalsWithoutARouteCountAsWhatTheyTakeHere) {
   EXPECT_FALSE(scene.LinkSurvives());
 }
 
-TEST(StrangerTest, WhatHasBeenReadOrClosedNoLongerCounts) {
-  Scene scene(kConnectNodeToStranger);
+TEST(UntrustedPeerTest, WhatHasBeenReadOrClosedNoLongerCounts) {
+  Scene scene(kConnectNodeToUntrustedPeer);
   const std::string payload(100 << 10, 'x');
   for (int i = 0; i < 300; ++i) {
     const auto [kept, sent] = OpenPortals(scene.attacker);
@@ -369,18 +369,18 @@ TEST(StrangerTest, WhatHasBeenReadOrClosedNoLongerCounts) {
   EXPECT_TRUE(scene.LinkSurvives());
 }
 
-TEST(StrangerTest, ParcelsShareTheBudgetWithWhatTheDriverHolds) {
+TEST(UntrustedPeerTest, ParcelsShareTheBudgetWithWhatTheDriverHolds) {
   TestNetwork network;
-  const auto budget = base::MakeRefCounted<StrangerBudget>();
-  const ConnectNodeOptions options{.stranger_budget = budget.get()};
+  const auto budget = base::MakeRefCounted<UntrustedPeerBudget>();
+  const ConnectNodeOptions options{.untrusted_peer_budget = budget.get()};
   const auto [near, far] = network.CreateTransports();
   Handle ours = kInvalidHandle;
   Handle theirs = kInvalidHandle;
   Api().ConnectNode(network.AddBroker(), near.handle, 1,
-                    kConnectNodeToBroker | kConnectNodeToStranger, &options, &ours);
+                    kConnectNodeToBroker | kConnectNodeToUntrustedPeer, &options, &ours);
   Api().ConnectNode(network.AddBroker(), far.handle, 1, kConnectNodeToBroker, nullptr, &theirs);
 
-  const auto unsent_frames = budget->Hold(kStrangerLimits.held_bytes - 256, 0);
+  const auto unsent_frames = budget->Hold(kUntrustedPeerLimits.held_bytes - 256, 0);
   Put(theirs, "");
   network.DeliverAll();
   EXPECT_FALSE(IsPeerClosed(ours));
@@ -390,11 +390,12 @@ TEST(StrangerTest, ParcelsShareTheBudgetWithWhatTheDriverHolds) {
   CloseAll({ours, theirs});
 }
 
-TEST(StrangerTest, ABorrowedNameTakesNothingFromItsOwner) {
+TEST(UntrustedPeerTest, ABorrowedNameTakesNothingFromItsOwner) {
   Scene scene(0);
   const auto owners_link = LinkBetween(scene.server, scene.client);
   // The same node may well be the one who claims the name.
-  const auto borrowed = scene.network.Connect(scene.server, scene.client, kConnectNodeToStranger);
+  const auto borrowed =
+      scene.network.Connect(scene.server, scene.client, kConnectNodeToUntrustedPeer);
   Put(borrowed.portal_b, "hello");
   scene.network.DeliverAll();
   EXPECT_EQ(GetText(borrowed.portal_a), "hello");
@@ -406,19 +407,19 @@ TEST(StrangerTest, ABorrowedNameTakesNothingFromItsOwner) {
   EXPECT_EQ(LinkBetween(scene.server, scene.client), owners_link);
 }
 
-TEST(StrangerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
-  Scene scene(kConnectNodeToStranger);
-  size_t num_sent_to_stranger = 0;
+TEST(UntrustedPeerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
+  Scene scene(kConnectNodeToUntrustedPeer);
+  size_t num_sent_to_untrusted_peer = 0;
   scene.network.SetInterceptor([&](TransportId to, std::vector<uint8_t>&) {
-    num_sent_to_stranger += to == scene.attacked.end_b;
+    num_sent_to_untrusted_peer += to == scene.attacked.end_b;
   });
   LinkBetween(scene.client, scene.server)->RequestIntroduction(NameOf(scene.attacker));
   scene.network.DeliverAll();
   scene.network.SetInterceptor(nullptr);
-  EXPECT_EQ(num_sent_to_stranger, 0u);
+  EXPECT_EQ(num_sent_to_untrusted_peer, 0u);
   EXPECT_FALSE(LinkBetween(scene.client, scene.attacker));
 
-  // A route between the stranger and another node could only be shortened by an introduction.
+  // A route between the untrusted peer and another node could only be shortened by an introduction.
   const auto [stays, moves] = OpenPortals(scene.client);
   Put(scene.served.portal_b, "", {moves});
   scene.network.DeliverAll();
@@ -429,7 +430,7 @@ TEST(StrangerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
 }
 
 // Two portals in each other's queues would keep each other, and these blobs, for ever.
-TEST(StrangerTest, CannotPutPortalsIntoEachOther) {
+TEST(UntrustedPeerTest, CannotPutPortalsIntoEachOther) {
   const auto portal_on = [](Scene& s, msg::DeliverParcel params, uint64_t new_sublink) {
     s.Send({.params = params,
             .types = {kPortal, kBoxedDriverObject},
@@ -437,7 +438,7 @@ TEST(StrangerTest, CannotPutPortalsIntoEachOther) {
             .driver_objects = {s.Blob()}});
   };
   for (const bool waits_for_buffer : {false, true}) {
-    Scene scene(kConnectNodeToStranger);
+    Scene scene(kConnectNodeToUntrustedPeer);
     msg::DeliverParcel early{.sublink = SublinkId{100}};
     if (waits_for_buffer) early.parcel_fragment = {BufferId{1}, 64, 64};
     portal_on(scene, early, 101);
@@ -447,9 +448,10 @@ TEST(StrangerTest, CannotPutPortalsIntoEachOther) {
   }
 }
 
-TEST(StrangerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
-  Scene scene(kConnectNodeToStranger);
-  // The second portal is the peer of the first, which still gets one parcel through the stranger.
+TEST(UntrustedPeerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
+  Scene scene(kConnectNodeToUntrustedPeer);
+  // The second portal is the peer of the first, which still gets one parcel through the untrusted
+  // peer.
   scene.Send({.types = {kPortal, kPortal},
               .routers = {{.new_sublink = SublinkId{50}},
                           {.new_sublink = SublinkId{51},
@@ -463,8 +465,8 @@ TEST(StrangerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
   for (const Handle portal : scene.portals) EXPECT_TRUE(IsPeerClosed(portal));
 }
 
-TEST(StrangerTest, CannotHideAClosureByMakingJoinedPortalsCountDifferently) {
-  Scene scene(kConnectNodeToStranger);
+TEST(UntrustedPeerTest, CannotHideAClosureByMakingJoinedPortalsCountDifferently) {
+  Scene scene(kConnectNodeToUntrustedPeer);
   scene.Send({.types = {kPortal, kPortal},
               .routers = {{.new_sublink = SublinkId{50}, .next_incoming_sequence_number = 7},
                           {.new_sublink = SublinkId{51},
@@ -477,8 +479,8 @@ TEST(StrangerTest, CannotHideAClosureByMakingJoinedPortalsCountDifferently) {
   Close(portals[0]);
 }
 
-TEST(StrangerTest, CannotKeepAPortalOpenByHidingItsPeerInIt) {
-  Scene scene(kConnectNodeToStranger);
+TEST(UntrustedPeerTest, CannotKeepAPortalOpenByHidingItsPeerInIt) {
+  Scene scene(kConnectNodeToUntrustedPeer);
   scene.Send({.params = {.sequence_number = 1},
               .types = {kPortal},
               .routers = {{.new_sublink = SublinkId{50}}}});
@@ -558,7 +560,7 @@ TEST(HostilePeerTest, MutatedTrafficHarmsOnlyItsLink) {
     for (int seed = 0; seed < kRuns; ++seed) {
       SCOPED_TRACE(seed);
       std::mt19937 random(seed);
-      Scene scene(kConnectNodeToStranger, seed);
+      Scene scene(kConnectNodeToUntrustedPeer, seed);
       scene.network.SetInterceptor([&](TransportId to, std::vector<uint8_t>& bytes) {
         if (to != scene.attacked.end_a || random() % 12 != 0) return;
         uint8_t& byte = bytes[random() % std::min<size_t>(bytes.size(), 256)];
@@ -590,7 +592,7 @@ TEST(HostilePeerTest, OverwrittenLinkMemoryHarmsOnlyItsLink) {
     for (int seed = 0; seed < kRuns / 2; ++seed) {
       SCOPED_TRACE(seed);
       std::mt19937 random(seed);
-      Scene scene(kConnectNodeToStranger, seed);
+      Scene scene(kConnectNodeToUntrustedPeer, seed);
       const std::span<uint8_t> memory =
           scene.link->memory().GetFragment({kPrimaryBufferId, 0, 131072}).bytes();
       RunTraffic(scene, random, [&] {

@@ -27,12 +27,13 @@ Capabilities CapabilitiesFor(const CreateNodeOptions* options) {
   return has_local_ids ? kCapabilityLocalIds : 0;
 }
 
-base::scoped_refptr<StrangerBudget> BudgetFor(uint32_t flags, const ConnectNodeOptions* options) {
-  if (!(flags & kConnectNodeToStranger)) return nullptr;
-  if (options && options->size >= sizeof(*options) && options->stranger_budget) {
-    return options->stranger_budget;
+base::scoped_refptr<UntrustedPeerBudget> BudgetFor(uint32_t flags,
+                                                   const ConnectNodeOptions* options) {
+  if (!(flags & kConnectNodeToUntrustedPeer)) return nullptr;
+  if (options && options->size >= sizeof(*options) && options->untrusted_peer_budget) {
+    return options->untrusted_peer_budget;
   }
-  return base::MakeRefCounted<StrangerBudget>();
+  return base::MakeRefCounted<UntrustedPeerBudget>();
 }
 
 bool LeadsToBroker(const NodeLink& link) { return link.remote_node_type() == NodeType::kBroker; }
@@ -99,7 +100,7 @@ Result Node::ConnectNode(DriverHandle transport, uint32_t flags, const ConnectNo
       {.node = this,
        .transport = base::MakeRefCounted<DriverTransport>(DriverObject(driver_, transport)),
        .flags = flags,
-       .stranger_budget = BudgetFor(flags, options),
+       .untrusted_peer_budget = BudgetFor(flags, options),
        .initial_routers = routers,
        .on_done = std::move(on_done)});
   if (result != Result::kOk) return result;
@@ -172,7 +173,7 @@ void Node::AddConnection(NodeConnection connection) {
     is_closed = is_closed_;
     if (is_closed) {
       // Deactivated below.
-    } else if (link->is_stranger()) {
+    } else if (link->is_untrusted_peer()) {
       unlisted_connections_.emplace(link.get(), std::move(connection));
     } else {
       std::swap(connections_[link->remote_node_name()], connection);
@@ -186,7 +187,7 @@ void Node::AddConnection(NodeConnection connection) {
     }
   }
   if (is_closed) return link->Deactivate();
-  if (link->is_stranger()) return;
+  if (link->is_untrusted_peer()) return;
   if (displaced) displaced->Unlist();
   for (LinkCallback& waiter : waiters) std::move(waiter).Run(link);
   FinishIntroduction(link->remote_node_name(), link);

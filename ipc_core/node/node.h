@@ -17,7 +17,7 @@
 #include "ipc_core/driver/driver_memory.h"
 #include "ipc_core/ids.h"
 #include "ipc_core/ipc_core.h"
-#include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/node/untrusted_peer_budget.h"
 #include "ipc_core/objects/api_object.h"
 
 namespace ipc_core {
@@ -36,7 +36,8 @@ struct NodeConnection {
 // further links.
 //
 // One link for each name is listed, and only that one is ever found by the name. Links that a newer
-// one has displaced, and links to strangers, serve their routes and end with the last of them.
+// one has displaced, and links to untrusted peers, serve their routes and end with the last of
+// them.
 //
 // May be used on any thread. It calls nobody while it holds its lock.
 class Node final : public APIObject {

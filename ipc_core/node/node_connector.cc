@@ -281,9 +281,9 @@ bool AreValidFlags(NodeType type, uint32_t flags) {
       flags & (kConnectNodeToBroker | kConnectNodeInheritBroker | kConnectNodeShareBroker);
   if (role == kConnectNodeToBroker) return true;
   if (type == NodeType::kBroker) return role == 0;
-  // A referral makes the other node known by name, which a stranger never is.
+  // A referral makes the other node known by name, which an untrusted peer never is.
   return (role == kConnectNodeInheritBroker || role == kConnectNodeShareBroker) &&
-         !(flags & kConnectNodeToStranger);
+         !(flags & kConnectNodeToUntrustedPeer);
 }
 
 // Null if a broker gets no primary buffer.
@@ -351,12 +351,12 @@ bool NodeConnector::DispatchMessage(NodeMessage& message) {
 void NodeConnector::OnTransportError() { Fail(); }
 
 LinkRef NodeConnector::CreateActiveLink(NodeLink::Ends ends, const DriverMemory& primary_buffer) {
-  ends.stranger_budget = request_.stranger_budget;
+  ends.untrusted_peer_budget = request_.untrusted_peer_budget;
   return NodeLink::CreateActive(request_.node, ends, request_.transport, primary_buffer);
 }
 
 void NodeConnector::DelegateAllocationIfAsked(const LinkRef& broker) {
-  if ((request_.flags & kConnectNodeToAllocationDelegate) && !broker->is_stranger()) {
+  if ((request_.flags & kConnectNodeToAllocationDelegate) && !broker->is_untrusted_peer()) {
     node().SetAllocationDelegate(broker);
   }
 }

@@ -30,8 +30,8 @@ class NodeConnector : public NodeMessageListener {
     base::scoped_refptr<Node> node;
     base::scoped_refptr<DriverTransport> transport;
     uint32_t flags = 0;
-    // Only if the other node is a stranger.
-    base::scoped_refptr<StrangerBudget> stranger_budget;
+    // Only if the other node is an untrusted peer.
+    base::scoped_refptr<UntrustedPeerBudget> untrusted_peer_budget;
     std::vector<base::scoped_refptr<Router>> initial_routers;
     // Optional. Gets the new link, or null.
     Node::LinkCallback on_done;

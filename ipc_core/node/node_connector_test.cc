@@ -128,7 +128,7 @@ TEST(NodeConnectorTest, ABadHandshakeFailsForGood) {
       {"a short buffer", kLargest, 131071},
       {"no buffer", kLargest, 0},
       {.what = "no buffer, and then a sound one", .name = kLargest, .tries_again = true},
-      {"a stranger's huge buffer", kLargest, (4 << 20) + 1, kConnectNodeToStranger},
+      {"an untrusted peer's huge buffer", kLargest, (4 << 20) + 1, kConnectNodeToUntrustedPeer},
   };
   const auto shake_hands = [&](RawConnection& connection, NodeName name, size_t buffer_size) {
     DriverMemory buffer;

@@ -59,7 +59,7 @@ base::scoped_refptr<NodeLink> NodeLink::CreateInactive(
     return nullptr;
   }
   base::scoped_refptr<NodeLinkMemory> memory = NodeLinkMemory::Create(
-      node, ends.side, ends.remote_capabilities, primary_buffer, ends.stranger_budget);
+      node, ends.side, ends.remote_capabilities, primary_buffer, ends.untrusted_peer_budget);
   if (!memory) return nullptr;
   return new NodeLink(std::move(node), ends, std::move(transport), std::move(memory));
 }
@@ -81,7 +81,7 @@ NodeLink::NodeLink(base::scoped_refptr<Node> node, const Ends& ends,
       ends_(ends),
       transport_(std::move(transport)),
       memory_(std::move(memory)),
-      is_listed_(!is_stranger()) {}
+      is_listed_(!is_untrusted_peer()) {}
 
 NodeLink::~NodeLink() { CHECK(state_ != State::kActive); }
 
@@ -148,13 +148,13 @@ void NodeLink::EndIfUnused() {
 }
 
 bool NodeLink::MayBypassTo(const NodeName& target) const {
-  return !is_stranger() || target == local_node_name();
+  return !is_untrusted_peer() || target == local_node_name();
 }
 
 bool NodeLink::CanBeBypassTargetFor(const NodeLink& inward) const {
   // A node that is itself the target looks on the link over which the request came.
-  return this == &inward ||
-         (IsListed() && !inward.is_stranger() && remote_node_name() != inward.remote_node_name());
+  return this == &inward || (IsListed() && !inward.is_untrusted_peer() &&
+                             remote_node_name() != inward.remote_node_name());
 }
 
 // ---- Routes ----
@@ -173,20 +173,20 @@ base::scoped_refptr<RemoteRouterLink> NodeLink::AddRemoteRouterLink(
   }
   if (IsOverBudget()) Deactivate();
   if (!is_added) return nullptr;
-  // What a stranger has left under this id was meant for an earlier route.
-  if (is_stranger()) assembler_.DropSubparcels(sublink);
+  // What an untrusted peer has left under this id was meant for an earlier route.
+  if (is_untrusted_peer()) assembler_.DropSubparcels(sublink);
   return link;
 }
 
 // False if that is one route too many.
 bool NodeLink::CountSublinkLocked(const Router& router) {
-  if (!is_stranger()) return true;
+  if (!is_untrusted_peer()) return true;
   ++holdings_.num_sublinks_by_router[&router];
-  return ends_.stranger_budget->AllowsRoutes(holdings_.num_sublinks_by_router.size());
+  return ends_.untrusted_peer_budget->AllowsRoutes(holdings_.num_sublinks_by_router.size());
 }
 
 void NodeLink::UncountSublinkLocked(const Router& router) {
-  if (is_stranger() && --holdings_.num_sublinks_by_router[&router] == 0) {
+  if (is_untrusted_peer() && --holdings_.num_sublinks_by_router[&router] == 0) {
     holdings_.num_sublinks_by_router.erase(&router);
   }
 }
@@ -200,7 +200,7 @@ void NodeLink::RemoveRemoteRouterLink(SublinkId sublink) {
     removed = holdings_.sublinks.extract(sublink);
     if (removed) UncountSublinkLocked(*removed.mapped().router);
     parked = holdings_.parked_parcels.extract(sublink);
-    if (!is_stranger())
+    if (!is_untrusted_peer())
       retired_sublinks_.Add(sublink, holdings_.sublinks.size() + kMaxUnusedIdGaps);
   }
   assembler_.DropSubparcels(sublink);
@@ -219,9 +219,9 @@ base::scoped_refptr<Router> NodeLink::GetRouter(SublinkId sublink) {
   return found != holdings_.sublinks.end() ? found->second.router : nullptr;
 }
 
-std::optional<StrangerCharge> NodeLink::Hold(size_t bytes, size_t descriptors) {
-  if (!is_stranger()) return StrangerCharge();
-  std::optional<StrangerCharge> charge = ends_.stranger_budget->Hold(bytes, descriptors);
+std::optional<UntrustedPeerCharge> NodeLink::Hold(size_t bytes, size_t descriptors) {
+  if (!is_untrusted_peer()) return UntrustedPeerCharge();
+  std::optional<UntrustedPeerCharge> charge = ends_.untrusted_peer_budget->Hold(bytes, descriptors);
   if (!charge) Deactivate();
   return charge;
 }
@@ -342,7 +342,7 @@ bool NodeLink::MeetsRequirementsOf(const NodeMessage& message) const {
   uint8_t met = remote_node_type() == NodeType::kBroker ? kFromBroker : kFromNonBroker;
   if (node_->type() == NodeType::kBroker) met |= kToBroker;
   if (link_side() == LinkSide::kA) met |= kToSideA;
-  if (!is_stranger()) met |= kNotFromStranger;
+  if (!is_untrusted_peer()) met |= kNotFromUntrustedPeer;
   return (DescribeMessage(message.id())->link_requirements & ~met) == 0;
 }
 

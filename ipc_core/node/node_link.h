@@ -24,7 +24,7 @@
 #include "ipc_core/node/node.h"
 #include "ipc_core/node/parcel_assembler.h"
 #include "ipc_core/node/retired_sublinks.h"
-#include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/node/untrusted_peer_budget.h"
 #include "ipc_core/sequence_number.h"
 #include "ipc_core/wire/node_message.h"
 #include "ipc_core/wire/node_message_listener.h"
@@ -39,8 +39,8 @@ class Router;
 // under a `SublinkId`, and what the nodes themselves say to each other.
 //
 // A link is inactive, then active, then deactivated for good. It ends with a transport error, which
-// any rejected message causes, when a stranger exceeds their budget, with its node, and, if it
-// isn't listed, with its last route. Its routes are then disconnected.
+// any rejected message causes, when an untrusted peer exceeds their budget, with its node, and, if
+// it isn't listed, with its last route. Its routes are then disconnected.
 //
 // May be used on any thread. It calls nobody while it holds its lock.
 class NodeLink final : public NodeMessageListener {
@@ -53,8 +53,8 @@ class NodeLink final : public NodeMessageListener {
     NodeType remote_type = NodeType::kBroker;
     uint32_t remote_protocol_version = 0;
     Capabilities remote_capabilities = 0;
-    // Only if the remote node is a stranger.
-    base::scoped_refptr<StrangerBudget> stranger_budget;
+    // Only if the remote node is an untrusted peer.
+    base::scoped_refptr<UntrustedPeerBudget> untrusted_peer_budget;
   };
 
   struct Sublink {
@@ -83,7 +83,7 @@ class NodeLink final : public NodeMessageListener {
   const NodeName& local_node_name() const { return ends_.local_name; }
   const NodeName& remote_node_name() const { return ends_.remote_name; }
   NodeType remote_node_type() const { return ends_.remote_type; }
-  bool is_stranger() const { return ends_.stranger_budget != nullptr; }
+  bool is_untrusted_peer() const { return ends_.untrusted_peer_budget != nullptr; }
   DriverTransport& transport() const { return *transport_; }
   NodeLinkMemory& memory() const { return *memory_; }
 
@@ -102,7 +102,8 @@ class NodeLink final : public NodeMessageListener {
   // lack of routes.
   void FinishSetUp() { RemoveUser(); }
 
-  // Whether the remote node may ask us to bypass it toward `target`. A stranger may name only us.
+  // Whether the remote node may ask us to bypass it toward `target`. An untrusted peer may name
+  // only us.
   bool MayBypassTo(const NodeName& target) const;
 
   // Whether a proxy here may name a sublink of this link to the node at the other end of `inward`
@@ -111,8 +112,8 @@ class NodeLink final : public NodeMessageListener {
 
   // ---- Routes ----
 
-  // Registers a route. Null if the link has ended, the id is taken, or a stranger has too many
-  // routes, which ends it.
+  // Registers a route. Null if the link has ended, the id is taken, or an untrusted peer has too
+  // many routes, which ends it.
   base::scoped_refptr<RemoteRouterLink> AddRemoteRouterLink(SublinkId sublink, FragmentRef state,
                                                             LinkType type, LinkSide side,
                                                             base::scoped_refptr<Router> router);
@@ -122,17 +123,17 @@ class NodeLink final : public NodeMessageListener {
   std::optional<Sublink> GetSublink(SublinkId sublink);
   base::scoped_refptr<Router> GetRouter(SublinkId sublink);
 
-  // Hands on the parcels that came for `sublink` before it was registered. A stranger's aren't
-  // kept: two portals could be put into each other, and nothing would ever free them.
+  // Hands on the parcels that came for `sublink` before it was registered. An untrusted peer's
+  // aren't kept: two portals could be put into each other, and nothing would ever free them.
   void DeliverParkedParcels(SublinkId sublink);
 
   // For `RemoteRouterLink`, whose end may be that of an unlisted link.
   void AddUser() { ++num_users_; }
   void RemoveUser();
 
-  // Counts something that the remote node makes us hold. Only a stranger is ever refused, and the
-  // link ends then.
-  std::optional<StrangerCharge> Hold(size_t bytes, size_t descriptors);
+  // Counts something that the remote node makes us hold. Only an untrusted peer is ever refused,
+  // and the link ends then.
+  std::optional<UntrustedPeerCharge> Hold(size_t bytes, size_t descriptors);
 
   // ---- Sending ----
 
@@ -184,7 +185,8 @@ class NodeLink final : public NodeMessageListener {
   // Everything that is answered or destroyed when the link ends.
   struct Holdings {
     std::map<SublinkId, Sublink> sublinks;
-    // For a stranger's limit on routes: a router has two sublinks while one replaces the other.
+    // For an untrusted peer's limit on routes: a router has two sublinks while one replaces the
+    // other.
     std::map<const Router*, size_t> num_sublinks_by_router;
     std::map<SublinkId, std::vector<std::unique_ptr<Parcel>>> parked_parcels;
     std::map<uint64_t, ReferralCallback> referrals;
@@ -200,7 +202,9 @@ class NodeLink final : public NodeMessageListener {
   bool BecomeActive();
   void EndIfUnused();
   void End(uint32_t deactivation_flags);
-  bool IsOverBudget() const { return is_stranger() && ends_.stranger_budget->is_exceeded(); }
+  bool IsOverBudget() const {
+    return is_untrusted_peer() && ends_.untrusted_peer_budget->is_exceeded();
+  }
   bool CountSublinkLocked(const Router& router);
   void UncountSublinkLocked(const Router& router);
   bool RelayThroughBroker(const NodeName& destination, NodeMessage& message);

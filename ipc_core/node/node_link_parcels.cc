@@ -10,7 +10,7 @@
 #include "ipc_core/objects/box.h"
 #include "ipc_core/objects/parcel.h"
 #include "ipc_core/route/router.h"
-#include "ipc_core/stranger_limits.h"
+#include "ipc_core/untrusted_peer_limits.h"
 
 namespace ipc_core {
 namespace {
@@ -62,7 +62,7 @@ size_t HeldBytes(const NodeMessage& message, const msg::DeliverParcel& params,
   const FragmentDescriptor& fragment = params.parcel_fragment;
   return message.bytes().size() + (fragment.is_null() ? 0 : fragment.size) +
          counts.portals * kHeldBytesPerPortal +
-         (counts.driver_objects + counts.subparcels) * kStrangerLimits.min_held_bytes;
+         (counts.driver_objects + counts.subparcels) * kUntrustedPeerLimits.min_held_bytes;
 }
 
 }  // namespace
@@ -72,7 +72,7 @@ struct NodeLink::Arrival {
   SublinkId sublink;
   std::unique_ptr<Parcel> parcel;
   bool is_split;
-  // For a stranger's parcel, the router that had `sublink` before the parcel's own portals
+  // For an untrusted peer's parcel, the router that had `sublink` before the parcel's own portals
   // existed. No other gets it, so a portal never ends up inside itself.
   base::scoped_refptr<Router> addressee;
 };
@@ -82,14 +82,14 @@ bool NodeLink::OnDeliverParcel(NodeMessage& message) {
   const std::optional<AttachmentCounts> counts = CountAttachments(message, params);
   if (!counts) return false;
   const bool is_split = counts->relayed_driver_objects > 0;
-  if (is_split && is_stranger()) return false;
-  std::optional<StrangerCharge> charge =
+  if (is_split && is_untrusted_peer()) return false;
+  std::optional<UntrustedPeerCharge> charge =
       Hold(HeldBytes(message, params, *counts),
            std::max(message.num_transport_handles(), counts->driver_objects));
   if (!charge) return false;
 
   Arrival arrival{params.sublink, std::make_unique<Parcel>(params.sequence_number), is_split,
-                  is_stranger() ? GetRouter(params.sublink) : nullptr};
+                  is_untrusted_peer() ? GetRouter(params.sublink) : nullptr};
   Parcel& parcel = *arrival.parcel;
   parcel.set_num_subparcels(params.num_subparcels);
   parcel.set_subparcel_index(params.subparcel_index);
@@ -156,7 +156,7 @@ void NodeLink::OnParcelFragmentArrived(Arrival arrival, const FragmentDescriptor
 }
 
 bool NodeLink::AcceptParcelWithData(Arrival arrival) {
-  if (is_stranger() && GetRouter(arrival.sublink) != arrival.addressee) return true;
+  if (is_untrusted_peer() && GetRouter(arrival.sublink) != arrival.addressee) return true;
   if (arrival.is_split) {
     return AcceptParcelHalf(arrival.sublink, ParcelAssembler::Half::kMain,
                             std::move(arrival.parcel));
@@ -187,7 +187,8 @@ bool NodeLink::AcceptCompleteParcel(SublinkId id, std::unique_ptr<Parcel> parcel
     base::AutoLock lock(lock_);
     const auto found = holdings_.sublinks.find(id);
     if (found == holdings_.sublinks.end()) {
-      if (state_ != State::kDeactivated && !is_stranger() && !retired_sublinks_.Contains(id)) {
+      if (state_ != State::kDeactivated && !is_untrusted_peer() &&
+          !retired_sublinks_.Contains(id)) {
         holdings_.parked_parcels[id].push_back(std::move(parcel));
       }
       return true;

@@ -325,7 +325,7 @@ TEST(NodeTest, ARouteIsDisconnectedRatherThanJoinedToTheWrongLink) {
 }
 
 TEST(NodeTest, AThousandConnectionsInARowLeaveNothing) {
-  for (const uint32_t server_flags : {0u, kConnectNodeToStranger}) {
+  for (const uint32_t server_flags : {0u, kConnectNodeToUntrustedPeer}) {
     Nodes nodes;
     const Handle server = nodes.AddBroker();
     const Handle client = nodes.AddBroker();

@@ -85,14 +85,15 @@ RemoteRouterLink::~RemoteRouterLink() { node_link_->RemoveUser(); }
 
 void RemoteRouterLink::WaitForState(const FragmentDescriptor& descriptor) {
   // The wait outlasts the route if the buffer never comes.
-  std::optional<StrangerCharge> charge = node_link_->Hold(sizeof(*this), 0);
+  std::optional<UntrustedPeerCharge> charge = node_link_->Hold(sizeof(*this), 0);
   if (!charge) return;
   node_link_->memory().WaitForBufferAsync(
       descriptor.buffer_id,
       base::BindOnce(&RemoteRouterLink::OnStateArrived, this, descriptor, std::move(*charge)));
 }
 
-void RemoteRouterLink::OnStateArrived(const FragmentDescriptor& descriptor, StrangerCharge charge) {
+void RemoteRouterLink::OnStateArrived(const FragmentDescriptor& descriptor,
+                                      UntrustedPeerCharge charge) {
   FragmentRef state = node_link_->memory().AdoptRouterLinkState(descriptor);
   if (state.is_null()) return node_link_->Deactivate();
   PublishState(std::move(state));

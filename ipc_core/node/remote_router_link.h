@@ -12,7 +12,7 @@
 #include "ipc_core/ids.h"
 #include "ipc_core/link_side.h"
 #include "ipc_core/memory/fragment_ref.h"
-#include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/node/untrusted_peer_budget.h"
 #include "ipc_core/route/router_link.h"
 #include "ipc_core/wire/messages.h"
 
@@ -70,7 +70,7 @@ class RemoteRouterLink final : public RouterLink {
   ~RemoteRouterLink() override;
 
   void WaitForState(const FragmentDescriptor& descriptor);
-  void OnStateArrived(const FragmentDescriptor& descriptor, StrangerCharge charge);
+  void OnStateArrived(const FragmentDescriptor& descriptor, UntrustedPeerCharge charge);
   void PublishState(FragmentRef state);
 
   bool SendWithSubparcels(Parcel& parcel);

@@ -11,7 +11,7 @@
 #include "base/memory/ref_counted.h"
 #include "ipc_core/driver/driver_object.h"
 #include "ipc_core/memory/fragment.h"
-#include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/node/untrusted_peer_budget.h"
 #include "ipc_core/objects/api_object.h"
 #include "ipc_core/sequence_number.h"
 
@@ -52,7 +52,7 @@ class Parcel {
 
   // Both are kept until the parcel is destroyed.
   void SetEnvelope(DriverObject envelope) { envelope_ = std::move(envelope); }
-  void SetCharge(StrangerCharge charge) { charge_ = std::move(charge); }
+  void SetCharge(UntrustedPeerCharge charge) { charge_ = std::move(charge); }
 
   // ---- The bytes. Whatever sets them drops the previous ones. ----
 
@@ -116,7 +116,7 @@ class Parcel {
   uint64_t subparcel_index_ = 0;
   base::scoped_refptr<NodeLink> remote_source_;
   DriverObject envelope_;
-  StrangerCharge charge_;
+  UntrustedPeerCharge charge_;
 
   // `data_` lies in `fragment_` if there is a `memory_`, else in `buffer_`.
   std::span<uint8_t> data_;

@@ -21,7 +21,8 @@ constexpr uint64_t kSeeds = 30;
 
 struct Topology {
   const char* name;
-  // 'B' for a broker, 'S' for a broker whom the others take for a stranger, 'n' for another node.
+  // 'B' for a broker, 'S' for a broker whom the others take for an untrusted peer, 'n' for another
+  // node.
   std::string_view nodes;
   std::vector<std::pair<size_t, size_t>> connections;
   // Buffers go through the broker, so that link states and payloads can be late.
@@ -35,7 +36,7 @@ struct Topology {
 void PrintTo(const Topology& topology, std::ostream* out) { *out << topology.name; }
 
 const Topology kTopologies[] = {
-    {"Stranger", "BS", {{0, 1}}},
+    {"UntrustedPeer", "BS", {{0, 1}}},
     {"OneBroker", "Bnnnn", {{0, 1}, {0, 2}, {0, 3}, {0, 4}}},
     {"Relaying", "Bnnn", {{0, 1}, {0, 2}, {0, 3}}, /*relays=*/true},
     {"TwoBrokers", "BBnnn", {{0, 1}, {0, 2}, {1, 3}, {1, 4}}},
@@ -157,7 +158,7 @@ class RandomRun {
 
   void Connect(size_t a, size_t b) {
     const TestNetwork::Connection connection = network_.Connect(
-        nodes_[a], nodes_[b], topology_.nodes[b] == 'S' ? kConnectNodeToStranger : 0);
+        nodes_[a], nodes_[b], topology_.nodes[b] == 'S' ? kConnectNodeToUntrustedPeer : 0);
     End& end_a = AddEnd(a, connection.portal_a);
     End& end_b = AddEnd(b, connection.portal_b);
     MakePeers(end_a, end_b);

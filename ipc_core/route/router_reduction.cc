@@ -47,7 +47,8 @@ NewLink AddCentralLink(NodeLink& node_link, const FragmentRef& state, Router& ro
 bool MayBeReplacedFrom(RouterLink& link, NodeLink& node_link) {
   if (!link.GetRemoteLink()) return false;
   return &NodeLinkOf(link) == &node_link ||
-         (!node_link.is_stranger() && link.AcceptsBypassRequestFrom(node_link.remote_node_name()));
+         (!node_link.is_untrusted_peer() &&
+          link.AcceptsBypassRequestFrom(node_link.remote_node_name()));
 }
 
 void SetLengths(LinkEdge& edge, SequenceNumber length_to, SequenceNumber length_from) {

@@ -366,21 +366,22 @@ TEST_F(RouterTransferTest, OnlyTheNeighbourDecidesWhatReplacesIt) {
   CloseAll({ac.portal_a, ac.portal_b});
 }
 
-TEST_F(RouterTransferTest, StrangerCannotAnswerToTheNameThatTheNeighbourHasGiven) {
-  const Handle stranger = network_.AddBroker();
-  const auto connection = network_.Connect(a_, stranger, kConnectNodeToStranger);
+TEST_F(RouterTransferTest, UntrustedPeerCannotAnswerToTheNameThatTheNeighbourHasGiven) {
+  const Handle untrusted_peer = network_.AddBroker();
+  const auto connection = network_.Connect(a_, untrusted_peer, kConnectNodeToUntrustedPeer);
   Put(connection.portal_b, "");
   network_.DeliverAll();
   Handle parcel;
   ASSERT_EQ(Api().Get(connection.portal_a, 0, nullptr, nullptr, nullptr, nullptr, nullptr, &parcel),
             Result::kOk);
-  NodeLink& strangers_link = *ObjectAs<ParcelObject>(parcel)->parcel()->remote_source();
+  NodeLink& untrusted_peers_link = *ObjectAs<ParcelObject>(parcel)->parcel()->remote_source();
 
   const auto neighbour = LinkBetween(b_, a_)->GetSublink(SublinkId{0})->router_link;
-  ASSERT_TRUE(neighbour->TryLockStateForBypass(NameOf(stranger)));
+  ASSERT_TRUE(neighbour->TryLockStateForBypass(NameOf(untrusted_peer)));
   EXPECT_FALSE(ObjectAs<Router>(ab_.portal_a)
-                   ->ReceiveBypassLink(strangers_link, SublinkId{100},
-                                       strangers_link.memory().TryAllocateRouterLinkState(), 0));
+                   ->ReceiveBypassLink(untrusted_peers_link, SublinkId{100},
+                                       untrusted_peers_link.memory().TryAllocateRouterLinkState(),
+                                       0));
   neighbour->UnlockState();
   ExpectJoined(ab_.portal_a, ab_.portal_b);
   CloseAll({parcel, connection.portal_a, connection.portal_b});
@@ -392,7 +393,7 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyItsOwnLink) {
     SCOPED_TRACE(seed);
     std::mt19937_64 random(seed);
     const Handle liar = network_.AddBroker();
-    const auto connection = network_.Connect(a_, liar, kConnectNodeToStranger);
+    const auto connection = network_.Connect(a_, liar, kConnectNodeToUntrustedPeer);
     network_.DeliverAll();
     const auto link = LinkBetween(liar, a_);
 

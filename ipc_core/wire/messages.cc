@@ -35,8 +35,8 @@ constexpr MessageDescription DescribeWithCapabilities(uint8_t offset, uint8_t li
   return description;
 }
 
-constexpr uint8_t kFromKnownBroker = kFromBroker | kNotFromStranger;
-constexpr uint8_t kFromKnownNodeToBroker = kToBroker | kNotFromStranger;
+constexpr uint8_t kFromKnownBroker = kFromBroker | kNotFromUntrustedPeer;
+constexpr uint8_t kFromKnownNodeToBroker = kToBroker | kNotFromUntrustedPeer;
 
 constexpr MessageDescription kMessages[] = {
     DescribeWithCapabilities<BrokerHandshake>(offsetof(BrokerHandshake, capabilities), 0,
@@ -72,20 +72,20 @@ constexpr MessageDescription kMessages[] = {
                             Array<RouterDescriptor>(offsetof(DeliverParcel, new_routers)),
                             Objects(offsetof(DeliverParcel, driver_objects))),
     Describe<DeliverParcelDriverObjects>(
-        kNotFromStranger, Objects(offsetof(DeliverParcelDriverObjects, driver_objects))),
+        kNotFromUntrustedPeer, Objects(offsetof(DeliverParcelDriverObjects, driver_objects))),
     Describe<RouteClosed>(),
     Describe<RouteDisconnected>(),
 
     Describe<BypassPeer>(),
-    Describe<OfferBypassLink>(kNotFromStranger),
+    Describe<OfferBypassLink>(kNotFromUntrustedPeer),
     Describe<StopProxying>(),
     Describe<ProxyStopping>(),
     Describe<BypassWithLink>(),
     Describe<StopProxyingToLocalPeer>(),
     Describe<FlushRouter>(),
 
-    Describe<RequestMemory>(kNotFromStranger),
-    Describe<GrantMemory>(kNotFromStranger, Object(offsetof(GrantMemory, buffer))),
+    Describe<RequestMemory>(kNotFromUntrustedPeer),
+    Describe<GrantMemory>(kNotFromUntrustedPeer, Object(offsetof(GrantMemory, buffer))),
     Describe<RelayRequest>(kFromKnownNodeToBroker, Array<uint8_t>(offsetof(RelayRequest, data)),
                            Objects(offsetof(RelayRequest, driver_objects))),
     Describe<RelayedMessage>(kFromKnownBroker, Array<uint8_t>(offsetof(RelayedMessage, data)),

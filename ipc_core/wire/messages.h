@@ -311,7 +311,7 @@ enum LinkRequirement : uint8_t {
   kFromNonBroker = 2,
   kToBroker = 4,
   kToSideA = 8,
-  kNotFromStranger = 16,
+  kNotFromUntrustedPeer = 16,
 };
 
 struct MessageDescription {

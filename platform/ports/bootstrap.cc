@@ -19,7 +19,7 @@
 #include "base/core/check.h"
 #include "base/core/scoped_fd.h"
 #include "platform/ports/port_socket.h"
-#include "platform/ports/stranger_port.h"
+#include "platform/ports/untrusted_peer_port.h"
 
 // A name is the file of a listening socket, and it is taken while that socket lives. So it needs no
 // upkeep, goes where the receive right goes, and cannot outlive it. What a dead owner leaves behind
@@ -278,7 +278,7 @@ MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapCl
   if (!call.is_valid()) return MachResult::kTimedOut;
   const AuditToken identity = GetPeer(call.get());
   const uid_t user = identity.effective_uid();
-  if (IsStranger(user) && HoldsUpClosing(user)) return MachResult::kTimedOut;
+  if (IsUntrustedUser(user) && HoldsUpClosing(user)) return MachResult::kTimedOut;
   *client = {std::move(call), identity};
   return MachResult::kSuccess;
 }

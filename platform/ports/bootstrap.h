@@ -15,12 +15,14 @@
 // They are files in one directory. Whatever directories lie beside them are left alone: the updater
 // has its locks there.
 //
-// A port with a name may have strangers for clients, so it takes no messages of theirs: it learns
-// who calls and gets the right to answer. Whoever wants to hear more sends that client a right.
+// A port with a name may have untrusted peers for clients, so it takes no messages of theirs: it
+// learns who calls and gets the right to answer. Whoever wants to hear more sends that client a
+// right.
 namespace platform {
 
-// Who can call a port by its name, which is unknown to all others. What strangers leave in their
-// calls can keep the process that has the port from ever ending, and whoever waits for it as well.
+// Who can call a port by its name, which is unknown to all others. What untrusted peers leave in
+// their calls can keep the process that has the port from ever ending, and whoever waits for it as
+// well.
 enum class BootstrapCallers { kEverybody, kOwnUser };
 
 // Makes a port and publishes it under `name`, or answers kNameInUse while another port has that
@@ -38,7 +40,8 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
 base::ScopedMachReceiveRight BootstrapAdopt();
 
 // Releases the right of a port with a name, which is free at once. Just dropping the right does
-// the same, but then calls that were never taken can hold this thread up: see stranger_port.h.
+// the same, but then calls that were never taken can hold this thread up: see
+// untrusted_peer_port.h.
 void BootstrapRelease(base::ScopedMachReceiveRight port);
 
 // Finds the port that has `name`, among the user's own names first and then among those of root,
@@ -56,8 +59,8 @@ struct BootstrapClient {
 
 // Takes the next call for a port that has a name. Never waits: kTimedOut says that there is none,
 // or that it was one that is refused. Those are the calls of users who have sent what can't be
-// closed (stranger_port.h), and of whoever speaks before they are answered. After any other failure
-// the call still waits and the port stays readable, so pause before trying again.
+// closed (untrusted_peer_port.h), and of whoever speaks before they are answered. After any other
+// failure the call still waits and the port stays readable, so pause before trying again.
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
 
 // Keeps all names below `root` as if that were "/", or in their real places again when it is empty.

@@ -142,7 +142,7 @@ MachResult ReceiveAndUnpack(int socket, base::TimeDelta timeout, size_t max_byte
   iovec data[] = {{&header, sizeof(header)}, {payload, sizeof(payload)}};
   const MachResult result = ReceivePacket(socket, data, timeout, &packet);
   if (result != MachResult::kSuccess) return result;
-  // Strangers can send empty packets too, but only the end of all senders comes from nobody.
+  // Untrusted peers can send empty packets too, but only the end of all senders comes from nobody.
   if (packet.size == 0 && !packet.has_sender) return MachResult::kPeerGone;
   if (packet.size < sizeof(header) || !packet.has_sender) return MachResult::kMalformed;
   const size_t payload_size = packet.size - sizeof(header);

@@ -78,7 +78,7 @@ bool HasUnreadMessages(const base::ScopedMachSendRight& right);
 // kTooLarge; memory is taken only up to `max_bytes`.
 //
 // Whoever holds what another user has sent can be stuck with it for ever. So other users send only
-// to ports that are made as in stranger_port.h.
+// to ports that are made as in untrusted_peer_port.h.
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
                               base::TimeDelta timeout = base::TimeDelta::Max(),
                               size_t max_bytes = kMaxMachMessageBytes,

@@ -11,7 +11,7 @@
 #include "base/task/single_thread_task_runner.h"
 #include "ferry/core/channel/channel_message.h"
 #include "ferry/platform/platform_channel_endpoint.h"
-#include "ipc_core/node/stranger_budget.h"
+#include "ipc_core/node/untrusted_peer_budget.h"
 
 namespace ferry::core {
 
@@ -43,10 +43,10 @@ class ChannelDelegate {
 struct ConnectionParams {
   // Anything but a right to a port is kHandshakeFailed.
   PlatformChannelEndpoint endpoint;
-  // Set if the peer is a stranger who has called us, so that the endpoint is the right to answer.
-  // Such a peer may send only small frames and no handles but shared memory, and the frames that
-  // wait for it count against this budget.
-  base::scoped_refptr<ipc_core::StrangerBudget> stranger;
+  // Set if the peer is an untrusted peer who has called us, so that the endpoint is the right to
+  // answer. Such a peer may send only small frames and no handles but shared memory, and the frames
+  // that wait for it count against this budget.
+  base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer;
   // The rights stay open after the shutdown, so the peer learns of it only when this process ends.
   bool leak_port_rights = false;
 };

@@ -12,8 +12,8 @@
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/scheduler/executor/current_thread.h"
-#include "ipc_core/stranger_limits.h"
-#include "platform/ports/stranger_port.h"
+#include "ipc_core/untrusted_peer_limits.h"
+#include "platform/ports/untrusted_peer_port.h"
 
 namespace ferry::core {
 namespace {
@@ -90,7 +90,7 @@ ChannelMac::ChannelMac(ChannelDelegate* delegate, ConnectionParams params,
                        base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner)
     : Channel(delegate),
       io_task_runner_(std::move(io_task_runner)),
-      stranger_(std::move(params.stranger)),
+      untrusted_peer_(std::move(params.untrusted_peer)),
       leak_port_rights_(params.leak_port_rights) {
   PlatformHandle handle = params.endpoint.TakePlatformHandle();
   send_right_ = handle.TakeMachSendRight();
@@ -116,7 +116,7 @@ void ChannelMac::StartOnIoThread(base::ScopedClosureRunner) {
   state_ = State::kRunning;
   RunningChannels::OfCurrentThread().Add(this);
   const bool begins = send_right_.is_valid();
-  if (begins ? !BeginHandshake() : stranger_ != nullptr)
+  if (begins ? !BeginHandshake() : untrusted_peer_ != nullptr)
     return Fail(ChannelError::kHandshakeFailed);
   if (!receive_right_.is_valid() ||
       !base::CurrentIOThread::Get()->WatchMachReceivePort(receive_right_, &receive_watch_, this)) {
@@ -126,9 +126,9 @@ void ChannelMac::StartOnIoThread(base::ScopedClosureRunner) {
 
 bool ChannelMac::BeginHandshake() {
   base::ScopedMachSendRight for_peer;
-  const bool has_port =
-      stranger_ ? platform::CreateMachPortForStranger(send_right_, &receive_right_, &for_peer)
-                : platform::CreateMachPort(&receive_right_, &for_peer);
+  const bool has_port = untrusted_peer_ ? platform::CreateMachPortForUntrustedPeer(
+                                              send_right_, &receive_right_, &for_peer)
+                                        : platform::CreateMachPort(&receive_right_, &for_peer);
   if (!has_port) {
     PLOG_IF(ERROR, base::IsWithinLogLimit()) << "Cannot make a port for a channel";
     return false;
@@ -152,8 +152,9 @@ void ChannelMac::WriteMessage(ChannelMessage message) {
 }
 
 void ChannelMac::QueueLocked(ChannelMessage message) {
-  std::optional<ipc_core::StrangerCharge> charge(std::in_place);
-  if (stranger_) charge = stranger_->Hold(message.bytes().size(), message.handles().size());
+  std::optional<ipc_core::UntrustedPeerCharge> charge(std::in_place);
+  if (untrusted_peer_)
+    charge = untrusted_peer_->Hold(message.bytes().size(), message.handles().size());
   if (!charge) return OnWriteErrorLocked(ChannelError::kDisconnected);
   pending_.push_back({std::move(message), std::move(*charge)});
 }
@@ -173,7 +174,7 @@ void ChannelMac::FlushLocked() {
 
 bool ChannelMac::SendLocked(uint32_t id, std::span<const uint8_t> bytes,
                             std::span<MachHandle> handles) {
-  if (stranger_ && !HasRoomForStrangerLocked(bytes.size())) {
+  if (untrusted_peer_ && !HasRoomForUntrustedPeerLocked(bytes.size())) {
     PauseSendingLocked();
     return false;
   }
@@ -207,9 +208,9 @@ bool ChannelMac::SendLocked(uint32_t id, std::span<const uint8_t> bytes,
 
 // The port's queue has room for thousands of large frames, since it counts only the descriptors of
 // the memory in which they travel.
-bool ChannelMac::HasRoomForStrangerLocked(size_t size) {
+bool ChannelMac::HasRoomForUntrustedPeerLocked(size_t size) {
   if (!platform::HasUnreadMessages(send_right_)) unread_bytes_ = 0;
-  return unread_bytes_ == 0 || unread_bytes_ + size <= ipc_core::kStrangerLimits.held_bytes;
+  return unread_bytes_ == 0 || unread_bytes_ + size <= ipc_core::kUntrustedPeerLimits.held_bytes;
 }
 
 void ChannelMac::PauseSendingLocked() {
@@ -266,10 +267,11 @@ bool ChannelMac::ReceiveMessage() {
   const base::ScopedTraceSlice slice("disabled-by-default-toplevel.ipc", "Ferry read message");
   platform::MachMessage message;
   const MachResult result =
-      stranger_ ? platform::ReceiveMachMessage(receive_right_, &message, base::TimeDelta(),
-                                               ipc_core::kStrangerLimits.frame_bytes,
-                                               ipc_core::kStrangerLimits.held_descriptors)
-                : platform::ReceiveMachMessage(receive_right_, &message, base::TimeDelta());
+      untrusted_peer_
+          ? platform::ReceiveMachMessage(receive_right_, &message, base::TimeDelta(),
+                                         ipc_core::kUntrustedPeerLimits.frame_bytes,
+                                         ipc_core::kUntrustedPeerLimits.held_descriptors)
+          : platform::ReceiveMachMessage(receive_right_, &message, base::TimeDelta());
   if (result != MachResult::kSuccess) {
     if (result != MachResult::kTimedOut) OnReceiveFailed(result);
     return false;
@@ -288,8 +290,8 @@ bool ChannelMac::ReceiveMessage() {
 }
 
 void ChannelMac::ReceiveRestAndDisconnect() {
-  // A stranger's messages come by a detour, and their end is told when the last has arrived.
-  if (stranger_ || silent_) return;
+  // An untrusted peer's messages come by a detour, and their end is told when the last has arrived.
+  if (untrusted_peer_ || silent_) return;
   if (!ReceiveMessage()) return Fail(ChannelError::kDisconnected);
   io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::ReceiveRestAndDisconnect, this));
 }
@@ -318,11 +320,11 @@ void ChannelMac::AcceptHandshake(platform::MachMessage& message) {
 }
 
 void ChannelMac::AcceptFrame(platform::MachMessage& message) {
-  // They are memory, but a stranger may call them rights.
+  // They are memory, but an untrusted peer may call them rights.
   const auto is_file = [](const MachHandle& handle) {
     return std::holds_alternative<base::ScopedFD>(handle);
   };
-  if (stranger_ && !std::ranges::all_of(message.handles, is_file))
+  if (untrusted_peer_ && !std::ranges::all_of(message.handles, is_file))
     return Fail(ChannelError::kMalformedData);
   // No use here: the rest of a frame never comes in another message.
   uint64_t size_hint;

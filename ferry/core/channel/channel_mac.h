@@ -39,8 +39,8 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
 
   struct PendingMessage {
     ChannelMessage message;
-    // What it costs a stranger.
-    ipc_core::StrangerCharge charge;
+    // What it costs an untrusted peer.
+    ipc_core::UntrustedPeerCharge charge;
   };
 
   ~ChannelMac() override;
@@ -56,7 +56,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // False when the message hasn't left: it is to be tried again, unless writing has failed.
   bool SendLocked(uint32_t id, std::span<const uint8_t> bytes,
                   std::span<platform::MachHandle> handles);
-  bool HasRoomForStrangerLocked(size_t size);
+  bool HasRoomForUntrustedPeerLocked(size_t size);
   void PauseSendingLocked();
   void WatchForRoom();
   void OnFileWritable(int fd) override { RetrySending(); }
@@ -79,7 +79,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   void FinishShutDown();
 
   const base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner_;
-  const base::scoped_refptr<ipc_core::StrangerBudget> stranger_;
+  const base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer_;
   const bool leak_port_rights_;
   // The same for all messages: the peer drops those of any other than the handshake's.
   const platform::MachSender sender_;
@@ -106,7 +106,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // Why it has to wait: for something of which nothing tells when it is over. Read without the
   // lock.
   std::atomic<bool> must_pause_ = false;
-  // What has been sent to a stranger since they had last read everything.
+  // What has been sent to an untrusted peer since they had last read everything.
   size_t unread_bytes_ = 0;
 
   // For the task that ends the grace period, which must not prolong the channel's life.

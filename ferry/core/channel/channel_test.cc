@@ -9,7 +9,7 @@
 #include "ferry/core/channel/channel_mac.h"
 #include "ferry/platform/platform_channel.h"
 #include "ferry/testing/descriptors.h"
-#include "ipc_core/stranger_limits.h"
+#include "ipc_core/untrusted_peer_limits.h"
 #include "testing/child.h"
 #include "testing/eventually.h"
 
@@ -143,9 +143,10 @@ struct RawPeer {
 
 // A channel to a peer that is spoken by hand.
 struct Connection {
-  explicit Connection(const IoThread& io, bool stranger = false)
-      : end(io, {ports.TakeLocalEndpoint(),
-                 stranger ? base::MakeRefCounted<ipc_core::StrangerBudget>() : nullptr}) {
+  explicit Connection(const IoThread& io, bool untrusted_peer = false)
+      : end(io,
+            {ports.TakeLocalEndpoint(),
+             untrusted_peer ? base::MakeRefCounted<ipc_core::UntrustedPeerBudget>() : nullptr}) {
     peer.Accept(ports.TakeRemoteEndpoint());
   }
 
@@ -361,11 +362,11 @@ TEST_F(ChannelTest, LeakedRightsOutliveTheChannel) {
   peer.Send(Frame("still open"));
 }
 
-// Strangers.
+// Untrusted peers.
 
-TEST_F(ChannelTest, StrangerMaySendOnlySmallFramesAndMemory) {
-  const std::string largest(ipc_core::kStrangerLimits.frame_bytes - 16, 'x');
-  Connection large(io_, /*stranger=*/true);
+TEST_F(ChannelTest, UntrustedPeerMaySendOnlySmallFramesAndMemory) {
+  const std::string largest(ipc_core::kUntrustedPeerLimits.frame_bytes - 16, 'x');
+  Connection large(io_, /*untrusted_peer=*/true);
   large.peer.Send(Frame(largest));
   large.peer.Send(Frame(largest + "x"));
   EXPECT_TRUE(large.end.WaitForEvents(2) == std::vector<std::string>({largest, "malformed"}));
@@ -373,7 +374,7 @@ TEST_F(ChannelTest, StrangerMaySendOnlySmallFramesAndMemory) {
   MachHandle refused[] = {base::Pipe().read_end,
                           base::ScopedMachSendRight(test::FileWith("").release())};
   for (MachHandle& handle : refused) {
-    Connection connection(io_, /*stranger=*/true);
+    Connection connection(io_, /*untrusted_peer=*/true);
     MachHandle memory = test::FileWith("memory");
     connection.peer.Send(Frame("", 1), {&memory, 1});
     connection.peer.Send(Frame("", 1), {&handle, 1});
@@ -381,10 +382,10 @@ TEST_F(ChannelTest, StrangerMaySendOnlySmallFramesAndMemory) {
   }
 }
 
-TEST_F(ChannelTest, StrangerMaySendNoMoreHandlesAtOnceThanAreHeldForThem) {
-  constexpr uint16_t kMost = ipc_core::kStrangerLimits.held_descriptors;
+TEST_F(ChannelTest, UntrustedPeerMaySendNoMoreHandlesAtOnceThanAreHeldForThem) {
+  constexpr uint16_t kMost = ipc_core::kUntrustedPeerLimits.held_descriptors;
   for (const uint16_t too_many : {kMost + 1, 300}) {
-    Connection connection(io_, /*stranger=*/true);
+    Connection connection(io_, /*untrusted_peer=*/true);
     for (const uint16_t count : {kMost, too_many}) {
       std::vector<MachHandle> handles;
       for (int i = 0; i < count; ++i) handles.push_back(test::FileWith(""));
@@ -394,16 +395,16 @@ TEST_F(ChannelTest, StrangerMaySendNoMoreHandlesAtOnceThanAreHeldForThem) {
   }
 }
 
-TEST_F(ChannelTest, StrangerWhoNeverReadsIsDropped) {
-  Connection connection(io_, /*stranger=*/true);
+TEST_F(ChannelTest, UntrustedPeerWhoNeverReadsIsDropped) {
+  Connection connection(io_, /*untrusted_peer=*/true);
   for (int i = 0; i < 4 * kFlood; ++i) connection.end->Write(BytesOf(FloodText(i)));
   EXPECT_THAT(connection.end.WaitForEvents(1), ElementsAre("disconnected"));
 }
 
-TEST_F(ChannelTest, LargeFramesWaitForAStrangerOnlyToTheirRealSize) {
-  Connection connection(io_, /*stranger=*/true);
+TEST_F(ChannelTest, LargeFramesWaitForAUntrustedPeerOnlyToTheirRealSize) {
+  Connection connection(io_, /*untrusted_peer=*/true);
   const Bytes large(1'000'000);
-  constexpr size_t kMost = ipc_core::kStrangerLimits.held_bytes / 1'000'000;
+  constexpr size_t kMost = ipc_core::kUntrustedPeerLimits.held_bytes / 1'000'000;
   // As many are in the port, and the same again in the channel.
   for (size_t i = 0; i < 2 * kMost; ++i) connection.end->Write(large);
   for (size_t i = 0; i < 2 * kMost; ++i) ASSERT_TRUE(connection.peer.Receive());
@@ -415,11 +416,11 @@ TEST_F(ChannelTest, LargeFramesWaitForAStrangerOnlyToTheirRealSize) {
   EXPECT_EQ(unread, kMost);
 }
 
-TEST_F(ChannelTest, DescriptorsThatWaitForStrangersCountAgainstThem) {
-  const auto budget = base::MakeRefCounted<ipc_core::StrangerBudget>();
+TEST_F(ChannelTest, DescriptorsThatWaitForUntrustedPeersCountAgainstThem) {
+  const auto budget = base::MakeRefCounted<ipc_core::UntrustedPeerBudget>();
   io_.Hold();
   End end(io_, {ports_.TakeLocalEndpoint(), budget});
-  for (size_t i = 0; i < ipc_core::kStrangerLimits.held_descriptors; ++i)
+  for (size_t i = 0; i < ipc_core::kUntrustedPeerLimits.held_descriptors; ++i)
     end->Write({}, OneFile(""));
   EXPECT_FALSE(budget->is_exceeded());
   end->Write({}, OneFile(""));

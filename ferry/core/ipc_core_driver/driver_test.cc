@@ -26,11 +26,13 @@ class DriverTest : public testing::Test {
   }
 
   static base::scoped_refptr<Transport> TransportTo(
-      EndpointType destination, base::scoped_refptr<ipc_core::StrangerBudget> stranger = nullptr) {
-    return base::MakeRefCounted<Transport>(PlatformChannelEndpoint(),
-                                           Transport::Settings{.source = EndpointType::kBroker,
-                                                               .destination = destination,
-                                                               .stranger = std::move(stranger)});
+      EndpointType destination,
+      base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer = nullptr) {
+    return base::MakeRefCounted<Transport>(
+        PlatformChannelEndpoint(),
+        Transport::Settings{.source = EndpointType::kBroker,
+                            .destination = destination,
+                            .untrusted_peer = std::move(untrusted_peer)});
   }
   DriverHandle transport() const {
     return reinterpret_cast<DriverHandle>(static_cast<DriverObjectBase*>(transport_.get()));
@@ -127,8 +129,9 @@ TEST_F(DriverTest, RefusesObjectsThatAreNotWhatTheyClaim) {
   }
   transport_ = TransportTo(EndpointType::kBroker);
   EXPECT_EQ(Deserialize({8, 0, 0, 0x100}), kOk);
-  transport_ = TransportTo(EndpointType::kBroker, base::MakeRefCounted<ipc_core::StrangerBudget>());
-  EXPECT_EQ(Deserialize({8, 0, 1, 0}), kInvalidArgument) << "a transport from a stranger";
+  transport_ =
+      TransportTo(EndpointType::kBroker, base::MakeRefCounted<ipc_core::UntrustedPeerBudget>());
+  EXPECT_EQ(Deserialize({8, 0, 1, 0}), kInvalidArgument) << "a transport from an untrusted peer";
 }
 
 TEST_F(DriverTest, MapsOnlyUnsafeMemoryForTheCore) {

@@ -24,15 +24,16 @@ EndpointType BrokerIf(bool condition) {
 std::optional<uint32_t> ConnectFlagsForSending(uint32_t flags) {
   const bool is_broker = GetNodeConfiguration().is_broker;
   const bool isolated = flags & kInvitationIsolated;
-  const uint32_t stranger = flags & kInvitationStranger ? ipc_core::kConnectNodeToStranger : 0;
+  const uint32_t untrusted_peer =
+      flags & kInvitationUntrustedPeer ? ipc_core::kConnectNodeToUntrustedPeer : 0;
   CHECK(!(flags & kInvitationElevated));
   if (flags & kInvitationShareBroker) {
     if (isolated || is_broker) return std::nullopt;
-    return ipc_core::kConnectNodeShareBroker | AllocationFlag() | stranger;
+    return ipc_core::kConnectNodeShareBroker | AllocationFlag() | untrusted_peer;
   }
-  if (is_broker) return (isolated ? ipc_core::kConnectNodeToBroker : 0) | stranger;
+  if (is_broker) return (isolated ? ipc_core::kConnectNodeToBroker : 0) | untrusted_peer;
   CHECK(!isolated);
-  return ipc_core::kConnectNodeToBroker | AllocationFlag() | stranger;
+  return ipc_core::kConnectNodeToBroker | AllocationFlag() | untrusted_peer;
 }
 
 // Connects the node, and makes the peer of each of `portals` that of the other node's portal in the
@@ -40,7 +41,8 @@ std::optional<uint32_t> ConnectFlagsForSending(uint32_t flags) {
 Result ConnectAndMerge(base::scoped_refptr<Transport> transport, uint32_t flags,
                        std::span<ipc_core::Handle> portals) {
   std::vector<ipc_core::Handle> initial(portals.size() + 1);
-  const ipc_core::ConnectNodeOptions options = {.stranger_budget = transport->stranger_budget()};
+  const ipc_core::ConnectNodeOptions options = {.untrusted_peer_budget =
+                                                    transport->untrusted_peer_budget()};
   const Result result =
       GetIpcCoreApi().ConnectNode(GetIpcCoreNode(), ToDriverHandle(std::move(transport)),
                                   initial.size(), flags, &options, initial.data());
@@ -88,15 +90,16 @@ FerryResult Invitation::Send(Invitation* invitation, PlatformChannelEndpoint end
   const bool is_broker = GetNodeConfiguration().is_broker;
   auto transport = base::MakeRefCounted<Transport>(
       std::move(endpoint),
-      Transport::Settings{.source = BrokerIf(is_broker),
-                          .destination = BrokerIf(is_broker && (flags & kInvitationIsolated)),
-                          .remote_process = std::move(process),
-                          .error_handler = error_handler,
-                          .error_context = error_context,
-                          .trusted_by_peer = true,
-                          .stranger = flags & kInvitationStranger
-                                          ? base::MakeRefCounted<ipc_core::StrangerBudget>()
-                                          : nullptr});
+      Transport::Settings{
+          .source = BrokerIf(is_broker),
+          .destination = BrokerIf(is_broker && (flags & kInvitationIsolated)),
+          .remote_process = std::move(process),
+          .error_handler = error_handler,
+          .error_context = error_context,
+          .trusted_by_peer = true,
+          .untrusted_peer = flags & kInvitationUntrustedPeer
+                                ? base::MakeRefCounted<ipc_core::UntrustedPeerBudget>()
+                                : nullptr});
   const std::optional<uint32_t> connect_flags = ConnectFlagsForSending(flags);
   if (!invitation || !connect_flags) return FerryResult::kInvalidArgument;
 

@@ -66,8 +66,8 @@ class MessageObject {
   void DetachControlPortals();
   void ReattachControlPortals();
 
-  // What the message was read from. Kept, to know who sent it, and so that a stranger's bytes
-  // and descriptors count against that stranger as long as this holds them.
+  // What the message was read from. Kept, to know who sent it, and so that an untrusted peer's
+  // bytes and descriptors count against that untrusted peer as long as this holds them.
   ipc_core::Handle parcel_ = ipc_core::kInvalidHandle;
 
   // Never shared memory: what has been checked in it stays true.

@@ -5,7 +5,7 @@
 #include "ferry/core/ipc_core_driver/platform_handles.h"
 #include "ferry/core/ipc_core_driver/shared_buffer.h"
 #include "ferry/platform/platform_channel.h"
-#include "ipc_core/stranger_limits.h"
+#include "ipc_core/untrusted_peer_limits.h"
 
 namespace ferry::core {
 namespace {
@@ -84,7 +84,7 @@ bool Transport::Activate(ipc_core::Handle listener, ipc_core::TransportActivityH
     handler_ = handler;
     self_ = this;
     channel = channel_ = Channel::Create(
-        this, {std::move(inactive_endpoint_), settings_.stranger, settings_.leak_on_shutdown},
+        this, {std::move(inactive_endpoint_), settings_.untrusted_peer, settings_.leak_on_shutdown},
         io_task_runner_);
     // Under the lock, or a later transmission could overtake these. The channel only queues them.
     for (auto& [bytes, handles] : std::exchange(pending_, {}))
@@ -162,8 +162,8 @@ base::scoped_refptr<DriverObjectBase> Transport::DeserializeBody(DriverObjectTyp
     case DriverObjectType::kDataPipe:
       // The ring is mapped at once, and a few huge ones would use up all room for mappings.
       return DataPipeEnd::Deserialize(body, std::move(handle),
-                                      settings_.stranger
-                                          ? ipc_core::kStrangerLimits.shared_memory_bytes
+                                      settings_.untrusted_peer
+                                          ? ipc_core::kUntrustedPeerLimits.shared_memory_bytes
                                           : SharedBuffer::Region::kMaxSize);
     default:
       NOTREACHED();
@@ -173,8 +173,8 @@ base::scoped_refptr<DriverObjectBase> Transport::DeserializeBody(DriverObjectTyp
 base::scoped_refptr<Transport> Transport::DeserializeTransport(std::span<const uint8_t> body,
                                                                PlatformHandle handle) const {
   const auto record = ReadRecord<TransportBody>(body);
-  // Strangers call themselves brokers, but have nobody to introduce.
-  if (!record || record->destination > EndpointType::kNonBroker || settings_.stranger)
+  // Untrusted peers call themselves brokers, but have nobody to introduce.
+  if (!record || record->destination > EndpointType::kNonBroker || settings_.untrusted_peer)
     return nullptr;
   const bool sender_trusted =
       settings_.peer_trusted || settings_.destination == EndpointType::kBroker;

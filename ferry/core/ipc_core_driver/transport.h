@@ -37,7 +37,7 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
     bool peer_trusted = false;
     bool trusted_by_peer = false;
     // As in `ConnectionParams`.
-    base::scoped_refptr<ipc_core::StrangerBudget> stranger;
+    base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer;
     bool leak_on_shutdown = false;
   };
 
@@ -49,8 +49,10 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
   // system has no room for a port.
   static Pair CreatePair(const Transport& a, const Transport& b);
 
-  // Null unless the peer is a stranger.
-  ipc_core::StrangerBudget* stranger_budget() const { return settings_.stranger.get(); }
+  // Null unless the peer is an untrusted peer.
+  ipc_core::UntrustedPeerBudget* untrusted_peer_budget() const {
+    return settings_.untrusted_peer.get();
+  }
 
   // From now on `handler` gets what arrives, and as its last call the news that the transport is
   // deactivated. False if there is no endpoint, as after the first time, or no IO thread.

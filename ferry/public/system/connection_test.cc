@@ -435,23 +435,24 @@ TEST_CHILD(CountMessages) {
 
 TEST_F(ConnectionTest, ReaderThatStandsStillLosesNothingOfALinkThatIsNeededNoLonger) {
   constexpr int kMany = 20'000;
-  Peer stranger("CountMessages"), peer("CountMessages");
-  ScopedHandle to_stranger = stranger.Connect(kInvitationStranger), to_peer = peer.Connect();
+  Peer untrusted_peer("CountMessages"), peer("CountMessages");
+  ScopedHandle to_untrusted_peer = untrusted_peer.Connect(kInvitationUntrustedPeer),
+               to_peer = peer.Connect();
   PlatformChannel channel;
-  Write(to_stranger, "");
+  Write(to_untrusted_peer, "");
   Write(to_peer, "",
         HandlesOf(WrapPlatformHandle(channel.TakeRemoteEndpoint().TakePlatformHandle())));
   const ScopedHandle newer = IsolatedConnection().Connect(channel.TakeLocalEndpoint());
   ASSERT_EQ(Read(newer), "connected");
-  for (const ScopedHandle* pipe : {&to_stranger, &to_peer}) ASSERT_EQ(Read(*pipe), "ready");
+  for (const ScopedHandle* pipe : {&to_untrusted_peer, &to_peer}) ASSERT_EQ(Read(*pipe), "ready");
 
-  for (Peer* reader : {&stranger, &peer}) (*reader)->Kill(SIGSTOP);
-  for (ScopedHandle* pipe : {&to_stranger, &to_peer}) {
+  for (Peer* reader : {&untrusted_peer, &peer}) (*reader)->Kill(SIGSTOP);
+  for (ScopedHandle* pipe : {&to_untrusted_peer, &to_peer}) {
     for (int i = 0; i < kMany; ++i) Write(*pipe, std::to_string(i));
     pipe->reset();
   }
   usleep(1'500'000);
-  for (Peer* reader : {&stranger, &peer}) {
+  for (Peer* reader : {&untrusted_peer, &peer}) {
     (*reader)->Kill(SIGCONT);
     EXPECT_EQ((*reader)->Wait(), kMany / 100);
   }
@@ -604,7 +605,7 @@ TEST_F(ConnectionTest, BadMessageIsReportedWithWhereItCameFrom) {
   FerrySetDefaultProcessErrorHandler(nullptr, nullptr);
 }
 
-// Strangers.
+// Untrusted peers.
 
 TEST_CHILD(Misbehave) {
   const IpcSupportThread ipc;
@@ -633,17 +634,17 @@ TEST_CHILD(Misbehave) {
   return 0;
 }
 
-TEST_F(ConnectionTest, StrangerWhoAsksTooMuchIsDroppedWhileOthersAreServed) {
+TEST_F(ConnectionTest, UntrustedPeerWhoAsksTooMuchIsDroppedWhileOthersAreServed) {
   Peer friendly("Echo");
-  const ScopedHandle served = friendly.Connect(kInvitationStranger);
+  const ScopedHandle served = friendly.Connect(kInvitationUntrustedPeer);
   for (const char* how : {"large", "flood", "file", "memory", "ring", "pipes"}) {
     SCOPED_TRACE(how);
     base::WaitableEvent gone;
-    Peer stranger("Misbehave", {how});
+    Peer untrusted_peer("Misbehave", {how});
     const ScopedHandle unread =
-        stranger.Connect(kInvitationStranger, base::BindOnce([&] { gone.Signal(); }));
+        untrusted_peer.Connect(kInvitationUntrustedPeer, base::BindOnce([&] { gone.Signal(); }));
     Write(unread, "go");
-    EXPECT_EQ(stranger->Wait(), 0);
+    EXPECT_EQ(untrusted_peer->Wait(), 0);
     EXPECT_EQ(Wait(unread.get(), kSignalPeerClosed), kOk);
     while (Read(unread)) {
     }
@@ -671,9 +672,9 @@ TEST_CHILD(SendLargeContextsOnRequest) {
   return 0;
 }
 
-TEST_F(ConnectionTest, StrangersMessagesCountAfterTheyAreRead) {
-  Peer stranger("SendLargeContextsOnRequest");
-  const ScopedHandle pipe = stranger.Connect(kInvitationStranger);
+TEST_F(ConnectionTest, UntrustedPeersMessagesCountAfterTheyAreRead) {
+  Peer untrusted_peer("SendLargeContextsOnRequest");
+  const ScopedHandle pipe = untrusted_peer.Connect(kInvitationUntrustedPeer);
   std::vector<ScopedMessageHandle> kept;
   while (kept.size() < 20 && Write(pipe, "next") == kOk &&
          Wait(pipe.get(), kSignalReadable) == kOk) {
@@ -742,7 +743,7 @@ TEST_F(ConnectionTest, DamagedTrafficEndsAtMostItsOwnConnection) {
           HandlesOf(WrapPlatformHandle(channel.TakeRemoteEndpoint().TakePlatformHandle())));
     Vandal vandal(channel.TakeLocalEndpoint(), seed);
     const ScopedHandle pipe =
-        IsolatedConnection().Connect(vandal.TakeEndpoint(), {}, kInvitationStranger);
+        IsolatedConnection().Connect(vandal.TakeEndpoint(), {}, kInvitationUntrustedPeer);
     MessagePipe further;
     DataPipe data;
     Write(pipe, "pipe", HandlesOf(std::move(further.handle1)));

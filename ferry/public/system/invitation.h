@@ -36,7 +36,7 @@ class OutgoingInvitation {
                                               uint32_t extra_flags = 0,
                                               base::OnceClosure on_gone = {});
 
-  // Such as kInvitationStranger.
+  // Such as kInvitationUntrustedPeer.
   void set_extra_flags(uint32_t flags) { extra_flags_ = flags; }
 
   // A pipe whose other end the peer extracts by this name; none when the name is taken. The numbers

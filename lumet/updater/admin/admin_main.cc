@@ -16,8 +16,8 @@
 #include "lumet/updater/admin/admin_options.h"
 #include "lumet/updater/app/app.h"
 #include "lumet/updater/app/thread_pool.h"
-#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
 
 namespace updater {
@@ -31,7 +31,8 @@ bool IsYetToBeInstalled(const RegistrationRequest& request) {
   const auto look = [](const base::FilePath& path) {
     return WalkTo(path, LastLink::kFollow) ? std::optional(true) : std::nullopt;
   };
-  return !request.existence_checker_path.empty() && !LookAt(request.existence_checker_path, look);
+  return !request.existence_checker_path.empty() &&
+         !InspectWithTimeout(request.existence_checker_path, look);
 }
 
 // Shuts down with the service's answer, or with `kLacksVersion`.

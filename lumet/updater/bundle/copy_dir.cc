@@ -60,7 +60,7 @@ bool SetAttributes(int copy, int from, mode_t mode) {
 
 bool CopyRegularFile(const TreeEntry& from, int to_parent, const char* name, mode_t allowed,
                      int64_t& room) {
-  base::File source(open(from.Path().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  base::File source(open(from.ProcPath().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   const int64_t size = source.IsValid() ? source.GetLength() : -1;
   if (size < 0 || !TakeFrom(room, size)) return false;
   base::File copy(openat(to_parent, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
@@ -105,7 +105,7 @@ bool CopyDirectory(int from, int to_parent, const char* name, mode_t allowed, in
 
 bool Flush(const TreeEntry& entry) {
   return S_ISLNK(entry.mode) ||
-         base::File(open(entry.Path().c_str(), O_RDONLY | O_CLOEXEC)).Flush();
+         base::File(open(entry.ProcPath().c_str(), O_RDONLY | O_CLOEXEC)).Flush();
 }
 
 bool FlushCopy(int parent, const char* name) {
@@ -125,7 +125,7 @@ bool FlushFileSystem(int directory) {
 
 bool SetPermissions(const TreeEntry& entry) {
   if (entry.SetStandardMode()) return true;
-  VPLOG(2) << "Couldn't set file permissions for: " << entry.Place();
+  VPLOG(2) << "Couldn't set file permissions for: " << entry.CurrentPath();
   return false;
 }
 

@@ -72,7 +72,7 @@ std::optional<TreeEntry> OpenComponent(int parent, const char* name) {
   std::optional<TreeEntry> entry = TreeEntry::Open(parent, name);
   if (!entry || !S_ISDIR(entry->mode)) return entry;
   if (!IsAwaitingItsDisk(*entry)) return OpenDirectory(parent, name);
-  const base::FilePath place = entry->Place();
+  const base::FilePath place = entry->CurrentPath();
   if (!FailedMounts::Get().HasRecent(place)) {
     entry = OpenDirectory(parent, name);
     if (entry) return entry;
@@ -114,7 +114,7 @@ std::optional<std::vector<ListedMount>> ReadTableOfMounts() {
 // Whether /etc/fstab names the place, and lets no user mount anything there.
 bool IsMountedByRoot(const TreeEntry& mount) {
   std::vector<ListedMount> lines = ReadTableOfMounts().value_or(std::vector<ListedMount>());
-  const base::FilePath place = mount.Place();
+  const base::FilePath place = mount.CurrentPath();
   std::erase_if(lines, [&](const ListedMount& line) { return line.place != place; });
   return !lines.empty() && std::ranges::none_of(lines, &ListedMount::is_for_users) &&
          !base::IsOnUsersDisk(mount.fd.get());
@@ -147,7 +147,7 @@ bool MayLieOnAbsentDisk(const base::FilePath& path, std::vector<ListedMount>& li
     if (MayLieOnAbsentDisk(at_source, lines) || base::PathExists(at_source)) return true;
     const std::optional<TreeEntry> source = OpenListed(line.source);
     if (!source) continue;
-    at_source = source->Place();
+    at_source = source->CurrentPath();
     line.place.AppendRelativePath(path, &at_source);
     if (MayLieOnAbsentDisk(at_source, lines)) return true;
   }
@@ -221,7 +221,7 @@ class PathWalk {
   bool Miss(const std::string& name) {
     const int error = errno;
     if ((error == ENOENT || error == ENOTDIR) && here_) {
-      base::FilePath missing = here_->Place().Append(name);
+      base::FilePath missing = here_->CurrentPath().Append(name);
       for (auto next = names_.rbegin(); next != names_.rend(); ++next)
         missing = missing.Append(*next);
       std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();

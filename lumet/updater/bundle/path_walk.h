@@ -16,7 +16,7 @@ enum class LastLink {
 
 // Opens what an absolute path names, as root may do it with a path that somebody else has chosen,
 // or that leads through that user's folders. Everything that follows is done through the entry:
-// `entry->Path()` leads to it and to nothing else. A pipe or a device doesn't notice.
+// `entry->ProcPath()` leads to it and to nothing else. A pipe or a device doesn't notice.
 //
 // A link of root's is followed as long as nobody but root can have shaped the directories so far.
 // Behind the first that somebody else can change, every link and every ".." ends the walk. So they
@@ -30,7 +30,8 @@ enum class LastLink {
 // the line is deleted, also if the disk will never come back. A disk that should be mounted on
 // demand, and can't be, is asked for again after a minute.
 //
-// Blocks, as long as the file systems on the way like: `LookAt` is there for that. Logs nothing.
+// Blocks, as long as the file systems on the way like: `InspectWithTimeout` is there for that. Logs
+// nothing.
 //
 // A process of another user has no more to lose than that user has, and follows their links.
 std::optional<TreeEntry> WalkTo(const base::FilePath& path, LastLink last_link = LastLink::kKeep);

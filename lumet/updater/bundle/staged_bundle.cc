@@ -11,7 +11,7 @@
 #include "base/strings/string_number_conversions.h"
 #include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/bundle/path_walk.h"
-#include "lumet/updater/bundle/workshop.h"
+#include "lumet/updater/bundle/staging_directory.h"
 
 namespace updater {
 namespace {
@@ -23,7 +23,7 @@ std::optional<TreeEntry> WalkToParent(const base::FilePath& path) {
 }
 
 base::ScopedFD Open(const std::optional<TreeEntry>& directory) {
-  return base::ScopedFD(directory ? open(directory->Path().c_str(), kOpenDirectory) : -1);
+  return base::ScopedFD(directory ? open(directory->ProcPath().c_str(), kOpenDirectory) : -1);
 }
 
 // Some file systems refuse every change of owner, and everything on them is the same user's.
@@ -45,10 +45,10 @@ bool CanBeDeleted(const TreeEntry& entry) {
 }  // namespace
 
 StagedBundle::~StagedBundle() {
-  if (workshop_.IsValid() &&
-      !DeleteWorkshop(parent_.GetPlatformFile(), workshop_name_, workshop_.GetPlatformFile()))
+  if (staging_.IsValid() &&
+      !DeleteStagingDirectory(parent_.GetPlatformFile(), staging_name_, staging_.GetPlatformFile()))
     PLOG(WARNING) << "Left behind, since it can't be deleted: "
-                  << destination_.DirName().Append(workshop_name_);
+                  << destination_.DirName().Append(staging_name_);
 }
 
 bool StagedBundle::CopyFrom(const base::FilePath& source, const base::FilePath& destination,
@@ -63,10 +63,10 @@ bool StagedBundle::CopyFrom(const base::FilePath& source, const base::FilePath& 
   const base::ScopedFD from(
       open(source.StripTrailingSeparators().value().c_str(), kOpenDirectory | O_NOFOLLOW));
   if (parent_.IsValid() && from.is_valid()) {
-    TidyWorkshops(parent_.GetPlatformFile());
-    workshop_ = base::File(MakeWorkshop(parent_.GetPlatformFile(), &workshop_name_));
-    is_copied_ = workshop_.IsValid() &&
-                 CopyDirAt(from.get(), workshop_.GetPlatformFile(), kCopyName, world_readable);
+    TidyStagingDirectories(parent_.GetPlatformFile());
+    staging_ = base::File(MakeStagingDirectory(parent_.GetPlatformFile(), &staging_name_));
+    is_copied_ = staging_.IsValid() &&
+                 CopyDirAt(from.get(), staging_.GetPlatformFile(), kCopyName, world_readable);
   }
   if (!is_copied_) {
     failure_ = errno;
@@ -78,7 +78,7 @@ bool StagedBundle::CopyFrom(const base::FilePath& source, const base::FilePath& 
 base::FilePath StagedBundle::path() const {
   CHECK(is_copied_);
   return base::FilePath("/proc/thread-self/fd")
-      .Append(base::NumberToString(workshop_.GetPlatformFile()))
+      .Append(base::NumberToString(staging_.GetPlatformFile()))
       .Append(kCopyName);
 }
 
@@ -90,15 +90,14 @@ bool StagedBundle::PutInPlace() {
   if (!is_in_place) {
     failure_ = errno;
     PLOG(ERROR) << "Cannot put " << name_ << " in place";
-    if (!PutBackOldBundle(parent_.GetPlatformFile(), workshop_.GetPlatformFile()))
-      workshop_.Close();
+    if (!RestoreBundle(parent_.GetPlatformFile(), staging_.GetPlatformFile())) staging_.Close();
     return false;
   }
   if (parent_.Flush()) return true;
   failure_ = errno;
   PLOG(ERROR) << "Cannot flush the directory of " << name_;
   // After a power failure the name may lead to the old bundle again, so that must stay for now.
-  workshop_.Close();
+  staging_.Close();
   return false;
 }
 
@@ -108,7 +107,7 @@ bool StagedBundle::Replace(const TreeEntry& old) {
     return false;
   }
   // An ordinary user can't move a directory that they have made read-only.
-  if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.Path().c_str(), old.mode | S_IWUSR);
+  if (geteuid() != 0 && !(old.mode & S_IWUSR)) chmod(old.ProcPath().c_str(), old.mode | S_IWUSR);
   if (!GiveToUser(&old)) return false;
   if (MoveCopy(RENAME_EXCHANGE)) return true;
   const bool can_exchange = errno != EINVAL && errno != EXDEV;
@@ -122,37 +121,37 @@ bool StagedBundle::GiveToUser(const TreeEntry* old) const {
   if (old && fstat(old->fd.get(), &info) != 0) return false;
   if (info.st_uid == 0 && fstat(parent_.GetPlatformFile(), &info) != 0) return false;
   if (info.st_uid == 0) return true;
-  const std::optional<TreeEntry> copy = TreeEntry::Open(workshop_.GetPlatformFile(), kCopyName);
+  const std::optional<TreeEntry> copy = TreeEntry::Open(staging_.GetPlatformFile(), kCopyName);
   return copy && GiveTreeTo(info.st_uid, info.st_gid, *copy);
 }
 
 bool StagedBundle::ReplaceInSteps(const TreeEntry& old) {
   const int parent = parent_.GetPlatformFile();
-  const int workshop = workshop_.GetPlatformFile();
-  if (mkdirat(workshop, kOldDirectory, 0700) != 0) return false;
-  base::File aside(openat(workshop, kOldDirectory, kOpenDirectory));
+  const int staging = staging_.GetPlatformFile();
+  if (mkdirat(staging, kRestoreDirectory, 0700) != 0) return false;
+  base::File aside(openat(staging, kRestoreDirectory, kOpenDirectory));
   const auto move_aside = [&](int from_parent, const char* from) {
     return renameat(from_parent, from, aside.GetPlatformFile(), name_.c_str()) == 0;
   };
   if (move_aside(parent, name_.c_str())) return MoveCopy(0);
   // An overlay can't move what lies in a lower layer. That is deleted, and the new bundle waits
   // where the old one would. In a copy, the owner could read what they can't in the old one.
-  return errno == EXDEV && CanBeDeleted(old) && move_aside(workshop, kCopyName) &&
-         mkdirat(workshop, kCopyName, 0700) == 0 && aside.Flush() && workshop_.Flush() &&
-         parent_.Flush() && chmod(old.Path().c_str(), kModeOfRemains) == 0 &&
+  return errno == EXDEV && CanBeDeleted(old) && move_aside(staging, kCopyName) &&
+         mkdirat(staging, kCopyName, 0700) == 0 && aside.Flush() && staging_.Flush() &&
+         parent_.Flush() && chmod(old.ProcPath().c_str(), kModeOfPartlyDeleted) == 0 &&
          base::DeleteRecursivelyAt(parent, name_.c_str()) &&
          renameat(aside.GetPlatformFile(), name_.c_str(), parent, name_.c_str()) == 0;
 }
 
 bool StagedBundle::MoveCopy(unsigned flags) {
-  return renameat2(workshop_.GetPlatformFile(), kCopyName, parent_.GetPlatformFile(), name_.c_str(),
+  return renameat2(staging_.GetPlatformFile(), kCopyName, parent_.GetPlatformFile(), name_.c_str(),
                    flags) == 0;
 }
 
-std::optional<bool> RepairBundle(const base::FilePath& path) {
+std::optional<bool> FinishInterruptedReplacement(const base::FilePath& path) {
   const base::ScopedFD parent = Open(WalkToParent(path));
   if (!parent.is_valid()) return std::nullopt;
-  TidyWorkshops(parent.get());
+  TidyStagingDirectories(parent.get());
   return true;
 }
 

@@ -17,8 +17,9 @@ namespace updater {
 //   return bundle.CopyFrom(source, destination, world_readable) && bundle.PutInPlace();
 //
 // Some file systems can't exchange two names. There the old bundle first makes room, and for that
-// moment the path leads nowhere; if the process is killed just then, `RepairBundle` or the next
-// `CopyFrom` beside it puts the old one back, or the new one where the old one can't be moved.
+// moment the path leads nowhere; if the process is killed just then, `FinishInterruptedReplacement`
+// or the next `CopyFrom` beside it puts the old one back, or the new one where the old one can't be
+// moved.
 //
 // The copy waits in a private directory beside the destination. Everything is done by descriptors,
 // and the way there is that of `WalkTo`, so the destination's parent may belong to another user.
@@ -60,16 +61,16 @@ class StagedBundle {
   base::FilePath destination_;
   std::string name_;
   bool is_fixed_ = false;  // Only root can move what is there.
-  base::File workshop_;
-  std::string workshop_name_;
+  base::File staging_;
+  std::string staging_name_;
   bool is_copied_ = false;
   int failure_ = 0;
 };
 
 // Has a whole bundle at `path` again, if a process was killed while it was to be replaced, and
 // deletes what killed processes left beside it more than a day ago. True if the place can be
-// reached. Blocks: `WorkAt` can call it.
-std::optional<bool> RepairBundle(const base::FilePath& path);
+// reached. Blocks: `RunWithTimeout` can call it.
+std::optional<bool> FinishInterruptedReplacement(const base::FilePath& path);
 
 }  // namespace updater
 

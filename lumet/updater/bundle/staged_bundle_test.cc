@@ -130,7 +130,7 @@ class StagedBundleTest : public testing::FileFixture {
       exit_code = testing::Child("ReplaceUntilKilled",
                                  {Path("two").value(), app_.value(), std::to_string(step)})
                       .Wait();
-      EXPECT_TRUE(RepairBundle(app_));
+      EXPECT_TRUE(FinishInterruptedReplacement(app_));
       EXPECT_EQ(OwnerOf(app_.Append("0")).first, owner);
       if (const FilePath roots = app_.Append("root's"); base::PathExists(roots)) {
         EXPECT_EQ(OwnerOf(roots).first, 0u);
@@ -205,14 +205,14 @@ TEST_F(StagedBundleTest, PutsTheOldBundleBackIfTheNewOneCannotTakeItsPlace) {
 TEST_F(StagedBundleTest, PutsNothingBackWhileAnotherProcessReplacesIt) {
   ASSERT_TRUE(Replace(Path("one"), app_));
   g_can_exchange = false;
-  g_before_move = [this] { return RepairBundle(Path("apps/B.app")) ? 0 : EIO; };
+  g_before_move = [this] { return FinishInterruptedReplacement(Path("apps/B.app")) ? 0 : EIO; };
   EXPECT_TRUE(Replace(Path("two"), app_));
   EXPECT_EQ(InstalledVersion(), "two");
 }
 
 TEST_F(StagedBundleTest, BringsNothingBackThatAKilledProcessWasDeleting) {
   ASSERT_TRUE(base::CreateDirectory(Path("apps/.tarvel-install-1/old/A.app")));
-  EXPECT_TRUE(RepairBundle(app_));
+  EXPECT_TRUE(FinishInterruptedReplacement(app_));
   EXPECT_FALSE(base::PathExists(app_));
 }
 
@@ -340,13 +340,13 @@ TEST_F(StagedBundleTest, GivesAUserNothingThatTheySlipIn) {
     syscall(SYS_setresuid, -1, 0, -1);
     return result == 0;
   };
-  std::string workshop;
+  std::string staging;
   g_after_making = [&](int, const char* name) {
-    if (!workshop.empty()) return;
-    workshop = name;
-    EXPECT_TRUE(rename_as_user("root's", workshop, RENAME_EXCHANGE));
+    if (!staging.empty()) return;
+    staging = name;
+    EXPECT_TRUE(rename_as_user("root's", staging, RENAME_EXCHANGE));
   };
-  g_after_giving = [&] { rename_as_user("secret", workshop + "/bundle/0", 0); };
+  g_after_giving = [&] { rename_as_user("secret", staging + "/bundle/0", 0); };
   EXPECT_TRUE(Replace(Path("one"), app_));
   g_after_making = nullptr;
   g_after_giving = nullptr;
@@ -457,7 +457,7 @@ TEST_F(StagedBundleTest, TakesNoFolderThatManyShareForRemains) {
   Write("apps/shared/file", "everybody's");
   for (const char* name : {"bundle", "old/shared"})
     ASSERT_TRUE(base::CreateDirectory(Path("apps/.tarvel-install-1").Append(name)));
-  EXPECT_TRUE(RepairBundle(app_));
+  EXPECT_TRUE(FinishInterruptedReplacement(app_));
   EXPECT_EQ(Read("apps/shared/file"), "everybody's");
 }
 

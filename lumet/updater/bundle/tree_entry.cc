@@ -47,13 +47,13 @@ std::optional<TreeEntry> TreeEntry::Find(const base::FilePath& relative) const {
 }
 
 // Not "self": that is the main thread, and this one may have descriptors of its own.
-std::string TreeEntry::Path() const {
+std::string TreeEntry::ProcPath() const {
   return "/proc/thread-self/fd/" + base::NumberToString(fd.get());
 }
 
-base::FilePath TreeEntry::Place() const {
+base::FilePath TreeEntry::CurrentPath() const {
   char place[PATH_MAX];
-  const ssize_t length = readlink(Path().c_str(), place, sizeof(place));
+  const ssize_t length = readlink(ProcPath().c_str(), place, sizeof(place));
   return base::FilePath(std::string(place, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
@@ -66,7 +66,7 @@ bool TreeEntry::FixesEntries() const { return is_fixed && IsRootsAlone(); }
 
 bool TreeEntry::SetStandardMode() const {
   if (S_ISLNK(mode)) return true;
-  const std::string path = Path();
+  const std::string path = ProcPath();
   const bool has_plain_entries = !S_ISDIR(mode) ||
                                  removexattr(path.c_str(), "system.posix_acl_default") == 0 ||
                                  errno == ENODATA || errno == ENOTSUP;

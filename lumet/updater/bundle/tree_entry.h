@@ -28,10 +28,10 @@ struct TreeEntry {
   std::optional<TreeEntry> Find(const base::FilePath& relative) const;
 
   // Leads the calling thread to this very entry, whatever has become of its name.
-  std::string Path() const;
+  std::string ProcPath() const;
 
   // Its name at the moment, from the root on and without links. Not absolute if there is none.
-  base::FilePath Place() const;
+  base::FilePath CurrentPath() const;
 
   // Whether nobody but root can have written to it through its name. A link can't be written to.
   bool IsRootsAlone() const;

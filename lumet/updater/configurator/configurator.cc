@@ -42,7 +42,7 @@ Configurator::Configurator(base::scoped_refptr<UpdaterPrefs> prefs,
       prefs_(std::move(prefs)),
       persisted_data_(base::MakeRefCounted<PersistedData>(
           scope, prefs_->GetPrefService(), std::make_unique<ActivityDataService>(scope))),
-      turns_(std::make_unique<AppTurns>(scope, persisted_data_)),
+      app_locks_(std::make_unique<AppLocks>(scope, persisted_data_)),
       policy_service_(base::MakeRefCounted<PolicyService>(constants)),
       unzipper_factory_(std::move(unzipper_factory)),
       patcher_factory_(std::move(patcher_factory)),

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "lumet/updater/configurator/app_turns.h"
+#include "lumet/updater/configurator/app_locks.h"
 #include "lumet/updater/configurator/common_configurator.h"
 #include "lumet/updater/event_logging/telemetry_logger.h"
 #include "lumet/updater/policy/policy_service.h"
@@ -42,7 +42,7 @@ class Configurator final : public CommonConfigurator {
 
   const base::scoped_refptr<PersistedData>& UpdaterPersistedData() const { return persisted_data_; }
   const base::scoped_refptr<PolicyService>& PolicyServiceRef() const { return policy_service_; }
-  AppTurns& Turns() const { return *turns_; }
+  AppLocks& app_locks() const { return *app_locks_; }
   // Null unless usage statistics are allowed. It gets every request of `FetcherFactory`'s fetchers;
   // whoever ends the process flushes it first.
   const base::scoped_refptr<TelemetryLogger>& TelemetryLoggerRef() const {
@@ -87,7 +87,7 @@ class Configurator final : public CommonConfigurator {
 
   const base::scoped_refptr<UpdaterPrefs> prefs_;
   const base::scoped_refptr<PersistedData> persisted_data_;
-  const std::unique_ptr<AppTurns> turns_;
+  const std::unique_ptr<AppLocks> app_locks_;
   const base::scoped_refptr<PolicyService> policy_service_;
   const base::scoped_refptr<update_client::UnzipperFactory> unzipper_factory_;
   const base::scoped_refptr<update_client::PatcherFactory> patcher_factory_;

@@ -16,10 +16,10 @@
 #include "base/files/file_util.h"
 #include "base/files/places.h"
 #include "base/strings/string_util.h"
-#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/copy_dir.h"
 #include "lumet/updater/bundle/path_walk.h"
 #include "lumet/updater/bundle/staged_bundle.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "lumet/updater/installer/install_script.h"
 #include "lumet/updater/settings/external_constants.h"
 #include "lumet/updater/util/version.h"
@@ -91,7 +91,7 @@ std::optional<bool> FlushFileSystemOf(const FilePath& place) {
   const std::optional<TreeEntry> entry = WalkTo(place, LastLink::kFollow);
   const bool is_file = entry && (S_ISREG(entry->mode) || S_ISDIR(entry->mode));
   constexpr int kMode = O_RDONLY | O_NONBLOCK | O_CLOEXEC;
-  const base::ScopedFD file(is_file ? open(entry->Path().c_str(), kMode) : -1);
+  const base::ScopedFD file(is_file ? open(entry->ProcPath().c_str(), kMode) : -1);
   if (!file.is_valid()) sync();
   return !file.is_valid() || syncfs(file.get()) == 0 ? std::optional(true) : std::nullopt;
 }
@@ -145,7 +145,7 @@ struct Installation {
       return std::optional(PutBundleInPlace(bundle, destination, world_readable, *is_awaited));
     };
     const FilePath place = app.existence_checker_path.StripTrailingSeparators();
-    const std::optional<int32_t> failure = WorkAt(place, TimeLeft(), put);
+    const std::optional<int32_t> failure = RunWithTimeout(place, TimeLeft(), put);
     *is_awaited = false;
     return failure.value_or(kInstallerTimedOut);
   }
@@ -156,14 +156,14 @@ struct Installation {
                                      app.existence_checker_path.value(), PreviousVersion()};
     if (install_data_file) argv.push_back(install_data_file->value());
     return RunInstallScript(argv, MakeEnvironment(source), source,
-                            app.turn ? app.turn->descriptor() : -1, deadline);
+                            app.lock ? app.lock->descriptor() : -1, deadline);
   }
 
   // Work at one place waits for other work there. Installs that have none run side by side.
   int32_t FlushFiles(const FilePath& source) const {
     const FilePath& place = app.existence_checker_path;
     const auto flush = [place](const FilePath&) { return FlushFileSystemOf(place); };
-    return WorkAt(place.empty() ? source : place, TimeLeft(), flush) ? 0 : kFilesNotFlushed;
+    return RunWithTimeout(place.empty() ? source : place, TimeLeft(), flush) ? 0 : kFilesNotFlushed;
   }
 
   std::vector<std::string> MakeEnvironment(const FilePath& source) const {

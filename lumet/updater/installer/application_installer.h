@@ -12,7 +12,7 @@
 #include "base/files/file_path.h"
 #include "base/values/version.h"
 #include "components/update_client/model/installer.h"
-#include "lumet/updater/installer/app_turn.h"
+#include "lumet/updater/installer/app_lock.h"
 #include "lumet/updater/util/scope.h"
 
 namespace updater {
@@ -27,7 +27,7 @@ struct AppInstallInfo {
   base::Version version;  // Invalid if there is none yet: scripts then get "0.0.0.0".
   base::FilePath existence_checker_path;
   // Null only where nobody else can install it.
-  std::shared_ptr<const AppTurn> turn = nullptr;
+  std::shared_ptr<const AppLock> lock = nullptr;
 };
 
 using InstallerRunResult = update_client::InstallerResult;
@@ -72,7 +72,7 @@ InstallerRunResult MakeInstallFailure(int32_t extra_code);
 //   UNPACK_DIR                                           the source
 //   UPDATE_IS_MACHINE, TARVEL_USAGE_STATS_ENABLED        "1" or "0"
 //
-// It inherits `app.turn`. The last 64 KiB of its output are logged, and what it leaves running is
+// It inherits `app.lock`. The last 64 KiB of its output are logged, and what it leaves running is
 // left alone. `timeout` is for the whole run: the group of the script that exceeds it is ended.
 //
 // Success means that everything has reached the disk. After scripts, the whole file system of the

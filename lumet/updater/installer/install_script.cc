@@ -10,7 +10,7 @@
 #include "base/process/launch.h"
 #include "base/process/process_group.h"
 #include "base/strings/string_split.h"
-#include "lumet/updater/installer/app_turn.h"
+#include "lumet/updater/installer/app_lock.h"
 #include "lumet/updater/installer/application_installer.h"
 
 namespace updater {
@@ -39,12 +39,12 @@ std::string ReadEnd(const base::File& file) {
 }  // namespace
 
 int32_t RunInstallScript(const std::vector<std::string>& argv, std::vector<std::string> environment,
-                         const base::FilePath& directory, int turn, base::TimeTicks deadline) {
+                         const base::FilePath& directory, int lock, base::TimeTicks deadline) {
   const base::File output = CreateOutputFile();
   base::LaunchOptions options;
   options.fds_to_remap = {{output.GetPlatformFile(), STDOUT_FILENO},
                           {output.GetPlatformFile(), STDERR_FILENO}};
-  if (turn >= 0) options.fds_to_remap.emplace_back(turn, AppTurn::kDescriptorInScripts);
+  if (lock >= 0) options.fds_to_remap.emplace_back(lock, AppLock::kDescriptorInScripts);
   options.exact_environment = std::move(environment);
   options.working_directory = directory;
   options.new_process_group = true;

@@ -15,7 +15,7 @@ namespace updater {
 // inherits the descriptor `turn`, which may be -1. The answer is its exit code or an
 // `InstallFailure`.
 int32_t RunInstallScript(const std::vector<std::string>& argv, std::vector<std::string> environment,
-                         const base::FilePath& directory, int turn, base::TimeTicks deadline);
+                         const base::FilePath& directory, int lock, base::TimeTicks deadline);
 
 }  // namespace updater
 

@@ -9,21 +9,21 @@
 namespace updater {
 
 Installer::Installer(AppInstallInfo app, std::string client_install_data,
-                     ConsentCallback has_consent, TakeTurnCallback take_turn)
+                     ConsentCallback has_consent, TakeLockCallback take_lock)
     : app_(std::move(app)),
       client_install_data_(std::move(client_install_data)),
       has_consent_(std::move(has_consent)),
-      take_turn_(std::move(take_turn)) {}
+      take_lock_(std::move(take_lock)) {}
 
 void Installer::Install(const base::FilePath& unpack_directory, const std::string& public_key,
                         std::optional<update_client::InstallParams> params,
                         ProgressCallback progress, Callback done) {
-  take_turn_.Run(app_, base::BindOnce(&Installer::OnTurn, this, unpack_directory,
+  take_lock_.Run(app_, base::BindOnce(&Installer::OnLock, this, unpack_directory,
                                       params.value_or(update_client::InstallParams()),
                                       std::move(progress), std::move(done)));
 }
 
-void Installer::OnTurn(const base::FilePath& unpack_directory,
+void Installer::OnLock(const base::FilePath& unpack_directory,
                        const update_client::InstallParams& params, const ProgressCallback& progress,
                        Callback done, AppOrError app) const {
   if (!app.has_value()) return std::move(done).Run({.error = app.error()});

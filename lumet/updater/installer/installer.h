@@ -20,12 +20,12 @@ class Installer : public update_client::Installer {
   // Gets the application's turn, and the version that is registered by then if that has changed. An
   // error says why there is none. Run on the thread pool, as is what it is given, maybe much later.
   using AppOrError = base::Expected<AppInstallInfo, update_client::CategorizedError>;
-  using TakeTurnCallback =
+  using TakeLockCallback =
       base::RepeatingCallback<void(AppInstallInfo, base::OnceCallback<void(AppOrError)>)>;
 
   // The client's install data, unless it is empty, is used in place of the server's.
   Installer(AppInstallInfo app, std::string client_install_data, ConsentCallback has_consent,
-            TakeTurnCallback take_turn);
+            TakeLockCallback take_lock);
 
   // Runs the file that the server names, which must lie inside the directory, or the directory
   // itself if it names none. The first progress, 0, says that it is the application's turn.
@@ -39,7 +39,7 @@ class Installer : public update_client::Installer {
  private:
   ~Installer() override = default;
 
-  void OnTurn(const base::FilePath& unpack_directory, const update_client::InstallParams& params,
+  void OnLock(const base::FilePath& unpack_directory, const update_client::InstallParams& params,
               const ProgressCallback& progress, Callback done, AppOrError app) const;
   InstallerRunResult Run(const base::FilePath& unpack_directory,
                          const update_client::InstallParams& params,
@@ -48,7 +48,7 @@ class Installer : public update_client::Installer {
   const AppInstallInfo app_;
   const std::string client_install_data_;
   const ConsentCallback has_consent_;
-  const TakeTurnCallback take_turn_;
+  const TakeLockCallback take_lock_;
 };
 
 }  // namespace updater

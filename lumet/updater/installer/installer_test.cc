@@ -16,7 +16,7 @@
 #include "base/functional/bind.h"
 #include "base/functional/callback_helpers.h"
 #include "base/process/launch.h"
-#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "lumet/updater/settings/external_constants.h"
 #include "lumet/updater/util/paths.h"
 #include "testing/eventually.h"
@@ -371,7 +371,7 @@ TEST_F(InstallerTest, AnApplicationsDiskThatStopsAnsweringTimesOut) {
   AddBundle("A.app");
   const testing::SilentDisk disk(Path("apps"), testing::SilentDisk::Requests::kTaken);
   if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
-  SetLookTimeoutForTests(base::Milliseconds(500));
+  SetInspectionTimeoutForTests(base::Milliseconds(500));
   const base::TimeTicks start = base::TimeTicks::Now();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(), Failure(-2));
   EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));

@@ -535,10 +535,10 @@ TEST_CHILD(Caller) {
 }
 
 // Root's stubs, over services that finish nothing by themselves.
-class StrangerTest : public IpcTest {
+class UntrustedPeerTest : public IpcTest {
  protected:
   static constexpr int kLimit = 64;
-  static constexpr uid_t kStranger = 65534;
+  static constexpr uid_t kUntrustedUser = 65534;
 
   struct Internal final : UpdateServiceInternal {
     void Run(base::OnceClosure done) override { service->RunPeriodicTasks(std::move(done)); }
@@ -547,7 +547,7 @@ class StrangerTest : public IpcTest {
   };
 
   void SetUp() override {
-    if (!IsRoot()) GTEST_SKIP() << "Only root's server has strangers";
+    if (!IsRoot()) GTEST_SKIP() << "Only root's server has untrusted peers";
     ASSERT_TRUE(base::SetPosixFilePermissions(base::GetMachineRoot(), 0755));
     service_->holds = true;
     const auto internal = base::MakeRefCounted<Internal>();
@@ -583,41 +583,41 @@ class StrangerTest : public IpcTest {
   std::optional<UpdateServiceInternalStub> internal_stub_;
 };
 
-TEST_F(StrangerTest, WithTooManyUnfinishedCallsShutsOutNobodyElse) {
-  EXPECT_EQ(CallAs(kStranger, "RunPeriodicTasks", 6), "");
-  EXPECT_EQ(CallAs(kStranger, "UpdateAll", kLimit - 6 + 1), "kRetryLater\n");
-  EXPECT_EQ(CallAs(kStranger, "RunPeriodicTasks", 1), "done\n");
-  EXPECT_EQ(CallAs(kStranger, "Install", 1, /*are_answered=*/true), "kPermissionDenied\n");
+TEST_F(UntrustedPeerTest, WithTooManyUnfinishedCallsShutsOutNobodyElse) {
+  EXPECT_EQ(CallAs(kUntrustedUser, "RunPeriodicTasks", 6), "");
+  EXPECT_EQ(CallAs(kUntrustedUser, "UpdateAll", kLimit - 6 + 1), "kRetryLater\n");
+  EXPECT_EQ(CallAs(kUntrustedUser, "RunPeriodicTasks", 1), "done\n");
+  EXPECT_EQ(CallAs(kUntrustedUser, "Install", 1, /*are_answered=*/true), "kPermissionDenied\n");
   EXPECT_EQ(started_ - ended_, kLimit);
 
-  EXPECT_EQ(CallAs(kStranger - 1, "UpdateAll", kLimit), "");
+  EXPECT_EQ(CallAs(kUntrustedUser - 1, "UpdateAll", kLimit), "");
   EXPECT_EQ(CallAs(0, "UpdateAll", kLimit + 1), "");
 
   FinishOne();
-  EXPECT_EQ(CallAs(kStranger, "UpdateAll", 2), "kRetryLater\n");
+  EXPECT_EQ(CallAs(kUntrustedUser, "UpdateAll", 2), "kRetryLater\n");
 
-  // What is installed the stranger learns all the same.
-  EXPECT_EQ(CallAs(kStranger, "GetVersion", 1, /*are_answered=*/true), "1.2\n");
-  EXPECT_EQ(CallAs(kStranger, "GetAppStates", 1, /*are_answered=*/true), "2\n");
+  // What is installed the untrusted peer learns all the same.
+  EXPECT_EQ(CallAs(kUntrustedUser, "GetVersion", 1, /*are_answered=*/true), "1.2\n");
+  EXPECT_EQ(CallAs(kUntrustedUser, "GetAppStates", 1, /*are_answered=*/true), "2\n");
 }
 
-TEST_F(StrangerTest, HearsNothingRatherThanThatNothingIsInstalled) {
-  // While these are unanswered the server hangs up on the stranger, whose proxy asks again.
+TEST_F(UntrustedPeerTest, HearsNothingRatherThanThatNothingIsInstalled) {
+  // While these are unanswered the server hangs up on the untrusted peer, whose proxy asks again.
   service_->questions_to_hold = 256;
-  const std::string answers = CallAs(kStranger, "GetAppStates", 300, /*are_answered=*/true);
+  const std::string answers = CallAs(kUntrustedUser, "GetAppStates", 300, /*are_answered=*/true);
   EXPECT_EQ(answers.find('0'), std::string::npos);
 }
 
-TEST_F(StrangerTest, GetsNoFurtherThroughTheInternalService) {
-  EXPECT_EQ(CallAs(kStranger, "Run", kLimit + 1), "done\n");
+TEST_F(UntrustedPeerTest, GetsNoFurtherThroughTheInternalService) {
+  EXPECT_EQ(CallAs(kUntrustedUser, "Run", kLimit + 1), "done\n");
   EXPECT_EQ(CallAs(0, "Run", 1), "");
   FinishOne();
-  EXPECT_EQ(CallAs(kStranger, "Run", 2), "done\n");
+  EXPECT_EQ(CallAs(kUntrustedUser, "Run", 2), "done\n");
 }
 
-TEST_F(StrangerTest, WaitsForEverybodyElse) {
+TEST_F(UntrustedPeerTest, WaitsForEverybodyElse) {
   const auto held = [&] { return service_->held.size(); };
-  CallAs(kStranger, "UpdateAll", 3);
+  CallAs(kUntrustedUser, "UpdateAll", 3);
   EXPECT_EQ(held(), 1u);
   CallAs(0, "UpdateAll", 2);
   EXPECT_EQ(held(), 3u);
@@ -630,19 +630,19 @@ TEST_F(StrangerTest, WaitsForEverybodyElse) {
   EXPECT_EQ(held(), 1u);
 }
 
-TEST_F(StrangerTest, CannotPutOffTheEndOfAServer) {
+TEST_F(UntrustedPeerTest, CannotPutOffTheEndOfAServer) {
   int retired = 0;
   const auto flush = [&] {
     int turns = 5;
     RunUntil([&] { return --turns == 0; });
   };
-  CallAs(kStranger, "UpdateAll", 2);
+  CallAs(kUntrustedUser, "UpdateAll", 2);
   CallAs(0, "UpdateAll", 1);
   stub_->Retire(Retirement::kSoon, base::BindOnce([](int* retired) { ++*retired; }, &retired));
   flush();
   EXPECT_EQ(retired, 0);
 
-  // The stranger's is in the middle of an install.
+  // The untrusted peer's is in the middle of an install.
   UpdateState state = {.state = UpdateState_State::kInstalling, .install_progress = 0};
   service_->states.front().Run(state);
   std::move(service_->held.back()).Run(Result::kSuccess);
@@ -655,16 +655,16 @@ TEST_F(StrangerTest, CannotPutOffTheEndOfAServer) {
   EXPECT_EQ(service_->held.size(), 2u);
 }
 
-TEST_F(StrangerTest, IsStillServedIfThereBeforeTheServerGrewOld) {
+TEST_F(UntrustedPeerTest, IsStillServedIfThereBeforeTheServerGrewOld) {
   int retired = 0;
   const auto flush = [&] {
     int turns = 5;
     RunUntil([&] { return --turns == 0; });
   };
-  CallAs(kStranger, "UpdateAll", 3);
+  CallAs(kUntrustedUser, "UpdateAll", 3);
   stub_->Retire(Retirement::kAfterWaitingCalls,
                 base::BindOnce([](int* retired) { ++*retired; }, &retired));
-  CallAs(kStranger, "UpdateAll", 2);
+  CallAs(kUntrustedUser, "UpdateAll", 2);
   for (int left = 3; left > 0; --left) {
     flush();
     EXPECT_EQ(retired, 0);

@@ -6,22 +6,22 @@
 namespace updater {
 namespace {
 
-base::scoped_refptr<ferry::StrangerAdmission> Limit(const char* what, int per_user) {
-  return base::MakeRefCounted<ferry::StrangerAdmission>(what, per_user, 8 * per_user);
+base::scoped_refptr<ferry::UntrustedPeerAdmission> Limit(const char* what, int per_user) {
+  return base::MakeRefCounted<ferry::UntrustedPeerAdmission>(what, per_user, 8 * per_user);
 }
 
 }  // namespace
 
 RunningCalls::Call::Call(base::WeakPtr<RunningCalls> calls, base::RepeatingClosure task_ended,
-                         bool is_strangers, Place place)
+                         bool is_untrusted, Place place)
     : calls_(std::move(calls)),
       task_ended_(std::move(task_ended)),
-      is_strangers_(is_strangers),
+      is_untrusted_(is_untrusted),
       place_(std::move(place)) {}
 
 void RunningCalls::Call::Begin(base::OnceClosure work) {
-  if (!is_strangers_) return std::move(work).Run();
-  calls_->waiting_strangers_.emplace_back(this, std::move(work));
+  if (!is_untrusted_) return std::move(work).Run();
+  calls_->waiting_untrusted_peers_.emplace_back(this, std::move(work));
   calls_->GoOn();
 }
 
@@ -33,8 +33,8 @@ void RunningCalls::Call::End() {
   place_ = nullptr;
   task_ended_.Run();
   if (!calls_) return;
-  if (!is_strangers_) --calls_->calls_of_others_;
-  if (calls_->stranger_in_turn_ == this) calls_->stranger_in_turn_ = nullptr;
+  if (!is_untrusted_) --calls_->calls_of_others_;
+  if (calls_->untrusted_peer_in_turn_ == this) calls_->untrusted_peer_in_turn_ = nullptr;
   calls_->GoOn();
 }
 
@@ -57,22 +57,22 @@ RunningCalls::~RunningCalls() = default;
 base::scoped_refptr<RunningCalls::Call> RunningCalls::Start(const ferry::PeerConnectionInfo& caller,
                                                             CallKind kind) {
   const uid_t user = caller.audit_token.effective_uid();
-  const bool is_strangers = ferry::IsStranger(user);
+  const bool is_untrusted = ferry::IsUntrustedUser(user);
   Call::Place place;
-  if (is_strangers && kind != CallKind::kTrifle) {
+  if (is_untrusted && kind != CallKind::kTrifle) {
     place = (kind == CallKind::kQuestion ? questions_ : operations_)->Admit(user);
     if (!place) return nullptr;
   }
-  if (!is_strangers) ++calls_of_others_;
+  if (!is_untrusted) ++calls_of_others_;
   task_started_.Run();
   return base::scoped_refptr<Call>(
-      new Call(weak_factory_.GetWeakPtr(), task_ended_, is_strangers, std::move(place)));
+      new Call(weak_factory_.GetWeakPtr(), task_ended_, is_untrusted, std::move(place)));
 }
 
 void RunningCalls::Retire(Retirement how, base::OnceClosure done) {
   on_retired_ = std::move(done);
   retirement_ = how;
-  turns_left_ = how == Retirement::kSoon ? 0 : waiting_strangers_.size();
+  turns_left_ = how == Retirement::kSoon ? 0 : waiting_untrusted_peers_.size();
   GoOn();
 }
 
@@ -83,20 +83,21 @@ void RunningCalls::GoOn() {
         FROM_HERE, base::BindOnce(&RunningCalls::FinishRetirement, weak_factory_.GetWeakPtr()));
     if (turns_left_ == 0) return;
   }
-  if (calls_of_others_ > 0 || stranger_in_turn_ || waiting_strangers_.empty()) return;
+  if (calls_of_others_ > 0 || untrusted_peer_in_turn_ || waiting_untrusted_peers_.empty()) return;
   if (on_retired_) --turns_left_;
-  auto [call, work] = std::move(waiting_strangers_.front());
-  waiting_strangers_.pop_front();
-  stranger_in_turn_ = std::move(call);
+  auto [call, work] = std::move(waiting_untrusted_peers_.front());
+  waiting_untrusted_peers_.pop_front();
+  untrusted_peer_in_turn_ = std::move(call);
   std::move(work).Run();
 }
 
 void RunningCalls::FinishRetirement() {
   // While there are turns left, one of them is always under way.
-  const bool must_finish_stranger =
-      stranger_in_turn_ &&
-      (retirement_ == Retirement::kAfterWaitingCalls || !stranger_in_turn_->is_droppable_);
-  if (calls_of_others_ == 0 && !must_finish_stranger && on_retired_) std::move(on_retired_).Run();
+  const bool must_finish_untrusted_peer =
+      untrusted_peer_in_turn_ &&
+      (retirement_ == Retirement::kAfterWaitingCalls || !untrusted_peer_in_turn_->is_droppable_);
+  if (calls_of_others_ == 0 && !must_finish_untrusted_peer && on_retired_)
+    std::move(on_retired_).Run();
 }
 
 }  // namespace updater

@@ -21,18 +21,19 @@ enum class CallKind {
   kOperation,  // Anything else, which may take hours.
 };
 
-// What a server that is to make room for another still does for strangers.
+// What a server that is to make room for another still does for untrusted peers.
 enum class Retirement {
   kSoon,               // It finishes what must not be interrupted.
   kAfterWaitingCalls,  // It serves whoever has called already.
 };
 
 // The calls that a stub has taken and not finished. Each costs the server memory and work, and goes
-// on when its caller has left. So strangers get only so many, counted by user over all connections
-// that the user has or had: 64 operations, and apart from these 256 questions.
+// on when its caller has left. So untrusted peers get only so many, counted by user over all
+// connections that the user has or had: 64 operations, and apart from these 256 questions.
 //
-// What takes long is done in turns: a stranger's begins when no other stranger's is under way, and
-// no call at all of root or the server's own user. So these never wait for more than one.
+// What takes long is done in turns: an untrusted peer's begins when no other untrusted peer's is
+// under way, and no call at all of root or the server's own user. So these never wait for more than
+// one.
 //
 // Belongs to one sequence.
 class RunningCalls {
@@ -40,7 +41,7 @@ class RunningCalls {
   // May outlive the `RunningCalls`.
   class Call : public base::RefCounted<Call> {
    public:
-    // Runs `work` in the caller's turn, which is now unless the caller is a stranger.
+    // Runs `work` in the caller's turn, which is now unless the caller is an untrusted peer.
     void Begin(base::OnceClosure work);
     // Whether a server that retires soon may drop this although it has begun. At first it may not.
     void SetDroppable(bool is_droppable);
@@ -52,15 +53,15 @@ class RunningCalls {
    private:
     friend class RunningCalls;
     friend class base::RefCounted<Call>;
-    using Place = std::unique_ptr<ferry::StrangerAdmission::Place>;
+    using Place = std::unique_ptr<ferry::UntrustedPeerAdmission::Place>;
 
-    Call(base::WeakPtr<RunningCalls> calls, base::RepeatingClosure task_ended, bool is_strangers,
+    Call(base::WeakPtr<RunningCalls> calls, base::RepeatingClosure task_ended, bool is_untrusted,
          Place place);
     ~Call() = default;
 
     const base::WeakPtr<RunningCalls> calls_;
     const base::RepeatingClosure task_ended_;
-    const bool is_strangers_;
+    const bool is_untrusted_;
     Place place_;
     bool is_droppable_ = false;
   };
@@ -73,22 +74,23 @@ class RunningCalls {
   // for a trifle.
   base::scoped_refptr<Call> Start(const ferry::PeerConnectionInfo& caller, CallKind kind);
 
-  // From now on strangers get no turn, but for those who have one left. `done` runs later, when
-  // only strangers' calls are left and none of them is to be finished. It is to delete this.
+  // From now on untrusted peers get no turn, but for those who have one left. `done` runs later,
+  // when only untrusted peers' calls are left and none of them is to be finished. It is to delete
+  // this.
   void Retire(Retirement how, base::OnceClosure done);
 
  private:
-  // Gives a stranger their turn, or ends the retirement, if it is time for that.
+  // Gives an untrusted peer their turn, or ends the retirement, if it is time for that.
   void GoOn();
   void FinishRetirement();
 
   const base::RepeatingClosure task_started_;
   const base::RepeatingClosure task_ended_;
-  const base::scoped_refptr<ferry::StrangerAdmission> questions_;
-  const base::scoped_refptr<ferry::StrangerAdmission> operations_;
+  const base::scoped_refptr<ferry::UntrustedPeerAdmission> questions_;
+  const base::scoped_refptr<ferry::UntrustedPeerAdmission> operations_;
   int calls_of_others_ = 0;  // Of root and the server's own user.
-  base::scoped_refptr<Call> stranger_in_turn_;
-  std::deque<std::pair<base::scoped_refptr<Call>, base::OnceClosure>> waiting_strangers_;
+  base::scoped_refptr<Call> untrusted_peer_in_turn_;
+  std::deque<std::pair<base::scoped_refptr<Call>, base::OnceClosure>> waiting_untrusted_peers_;
   base::OnceClosure on_retired_;
   // While retiring.
   Retirement retirement_ = Retirement::kSoon;

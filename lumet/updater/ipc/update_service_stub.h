@@ -36,9 +36,9 @@ class UpdateServiceStub {
 
   // For a server that is to make room for another, however many calls it gets. `done` runs later,
   // and deletes the stub: when all calls of root and of the server's own user are answered, and so
-  // are those of strangers that this server still finishes. If it leaves soon, these are only
-  // installs and periodic tasks. Strangers' other calls are cut off, and their proxy then turns to
-  // the next server.
+  // are those of untrusted peers that this server still finishes. If it leaves soon, these are only
+  // installs and periodic tasks. UntrustedPeers' other calls are cut off, and their proxy then
+  // turns to the next server.
   void Retire(Retirement how, base::OnceClosure done);
 
  private:

@@ -13,8 +13,8 @@
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
-#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/bundle/with_timeout.h"
 
 namespace updater {
 namespace {
@@ -32,7 +32,7 @@ std::optional<int> GiveToRoot(const base::FilePath& path) {
 void GiveAllToRoot(const std::vector<base::FilePath>& paths) {
   for (const base::FilePath& path : paths) {
     if (path.empty()) continue;
-    errno = LookAt(path, &GiveToRoot).value_or(0);
+    errno = InspectWithTimeout(path, &GiveToRoot).value_or(0);
     if (errno != 0) VPLOG(1) << "Failed to lchown " << path;
   }
 }

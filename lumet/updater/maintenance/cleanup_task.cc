@@ -95,7 +95,7 @@ void CleanUpFiles(UpdaterScope scope, const std::string& product_id, bool is_at_
   // At once, since an install may begin while old versions are removed.
   if (!is_at_work) DeleteOldFiles(scope, product_id);
   // What killed setups of this version had begun.
-  if (const auto bundle = GetUpdaterAppBundlePath(scope)) RepairBundle(*bundle);
+  if (const auto bundle = GetUpdaterAppBundlePath(scope)) FinishInterruptedReplacement(*bundle);
   RemoveOldVersions(scope, pause);
 }
 

@@ -16,7 +16,7 @@
 #include "base/files/places.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/values/json_writer.h"
-#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "lumet/updater/maintenance/change_owners_task.h"
 #include "lumet/updater/maintenance/check_for_updates_task.h"
 #include "lumet/updater/maintenance/cleanup_task.h"
@@ -257,7 +257,7 @@ TEST_F(MaintenanceTest, KeepsAnApplicationWhoseRepairTakesTooLong) {
     is_repaired.wait(false);
     return std::optional(true);
   };
-  EXPECT_FALSE(WorkAt(Path("Notes.app"), base::TimeDelta(), repair));
+  EXPECT_FALSE(RunWithTimeout(Path("Notes.app"), base::TimeDelta(), repair));
   RemoveUninstalledApps();
   EXPECT_EQ(VersionOf("notes"), "1.0");
   is_repaired = true;
@@ -528,7 +528,7 @@ TEST_F(MaintenanceTest, DeletesNothingByItsAgeWhileAnInstallerIsAtWork) {
   ASSERT_TRUE(base::GetTempDir(&temp));
   const FilePath package =
       Put(temp.Append("TarvelBrowserUpdater_lumet_Unpacker_BeginUnzipping.old"), "");
-  std::unique_ptr<AppTurn> turn = AppTurn::TryTake(scope(), "notes");
+  std::unique_ptr<AppLock> turn = AppLock::TryTake(scope(), "notes");
   RunPeriodicTasks();
   EXPECT_TRUE(base::PathExists(package));
   turn = nullptr;

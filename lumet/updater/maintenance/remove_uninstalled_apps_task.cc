@@ -11,8 +11,8 @@
 #include "base/task/thread_pool.h"
 #include "base/threading/thread_restrictions.h"
 #include "components/update_client/update_client.h"
-#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/staged_bundle.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/state/installed_app.h"
 #include "lumet/updater/util/app_id.h"
@@ -35,7 +35,8 @@ std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
   for (UninstallCandidate& app : apps) {
     const base::FilePath& path = app.existence_checker_path;
     // A repair that takes too long may still put the application back.
-    if (path.empty() || (!WorkAt(path, kRepairTimeout, &RepairBundle) && errno == ETIMEDOUT))
+    if (path.empty() || (!RunWithTimeout(path, kRepairTimeout, &FinishInterruptedReplacement) &&
+                         errno == ETIMEDOUT))
       continue;
     app.reason = GetUninstallPingReason(scope, path);
   }

@@ -8,8 +8,8 @@
 #include "base/diagnostics/logging.h"
 #include "base/files/places.h"
 #include "base/strings/string_util.h"
-#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "lumet/updater/util/app_id.h"
 
 namespace updater {
@@ -35,7 +35,7 @@ bool AnyAppAllowsUsageStats(UpdaterScope scope, const std::vector<std::string>& 
     return WalkTo(path) ? std::optional(true) : std::nullopt;
   };
   return !support.empty() &&
-         LookAt(support.Append(provider->second).Append("usage_stats_enabled"), look);
+         InspectWithTimeout(support.Append(provider->second).Append("usage_stats_enabled"), look);
 }
 
 }  // namespace updater

@@ -8,7 +8,7 @@
 #include "base/scheduler/executor/current_thread.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "platform/ports/message_port.h"
-#include "platform/ports/stranger_port.h"
+#include "platform/ports/untrusted_peer_port.h"
 
 namespace updater {
 namespace {
@@ -26,7 +26,7 @@ HelperConnection::~HelperConnection() { watch_.StopWatchingMachPort(); }
 
 void HelperConnection::Welcome() {
   base::ScopedMachSendRight to_requests;
-  if (!platform::CreateMachPortForStranger(caller_.answer_to, &requests_, &to_requests))
+  if (!platform::CreateMachPortForUntrustedPeer(caller_.answer_to, &requests_, &to_requests))
     return delegate_->OnClosed(this);
   platform::MachHandle handles[] = {std::move(to_requests)};
   if (platform::SendMachMessage(caller_.answer_to, kHelperWelcome, {}, handles, kWithoutWaiting) !=

@@ -5,7 +5,7 @@
 
 #include "base/diagnostics/logging.h"
 #include "base/functional/bind.h"
-#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/with_timeout.h"
 
 namespace updater {
 namespace {
@@ -29,7 +29,7 @@ bool Meets(const base::ProcessRequirement& requirement, const platform::AuditTok
     return std::optional(base::ProcessIsSignedAndFulfillsRequirement(requirement, caller));
   };
   const base::FilePath program("/proc/" + std::to_string(caller.pid()) + "/exe");
-  return WorkAt(program, kCheckTimeout, check).value_or(false);
+  return RunWithTimeout(program, kCheckTimeout, check).value_or(false);
 }
 
 }  // namespace

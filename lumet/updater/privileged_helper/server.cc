@@ -7,7 +7,7 @@
 #include "base/files/places.h"
 #include "base/functional/bind.h"
 #include "base/task/thread_pool.h"
-#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "lumet/updater/privileged_helper/protocol.h"
 #include "lumet/updater/privileged_helper/system_setup.h"
 #include "platform/launch_jobs/launch_jobs.h"
@@ -23,7 +23,7 @@ int SetUpAside(const base::FilePath& browser_path, uid_t caller) {
   const auto set_up = [caller](const base::FilePath& path) {
     return std::optional(SetupSystemUpdater(path, caller));
   };
-  return WorkAt(browser_path, kSetupTimeout, set_up).value_or(kFailedToReadBrowserInfo);
+  return RunWithTimeout(browser_path, kSetupTimeout, set_up).value_or(kFailedToReadBrowserInfo);
 }
 
 void RemoveInstallation() {

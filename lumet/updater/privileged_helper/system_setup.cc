@@ -60,7 +60,7 @@ bool IsOfUpdaterFamily(const std::string& product_id) {
 std::optional<BrowserInfo> ReadBrowserInfo(const TreeEntry& browser) {
   const std::optional<TreeEntry> file = browser.Find(base::FilePath(kInfoFile));
   if (!file || !S_ISREG(file->mode)) return std::nullopt;
-  const base::FilePath path(file->Path());
+  const base::FilePath path(file->ProcPath());
   const std::optional<std::string> product_id = platform::ReadValueFromPlist(path, "VDProductID");
   const std::optional<std::string> version = platform::ReadValueFromPlist(path, kVersionKey);
   // An argument ends at a NUL, so what is registered would not be what was looked at.
@@ -193,7 +193,7 @@ class Handover {
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller) {
   const base::ScopedBlockingCall blocking_call(FROM_HERE, base::BlockingType::kWillBlock);
   const std::optional<TreeEntry> browser = WalkTo(browser_path, LastLink::kFollow);
-  const base::FilePath place = browser ? browser->Place() : base::FilePath();
+  const base::FilePath place = browser ? browser->CurrentPath() : base::FilePath();
   if (!place.IsAbsolute()) return kFailedToReadBrowserInfo;
   if (!IsBundleOf(caller, *browser)) {
     LOG(ERROR) << "Not the bundle of user " << caller << ": " << place;

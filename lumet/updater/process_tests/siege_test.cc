@@ -93,7 +93,7 @@ TEST_P(SiegeTest, NewVersionTakesOverAndTheOldOneGoes) {
   Besiege();
   for (int hour = 0; hour < 50 && machine->InstalledVersions().size() > 1; ++hour) {
     Run(machine->Current(), {"--wake-all"});
-    // An hour is longer than a server can live for strangers.
+    // An hour is longer than a server can live for untrusted peers.
     const std::vector<pid_t> servers = machine->Processes();
     EXPECT_TRUE(Eventually([&] {
       return std::ranges::find_first_of(servers, machine->Processes()) == servers.end();

@@ -15,7 +15,7 @@
 #include "lumet/updater/configurator/ping.h"
 #include "lumet/updater/configurator/ping_configurator.h"
 #include "lumet/updater/history/events.h"
-#include "lumet/updater/installer/app_turn.h"
+#include "lumet/updater/installer/app_lock.h"
 #include "lumet/updater/ipc/update_service_internal_proxy.h"
 #include "lumet/updater/ipc/update_service_proxy.h"
 #include "lumet/updater/roles/exit_codes.h"
@@ -69,7 +69,7 @@ void SendPing(UpdaterScope scope, int exit_code, base::OnceClosure done) {
 
 bool IsRunByInstallerOf(UpdaterScope scope, const std::string& app_id) {
   const base::ScopedAllowBlocking allow_blocking;
-  return AppTurn::IsInherited(scope, app_id);
+  return AppLock::IsInherited(scope, app_id);
 }
 
 class AppInstall final : public App {

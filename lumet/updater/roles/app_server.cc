@@ -317,11 +317,11 @@ class AppServer final : public App {
   void MakeRoom() {
     if (!stub_) return;
     idle_timer_.Stop();
-    config_->Turns().StopWaiting();
+    config_->app_locks().StopWaiting();
     stub_->Retire(Retirement::kSoon, base::BindOnce(&AppServer::LeaveWorkUndone, this));
   }
 
-  // What strangers have begun is neither finished nor taken apart: it ends with the process.
+  // What untrusted peers have begun is neither finished nor taken apart: it ends with the process.
   void LeaveWorkUndone() {
     static auto& kept = *new base::scoped_refptr<UpdateService>;
     kept = std::move(service_);

@@ -32,7 +32,7 @@
 #include "lumet/updater/roles/app_update_apps.h"
 #include "lumet/updater/roles/app_wake.h"
 #include "lumet/updater/roles/exit_codes.h"
-#include "lumet/updater/setup/close_folders.h"
+#include "lumet/updater/setup/reclaim_folders.h"
 #include "lumet/updater/setup/setup.h"
 #include "lumet/updater/util/command_line.h"
 #include "lumet/updater/util/paths.h"
@@ -203,7 +203,7 @@ int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
 // from there: it needs what lies around it.
 int RepairBundlesAndStayInOne(UpdaterScope scope, const char* const* argv) {
   const base::FilePath program = base::GetExecutablePath();
-  const int error = RepairBundles(scope);
+  const int error = ReclaimVersions(scope);
   if (error == 0 && base::GetExecutablePath().empty() && base::PathExists(program))
     execv(program.value().c_str(), const_cast<char* const*>(argv));
   return error;
@@ -227,7 +227,7 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   // A crash handler comes after its parent, which may have just uninstalled everything.
   const bool may_repair = !ThisCommandLine().HasSwitch(kCrashHandlerSwitch) && !WrongUser(scope);
   // First, since it takes away links by which others would choose where the directory is made.
-  if (may_repair) CloseFolders(scope);
+  if (may_repair) ReclaimFolders(scope);
   if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
   InitLogging(scope);
   const int error = may_repair ? RepairBundlesAndStayInOne(scope, argv) : 0;

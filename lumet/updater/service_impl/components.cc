@@ -29,7 +29,7 @@ struct Draft {
   PropertyLocation brand;
   base::FilePath existence_checker_path;
   base::RepeatingCallback<bool()> usage_stats_consent;
-  Installer::TakeTurnCallback take_turn;
+  Installer::TakeLockCallback take_lock;
 };
 
 // What the server is told about the reason for the call.
@@ -87,7 +87,7 @@ Draft MakeDraft(const Configurator& config, const ComponentOptions& options,
           .brand = {data.GetBrandPath(id), kBrandKey},
           .existence_checker_path = data.GetExistenceCheckerPath(id),
           .usage_stats_consent = MakeUsageStatsConsent(config, id),
-          .take_turn = config.Turns().ForEngine(id, options.call == EngineCall::kInstall)};
+          .take_lock = config.app_locks().ForEngine(id, options.call == EngineCall::kInstall)};
 }
 
 // Blocks.
@@ -105,7 +105,7 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
   component.installer = base::MakeRefCounted<Installer>(
       AppInstallInfo{scope, component.app_id, component.ap, component.lang, component.brand,
                      component.version, place},
-      client_install_data, std::move(draft.usage_stats_consent), std::move(draft.take_turn));
+      client_install_data, std::move(draft.usage_stats_consent), std::move(draft.take_lock));
   return component;
 }
 

@@ -279,10 +279,10 @@ TEST_F(InstallTest, PolicyCanKeepInstallsToTheSystemScope) {
 TEST_F(InstallTest, ThePeriodicTasksKeepWhatAKilledServersInstallerHasMovedAway) {
   Start();
   Register("notes", "1.0", Path("moved away"));
-  std::unique_ptr<AppTurn> turn = AppTurn::TryTake(scope(), "notes");
+  std::unique_ptr<AppLock> lock = AppLock::TryTake(scope(), "notes");
   RunPeriodicTasks();
   EXPECT_EQ(VersionOf("notes"), "1.0");
-  turn = nullptr;
+  lock = nullptr;
   RunPeriodicTasks();
   EXPECT_EQ(VersionOf("notes"), "invalid");
 }
@@ -479,7 +479,7 @@ TEST_F(TurnsTest, InstallersOfOneApplicationRunOneAfterTheOther) {
   Call update, offline, other;
   // Whoever comes next is to see the new version.
   update.react = [](const UpdateState& state) {
-    EXPECT_EQ(AppTurn::TryTake(scope(), "notes") == nullptr,
+    EXPECT_EQ(AppLock::TryTake(scope(), "notes") == nullptr,
               state.state == State::kUpdated || state.install_progress >= 0);
   };
   StartUpdate("notes", update);
@@ -568,7 +568,7 @@ TEST_F(TurnsTest, AnInstallThatWaitsForADownloadKeepsNoServerThatHasToEnd) {
   while (update.last_state().state != State::kDownloading) RunFor(base::Milliseconds(5));
   StartInstall(Request("notes"), install);
   RunFor(base::Milliseconds(300));
-  config->Turns().StopWaiting();
+  config->app_locks().StopWaiting();
   EXPECT_EQ(install.Wait(), Result::kUpdateInProgress);
   server.http().Release();
   update.Wait();
@@ -576,17 +576,17 @@ TEST_F(TurnsTest, AnInstallThatWaitsForADownloadKeepsNoServerThatHasToEnd) {
 
 TEST_F(TurnsTest, NobodyWaitsLongerThanTheyMay) {
   Start();
-  std::unique_ptr<AppTurn> turn = AppTurn::TryTake(scope(), "notes");
-  const auto take = [&](AppTurns& turns) {
-    return AwaitValue<AppTurns::TurnOrError>(
-        [&](auto done) { turns.Take({.app_id = "notes"}, std::move(done)); });
+  std::unique_ptr<AppLock> lock = AppLock::TryTake(scope(), "notes");
+  const auto take = [&](AppLocks& locks) {
+    return AwaitValue<AppLocks::LockOrError>(
+        [&](auto done) { locks.Take({.app_id = "notes"}, std::move(done)); });
   };
-  AppTurns impatient(scope(), config->UpdaterPersistedData(), base::Milliseconds(50));
+  AppLocks impatient(scope(), config->UpdaterPersistedData(), base::Milliseconds(50));
   EXPECT_EQ(take(impatient).error(), MakeInstallFailure(kInstallerTimedOut).error);
-  config->Turns().StopWaiting();
-  EXPECT_EQ(take(config->Turns()).error(), Categorize(update_client::ServiceError::kCancelled));
-  turn = nullptr;
-  EXPECT_TRUE(take(config->Turns()).has_value());
+  config->app_locks().StopWaiting();
+  EXPECT_EQ(take(config->app_locks()).error(), Categorize(update_client::ServiceError::kCancelled));
+  lock = nullptr;
+  EXPECT_TRUE(take(config->app_locks()).has_value());
 }
 
 TEST_F(InstallTest, PutsBackWhatWaitedForAVersion) {

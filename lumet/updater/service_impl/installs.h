@@ -16,7 +16,7 @@ namespace updater {
 // An `Install` or a `RunInstaller` that hasn't completed. Both go through the same steps:
 //
 //   WaitForTurn   until nobody else is at work on the application
-//   OnTurn        which may have come in vain
+//   OnLock        which may have come in vain
 //   Run           installs it, and reports how far that is
 //   OnInstalled   keeps the outcome in the application's record
 //
@@ -34,7 +34,7 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   void Start(Observer observer);
 
   // Asks it to stop, also before it has started. It still completes. An installer that waits for
-  // its turn hears of it through `AppTurns::Cancel`.
+  // its turn hears of it through `AppLocks::Cancel`.
   virtual void Cancel() {}
 
   // Somebody else has written the application's record, which therefore stays whatever happens.

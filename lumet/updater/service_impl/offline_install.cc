@@ -54,17 +54,17 @@ class OfflineInstall final : public RunningInstall {
   void WaitForTurn() override {
     VLOG(1) << "RunInstallerImpl: " << app_id_;
     if (!IsAllowed()) return;
-    config_->Turns().Take({.app_id = app_id_,
-                           .registered = persisted_data().GetProductVersion(app_id_),
-                           .next = installer_version_,
-                           .heeds_cancel = true},
-                          base::BindOnce(&OfflineInstall::OnTurn, this));
+    config_->app_locks().Take({.app_id = app_id_,
+                               .registered = persisted_data().GetProductVersion(app_id_),
+                               .next = installer_version_,
+                               .heeds_cancel = true},
+                              base::BindOnce(&OfflineInstall::OnLock, this));
   }
 
-  void OnTurn(AppTurns::TurnOrError turn) {
+  void OnLock(AppLocks::LockOrError lock) {
     app_ = DescribeApp();
-    if (!turn.has_value()) return OnInstalled({.error = turn.error()});
-    app_.turn = turn.value();
+    if (!lock.has_value()) return OnInstalled({.error = lock.error()});
+    app_.lock = lock.value();
     Run();
   }
 

@@ -52,14 +52,14 @@ class OnlineInstall final : public RunningInstall {
   // keep it from being installed. Nobody tells when the engine is done, since pings count as well.
   void WaitForTurn() override {
     if (!update_client_->IsUpdating(app_id_) || is_cancelled_ ||
-        config_->Turns().has_stopped_waiting() || base::TimeTicks::Now() >= deadline_) {
-      return OnTurn();
+        config_->app_locks().has_stopped_waiting() || base::TimeTicks::Now() >= deadline_) {
+      return OnLock();
     }
     base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
         FROM_HERE, base::BindOnce(&OnlineInstall::WaitForTurn, this), base::Milliseconds(100));
   }
 
-  void OnTurn() {
+  void OnLock() {
     VLOG(1) << "InstallImpl";
     if (is_cancelled_) return Complete(Result::kUpdateCanceled);
     if (update_client_->IsUpdating(app_id_)) {

@@ -7,7 +7,7 @@
 #include "base/strings/string_util.h"
 #include "base/threading/thread_restrictions.h"
 #include "lumet/updater/history/history.h"
-#include "lumet/updater/installer/app_turn.h"
+#include "lumet/updater/installer/app_lock.h"
 #include "lumet/updater/maintenance/change_owners_task.h"
 #include "lumet/updater/maintenance/check_for_updates_task.h"
 #include "lumet/updater/maintenance/cleanup_task.h"
@@ -115,7 +115,7 @@ bool UpdateServiceImplImpl::IsBusyWith(const std::string& app_id) const {
   const base::ScopedAllowBlocking allow_blocking;
   // A killed server may have left an installer running, which only the turn tells.
   return update_client_->IsUpdating(app_id) || running_installs_.contains(app_id) ||
-         !AppTurn::TryTake(config_->scope(), app_id);
+         !AppLock::TryTake(config_->scope(), app_id);
 }
 
 bool UpdateServiceImplImpl::IsAtWork() const {

@@ -72,7 +72,7 @@ UpdateServiceImplImpl::UpdateServiceImplImpl(base::scoped_refptr<Configurator> c
     : config_(std::move(config)),
       migrate_legacy_updaters_(std::move(migrate_legacy_updaters)),
       update_client_(update_client::CreateUpdateClient(config_)) {
-  update_client_->AddObserver(&config_->Turns());
+  update_client_->AddObserver(&config_->app_locks());
 }
 
 UpdateServiceImplImpl::~UpdateServiceImplImpl() {
@@ -339,7 +339,7 @@ void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
   for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry) {
     if (entry->second) entry->second->Cancel();
   }
-  config_->Turns().Cancel(app_id);
+  config_->app_locks().Cancel(app_id);
 }
 
 void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,

@@ -26,7 +26,7 @@
 #include "lumet/updater/bundle/staged_bundle.h"
 #include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/legacy/shims.h"
-#include "lumet/updater/setup/close_folders.h"
+#include "lumet/updater/setup/reclaim_folders.h"
 #include "lumet/updater/util/installed_versions.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -80,7 +80,7 @@ exit 1
 )sh";
 
 // Nobody else can write there, and programs may run: the system's own packages have theirs there.
-base::FilePath GetKeptProgram() {
+base::FilePath GetRepairProgram() {
   return base::GetMachineRoot()
       .Append("var/lib")
       .Append(WakeJobLabel(UpdaterScope::kSystem))
@@ -88,7 +88,7 @@ base::FilePath GetKeptProgram() {
 }
 
 // The turn lasts as long as the result.
-base::ScopedFD WaitForTurnToRepair() {
+base::ScopedFD LockRepairs() {
   const base::FilePath directory = *GetLocksDirectory(UpdaterScope::kSystem);
   base::CreateReadableDirectory(directory);
   base::ScopedFD lock(open(directory.Append("repair.lock").value().c_str(),
@@ -102,10 +102,10 @@ bool Flush(const base::FilePath& path) {
 }
 
 // Any version's will do, but a newer one may still run where an older one doesn't any more.
-void KeepThisProgram() {
-  const base::FilePath place = GetKeptProgram();
+void SaveRepairProgram() {
+  const base::FilePath place = GetRepairProgram();
   const base::FilePath draft = place.AddExtension("new");
-  const base::ScopedFD turn = WaitForTurnToRepair();
+  const base::ScopedFD turn = LockRepairs();
   const bool is_kept = base::CreateReadableDirectory(place.DirName()) &&
                        base::CopyFile(base::FilePath("/proc/self/exe"), draft) &&
                        base::SetPosixFilePermissions(draft, 0755) && Flush(draft) &&
@@ -116,7 +116,7 @@ void KeepThisProgram() {
 
 int InstallWakeJob(UpdaterScope scope) {
   // Without that, the job runs only what nobody but root can have changed.
-  if (IsSystem(scope)) KeepThisProgram();
+  if (IsSystem(scope)) SaveRepairProgram();
   return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
                                     WakeJobCommand(scope))
              ? 0
@@ -196,14 +196,14 @@ bool DeleteFolder(const std::optional<base::FilePath>& folder) {
 }
 
 // Always the same, so that the next call clears away what a killed process has left.
-base::FilePath AsideOf(const base::FilePath& directory) {
+base::FilePath RemovedNameOf(const base::FilePath& directory) {
   return directory.DirName().Append("." + directory.BaseName().value() + ".removed");
 }
 
 // It is moved away first: the updater's processes, and crash handlers that start just now, go on
 // making files by its name, which leads nowhere from then on.
 bool MoveAndDelete(const base::FilePath& directory) {
-  const base::FilePath aside = AsideOf(directory);
+  const base::FilePath aside = RemovedNameOf(directory);
   // Some file systems move no directories.
   const bool is_moved =
       DeleteFolder(aside) && rename(directory.value().c_str(), aside.value().c_str()) == 0;
@@ -238,7 +238,7 @@ bool ExchangeDirectories(const base::FilePath& fresh, const base::FilePath& old)
 // The new one is made beside the old one, which stays until the new one is complete.
 int ReplaceInstallDirectory(UpdaterScope scope, std::string_view kept_name) {
   const base::FilePath old = *GetInstallDirectory(scope);
-  const base::FilePath fresh = AsideOf(old);
+  const base::FilePath fresh = RemovedNameOf(old);
   const base::FilePath version(GetUpdaterVersion());
   const base::FilePath bundle =
       fresh.Append(version).Append(GetUpdaterAppBundlePath(scope)->BaseName());
@@ -281,12 +281,12 @@ std::vector<std::string> WakeJobCommand(UpdaterScope scope) {
   const base::FilePath directory = *GetInstallDirectory(scope);
   const base::FilePath program = GetExecutableRelativePath();
   if (!IsSystem(scope)) return {"/bin/sh", "-c", kWakeScript, directory.value(), program.value()};
-  return {"/bin/sh",       "-c",       kSystemWakeScript,       directory.value(),
-          program.value(), "--system", GetKeptProgram().value()};
+  return {"/bin/sh",       "-c",       kSystemWakeScript,         directory.value(),
+          program.value(), "--system", GetRepairProgram().value()};
 }
 
 int DoSetup(UpdaterScope scope) {
-  CloseFolders(scope);
+  ReclaimFolders(scope);
   if (const int error = InstallBundle(scope)) return error;
   return FinishSetup(scope);
 }
@@ -297,7 +297,7 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
       base::BindOnce(&DoSetup, scope), std::move(callback));
 }
 
-int RepairBundles(UpdaterScope scope) {
+int ReclaimVersions(UpdaterScope scope) {
   if (!IsSystem(scope)) return 0;
   std::vector<base::FilePath> versions = GetOtherVersionDirectories(scope);
   versions.push_back(*GetVersionedInstallDirectory(scope));
@@ -307,7 +307,7 @@ int RepairBundles(UpdaterScope scope) {
     if (!HasOthersFiles(bundle)) continue;
     // Whoever is done starts programs from the new bundle at once. A second one must not replace
     // that as well.
-    const base::ScopedFD turn = WaitForTurnToRepair();
+    const base::ScopedFD turn = LockRepairs();
     if (!HasOthersFiles(bundle)) continue;
     // What others may have put in there isn't even copied.
     if (VerifyUpdaterSignature(bundle)) {
@@ -338,7 +338,7 @@ int RepairVersion(UpdaterScope scope, const base::Version& version) {
 
 int RepairWakeJob(UpdaterScope scope) {
   if (platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), WakeJobCommand(scope)) &&
-      (!IsSystem(scope) || base::PathExists(GetKeptProgram()))) {
+      (!IsSystem(scope) || base::PathExists(GetRepairProgram()))) {
     return 0;
   }
   LOG(WARNING) << "The wake job is lost or out of date, and is installed again.";
@@ -380,7 +380,7 @@ int StopWakeJob(UpdaterScope scope) {
 }
 
 int RemoveWakeJob(UpdaterScope scope) {
-  if (IsSystem(scope)) DeleteFolder(GetKeptProgram().DirName());
+  if (IsSystem(scope)) DeleteFolder(GetRepairProgram().DirName());
   return platform::RemoveJob(WakeJobDomain(scope), WakeJobLabel(scope),
                              platform::JobTrigger::kTimer)
              ? 0
@@ -397,7 +397,7 @@ int Uninstall(UpdaterScope scope) {
 }
 
 int InstallAfresh(UpdaterScope scope, std::string_view kept_name) {
-  CloseFolders(scope);
+  ReclaimFolders(scope);
   // Which the launcher refuses.
   const bool is_foreign =
       IsForeign(*GetInstallDirectory(scope)) || IsForeign(*GetVersionedInstallDirectory(scope));
@@ -414,7 +414,7 @@ void RemoveAllElse(UpdaterScope scope, std::string_view kept_name) {
   DeleteAllBut({*GetUpdaterAppBundlePath(scope)}, version);
   const base::FilePath directory = *GetInstallDirectory(scope);
   // An installer that a killed server has left running still has its turn.
-  DeleteAllBut({version, *GetCurrentLinkPath(scope), *GetAppTurnsDirectory(scope),
+  DeleteAllBut({version, *GetCurrentLinkPath(scope), *GetAppLocksDirectory(scope),
                 directory.Append(kept_name)},
                directory);
 }

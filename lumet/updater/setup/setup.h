@@ -47,11 +47,11 @@ void InstallCandidate(UpdaterScope scope, base::OnceCallback<void(int)> callback
 // can write to, as after a "chown -R": they may have changed it, or can at any time. If it isn't as
 // our maker has signed it, the version is deleted instead, and the log says so.
 //
-// Whichever process begins with `CloseFolders` calls this before it runs anything that is
+// Whichever process begins with `ReclaimFolders` calls this before it runs anything that is
 // installed. It must not go on if there is no room for the copy, or if that is theirs again because
 // they own the way there as well (kErrorFailedToCopyBundle). Its own bundle may be among those
 // replaced, and then its program is gone.
-int RepairBundles(UpdaterScope scope);
+int ReclaimVersions(UpdaterScope scope);
 
 // Whoever changes all modes or owners below "/Library", or has it back from a copy, takes the
 // machine's updater away from its users: the launcher loses its special bit. If that has happened

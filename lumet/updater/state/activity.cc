@@ -14,8 +14,8 @@
 #include "base/functional/bind.h"
 #include "base/strings/string_util.h"
 #include "base/task/thread_pool.h"
-#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/bundle/with_timeout.h"
 
 namespace updater {
 namespace {
@@ -45,7 +45,7 @@ std::optional<std::vector<base::FilePath>> ListDirectory(const base::FilePath& p
 
 std::vector<base::FilePath> GetHomeDirPaths(UpdaterScope scope) {
   if (scope == UpdaterScope::kUser) return {base::GetHomeDir()};
-  return LookAt(base::GetMachineRoot().Append("home"), &ListDirectory)
+  return InspectWithTimeout(base::GetMachineRoot().Append("home"), &ListDirectory)
       .value_or(std::vector<base::FilePath>());
 }
 
@@ -92,7 +92,7 @@ std::set<std::string> FindActiveIds(UpdaterScope scope, const std::vector<std::s
     const auto look = [=](const base::FilePath& actives) {
       return FindActiveIdsInHome(question, home, actives);
     };
-    if (auto found = LookAt(home.Append(kActivityFolder), look)) {
+    if (auto found = InspectWithTimeout(home.Append(kActivityFolder), look)) {
       active_ids.merge(*found);
     } else if (errno == ETIMEDOUT && ++silent_homes == kMaxSilentHomes) {
       break;

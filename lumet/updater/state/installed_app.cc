@@ -8,8 +8,8 @@
 
 #include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
-#include "lumet/updater/bundle/aside.h"
 #include "lumet/updater/bundle/path_walk.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "platform/property_list/property_list.h"
 
 namespace updater {
@@ -41,19 +41,19 @@ std::optional<bool> LookForReadOnlyFileSystem(const base::FilePath& path) {
 
 std::optional<base::FilePath> FindPlace(const base::FilePath& path) {
   const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
-  return entry ? std::optional(entry->Place()) : std::nullopt;
+  return entry ? std::optional(entry->CurrentPath()) : std::nullopt;
 }
 
 }  // namespace
 
 std::optional<AppSight> LookForApp(const base::FilePath& existence_checker_path) {
-  return LookAt(existence_checker_path, &FindApp);
+  return InspectWithTimeout(existence_checker_path, &FindApp);
 }
 
 bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path) {
   if (existence_checker_path.empty()) return false;
   const std::optional<bool> is_read_only =
-      LookAt(existence_checker_path, &LookForReadOnlyFileSystem);
+      InspectWithTimeout(existence_checker_path, &LookForReadOnlyFileSystem);
   // Every user can register for themselves what they like, as often as they like.
   LOG_IF(ERROR, !is_read_only && base::IsWithinLogLimit())
       << "Failed to stat: " << existence_checker_path;
@@ -63,9 +63,9 @@ bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path) {
 bool IsRegisteredElsewhere(const PersistedData& data, const RegistrationRequest& request) {
   const base::FilePath registered = data.GetExistenceCheckerPath(request.app_id);
   if (registered.empty()) return data.IsRegistered(request.app_id);
-  const std::optional<base::FilePath> place = LookAt(registered, &FindPlace);
+  const std::optional<base::FilePath> place = InspectWithTimeout(registered, &FindPlace);
   if (!place) return errno != ENOENT && errno != ENOTDIR;
-  return place != LookAt(request.existence_checker_path, &FindPlace);
+  return place != InspectWithTimeout(request.existence_checker_path, &FindPlace);
 }
 
 std::string LookupString(const PropertyLocation& location, std::string fallback) {
@@ -73,12 +73,12 @@ std::string LookupString(const PropertyLocation& location, std::string fallback)
   const auto look = [key = location.key](const base::FilePath& path) -> std::optional<std::string> {
     const std::optional<TreeEntry> file = WalkTo(path, LastLink::kFollow);
     if (!file) return std::nullopt;
-    auto text = platform::ReadValueFromPlist(base::FilePath(file->Path()), key);
+    auto text = platform::ReadValueFromPlist(base::FilePath(file->ProcPath()), key);
     if (text && text->size() <= kMaxTextSize) return text;
     errno = text ? EFBIG : ENODATA;
     return std::nullopt;
   };
-  return LookAt(location.path, look).value_or(fallback);
+  return InspectWithTimeout(location.path, look).value_or(fallback);
 }
 
 base::Version LookupVersion(const PropertyLocation& location, base::Version fallback) {

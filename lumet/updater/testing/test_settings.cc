@@ -12,7 +12,7 @@
 #include "base/time/time.h"
 #include "base/values/json_reader.h"
 #include "base/values/version.h"
-#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/with_timeout.h"
 #include "lumet/updater/settings/deployment.h"
 #include "lumet/updater/settings/external_constants.h"
 #include "lumet/updater/util/version.h"
@@ -106,7 +106,7 @@ void ChooseDurations(const base::Value::Dict& settings, ExternalConstants& const
   if (const std::optional<int> timeout = settings.FindInt("network_timeout_ms"))
     constants.network_timeout = base::Milliseconds(*timeout);
   if (const std::optional<int> timeout = settings.FindInt("look_timeout_ms"))
-    SetLookTimeoutForTests(base::Milliseconds(*timeout));
+    SetInspectionTimeoutForTests(base::Milliseconds(*timeout));
   for (const auto& [key, member] : kDurations)
     if (const std::optional<int> duration = settings.FindInt(key))
       constants.*member = base::Milliseconds(*duration);

@@ -14,7 +14,7 @@
 //   "tls_authority"             a PEM file, in place of the machine's authorities
 //   "policies"                  the policy dictionary
 //   "network_timeout_ms"        for all limits on connections to servers
-//   "look_timeout_ms"           in place of the 5 s of aside.h
+//   "look_timeout_ms"           in place of the 5 s of with_timeout.h
 //   "startup_delay_ms"          in place of 1 s
 //   "task_completion_delay_ms"  in place of 10 s
 //   "idle_timeout_ms"           in place of 300 s

@@ -48,8 +48,8 @@ std::optional<base::FilePath> GetLocksDirectory(UpdaterScope scope) {
   return base::GetMachineRoot().Append("run/tarvel/updater");
 }
 
-std::optional<base::FilePath> GetAppTurnsDirectory(UpdaterScope scope) {
-  return Below(GetLocksDirectory(scope), "turns");
+std::optional<base::FilePath> GetAppLocksDirectory(UpdaterScope scope) {
+  return Below(GetLocksDirectory(scope), "app_locks");
 }
 
 bool CreateDirectoryForScope(UpdaterScope scope, const base::FilePath& directory) {

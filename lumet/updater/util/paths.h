@@ -28,11 +28,11 @@ std::optional<base::FilePath> GetLibraryDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope);
 
-// Where processes lock files to take turns, and a folder in there for app_turn.h. Those of the
+// Where processes lock files to take turns, and a folder in there for app_lock.h. Those of the
 // System scope lie beside the names of ports, and not below "/Library", where whole trees get a new
 // owner or come back from a copy: others could then hold the locks, or their holders lose them.
 std::optional<base::FilePath> GetLocksDirectory(UpdaterScope scope);
-std::optional<base::FilePath> GetAppTurnsDirectory(UpdaterScope scope);
+std::optional<base::FilePath> GetAppLocksDirectory(UpdaterScope scope);
 
 // Make a directory with everything above it where that is missing: one of the System scope readable
 // for all users, one of a user for nobody else.

@@ -1,4 +1,4 @@
-#include "platform/ports/stranger_port.h"
+#include "platform/ports/untrusted_peer_port.h"
 
 #include <poll.h>
 #include <pthread.h>
@@ -50,8 +50,8 @@ bool StartApart(std::vector<int> kept, std::function<void()> work) {
   return has_left.get();
 }
 
-// The threads that end to close what a stranger has sent, each with the time when that began. A
-// user's oldest comes first.
+// The threads that end to close what an untrusted peer has sent, each with the time when that
+// began. A user's oldest comes first.
 class Closings {
  public:
   static Closings& Get() {
@@ -138,9 +138,9 @@ void ServeCaller(const AuditToken& caller, base::ScopedMachSendRight to_process)
 
 }  // namespace
 
-bool CreateMachPortForStranger(const base::ScopedMachSendRight& caller,
-                               base::ScopedMachReceiveRight* receive,
-                               base::ScopedMachSendRight* send) {
+bool CreateMachPortForUntrustedPeer(const base::ScopedMachSendRight& caller,
+                                    base::ScopedMachReceiveRight* receive,
+                                    base::ScopedMachSendRight* send) {
   base::ScopedMachReceiveRight from_thread;
   base::ScopedMachSendRight of_thread;
   if (!CreateMachPort(&from_thread, &of_thread)) return false;
@@ -157,9 +157,9 @@ bool CreateMachPortForStranger(const base::ScopedMachSendRight& caller,
   return true;
 }
 
-bool IsStranger(uid_t user) { return user != 0 && user != geteuid(); }
+bool IsUntrustedUser(uid_t user) { return user != 0 && user != geteuid(); }
 
-bool HoldsUpClosing(uid_t stranger) { return Closings::Get().AreHeldUpBy(stranger); }
+bool HoldsUpClosing(uid_t untrusted_peer) { return Closings::Get().AreHeldUpBy(untrusted_peer); }
 
 void CloseApart(base::ScopedFD socket) {
   // Until they are so many, each keeps all that it was sent.

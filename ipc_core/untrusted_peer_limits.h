@@ -1,13 +1,13 @@
-#ifndef IPC_CORE_STRANGER_LIMITS_H_
-#define IPC_CORE_STRANGER_LIMITS_H_
+#ifndef IPC_CORE_UNTRUSTED_PEER_LIMITS_H_
+#define IPC_CORE_UNTRUSTED_PEER_LIMITS_H_
 
 #include <stddef.h>
 
 namespace ipc_core {
 
-// What a peer that was connected with `kConnectNodeToStranger` may cost us. Beyond any of these the
-// link ends, with one line in the log.
-struct StrangerLimits {
+// What a peer that was connected with `kConnectNodeToUntrustedPeer` may cost us. Beyond any of
+// these the link ends, with one line in the log.
+struct UntrustedPeerLimits {
   // One message from the peer. The driver sees to this.
   size_t frame_bytes = 1 << 20;
 
@@ -25,8 +25,8 @@ struct StrangerLimits {
   size_t min_held_bytes = 256;
 };
 
-inline constexpr StrangerLimits kStrangerLimits;
+inline constexpr UntrustedPeerLimits kUntrustedPeerLimits;
 
 }  // namespace ipc_core
 
-#endif  // IPC_CORE_STRANGER_LIMITS_H_
+#endif  // IPC_CORE_UNTRUSTED_PEER_LIMITS_H_

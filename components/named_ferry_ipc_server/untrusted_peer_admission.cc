@@ -1,11 +1,11 @@
-#include "components/named_ferry_ipc_server/stranger_admission.h"
+#include "components/named_ferry_ipc_server/untrusted_peer_admission.h"
 
 #include "base/diagnostics/log_limit.h"
 #include "base/diagnostics/logging.h"
 
 namespace ferry {
 
-std::unique_ptr<StrangerAdmission::Place> StrangerAdmission::Admit(uid_t user) {
+std::unique_ptr<UntrustedPeerAdmission::Place> UntrustedPeerAdmission::Admit(uid_t user) {
   const base::AutoLock lock(lock_);
   if (together_.places == max_together_) {
     LOG_IF(WARNING, !std::exchange(together_.refusal_logged, true) && base::IsWithinLogLimit())
@@ -24,7 +24,7 @@ std::unique_ptr<StrangerAdmission::Place> StrangerAdmission::Admit(uid_t user) {
   return std::make_unique<Place>(this, user);
 }
 
-void StrangerAdmission::Leave(uid_t user) {
+void UntrustedPeerAdmission::Leave(uid_t user) {
   const base::AutoLock lock(lock_);
   together_ = {.places = together_.places - 1};
   Count& count = by_user_[user];

@@ -1,4 +1,4 @@
-#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/with_timeout.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
@@ -40,7 +40,7 @@ constexpr base::TimeDelta kBriefly = base::Milliseconds(500);
 std::optional<size_t> Measure(const FilePath& path) {
   const std::optional<TreeEntry> entry = WalkTo(path, LastLink::kFollow);
   std::string content;
-  if (!entry || !base::ReadRegularFileToString(FilePath(entry->Path()), &content, 1000))
+  if (!entry || !base::ReadRegularFileToString(FilePath(entry->ProcPath()), &content, 1000))
     return std::nullopt;
   return content.size();
 }
@@ -49,13 +49,13 @@ std::optional<size_t> Measure(const FilePath& path) {
 TEST_CHILD(LookOnce) {
   base::SetMachineRootForTests(FilePath(argv[0]));
   CreateInstallDirectory(geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser);
-  const int error = LookAt(FilePath(argv[1]), &Measure) ? 0 : errno;
+  const int error = InspectWithTimeout(FilePath(argv[1]), &Measure) ? 0 : errno;
   base::WriteFile(FilePath(argv[0]).Append("looked"), "");
   return error;
 }
 
 TEST_CHILD(LookBriefly) {
-  SetLookTimeoutForTests(kBriefly);
+  SetInspectionTimeoutForTests(kBriefly);
   return TestChildLookOnce(argv);
 }
 
@@ -69,8 +69,8 @@ class AsideTest : public testing::FileFixture {
 
 TEST_F(AsideTest, AnswersOrSaysWhyNot) {
   Write("file", "12345");
-  EXPECT_EQ(LookAt(Path("file"), &Measure), 5u);
-  EXPECT_EQ(LookAt(Path("missing"), &Measure), std::nullopt);
+  EXPECT_EQ(InspectWithTimeout(Path("file"), &Measure), 5u);
+  EXPECT_EQ(InspectWithTimeout(Path("missing"), &Measure), std::nullopt);
   EXPECT_EQ(errno, ENOENT);
 }
 
@@ -87,27 +87,28 @@ TEST_F(AsideTest, WaitsOnlyOnceForWhatDoesNotAnswer) {
   {
     const SilentDisk disk(place, SilentDisk::Requests::kTaken);
     if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
-    SetLookTimeoutForTests(kBriefly);
+    SetInspectionTimeoutForTests(kBriefly);
     const base::TimeTicks start = base::TimeTicks::Now();
     for (int round = 0; round < 30; ++round) {
       for (const char* name : {"a", "b"}) {
-        EXPECT_EQ(LookAt(place.Append(name), &Measure), std::nullopt);
+        EXPECT_EQ(InspectWithTimeout(place.Append(name), &Measure), std::nullopt);
         EXPECT_EQ(errno, ETIMEDOUT);
       }
-      EXPECT_TRUE(Eventually([&] { return LookAt(Path("file"), &Measure) == 5u; }));
+      EXPECT_TRUE(Eventually([&] { return InspectWithTimeout(Path("file"), &Measure) == 5u; }));
     }
     // The first two looks take 0.75 s; 60 of them would take 12.
     EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
     // Each place has some time, however much others have taken.
     for (const char* name : {"c", "d", "e", "f", "g"}) {
       const base::TimeTicks look = base::TimeTicks::Now();
-      EXPECT_EQ(LookAt(place.Append(name), &Measure), std::nullopt);
+      EXPECT_EQ(InspectWithTimeout(place.Append(name), &Measure), std::nullopt);
       EXPECT_GE(base::TimeTicks::Now() - look, base::Milliseconds(200));
     }
   }
   // What is there again counts again.
   Write("disk/a", "123");
-  EXPECT_TRUE(Eventually([&] { return LookAt(place.Append("a"), &Measure).has_value(); }));
+  EXPECT_TRUE(
+      Eventually([&] { return InspectWithTimeout(place.Append("a"), &Measure).has_value(); }));
 }
 
 TEST_F(AsideTest, AProcessThatCannotGoIsJoinedByNoOther) {

@@ -1,4 +1,4 @@
-#include "lumet/updater/installer/app_turn.h"
+#include "lumet/updater/installer/app_lock.h"
 
 #include <errno.h>
 #include <fcntl.h>
@@ -23,10 +23,10 @@ namespace updater {
 namespace {
 
 constexpr char kForScripts[] = ".scripts";
-constexpr long kLongestTurn = 30 * 60;  // Seconds.
+constexpr long kLongestLock = 30 * 60;  // Seconds.
 
 base::ScopedFD OpenFolder(UpdaterScope scope) {
-  const std::optional<base::FilePath> folder = GetAppTurnsDirectory(scope);
+  const std::optional<base::FilePath> folder = GetAppLocksDirectory(scope);
   if (!folder || !CreateDirectoryForScope(scope, *folder)) return {};
   return base::ScopedFD(
       open(folder->value().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
@@ -59,8 +59,8 @@ void BeginTurn(const base::ScopedFD& file) {
 
 bool IsTooOld(const base::ScopedFD& file) {
   struct stat info;
-  return fstat(file.get(), &info) == 0 && labs(TimeAwake() - info.st_atime) > kLongestTurn &&
-         labs(time(nullptr) - info.st_mtime) > kLongestTurn;
+  return fstat(file.get(), &info) == 0 && labs(TimeAwake() - info.st_atime) > kLongestLock &&
+         labs(time(nullptr) - info.st_mtime) > kLongestLock;
 }
 
 // Nothing, with the reason in errno, if there is no lock to be had. An invalid file is somebody
@@ -90,13 +90,13 @@ std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::
 
 }  // namespace
 
-std::unique_ptr<AppTurn> AppTurn::TryTake(UpdaterScope scope, std::string_view app_id) {
-  std::unique_ptr<AppTurn> turn = TryLock(scope, app_id, "");
-  if (turn) turn->for_scripts_ = TryLock(scope, app_id, kForScripts);
-  return turn && turn->for_scripts_ ? std::move(turn) : nullptr;
+std::unique_ptr<AppLock> AppLock::TryTake(UpdaterScope scope, std::string_view app_id) {
+  std::unique_ptr<AppLock> lock = TryLock(scope, app_id, "");
+  if (lock) lock->for_scripts_ = TryLock(scope, app_id, kForScripts);
+  return lock && lock->for_scripts_ ? std::move(lock) : nullptr;
 }
 
-std::unique_ptr<AppTurn> AppTurn::TryLock(UpdaterScope scope, std::string_view app_id,
+std::unique_ptr<AppLock> AppLock::TryLock(UpdaterScope scope, std::string_view app_id,
                                           const char* purpose) {
   base::ScopedFD folder = OpenFolder(scope);
   std::string name = NameFor(app_id) + purpose;
@@ -105,20 +105,20 @@ std::unique_ptr<AppTurn> AppTurn::TryLock(UpdaterScope scope, std::string_view a
   if (file && !file->is_valid()) return nullptr;
   PLOG_IF(ERROR, !file && base::IsWithinLogLimit())
       << "Nothing keeps other installers away from " << app_id;
-  return std::unique_ptr<AppTurn>(
-      new AppTurn(std::move(folder), std::move(name), file ? std::move(*file) : base::ScopedFD()));
+  return std::unique_ptr<AppLock>(
+      new AppLock(std::move(folder), std::move(name), file ? std::move(*file) : base::ScopedFD()));
 }
 
-bool AppTurn::IsInherited(UpdaterScope scope, std::string_view app_id) {
+bool AppLock::IsInherited(UpdaterScope scope, std::string_view app_id) {
   return IsNamed(OpenFolder(scope), NameFor(app_id) + kForScripts, kDescriptorInScripts);
 }
 
-AppTurn::AppTurn(base::ScopedFD folder, std::string name, base::ScopedFD file)
+AppLock::AppLock(base::ScopedFD folder, std::string name, base::ScopedFD file)
     : folder_(std::move(folder)), name_(std::move(name)), file_(std::move(file)) {}
 
 // What the installer has left running may have less rights by now, and could lock the file again.
 // So the next turn gets another one.
-AppTurn::~AppTurn() {
+AppLock::~AppLock() {
   if (!file_.is_valid()) return;
   if (IsNamed(folder_, name_, file_.get())) unlinkat(folder_.get(), name_.c_str(), 0);
   flock(file_.get(), LOCK_UN);

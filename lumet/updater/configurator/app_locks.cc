@@ -1,4 +1,4 @@
-#include "lumet/updater/configurator/app_turns.h"
+#include "lumet/updater/configurator/app_locks.h"
 
 #include <utility>
 #include <vector>
@@ -19,55 +19,55 @@ constexpr base::TimeDelta kPause = base::Milliseconds(100);
 
 }  // namespace
 
-AppTurns::AppTurns(UpdaterScope scope, base::scoped_refptr<PersistedData> data,
+AppLocks::AppLocks(UpdaterScope scope, base::scoped_refptr<PersistedData> data,
                    base::TimeDelta patience)
     : scope_(scope), data_(std::move(data)), patience_(patience) {}
 
-AppTurns::~AppTurns() = default;
+AppLocks::~AppLocks() = default;
 
-void AppTurns::Take(Change change, Callback callback) {
+void AppLocks::Take(Change change, Callback callback) {
   waiting_.push_back({std::move(change), base::TimeTicks::Now() + patience_, std::move(callback)});
   ScheduleTry(base::TimeDelta());
 }
 
-Installer::TakeTurnCallback AppTurns::ForEngine(const std::string& app_id, bool heeds_cancel) {
+Installer::TakeLockCallback AppLocks::ForEngine(const std::string& app_id, bool heeds_cancel) {
   const auto post = [runner = base::SequencedTaskRunner::GetCurrentDefault(),
-                     turns = weak_factory_.GetWeakPtr(),
+                     locks = weak_factory_.GetWeakPtr(),
                      registered = data_->GetProductVersion(app_id), heeds_cancel](
                         AppInstallInfo app, base::OnceCallback<void(Installer::AppOrError)> go_on) {
     Change change = {.app_id = app.app_id, .registered = registered, .heeds_cancel = heeds_cancel};
-    runner->PostTask(FROM_HERE, base::BindOnce(&AppTurns::TakeForEngine, turns, std::move(change),
+    runner->PostTask(FROM_HERE, base::BindOnce(&AppLocks::TakeForEngine, locks, std::move(change),
                                                std::move(app), std::move(go_on)));
   };
   return base::BindRepeating(post);
 }
 
-void AppTurns::TakeForEngine(Change change, AppInstallInfo app,
+void AppLocks::TakeForEngine(Change change, AppInstallInfo app,
                              base::OnceCallback<void(Installer::AppOrError)> go_on) {
-  const auto& [next, turn] = in_engine_[change.app_id];
+  const auto& [next, lock] = in_engine_[change.app_id];
   const base::Version registered = change.registered;
-  if (turn) return OnTurnOfEngine(registered, std::move(app), std::move(go_on), *turn);
+  if (lock) return OnLockForEngine(registered, std::move(app), std::move(go_on), *lock);
   change.next = next;
-  Take(std::move(change), base::BindOnce(&AppTurns::OnTurnOfEngine, weak_factory_.GetWeakPtr(),
+  Take(std::move(change), base::BindOnce(&AppLocks::OnLockForEngine, weak_factory_.GetWeakPtr(),
                                          registered, std::move(app), std::move(go_on)));
 }
 
-void AppTurns::OnTurnOfEngine(const base::Version& registered, AppInstallInfo app,
-                              base::OnceCallback<void(Installer::AppOrError)> go_on,
-                              TurnOrError turn) {
+void AppLocks::OnLockForEngine(const base::Version& registered, AppInstallInfo app,
+                               base::OnceCallback<void(Installer::AppOrError)> go_on,
+                               LockOrError lock) {
   const auto answer = [&](Installer::AppOrError result) {
     base::ThreadPool::PostTask(FROM_HERE, update_client::kInstallerTaskTraits,
                                base::BindOnce(std::move(go_on), std::move(result)));
   };
-  in_engine_[app.app_id].turn = turn;
-  if (!turn.has_value()) return answer(turn.error());
-  app.turn = turn.value();
+  in_engine_[app.app_id].lock = lock;
+  if (!lock.has_value()) return answer(lock.error());
+  app.lock = lock.value();
   const base::Version version = data_->GetProductVersion(app.app_id);
   if (version != registered) app.version = version;
   answer(std::move(app));
 }
 
-void AppTurns::OnItemChanged(const update_client::ZnxUpdateItem& item) {
+void AppLocks::OnItemChanged(const update_client::ZnxUpdateItem& item) {
   if (item.state == ComponentStatus::kUpdating) in_engine_[item.id].next = item.next_version;
   if (item.state == ComponentStatus::kUpdated || item.state == ComponentStatus::kUpToDate ||
       item.state == ComponentStatus::kUpdateError) {
@@ -75,36 +75,36 @@ void AppTurns::OnItemChanged(const update_client::ZnxUpdateItem& item) {
   }
 }
 
-void AppTurns::Cancel(const std::string& app_id) {
+void AppLocks::Cancel(const std::string& app_id) {
   for (Waiting& waiting : waiting_) {
     if (waiting.change.heeds_cancel && update_client::IsSameAppId(waiting.change.app_id, app_id))
       waiting.is_cancelled = true;
   }
 }
 
-void AppTurns::StopWaiting() { has_stopped_waiting_ = true; }
+void AppLocks::StopWaiting() { has_stopped_waiting_ = true; }
 
-void AppTurns::ScheduleTry(base::TimeDelta pause) {
-  next_try_.Start(FROM_HERE, pause, base::BindOnce(&AppTurns::TryAll, base::Unretained(this)));
+void AppLocks::ScheduleTry(base::TimeDelta pause) {
+  next_try_.Start(FROM_HERE, pause, base::BindOnce(&AppLocks::TryAll, base::Unretained(this)));
 }
 
 // A callback may bring new changes, or the end of this.
-void AppTurns::TryAll() {
+void AppLocks::TryAll() {
   std::vector<base::OnceClosure> answers;
   for (auto next = waiting_.begin(); next != waiting_.end();) {
-    std::optional<TurnOrError> turn = Try(*next);
-    if (!turn) {
+    std::optional<LockOrError> lock = Try(*next);
+    if (!lock) {
       ++next;
       continue;
     }
-    answers.push_back(base::BindOnce(std::move(next->callback), std::move(*turn)));
+    answers.push_back(base::BindOnce(std::move(next->callback), std::move(*lock)));
     next = waiting_.erase(next);
   }
   if (!waiting_.empty()) ScheduleTry(kPause);
   for (base::OnceClosure& answer : answers) std::move(answer).Run();
 }
 
-std::optional<AppTurns::TurnOrError> AppTurns::Try(Waiting& waiting) const {
+std::optional<AppLocks::LockOrError> AppLocks::Try(Waiting& waiting) const {
   const Change& change = waiting.change;
   const auto refuse = [&](const char* why, const update_client::CategorizedError& error) {
     LOG(WARNING) << "Not installing " << change.app_id << ": " << why;
@@ -112,8 +112,8 @@ std::optional<AppTurns::TurnOrError> AppTurns::Try(Waiting& waiting) const {
   };
   if (waiting.is_cancelled) return refuse("cancelled", Categorize(ServiceError::kCancelled));
   const base::ScopedAllowBlocking allow_blocking;
-  const std::shared_ptr<const AppTurn> turn = AppTurn::TryTake(scope_, change.app_id);
-  if (!turn) {
+  const std::shared_ptr<const AppLock> lock = AppLock::TryTake(scope_, change.app_id);
+  if (!lock) {
     if (has_stopped_waiting_)
       return refuse("this server has to end", Categorize(ServiceError::kCancelled));
     if (base::TimeTicks::Now() >= waiting.deadline) {
@@ -127,7 +127,7 @@ std::optional<AppTurns::TurnOrError> AppTurns::Try(Waiting& waiting) const {
   const base::Version version = data_->GetProductVersion(change.app_id);
   if (version != change.registered && change.next.IsValid() && version > change.next)
     return refuse("a newer version came meanwhile", Categorize(ServiceError::kCancelled));
-  return turn;
+  return lock;
 }
 
 }  // namespace updater

@@ -1,5 +1,5 @@
-#ifndef LUMET_UPDATER_CONFIGURATOR_APP_TURNS_H_
-#define LUMET_UPDATER_CONFIGURATOR_APP_TURNS_H_
+#ifndef LUMET_UPDATER_CONFIGURATOR_APP_LOCKS_H_
+#define LUMET_UPDATER_CONFIGURATOR_APP_LOCKS_H_
 
 #include <list>
 #include <map>
@@ -21,7 +21,7 @@
 namespace updater {
 
 // One application, one change at a time: here the installers of a server wait for an application's
-// `AppTurn`, those of the engine and offline ones alike, behind each other and behind what a killed
+// `AppLock`, those of the engine and offline ones alike, behind each other and behind what a killed
 // server has left running.
 //
 // Whoever changes an application keeps its turn until the outcome is registered. So the next one
@@ -33,11 +33,11 @@ namespace updater {
 // The log says which.
 //
 // Belongs to the sequence of the prefs. Observes the clients whose installers ask it.
-class AppTurns final : public update_client::UpdateClient::Observer {
+class AppLocks final : public update_client::UpdateClient::Observer {
  public:
-  using TurnOrError =
-      base::Expected<std::shared_ptr<const AppTurn>, update_client::CategorizedError>;
-  using Callback = base::OnceCallback<void(TurnOrError)>;
+  using LockOrError =
+      base::Expected<std::shared_ptr<const AppLock>, update_client::CategorizedError>;
+  using Callback = base::OnceCallback<void(LockOrError)>;
 
   struct Change {
     std::string app_id;
@@ -46,16 +46,16 @@ class AppTurns final : public update_client::UpdateClient::Observer {
     bool heeds_cancel = false;
   };
 
-  AppTurns(UpdaterScope scope, base::scoped_refptr<PersistedData> data,
+  AppLocks(UpdaterScope scope, base::scoped_refptr<PersistedData> data,
            base::TimeDelta patience = kInstallerTimeout);
-  ~AppTurns() override;
+  ~AppLocks() override;
 
   // `callback` runs later. The turn is over when all its references are gone.
   void Take(Change change, Callback callback);
 
   // For an installer that the engine gets now. Its turn is over when the engine has registered the
   // outcome.
-  Installer::TakeTurnCallback ForEngine(const std::string& app_id, bool heeds_cancel);
+  Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel);
 
   // Has changes of this application wait no longer, if they heed that.
   void Cancel(const std::string& app_id);
@@ -76,19 +76,19 @@ class AppTurns final : public update_client::UpdateClient::Observer {
     base::Version next;
     // What the first installer got also holds for the next: an update may consist of several
     // packages, and have another way to the same one if the first fails.
-    std::optional<TurnOrError> turn;
+    std::optional<LockOrError> lock;
   };
 
   void OnItemChanged(const update_client::ZnxUpdateItem& item) override;
 
   void TakeForEngine(Change change, AppInstallInfo app,
                      base::OnceCallback<void(Installer::AppOrError)> go_on);
-  void OnTurnOfEngine(const base::Version& registered, AppInstallInfo app,
-                      base::OnceCallback<void(Installer::AppOrError)> go_on, TurnOrError turn);
+  void OnLockForEngine(const base::Version& registered, AppInstallInfo app,
+                       base::OnceCallback<void(Installer::AppOrError)> go_on, LockOrError lock);
 
   void ScheduleTry(base::TimeDelta pause);
   void TryAll();
-  std::optional<TurnOrError> Try(Waiting& waiting) const;
+  std::optional<LockOrError> Try(Waiting& waiting) const;
 
   const UpdaterScope scope_;
   const base::scoped_refptr<PersistedData> data_;
@@ -97,9 +97,9 @@ class AppTurns final : public update_client::UpdateClient::Observer {
   std::map<std::string, InEngine, update_client::AppIdLess> in_engine_;
   bool has_stopped_waiting_ = false;
   base::OneShotTimer next_try_;
-  base::WeakPtrFactory<AppTurns> weak_factory_{this};
+  base::WeakPtrFactory<AppLocks> weak_factory_{this};
 };
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_CONFIGURATOR_APP_TURNS_H_
+#endif  // LUMET_UPDATER_CONFIGURATOR_APP_LOCKS_H_

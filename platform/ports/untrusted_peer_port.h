@@ -1,5 +1,5 @@
-#ifndef PLATFORM_PORTS_STRANGER_PORT_H_
-#define PLATFORM_PORTS_STRANGER_PORT_H_
+#ifndef PLATFORM_PORTS_UNTRUSTED_PEER_PORT_H_
+#define PLATFORM_PORTS_UNTRUSTED_PEER_PORT_H_
 
 #include <sys/types.h>
 
@@ -13,13 +13,13 @@
 // out of the socket in which it came. The process's table of descriptors would live as long as the
 // thread that is stuck, and with it the names and locks of the process, even after SIGKILL.
 //
-// So this table never has the last copy of a socket in which a stranger can leave something, until
-// the process ends. A thread with a table of its own receives what is sent, and closes it by
+// So this table never has the last copy of a socket in which an untrusted peer can leave something,
+// until the process ends. A thread with a table of its own receives what is sent, and closes it by
 // ending. So for a file that never closes, only that thread stays of a process, without its memory.
 namespace platform {
 
 // Whether a process with this effective user is neither root's nor the same user's as this one.
-bool IsStranger(uid_t user);
+bool IsUntrustedUser(uid_t user);
 
 // Makes a port for messages from the process that is answered over `caller`, which came from
 // `BootstrapAccept`. It is to get `send`. Messages of other processes end the port, as the end of
@@ -27,13 +27,13 @@ bool IsStranger(uid_t user);
 // message. Messages say that they are from this process.
 //
 // Waits for a thread to start. False, with nothing made, when the system has no room for it.
-[[nodiscard]] bool CreateMachPortForStranger(const base::ScopedMachSendRight& caller,
-                                             base::ScopedMachReceiveRight* receive,
-                                             base::ScopedMachSendRight* send);
+[[nodiscard]] bool CreateMachPortForUntrustedPeer(const base::ScopedMachSendRight& caller,
+                                                  base::ScopedMachReceiveRight* receive,
+                                                  base::ScopedMachSendRight* send);
 
-// Whether something that this stranger has sent can't be closed, or too much of all strangers'.
-// `BootstrapAccept` then refuses them.
-bool HoldsUpClosing(uid_t stranger);
+// Whether something that this untrusted peer has sent can't be closed, or too much of all untrusted
+// peers'. `BootstrapAccept` then refuses them.
+bool HoldsUpClosing(uid_t untrusted_peer);
 
 // Closes a socket in which another user has left something, sooner or later: a thread does that for
 // many at a time, or else the end of the process, once its names and locks are free.
@@ -41,4 +41,4 @@ void CloseApart(base::ScopedFD socket);
 
 }  // namespace platform
 
-#endif  // PLATFORM_PORTS_STRANGER_PORT_H_
+#endif  // PLATFORM_PORTS_UNTRUSTED_PEER_PORT_H_

@@ -1,4 +1,4 @@
-#include "lumet/updater/bundle/workshop.h"
+#include "lumet/updater/bundle/staging_directory.h"
 
 #include <errno.h>
 #include <fcntl.h>
@@ -23,7 +23,7 @@ constexpr std::string_view kWorkshopPrefix = ".tarvel-install-";
 
 // Opens nothing that the parent's owner has put in its place, or that others can change, and asks
 // no file system that somebody has mounted there, which needn't ever answer.
-base::ScopedFD OpenWorkshop(int parent, const char* name) {
+base::ScopedFD OpenStagingDirectory(int parent, const char* name) {
   const base::ScopedFD found(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   struct statx info;
   if (!found.is_valid() || statx(found.get(), "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC,
@@ -42,29 +42,29 @@ base::ScopedFD OpenWorkshop(int parent, const char* name) {
 bool IsMissing(int parent, const char* bundle) {
   struct stat info;
   if (fstatat(parent, bundle, &info, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT;
-  return info.st_mode == (S_IFDIR | kModeOfRemains);
+  return info.st_mode == (S_IFDIR | kModeOfPartlyDeleted);
 }
 
 }  // namespace
 
-base::ScopedFD MakeWorkshop(int parent, std::string* name) {
+base::ScopedFD MakeStagingDirectory(int parent, std::string* name) {
   *name = base::StrCat({kWorkshopPrefix, base::NumberToString(base::RandUint64())});
   if (mkdirat(parent, name->c_str(), 0700) != 0) return {};
-  base::ScopedFD workshop = OpenWorkshop(parent, name->c_str());
-  if (workshop.is_valid()) TEMP_FAILURE_RETRY(flock(workshop.get(), LOCK_EX));
-  return workshop;
+  base::ScopedFD staging = OpenStagingDirectory(parent, name->c_str());
+  if (staging.is_valid()) TEMP_FAILURE_RETRY(flock(staging.get(), LOCK_EX));
+  return staging;
 }
 
-bool DeleteWorkshop(int parent, const std::string& name, int workshop) {
+bool DeleteStagingDirectory(int parent, const std::string& name, int staging) {
   // Nothing else, since the parent's owner can give such a name to whatever lies beside it.
-  return base::DeleteRecursivelyAt(workshop, kCopyName) &&
-         base::DeleteRecursivelyAt(workshop, kOldDirectory) &&
+  return base::DeleteRecursivelyAt(staging, kCopyName) &&
+         base::DeleteRecursivelyAt(staging, kRestoreDirectory) &&
          unlinkat(parent, name.c_str(), AT_REMOVEDIR) == 0;
 }
 
-bool PutBackOldBundle(int parent, int workshop) {
-  if (!TreeEntry::Open(workshop, kCopyName)) return errno == ENOENT;
-  base::DirectoryReader old(workshop, kOldDirectory, /*follows_link=*/false);
+bool RestoreBundle(int parent, int staging) {
+  if (!TreeEntry::Open(staging, kCopyName)) return errno == ENOENT;
+  base::DirectoryReader old(staging, kRestoreDirectory, /*follows_link=*/false);
   if (!old.IsValid()) return errno == ENOENT;
   const char* const bundle = old.Next();
   if (!bundle) return errno == 0;
@@ -72,18 +72,18 @@ bool PutBackOldBundle(int parent, int workshop) {
                                         renameat(old.fd(), bundle, parent, bundle) == 0);
 }
 
-void TidyWorkshops(int parent) {
+void TidyStagingDirectories(int parent) {
   const base::Time now = base::Time::Now();
   base::DirectoryReader names(parent, ".", /*follows_link=*/false);
   if (!names.IsValid()) return;
   while (const char* name = names.Next()) {
     if (!base::StartsWith(name, kWorkshopPrefix)) continue;
-    const base::ScopedFD workshop = OpenWorkshop(parent, name);
+    const base::ScopedFD staging = OpenStagingDirectory(parent, name);
     base::File::Info info;
-    if (workshop.is_valid() && flock(workshop.get(), LOCK_EX | LOCK_NB) == 0 &&
-        PutBackOldBundle(parent, workshop.get()) && info.Read(workshop.get(), "") &&
+    if (staging.is_valid() && flock(staging.get(), LOCK_EX | LOCK_NB) == 0 &&
+        RestoreBundle(parent, staging.get()) && info.Read(staging.get(), "") &&
         (now - info.last_modified).Magnitude() > base::Days(1))  // The clock may have been ahead.
-      DeleteWorkshop(parent, name, workshop.get());
+      DeleteStagingDirectory(parent, name, staging.get());
   }
 }
 

@@ -1,4 +1,4 @@
-#include "lumet/updater/setup/close_folders.h"
+#include "lumet/updater/setup/reclaim_folders.h"
 
 #include <fcntl.h>
 #include <limits.h>
@@ -40,7 +40,7 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
 // Kills what is mounting something there for a user. It enters the folder, looks at the owner, and
 // then mounts: whoever has stopped it in between, while the folder was theirs, could have it go on
 // at any later time. True if there was one.
-bool EndMountingForUsers(const base::FilePath& library) {
+bool KillRunningFusermounts(const base::FilePath& library) {
   bool has_ended_any = false;
   base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,
                        base::FileEnumerator::NAMES_ONLY, "[0-9]*")
@@ -64,7 +64,8 @@ void Close(const TreeEntry& entry, mode_t needed = 0) {
   const bool is_ours =
       entry.owner == 0 && (S_ISDIR(entry.mode) || (S_ISREG(entry.mode) && entry.name_count == 1));
   if (!is_ours || mode == (entry.mode & 07777)) return;
-  PLOG_IF(ERROR, chmod(entry.Path().c_str(), mode) != 0) << "Cannot set the mode of what is root's";
+  PLOG_IF(ERROR, chmod(entry.ProcPath().c_str(), mode) != 0)
+      << "Cannot set the mode of what is root's";
 }
 
 void Delete(const base::FilePath& place) {
@@ -74,7 +75,7 @@ void Delete(const base::FilePath& place) {
 bool TakeOverFolder(const TreeEntry& entry) {
   const bool is_done =
       fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 && entry.SetStandardMode();
-  PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.Place();
+  PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.CurrentPath();
   return is_done;
 }
 
@@ -84,15 +85,15 @@ bool TakeOverFolder(const TreeEntry& entry) {
 // in a bundle may, is looked at elsewhere.
 //
 // True if something had to go.
-bool CloseWay(const base::FilePath& top, const base::FilePath& place, mode_t needed) {
-  if (place != top && CloseWay(top, place.DirName(), needed)) return true;
+bool ReclaimPath(const base::FilePath& top, const base::FilePath& place, mode_t needed) {
+  if (place != top && ReclaimPath(top, place.DirName(), needed)) return true;
   const std::optional<TreeEntry> entry = WalkTo(place);
   if (!entry) return false;
   if (entry->owner == 0 || !entry->is_fixed) {
     Close(*entry, needed);
   } else if (S_ISDIR(entry->mode)) {
     TakeOverFolder(*entry);
-  } else if (entry->Place() == place) {
+  } else if (entry->CurrentPath() == place) {
     Delete(place);
     return true;
   }
@@ -131,7 +132,7 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& r
   if (is_prefs && is_of_version) return Delete(place);
   // A server may write these at any moment, and the next one does so in any case.
   if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) &&
-      base::GetFileSize(base::FilePath(entry.Path())).value_or(kMostData) < kMostData) {
+      base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData) {
     return TakeGroup(place);
   }
 
@@ -140,7 +141,7 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& r
       IsVersion(target.value())) {
     ReplaceWithLink(place, target);
   } else if (room > 0 &&
-             base::ReadRegularFileToString(base::FilePath(entry.Path()), &content, kMostData)) {
+             base::ReadRegularFileToString(base::FilePath(entry.ProcPath()), &content, kMostData)) {
     room -= kCostOfFile + static_cast<int64_t>(content.size());
     if (base::ImportantFileWriter::WriteFileAtomically(place, content)) TakeGroup(place);
   } else {
@@ -158,7 +159,7 @@ void CloseTree(const TreeEntry& entry, const base::FilePath& place, int64_t& roo
     if (!TakeOverFolder(entry)) return;
     // Such as that of crash reports.
     if (const bool is_private = !(entry.mode & (S_IRWXG | S_IRWXO)); is_private)
-      chmod(entry.Path().c_str(), S_IRWXU);
+      chmod(entry.ProcPath().c_str(), S_IRWXU);
   }
   if (depth == kMaxDepth) return;
   base::DirectoryReader names(entry.fd.get(), ".", /*follows_link=*/false);
@@ -201,19 +202,19 @@ std::vector<Way> GetWays(const base::FilePath& library) {
 
 void CloseAll(const base::FilePath& library, const std::vector<Way>& ways) {
   constexpr UpdaterScope scope = UpdaterScope::kSystem;
-  for (const auto& [place, needed] : ways) CloseWay(library, place, needed);
+  for (const auto& [place, needed] : ways) ReclaimPath(library, place, needed);
   const base::FilePath directory = *GetInstallDirectory(scope);
   int64_t room = 1 << 30;  // Far more than the updater's own files need.
   if (const std::optional<TreeEntry> entry = WalkTo(directory); entry && S_ISDIR(entry->mode))
     CloseTree(*entry, directory, room);
   // Installers run it, through a link, and the next one may come before the next server.
-  const bool is_lost = CloseWay(library, *GetVordellAdminPath(scope), 0);
+  const bool is_lost = ReclaimPath(library, *GetVordellAdminPath(scope), 0);
   if (is_lost && base::PathExists(*GetCurrentLinkPath(scope))) InstallLegacyShims(scope);
 }
 
 }  // namespace
 
-void CloseFolders(UpdaterScope scope) {
+void ReclaimFolders(UpdaterScope scope) {
   if (scope != UpdaterScope::kSystem) return;
   const base::FilePath library = *GetLibraryDirectory(scope);
   const std::vector<Way> ways = GetWays(library);
@@ -231,10 +232,10 @@ void CloseFolders(UpdaterScope scope) {
   };
   // Until a folder is closed, they can mount the next one there.
   do {
-    while (has_unmounted()) EndMountingForUsers(library);
+    while (has_unmounted()) KillRunningFusermounts(library);
     CloseAll(library, ways);
     // A killed one may still finish its call to mount.
-    for (int i = 0; i < 10 && EndMountingForUsers(library); ++i)
+    for (int i = 0; i < 10 && KillRunningFusermounts(library); ++i)
       base::PlatformThread::Sleep(base::Milliseconds(10));
   } while (has_unmounted());
 }

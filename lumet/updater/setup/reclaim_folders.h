@@ -1,5 +1,5 @@
-#ifndef LUMET_UPDATER_SETUP_CLOSE_FOLDERS_H_
-#define LUMET_UPDATER_SETUP_CLOSE_FOLDERS_H_
+#ifndef LUMET_UPDATER_SETUP_RECLAIM_FOLDERS_H_
+#define LUMET_UPDATER_SETUP_RECLAIM_FOLDERS_H_
 
 #include "lumet/updater/util/scope.h"
 
@@ -20,7 +20,7 @@ namespace updater {
 //   files               as copies, since others may have the old ones open; in the install
 //                       directory only
 //   the global prefs    when somebody next opens them: a server may write them at any moment
-//   bundles             by `RepairBundles`, which looks at their signature
+//   bundles             by `ReclaimVersions`, which looks at their signature
 //   "Current", vdadmin  as new links
 //
 // What root would believe or run because it is root's is deleted: the cloud's policies, whether a
@@ -33,8 +33,8 @@ namespace updater {
 // Each process of the machine's updater but a crash handler begins with this, before it opens its
 // log in the install directory. A setup does it again. From then on nobody can exchange what lies
 // there. Failures are logged. Blocks.
-void CloseFolders(UpdaterScope scope);
+void ReclaimFolders(UpdaterScope scope);
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_SETUP_CLOSE_FOLDERS_H_
+#endif  // LUMET_UPDATER_SETUP_RECLAIM_FOLDERS_H_

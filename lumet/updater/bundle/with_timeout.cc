@@ -1,4 +1,4 @@
-#include "lumet/updater/bundle/aside.h"
+#include "lumet/updater/bundle/with_timeout.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -77,23 +77,23 @@ class Patience {
 };
 
 // The file in which the processes of an installation take turns. Empty if there can be none.
-base::FilePath FindTurns() {
+base::FilePath FindLockFile() {
   const UpdaterScope scope = geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser;
   const std::optional<base::FilePath> directory = GetLocksDirectory(scope);
   if (scope == UpdaterScope::kSystem) base::CreateReadableDirectory(*directory);
-  return directory ? directory->Append("turns.lock") : base::FilePath();
+  return directory ? directory->Append("slow_disks.lock") : base::FilePath();
 }
 
 // Has the same errands of all processes follow each other, for as long as the result lives. One
 // byte of the file stands for each; the file stays empty.
-base::ScopedFD WaitForTurn(const base::FilePath& file, const std::string& errand) {
-  base::ScopedFD turns(open(file.value().c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+base::ScopedFD LockErrand(const base::FilePath& file, const std::string& errand) {
+  base::ScopedFD lock(open(file.value().c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
   struct flock place = {};
   place.l_type = F_WRLCK;
   place.l_start = static_cast<off_t>(base::HashStringToUint64(errand) >> 2);
   place.l_len = 1;
-  if (turns.is_valid()) fcntl(turns.get(), F_OFD_SETLKW, &place);
-  return turns;
+  if (lock.is_valid()) fcntl(lock.get(), F_OFD_SETLKW, &place);
+  return lock;
 }
 
 // Deletes itself at the end.
@@ -116,7 +116,7 @@ class Errand final : public base::PlatformThread::Delegate {
   // Nobody waits for a start that won't come: its promise is broken then.
   int Run() {
     if (!base::LeaveDescriptorTable()) return errno;
-    const base::ScopedFD turn = WaitForTurn(turns_, name_);
+    const base::ScopedFD lock = LockErrand(lock_file_, name_);
     started_.set_value();
     return work_();
   }
@@ -124,7 +124,7 @@ class Errand final : public base::PlatformThread::Delegate {
   const std::string name_;
   const std::function<int()> work_;
   // Found before the thread starts, since that looks up the user.
-  const base::FilePath turns_ = FindTurns();
+  const base::FilePath lock_file_ = FindLockFile();
   std::promise<void> started_;
   std::promise<int> result_;
 };
@@ -177,10 +177,10 @@ void LogFailure(const base::FilePath& path, int error) {
 }  // namespace
 
 // A look gets half of what is left.
-void SetLookTimeoutForTests(base::TimeDelta timeout) { Patience::Get().Restore(timeout * 2); }
+void SetInspectionTimeoutForTests(base::TimeDelta timeout) { Patience::Get().Restore(timeout * 2); }
 
-int RunAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
-             std::function<int()> work) {
+int RunOnOwnThread(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
+                   std::function<int()> work) {
   const base::ScopedBlockingCall blocking(FROM_HERE, base::BlockingType::kMayBlock);
   const int error = timeout ? RunWork(path, *timeout, std::move(work))
                             : RunErrand(path.value(), std::nullopt, std::move(work));

@@ -1,5 +1,5 @@
-#ifndef LUMET_UPDATER_INSTALLER_APP_TURN_H_
-#define LUMET_UPDATER_INSTALLER_APP_TURN_H_
+#ifndef LUMET_UPDATER_INSTALLER_APP_LOCK_H_
+#define LUMET_UPDATER_INSTALLER_APP_LOCK_H_
 
 #include <memory>
 #include <string>
@@ -20,7 +20,7 @@ namespace updater {
 // start another user's program, which could unlock what it has.
 //
 // All of this may be used on any thread, and blocks only for as long as a local file takes.
-class AppTurn {
+class AppLock {
  public:
   // Null if somebody has the turn. A turn of more than half an hour, without the time that the
   // machine slept, has outlasted every installer, and what still holds it is such a program of a
@@ -28,12 +28,12 @@ class AppTurn {
   //
   // An application must be kept up to date even where that file can't be made. Then there is a turn
   // that excludes nobody, and the log says why.
-  static std::unique_ptr<AppTurn> TryTake(UpdaterScope scope, std::string_view app_id);
+  static std::unique_ptr<AppLock> TryTake(UpdaterScope scope, std::string_view app_id);
 
   // Whether the installer that has the turn runs this process, which would wait for itself.
   static bool IsInherited(UpdaterScope scope, std::string_view app_id);
 
-  ~AppTurn();
+  ~AppLock();
 
   // What `descriptor` is in the installer's scripts. They can't redirect it by accident: shells
   // only know descriptors of one digit.
@@ -43,16 +43,16 @@ class AppTurn {
   int descriptor() const { return for_scripts_->file_.get(); }
 
  private:
-  AppTurn(base::ScopedFD folder, std::string name, base::ScopedFD file);
-  static std::unique_ptr<AppTurn> TryLock(UpdaterScope scope, std::string_view app_id,
+  AppLock(base::ScopedFD folder, std::string name, base::ScopedFD file);
+  static std::unique_ptr<AppLock> TryLock(UpdaterScope scope, std::string_view app_id,
                                           const char* purpose);
 
   const base::ScopedFD folder_;
   const std::string name_;
   const base::ScopedFD file_;
-  std::unique_ptr<const AppTurn> for_scripts_;  // With the second file.
+  std::unique_ptr<const AppLock> for_scripts_;  // With the second file.
 };
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_INSTALLER_APP_TURN_H_
+#endif  // LUMET_UPDATER_INSTALLER_APP_LOCK_H_

@@ -1,5 +1,5 @@
-#ifndef LUMET_UPDATER_BUNDLE_ASIDE_H_
-#define LUMET_UPDATER_BUNDLE_ASIDE_H_
+#ifndef LUMET_UPDATER_BUNDLE_WITH_TIMEOUT_H_
+#define LUMET_UPDATER_BUNDLE_WITH_TIMEOUT_H_
 
 #include <errno.h>
 
@@ -16,7 +16,7 @@
 // who never answers. So whatever is done there is done aside, on a thread for which nobody waits
 // for ever:
 //
-//   const std::optional<uid_t> owner = LookAt(path, [](const base::FilePath& path) {
+//   const std::optional<uid_t> owner = InspectWithTimeout(path, [](const base::FilePath& path) {
 //     const std::optional<TreeEntry> entry = WalkTo(path);
 //     return entry ? std::optional(entry->owner) : std::nullopt;
 //   });
@@ -37,25 +37,25 @@ namespace updater {
 // For a look. It has five seconds, and less the longer others have taken in this process: two
 // hundred milliseconds at least.
 template <typename Look>
-auto LookAt(const base::FilePath& path, Look look);
+auto InspectWithTimeout(const base::FilePath& path, Look look);
 
 // In place of those five seconds. What others have taken so far no longer counts.
-void SetLookTimeoutForTests(base::TimeDelta timeout);
+void SetInspectionTimeoutForTests(base::TimeDelta timeout);
 
 // For work that may take as long as `timeout`, where a look finds something that answers.
 template <typename Work>
-auto WorkAt(const base::FilePath& path, base::TimeDelta timeout, Work work);
+auto RunWithTimeout(const base::FilePath& path, base::TimeDelta timeout, Work work);
 
 // What they have in common. `work` answers an error, or 0.
-int RunAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
-             std::function<int()> work);
+int RunOnOwnThread(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
+                   std::function<int()> work);
 
 template <typename Work>
-auto AnswerFromAside(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
-                     Work work) {
+auto GetResultWithTimeout(const base::FilePath& path, std::optional<base::TimeDelta> timeout,
+                          Work work) {
   using Answer = std::invoke_result_t<Work&, const base::FilePath&>;
   const auto answer = std::make_shared<Answer>();
-  errno = RunAside(path, timeout, [answer, path, work = std::move(work)] {
+  errno = RunOnOwnThread(path, timeout, [answer, path, work = std::move(work)] {
     *answer = work(path);
     return *answer ? 0 : errno;
   });
@@ -63,15 +63,15 @@ auto AnswerFromAside(const base::FilePath& path, std::optional<base::TimeDelta> 
 }
 
 template <typename Look>
-auto LookAt(const base::FilePath& path, Look look) {
-  return AnswerFromAside(path, std::nullopt, std::move(look));
+auto InspectWithTimeout(const base::FilePath& path, Look look) {
+  return GetResultWithTimeout(path, std::nullopt, std::move(look));
 }
 
 template <typename Work>
-auto WorkAt(const base::FilePath& path, base::TimeDelta timeout, Work work) {
-  return AnswerFromAside(path, timeout, std::move(work));
+auto RunWithTimeout(const base::FilePath& path, base::TimeDelta timeout, Work work) {
+  return GetResultWithTimeout(path, timeout, std::move(work));
 }
 
 }  // namespace updater
 
-#endif  // LUMET_UPDATER_BUNDLE_ASIDE_H_
+#endif  // LUMET_UPDATER_BUNDLE_WITH_TIMEOUT_H_

@@ -1,4 +1,4 @@
-#include "platform/ports/stranger_port.h"
+#include "platform/ports/untrusted_peer_port.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -32,7 +32,7 @@ constexpr int kStart = 3, kReady = 4, kReleased = 5;
 
 std::string UniqueName() {
   static int count = 0;
-  return "test.stranger." + std::to_string(getpid()) + "." + std::to_string(++count);
+  return "test.untrusted_peer." + std::to_string(getpid()) + "." + std::to_string(++count);
 }
 
 // What a caller who is served gets: the right to send.
@@ -52,7 +52,7 @@ base::ScopedMachReceiveRight Welcome(const base::ScopedMachReceiveRight& port) {
   base::ScopedMachReceiveRight receive;
   base::ScopedMachSendRight send;
   if (BootstrapAccept(port, &client) != MachResult::kSuccess) return receive;
-  CHECK(CreateMachPortForStranger(client.answer_to, &receive, &send));
+  CHECK(CreateMachPortForUntrustedPeer(client.answer_to, &receive, &send));
   MachHandle right = std::move(send);
   (void)SendMachMessage(client.answer_to, 0, {}, {&right, 1});
   return receive;
@@ -152,7 +152,7 @@ struct Connection {
   base::ScopedMachSendRight to_server;
 };
 
-TEST(StrangerPortTest, BringsBytesAndMemoryUntilSomethingElseComes) {
+TEST(UntrustedPeerPortTest, BringsBytesAndMemoryUntilSomethingElseComes) {
   Connection connection;
   const std::vector<uint8_t> bytes(100'000, 'x');
   base::Pipe pipe;
@@ -170,7 +170,7 @@ TEST(StrangerPortTest, BringsBytesAndMemoryUntilSomethingElseComes) {
   EXPECT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kPeerGone);
 }
 
-TEST(StrangerPortTest, EndsWithEitherSide) {
+TEST(UntrustedPeerPortTest, EndsWithEitherSide) {
   Connection left_by_caller, left_by_server;
   ASSERT_EQ(SendMachMessage(left_by_caller.to_server, 7, {}), MachResult::kSuccess);
   left_by_caller.to_server.reset();
@@ -187,7 +187,7 @@ TEST_CHILD(SendThroughInheritedRight) {
   return SendMachMessage(base::ScopedMachSendRight(kStart), 0, {}) == MachResult::kSuccess ? 0 : 1;
 }
 
-TEST(StrangerPortTest, HearsNobodyButTheCaller) {
+TEST(UntrustedPeerPortTest, HearsNobodyButTheCaller) {
   Connection connection;
   EXPECT_EQ(Child("SendThroughInheritedRight", {}, {.fds = {{connection.to_server.get(), kStart}}})
                 .Wait(),
@@ -205,7 +205,7 @@ struct UnclosableFiles {
                            testing::SilentDisk::Requests::kAllButClosing};
 };
 
-TEST(StrangerPortTest, FilesThatNeverCloseCostOnlyTheirUser) {
+TEST(UntrustedPeerPortTest, FilesThatNeverCloseCostOnlyTheirUser) {
   const std::string name = UniqueName();
   std::optional<Child> server;
   UnclosableFiles files;
@@ -224,7 +224,7 @@ TEST(StrangerPortTest, FilesThatNeverCloseCostOnlyTheirUser) {
   EXPECT_TRUE(Eventually([&] { return MemoryOf(*server) == 0; }));
 }
 
-TEST(StrangerPortTest, AUserIsServedAgainOnceTheirFilesAreClosed) {
+TEST(UntrustedPeerPortTest, AUserIsServedAgainOnceTheirFilesAreClosed) {
   const std::string name = UniqueName();
   std::optional<UnclosableFiles> files(std::in_place);
   if (!files->disk.is_mounted()) GTEST_SKIP() << "mounting is forbidden here";
@@ -236,7 +236,7 @@ TEST(StrangerPortTest, AUserIsServedAgainOnceTheirFilesAreClosed) {
   EXPECT_TRUE(Eventually([&] { return IsServed(name, kHostile); }));
 }
 
-TEST(StrangerPortTest, FilesLeftInCallsHoldNobodyUp) {
+TEST(UntrustedPeerPortTest, FilesLeftInCallsHoldNobodyUp) {
   const std::string name = UniqueName();
   std::optional<Child> server, hostile;
   UnclosableFiles files;
@@ -255,8 +255,8 @@ TEST(StrangerPortTest, FilesLeftInCallsHoldNobodyUp) {
   EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
 }
 
-// Otherwise a stranger could fill the memory with what nobody frees before the server ends.
-TEST(StrangerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
+// Otherwise an untrusted peer could fill the memory with what nobody frees before the server ends.
+TEST(UntrustedPeerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
   const std::string name = UniqueName();
   Child server("Server", {name});
   ASSERT_TRUE(Eventually([&] { return Call(name).has_value(); }));
@@ -274,7 +274,7 @@ TEST(StrangerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
   EXPECT_LT(count("/fd"), 100);
 }
 
-TEST(StrangerPortTest, FilesLeftInCallsKeepNeitherTheNameNorItsOwner) {
+TEST(UntrustedPeerPortTest, FilesLeftInCallsKeepNeitherTheNameNorItsOwner) {
   const std::string name = UniqueName();
   std::optional<Child> holder, hostile;
   UnclosableFiles files;

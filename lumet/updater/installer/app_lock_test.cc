@@ -1,4 +1,4 @@
-#include "lumet/updater/installer/app_turn.h"
+#include "lumet/updater/installer/app_lock.h"
 
 #include <fcntl.h>
 #include <signal.h>
@@ -25,15 +25,15 @@ using testing::Eventually;
 
 UpdaterScope Scope() { return geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser; }
 
-std::unique_ptr<AppTurn> TryTake(std::string_view app_id) {
-  return AppTurn::TryTake(Scope(), app_id);
+std::unique_ptr<AppLock> TryTake(std::string_view app_id) {
+  return AppLock::TryTake(Scope(), app_id);
 }
 
 InstallerRunResult RunScriptIn(const base::FilePath& directory) {
   return RunApplicationInstaller({.scope = Scope(),
                                   .app_id = "notes",
                                   .existence_checker_path = directory,
-                                  .turn = TryTake("notes")},
+                                  .lock = TryTake("notes")},
                                  directory, "", std::nullopt, false, kInstallerTimeout,
                                  base::DoNothing());
 }
@@ -63,19 +63,19 @@ class AppTurnTest : public testing::FileFixture {
     return std::stoi(text);
   }
 
-  base::FilePath Folder() { return *GetAppTurnsDirectory(Scope()); }
+  base::FilePath Folder() { return *GetAppLocksDirectory(Scope()); }
 };
 
 TEST_F(AppTurnTest, IsForOneAtATimeHoweverTheApplicationIsSpelt) {
   const std::string longest(256, 'n');
   for (const std::string& id : {std::string("notes"), longest}) {
-    std::unique_ptr<AppTurn> turn = TryTake(id);
-    ASSERT_TRUE(turn && turn->descriptor() >= 0);
+    std::unique_ptr<AppLock> lock = TryTake(id);
+    ASSERT_TRUE(lock && lock->descriptor() >= 0);
     std::string capitals = id;
     capitals[0] = 'N';
     EXPECT_FALSE(TryTake(capitals));
     EXPECT_TRUE(TryTake(id.substr(1)));
-    turn = nullptr;
+    lock = nullptr;
     EXPECT_TRUE(TryTake(capitals));
   }
   EXPECT_TRUE(base::IsDirectoryEmpty(Folder()));
@@ -120,7 +120,7 @@ TEST_F(AppTurnTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
 }
 
 TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
-  const std::unique_ptr<AppTurn> left_behind = TryTake("notes");
+  const std::unique_ptr<AppLock> left_behind = TryTake("notes");
   const auto set_age = [&](time_t seconds, bool is_asleep = false) {
     const timespec time = {::time(nullptr) - seconds, 0};
     const timespec times[] = {is_asleep ? timespec{0, UTIME_OMIT} : time, time};
@@ -136,7 +136,7 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
   set_age(16 * 60);
   EXPECT_FALSE(TryTake("notes"));
   set_age(31 * 60);
-  std::unique_ptr<AppTurn> next = TryTake("notes");
+  std::unique_ptr<AppLock> next = TryTake("notes");
   EXPECT_TRUE(next);
   EXPECT_FALSE(TryTake("notes"));
 
@@ -152,7 +152,7 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
 }
 
 TEST_F(AppTurnTest, IsOutOfOthersReach) {
-  const std::unique_ptr<AppTurn> turn = TryTake("notes");
+  const std::unique_ptr<AppLock> lock = TryTake("notes");
   int files = 0;
   base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY)
       .ForEach([&](const base::FilePath& file) {

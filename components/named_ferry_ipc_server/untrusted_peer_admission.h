@@ -1,5 +1,5 @@
-#ifndef COMPONENTS_NAMED_FERRY_IPC_SERVER_STRANGER_ADMISSION_H_
-#define COMPONENTS_NAMED_FERRY_IPC_SERVER_STRANGER_ADMISSION_H_
+#ifndef COMPONENTS_NAMED_FERRY_IPC_SERVER_UNTRUSTED_PEER_ADMISSION_H_
+#define COMPONENTS_NAMED_FERRY_IPC_SERVER_UNTRUSTED_PEER_ADMISSION_H_
 
 #include <sys/types.h>
 
@@ -9,15 +9,15 @@
 
 #include "base/core/lock.h"
 #include "base/memory/ref_counted.h"
-#include "platform/ports/stranger_port.h"
+#include "platform/ports/untrusted_peer_port.h"
 
 namespace ferry {
 
-using platform::IsStranger;
+using platform::IsUntrustedUser;
 
-// Counts the connections that strangers have to one server, or something else that they can keep
-// there. May be used on any thread.
-class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
+// Counts the connections that untrusted peers have to one server, or something else that they can
+// keep there. May be used on any thread.
+class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAdmission> {
  public:
   // Of connections.
   static constexpr int kMaxPerUser = 16;
@@ -26,20 +26,20 @@ class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
   // The place of one of them, which is free again when this goes.
   class Place {
    public:
-    Place(base::scoped_refptr<StrangerAdmission> admission, uid_t user)
+    Place(base::scoped_refptr<UntrustedPeerAdmission> admission, uid_t user)
         : admission_(std::move(admission)), user_(user) {}
     Place(const Place&) = delete;
     Place& operator=(const Place&) = delete;
     ~Place() { admission_->Leave(user_); }
 
    private:
-    const base::scoped_refptr<StrangerAdmission> admission_;
+    const base::scoped_refptr<UntrustedPeerAdmission> admission_;
     const uid_t user_;
   };
 
   // `what` is how the log calls them.
-  explicit StrangerAdmission(const char* what = "connections", int max_per_user = kMaxPerUser,
-                             int max_together = kMaxTogether)
+  explicit UntrustedPeerAdmission(const char* what = "connections", int max_per_user = kMaxPerUser,
+                                  int max_together = kMaxTogether)
       : what_(what), max_per_user_(max_per_user), max_together_(max_together) {}
 
   // Null when there is no room. The log says so once, until there is room again.
@@ -64,4 +64,4 @@ class StrangerAdmission : public base::RefCountedThreadSafe<StrangerAdmission> {
 
 }  // namespace ferry
 
-#endif  // COMPONENTS_NAMED_FERRY_IPC_SERVER_STRANGER_ADMISSION_H_
+#endif  // COMPONENTS_NAMED_FERRY_IPC_SERVER_UNTRUSTED_PEER_ADMISSION_H_

@@ -61,11 +61,11 @@ TEST_CHILD(FileLeaver) {
   return pause();
 }
 
-using StrangerTest = UpdaterFixture;
-INSTANTIATE_TEST_SUITE_P(, StrangerTest, testing::Values(UpdaterScope::kSystem),
+using UntrustedPeerTest = UpdaterFixture;
+INSTANTIATE_TEST_SUITE_P(, UntrustedPeerTest, testing::Values(UpdaterScope::kSystem),
                          testing::PrintToStringParamName());
 
-TEST_P(StrangerTest, FilesThatNeverCloseStopNeitherTheServerNorTheNextOne) {
+TEST_P(UntrustedPeerTest, FilesThatNeverCloseStopNeitherTheServerNorTheNextOne) {
   machine->settings().Set("task_completion_delay_ms", 600'000);  // It is still there for the files.
   InstallWithNotes();
   const base::FilePath directory = machine->Path("hostile");
@@ -83,7 +83,7 @@ TEST_P(StrangerTest, FilesThatNeverCloseStopNeitherTheServerNorTheNextOne) {
   EXPECT_THAT(Call({"GetAppStates"}), HasSubstr("notes 1.0"));
 }
 
-TEST_P(StrangerTest, FilesThatNeverCloseKeepNoUninstallFromEnding) {
+TEST_P(UntrustedPeerTest, FilesThatNeverCloseKeepNoUninstallFromEnding) {
   InstallWithNotes();
   const base::FilePath directory = machine->Path("hostile");
   ASSERT_TRUE(base::CreateDirectory(directory));
