@@ -20,7 +20,8 @@ using namespace std::string_view_literals;
 constexpr std::string_view kMagic = "Zn24";
 constexpr std::string_view kMagicOD = "ZnOD";
 constexpr uint32_t kVersion = 3;
-constexpr uint32_t kMaxHeaderSize = 0x7FFFFFFE;
+// The header is read into memory before any signature has been checked.
+constexpr uint32_t kMaxHeaderSize = 64 << 20;
 constexpr std::string_view kSignedMessagePrefix = "ZNX3 SignedData\0"sv;
 
 // No signature covers the header. With one of these in it, a zip reader could be led to an archive
@@ -59,7 +60,6 @@ class Package {
     if (!Read(reinterpret_cast<char*>(&preamble_), sizeof(preamble_))) return false;
     if (preamble_.magic() != kMagic && preamble_.magic() != kMagicOD) return false;
     if (preamble_.version != kVersion || preamble_.header_size > kMaxHeaderSize) return false;
-    if (preamble_.header_size > file_.GetLength() - int64_t{sizeof(preamble_)}) return false;
 
     header_bytes_.resize(preamble_.header_size);
     if (!Read(header_bytes_.data(), header_bytes_.size())) return false;

@@ -75,7 +75,7 @@ TEST_F(ZnxVerifierTest, NamesWhatIsWrongWithAFile) {
       {"the other magic", Sign({.magic = "ZnOD"}), kValidOD},
       {"an unknown magic", Sign({.magic = "Zn25"}), kBadHeader},
       {"version 2", Overwrite(good, 4, "\x02"), kBadHeader},
-      {"too large a header", Overwrite(good, 8, "\xFF\xFF\xFF\x7F"), kBadHeader},
+      {"too large a header", Sign({.verified_contents = std::string(64 << 20, 'a')}), kBadHeader},
       {"no message", Overwrite(good, kPreambleSize, "\x07"), kBadHeader},
       {"a zip directory", Sign({.verified_contents = "..PK\x05\x06.."}), kBadHeader},
       {"a zip64 directory", Sign({.verified_contents = "PK\x06\x07"}), kBadHeader},
