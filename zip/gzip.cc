@@ -10,8 +10,7 @@ namespace zip {
 namespace {
 
 constexpr int kGzipWindowBits = 16 + MAX_WBITS;
-// Two bits can stand for 258 bytes at most.
-constexpr uint64_t kMaxExpansion = 1032;
+constexpr size_t kMaxStringSize = 64 << 20;
 
 }  // namespace
 
@@ -41,7 +40,7 @@ uint32_t ReadGzipTrailerSize(std::span<const uint8_t> stream) {
 
 bool GunzipToString(std::span<const uint8_t> stream, std::string* output) {
   size_t size = ReadGzipTrailerSize(stream);
-  if (size > stream.size() * kMaxExpansion) return false;
+  if (size > kMaxStringSize) return false;
   output->resize(size);
   return InflateGzipBuffer({reinterpret_cast<uint8_t*>(output->data()), size}, &size, stream) ==
          Z_OK;

@@ -19,8 +19,9 @@ int InflateGzipBuffer(std::span<uint8_t> destination, size_t* length,
 // The decoded size that the last four bytes state; 0 if there are fewer.
 uint32_t ReadGzipTrailerSize(std::span<const uint8_t> stream);
 
-// Decodes a whole stream. `*output` gets the stated size, unless no stream of this length can hold
-// that much, and means nothing after a failure.
+// Decodes a whole gzip stream into `*output`. Returns false if the stream is damaged, or if its
+// trailer states more than 64 MiB: the stream may be untrusted, and `*output` gets the stated size
+// before anything is decoded. `*output` is unspecified after a failure.
 bool GunzipToString(std::span<const uint8_t> stream, std::string* output);
 
 }  // namespace zip

@@ -39,8 +39,9 @@ TEST(GzipTest, TellsDamageFromLackOfRoom) {
   }
 }
 
-TEST(GzipTest, TakesNoMemoryForAnImpossibleSize) {
+TEST(GzipTest, TakesNoMemoryForAnExcessiveSize) {
   std::string output;
+  EXPECT_FALSE(GunzipToString(AsByteSpan(Gzip(std::string((64 << 20) + 1, 'a'))), &output));
   EXPECT_FALSE(GunzipToString(AsByteSpan(Gzip("text") + "\xff\xff\xff\x7f"), &output));
   EXPECT_EQ(output.size(), 0u);
   EXPECT_FALSE(GunzipToString(AsByteSpan("abc"), &output));
