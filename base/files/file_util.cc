@@ -2,6 +2,7 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <limits.h>
 #include <stdlib.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -24,11 +25,20 @@ using CString = std::unique_ptr<char, Free>;
 
 FilePath ToPath(const CString& text) { return text ? FilePath(text.get()) : FilePath(); }
 
-bool CreateMissingDirectories(const FilePath& path) {
+constexpr mode_t kPrivate = 0700, kReadable = 0755;
+
+// On failure, `errno` tells why.
+bool CreateMissingDirectories(const FilePath& path, mode_t mode) {
+  // The function calls itself for each parent, and a longer path could use up the stack.
+  if (path.value().size() >= PATH_MAX) {
+    errno = ENAMETOOLONG;
+    return false;
+  }
   if (DirectoryExists(path)) return true;
   const FilePath parent = path.DirName();
-  if (parent != path && !CreateMissingDirectories(parent)) return false;
-  if (mkdir(path.value().c_str(), 0700) == 0) return true;
+  if (parent != path && !CreateMissingDirectories(parent, mode)) return false;
+  if (mkdir(path.value().c_str(), mode) == 0)
+    return mode == kPrivate || chmod(path.value().c_str(), mode) == 0;
   // Another process may have been faster.
   const int error = errno;
   const bool exists = DirectoryExists(path);
@@ -113,7 +123,7 @@ std::optional<FilePath> MakeAbsoluteFilePathLexically(const FilePath& path) {
 
 bool CreateDirectoryAndGetError(const FilePath& path, File::Error* error) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
-  if (CreateMissingDirectories(path)) return true;
+  if (CreateMissingDirectories(path, kPrivate)) return true;
   if (error) *error = File::GetLastFileError();
   return false;
 }
@@ -121,11 +131,8 @@ bool CreateDirectoryAndGetError(const FilePath& path, File::Error* error) {
 bool CreateDirectory(const FilePath& path) { return CreateDirectoryAndGetError(path, nullptr); }
 
 bool CreateReadableDirectory(const FilePath& path) {
-  if (DirectoryExists(path)) return true;
-  if (!CreateReadableDirectory(path.DirName())) return false;
-  constexpr mode_t kMode = 0755;
-  if (mkdir(path.value().c_str(), kMode) != 0) return DirectoryExists(path);
-  return chmod(path.value().c_str(), kMode) == 0;
+  const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
+  return CreateMissingDirectories(path, kReadable);
 }
 
 bool CreateSymbolicLink(const FilePath& target, const FilePath& link) {

@@ -1,5 +1,6 @@
 #include "base/files/file_util.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <stdio.h>
 #include <sys/stat.h>
@@ -110,6 +111,19 @@ TEST_F(FileUtilTest, CreatesDirectoriesWithTheirParents) {
   EXPECT_FALSE(CreateDirectoryAndGetError(Path("file/a/b"), &error));
   EXPECT_EQ(error, File::FILE_ERROR_EXISTS);
   EXPECT_FALSE(CreateDirectory(FilePath()));
+}
+
+TEST_F(FileUtilTest, TellsWhyItCreatesNoDirectory) {
+  ASSERT_TRUE(CreateSymbolicLink(FilePath("nothing"), Path("broken")));
+  std::string deep;
+  for (int i = 0; i < 100000; ++i) deep += "a/";
+  for (const auto create : {&CreateDirectory, &CreateReadableDirectory}) {
+    EXPECT_FALSE(create(Path("broken")));
+    EXPECT_EQ(errno, EEXIST);
+    EXPECT_FALSE(create(Path(deep)));
+    EXPECT_EQ(errno, ENAMETOOLONG);
+  }
+  EXPECT_FALSE(PathExists(Path("a")));
 }
 
 TEST_F(FileUtilTest, AnswersQuestionsAboutPaths) {
