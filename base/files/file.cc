@@ -110,6 +110,7 @@ File& File::operator=(File&& other) noexcept {
 
 void File::Initialize(const FilePath& path, uint32_t flags) {
   Close();
+  created_ = false;
   if (path.ReferencesParent()) {
     errno = EACCES;
     error_ = FILE_ERROR_ACCESS_DENIED;
@@ -119,7 +120,6 @@ void File::Initialize(const FilePath& path, uint32_t flags) {
   const Operation operation(FROM_HERE, "File::Initialize", path_);
 
   const int mode = OpenMode(flags);
-  created_ = false;
   ScopedFD fd(flags & FLAG_OPEN_ALWAYS ? OpenOrCreate(path, mode, &created_) : Open(path, mode));
   if (!fd.is_valid()) {
     error_ = GetLastFileError();

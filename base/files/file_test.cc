@@ -38,7 +38,8 @@ TEST_F(FileTest, OpensAsTheFlagsSay) {
   ASSERT_EQ(symlink("old", Path("link").value().c_str()), 0);
   ASSERT_EQ(symlink("nothing", Path("broken").value().c_str()), 0);
   for (const auto& [name, flags, error, created] : cases) {
-    File file(Path("old"), File::FLAG_OPEN | File::FLAG_READ);
+    File file(Path("other"), File::FLAG_CREATE_ALWAYS | File::FLAG_WRITE);
+    EXPECT_TRUE(file.created());
     file.Initialize(Path(name), flags);
     EXPECT_EQ(file.error_details(), error) << name << " " << flags;
     EXPECT_EQ(file.IsValid(), error == File::FILE_OK) << name << " " << flags;
