@@ -129,6 +129,7 @@ enum When {
   kQueued,
   kRunning,
   kPostedDuring,
+  kPostedByContinueDuring,
   kFizzlingDuring,
   kDelayedDuring,
   kPostedAfter,
@@ -153,7 +154,7 @@ constexpr ShutdownCase kShutdownCases[] = {
     {kSkip, kPostedAfter, false, 0, 0},      {kBlock, kPostedAfter, false, 0, 0},
     {kContinue, kDelayed, true, 0, 0},       {kSkip, kDelayed, true, 0, 0},
     {kBlock, kDelayed, true, 0, 0},          {kBlock, kFizzlingDuring, false, 0, 0},
-    {kBlock, kDelayedDuring, false, 0, 0},
+    {kBlock, kDelayedDuring, false, 0, 0},   {kBlock, kPostedByContinueDuring, false, 0, 0},
 };
 
 TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
@@ -164,7 +165,7 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
     pool_ = std::make_unique<ThreadPoolImpl>("");
     Start(1);
     Fate& fate = fates.emplace_back();
-    std::atomic<bool> release = false;
+    std::atomic<bool> release = false, has_posted = false;
     const auto wait_for_release = [&release] {
       EXPECT_TRUE(Eventually([&] { return release.load(); }));
     };
@@ -174,10 +175,10 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
     };
 
     WaitableEvent busy;
-    const bool is_posted_during =
-        when == kPostedDuring || when == kFizzlingDuring || when == kDelayedDuring;
+    const bool is_posted_during = when == kPostedDuring || when == kPostedByContinueDuring ||
+                                  when == kFizzlingDuring || when == kDelayedDuring;
     if (when == kQueued || is_posted_during) {
-      Post({kBlock}, [&, when = when] {
+      Post({when == kPostedByContinueDuring ? kContinue : kBlock}, [&, when = when] {
         busy.Signal();
         wait_for_release();
         // Until shutdown has begun.
@@ -185,9 +186,14 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
         std::optional<ScopedFizzleBlockShutdownTasks> fizzle;
         if (when == kFizzlingDuring) fizzle.emplace();
         if (is_posted_during) post(when == kDelayedDuring ? Hours(1) : TimeDelta());
+        has_posted = true;
       });
       busy.Wait();
     }
+    // Shutdown doesn't wait for the `kContinue` task above. This `kBlock` task keeps shutdown from
+    // completing before the `kContinue` task has posted: a complete shutdown refuses every task.
+    if (when == kPostedByContinueDuring)
+      Post({kBlock}, [&] { EXPECT_TRUE(Eventually([&] { return has_posted.load(); })); });
     if (when == kQueued) post();
     if (when == kDelayed) post(Hours(1));
     if (when == kRunning) {
