@@ -12,8 +12,8 @@
 namespace zip {
 namespace {
 
-// The records, as they stand in the file: an archive ends with its directory, for zip64 a record
-// and its locator, the end record, and a comment.
+// The records of the format, as they stand in the file. An archive ends with its central directory,
+// then for zip64 a `Zip64End` and a `Zip64Locator`, then an `End`, and last a comment.
 static_assert(std::endian::native == std::endian::little);
 #pragma pack(push, 1)
 struct LocalHeader {
@@ -87,7 +87,8 @@ std::optional<std::string> ReadTextAt(int fd, uint64_t offset, size_t size) {
   return text;
 }
 
-// Takes a number or a record from the front of `bytes`, if there are enough.
+// Moves a number or a record from the front of `bytes` to `*value`. Returns false if `bytes` is too
+// short.
 template <typename Value>
 bool Take(std::string_view& bytes, Value* value) {
   if (bytes.size() < sizeof(Value)) return false;
@@ -114,7 +115,8 @@ std::optional<Record> ReadRecord(int fd, uint64_t offset) {
   return record;
 }
 
-// The last one that has room for its comment.
+// Returns the offset of the last `End` in `tail` whose comment fits into the bytes behind it. The
+// comment itself may contain bytes that look like an `End`.
 std::optional<size_t> FindEnd(std::string_view tail) {
   for (size_t at = tail.size(); at-- > 0;) {
     const std::optional<End> end = RecordAt<End>(tail, at);
@@ -127,12 +129,13 @@ uint32_t ChecksumOf(std::string_view text) {
   return crc32(0, reinterpret_cast<const Bytef*>(text.data()), text.size());
 }
 
-// Counts tenths of microseconds since 1601.
+// Converts a time of Windows, which counts tenths of microseconds since 1601.
 uint32_t UnixTimeOf(uint64_t windows_time) {
   return static_cast<uint32_t>(windows_time / 10'000'000 - 11'644'473'600);
 }
 
-// Reads what didn't fit into the entry's header.
+// Reads the values that the entry's header has no room for: sizes of 4 GiB and more, the Unix time
+// and the Unicode name.
 void ReadExtraFields(std::string_view fields, StoredEntry* entry) {
   uint16_t id = 0, size = 0;
   while (Take(fields, &id) && Take(fields, &size) && size <= fields.size()) {
@@ -175,7 +178,8 @@ std::optional<Archive> Archive::Open(int fd) {
   archive.entry_count_ = end.entry_count;
   archive.directory_end_ = tail_start + *end_at;
   uint64_t stated_start = end.directory_offset, stated_end = stated_start + end.directory_size;
-  // What lies before the file wraps around, and so behind it.
+  // If the tail is too short for these records, the subtractions wrap around to offsets beyond its
+  // end, and `RecordAt` returns std::nullopt.
   const size_t locator_at = *end_at - sizeof(Zip64Locator);
   const size_t zip64_at = locator_at - sizeof(Zip64End);
   const auto locator = RecordAt<Zip64Locator>(*tail, locator_at);
@@ -193,8 +197,9 @@ std::optional<Archive> Archive::Open(int fd) {
   return archive;
 }
 
-// Without zip64 records the count has 16 bits, and many packers write no others for any number of
-// entries. So it only tells where the directory can end.
+// Without zip64 records, the stated number of entries has only 16 bits. Many packers write no zip64
+// records even for more than 65,535 entries. So the directory ends where the lower 16 bits of both
+// numbers are equal and no further entry follows.
 bool Archive::IsAtEnd() const {
   return entries_read_ >= entry_count_ &&
          static_cast<uint16_t>(entries_read_ - entry_count_) == 0 &&
@@ -223,7 +228,7 @@ std::optional<StoredEntry> Archive::ReadEntry() {
   return entry;
 }
 
-// That of old archives, which anybody can break.
+// The traditional encryption of zip archives. It is insecure, but old archives use it.
 class EntryData::Cipher {
  public:
   explicit Cipher(std::string_view password) {
@@ -269,7 +274,8 @@ EntryData::EntryData(const Archive& archive, const StoredEntry& entry, std::stri
 
 EntryData::~EntryData() { inflateEnd(&stream_); }
 
-// All data stands between the archive's start and its directory.
+// Sets `position_` to the start of the entry's data, or `error_` if the data doesn't lie between
+// the start of the archive and its central directory.
 void EntryData::FindData(const Archive& archive, const StoredEntry& entry) {
   const uint64_t end = archive.directory_start_;
   if (entry.offset < end - archive.start_) {

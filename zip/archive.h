@@ -12,22 +12,25 @@
 
 #include "base/core/scoped_fd.h"
 
-// The format of zip archives. An archive may be hostile: whatever it states is only compared, and
-// nothing outside its file is ever read.
+// Reads the format of zip archives. An archive may be untrusted: every size and offset that it
+// states is checked, and nothing outside its file is read.
 namespace zip {
 
-// What the archive's directory states of an entry.
+// An entry (a file, directory or link) as the archive's central directory describes it.
 struct StoredEntry {
   static constexpr uint16_t kAesMethod = 99;
 
   bool is_encrypted() const { return flags & 1; }
 
-  std::string name;  // In the archive's encoding; its Unicode form, if that is given as well.
+  // The path, in the archive's encoding or, if the archive also has a Unicode name, in UTF-8.
+  std::string name;
   uint16_t flags = 0;
   uint16_t method = 0;
-  uint16_t time = 0;  // As of a FAT file system, like the date: local time.
+  // The local time and date of the last change, in the format of FAT file systems.
+  uint16_t time = 0;
   uint16_t date = 0;
-  // The lower bits of the Unix time, which most packers add: the others follow from the date.
+  // The lower 32 bits of the Unix time of the last change. Most packers add them. The upper bits
+  // follow from `date`.
   std::optional<uint32_t> unix_time;
   uint32_t checksum = 0;
   uint64_t packed_size = 0;
@@ -38,29 +41,32 @@ struct StoredEntry {
 
 class Archive {
  public:
-  // Finds the directory at the end of a file, of which it keeps a descriptor of its own. The
-  // archive may stand behind other data, the header of a package for example: only its own end
-  // records decide where it begins. Nothing if there are none, or if they can't be right.
+  // Finds the central directory at the end of the file `fd`. The archive may stand behind other
+  // data, such as the header of a package: where the archive begins is computed from the records at
+  // its end. Duplicates `fd`, so the caller may close it. Returns std::nullopt if there is no
+  // archive or its end records contradict each other.
   static std::optional<Archive> Open(int fd);
 
-  // Whether all entries of the directory have been read.
+  // Returns whether all entries of the central directory have been read.
   bool IsAtEnd() const;
-  // Reads the next one; nothing if it is damaged or missing.
+  // Reads the next entry of the central directory. Returns std::nullopt if the entry is damaged or
+  // missing.
   std::optional<StoredEntry> ReadEntry();
 
  private:
   friend class EntryData;
 
   base::ScopedFD fd_;
-  uint64_t start_ = 0;            // Offsets count from here.
-  uint64_t directory_start_ = 0;  // All data ends before it.
+  uint64_t start_ = 0;  // The position in the file from which the archive counts its offsets.
+  uint64_t directory_start_ = 0;  // The contents of all entries end before this position.
   uint64_t directory_end_ = 0;
+  // The position of the next entry in the central directory.
   uint64_t next_ = 0;
   uint64_t entries_read_ = 0;
-  uint64_t entry_count_ = 0;  // As the archive states it.
+  uint64_t entry_count_ = 0;  // As the archive states it. See `IsAtEnd`.
 };
 
-// The content of an entry. The archive must outlive it.
+// Reads the content of one entry, decrypted and decompressed. The archive must outlive this object.
 class EntryData {
  public:
   EntryData(const Archive& archive, const StoredEntry& entry, std::string_view password);
@@ -68,10 +74,12 @@ class EntryData {
   EntryData& operator=(const EntryData&) = delete;
   ~EntryData();
 
-  // Writes the next bytes into `output` and tells how many they are: 0 at the end of the entry, and
-  // after an error. Never gives more than the length that the archive states.
+  // Writes the next bytes of the content to `output` and returns their number: 0 at the end of the
+  // entry and after an error. Never returns more bytes in all than the size that the archive
+  // states.
   size_t Read(std::span<uint8_t> output);
-  // Null if all went well so far: at the end, the length and the checksum are right too.
+  // Returns a description of the error, or null if there was none. Once `Read` has returned 0
+  // without an error, the size and the checksum of the content have been verified.
   const char* error() const { return error_; }
 
  private:

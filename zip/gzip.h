@@ -7,16 +7,20 @@
 #include <span>
 #include <string>
 
-// Small gzip streams that are in memory.
+// Decodes small gzip streams in memory.
 namespace zip {
 
-// Decodes the stream at the start of `source`; what follows it is ignored. The answer is zlib's
-// status: 0, with the number of decoded bytes in `*length`; -3 for a damaged or truncated stream;
-// -5 when `destination` is too small, or either has 4 GiB or more.
+// Decodes the gzip stream at the start of `source` and ignores what follows the stream. Returns the
+// status of zlib:
+//
+//    0  success; `*length` is the number of decoded bytes
+//   -3  the stream is damaged or truncated
+//   -5  `destination` is too small, or one of the buffers has 4 GiB or more
 int InflateGzipBuffer(std::span<uint8_t> destination, size_t* length,
                       std::span<const uint8_t> source);
 
-// The decoded size that the last four bytes state; 0 if there are fewer.
+// Returns the decoded size that the last four bytes of a gzip stream state, or 0 if there are fewer
+// than four bytes.
 uint32_t ReadGzipTrailerSize(std::span<const uint8_t> stream);
 
 // Decodes a whole gzip stream into `*output`. Returns false if the stream is damaged, or if its

@@ -8,7 +8,8 @@
 
 namespace zip {
 
-// A path in a log record. What archives hold is told only to those who asked for details.
+// Prints a path in a log record. Prints "(redacted)" instead unless INFO records are logged, since
+// the names in an archive may be private.
 struct Redact {
   const base::FilePath& path;
 };

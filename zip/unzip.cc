@@ -21,12 +21,12 @@ constexpr uint64_t kMaxLinkTargetSize = 8192;
 
 using LinkCreator = base::RepeatingCallback<bool(const FilePath& target, const FilePath& path)>;
 
-// Where the entries go.
+// Creates the files, directories and links of an extraction.
 struct Destination {
   WriterFactory make_writer;
   DirectoryCreator create_directory;
-  LinkCreator create_link;            // Null if there are to be none.
-  std::optional<FilePath> directory;  // Nothing if only the writers know it.
+  LinkCreator create_link;            // Null if links are to fail.
+  std::optional<FilePath> directory;  // std::nullopt for `UnzipWithWriters`.
 };
 
 class Extraction {
@@ -64,11 +64,14 @@ class Extraction {
     return entry.is_directory ? ExtractDirectory(entry.path) : ExtractLink(entry.path);
   }
 
-  // Only the file system knows which names mean the same: it may ignore case.
+  // Returns the first symbolic link among the directories above `path`, if there is one. Asks the
+  // file system instead of remembering the links that were created: a file system that ignores case
+  // finds a link under other names, too.
   std::optional<FilePath> FindLinkAbove(const FilePath& path) const {
     if (!destination_.directory) return std::nullopt;
     const std::string_view text = path.value();
-    // The slash at the end of a directory's path has nothing below it.
+    // The path of a directory ends with a slash. Only the slashes before it separate directories
+    // that lie above `path`.
     for (size_t end = text.find('/'); end < text.size() - 1; end = text.find('/', end + 1)) {
       const FilePath above(text.substr(0, end));
       struct stat info;
@@ -105,7 +108,8 @@ class Extraction {
     return false;
   }
 
-  // Whatever is made in a directory changes its time.
+  // Sets the modification times of directories and links. This comes last, since creating a file in
+  // a directory changes the directory's time.
   void SetTimes() const {
     if (!destination_.directory) return;
     for (const auto& [path, modified] : times_) {
@@ -118,7 +122,8 @@ class Extraction {
   const Destination destination_;
   const ZipExtractOptions& options_;
   ZipReader reader_;
-  std::vector<std::pair<FilePath, base::Time>> times_;  // Of directories and links.
+  // The modification times of directories and links.
+  std::vector<std::pair<FilePath, base::Time>> times_;
 };
 
 std::unique_ptr<WriterDelegate> MakeWriterIn(const FilePath& destination, const FilePath& path) {
@@ -132,8 +137,12 @@ bool CreateDirectoryIn(const FilePath& destination, const FilePath& path) {
   return false;
 }
 
-// The directories above a link are real ones, so ".." at the start of its target can be counted.
-// Behind a name it can't: the name may be another link, now or later.
+// Returns whether `target` leads from the symbolic link at `link` to something inside the
+// destination. Both paths are relative.
+//
+// `FindLinkAbove` has made sure that no directory above `link` is itself a link. So each ".." at
+// the start of `target` leads up by one directory. A ".." after a name is refused: the name may be
+// a link, or become one later, and ".." would then lead to an unknown directory.
 bool StaysInside(const FilePath& target, const FilePath& link) {
   size_t depth = link.SplitComponents().size() - 1;
   bool has_name = false;

@@ -10,33 +10,40 @@
 #include "zip/writer_delegate.h"
 #include "zip/zip_reader.h"
 
-// Extracts whole archives, which may be hostile: paths are those of `ZipReader::Entry`, and nothing
-// is written through a link. The first entry that fails ends the extraction with false; what was
-// complete by then stays. Every failure is logged. Both functions block.
+// Extracts whole archives, which may be untrusted. Each entry is written to its
+// `ZipReader::Entry::path`, and nothing is written through a symbolic link. If an entry fails, the
+// extraction ends and returns false; entries that were already extracted stay. Every failure is
+// logged. Both functions block.
 namespace zip {
 
 struct ZipExtractOptions {
-  std::string encoding;  // Of the names; UTF-8 if empty.
-  // Entries for which it answers false are skipped. May be null, like `progress`.
+  std::string encoding;  // The encoding of the names. Empty means UTF-8.
+  // Called with the path of each entry. Entries for which it returns false are skipped. May be
+  // null.
   base::RepeatingCallback<bool(const base::FilePath&)> filter;
+  // Called during the extraction of each file. May be null.
   ProgressCallback progress;
   std::string password;
-  // Skips the entries that fail.
+  // Whether to go on with the next entry after one has failed.
   bool continue_on_error = false;
 };
 
-// Both get the relative path of an entry. A null writer is a failure.
+// Makes the writer for the file at a path, which is relative to the archive. Null makes the entry
+// fail.
 using WriterFactory =
     base::RepeatingCallback<std::unique_ptr<WriterDelegate>(const base::FilePath&)>;
 using DirectoryCreator = base::RepeatingCallback<bool(const base::FilePath&)>;
 
-// A symbolic link is an entry that fails.
+// Passes the files of an archive to writers. Symbolic links fail.
 bool UnzipWithWriters(base::PlatformFile archive, WriterFactory writer_factory,
                       DirectoryCreator directory_creator, const ZipExtractOptions& options = {});
 
-// Files and directories are for this user alone, and no file is overwritten. With `create_links`,
-// links are made whose targets are relative, have ".." only at their start and lie inside
-// `destination`; all others fail. Where something couldn't be written, errno says why.
+// Extracts an archive into the directory `destination`. Only the current user gets access to the
+// new files and directories, and existing files are not overwritten.
+//
+// With `create_links`, symbolic links are created if their targets are relative, have ".." only at
+// the start, and lie inside `destination`. All other links fail. If something couldn't be written,
+// errno has the reason.
 bool UnzipToDirectory(const base::FilePath& archive, const base::FilePath& destination,
                       const ZipExtractOptions& options, bool create_links);
 

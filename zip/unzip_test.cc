@@ -25,7 +25,7 @@ using testing::TestEntry;
 
 class UnzipTest : public ::testing::FileFixture {
  protected:
-  // Into "deep/out", which is empty before.
+  // Extracts `archive` into "deep/out", which is emptied first.
   bool Unzip(const std::string& archive, const ZipExtractOptions& options = {},
              bool create_links = true) {
     Write("archive", archive);
@@ -43,7 +43,8 @@ class UnzipTest : public ::testing::FileFixture {
     return names;
   }
 
-  // What the zip program makes of a small tree, five hours to the west.
+  // Returns an archive that the zip program has made of a small directory tree, with the local time
+  // of a zone five hours west of Greenwich.
   std::string ZipSample(const std::string& options) {
     constexpr char kScript[] = R"(
         set -e; cd "$0"; rm -rf in made.zip; mkdir -p in/bin in/empty; cd in
@@ -137,7 +138,8 @@ TEST_F(UnzipTest, RefusesHostileEntries) {
   }
 }
 
-// Where the file system ignores case, a link is also found under names that no link entry had.
+// A file system that ignores case finds a link also under names that differ from the link's entry.
+// So the extraction has to notice links that none of its own entries has created.
 TEST_F(UnzipTest, WritesThroughNoLinkWhateverItsName) {
   ASSERT_TRUE(base::CreateDirectory(Path("out/a")) && base::CreateDirectory(Path("elsewhere")));
   ASSERT_TRUE(base::CreateSymbolicLink(Path("elsewhere"), Path("out/a/L")));

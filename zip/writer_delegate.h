@@ -12,8 +12,10 @@
 
 namespace zip {
 
-// Receives one entry of an archive. After a successful `PrepareOutput` come the bytes, and then
-// either the permissions and perhaps the time, or `OnError`. False ends the extraction.
+// Receives the content of one entry of an archive. `ZipReader` first calls `PrepareOutput` and then
+// `WriteBytes` for each piece. At the end it calls `SetPosixFilePermissions` and, if the archive
+// has a time, `SetTimeModified`. If anything fails after `PrepareOutput`, it calls `OnError`
+// instead. The extraction fails if a function returns false.
 class WriterDelegate {
  public:
   virtual ~WriterDelegate() = default;
@@ -25,8 +27,9 @@ class WriterDelegate {
   virtual void OnError() {}
 };
 
-// Writes to an open file, and empties it after an error. Of the permissions only the execute bits
-// count, for those who may read the file.
+// Writes to an open file, and truncates the file to zero bytes after an error. Of the entry's
+// permissions, it sets only the execute bits, and only for those (owner, group, others) who may
+// read the file.
 class FileWriterDelegate : public WriterDelegate {
  public:
   // `file` must outlive the writer.
@@ -49,8 +52,8 @@ class FileWriterDelegate : public WriterDelegate {
   base::File& file_ = owned_file_;
 };
 
-// Makes a new file, with the directories above it, and deletes it after an error. Fails if there
-// is something at the path already.
+// Creates a new file and its missing parent directories. Deletes the file after an error. Fails if
+// the path already exists.
 class FilePathWriterDelegate : public FileWriterDelegate {
  public:
   explicit FilePathWriterDelegate(base::FilePath path) : path_(std::move(path)) {}

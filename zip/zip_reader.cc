@@ -58,7 +58,9 @@ std::optional<base::Time> LastModified(const StoredEntry& entry) {
   base::Time time;
   const bool has_date = base::Time::FromExploded(/*is_local=*/true, date, &time);
   if (!entry.unix_time) return has_date ? std::optional(time) : std::nullopt;
-  // Of all moments with these lower bits, the one nearest to the date, or else to 1970.
+  // `unix_time` has only the lower 32 bits of the time. Of all times with these lower bits, this
+  // returns the one that is nearest to the date in the archive, or to 1970 if the archive has no
+  // valid date.
   const int64_t near = has_date ? (time - base::Time::UnixEpoch()).InSeconds() : 0;
   const auto difference = static_cast<int32_t>(*entry.unix_time - static_cast<uint32_t>(near));
   return base::Time::UnixEpoch() + base::Seconds(near + difference);

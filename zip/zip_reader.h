@@ -17,60 +17,68 @@
 
 namespace zip {
 
-// Gets the number of bytes that were extracted since its last call: about once a second, and at
-// the end of each entry.
+// Receives the number of bytes that were extracted since the previous call. It is called about once
+// a second and at the end of each entry.
 using ProgressCallback = base::RepeatingCallback<void(uint64_t bytes)>;
 
-// Walks once through the entries of a zip archive, which may stand behind other data:
+// Reads the entries of a zip archive one after another:
 //
 //   ZipReader reader;
 //   if (!reader.OpenFromPlatformFile(fd)) return false;
 //   while (const ZipReader::Entry* entry = reader.Next()) ...
 //   return reader.ok();
 //
-// The archive may be hostile. Every failure is logged. Blocks; used by one sequence at a time.
+// The archive may be untrusted, and may stand behind other data in its file. Every failure is
+// logged. The functions block. Not thread-safe.
 class ZipReader {
  public:
   struct Entry {
-    // As stored, in the archive's encoding.
+    // The path as the archive stores it, in the archive's encoding.
     std::string raw_path;
-    // Can't lead out of a directory: a leading "/" becomes "ROOT", ".." becomes "UP" and "."
-    // becomes "DOT". Control characters and those of "*:<>?\| become U+FFFD.
+    // The path in a safe form: appended to a directory, it never leads out of that directory. A
+    // leading "/" becomes "ROOT", ".." becomes "UP" and "." becomes "DOT". Control characters and
+    // the characters "*:<>?\| become U+FFFD.
     base::FilePath path;
-    // Negative if the archive states more than a file can hold.
+    // Negative if the archive states a size above the largest possible file size.
     int64_t uncompressed_size = 0;
-    // Nothing if the archive has no usable time.
+    // std::nullopt if the archive has no valid time for this entry.
     std::optional<base::Time> last_modified;
     bool is_directory = false;
-    // A file without a name of its own: "", "a/." or "a/..".
+    // Whether this is a file whose path has no usable file name, such as "", "a/." or "a/..".
     bool is_unsafe = false;
     bool is_encrypted = false;
     bool uses_aes_encryption = false;
-    uint32_t posix_mode = 0;  // The nine permission bits.
+    uint32_t posix_mode = 0;  // Only the nine permission bits.
     bool is_symbolic_link = false;
   };
 
-  // `encoding` is that of the names, UTF-8 if empty.
+  // `encoding` is the encoding of the names in the archive. Empty means UTF-8.
   explicit ZipReader(std::string encoding = {}, std::string password = {});
   ZipReader(const ZipReader&) = delete;
   ZipReader& operator=(const ZipReader&) = delete;
   ~ZipReader();
 
-  // The descriptor stays the caller's, and so does its position.
+  // Opens the archive in the file `fd`. The caller keeps `fd` and may close it afterwards; its file
+  // position doesn't change.
   bool OpenFromPlatformFile(base::PlatformFile fd);
   void Close();
 
-  // Makes the next entry the current one, until the next call. Null at the end and after an error.
+  // Returns the next entry, which is the current one until the next call. Returns null at the end
+  // of the archive and after an error.
   const Entry* Next();
-  // Whether the archive is open and `Next` has met no error.
+  // Returns whether the archive is open and `Next` has met no error.
   bool ok() const { return ok_; }
 
-  // These succeed only if the whole entry was written, with the length and the checksum that the
-  // archive states; more than that length is never written. An entry that is longer than `limit`
-  // fails after so many bytes, and every entry fails with a limit of 0.
+  // Writes the content of the current entry to `writer`. Returns true only if the content is
+  // complete and has the size and the checksum that the archive states. Never writes more bytes
+  // than that size.
+  //
+  // An entry that is longer than `limit` fails after `limit` bytes. With a limit of 0, every entry
+  // fails.
   bool ExtractCurrentEntry(WriterDelegate& writer, uint64_t limit = UINT64_MAX);
   bool ExtractCurrentEntryWithListener(WriterDelegate& writer, const ProgressCallback& progress);
-  // Here a directory, and a limit of 0, give the empty string and true.
+  // Replaces `*output` with the content of the current entry. Unlike `ExtractCurrentEntry`, it
+  // returns true with an empty string for directories and if `limit` is 0.
   bool ExtractCurrentEntryToString(uint64_t limit, std::string* output);
 
  private:

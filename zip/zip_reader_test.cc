@@ -14,7 +14,7 @@ using testing::TestEntry;
 
 class ZipReaderTest : public ::testing::FileFixture {
  protected:
-  // The first entry of an archive that has only this one.
+  // Returns the first entry of an archive that has only `entry`.
   const ZipReader::Entry* Open(const TestEntry& entry, const std::string& encoding = "") {
     Write("archive", BuildArchive({entry}));
     const base::File file(Path("archive"), base::File::FLAG_OPEN | base::File::FLAG_READ);
@@ -53,7 +53,7 @@ TEST_F(ZipReaderTest, MakesNamesSafe) {
 }
 
 TEST_F(ZipReaderTest, ConvertsNames) {
-  // The second byte of the first character is a backslash in ASCII.
+  // In Shift_JIS, the second byte of the first character is 0x5C, a backslash in ASCII.
   EXPECT_EQ(Open({"\x95\x5C\x8E\xA6"}, "Shift_JIS")->path.value(), "表示");
   const std::string field = "\1" + LittleEndian(crc32(0, Z_NULL, 0), 4) + "größe";
   const TestEntry renamed = {.extra_field = "up" + LittleEndian(field.size(), 2) + field};
@@ -87,7 +87,8 @@ TEST_F(ZipReaderTest, KnowsTheTimesThatNeedNoZone) {
 }
 
 TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {
-  // Has only those numbers of which the header says that they don't fit into it.
+  // Makes a zip64 field with a single number. Such a field has only those numbers that the header
+  // states as 0xFFFFFFFF.
   const auto zip64_field = [](uint64_t number) {
     return LittleEndian(1, 2) + LittleEndian(8, 2) + LittleEndian(number, 8);
   };
@@ -125,7 +126,8 @@ TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {
   }
 }
 
-// Most packers state only the lowest 16 bits of the count, and no other record has the rest.
+// Most packers state only the lowest 16 bits of the number of entries, and write no other record
+// that has the whole number.
 TEST_F(ZipReaderTest, ReadsMoreEntriesThanCanBeCounted) {
   std::vector<TestEntry> entries(65'537, {"a"});
   entries.back().name = "last";

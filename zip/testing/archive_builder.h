@@ -8,14 +8,14 @@
 #include <string>
 #include <vector>
 
-// Makes zip archives that no tool would make.
+// Builds zip archives for tests, including malformed ones that no packer would write.
 namespace zip::testing {
 
 struct TestEntry {
   std::string name;
   std::string content;
   uint32_t mode = S_IFREG | 0644;
-  // In place of the true ones.
+  // If set, the archive states these values instead of the true size and checksum.
   std::optional<uint32_t> stated_size;
   std::optional<uint32_t> stated_checksum;
   std::string extra_field;
@@ -25,14 +25,15 @@ inline TestEntry Link(std::string name, std::string target) {
   return {std::move(name), std::move(target), S_IFLNK | 0777};
 }
 
-// All entries are deflated, and have no date.
+// Builds an archive whose entries are all compressed with deflate and have no date.
 std::string BuildArchive(const std::vector<TestEntry>& entries);
 
-// A deflate stream, or with 31 `window_bits` a gzip stream. The numbers are zlib's.
+// Compresses `content` with zlib, whose documentation explains the numbers. `window_bits` decides
+// the format: -15 gives a raw deflate stream, 15 a zlib stream and 31 a gzip stream.
 std::string Deflate(const std::string& content, int level = 6, int strategy = 0,
                     int window_bits = -15);
 
-// `value` in so many bytes, the lowest first.
+// Returns the lowest `size` bytes of `value`, the lowest byte first.
 std::string LittleEndian(uint64_t value, int size);
 
 }  // namespace zip::testing
