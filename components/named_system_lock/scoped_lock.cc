@@ -17,8 +17,9 @@ using platform::MachResult;
 
 constexpr base::TimeDelta kRetryInterval = base::Milliseconds(250);
 
-// Calls the holder, unless `call` is such a call, and waits for a while or until the holder has
-// gone.
+// Waits until the process that holds the lock releases it or dies, but no longer than `pause`.
+// `call` is the connection to that process, and is opened if it isn't valid. The process learns
+// from it that somebody waits for the lock.
 void WaitForHolder(std::string_view name, base::TimeDelta pause,
                    base::ScopedMachReceiveRight* call) {
   if (!call->is_valid() && platform::BootstrapLookUp(name, call) != BootstrapResult::kSuccess)
@@ -67,7 +68,8 @@ void ScopedLock::TakeCall() {
   platform::BootstrapClient client;
   const MachResult result = platform::BootstrapAccept(port_, &client);
   if (result == MachResult::kTimedOut) return;
-  // The call still waits, and keeps the port readable.
+  // Accepting the call has failed, for example because this process has too many open files. The
+  // call still waits and the port stays readable, so this function is called again at once.
   if (result != MachResult::kSuccess) return base::PlatformThread::Sleep(kRetryInterval);
   waiting_.push_back(std::move(client));
   if (on_wanted_) std::move(on_wanted_).Run();

@@ -15,21 +15,24 @@
 
 namespace named_system_lock {
 
-// A lock by which the processes of one user, or all those of root, exclude each other. It is held
-// as long as this object exists, and never longer than its process does.
+// A named lock that at most one process of a user can hold at a time. Every user, and also root,
+// has separate locks. The lock is held as long as this object exists, and is released when its
+// process dies.
 //
-// There is no owner and no order among those who wait: whoever holds a lock and asks for it again
-// waits like anybody else. But the holder can hear that somebody waits, and leave.
+// The lock isn't recursive: a process that holds it and calls `Create` again waits as well. Waiting
+// processes get the lock in no particular order. The holder can ask to be notified when another
+// process waits, and then release the lock.
 class ScopedLock {
  public:
-  // Takes the lock with this name, or answers null if it is still taken after `timeout`. Tries at
-  // least once. Blocks.
+  // Acquires the lock `name`. Returns null if another process still holds it after `timeout`. Tries
+  // at least once. Blocks.
   static std::unique_ptr<ScopedLock> Create(std::string_view name, base::TimeDelta timeout);
 
   ~ScopedLock();
 
-  // Has `on_wanted` run, on a thread of its own, once another process waits for the lock, or if one
-  // does so already. Other users can neither have the lock nor be heard. Call this once.
+  // Calls `on_wanted` on another thread as soon as another process waits for the lock, also if one
+  // waits already. Processes of other users can neither acquire the lock nor cause this call. May
+  // be called only once.
   void NotifyWhenWanted(base::OnceClosure on_wanted);
 
  private:
@@ -37,9 +40,11 @@ class ScopedLock {
 
   void TakeCall();
 
-  // Only one port at a time can be published under a name. Whoever waits for the lock calls it.
+  // The port that is published under the lock's name. A name can belong to only one port at a time,
+  // and processes that wait for the lock connect to this port.
   base::ScopedMachReceiveRight port_;
-  // Kept, since they learn by the end of their call that the lock is free.
+  // The connections of waiting processes. They are closed together with the lock, which tells these
+  // processes that the lock is free.
   std::vector<platform::BootstrapClient> waiting_;
   base::OnceClosure on_wanted_;
   std::optional<base::DispatchSourceMach> source_;

@@ -20,7 +20,7 @@ namespace {
 
 std::string LockName() { return "test.lock." + std::to_string(getpid()); }
 
-// Stops itself once it has the lock.
+// Acquires the lock and then stops itself with SIGSTOP.
 TEST_CHILD(HoldLock) {
   const std::unique_ptr<ScopedLock> lock = ScopedLock::Create(argv[0], base::TimeDelta::Max());
   return lock && raise(SIGSTOP) == 0 ? 0 : 1;
@@ -77,7 +77,7 @@ TEST(ScopedLockTest, HolderHearsOfWhoeverWaits) {
   }
 }
 
-// They could leave something that keeps the holder's process from ever ending.
+// Other users could send something in their calls that keeps the holder's process from ever ending.
 TEST(ScopedLockTest, OtherUsersCannotEvenCallIt) {
   if (geteuid() != 0) GTEST_SKIP() << "Nobody else sees a user's locks";
   const std::unique_ptr<ScopedLock> lock = ScopedLock::Create(LockName(), base::TimeDelta());

@@ -18,7 +18,7 @@
 namespace prefs {
 namespace {
 
-// Only some files have metrics of their own.
+// Returns the ending of the names of this file's metrics. It is empty for all files but these four.
 std::string HistogramSuffix(const base::FilePath& path) {
   constexpr std::string_view kKnown[] = {"Secure_Preferences", "Preferences", "Local_State",
                                          "AccountPreferences"};
@@ -154,7 +154,8 @@ void JsonPrefStore::ReplaceValuesSilently(base::Value::Dict values) {
 bool JsonPrefStore::StoreValue(std::string_view key, base::Value value) {
   const base::Value* old_value = GetValue(key);
   if (old_value && *old_value == value) return false;
-  if (key.ends_with('.')) key.remove_suffix(1);  // As when it is looked up.
+  // `FindByDottedPath` ignores a dot at the end, too.
+  if (key.ends_with('.')) key.remove_suffix(1);
   base::Value::Dict* dict = &values_;
   for (size_t dot; (dot = key.find('.')) != key.npos; key.remove_prefix(dot + 1))
     dict = &dict->EnsureDict(key.substr(0, dot));
@@ -178,7 +179,8 @@ void JsonPrefStore::SchedulePendingLossyWrites() {
 
 void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosure done) {
   if (has_lossy_changes_ || writer_.HasPendingWrite()) writer_.WriteNow();
-  // What the sequence of the file refuses at shutdown is lost, so a copy stays here.
+  // At shutdown, the task runner refuses tasks and destroys them. A copy of each callback is kept
+  // here, so that it can run on this sequence instead.
   if (done) {
     const base::RepeatingClosure task = base::BarrierClosure(1, std::move(done));
     if (!file_task_runner_->PostTask(FROM_HERE, task)) task.Run();
@@ -189,8 +191,9 @@ void JsonPrefStore::CommitPendingWrite(base::OnceClosure reply, base::OnceClosur
   }
 }
 
-// Here and below all writes begin, also those that were scheduled before a read has left the store
-// read-only.
+// Each write begins with a call of `TakeSnapshot` or `SerializeData`. Both check `read_only_`
+// again: the write may have been scheduled before `ReadPrefs` found a file that must not be
+// overwritten.
 base::ImportantFileWriter::DataProducer JsonPrefStore::TakeSnapshot() {
   if (read_only_) return nullptr;
   has_lossy_changes_ = false;

@@ -19,46 +19,50 @@
 
 namespace prefs {
 
-// How a read went. The numbers in between stand for errors that other systems have.
+// The result of reading the file. The numbers between these stand for errors that occur only on
+// other operating systems.
 enum class PrefReadError : int32_t {
   kNone = 0,
-  // There was no file; the first change makes one.
+  // The file doesn't exist. The store is empty, and its first change creates the file.
   kNoFile = 6,
-  // The file was no JSON. It is now called "name.bad", in place of an earlier one in the second
-  // case, and the store starts anew.
+  // The file isn't valid JSON. The store is empty, and the file was renamed to "name.bad".
   kNotJson = 1,
+  // Like `kNotJson`, but there was a "name.bad" already, which has been replaced.
   kNotJsonAgain = 7,
-  // The file's values can't be had. It is left alone: nothing is ever written to it.
+  // The file is valid JSON, but not an object. The store is empty and never writes to the file.
   kNotAnObject = 2,
+  // The file can't be read. The store is empty and never writes to the file.
   kUnreadable = 4,
 };
 
-// The values in such a file, as a store reads them, or nothing where it would have an error.
-// Changes nothing. Blocks.
+// Returns the values in the file of a `JsonPrefStore`, or std::nullopt if
+// `JsonPrefStore::ReadPrefs` would return an error. Changes nothing on the disk. Blocks.
 std::optional<base::Value::Dict> ReadPrefFile(const base::FilePath& path);
 
-// What a change costs.
+// When a change is written to the file.
 enum class PrefWrite {
-  // The file is written soon.
+  // Within ten seconds.
   kSoon,
-  // The change waits until something else is written.
+  // Together with the next change that is `kSoon`. Until then a crash loses the change.
   kLossy,
 };
 
-// Values by dotted path ("a.b" is the member "b" of the dictionary "a"), kept in memory and in a
-// JSON file. The file survives crashes, power failures and full disks: it always holds one state
-// that the store had. Changes are written at the latest ten seconds after they were made, when
-// `CommitPendingWrite` asks for it, and when the last reference to the store goes. A write that
-// failed counts as pending from then on.
+// Keeps values in memory and in a JSON file. A value is found by its dotted path: "a.b" is the
+// member "b" of the dictionary "a".
 //
-// Belongs to one sequence; the file is read and written on another. Pointers to values stay valid
-// while other values come and go.
+// The file survives crashes, power failures and full disks: it always holds a complete earlier or
+// current state of the store. Changes are written ten seconds after they were made at the latest,
+// and sooner if `CommitPendingWrite` is called or the store is destroyed. After a failed write, the
+// changes are still pending and are written with the next ones.
+//
+// Must be used on a single sequence. The file is read and written on another one. Pointers to
+// values stay valid while other values are added and removed.
 class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
  public:
   class Observer {
    public:
     virtual void OnPrefValueChanged(std::string_view key) {}
-    // `succeeded` is false when the file's directory doesn't exist.
+    // `succeeded` is false if the directory of the file doesn't exist.
     virtual void OnInitializationCompleted(bool succeeded) {}
 
    protected:
@@ -71,10 +75,11 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
     virtual void OnError(PrefReadError error) = 0;
   };
 
-  // A sequence of the thread pool that the process doesn't end without.
+  // Creates a sequence in the thread pool whose tasks also run during shutdown: the process doesn't
+  // end before they have finished.
   static base::scoped_refptr<base::SequencedTaskRunner> CreateFileTaskRunner();
 
-  // A `read_only` store keeps its changes in memory.
+  // With `read_only`, changes stay in memory and are never written to the file.
   explicit JsonPrefStore(
       base::FilePath path,
       base::scoped_refptr<base::SequencedTaskRunner> file_task_runner = CreateFileTaskRunner(),
@@ -84,43 +89,50 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
   void RemoveObserver(Observer* observer) { observers_.RemoveObserver(observer); }
   bool HasObservers() const { return !observers_.empty(); }
 
-  // Takes the values from the file. The first form blocks.
+  // Replaces all values with those in the file. Blocks.
   PrefReadError ReadPrefs();
-  // The delegate hears of an error before the observers, unless the directory doesn't exist.
+  // Does the same as `ReadPrefs` without blocking. If reading fails, `error_delegate` is called
+  // before the observers, but not if the directory of the file doesn't exist.
   void ReadPrefsAsync(std::unique_ptr<ReadErrorDelegate> error_delegate = nullptr);
-  // Whether that was ever called, even with null.
+  // Returns whether `ReadPrefsAsync` was ever called, even with a null delegate.
   bool HasReadErrorDelegate() const { return error_delegate_.has_value(); }
-  // Whether the file was read, or would have been if it existed.
+  // Returns whether reading has finished and the directory of the file exists. The file itself may
+  // be missing or invalid; see `read_error`.
   bool IsInitializationComplete() const { return initialized_; }
   PrefReadError read_error() const { return read_error_; }
   bool read_only() const { return read_only_; }
 
   const base::Value::Dict& values() const { return values_; }
-  // Null when there is none.
+  // Returns null if there is no value at `key`.
   const base::Value* GetValue(std::string_view key) const { return values_.FindByDottedPath(key); }
-  // Whoever changes the value calls `ReportValueChanged` afterwards.
+  // Returns null if there is no value at `key`. After changing the value, the caller must call
+  // `ReportValueChanged`.
   base::Value* GetMutableValue(std::string_view key) { return values_.FindByDottedPath(key); }
   void ReportValueChanged(std::string_view key, PrefWrite write = PrefWrite::kSoon);
 
-  // Dictionaries on the way are made, in place of other values if need be. Setting an equal value
-  // does nothing.
+  // Sets the value and creates missing dictionaries in its path. If something other than a
+  // dictionary stands there, a new dictionary replaces it. Does nothing if `key` already has an
+  // equal value.
   void SetValue(std::string_view key, base::Value value, PrefWrite write = PrefWrite::kSoon);
-  // The same without telling the observers.
+  // Does the same as `SetValue` without notifying the observers.
   void SetValueSilently(std::string_view key, base::Value value,
                         PrefWrite write = PrefWrite::kSoon);
-  // Also removes the dictionaries that become empty.
+  // Removes the value, and dictionaries in its path that become empty.
   void RemoveValue(std::string_view key, PrefWrite write = PrefWrite::kSoon);
-  // The same without telling the observers. Schedules a write even if there was nothing to remove.
+  // Does the same as `RemoveValue` without notifying the observers. Schedules a write even if there
+  // was nothing to remove.
   void RemoveValuesByPrefixSilently(std::string_view prefix);
-  // Puts these in place of all values without telling the observers.
+  // Replaces all values of the store without notifying the observers.
   void ReplaceValuesSilently(base::Value::Dict values);
 
-  // Has pending changes written now. Afterwards `reply` runs on the calling sequence and `done` on
-  // that of the file, whether or not there was something to write or the write succeeded.
+  // Starts writing all pending changes, including lossy ones. When the write has ended, `done` runs
+  // on the file's sequence and then `reply` on the calling sequence. Both also run if there was
+  // nothing to write or the write has failed.
   void CommitPendingWrite(base::OnceClosure reply = nullptr, base::OnceClosure done = nullptr);
-  // Whether the last write that has ended failed. The file then holds an earlier state.
+  // Returns whether the last finished write failed. The file then holds an earlier state of the
+  // store.
   bool HasLastWriteFailed() const { return writer_.HasLastWriteFailed(); }
-  // Schedules a write for lossy changes, if there are any.
+  // Schedules a write if there are lossy changes.
   void SchedulePendingLossyWrites();
 
  private:
@@ -131,7 +143,7 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
 
   static ReadResult ReadFile(const base::FilePath& path);
   void OnFileRead(ReadResult result);
-  // Whether the value is a new one.
+  // Returns false if the old value is equal to the new one.
   bool StoreValue(std::string_view key, base::Value value);
   void ScheduleWrite(PrefWrite write);
   base::ImportantFileWriter::DataProducer TakeSnapshot();

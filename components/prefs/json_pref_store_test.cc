@@ -24,7 +24,7 @@ using base::FakeTaskRunner;
 using base::Seconds;
 using base::Value;
 
-// Writes down what it is told.
+// Records all notifications.
 class Recorder : public JsonPrefStore::Observer {
  public:
   void OnPrefValueChanged(std::string_view key) override { heard.emplace_back(key); }
@@ -139,7 +139,7 @@ TEST_F(JsonPrefStoreTest, LeavesAFileThatItCanNotReadAlone) {
 }
 
 TEST_F(JsonPrefStoreTest, WritesNothingOverAFileThatItFindsUnusableLater) {
-  // What has scheduled a write before the file is read.
+  // Each change schedules a write before the file is read.
   const std::function<void(JsonPrefStore&)> kChanges[] = {
       [](JsonPrefStore& store) { store.SetValue("a", 1); },
       [](JsonPrefStore& store) {
@@ -189,7 +189,7 @@ TEST_F(JsonPrefStoreTest, ReadsOnTheSequenceOfTheFile) {
 }
 
 TEST_F(JsonPrefStoreTest, WritesLossyChangesWithOthers) {
-  // What makes the store write the change.
+  // Each function makes the store write a lossy change.
   const std::function<void(JsonPrefStore&)> kReasons[] = {
       [](JsonPrefStore& store) { store.SetValue("b", 1); },
       [](JsonPrefStore& store) { store.SchedulePendingLossyWrites(); },
@@ -274,7 +274,7 @@ TEST_F(JsonPrefStoreTest, WritesOnceAFullDiskHasSpaceAgain) {
   if (!disk.is_mounted()) GTEST_SKIP() << "Only root can limit the space.";
   const std::string old_text(20000, 'o');
   const std::string new_text(30000, 'n');
-  // What makes the store try again.
+  // Each function makes the store repeat the failed write.
   const std::function<void(base::scoped_refptr<JsonPrefStore>&)> kReasons[] = {
       [](auto& store) { store->SetValue("other", 1); },
       [](auto& store) { store->CommitPendingWrite(); },
@@ -298,15 +298,16 @@ TEST_F(JsonPrefStoreTest, WritesOnceAFullDiskHasSpaceAgain) {
   }
 }
 
-// The states that the child below commits: every part of one tells its number.
+// Returns the state that the child process below commits as number `number`. All parts of a state
+// depend on its number, so that a mixture of two states is noticed.
 Value::Dict State(int number) {
   return Value::Dict()
       .Set("number", number)
       .Set("text", std::string(number * 7919 % 50000, 'a' + number % 26));
 }
 
-// Commits one state after the other to the file `argv[0]` and writes a byte to descriptor 3 each
-// time that one is on the disk.
+// Commits one state after another to the file `argv[0]`. Writes one byte to file descriptor 3
+// whenever a state has reached the disk.
 TEST_CHILD(CommitForEver) {
   const auto runner = base::MakeRefCounted<FakeTaskRunner>();
   runner->Run([&] {
@@ -331,7 +332,7 @@ TEST_F(JsonPrefStoreTest, HoldsACommittedStateWhenTheProcessIsKilled) {
     char byte;
     while (committed < 10 + round && read(commits.read_end.get(), &byte, 1) == 1) {
       ++committed;
-      // A reader never sees less than a whole state either.
+      // While the child writes, a reader always sees a complete state.
       const auto file = base::JSONReader::ReadDict(Read("prefs.json"), 0);
       ASSERT_TRUE(file);
       const Value::Dict* state = file->FindDict("state");

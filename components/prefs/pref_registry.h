@@ -13,27 +13,28 @@
 
 namespace prefs {
 
-// The preferences that a program has, with their types and defaults. Complete before the first
-// `PrefService` is made of it.
+// The preferences that a program knows, with their types and default values. All preferences must
+// be registered before the first `PrefService` uses the registry.
 //
 //   registry->RegisterPref("server_starts", 0);
 //   registry->RegisterPref("apps", base::Value::Dict());
 class PrefRegistry : public base::RefCounted<PrefRegistry> {
  public:
   struct Preference {
-    // Also says which type the preference has.
+    // The value while none is stored. Its type is the type of the preference.
     base::Value default_value;
     PrefWrite write = PrefWrite::kSoon;
     bool is_time = false;
   };
 
-  // `path` is a dotted path. Of several registrations the last one counts. The default is not null.
+  // Registers the preference with the dotted path `path`, or replaces an earlier registration.
+  // `default_value` must not be null.
   void RegisterPref(std::string_view path, base::Value default_value,
                     PrefWrite write = PrefWrite::kSoon);
   void RegisterTimePref(std::string_view path, base::Time default_value = base::Time(),
                         PrefWrite write = PrefWrite::kSoon);
 
-  // Null when it isn't registered.
+  // Returns null if no such preference is registered.
   const Preference* Find(std::string_view path) const;
 
  private:

@@ -8,7 +8,7 @@
 namespace prefs {
 namespace {
 
-// By this number logs know the user's store.
+// The number that stands for the user's store in log records.
 constexpr int kUserStoreNumber = 4;
 
 }  // namespace
@@ -146,7 +146,7 @@ base::Value& ScopedUserPrefUpdateBase::GetValue() {
   }
   CHECK_EQ(preference->default_value.type(), fallback_.type()) << path_;
   used_ = true;
-  // Looked up each time: the preference may have been replaced meanwhile.
+  // The value is looked up at each call, since it may have been replaced in the meantime.
   JsonPrefStore& store = *service_.user_store_;
   const base::Value* value = store.GetValue(path_);
   if (!value || value->type() != fallback_.type())

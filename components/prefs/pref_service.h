@@ -17,19 +17,20 @@
 
 namespace prefs {
 
-// The numbers appear in logs.
+// The result of reading the preferences file. The numbers appear in logs.
 enum class PrefInitializationStatus {
-  kWaiting = 0,  // Not read yet, or the file's directory doesn't exist.
+  kWaiting = 0,  // The file isn't read yet, or its directory doesn't exist.
   kSuccess = 1,
-  kCreatedNewStore = 2,  // There was no file.
+  kCreatedNewStore = 2,  // The file didn't exist.
   kError = 3,
 };
 
-// Preferences by their registered names: a read gives what the user store holds, or else the
-// registered default, and a write goes to the store. Belongs to the store's sequence.
+// Reads and writes registered preferences. A read returns the value in the store or, if there is
+// none, the registered default. A write changes the store. Must be used on the store's sequence.
 //
-// To read a preference that isn't registered, or to use one as another type than registered, ends
-// the process. To write one that isn't registered is reported and changes nothing.
+// Using preferences that aren't registered is a programming error: reading one ends the process,
+// and writing one is only logged and changes nothing. Using a preference with another type than the
+// registered one ends the process.
 class PrefService final : private JsonPrefStore::Observer {
  public:
   class PrefObserver {
@@ -40,15 +41,16 @@ class PrefService final : private JsonPrefStore::Observer {
     ~PrefObserver() = default;
   };
 
-  // Told once how the read went, also if it went well, but not if the directory doesn't exist.
+  // Called once with the result of reading the store, also after success. Isn't called if the
+  // directory of the file doesn't exist.
   using ReadErrorCallback = base::OnceCallback<void(PrefReadError)>;
 
-  // Reads the store now, unless it has been read.
+  // Reads the store before it returns, unless the store has been read already. Blocks.
   PrefService(base::scoped_refptr<JsonPrefStore> user_store,
               base::scoped_refptr<const PrefRegistry> registry,
               ReadErrorCallback read_error_callback = nullptr);
-  // Doesn't block. Until `on_read` runs, all preferences have their defaults and must not be
-  // changed.
+  // Reads the store in the background. Until `on_read` is called, all preferences have their
+  // default values and must not be changed.
   PrefService(base::scoped_refptr<JsonPrefStore> user_store,
               base::scoped_refptr<const PrefRegistry> registry, base::OnceClosure on_read,
               ReadErrorCallback read_error_callback = nullptr);
@@ -57,38 +59,41 @@ class PrefService final : private JsonPrefStore::Observer {
   ~PrefService();
 
   PrefInitializationStatus GetInitializationStatus() const;
-  // Runs when the store's next read ends, with whether it could be initialized.
+  // Calls `callback` when the store has been read the next time. `succeeded` is false if the
+  // directory of the file doesn't exist.
   void AddPrefInitObserver(base::OnceCallback<void(bool succeeded)> callback);
 
-  // References are valid until the preference changes.
+  // Returns the stored value, or the default if none of the registered type is stored. The returned
+  // reference is valid until the preference changes.
   const base::Value& GetValue(std::string_view path) const;
   bool GetBoolean(std::string_view path) const { return GetValue(path).GetBool(); }
   int GetInteger(std::string_view path) const { return GetValue(path).GetInt(); }
   const std::string& GetString(std::string_view path) const { return GetValue(path).GetString(); }
   const base::Value::Dict& GetDict(std::string_view path) const { return GetValue(path).GetDict(); }
   const base::Value::List& GetList(std::string_view path) const { return GetValue(path).GetList(); }
-  // The null time when something else is stored.
+  // Returns the null time if the stored value isn't a time.
   base::Time GetTime(std::string_view path) const;
 
-  // Null when it isn't registered.
+  // Returns null if no such preference is registered.
   const PrefRegistry::Preference* FindPreference(std::string_view path) const {
     return registry_->Find(path);
   }
 
   void Set(std::string_view path, base::Value value);
   void SetTime(std::string_view path, base::Time time);
-  // Back to the default.
+  // Removes the stored value, so that the preference has its default again.
   void ClearPref(std::string_view path);
 
-  // See `JsonPrefStore`.
+  // See the function of the same name in `JsonPrefStore`.
   void CommitPendingWrite(base::OnceClosure reply = nullptr, base::OnceClosure done = nullptr);
   bool HasLastWriteFailed() const { return user_store_->HasLastWriteFailed(); }
   void SchedulePendingLossyWrites() { user_store_->SchedulePendingLossyWrites(); }
 
-  // Told after each change of this preference.
+  // Calls `observer` after each change of the preference `path`.
   void AddPrefObserver(std::string_view path, PrefObserver* observer);
   void RemovePrefObserver(std::string_view path, PrefObserver* observer);
-  // Told of changes of any preference, before the others.
+  // Calls `observer` after each change of any preference. These observers are called before those
+  // of a single preference.
   void AddPrefObserverAllPrefs(PrefObserver* observer) { observers_of_all_.AddObserver(observer); }
   void RemovePrefObserverAllPrefs(PrefObserver* observer) {
     observers_of_all_.RemoveObserver(observer);
@@ -107,33 +112,34 @@ class PrefService final : private JsonPrefStore::Observer {
   const base::scoped_refptr<const PrefRegistry> registry_;
   base::OnceClosure on_read_;
   ReadErrorCallback read_error_callback_;
-  // After a read that has failed, no other is reported.
+  // Whether the directory of the file was missing. If so, `init_observers_` aren't called for later
+  // reads.
   bool initialization_failed_ = false;
   std::vector<base::OnceCallback<void(bool)>> init_observers_;
   base::ObserverList<PrefObserver> observers_of_all_;
   std::map<std::string, base::ObserverList<PrefObserver>, std::less<>> observers_;
 };
 
-// Changes a dictionary or list preference in place. Observers hear of it, and the store writes it,
-// when the object goes:
+// Changes a preference that is a dictionary or a list, without copying it. When the object is
+// destroyed, the observers are called and a write is scheduled:
 //
 //   prefs::ScopedDictPrefUpdate update(service, "apps");
 //   update.Get().EnsureDict(id).Set("version", "1.2");
 //
-// The service lives longer.
+// `service` must outlive the object.
 class ScopedUserPrefUpdateBase {
  public:
   ScopedUserPrefUpdateBase(const ScopedUserPrefUpdateBase&) = delete;
   ScopedUserPrefUpdateBase& operator=(const ScopedUserPrefUpdateBase&) = delete;
 
  protected:
-  // `empty` says which type is wanted.
+  // `empty` is an empty value of the preference's type.
   ScopedUserPrefUpdateBase(PrefService& service, std::string_view path, base::Value empty)
       : service_(service), path_(path), fallback_(std::move(empty)) {}
   ~ScopedUserPrefUpdateBase();
 
-  // The stored value, at first a copy of the default. For a preference that isn't registered it is
-  // one that nobody else sees, and that is reported.
+  // Returns the stored value. If there is none, stores a copy of the default first. If the
+  // preference isn't registered, logs that and returns a temporary value that is never stored.
   base::Value& GetValue();
 
  private:

@@ -34,7 +34,7 @@ class PrefServiceTest : public testing::FileFixture, protected PrefService::Pref
     store_ = base::MakeRefCounted<JsonPrefStore>(Path("prefs.json"), files_);
     return std::make_unique<PrefService>(store_, registry_);
   }
-  // What the file holds after a commit.
+  // Commits the pending changes and returns the content of the file.
   std::string Committed(PrefService& service) {
     service.CommitPendingWrite();
     files_->RunTasks();
@@ -115,7 +115,7 @@ TEST_F(PrefServiceTest, WantsRegisteredPreferences) {
 }
 
 TEST_F(PrefServiceTest, UpdatesDictionariesInPlace) {
-  // Something else may be stored where the dictionary, or one on the way to it, belongs.
+  // A value of another type may be stored in place of the dictionary "deep.apps" or of "deep".
   registry_->RegisterPref("deep.apps", Value::Dict().Set("default", 1));
   for (const char* stored : {"{}", R"({"deep":"text"})", R"({"deep":{"apps":[]}})"}) {
     Write("prefs.json", stored);
@@ -170,7 +170,8 @@ TEST_F(PrefServiceTest, SaysHowReadingWent) {
   EXPECT_EQ(service.GetInteger("count"), 8);
   const PrefService second_service(store_, registry_, base::BindOnce([&] { ++read; }));
   EXPECT_EQ(read, 2);
-  // A further service doesn't undo what isn't written yet.
+  // Another service for the same store doesn't read the file again, which would undo changes that
+  // aren't written yet.
   store_->SetValue("count", 9);
   EXPECT_EQ(PrefService(store_, registry_).GetInteger("count"), 9);
 }

@@ -9,16 +9,17 @@
 
 namespace patch::idl {
 
-// What the patch worker serves. It gets open files and never a path.
+// The interface of the worker process that applies patches. The worker receives open files and
+// never a path.
 struct FilePatcher {
   static constexpr char kName[] = "patch.idl.FilePatcher";
 
-  // The answer is 0 when the output holds the new file.
+  // Returns 0 if `output` has the complete new file.
   using Patch = ferry::Reply<int32_t>(base::File old_file, base::File patch, base::File output);
 
-  // Answers a `puff::PatchStatus`.
+  // Returns a `puff::PatchStatus`.
   using PatchFilePuff = ferry::Method<0, "PatchFilePuff", Patch>;
-  // Answers an `exe_delta::PatchStatus`. The output must be open for reading as well.
+  // Returns an `exe_delta::PatchStatus`. `output` must be open for reading as well.
   using PatchFileExeDelta = ferry::Method<1, "PatchFileExeDelta", Patch>;
 
   using All = ferry::Methods<PatchFilePuff, PatchFileExeDelta>;

@@ -5,8 +5,8 @@
 
 namespace patch {
 
-// Applies each patch at once, and blocks its sequence meanwhile: a worker has nothing else to do.
-// The files are closed when it answers.
+// Applies a patch within the call, which blocks the sequence: the worker process has nothing else
+// to do. The files are closed before the reply is sent.
 class FilePatcherImpl {
  public:
   using Interface = idl::FilePatcher;

@@ -4,13 +4,13 @@
 #include "components/update_client/model/patcher.h"
 #include "components/update_client/model/unzipper.h"
 
-// The real patchers and decoders without worker processes, for tests that have no updater program
-// to start. They need the thread pool.
+// Runs the real patchers and decoders in the test's own process. In production they run in worker
+// processes, which are started from the updater program. Needs the thread pool.
 namespace update_client::testing {
 
 base::scoped_refptr<PatcherFactory> MakeInProcessPatcherFactory();
 
-// A cancelled decoding answers false, but not before it has ended.
+// If decoding is cancelled, it still runs to its end and then returns false.
 base::scoped_refptr<UnzipperFactory> MakeInProcessUnzipperFactory();
 
 }  // namespace update_client::testing

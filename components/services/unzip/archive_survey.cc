@@ -35,7 +35,7 @@ std::string CollectNames(const base::File& archive) {
 
 Encoding GuessEncoding(std::string_view text) {
   constexpr int kReliableConfidence = 50;
-  // Each call does nothing once the status is an error.
+  // The ICU functions do nothing if `status` is already an error.
   UErrorCode status = U_ZERO_ERROR;
   const icu::LocalUCharsetDetectorPointer detector(ucsdet_open(&status));
   ucsdet_setText(detector.getAlias(), text.data(), static_cast<int32_t>(text.size()), &status);
@@ -68,7 +68,7 @@ ExtractedInfo GetExtractedSize(const base::File& archive) {
   ZipReader reader;
   if (!Open(archive, reader)) return info;
   while (const ZipReader::Entry* entry = reader.Next()) {
-    // A negative size is too large here as well.
+    // As an unsigned number, a negative size is too large as well.
     const auto size = static_cast<uint64_t>(entry->uncompressed_size);
     if (size > INT64_MAX - info.total_size) {
       LOG(ERROR) << "ZIP bad size info from file handle " << archive.GetPlatformFile();

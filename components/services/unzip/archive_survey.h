@@ -5,26 +5,27 @@
 
 #include "base/files/file.h"
 
-// What the directory of a zip archive tells before anything is extracted. Both functions block.
+// Examines a zip archive before anything is extracted. All functions that read an archive block.
 namespace unzip {
 
-// The numbers are passed between processes.
+// The encoding of the names in an archive. The numbers are passed between processes.
 enum class Encoding : int32_t { kShiftJis = 11, kUnknown = 23 };
 
-// The name for `zip::ZipExtractOptions`: empty, which stands for UTF-8, if it is unknown.
+// Returns the name of the encoding for `zip::ZipExtractOptions`. It is empty, which means UTF-8,
+// for `kUnknown`.
 const char* NameOf(Encoding encoding);
 
-// A guess from the first 100,000 bytes of the entries' names.
+// Guesses the encoding from the first 100,000 bytes of the entries' names.
 Encoding DetectEncoding(const base::File& archive);
 
 struct ExtractedInfo {
   bool operator==(const ExtractedInfo&) const = default;
 
-  // False if the archive can't be read to its end, or states more than a file can hold. The other
-  // members are about the entries before that.
+  // False if the archive can't be read to its end, or if it states a total size above the largest
+  // possible file size. The other members then describe only the entries before the error.
   bool size_is_valid = false;
   uint64_t total_size = 0;
-  // Whether any entry is.
+  // Whether at least one entry is encrypted.
   bool is_encrypted = false;
   bool uses_aes_encryption = false;
 };

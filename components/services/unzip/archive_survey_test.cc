@@ -51,7 +51,7 @@ TEST_F(ArchiveSurveyTest, AddsTheSizesUpToTheFirstBadOne) {
 
 TEST_F(ArchiveSurveyTest, TellsHowEntriesAreEncrypted) {
   Write("secret", "12345");
-  // Depending on the release of Debian, 7-Zip has one name or the other.
+  // 7-Zip is called "7zz" in some releases of Debian and "7z" in others.
   const std::string script = "$(command -v 7zz || command -v 7z) a -pword -mem=$0 \"$1\" \"$2\"";
   for (const std::string method : {"ZipCrypto", "AES256"}) {
     std::string output;

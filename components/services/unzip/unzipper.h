@@ -12,8 +12,9 @@
 #include "ferry/public/wire/base_types.h"
 #include "ferry/public/wire/interface.h"
 
-// What the unzip worker serves, and what it calls back. It gets open files and never a path of its
-// own to write to.
+// The interface of the worker process that extracts archives, and the interfaces that the worker
+// calls in its caller. The worker never opens files itself: it receives open files, and asks the
+// caller's `Directory` to create new ones.
 
 template <>
 struct ferry::Enum<base::File::Error>
@@ -29,15 +30,18 @@ struct ferry::Enum<base::File::Error>
 
 namespace storage::idl {
 
-// The directory into which an archive is extracted. Paths are relative; whoever implements this
-// must not believe that they stay inside.
+// The directory into which the worker extracts an archive. The caller of the worker implements this
+// interface. The worker may be compromised by a malicious archive, so the implementation must check
+// that each path stays inside the directory.
 struct Directory {
   static constexpr char kName[] = "storage.idl.Directory";
 
-  // The values for `OpenFile` that ask for a new file to read and write.
+  // The arguments with which the worker calls `OpenFile`. They ask for a new file that can be read
+  // and written.
   static constexpr int32_t kCreate = 1, kMayRead = 1, kMayWrite = 1;
 
-  // With those above it; it may exist.
+  // Creates a directory and its missing parent directories. Succeeds if the directory already
+  // exists.
   using CreateDirectory =
       ferry::Method<0, "CreateDirectory", ferry::SyncReply<base::File::Error>(base::FilePath)>;
   using DeleteFile = ferry::Method<1, "DeleteFile", ferry::SyncReply<bool>(base::FilePath)>;
@@ -53,7 +57,8 @@ struct Directory {
 namespace unzip::idl {
 
 struct UnzipOptions {
-  // Of the names: empty for UTF-8, "auto" for `DetectEncoding`, or the name of a code page.
+  // The encoding of the names in the archive: empty for UTF-8, "auto" to use `DetectEncoding`, or
+  // the name of a code page.
   std::string encoding;
   std::string password;
 };
@@ -83,7 +88,7 @@ struct UnzipFilter {
 struct UnzipListener {
   static constexpr char kName[] = "unzip.idl.UnzipListener";
 
-  // So many more bytes have been extracted.
+  // Passes the number of bytes that were extracted since the last call.
   using OnProgress = ferry::Method<0, "OnProgress", void(uint64_t)>;
 
   using All = ferry::Methods<OnProgress>;
@@ -92,14 +97,15 @@ struct UnzipListener {
 struct Unzipper {
   static constexpr char kName[] = "unzip.idl.Unzipper";
 
-  // As `zip::UnzipWithWriters`: a link, like any entry that fails, ends it with false. So does the
-  // loss of the directory or of the filter.
+  // Extracts an archive into the caller's directory. Returns false if any entry fails; symbolic
+  // links always fail. Also returns false if the connection to the directory or to the filter is
+  // lost.
   using Unzip = ferry::Method<0, "Unzip",
                               ferry::Reply<bool>(
                                   base::File, ferry::PendingRemote<storage::idl::Directory>,
                                   UnzipOptions, std::optional<ferry::PendingRemote<UnzipFilter>>,
                                   std::optional<ferry::PendingRemote<UnzipListener>>)>;
-  // Answers an `Encoding`.
+  // Returns an `Encoding`.
   using DetectEncoding = ferry::Method<1, "DetectEncoding", ferry::Reply<int32_t>(base::File)>;
   using GetExtractedSize =
       ferry::Method<2, "GetExtractedSize", ferry::Reply<ExtractedInfo>(base::File)>;

@@ -44,7 +44,7 @@ class DirectoryWriter : public zip::FileWriterDelegate {
   const FilePath path_;
 };
 
-// Talks to the caller's side while one archive is extracted.
+// Calls the interfaces of the worker's caller while one archive is extracted.
 struct Extraction {
   bool Run(const File& archive, const idl::UnzipOptions& wishes) {
     zip::ZipExtractOptions options = {

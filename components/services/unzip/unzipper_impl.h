@@ -6,8 +6,9 @@
 
 namespace unzip {
 
-// Extracts and decodes on a sequence of the thread pool, one call after the other. The two
-// questions about an archive are answered at once, and block the object's own sequence.
+// Extracts archives and decodes xz files one after another on a sequence of the thread pool.
+// `DetectEncoding` and `GetExtractedSize` run within the call and block the sequence of this
+// object.
 class UnzipperImpl {
  public:
   using Interface = idl::Unzipper;

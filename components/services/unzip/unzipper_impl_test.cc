@@ -19,7 +19,7 @@ using storage::idl::Directory;
 using zip::testing::BuildArchive;
 using zip::testing::TestEntry;
 
-// The caller's side of an extraction into "out".
+// Acts as the worker's caller, which extracts an archive into the directory "out".
 class UnzipperImplTest : public testing::FileFixture {
  public:
   void On(Directory::CreateDirectory, FilePath path, Directory::CreateDirectory::Callback reply) {

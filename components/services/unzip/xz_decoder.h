@@ -5,11 +5,12 @@
 
 namespace unzip {
 
-// Decodes one or more xz streams, from and to the files' current positions. True only if the input
-// ends with the end of a stream; otherwise `output` has what was decoded so far. Blocks.
+// Decodes one or more xz streams from `input` to `output`, starting at the current positions of the
+// files. Returns true only if the input ends with the end of a stream. Otherwise `output` has what
+// was decoded before the error. Blocks.
 //
-// Memory grows with the output, up to the dictionary that the stream names (the format allows
-// 4 GiB). Nothing but the disk limits the output.
+// Memory use grows with the output up to the dictionary size that the stream states, which may be 4
+// GiB. The size of the output isn't limited.
 bool DecodeXz(base::File input, base::File output);
 
 }  // namespace unzip
