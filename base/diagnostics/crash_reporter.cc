@@ -14,6 +14,7 @@
 #include <atomic>
 #include <charconv>
 #include <string_view>
+#include <utility>
 
 #include "base/allocator/partition_arena/reports.h"
 #include "base/core/check.h"
@@ -33,6 +34,8 @@ constexpr int kPatienceInMilliseconds = 2000;
 constinit std::atomic<int> g_fd = -1;
 // Taken by whoever writes a report. A dying thread keeps it.
 constinit std::atomic<bool> g_writing = false;
+// The `ScopedPostedFrom::kPlaces` addresses of this thread's last `ScopedPostedFrom`, or null.
+constinit thread_local const void* const* t_posted_from = nullptr;
 
 class ReportWriter {
  public:
@@ -142,6 +145,12 @@ void AddMappings(ReportWriter& report) {
   close(fd);
 }
 
+void AddPostedFrom(ReportWriter& report) {
+  if (!t_posted_from) return;
+  for (const void* const place : std::span(t_posted_from, ScopedPostedFrom::kPlaces))
+    if (place) report.AddAddress("posted-from", place);
+}
+
 void AddFrames(ReportWriter& report, std::span<const void* const> frames) {
   for (const void* const frame : frames) report.AddAddress("frame", frame);
 }
@@ -218,6 +227,7 @@ void AddHeader(ReportWriter& report, int signal, const void* address) {
   AddCrashKeys(report);
   AddKeysOfHeap(report);
   AddMappings(report);
+  AddPostedFrom(report);
 }
 
 void ReportDump() {
@@ -266,5 +276,10 @@ void InstallCrashReporter(ScopedFD fd) {
   sigfillset(&action.sa_mask);
   for (const int signal : kFatalSignals) CHECK(sigaction(signal, &action, nullptr) == 0);
 }
+
+ScopedPostedFrom::ScopedPostedFrom(std::span<const void* const, kPlaces> places)
+    : previous_(std::exchange(t_posted_from, places.data())) {}
+
+ScopedPostedFrom::~ScopedPostedFrom() { t_posted_from = previous_; }
 
 }  // namespace base

@@ -6,6 +6,7 @@
 #include "base/allocator/partition_arena/quarantine.h"
 #include "base/core/check.h"
 #include "base/core/trace_event.h"
+#include "base/diagnostics/crash_reporter.h"
 #include "base/threading/heap_context_tracker.h"
 #include "base/time/tick_clock.h"
 
@@ -51,6 +52,7 @@ class [[nodiscard]] OriginOnStack {
   void KeepOnStack() { asm volatile("" : : "r"(this) : "memory"); }
 
   const void* words_[8];
+  const ScopedPostedFrom reported_{std::span(words_).subspan<1, ScopedPostedFrom::kPlaces>()};
   const int64_t run_time_;
 };
 

@@ -1,11 +1,20 @@
 #include "base/task/task_annotator.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <unistd.h>
 
 #include <array>
 #include <functional>
+#include <string>
+#include <vector>
 
+#include "base/diagnostics/crash_reporter.h"
 #include "base/functional/bind.h"
+#include "testing/child.h"
+#include "testing/output.h"
 
 namespace base {
 namespace {
@@ -69,6 +78,35 @@ TEST(TaskAnnotatorTest, ScopesNest) {
   });
   annotator.RunTask(outer_task);
   EXPECT_EQ(TaskAnnotator::CurrentTaskForThread(), nullptr);
+}
+
+// Writes the lines that a crash report should have about the poster of a task. Then runs that task,
+// which runs another task and aborts. The crash report follows.
+TEST_CHILD(DyingTask) {
+  PendingTask outer(FROM_HERE, BindOnce([] {
+                      PendingTask inner(FROM_HERE, BindOnce([] {}));
+                      TaskAnnotator().RunTask(inner);
+                      abort();
+                    }));
+  outer.task_backtrace = {&outer, &argv, stdin, stdout};
+  printf("posted-from %p\n", outer.posted_from.program_counter());
+  for (const void* const place : outer.task_backtrace) printf("posted-from %p\n", place);
+  fflush(stdout);
+  InstallCrashReporter(ScopedFD(STDOUT_FILENO));
+  TaskAnnotator().RunTask(outer);
+  return 0;
+}
+
+TEST(TaskAnnotatorTest, CrashReportsTellWhoPostedTheTask) {
+  Pipe pipe;
+  testing::Child child("DyingTask", {}, {.fds = {{pipe.write_end.get(), STDOUT_FILENO}}});
+  pipe.write_end.reset();
+  std::vector<std::string> lines = testing::LinesOf(testing::ReadAll(pipe.read_end.get()));
+  std::erase_if(lines, [](const std::string& line) { return !line.starts_with("posted-from "); });
+  ASSERT_EQ(lines.size(), 10u);
+  EXPECT_EQ(std::vector(lines.begin(), lines.begin() + 5),
+            std::vector(lines.begin() + 5, lines.end()));
+  EXPECT_EQ(child.Wait(), -SIGABRT);
 }
 
 }  // namespace
