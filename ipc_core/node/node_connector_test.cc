@@ -174,14 +174,18 @@ TEST(NodeConnectorTest, AFailedReferralClosesThePortalsAndSparesTheBrokerLink) {
 }
 
 TEST(NodeConnectorTest, AReferralFailsWithTheBrokerThatItWaitsFor) {
-  TestNetwork network;
-  const Handle child = network.AddNonBroker();
-  RawConnection to_broker(network, child, kConnectNodeToBroker);
-  const RawConnection referral(network, child, kConnectNodeShareBroker);
-  to_broker.peer.reset();
-  network.DeliverAll();
-  EXPECT_TRUE(IsPeerClosed(to_broker.portal));
-  EXPECT_TRUE(IsPeerClosed(referral.portal));
+  for (const bool is_connected : {false, true}) {
+    TestNetwork network;
+    const Handle child = network.AddNonBroker();
+    const auto to_broker = network.Connect(network.AddBroker(), child);
+    if (is_connected) network.DeliverAll();
+    const RawConnection referral(network, child, kConnectNodeShareBroker);
+    network.Cut(to_broker.end_a);
+    network.DeliverAll();
+    EXPECT_TRUE(IsPeerClosed(to_broker.portal_b));
+    EXPECT_TRUE(IsPeerClosed(referral.portal)) << is_connected;
+    CloseAll({to_broker.portal_a, to_broker.portal_b});
+  }
 }
 
 TEST(NodeConnectorTest, AFurtherBrokerThatCannotBeReachedLeavesTheFirstOneAlone) {

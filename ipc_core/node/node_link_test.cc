@@ -155,6 +155,32 @@ TEST_F(NodeLinkTest, AParcelThatCannotBeSentBreaksItsOwnRouteAndThoseInsideIt) {
   }
 }
 
+TEST_F(NodeLinkTest, AParcelOfWhichTwoPartsNeedTheBrokerBreaksOnlyItsOwnRoute) {
+  network_.RefuseObjectsBetweenNonBrokers();
+  const auto direct = network_.Connect(receiver_, network_.AddNonBroker());
+  const auto [near, moves] = OpenPortals(receiver_);
+  Put(direct.portal_a, "", {moves});
+  network_.DeliverAll();
+  const Handle far = Get(direct.portal_b).value().handles.at(0);
+
+  const auto box = [&] { return BoxDriverObject(receiver_, network_.CreateBlob("")); };
+  Put(near, "one part", {BoxObject(box()), BoxObject(0)});
+  network_.DeliverAll();
+  Put(near, "two parts", {BoxObject(box()), box()});
+  Put(direct.portal_a, "on the same link");
+  // This transport has become that of the receiving node to its broker. So what the broker passes
+  // on arrives last.
+  network_.SetPaused(direct.end_b, true);
+  network_.DeliverAll();
+  network_.SetPaused(direct.end_b, false);
+  network_.DeliverAll();
+  EXPECT_EQ(GetText(far), "one part");
+  EXPECT_TRUE(IsPeerClosed(near));
+  EXPECT_TRUE(IsPeerClosed(far));
+  EXPECT_EQ(GetText(direct.portal_b), "on the same link");
+  CloseAll({near, far, direct.portal_a, direct.portal_b});
+}
+
 TEST_F(NodeLinkTest, AnEarlyParcelWaitsForItsSublinkAndALateOneIsDropped) {
   const HandMadeParcel portal{.types = {kPortal}, .routers = {{.new_sublink = SublinkId{70}}}};
   HandMadeParcel{{.sublink = SublinkId{70}}, "early"}.SendOver(*link_);

@@ -190,15 +190,16 @@ bool RemoteRouterLink::SendWithSubparcels(Parcel& parcel) {
   msg::DeliverParcel params{.sublink = sublink_,
                             .sequence_number = parcel.sequence_number(),
                             .num_subparcels = static_cast<uint32_t>(subparcels.size() + 1)};
+  bool has_relayed_part = false;
   for (const std::unique_ptr<Parcel>& subparcel : subparcels) {
     ++params.subparcel_index;
-    if (!SendPart(*subparcel, params)) return false;
+    if (!SendPart(*subparcel, params, has_relayed_part)) return false;
   }
   params.subparcel_index = 0;
-  return SendPart(parcel, params);
+  return SendPart(parcel, params, has_relayed_part);
 }
 
-bool RemoteRouterLink::SendPart(Parcel& part, msg::DeliverParcel params) {
+bool RemoteRouterLink::SendPart(Parcel& part, msg::DeliverParcel params, bool& has_relayed_part) {
   if (!MayFitIntoMessage(part)) return false;
   std::optional<Attachments> attachments = SortAttachments(part, params.subparcel_index == 0);
   if (!attachments) return false;
@@ -211,7 +212,10 @@ bool RemoteRouterLink::SendPart(Parcel& part, msg::DeliverParcel params) {
   if (std::ranges::all_of(driver_objects, can_cross)) {
     params.driver_objects = message.AddDriverObjects(std::move(driver_objects));
   } else {
-    // Only the objects take the long way through the broker.
+    // `DeliverParcelDriverObjects` doesn't say to which part of the parcel its objects belong. With
+    // two such messages the receiver could mix them up, and would then end the whole link.
+    if (std::exchange(has_relayed_part, true)) return false;
+    // Only the driver objects go through the broker. The rest of the part is sent directly.
     std::ranges::replace(types, HandleType::kBoxedDriverObject,
                          HandleType::kRelayedBoxedDriverObject);
     NodeMessage relayed(msg::DeliverParcelDriverObjects{});

@@ -74,8 +74,10 @@ class RemoteRouterLink final : public RouterLink {
   void PublishState(FragmentRef state);
 
   bool SendWithSubparcels(Parcel& parcel);
-  // `params` say which part of which parcel it is.
-  bool SendPart(Parcel& part, msg::DeliverParcel params);
+  // Sends one part of a parcel. `params` holds the number of the parcel and the index of the part.
+  // `has_relayed_part` says whether driver objects of an earlier part went through the broker, and
+  // is updated. Returns false if the part can't be sent.
+  bool SendPart(Parcel& part, msg::DeliverParcel params, bool& has_relayed_part);
 
   const base::scoped_refptr<NodeLink> node_link_;
   const SublinkId sublink_;
