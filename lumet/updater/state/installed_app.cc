@@ -15,10 +15,6 @@
 namespace updater {
 namespace {
 
-// What is found goes into the one request for all applications, and a server may refuse that for
-// its size.
-constexpr size_t kMaxTextSize = 1024;
-
 // Only what is missing is certainly gone. Other failures may pass, as those of a network mount do,
 // and a registration never comes back.
 std::optional<AppSight> FindApp(const base::FilePath& path) {
@@ -74,7 +70,7 @@ std::string LookupString(const PropertyLocation& location, std::string fallback)
     const std::optional<TreeEntry> file = WalkTo(path, LastLink::kFollow);
     if (!file) return std::nullopt;
     auto text = platform::ReadValueFromPlist(base::FilePath(file->ProcPath()), key);
-    if (text && text->size() <= kMaxTextSize) return text;
+    if (text && text->size() <= kMaxAppTextSize) return text;
     errno = text ? EFBIG : ENODATA;
     return std::nullopt;
   };

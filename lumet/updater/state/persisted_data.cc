@@ -49,7 +49,9 @@ prefs::PrefService& Required(prefs::PrefService* pref_service) {
   return *pref_service;
 }
 
-bool HasText(const std::optional<std::string>& text) { return text && !text->empty(); }
+bool IsUsable(const std::optional<std::string>& text) {
+  return text && !text->empty() && text->size() <= kMaxAppTextSize;
+}
 
 }  // namespace
 
@@ -87,7 +89,8 @@ void PersistedData::WriteToHistory() const {
 void PersistedData::RegisterApp(const RegistrationRequest& request) {
   const std::string& id = request.app_id;
   VLOG(2) << "RegisterApp: Registering " << id;
-  if (const base::Version version(request.version); version.IsValid()) {
+  if (const base::Version version(request.version);
+      version.IsValid() && IsUsable(request.version)) {
     VLOG(2) << "RegisterApp: app version " << version;
     SetProductVersion(id, version);
   }
@@ -106,10 +109,10 @@ void PersistedData::RegisterApp(const RegistrationRequest& request) {
       {kAP, request.ap},
       {kAPKey, request.ap_key.value_or("")}};
   for (const auto& [key, text] : texts) {
-    if (!text.empty()) SetValue(id, key, base::Value(text));
+    if (IsUsable(text)) SetValue(id, key, base::Value(text));
   }
-  if (!request.user_id.empty()) SetUserId(id, request.user_id);
-  if (!request.brand_code.empty()) SetBrandCode(id, request.brand_code);
+  if (IsUsable(request.user_id)) SetUserId(id, request.user_id);
+  if (IsUsable(request.brand_code)) SetBrandCode(id, request.brand_code);
 
   if (request.date_last_active || GetDateLastActive(id) == update_client::kDateUnknown)
     SetDateLastActive(id, request.date_last_active.value_or(update_client::kDateFirstTime));
@@ -117,10 +120,10 @@ void PersistedData::RegisterApp(const RegistrationRequest& request) {
     SetDateLastRollCall(id, request.date_last_roll_call.value_or(update_client::kDateFirstTime));
   if (request.install_date) SetInstallDate(id, *request.install_date);
 
-  if (HasText(request.cohort)) SetCohort(id, *request.cohort);
-  if (HasText(request.cohort_name)) SetCohortName(id, *request.cohort_name);
-  if (HasText(request.cohort_hint)) SetCohortHint(id, *request.cohort_hint);
-  if (HasText(request.install_id)) SetInstallId(id, *request.install_id);
+  if (IsUsable(request.cohort)) SetCohort(id, *request.cohort);
+  if (IsUsable(request.cohort_name)) SetCohortName(id, *request.cohort_name);
+  if (IsUsable(request.cohort_hint)) SetCohortHint(id, *request.cohort_hint);
+  if (IsUsable(request.install_id)) SetInstallId(id, *request.install_id);
 }
 
 const base::Value::Dict* PersistedData::FindApps() const {

@@ -17,6 +17,10 @@
 
 namespace updater {
 
+// The most bytes that a text about an application may have. The updater sends such texts in one
+// update check for all applications, and the update server may refuse a check that is too large.
+inline constexpr size_t kMaxAppTextSize = 1024;
+
 // What the event-logging server wants to see again.
 struct RemoteLoggingCookie {
   bool operator==(const RemoteLoggingCookie&) const = default;
@@ -44,7 +48,8 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
 
   UpdaterScope scope() const { return scope_; }
 
-  // Stores what `request` has a value for, and leaves the rest. Checks nothing.
+  // Stores what `request` has a value for, and leaves the rest. Ignores texts of more than
+  // `kMaxAppTextSize` bytes, and checks nothing else.
   void RegisterApp(const RegistrationRequest& request);
 
   // An application is registered when its record has a valid version. The ids are in lower case and

@@ -49,6 +49,29 @@ TEST_F(PersistedDataTest, StoresARegistrationAndThenOnlyWhatIsNew) {
   EXPECT_EQ(Apps(), "{}");
 }
 
+TEST_F(PersistedDataTest, IgnoresTextsThatWouldMakeEveryUpdateCheckLarge) {
+  const std::string text(1024, '1'), too_long(1025, '1');
+  std::string long_version = "1";
+  while (long_version.size() <= 1024) long_version += ".1";
+  Open();
+  data_->RegisterApp({.app_id = "a", .version = "1.0", .lang = text});
+  const std::string apps = Apps();
+  EXPECT_EQ(data_->GetLang("a"), text);
+  data_->RegisterApp({.app_id = "a",
+                      .brand_code = too_long,
+                      .ap = too_long,
+                      .version = long_version,
+                      .user_id = too_long,
+                      .ap_key = too_long,
+                      .version_key = too_long,
+                      .install_id = too_long,
+                      .lang = too_long,
+                      .cohort = too_long,
+                      .cohort_name = too_long,
+                      .cohort_hint = too_long});
+  EXPECT_EQ(Apps(), apps);
+}
+
 TEST_F(PersistedDataTest, DoesNotListARecordWithoutAVersion) {
   Open();
   RegistrationRequest request;
