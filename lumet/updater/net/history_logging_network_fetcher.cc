@@ -6,6 +6,7 @@
 
 #include "base/functional/bind.h"
 #include "base/strings/base64.h"
+#include "base/strings/string_number_conversions.h"
 #include "base/strings/string_util.h"
 #include "base/strings/utf_string_conversions.h"
 #include "base/values/json_reader.h"
@@ -43,12 +44,20 @@ std::string Describe(const std::string& body) {
   return base::IsStringUTF8(body) ? body : base::Base64Encode(base::AsByteSpan(body));
 }
 
+// When this runs, nobody has checked yet that the response comes from the update server. To
+// describe a large response takes seconds, and many times its size in memory.
+std::string DescribeResponse(const std::string& body) {
+  constexpr size_t kMaxSize = 1 << 20;
+  if (body.size() <= kMaxSize) return Describe(body);
+  return base::StrCat({"(not recorded: ", base::NumberToString(body.size()), " bytes)"});
+}
+
 void WriteEndEvent(std::string event_id,
                    update_client::NetworkFetcher::PostRequestCompleteCallback complete,
                    update_client::PostRequestResult result) {
   PostRequestEndEvent end;
   end.event_id = std::move(event_id);
-  if (result.body) end.response = Describe(*result.body);
+  if (result.body) end.response = DescribeResponse(*result.body);
   if (result.net_error != 0) end.errors.push_back({.code = result.net_error});
   WriteAsync(end);
   std::move(complete).Run(std::move(result));

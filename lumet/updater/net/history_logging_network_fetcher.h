@@ -7,10 +7,12 @@
 
 namespace updater {
 
-// Writes a pair of POST_REQUEST events to the history for each post of another fetcher. They hold
-// the bodies, in base64 where these aren't UTF-8. Everybody can read them, so install data
-// ("data"), the secret parts of addresses, and headers, which may hold cookies, are left out. A
-// post that is given up has only the first event.
+// Writes two POST_REQUEST events to the history for each POST request that another fetcher makes:
+// one with the request's body, and one with the response's. A cancelled request has only the first.
+//
+// Bodies that aren't UTF-8 are written in base64. Of a response of more than 1 MiB, only the size
+// is written. Every user can read the history, so it gets no install data ("data"), no user names,
+// passwords and queries in URLs, and no headers, which may hold cookies.
 class HistoryLoggingNetworkFetcher final : public update_client::NetworkFetcher {
  public:
   explicit HistoryLoggingNetworkFetcher(std::unique_ptr<NetworkFetcher> fetcher)

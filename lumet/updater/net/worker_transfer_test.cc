@@ -65,7 +65,9 @@ TEST_F(NetWorkerTest, PostsWithTheSettingsOfItsParentAndLeavesOnePairOfEvents) {
   EXPECT_EQ(server.requests().at(1).headers, server.requests().at(0).headers);
   EXPECT_EQ(program_.starts().size(), 1u);
   EXPECT_EQ(machine_.History("POST_REQUEST", "START").size(), 1u);
-  EXPECT_EQ(machine_.History("POST_REQUEST", "END").size(), 1u);
+  const auto ends = machine_.History("POST_REQUEST", "END");
+  ASSERT_EQ(ends.size(), 1u);
+  EXPECT_EQ(*ends[0].FindString("response"), "(not recorded: 3000000 bytes)");
 }
 
 TEST_F(NetWorkerTest, DownloadsIntoAFileThatOnlyItsParentCanOpen) {
