@@ -540,12 +540,13 @@ TEST_F(TurnsTest, WhatHadToWaitReplacesNothingNewer) {
 
 TEST_F(TurnsTest, WaitingInstallsCanBeCancelled) {
   Start();
-  Call running, offline, online;
+  Call running, offline, online, online_again;
   StartInstaller("notes", Script("running"), "", running);
   WaitForLog("begin");
   Publish("notes", "2.0", Script("online"));
   StartInstall(Request("notes"), online);
   WaitForInstaller(online);
+  StartInstall(Request("notes"), online_again);
   StartInstaller("notes", Script("offline"), "", offline);
   RunFor(base::Milliseconds(300));
   service->CancelInstalls("notes");
@@ -554,7 +555,9 @@ TEST_F(TurnsTest, WaitingInstallsCanBeCancelled) {
   online.Wait();
   EXPECT_EQ(online.last_state().error_code, ToCode(update_client::ServiceError::kCancelled));
   Release("running");
+  Release("online");
   EXPECT_EQ(running.Wait(), Result::kSuccess);
+  EXPECT_EQ(online_again.Wait(), Result::kUpdateCanceled);
   EXPECT_THAT(Read(Path("log")), testing::Not(testing::HasSubstr("line")));
 }
 

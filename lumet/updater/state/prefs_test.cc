@@ -1,6 +1,7 @@
 #include "lumet/updater/state/prefs.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -9,6 +10,7 @@
 #include "base/files/file_util.h"
 #include "base/scheduler/thread_pool/thread_pool_impl.h"
 #include "base/threading/platform_thread.h"
+#include "lumet/updater/bundle/tree_entry.h"
 #include "lumet/updater/testing/test_machine.h"
 #include "lumet/updater/util/paths.h"
 #include "lumet/updater/util/version.h"
@@ -86,6 +88,9 @@ TEST_F(PrefsTest, AreThoseOfTheLastCopyWhereTheirFileIsLostOrDamaged) {
                      base::CreateSymbolicLink(base::FilePath("/proc/self/mem"), file));
        },
        "1.2"},
+      {"another user's",
+       [](auto& file) { EXPECT_EQ(chown(file.value().c_str(), 12345, 12345), IsRoot() ? 0 : -1); },
+       "1.2"},
       {"empty on purpose", [](auto& file) { Put(file, "{}"); }, "0"},
       {"sound, with a comment",
        [](auto& file) { Put(file, R"({"active_version":"1.3"} // by hand)"); }, "1.3"}};
@@ -104,6 +109,7 @@ TEST_F(PrefsTest, AreThoseOfTheLastCopyWhereTheirFileIsLostOrDamaged) {
     EXPECT_EQ(ReadActiveVersion(scope()).version.GetString(), version);
     EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
     base::TaskEnvironment::Flush();
+    EXPECT_EQ(TreeEntry::Open(file)->owner, geteuid());
     // From now on they are in their file again.
     ASSERT_TRUE(base::DeleteFile(InstallPath("prefs.copy")));
     EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
