@@ -75,14 +75,14 @@ bool CopyExactly(int from_parent, const char* from, int to_parent, const char* t
 
 bool MoveToOtherFileSystem(const FilePath& from, const FilePath& to) {
   const FilePath parent = to.DirName();
-  FilePath workshop;
-  if (!CreateTemporaryDirInDir(parent, FormatTemporaryFileName("", /*hidden=*/true), &workshop))
+  FilePath staging;
+  if (!CreateTemporaryDirInDir(parent, FormatTemporaryFileName("", /*hidden=*/true), &staging))
     return false;
-  const FilePath copy = workshop.Append("copy");
+  const FilePath copy = staging.Append("copy");
   const bool is_moved =
       CopyExactly(AT_FDCWD, from.value().c_str(), AT_FDCWD, copy.value().c_str()) &&
       ReplaceFile(copy, to, nullptr);
-  DeletePathRecursively(workshop);
+  DeletePathRecursively(staging);
   // The original stays until the new name is safe on the disk.
   if (is_moved && File(parent, File::FLAG_OPEN | File::FLAG_READ).Flush())
     DeletePathRecursively(from);

@@ -70,7 +70,7 @@ bool CreatePrivateDirectory(const FilePath& path) {
 
 // Whoever could write beside it for a while may have put a folder of their own there, or have
 // mounted one, which root can't even look at or which says that it is root's.
-bool IsSomebodyElses(const FilePath& path) {
+bool BelongsToAnotherUser(const FilePath& path) {
   const ScopedFD entry(open(path.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   if (entry.is_valid() && IsOnUsersDisk(entry.get())) return true;
   struct stat info;
@@ -78,7 +78,7 @@ bool IsSomebodyElses(const FilePath& path) {
 }
 
 // Where only this user gets at it. What it holds may be anybody's, so it isn't deleted.
-bool PutAside(const FilePath& path) {
+bool MoveAside(const FilePath& path) {
   FilePath aside;
   while (umount2(path.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) {
   }
@@ -89,7 +89,7 @@ bool PutAside(const FilePath& path) {
     errno = error;
     return false;
   }
-  LOG(WARNING) << "Somebody else had taken the place of " << path << ": see " << aside;
+  LOG(WARNING) << "Moved " << path << ", which another user controlled, to " << aside;
   return true;
 }
 
@@ -102,11 +102,11 @@ FilePath PrivateTempDir() {
   if (caches.empty()) return FilePath();
   const bool has_caches = is_root ? CreateReadableDirectory(caches) : CreateDirectory(caches);
   const FilePath directory = caches.Append("com.tarvel.TemporaryItems");
-  if (has_caches && (!IsSomebodyElses(directory) || PutAside(directory)) &&
+  if (has_caches && (!BelongsToAnotherUser(directory) || MoveAside(directory)) &&
       CreatePrivateDirectory(directory)) {
     return directory;
   }
-  PLOG(ERROR) << "No temporary files in " << directory;
+  PLOG(ERROR) << "Cannot create the folder for temporary files, " << directory;
   return FilePath();
 }
 

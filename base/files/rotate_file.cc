@@ -10,7 +10,7 @@ namespace {
 // Nobody needs the lock for longer than it takes to rename a file. But whoever may read the file
 // can lock it, and must not stop other programs nor let the file grow for ever: after a second,
 // what the lock is for is risked.
-void LockOrLoseAllPatience(const File& file) {
+void LockForAtMostASecond(const File& file) {
   constexpr timespec kMoment = {.tv_nsec = 1'000'000};
   for (int attempt = 0; attempt < 1000; ++attempt) {
     if (flock(file.GetPlatformFile(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
@@ -30,7 +30,7 @@ bool RotateFile(const FilePath& path, int64_t max_size) {
   const File file(path, File::FLAG_OPEN | File::FLAG_READ);
   if (!file.IsValid()) return file.error_details() == File::FILE_ERROR_NOT_FOUND;
   if (file.GetLength() <= max_size) return true;
-  LockOrLoseAllPatience(file);
+  LockForAtMostASecond(file);
   // Somebody else may have renamed or emptied it meanwhile.
   if (!HasName(file, path) || file.GetLength() <= max_size) return true;
   return ReplaceFile(path, path.AddExtension(".old"), nullptr);
