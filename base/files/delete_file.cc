@@ -18,27 +18,29 @@
 namespace base {
 namespace {
 
-// No path reaches deeper. Whoever owns a tree could otherwise have its deletion use up the
-// process's descriptors and memory.
+// The longest path has fewer components. Without this limit, the deletion of a deeper tree, which
+// another user may have made, could use up the file descriptors and the memory of this process.
 constexpr size_t kMaxDepth = PATH_MAX / 2;
 
-// Says what went wrong. What is gone already needs no deletion.
+// Logs that `action` has failed. Returns true if there is nothing with this name any more: then
+// nothing is left to delete.
 bool IsGoneAfterFailingTo(const char* action, const char* name) {
   VPLOG(1) << "Cannot " << action << " " << std::quoted(name);
   return errno == ENOENT;
 }
 
-// The device's number wouldn't tell where a directory of the same file system is mounted.
+// Asks the kernel. Comparing device numbers isn't enough: a directory can also be mounted elsewhere
+// on its own file system (bind mount), where the number is the same.
 bool IsMountPoint(int directory) {
   struct statx info;
   return statx(directory, "", AT_EMPTY_PATH, 0, &info) == 0 &&
          (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
 }
 
-// Only root can empty a directory that bars even its owner.
+// Lets the owner of a directory read and change it. Otherwise only root could delete its content.
 void OpenUp(int parent, const char* name) {
   const ScopedFD directory(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  // "self" would be the main thread, whose descriptors need not be ours.
+  // "/proc/self" would be the main thread, which may have other file descriptors than this thread.
   const std::string path = "/proc/thread-self/fd/" + NumberToString(directory.get());
   if (directory.is_valid() && !IsMountPoint(directory.get())) chmod(path.c_str(), 0700);
 }
@@ -47,9 +49,12 @@ bool RemoveDirectoryAt(int parent, const char* name) {
   return unlinkat(parent, name, AT_REMOVEDIR) == 0 || IsGoneAfterFailingTo("remove", name);
 }
 
-// Entries are found by the directory that was opened and never by paths, so that nobody can lead
-// the deletion elsewhere by exchanging a directory for a link. The way down is kept in a list and
-// not on the stack: whoever owns a tree decides how deep it is.
+// Deletes a file, or a whole tree if `recursive`.
+//
+// Each entry is found through the file descriptor of its directory, never by its path. Otherwise
+// another user could replace a directory by a symbolic link and so have files elsewhere deleted.
+// The opened directories are kept in a list. A function that calls itself for each level could
+// overflow the stack, since the owner of the tree decides how deep it is.
 class Deletion {
  public:
   Deletion(int parent, bool recursive) : parent_(parent), recursive_(recursive) {}
@@ -100,7 +105,7 @@ class Deletion {
     return true;
   }
 
-  // Called when the directory has no further entry, with the reason in errno.
+  // Called when `Next` has returned null. If that was because of an error, the reason is in errno.
   bool LeaveAndRemove() {
     if (errno != 0) {
       VPLOG(1) << "Cannot read dir " << std::quoted(entered_.back().name);
@@ -118,7 +123,8 @@ class Deletion {
 
 bool Delete(const FilePath& path, bool recursive) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
-  // "link/" would mean the directory that the link points to.
+  // With a slash at the end, the path of a symbolic link would mean the directory that the link
+  // points to.
   return Deletion(AT_FDCWD, recursive).Run(path.StripTrailingSeparators().value().c_str());
 }
 

@@ -7,21 +7,23 @@
 
 namespace base {
 
-// The names in one directory, for code that works by descriptors because others may change the
-// paths. All other code uses FileEnumerator. errno survives the closing.
+// Lists the names in one directory. For code that works with file descriptors because other users
+// could change the paths in the meantime. All other code uses `FileEnumerator`. The destructor
+// leaves errno unchanged.
 class DirectoryReader {
  public:
-  // Opens the directory `name` below the directory that the descriptor `parent` stands for, which
-  // may be AT_FDCWD. Unless `follows_link`, a symbolic link is no directory.
+  // Opens the directory `name` in the directory with the file descriptor `parent`, which may be
+  // AT_FDCWD. Unless `follows_link`, fails if `name` is a symbolic link.
   DirectoryReader(int parent, const char* name, bool follows_link);
 
-  // False, with the reason in errno, when the directory could not be opened.
+  // Returns false, with the reason in errno, if the directory couldn't be opened.
   bool IsValid() const { return stream_ != nullptr; }
-  // Stands for the directory, so that its entries are found even if it is renamed or replaced.
+  // The file descriptor of the directory. It leads to the same directory even after that has been
+  // renamed.
   int fd() const { return dirfd(stream_.get()); }
 
-  // The next name, "." and ".." left out; valid until the next call. Null at the end, with errno 0,
-  // and after a failure.
+  // Returns the next name, which stays valid until the next call. Leaves out "." and "..". Returns
+  // null at the end of the directory, with errno 0, and after an error, with the reason in errno.
   const char* Next();
 
  private:
@@ -31,7 +33,8 @@ class DirectoryReader {
   std::unique_ptr<DIR, Close> stream_;
 };
 
-// `DeletePathRecursively` for the entry `name` of the directory that `parent` stands for.
+// Does the same as `DeletePathRecursively`, for `name` in the directory with the file descriptor
+// `parent`.
 bool DeleteRecursivelyAt(int parent, const char* name);
 
 }  // namespace base

@@ -14,7 +14,8 @@ namespace {
 
 constexpr char kTraceCategory[] = "disabled-by-default-file";
 
-// Stands around every operation on the file system.
+// A scope around an operation on the file system. Tells the thread pool that this thread may block,
+// and adds the operation to the trace.
 class Operation {
  public:
   Operation(const Location& from_here, const char* name, const FilePath& path, int64_t size = 0)
@@ -53,8 +54,9 @@ int Open(const FilePath& path, int mode) {
   return TEMP_FAILURE_RETRY(open(path.value().c_str(), mode, 0600));
 }
 
-// Opens the file, or creates it and says so. Between the two attempts another process may have
-// made or removed the file, so they are repeated; a broken link would fail both for ever.
+// Opens the file at `path`, or creates it and sets `*created`. If another process creates or
+// deletes the file between the two attempts, they are repeated. The number of rounds is limited
+// because both attempts always fail if `path` is a symbolic link to a file that doesn't exist.
 int OpenOrCreate(const FilePath& path, int mode, bool* created) {
   constexpr int kRounds = 8;
   int fd = -1;
@@ -68,7 +70,8 @@ int OpenOrCreate(const FilePath& path, int mode, bool* created) {
   return fd;
 }
 
-// Repeats `transfer(done, rest)` until `size` bytes are done or it makes no progress.
+// Calls `transfer(done, rest)`, which reads or writes up to `rest` bytes after the first `done`,
+// until all `size` bytes are done or a call makes no progress.
 template <typename Transfer>
 int TransferAll(int size, Transfer transfer) {
   if (size < 0) return -1;

@@ -16,10 +16,10 @@ namespace base {
 
 using PlatformFile = int;
 
-// One open file, closed when the object goes. Used by one sequence at a time, and only where
-// blocking is allowed. Every call that a signal interrupts is repeated.
+// One open file. The destructor closes it. An object may be used by one sequence at a time, and
+// only where blocking is allowed. Calls that a signal interrupts are repeated.
 //
-// Reads, writes and seeks report failure as -1 or nothing and leave the reason in errno, which
+// Reads, writes and seeks return -1 or std::nullopt on failure. The reason is then in errno, which
 // `GetLastFileError` translates.
 class File {
  public:
@@ -43,22 +43,23 @@ class File {
     FILE_ERROR_IO = -16,
   };
 
-  // How to open. Exactly one of the first five says what becomes of a file that exists or does
-  // not; where several are given, truncation wins over creation and both win over opening.
+  // How `Initialize` opens a file. One of the first five flags is required. It says what happens if
+  // the file exists, and if it doesn't. If several of the five are given, FLAG_OPEN_TRUNCATED wins,
+  // then FLAG_CREATE_ALWAYS, then FLAG_CREATE.
   enum Flags : uint32_t {
-    FLAG_OPEN = 1 << 0,            // An existing file only.
-    FLAG_CREATE = 1 << 1,          // A new file only; a link in its place counts as existing.
-    FLAG_OPEN_ALWAYS = 1 << 2,     // The existing file or a new one, but not through a broken link.
-    FLAG_CREATE_ALWAYS = 1 << 3,   // An empty file, whatever was there.
-    FLAG_OPEN_TRUNCATED = 1 << 4,  // An existing file, emptied.
+    FLAG_OPEN = 1 << 0,            // Fails if there is no file.
+    FLAG_CREATE = 1 << 1,          // Fails if there is a file or a symbolic link.
+    FLAG_OPEN_ALWAYS = 1 << 2,     // Opens the file, or creates it if there is none.
+    FLAG_CREATE_ALWAYS = 1 << 3,   // Creates the file, or empties an existing one.
+    FLAG_OPEN_TRUNCATED = 1 << 4,  // Empties an existing file, otherwise fails.
     FLAG_READ = 1 << 5,
     FLAG_WRITE = 1 << 6,
-    FLAG_APPEND = 1 << 7,            // Writes go to the end, also those that name an offset.
-    FLAG_ASYNC = 1 << 10,            // Only remembered.
-    FLAG_DELETE_ON_CLOSE = 1 << 13,  // The name goes at once, the content when the file is closed.
+    FLAG_APPEND = 1 << 7,            // Writes always go to the end of the file.
+    FLAG_ASYNC = 1 << 10,            // Has no effect, but is remembered.
+    FLAG_DELETE_ON_CLOSE = 1 << 13,  // Deletes the name at once, the content on closing.
     FLAG_WRITE_ATTRIBUTES = 1 << 14,
     FLAG_TERMINAL_DEVICE = 1 << 16,
-    FLAG_NO_FOLLOW = 1 << 22,  // Fails when the path is a symbolic link.
+    FLAG_NO_FOLLOW = 1 << 22,  // Fails if the path is a symbolic link.
   };
 
   enum Whence { FROM_BEGIN = SEEK_SET, FROM_CURRENT = SEEK_CUR, FROM_END = SEEK_END };
@@ -69,91 +70,94 @@ class File {
     bool is_symbolic_link = false;
     Time last_modified;
     Time last_accessed;
-    // Where the file system does not record it: when the file's attributes last changed.
+    // Some file systems don't record when a file was created. There this is the time at which the
+    // file's attributes last changed.
     Time creation_time;
 
-    // That record never has the creation time.
+    // `stat` has no creation time, so `creation_time` becomes the time at which the file's
+    // attributes last changed.
     static Info FromStat(const struct stat& stat);
-    // Looks at `name` below the directory that the descriptor `parent` stands for, or at the
-    // descriptor's own file when `name` is empty.
+    // Reads the attributes of the file `name` in the directory with the file descriptor `parent`.
+    // If `name` is empty, reads those of `parent` itself. Returns whether that worked.
     bool Read(int parent, const char* name);
   };
 
-  // No file; the error is FILE_ERROR_FAILED.
+  // Holds no file. The error is FILE_ERROR_FAILED.
   File() = default;
-  // No file because of `error`.
+  // Holds no file because of `error`.
   explicit File(Error error) : error_(error) {}
-  // See `Initialize`.
   File(const FilePath& path, uint32_t flags) { Initialize(path, flags); }
-  // Both take an open file over.
+  // Take ownership of a file descriptor.
   explicit File(ScopedFD fd, bool async = false)
       : fd_(std::move(fd)), error_(FILE_OK), async_(async) {}
   explicit File(PlatformFile fd) : File(ScopedFD(fd)) {}
 
-  // The source keeps no file.
+  // `other` holds no file afterwards.
   File(File&& other) noexcept = default;
   File& operator=(File&& other) noexcept;
 
-  // Opens or creates `path`, in place of the file held before. New files get mode 0600. The
-  // outcome is in `IsValid`, `error_details` and `created`. A path with ".." in it is refused.
-  // Flags that ask for no way of opening or for no access end the process.
+  // Opens or creates the file at `path`, and closes the file that the object held before. New files
+  // get mode 0600. Afterwards `IsValid`, `error_details` and `created` tell the result. Fails if a
+  // component of the path is "..". `flags` must say how to open the file and what for, otherwise
+  // the process ends.
   void Initialize(const FilePath& path, uint32_t flags);
 
   bool IsValid() const { return fd_.is_valid(); }
-  // The outcome of the last `Initialize`.
+  // The result of the last `Initialize`.
   Error error_details() const { return error_; }
-  // Whether `Initialize` made the file. Of several processes that open it at the same time with
-  // FLAG_OPEN_ALWAYS, one gets true.
+  // Returns whether `Initialize` created the file. If several processes open a new file with
+  // FLAG_OPEN_ALWAYS at the same time, this is true in only one of them.
   bool created() const { return created_; }
   bool async() const { return async_; }
 
   PlatformFile GetPlatformFile() const { return fd_.get(); }
-  // Gives the descriptor away.
+  // Releases the descriptor. The caller has to close it.
   [[nodiscard]] PlatformFile TakePlatformFile() { return fd_.release(); }
   void Close();
 
-  // The new position.
+  // Returns the new position.
   int64_t Seek(Whence whence, int64_t offset);
 
-  // How many bytes were transferred: fewer than asked for only at the end of the file or after a
-  // failure that followed some success.
+  // Return the number of bytes that were read or written. It is smaller than `size` only at the end
+  // of the file, or if an error occurred after some bytes.
   int ReadAtCurrentPos(char* data, int size);
   int Write(int64_t offset, const char* data, int size);
   int WriteAtCurrentPos(const char* data, int size);
 
-  // The same for bytes, of which there are fewer than 2^31.
+  // Do the same for a span, which must have fewer than 2^31 bytes.
   std::optional<size_t> ReadAtCurrentPos(std::span<uint8_t> data);
   std::optional<size_t> WriteAtCurrentPos(std::span<const uint8_t> data);
-  // Whether everything was transferred.
+  // Return whether the whole span was read or written.
   bool ReadAtCurrentPosAndCheck(std::span<uint8_t> data);
   bool WriteAndCheck(int64_t offset, std::span<const uint8_t> data);
   bool WriteAtCurrentPosAndCheck(std::span<const uint8_t> data);
 
-  // The size in bytes, or -1.
+  // Returns the size in bytes, or -1.
   int64_t GetLength() const;
-  // Cuts the file off or lengthens it with zeroes.
+  // Truncates the file, or extends it with zero bytes.
   bool SetLength(int64_t length);
   bool GetInfo(Info* info) const;
   bool SetTimes(Time last_accessed, Time last_modified);
-  // Returns once the content has reached the disk. True also where the file system has no such
-  // operation, as some have none for directories: there is nothing more to be done.
+  // Returns once the content is on the disk (fsync). Also returns true if the file system can't
+  // flush this kind of file, as some can't flush directories: then there is nothing more to do.
   bool Flush();
 
-  // The system calls of the same names, on paths and descriptors: 0, or -1 with errno set. `Lstat`
-  // looks at a link itself.
+  // Call the system functions of the same names, which return 0, or -1 with the reason in errno.
+  // Only `Lstat` doesn't follow a symbolic link.
   static int Stat(const FilePath& path, struct stat* info);
   static int Lstat(const FilePath& path, struct stat* info);
   static int Fstat(int fd, struct stat* info);
 
   static Error OSErrorToFileError(int error_number);
-  // What errno says now.
+  // Translates the current errno.
   static Error GetLastFileError();
-  // "FILE_ERROR_NOT_FOUND" and so on. Any number that is no error ends the process.
+  // Returns the name of the enumerator, such as "FILE_ERROR_NOT_FOUND". Ends the process if `error`
+  // isn't one of the values above.
   static std::string_view ErrorToString(Error error);
 
  private:
   ScopedFD fd_;
-  // Kept only while file operations are traced.
+  // Empty unless file operations are being traced.
   FilePath path_;
   Error error_ = FILE_ERROR_FAILED;
   bool created_ = false;

@@ -13,24 +13,26 @@
 
 namespace base {
 
-// Lists what is in a directory, or in a whole tree of directories:
+// Lists the content of a directory, or of a whole tree of directories:
 //
 //   FileEnumerator entries(cache, /*recursive=*/false, FileEnumerator::FILES, "*.old");
 //   for (FilePath path = entries.Next(); !path.empty(); path = entries.Next()) ...
 //
-// The root itself is never listed. The entries of one directory come together and in no particular
-// order, before what is in its subdirectories. Unreadable directories, and entries that are gone
-// by the time they are looked at, are skipped. Blocks. Used by one sequence at a time.
+// The directory itself isn't listed. All entries of a directory are listed before the content of
+// its subdirectories, in no particular order. Directories that can't be read are skipped, and so
+// are entries that have been deleted in the meantime. The calls may block. An object may be used by
+// one sequence at a time.
 class FileEnumerator {
  public:
   enum FileType : int {
-    FILES = 1,  // Everything that is no directory.
+    FILES = 1,  // Everything except directories.
     DIRECTORIES = 2,
-    // Everything, without looking at the entries: `GetInfo` knows only names, and there is no
-    // recursion.
+    // Lists everything, but reads only the names: `GetInfo` knows nothing else, and subdirectories
+    // aren't entered.
     NAMES_ONLY = 8,
-    // Links are listed as files and never followed. Otherwise they count as what they point to, and
-    // each directory is entered only once, however many links lead there.
+    // Lists symbolic links as files, and doesn't follow them. Without this flag, a link counts as
+    // the file or directory that it points to, and a directory is entered only once, even if
+    // several links lead to it.
     SHOW_SYM_LINKS = 16,
   };
 
@@ -39,10 +41,10 @@ class FileEnumerator {
     FileInfo(FilePath name, const struct stat& stat) : name_(std::move(name)), stat_(stat) {}
 
     const FilePath& GetName() const { return name_; }
-    // All zero with NAMES_ONLY.
+    // All fields are zero with NAMES_ONLY.
     const struct stat& stat() const { return stat_; }
     bool IsDirectory() const { return S_ISDIR(stat_.st_mode); }
-    // In whole seconds.
+    // Returns the time in whole seconds.
     Time GetLastModifiedTime() const { return Time::FromFileTime(stat_.st_mtim.tv_sec, 0); }
 
    private:
@@ -50,19 +52,19 @@ class FileEnumerator {
     struct stat stat_;
   };
 
-  // `file_type` is a sum of `FileType`s. A shell pattern selects among the names directly in the
-  // root; below a subdirectory that matches, everything is listed.
+  // `file_type` is a sum of `FileType`s. `pattern` is a shell pattern, such as "*.old", for the
+  // names directly in `root`. In a subdirectory whose name matches, everything is listed.
   FileEnumerator(const FilePath& root, bool recursive, int file_type, std::string pattern = {});
 
-  // The next entry's whole path, or the empty path at the end.
+  // Returns the path of the next entry, which begins with `root`, or the empty path at the end.
   FilePath Next();
-  // About the entry that `Next` returned last. If there is none, the process ends.
+  // Describes the entry that `Next` returned last. Ends the process if there is none.
   FileInfo GetInfo() const;
 
-  // Whether something that exists has been skipped so far, since it couldn't be read.
+  // Returns whether something that exists has been skipped because it couldn't be read.
   bool missed_something() const { return missed_something_; }
 
-  // Calls `function` with every path that is left.
+  // Calls `function` with the path of each remaining entry.
   template <typename Function>
   void ForEach(Function function) {
     for (FilePath path = Next(); !path.empty(); path = Next()) function(path);
@@ -82,7 +84,7 @@ class FileEnumerator {
   std::set<DirectoryId> visited_directories_;
   bool missed_something_ = false;
 
-  // The directory that was read last, and how many of its entries were returned.
+  // The directory that was read last, its entries, and how many of them `Next` has returned.
   FilePath directory_;
   std::vector<FileInfo> entries_;
   size_t returned_ = 0;

@@ -18,7 +18,7 @@ class FileEnumeratorTest : public testing::FileFixture {
     EXPECT_TRUE(CreateSymbolicLink(FilePath("none"), Path("broken")));
   }
 
-  // All that is listed, relative to the root.
+  // Returns the paths of all listed entries, relative to the root.
   std::set<std::string> List(bool recursive, int types, const char* pattern = "") {
     std::set<std::string> names;
     FileEnumerator entries(Path(""), recursive, types, pattern);
@@ -48,7 +48,7 @@ TEST_F(FileEnumeratorTest, ListsWhatIsAskedFor) {
             (Names{"broken", "dir1", "dir1/loop", "dir1/sub", "dir1/sub/deep", "dir1/x", "dir2",
                    "other", "z"}));
   EXPECT_EQ(List(true, kDirectories | kLinks), (Names{"dir1", "dir1/sub", "other"}));
-  // The pattern doesn't apply below the root.
+  // The pattern applies only to names directly in the root.
   EXPECT_EQ(List(true, kFiles | kLinks, "dir*"),
             (Names{"dir1/loop", "dir1/sub/deep", "dir1/x", "dir2"}));
 }

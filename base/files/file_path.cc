@@ -32,7 +32,7 @@ bool IsCompressionSuffix(std::string_view suffix) {
       kSuffixes, [&](std::string_view known) { return EqualsCaseInsensitiveASCII(suffix, known); });
 }
 
-// Where the extension begins with its dot, or npos.
+// Returns the position of the dot with which the extension begins, or npos.
 size_t ExtensionSeparatorPosition(std::string_view path) {
   constexpr size_t kNone = std::string_view::npos;
   if (IsSpecialOrEmpty(path)) return kNone;
@@ -109,7 +109,7 @@ bool FilePath::AppendRelativePath(const FilePath& child, FilePath* path) const {
   const std::vector<std::string> theirs = child.SplitComponents();
   if (ours.empty() || ours.size() >= theirs.size()) return false;
 
-  // The component after "//" is the name of a host.
+  // In "//host/directory", the first component is the name of a host, in which case doesn't matter.
   const bool begins_with_host = path_.starts_with("//") && ours.size() >= 2;
   for (size_t i = 0; i < ours.size(); ++i) {
     const bool same = begins_with_host && i == 1 ? EqualsCaseInsensitiveASCII(ours[i], theirs[i])

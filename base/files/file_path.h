@@ -11,14 +11,15 @@
 
 namespace base {
 
-// The name of a file or directory, and text operations on it that never touch the file system.
+// The path of a file or directory. All operations work on its text and never access the file
+// system.
 //
-// The text is any bytes except NUL: whatever is given ends at its first NUL. Nothing is
-// normalised, so "a//b", "./a" and "a/.." stay as they are. The empty path means that there is
-// no path; operations return it when they fail.
+// A path may contain any bytes except NUL; text is cut off at its first NUL. Paths are never
+// normalised, so "a//b", "./a" and "a/.." stay as they are. Operations return the empty path if
+// they fail.
 //
-// A path of exactly two slashes, or one that begins with exactly two, names another root than
-// "/": no operation turns "//" into "/".
+// A path that begins with exactly two slashes has the root "//", which isn't the same as "/": the
+// parent of "//a" is "//".
 class FilePath {
  public:
   FilePath() = default;
@@ -28,51 +29,53 @@ class FilePath {
 
   const std::string& value() const { return path_; }
   std::string AsUTF8() const { return path_; }
-  // The text, or nothing when it has a byte beyond ASCII.
+  // Returns the text, or an empty string if it contains other characters than ASCII.
   std::string AsASCIIOrEmpty() const;
   bool empty() const { return path_.empty(); }
 
   bool IsAbsolute() const { return path_.starts_with('/'); }
   bool EndsWithSeparator() const { return path_.ends_with('/'); }
-  // Whether a component is "..".
+  // Returns whether any component is "..".
   bool ReferencesParent() const;
-  // Whether `child` lies anywhere below this path, judging by the text alone.
+  // Returns whether `child` lies anywhere below this path, judging by the text alone.
   bool IsParent(const FilePath& child) const { return AppendRelativePath(child, nullptr); }
 
-  // "a//" gives "a"; a path of slashes alone becomes "/", or stays "//".
+  // Removes slashes at the end: "a//" becomes "a". If the path has only slashes, it becomes "/",
+  // except that "//" stays.
   FilePath StripTrailingSeparators() const;
-  // The path without its last component: "/a/b/" gives "/a", "/" gives "/", "a" gives ".".
+  // Returns the path without its last component: "/a" for "/a/b/", "/" for "/", "." for "a".
   FilePath DirName() const;
-  // The last component: "/a/b/" gives "b", "/" gives "/".
+  // Returns the last component: "b" for "/a/b/", "/" for "/".
   FilePath BaseName() const;
-  // The components with the root first; a leading "." is left out.
+  // Returns the components, beginning with the root: "/", "a" and "b" for "/a/b". A "." at the
+  // beginning is left out.
   std::vector<std::string> SplitComponents() const;
 
-  // Adds `component` after a slash where one is needed. The component is taken as it is, also
-  // with slashes or ".." in it. Appending to "." gives the component alone.
+  // Appends `component`, after a slash if one is needed. The component may contain slashes and
+  // "..". Appending to "." returns the component alone.
   [[nodiscard]] FilePath Append(std::string_view component) const;
   [[nodiscard]] FilePath AppendASCII(std::string_view component) const { return Append(component); }
   [[nodiscard]] FilePath Append(const FilePath& component) const { return Append(component.path_); }
-  // Appends to `*path`, unless that is null, the components by which `child` lies below this
-  // path: "/a" and "/a/b/c" append "b/c". False when `child` does not lie below it.
+  // If `child` lies below this path, appends the rest of `child` to `*path`: for "/a" and "/a/b/c",
+  // appends "b/c". Otherwise returns false. `path` may be null.
   bool AppendRelativePath(const FilePath& child, FilePath* path) const;
 
-  // The extension of the last component with its dot, where ".tar.gz" and the like count as one.
-  // ".bashrc" is all extension.
+  // Returns the extension with its dot, such as ".txt" or ".tar.gz". For ".bashrc", returns all of
+  // it.
   std::string Extension() const;
-  // From the last dot on: ".gz" of "a.tar.gz".
+  // Returns the extension from the last dot on: ".gz" for "a.tar.gz".
   std::string FinalExtension() const;
   [[nodiscard]] FilePath RemoveExtension() const;
-  // Both take an extension with or without its dot. They give the empty path where the last
-  // component is empty, "." or "..", and add nothing for an empty extension or ".".
+  // Both accept an extension with or without its dot. If it is empty or ".", they add none. They
+  // return the empty path if the last component is empty, "." or "..".
   [[nodiscard]] FilePath AddExtension(std::string_view extension) const;
   [[nodiscard]] FilePath ReplaceExtension(std::string_view extension) const;
 
-  // -1, 0 or 1. Letters in either case are the same, also accented ones and however the accent is
-  // encoded. Paths that are no UTF-8 are compared byte by byte.
+  // Returns -1, 0 or 1. Ignores the case of letters, also of accented ones, and how an accent is
+  // encoded. Paths that aren't valid UTF-8 are compared byte by byte.
   static int CompareIgnoreCase(const FilePath& a, const FilePath& b);
 
-  // Byte by byte.
+  // Compares byte by byte.
   friend auto operator<=>(const FilePath&, const FilePath&) = default;
 
  private:
@@ -81,10 +84,10 @@ class FilePath {
 
 std::ostream& operator<<(std::ostream& out, const FilePath& path);
 
-// A single component that can be appended to any directory without leaving it.
+// A file name without slashes that isn't "..". Appended to a directory, it never leads out of it.
 class SafeBaseName {
  public:
-  // The last component of `path`; nothing when that is "..", the root, or otherwise unsafe.
+  // Returns the last component of `path`, or std::nullopt if that is ".." or a root.
   static std::optional<SafeBaseName> Create(const FilePath& path);
 
   const FilePath& path() const { return path_; }

@@ -71,7 +71,8 @@ TEST(FilePathTest, FindsWhatLiesBelow) {
   constexpr struct {
     const char* parent;
     const char* child;
-    const char* appended;  // To "x"; null when `child` does not lie below `parent`.
+    // The result for the path "x". Null if `child` doesn't lie below `parent`.
+    const char* appended;
   } kCases[] = {
       {"/a/b", "/a/b/c/d", "x/c/d"},
       {"/a", "/a", nullptr},

@@ -17,7 +17,7 @@
 namespace base {
 namespace {
 
-// Text that the C library allocated.
+// Frees text that the C library has allocated.
 struct Free {
   void operator()(char* text) const { free(text); }
 };
@@ -27,9 +27,10 @@ FilePath ToPath(const CString& text) { return text ? FilePath(text.get()) : File
 
 constexpr mode_t kPrivate = 0700, kReadable = 0755;
 
-// On failure, `errno` tells why.
+// Creates the directory and its missing parents. After a failure, the reason is in errno.
 bool CreateMissingDirectories(const FilePath& path, mode_t mode) {
-  // The function calls itself for each parent, and a longer path could use up the stack.
+  // The kernel accepts no longer paths. They could also overflow the stack, since this function
+  // calls itself for each parent.
   if (path.value().size() >= PATH_MAX) {
     errno = ENAMETOOLONG;
     return false;
@@ -39,7 +40,7 @@ bool CreateMissingDirectories(const FilePath& path, mode_t mode) {
   if (parent != path && !CreateMissingDirectories(parent, mode)) return false;
   if (mkdir(path.value().c_str(), mode) == 0)
     return mode == kPrivate || chmod(path.value().c_str(), mode) == 0;
-  // Another process may have been faster.
+  // Another process may have created the directory in the meantime.
   const int error = errno;
   const bool exists = DirectoryExists(path);
   errno = error;
@@ -147,7 +148,7 @@ bool ReadToEnd(File& file, size_t max_size, std::string& text) {
   constexpr size_t kSmallFile = 4095, kLargeFile = 1 << 30, kNextChunk = 1 << 16;
   const int64_t length = file.GetLength();
   const size_t hint = length > 0 ? static_cast<size_t>(length) : kSmallFile;
-  // One byte more than is wanted tells a file that is too long.
+  // One byte more than allowed, to notice a file that is too long.
   size_t chunk = std::min({hint, max_size, kLargeFile}) + 1;
   while (true) {
     const size_t before = text.size();
@@ -178,8 +179,8 @@ bool ReadRegularFileToString(const FilePath& path, std::string* contents, size_t
   const ScopedFD found(open(path.value().c_str(), O_PATH | O_CLOEXEC));
   struct stat info;
   if (!found.is_valid() || fstat(found.get(), &info) != 0 || !S_ISREG(info.st_mode)) return false;
-  // The very file that was looked at, whatever has its name by now. Its owner could still hold the
-  // opening up with a lease.
+  // This path leads to the file that was checked, even if `path` names another file by now. With
+  // O_NONBLOCK, the file's owner can't block the call by a lease (F_SETLEASE).
   const std::string same_file = "/proc/thread-self/fd/" + std::to_string(found.get());
   File file(ScopedFD(open(same_file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)));
   return file.IsValid() && ReadToEnd(file, max_size, *contents);
@@ -200,7 +201,7 @@ bool WriteFile(const FilePath& path, std::span<const uint8_t> data) {
   ScopedFD fd(TEMP_FAILURE_RETRY(open(path.value().c_str(), kMode, 0666)));
   if (!fd.is_valid()) return false;
   const bool is_written = WriteAll(fd.get(), data);
-  // Some file systems report only now that there was no space.
+  // Some file systems report a full disk only when the file is closed.
   return close(fd.release()) == 0 && is_written;
 }
 

@@ -14,125 +14,141 @@
 #include "base/files/file.h"
 #include "base/files/file_path.h"
 
-// Functions on paths. All of them work on the calling thread and may block. A symbolic link counts
-// as what it points to, unless the text says otherwise.
+// Functions on paths. All of them work on the calling thread and may block. They follow symbolic
+// links unless their comment says otherwise.
 //
-// Those marked "no .." refuse a path that has a component "..", before they look at the disk.
+// Functions marked 'no ".."' fail if a component of the path is "..", without looking at the disk.
 namespace base {
 
-// Questions. A path that can't be looked at answers false or nothing.
+// Queries. They return false or std::nullopt if the path can't be accessed.
 
 bool PathExists(const FilePath& path);
 bool DirectoryExists(const FilePath& path);
 bool PathIsWritable(const FilePath& path);
-// Whether the path itself is a symbolic link.
+// Returns whether `path` itself is a symbolic link.
 bool IsLink(const FilePath& path);
-// Whether nothing can be found in the directory; true also when it can't be read.
+// Also returns true if the directory can't be read.
 bool IsDirectoryEmpty(const FilePath& directory);
 bool GetFileInfo(const FilePath& path, File::Info* info);
 std::optional<int64_t> GetFileSize(const FilePath& path);
 
-// The nine permission bits.
+// Get and set the permission bits, such as 0755. The set-user-id, set-group-id and sticky bits stay
+// as they are.
 bool GetPosixFilePermissions(const FilePath& path, int* mode);
 bool SetPosixFilePermissions(const FilePath& path, int mode);
 
 bool GetCurrentDirectory(FilePath* path);
-// Without links, "." and "..". Empty when there is no such file.
+// Resolves symbolic links, "." and "..". Returns the empty path if nothing exists at `path`.
 FilePath MakeAbsoluteFilePath(const FilePath& path);
-// The same by text alone: links stay, and ".." takes a component away.
+// Makes the path absolute by changing its text alone: symbolic links stay, and ".." removes the
+// component before it.
 std::optional<FilePath> MakeAbsoluteFilePathLexically(const FilePath& path);
 
-// Deletion. True when the path is gone afterwards, also if it never existed. A link is deleted and
-// not what it points to.
+// Deletion. These functions return true if nothing is left at the path, also if nothing was there
+// before. They delete a symbolic link itself, not what it points to.
 
-// A file, a link or an empty directory.
+// Deletes a file, a symbolic link or an empty directory.
 bool DeleteFile(const FilePath& path);
-// The same, and directories with all that is in them, also if their owner has made them read-only.
-// What was deleted before a failure is gone.
-// Fails at a directory that lies more than 2048 levels deep, and at one inside on which something
-// is mounted, which it doesn't enter.
+// Deletes a file, a symbolic link, or a directory with everything in it, even if the owner has made
+// directories read-only. Fails at a directory that lies more than 2048 levels deep, and at a mount
+// point inside the directory, whose content it doesn't touch. After a failure, a part of the
+// content may be gone.
 bool DeletePathRecursively(const FilePath& path);
 
 // Moving and copying.
 
-// Renames `from` to `to`, in place of the file that is there. `*error` is set only on failure, and
-// may be null.
+// Renames `from` to `to`, and replaces the file that is there. After a failure, sets `*error`,
+// unless `error` is null.
 bool ReplaceFile(const FilePath& from, const FilePath& to, File::Error* error);
 
-// Moves a file or a directory with everything in it, also to another file system (no ".."). A file
-// may replace a file, and a directory an empty directory. There is never half a tree at `to`: it
-// is copied under another name first, with its links, times, modes and, where that is allowed,
-// owners. If anything can't be copied, `from` stays as it was. Otherwise the result is true, even
-// if `from` can't be deleted.
+// Moves a file, or a directory with everything in it, also to another file system (no ".."). A file
+// may replace a file, and a directory may replace an empty directory.
+//
+// On another file system, a copy is made under a temporary name first, with all links, times, modes
+// and, if this process may set them, owners. So there is never half a tree at `to`. If something
+// can't be copied, the function fails and `from` stays as it was. If everything has been copied, it
+// returns true, even if `from` can't be deleted.
 bool Move(const FilePath& from, const FilePath& to);
 
-// Makes room for a file to which several processes add lines: if it is larger than `max_size`, it
-// is renamed to "<path>.old", in place of the file there, and the next to open `path` begins anew.
-// Whoever has it open goes on with the renamed file. When several processes ask at the same time,
-// the file is renamed once, so a new one never takes the place of the full one. True if there was
-// nothing to do; otherwise errno says why it failed.
+// Starts a new log file if the old one is full. Several processes may append to the file at the
+// same time.
+//
+// If the file is larger than `max_size`, it is renamed to "<path>.old", which replaces the previous
+// file of that name. The next process that opens `path` creates a new file. Processes that have the
+// full file open go on writing to it. If several processes call this function at the same time, the
+// file is renamed only once, so that a new file never replaces the full one.
+//
+// Returns true if the file was renamed or needn't be. Otherwise errno has the reason.
 bool RotateFile(const FilePath& path, int64_t max_size);
 
-// Copies the content alone (no "..").
+// Copies the content of a file (no ".."). If `to` doesn't exist yet, it also gets the permissions
+// of `from`.
 bool CopyFile(const FilePath& from, const FilePath& to);
-// Copies what `from` has from its current position on to the current position of `to`.
+// Copies everything from the current position of `from` to the current position of `to`.
 bool CopyFileContents(File& from, File& to);
 
-// Copies the files in a directory, without links, and if `recursive` its subdirectories too. Goes
-// into what is there and overwrites files. An existing `to` receives a whole tree as a subdirectory
-// of the same name. A directory can't be copied into itself. Fails if anything in it can't be
-// read; what was copied stays.
+// Copies the regular files in a directory and, if `recursive`, its subdirectories. Skips symbolic
+// links. Existing files are overwritten. If `recursive` and the directory `to` exists, the copy
+// becomes a subdirectory of `to` with the name of `from`. Fails if `to` lies inside `from`, and if
+// something in `from` can't be read. After a failure, what has been copied stays.
 bool CopyDirectory(const FilePath& from, const FilePath& to, bool recursive);
-// The same, but if `open_exclusive` it fails at the first file or directory that is there already.
+// Does the same, but if `open_exclusive`, fails at the first file or directory that already exists.
 bool DoCopyDirectory(const FilePath& from, const FilePath& to, bool recursive, bool open_exclusive);
 
 // Creation.
 
-// Makes the directory and those above it, for this user alone (mode 0700), where they are missing.
-// `error` may be null.
+// Create the directory and its missing parents with mode 0700. After a failure, the reason is in
+// errno and in `*error`, which may be null.
 bool CreateDirectoryAndGetError(const FilePath& path, File::Error* error);
 bool CreateDirectory(const FilePath& path);
-// The same for all users to read (mode 0755), whatever the umask.
+// Creates the directory and its missing parents with mode 0755, whatever the umask is. After a
+// failure, the reason is in errno.
 bool CreateReadableDirectory(const FilePath& path);
 bool CreateSymbolicLink(const FilePath& target, const FilePath& link);
 
-// Temporary files are for this user alone and stay until somebody deletes them. Their names begin
-// with a dot and `BaseBundleID()`.
+// Create a file that only this user can access, and set `*path` to its path. The caller has to
+// delete the file. Its name is like ".org.example.Xb31aZ", where "org.example" is `BaseBundleID()`.
 ScopedFD CreateAndOpenFdForTemporaryFileInDir(const FilePath& directory, FilePath* path);
 File CreateAndOpenTemporaryFileInDir(const FilePath& directory, FilePath* path);
 bool CreateTemporaryFileInDir(const FilePath& directory, FilePath* path);
-// In the directory of `GetTempDir`.
+// Creates such a file in the directory that `GetTempDir` returns.
 bool CreateTemporaryFile(FilePath* path);
-// "org.example.identifier", with a dot before it when `hidden`.
+// Returns a name such as "org.example.identifier", where "org.example" is `BaseBundleID()`. If
+// `hidden`, the name begins with a dot.
 std::string FormatTemporaryFileName(std::string_view identifier, bool hidden);
 
-// The same for directories: in that of `GetTempDir`, named "org.example.prefix.Xb31aZ".
+// Creates a directory that only this user can access, in the directory that `GetTempDir` returns.
+// Its name is like "org.example.prefix.Xb31aZ", where "org.example" is `BaseBundleID()`.
 bool CreateNewTempDirectory(std::string_view prefix, FilePath* new_directory);
-// Named "prefixXb31aZ".
+// Creates a directory that only this user can access, in `parent`. Its name is like "prefixXb31aZ".
 bool CreateTemporaryDirInDir(const FilePath& parent, std::string_view prefix,
                              FilePath* new_directory);
 
-// Content.
+// The content of files.
 
-// Reads a whole file (no ".."). `*contents` holds what could be read, also after a failure; it may
-// be null to ask only whether the file can be read.
+// Reads a whole file (no ".."). After a failure, `*contents` holds the part that could be read. If
+// `contents` is null, only returns whether the file can be read.
 bool ReadFileToString(const FilePath& path, std::string* contents);
-// Fails when the file is longer than `max_size`, with the first `max_size` bytes in `*contents`.
+// Does the same, but fails if the file is longer than `max_size`. `*contents` then holds the first
+// `max_size` bytes.
 bool ReadFileToStringWithMaxSize(const FilePath& path, std::string* contents, size_t max_size);
-// The same for paths that others control. Fails for everything but a regular file without opening
-// it: a named pipe would wait for a writer, and a device may act on being opened.
+// Does the same for a path that an untrusted user controls. Fails if the path isn't a regular file,
+// without opening it: opening a named pipe would block until another process writes to it, and a
+// device may do something when it is opened.
 bool ReadRegularFileToString(const FilePath& path, std::string* contents, size_t max_size);
-// Reads what is left of an open file, with such a limit. `text` must be empty.
+// Reads the rest of an open file into `text`, which must be empty. Fails if the rest is longer than
+// `max_size`. `text` then holds the first `max_size` bytes.
 bool ReadToEnd(File& file, size_t max_size, std::string& text);
 
-// Reads exactly `size` bytes. False when the file ends before.
+// Reads exactly `size` bytes. Returns false if the file ends before that, or after an error.
 bool ReadFromFD(int fd, char* buffer, size_t size);
 
-// Writes a new file, or over what is there. After a failure a part may be written.
+// Create a file, or replace the content of an existing one. After a failure, the file may hold a
+// part of `data`.
 bool WriteFile(const FilePath& path, std::span<const uint8_t> data);
 bool WriteFile(const FilePath& path, std::string_view data);
 
-// fopen for files that children don't inherit. Null on failure.
+// Calls `fopen`. Child processes don't inherit the file. Returns null on failure.
 FILE* OpenFile(const FilePath& path, const char* mode);
 
 bool SetNonBlocking(int fd);

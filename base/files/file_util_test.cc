@@ -48,7 +48,8 @@ TEST_F(FileUtilTest, DeletesNothingOutsideATreeThatItsOwnerKeepsChanging) {
   const auto exchange_with = [&](const FilePath& other) {
     renameat2(AT_FDCWD, inside.value().c_str(), AT_FDCWD, other.value().c_str(), RENAME_EXCHANGE);
   };
-  // The directory becomes a link between two steps, or gets another parent while it is emptied.
+  // While "tree/a" is being deleted, its owner exchanges it with a symbolic link to "kept", and
+  // with the directory "kept/a".
   const std::jthread owner([&](std::stop_token stop) {
     while (!stop.stop_requested()) {
       CreateSymbolicLink(Path("kept"), link);
@@ -72,7 +73,7 @@ TEST_F(FileUtilTest, KeepsDirectoriesAboveWhatCanNotBeDeleted) {
   EXPECT_FALSE(DeletePathRecursively(Path("tree")));
   EXPECT_EQ(Read("tree/busy/file"), "x");
   EXPECT_EQ(ModeOf(Path("tree/busy")), 0555);
-  // Whoever names the mount itself means what is on it.
+  // If the path itself is a mount point, the content of the mounted disk is deleted.
   EXPECT_FALSE(DeletePathRecursively(Path("tree/busy")));
   EXPECT_TRUE(IsDirectoryEmpty(Path("tree/busy")));
   disk.reset();
@@ -227,7 +228,7 @@ TEST_F(FileUtilTest, ReadsWholeFilesUpToALimit) {
   EXPECT_FALSE(ReadRegularFileToString(Path("pipe"), &text, long_text.size()));
   EXPECT_TRUE(ReadRegularFileToString(Path("f"), &text, long_text.size()));
   EXPECT_EQ(text, long_text);
-  // Such files state no length.
+  // Files in /proc report a length of 0.
   EXPECT_TRUE(ReadFileToString(FilePath("/proc/self/maps"), &text));
   EXPECT_TRUE(text.ends_with('\n'));
   EXPECT_FALSE(WriteFile(FilePath("/dev/full"), "x"));

@@ -10,7 +10,8 @@
 namespace base {
 namespace {
 
-// Mappings begin at whole pages. This is how far behind such a place `position` lies.
+// Returns how far `position` lies behind the start of its page. Mappings can begin only at the
+// start of a page.
 size_t OffsetInPage(uint64_t position) { return position % static_cast<uint64_t>(getpagesize()); }
 
 bool Extend(const File& file, int64_t offset, size_t size) {

@@ -10,18 +10,18 @@
 
 namespace base {
 
-// A file's content as memory, for as long as the object lives. The memory may be read on any
-// thread. Cutting the file off meanwhile makes the missing part deadly to touch.
+// Maps the content of a file into memory for as long as the object lives. Any thread may read the
+// memory. If the file is truncated in the meantime, accessing the missing part ends the process.
 class MemoryMappedFile {
  public:
   enum Access {
     READ_ONLY,
-    READ_WRITE,         // Changes reach the file.
-    READ_WRITE_COPY,    // Changes stay here.
-    READ_WRITE_EXTEND,  // Like READ_WRITE, after the file was lengthened to hold the region.
+    READ_WRITE,         // Changes are written to the file.
+    READ_WRITE_COPY,    // Changes never reach the file.
+    READ_WRITE_EXTEND,  // Extends the file to hold the region, then like READ_WRITE.
   };
 
-  // Two zeroes stand for the whole file.
+  // A part of the file. If both are 0, the whole file.
   struct Region {
     int64_t offset = 0;
     size_t size = 0;
@@ -32,8 +32,8 @@ class MemoryMappedFile {
   MemoryMappedFile& operator=(const MemoryMappedFile&) = delete;
   ~MemoryMappedFile();
 
-  // Both take `file` over, and close it on failure. They fail for an empty file, for a region that
-  // doesn't lie inside the file, and when something is mapped already.
+  // Take ownership of `file`, which is closed on failure. They fail if the file is empty, if the
+  // region doesn't lie inside the file, and if the object has a mapping already.
   bool Initialize(File file, Access access = READ_ONLY) {
     return Initialize(std::move(file), Region(), access);
   }

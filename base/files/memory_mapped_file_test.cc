@@ -16,7 +16,7 @@ TEST_F(MemoryMappedFileTest, MapsRegionsThatLieInTheFile) {
   Write("f", content);
   const struct {
     MemoryMappedFile::Region region;
-    std::string_view content;  // Empty where mapping fails.
+    std::string_view content;  // Empty if mapping fails.
   } cases[] = {
       {{5000, 5}, "hello"}, {{9999, 1}, "x"},     {{0, 0}, content},
       {{9999, 2}, ""},      {{20000, 1}, ""},     {{5000, 0}, ""},

@@ -14,8 +14,9 @@
 namespace base {
 namespace {
 
-// Gives a copy what renaming would have kept. Set-user-id bits are meant for one owner, so they go
-// when that owner can't be kept.
+// Gives the copy the owner, mode and times of the original. If this process may not set the owner,
+// the copy gets no set-user-id bit: that bit would let everybody run the program with the rights of
+// the new owner.
 bool CopyAttributes(const struct stat& original, int copy) {
   const bool keeps_owner = fchown(copy, original.st_uid, original.st_gid) == 0;
   const mode_t mode = original.st_mode & (keeps_owner ? 07777 : 0777);
@@ -56,8 +57,8 @@ bool CopyLink(int from_parent, const char* from, int to_parent, const char* to) 
   return symlinkat(target.data(), to_parent, to) == 0;
 }
 
-// Copies a file, link or directory so that the original can go, and flushes it to the disk. Fails
-// at anything else.
+// Copies a file, a symbolic link, or a directory with everything in it, and flushes the copy to the
+// disk, so that the original can be deleted. Fails at everything else, such as a named pipe.
 bool CopyExactly(int from_parent, const char* from, int to_parent, const char* to) {
   struct stat info;
   if (fstatat(from_parent, from, &info, AT_SYMLINK_NOFOLLOW) != 0) return false;
@@ -83,13 +84,14 @@ bool MoveToOtherFileSystem(const FilePath& from, const FilePath& to) {
       CopyExactly(AT_FDCWD, from.value().c_str(), AT_FDCWD, copy.value().c_str()) &&
       ReplaceFile(copy, to, nullptr);
   DeletePathRecursively(staging);
-  // The original stays until the new name is safe on the disk.
+  // Deletes the original only once the new name is on the disk.
   if (is_moved && File(parent, File::FLAG_OPEN | File::FLAG_READ).Flush())
     DeletePathRecursively(from);
   return is_moved;
 }
 
-// `info` is that of `source`.
+// Copies `source`, which `info` describes, to the file `to`. Does nothing if both are the same
+// file.
 bool CopyOpenFile(File& source, const struct stat& info, const FilePath& to, bool exclusive) {
   const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
   const int flags = O_WRONLY | O_CREAT | O_CLOEXEC | (exclusive ? O_EXCL : 0);
@@ -101,7 +103,8 @@ bool CopyOpenFile(File& source, const struct stat& info, const FilePath& to, boo
   return is_same_file || (copy.SetLength(0) && CopyFileContents(source, copy));
 }
 
-// Copies one item of a directory, if it is a file or a directory.
+// Copies a file, or creates a directory without its content. Skips symbolic links and everything
+// else.
 bool CopyItem(const FilePath& from, const FilePath& to, bool exclusive) {
   struct stat info;
   if (lstat(from.value().c_str(), &info) != 0) return false;
@@ -110,7 +113,8 @@ bool CopyItem(const FilePath& from, const FilePath& to, bool exclusive) {
            (errno == EEXIST && !exclusive);
   }
   if (!S_ISREG(info.st_mode)) return true;
-  // By now it may be a link, or a named pipe that would wait for a writer.
+  // Since `lstat`, the file may have been replaced by a symbolic link, or by a named pipe, on which
+  // opening it would block.
   constexpr int kReadMode = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
   File source(ScopedFD(TEMP_FAILURE_RETRY(open(from.value().c_str(), kReadMode))));
   if (fstat(source.GetPlatformFile(), &info) != 0) return false;
@@ -165,7 +169,8 @@ bool DoCopyDirectory(const FilePath& from, const FilePath& to, bool recursive,
       source.IsParent(destination))
     return false;
 
-  // A link lends its own name to the copy, but ".." would lead out of the destination.
+  // If `from` is a symbolic link, the copy gets the name of the link. If `from` ends with "..", the
+  // copy gets the directory's real name, since "to/.." would lie outside of `to`.
   const FilePath name = (from.BaseName().ReferencesParent() ? source : from).BaseName();
   const FilePath copy = recursive && to_exists ? to.Append(name) : to;
   if (!CopyItem(source, copy, open_exclusive)) return false;

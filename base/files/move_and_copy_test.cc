@@ -11,7 +11,8 @@
 namespace base {
 namespace {
 
-// A directory on a file system in memory, beside the one on the disk.
+// Gives each test directories on two file systems: `Path("")` on the disk, and `Memory("")` in
+// memory.
 class MoveTest : public testing::FileFixture {
  protected:
   void SetUp() override {
@@ -47,7 +48,7 @@ class MoveTest : public testing::FileFixture {
 TEST_F(MoveTest, TakesTreesToOtherFileSystemsWhole) {
   struct stat before, after;
   ASSERT_EQ(File::Stat(Memory("tree/sub/file"), &before), 0);
-  ASSERT_TRUE(CreateDirectory(Path("tree")));  // An empty target is no obstacle.
+  ASSERT_TRUE(CreateDirectory(Path("tree")));  // Is replaced, since it is empty.
   ASSERT_TRUE(Move(Memory("tree"), Path("tree")));
   EXPECT_FALSE(PathExists(Memory("tree")));
   EXPECT_EQ(Read("tree/link"), "content");
@@ -194,7 +195,8 @@ TEST_F(CopyTest, FailsWhenItCannotSeeIntoADirectory) {
   ASSERT_TRUE(SetPosixFilePermissions(Path(""), 0777));
   testing::Child::Options options;
   if (geteuid() == 0) options.uid = 65534;
-  // It can't be listed; its entries can't be looked at; all is well.
+  // With mode 0111 the directory can't be listed. With 0444 its entries can't be accessed. With
+  // 0755 all is well.
   for (const auto& [mode, exit_code] : {std::pair(0111, 1), {0444, 1}, {0755, 0}}) {
     ASSERT_TRUE(SetPosixFilePermissions(Path("a/sub"), mode));
     testing::Child child("CopyTree", {Path("a").value(), Path("copy").value()}, options);

@@ -12,7 +12,7 @@
 namespace base {
 namespace {
 
-// Empty when there is no such place.
+// Returns the empty path if the key is unknown or the path can't be determined.
 FilePath Find(int key) {
   switch (key) {
     case FILE_EXE:
@@ -74,7 +74,8 @@ bool GetModulePathForAddress(FilePath* path, const void* address) {
   Dl_info info;
   link_map* module = nullptr;
   if (!dladdr1(address, &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP)) return false;
-  // The loader has no name for the program, only what its caller gave as the first argument.
+  // The dynamic loader knows no path of the program itself, and `info` only has argv[0], which can
+  // be anything.
   *path = *module->l_name ? FilePath(module->l_name) : GetExecutablePath();
   return true;
 }

@@ -7,29 +7,29 @@ namespace base {
 
 enum PathKey : int {
   FILE_EXE = 1,     // The running program.
-  FILE_MODULE = 2,  // The same: all code is in the program itself.
+  FILE_MODULE = 2,  // The same, since all code is in the program.
   DIR_EXE = 3,
   DIR_MODULE = 4,
-  DIR_ASSETS = 5,  // The bundle's "Resources", or the program's directory outside of a bundle.
+  DIR_ASSETS = 5,  // "Resources" in the bundle; without a bundle, the same as DIR_EXE.
   DIR_TEMP = 6,
   DIR_HOME = 7,
   DIR_USER_DESKTOP = 8,
   DIR_CURRENT = 9,
-  DIR_APP_SUPPORT = 201,  // The user's.
-  DIR_CACHES = 401,       // The user's.
+  DIR_APP_SUPPORT = 201,  // Of the user who runs the process.
+  DIR_CACHES = 401,       // Of the user who runs the process.
 };
 
-// Well-known places by number. Each is found once, except for the current directory, and stays the
-// answer as long as the process runs. May be used on any thread.
+// Returns well-known paths by their number. Each path except the current directory is determined
+// once and then kept as long as the process runs. Thread-safe.
 class PathService {
  public:
-  // False, with `*result` unchanged, for other keys and where there is no such place. The place
-  // need not exist. The path has no component "..".
+  // Returns false, and leaves `*result` unchanged, if the key is unknown or the path can't be
+  // determined. The path contains no "..". Nothing need exist there.
   static bool Get(int key, FilePath* result);
 };
 
-// The file of the program, or of the shared library, whose code or constants lie at `address`.
-// False, with `*path` unchanged, for other addresses.
+// Sets `*path` to the file of the program or shared library whose code or constants lie at
+// `address`. Returns false, and leaves `*path` unchanged, if there is none.
 bool GetModulePathForAddress(FilePath* path, const void* address);
 
 }  // namespace base

@@ -44,7 +44,7 @@ FilePath Below(const FilePath& root, StandardDirectory directory) {
   NOTREACHED();
 }
 
-// Empty when the user database names none.
+// Returns the empty path if the user database names no home directory.
 FilePath RegisteredHome() {
   std::vector<char> buffer(1024);
   passwd entry;
@@ -55,7 +55,8 @@ FilePath RegisteredHome() {
   return home.starts_with('/') ? MachineRoot().Append(home.substr(1)) : FilePath();
 }
 
-// Makes the directory. If it is there, it is closed again to others, and open to its user.
+// Creates a directory that only this user can enter. If the user already has a directory there,
+// changes its mode to 0700.
 bool CreatePrivateDirectory(const FilePath& path) {
   const char* const name = path.value().c_str();
   if (mkdir(name, 0700) != 0 && errno != EEXIST) return false;
@@ -68,8 +69,9 @@ bool CreatePrivateDirectory(const FilePath& path) {
   return false;
 }
 
-// Whoever could write beside it for a while may have put a folder of their own there, or have
-// mounted one, which root can't even look at or which says that it is root's.
+// Returns whether another user controls what lies at `path`. A user who could once write to the
+// directory above it may have created a folder there, or mounted a FUSE file system. Root can't
+// access such a file system, or the file system claims that everything on it belongs to root.
 bool BelongsToAnotherUser(const FilePath& path) {
   const ScopedFD entry(open(path.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   if (entry.is_valid() && IsOnUsersDisk(entry.get())) return true;
@@ -77,7 +79,8 @@ bool BelongsToAnotherUser(const FilePath& path) {
   return File::Lstat(path, &info) == 0 ? info.st_uid != geteuid() : errno == EACCES;
 }
 
-// Where only this user gets at it. What it holds may be anybody's, so it isn't deleted.
+// Moves what lies at `path` into a new directory beside it that only this user can enter, and
+// unmounts what is mounted there. Deletes nothing, since the files may belong to anybody.
 bool MoveAside(const FilePath& path) {
   FilePath aside;
   while (umount2(path.value().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) {
@@ -93,7 +96,7 @@ bool MoveAside(const FilePath& path) {
   return true;
 }
 
-// Empty, with the reason in errno, when there can be none.
+// Returns the empty path, with the reason in errno, if the directory can't be created.
 FilePath PrivateTempDir() {
   const bool is_root = geteuid() == 0;
   const FilePath caches = is_root ? GetLocalDirectory(StandardDirectory::kCaches)

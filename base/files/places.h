@@ -5,27 +5,27 @@
 
 #include "base/files/file_path.h"
 
-// Where programs and their files live.
+// The directories in which programs keep their files.
 //
-// Two trees have the same folders: one below the home directory of the user who runs the process,
-// and one that belongs to the whole machine, "/Library" and so on.
+// Each user and the whole machine have the same set of folders: the user's lie below the home
+// directory of the user who runs the process, the machine's below "/", such as "/Library".
 //
-// The machine's root can be moved elsewhere, and the home directories and the names of ports with
-// it, so that tests never touch the real ones. Only the main function of a test program does that,
-// before anything else, and such programs are never installed:
+// Tests can move the machine's root to another directory, so that they never touch the real files.
+// The home directories and the names of ports move with it. Only the main function of a test
+// program may do that, before anything else, and such a program is never installed:
 //
 //   int main(int argc, char** argv) {
 //     base::SetMachineRootForTests(base::FilePath("/var/lib/tarvel-tests/tree"));
 //     ...
 //
-// No switch, variable or file does it: whoever controls these must not be able to tell a program
-// that runs as root where its files are. For the same reason only root should be able to write to
-// any directory on the way to that tree.
+// No command-line switch, environment variable or file can move the root. Otherwise a user who
+// controls one of these could tell a program that runs as root where its files are. For the same
+// reason, only root should be able to write to the new root and to the directories above it.
 namespace base {
 
 void SetMachineRootForTests(const FilePath& root);
 
-// "/", unless it was moved.
+// Returns "/", unless a test has moved the root.
 FilePath GetMachineRoot();
 
 enum class StandardDirectory {
@@ -35,35 +35,43 @@ enum class StandardDirectory {
   kDesktop,             // "Desktop"
 };
 
-// The directory in the user's tree, whether or not it exists. Empty when the user has no home.
+// Returns the folder below the user's home directory, whether or not it exists. Returns the empty
+// path if the user has no home directory.
 FilePath GetUserDirectory(StandardDirectory directory);
-// The same in the machine's tree.
+// Returns the folder below the machine's root, whether or not it exists.
 FilePath GetLocalDirectory(StandardDirectory directory);
 
-// The home directory that the system's user database names; if there is none, the temporary
-// directory, and if there is none either, "/tmp". The environment has no say.
+// Returns the home directory from the system's user database; the environment variable HOME is
+// ignored. If the database names none, returns the directory for temporary files, or "/tmp" if that
+// can't be created.
 FilePath GetHomeDir();
 
-// The directory for temporary files: the one that the environment variable MAC_LUMORA_TMPDIR
-// names, unless this program has more rights than who started it, and otherwise one that only this
-// user can enter, made on first use. What somebody else has put in its place is moved aside. False,
-// with the reason in errno and the log, when there is none.
+// Sets `*path` to the directory for temporary files. The environment variable MAC_LUMORA_TMPDIR can
+// name it, except in programs that run with more rights than their caller (set-user-id).
+//
+// Without that variable, it is a folder in "Library/Caches" that only this user can enter. It is
+// created on first use. If it belongs to another user, that folder is renamed, and a new one is
+// created. Returns false, with the reason in errno and in the log, if there is no such directory.
 bool GetTempDir(FilePath* path);
 
-// Whether the path itself is a directory, and no link to one, that only this user can enter.
+// Returns whether `path` is a directory that only this user can enter. A symbolic link to such a
+// directory doesn't count.
 bool IsPrivateDirectory(const FilePath& path);
 
-// Names this family of programs in temporary files and service names. The default is
-// "org.lumora.Lumora". Set once, before other threads run.
+// A name for all programs of this family, which the names of temporary files and of services
+// contain. The default is "org.lumora.Lumora". `SetBaseBundleID` may be called once, before other
+// threads run.
 const std::string& BaseBundleID();
 void SetBaseBundleID(std::string id);
 
-// The running program, with links resolved. Empty once its file is gone.
+// Returns the path of the running program without symbolic links, or the empty path if the
+// program's file has been deleted.
 FilePath GetExecutablePath();
 
-// "/x/X.app" for a program "/x/X.app/Contents/MacOS/X", and for any other its directory.
+// Returns "/x/X.app" for the program "/x/X.app/Contents/MacOS/X". For a program outside of a
+// bundle, returns its directory.
 FilePath MainBundlePath();
-// There is no separate framework.
+// The framework is part of the program, so both have the same bundle.
 inline FilePath FrameworkBundlePath() { return MainBundlePath(); }
 bool IsRunningFromBundle();
 

@@ -15,7 +15,8 @@ namespace {
 
 using PlacesTest = testing::FileFixture;
 
-// Succeeds when the temporary directory is the expected one and nobody else can enter it.
+// Returns 0 if `GetTempDir` returns a directory below the root argv[0] that nobody else can enter,
+// also after another user has changed or replaced that directory.
 TEST_CHILD(TempDirBelowMachineRoot) {
   umask(077);
   const FilePath root(argv[0]);
@@ -33,7 +34,8 @@ TEST_CHILD(TempDirBelowMachineRoot) {
   const auto is_mended = [&](mode_t changed) {
     return chmod(path.value().c_str(), changed) == 0 && is_private();
   };
-  // Whoever made it could read what is put there.
+  // A directory that belongs to another user must be replaced, since that user could read what is
+  // put into it.
   const auto makes_room = [&] {
     return lchown(path.value().c_str(), 1, 1) == 0 && is_private() && info.st_uid == 0;
   };

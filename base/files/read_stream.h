@@ -10,10 +10,10 @@
 
 namespace base {
 
-// Reads `stream` from its start, or from where it is if it can't be rewound. `resize` gives the
-// output the length that it is told, keeps what is in it, and returns it. False for a null stream,
-// after an error, and when there are more than `max_size` bytes: the output then has the first of
-// them. Blocks.
+// Reads `stream` from its start, or from its current position if it can't seek. `resize(size)`
+// changes the length of the output to `size`, keeps its content and returns the output. Returns
+// false if `stream` is null, after a read error, and if there are more than `max_size` bytes. In
+// the last case the output holds the first `max_size` bytes. Blocks.
 bool ReadStreamToSpanWithMaxSize(FILE* stream, size_t max_size,
                                  const std::function<std::span<uint8_t>(size_t)>& resize);
 

@@ -16,7 +16,7 @@ TEST_F(ReadStreamTest, ReadsFromTheStartUpToTheLimit) {
   std::string text(100'000, 'x');
   text.back() = 'y';
   Write("file", text);
-  // The second one doesn't tell its size.
+  // The second stream is in memory and doesn't tell its size.
   for (FILE* stream : {OpenFile(Path("file"), "rb"), fmemopen(text.data(), text.size(), "rb")}) {
     for (const size_t limit : {size_t{0}, text.size() - 1, text.size(), SIZE_MAX}) {
       std::vector<uint8_t> bytes;

@@ -24,7 +24,8 @@ File OpenRootOwnedFile(const FilePath& path) {
   if (!directory.is_valid()) return File(File::GetLastFileError());
   ScopedFD file(openat(directory.get(), path.BaseName().value().c_str(),
                        O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
-  // These two say that the file, or the directory, is a link.
+  // ELOOP means that the file is a symbolic link, and ENOTDIR that its directory is one. Both are
+  // reported as FILE_ERROR_SECURITY below.
   if (!file.is_valid() && errno != ELOOP && errno != ENOTDIR) return File(File::GetLastFileError());
   if (!IsRootsAlone(directory, S_IFDIR) || !IsRootsAlone(file, S_IFREG) ||
       IsOnUsersDisk(file.get()))

@@ -6,11 +6,14 @@
 
 namespace base {
 
-// Opens for reading a file that only root can have written: a regular file in a directory, both of
-// which belong to root, can't be written by group or others, and are no links. Nor does root
-// believe that of a disk that a user's program serves. What was opened is checked, not the path.
-// The error is FILE_ERROR_NOT_FOUND when there is nothing, and FILE_ERROR_SECURITY for what can't
-// be trusted. Blocks, but never waits for a pipe or a device.
+// Opens a file for reading if only root can have written it. That holds if the file is a regular
+// file, if the file and its directory belong to root, if neither group nor others can write to
+// them, and if neither is a symbolic link. A file on a disk that a user's program serves (FUSE) is
+// refused, since such a disk can claim that everything belongs to root. The checks look at the
+// opened file, so nobody can exchange it after them.
+//
+// The error is FILE_ERROR_NOT_FOUND if there is no file, and FILE_ERROR_SECURITY if the file isn't
+// trusted. Blocks, but never waits for a named pipe or a device.
 File OpenRootOwnedFile(const FilePath& path);
 
 }  // namespace base

@@ -7,9 +7,9 @@
 namespace base {
 namespace {
 
-// Nobody needs the lock for longer than it takes to rename a file. But whoever may read the file
-// can lock it, and must not stop other programs nor let the file grow for ever: after a second,
-// what the lock is for is risked.
+// Programs hold this lock only while they rename the file. But every user who can read the file can
+// lock it, and must not be able to block this program for ever. So after a second, the caller goes
+// on without the lock. Then two processes may rename the file at the same time.
 void LockForAtMostASecond(const File& file) {
   constexpr timespec kMoment = {.tv_nsec = 1'000'000};
   for (int attempt = 0; attempt < 1000; ++attempt) {
@@ -31,7 +31,7 @@ bool RotateFile(const FilePath& path, int64_t max_size) {
   if (!file.IsValid()) return file.error_details() == File::FILE_ERROR_NOT_FOUND;
   if (file.GetLength() <= max_size) return true;
   LockForAtMostASecond(file);
-  // Somebody else may have renamed or emptied it meanwhile.
+  // Another process may have renamed or emptied the file in the meantime.
   if (!HasName(file, path) || file.GetLength() <= max_size) return true;
   return ReplaceFile(path, path.AddExtension(".old"), nullptr);
 }

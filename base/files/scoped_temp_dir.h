@@ -7,7 +7,7 @@
 
 namespace base {
 
-// Owns at most one temporary directory and deletes it with everything in it when the object goes.
+// Owns at most one temporary directory. The destructor deletes the directory with everything in it.
 class ScopedTempDir {
  public:
   ScopedTempDir() = default;
@@ -15,8 +15,9 @@ class ScopedTempDir {
   ScopedTempDir& operator=(const ScopedTempDir&) = delete;
   ~ScopedTempDir();
 
-  // Make a directory in that of `GetTempDir`, or in `parent`, which is created where it is missing.
-  // False, with the reason in errno, on failure, and when there is a directory already.
+  // Create a directory in the one that `GetTempDir` returns, or in `parent`, which is created if it
+  // is missing. They return false if that fails, with the reason in errno, and if the object
+  // already owns a directory.
   bool CreateUniqueTempDir(std::string_view prefix = GetTempDirPrefix());
   bool CreateUniqueTempDirUnderPath(const FilePath& parent,
                                     std::string_view prefix = GetTempDirPrefix());
@@ -24,7 +25,7 @@ class ScopedTempDir {
   static constexpr std::string_view GetTempDirPrefix() { return "scoped_dir"; }
 
   bool IsValid() const { return !path_.empty(); }
-  // Empty when there is none.
+  // Returns the empty path if the object owns no directory.
   const FilePath& GetPath() const { return path_; }
 
  private:

@@ -12,7 +12,7 @@
 namespace base {
 namespace {
 
-// What the C library replaces by random characters.
+// The C library replaces these characters by random ones.
 constexpr std::string_view kRandomPart = "XXXXXX";
 
 bool CreateDirectoryLike(const FilePath& pattern, FilePath* new_directory) {
