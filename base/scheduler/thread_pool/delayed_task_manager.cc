@@ -10,7 +10,7 @@
 namespace base {
 namespace {
 
-// Longer delays don't need to be precise.
+// Tasks with this delay or a longer one are never run precisely (`DelayPolicy::kPrecise`).
 constinit const FeatureParam<TimeDelta> kMaxPreciseDelay = {kAddTaskLeeway, "max_precise_delay",
                                                             Milliseconds(36)};
 
@@ -67,7 +67,7 @@ bool DelayedTaskManager::IsDueLater(const PooledTask& a, const PooledTask& b) {
   const TimeTicks time_a = a.latest_delayed_run_time();
   const TimeTicks time_b = b.latest_delayed_run_time();
   if (time_a != time_b) return time_a > time_b;
-  // The numbers wrap around.
+  // The sequence numbers wrap around, so only the sign of their difference says which is greater.
   return static_cast<int32_t>(static_cast<uint32_t>(a.sequence_num) -
                               static_cast<uint32_t>(b.sequence_num)) > 0;
 }
@@ -101,7 +101,7 @@ void DelayedTaskManager::PostDueTasks() {
   {
     const AutoLock hold(lock_);
     const TimeTicks now = clock_.NowTicks();
-    // A cancelled task is destroyed by its sequence, and needn't wait for that.
+    // A cancelled task doesn't wait until it is due. Its sequence destroys it.
     while (!tasks_.empty() &&
            (tasks_.front().earliest_delayed_run_time() <= now || !tasks_.front().task.MaybeValid()))
       due.push_back(PopFirst());

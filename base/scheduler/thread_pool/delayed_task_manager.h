@@ -12,11 +12,11 @@
 
 namespace base {
 
-// Keeps the pool's delayed tasks until they are due, with one pending wake-up of the pool's service
-// thread for all of them.
+// Keeps the pool's delayed tasks until they are due. One timer of the pool's service thread serves
+// all of them.
 class DelayedTaskManager {
  public:
-  // Receives the tasks that are due, on the service thread.
+  // Gets each task when it is due. Called on the service thread.
   using PostFunction = RepeatingCallback<void(PooledTask)>;
 
   explicit DelayedTaskManager(PostFunction post,
@@ -24,13 +24,14 @@ class DelayedTaskManager {
   DelayedTaskManager(const DelayedTaskManager&) = delete;
   DelayedTaskManager& operator=(const DelayedTaskManager&) = delete;
 
-  // Tasks that were added before become due from now on.
+  // Starts to pass on the tasks that are due, including those that were added before.
   void Start(scoped_refptr<SingleThreadTaskRunner> service_runner);
 
-  // From any thread. False, with `task` untouched, when the manager is closed.
+  // Takes `task` over. If the manager is closed, returns false and leaves `task` as it is.
+  // Thread-safe.
   bool Add(PooledTask& task);
 
-  // Destroys the tasks that still wait. Called once the service thread has ended.
+  // Destroys the tasks that aren't due yet. Called after the service thread has ended.
   void Close();
 
  private:
@@ -38,23 +39,23 @@ class DelayedTaskManager {
 
   static bool IsDueLater(const PooledTask& a, const PooledTask& b);
 
-  // The lock must be held for these.
+  // The caller of these functions must hold `lock_`.
   WakeUp NextWakeUp() const;
   PooledTask PopFirst();
 
-  // On the service thread.
+  // These functions run on the service thread.
   void ScheduleWakeUp();
   void PostDueTasks();
 
   const PostFunction post_;
   const TickClock& clock_;
-  // Used on the service thread.
+  // The timer for the next task. Used on the service thread.
   DelayedTaskHandle wake_up_;
 
   Lock lock_;
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
   bool closed_ = false;
-  // A heap by `IsDueLater`.
+  // A heap, ordered by `IsDueLater`.
   std::vector<PooledTask> tasks_;
 };
 

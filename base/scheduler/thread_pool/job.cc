@@ -13,7 +13,8 @@ Job::Job(scoped_refptr<TaskRouter> router, const TaskTraits& traits, Callbacks c
       callbacks_(std::move(callbacks)),
       priority_(PriorityForTraits(traits)) {}
 
-// The thread that comes brings the next one.
+// Posts only one task at a time. The thread that runs the task calls `Enqueue` again and so brings
+// the next thread.
 bool Job::Enqueue() {
   if (!WantsThread() || queued_.exchange(true)) return true;
   const ThreadType priority = priority_;
@@ -39,7 +40,7 @@ bool Job::ShouldYield() const {
 bool Job::WantsThread() const { return !cancelled_ && threads_ < callbacks_.max_concurrency.Run(); }
 
 void Job::Run(ThreadType priority) {
-  // Another task has taken this one's place.
+  // The priority has changed, and `UpdatePriority` has posted another task in place of this one.
   if (priority != priority_) return;
   queued_ = false;
   const size_t other_threads = threads_++;

@@ -9,30 +9,33 @@
 
 namespace base {
 
-// Work that several threads of the pool do together. Any thread may call anything.
+// A job is work that several threads of the pool do together: the pool calls `work` on as many
+// threads at once as `max_concurrency` asks for and the pool can spare. Thread-safe.
 class Job : public RefCountedThreadSafe<Job> {
  public:
   struct Callbacks {
-    // Does a part of the work. Returns when there is none left, or soon after `ShouldYield` says
-    // so.
+    // Does a part of the work. Returns when there is nothing left to do, or soon after
+    // `ShouldYield` has returned true.
     RepeatingCallback<void(Job&)> work;
-    // How many threads could be at work now, those included that are.
+    // Returns how many threads have something to do now, including those that are already at work.
     RepeatingCallback<size_t()> max_concurrency;
   };
 
   Job(scoped_refptr<TaskRouter> router, const TaskTraits& traits, Callbacks callbacks);
 
-  // Brings threads to work as far as there is something to do for them. Called at the start and
-  // whenever there is more. False when the pool refuses.
+  // Asks the pool for threads if `max_concurrency` wants more. The job's owner calls this at the
+  // start, and again whenever there is more work. Returns false if the pool refuses because it
+  // shuts down.
   bool Enqueue();
-  // No further thread comes to work.
+  // Keeps further threads from starting to work. Those that are at work go on.
   void Cancel() { cancelled_ = true; }
 
-  // Applies to threads that come from now on, also to one that was asked for already.
+  // Changes the priority for all threads that haven't started to work yet.
   void UpdatePriority(TaskPriority priority);
 
-  // Whether the calling thread is needed for other tasks, or no longer suits the job's priority.
-  // The job gets one back later.
+  // Returns true if `work` should return, because the pool needs the calling thread for other
+  // tasks, or because the thread doesn't suit the job's priority any more. The job gets a thread
+  // back later.
   bool ShouldYield() const;
 
  private:
@@ -40,7 +43,8 @@ class Job : public RefCountedThreadSafe<Job> {
   ~Job() = default;
 
   bool WantsThread() const;
-  // `priority` is that with which the thread was asked for.
+  // Works on the job with the calling thread. `priority` is the priority that the job had when it
+  // asked for this thread.
   void Run(ThreadType priority);
 
   const scoped_refptr<TaskRouter> router_;

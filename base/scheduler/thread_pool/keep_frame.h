@@ -3,8 +3,9 @@
 
 namespace base {
 
-// Ends a function that exists only to be seen in stack traces. The compiler can then neither leave
-// its frame out nor merge it with one that has another `mark`.
+// Called at the end of a function that exists only to be seen in stack traces. Keeps the compiler
+// from removing the function's frame by a tail call, and from merging the function with one that
+// differs only in `mark`.
 [[gnu::always_inline]] inline void KeepFrame(int mark) { asm volatile("" : : "r"(mark)); }
 
 }  // namespace base

@@ -14,11 +14,12 @@ namespace base {
 class SingleThreadWorker;
 class TaskRouter;
 
-// A sequence of the pool. It lives as long as anybody refers to it or one of its tasks waits or
-// runs, and refuses everything once the pool is gone.
+// The task runner of one sequence in the thread pool. Its waiting and running tasks hold references
+// to it. Once the pool is gone, it refuses all tasks.
 //
-// Its tasks run on all threads of a group or, if it has a `worker`, only on that. Only then it may
-// be given away as a `SingleThreadTaskRunner`.
+// If the runner has a `worker`, all of its tasks run on that thread. Otherwise they run on any
+// thread of a thread group, and the runner may only be given away as a `SequencedTaskRunner`, not
+// as a `SingleThreadTaskRunner`.
 class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
  public:
   PooledSequencedTaskRunner(const TaskTraits& traits, scoped_refptr<TaskRouter> router,
@@ -32,7 +33,7 @@ class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
   bool RunsTasksInCurrentSequence() const override;
   bool BelongsToCurrentThread() const override;
 
-  // Applies also to the tasks that already wait.
+  // Changes the priority of the sequence, including that of the tasks that already wait.
   void UpdatePriority(TaskPriority priority);
 
   const TaskTraits& traits() const { return traits_; }
@@ -41,10 +42,12 @@ class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
   const scoped_refptr<SingleThreadWorker>& worker() const { return worker_; }
   SequenceLocalStorageMap& storage() { return storage_; }
 
-  // The rest is for the pool, which deals with one task of a sequence at a time. If it has one
-  // already, this takes `task`, and `NextTask` gives it back when its turn has come.
+  // Called by the pool when `task`, of this sequence, is due. At any time, the pool's queues and
+  // threads have at most one task of a sequence. If they already have one, this function takes
+  // `task`, and `NextTask` returns it later. Otherwise it leaves `task` as it is, and the pool
+  // queues it.
   void PushTask(PooledTask* task);
-  // Called when the pool is done with a task.
+  // Called when the pool is done with a task of this sequence. Returns the next one, or no task.
   PooledTask NextTask();
 
  private:

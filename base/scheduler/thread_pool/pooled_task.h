@@ -13,16 +13,18 @@ namespace base {
 class PooledSequencedTaskRunner;
 class TaskTracker;
 
-// While one that isn't null exists, shutdown waits.
+// A `ShutdownBlocker` that isn't null keeps the pool's shutdown from completing until it is
+// destroyed.
 struct StopBlockingShutdown {
   void operator()(TaskTracker* tracker) const;
 };
 using ShutdownBlocker = std::unique_ptr<TaskTracker, StopBlockingShutdown>;
 
-// A task on its way through the pool. Without a callback it stands for no task.
+// A task of the thread pool, with what the pool has to know about it. An object without a callback
+// means "no task".
 struct PooledTask : PendingTask {
   PooledTask();
-  // A task that stands alone.
+  // Makes a task that belongs to no sequence, so that it may run at the same time as any other.
   PooledTask(PendingTask&& task, const TaskTraits& traits);
   PooledTask(PendingTask&& task, PooledSequencedTaskRunner& sequence);
   PooledTask(PooledTask&&);
@@ -32,22 +34,25 @@ struct PooledTask : PendingTask {
   explicit operator bool() const { return static_cast<bool>(task); }
 
   TaskTraits traits;
-  // For the task that brings a further thread to a job: how many that has already.
+  // If the task brings one more thread to a `Job`: the number of threads that already work on the
+  // job. Otherwise 0.
   uint8_t worker_count = 0;
-  // It is the first of those.
+  // Whether this is the first task of a `Job`.
   bool starts_job = false;
   ThreadType priority = ThreadType::kDefault;
   SequenceToken token;
-  // Null for a task that stands alone.
+  // Null for a task that belongs to no sequence.
   scoped_refptr<PooledSequencedTaskRunner> sequence;
-  // For a task that blocks shutdown already while it waits.
+  // Set while a `kBlockShutdown` task waits or runs. Null for other tasks.
   ShutdownBlocker shutdown_blocker;
 };
 
-// `delay` is that of `TaskRunner::PostDelayedTask`.
+// Makes a task that is due after `delay`, or at once if `delay` isn't positive.
 PendingTask MakePendingTask(const Location& from_here, OnceClosure task, TimeDelta delay);
 
-// How important tasks with these traits are when the current thread posts them.
+// Returns how important a task with these traits is if the current thread posts it. This can depend
+// on the thread: a `ThreadType` in the traits never makes a task more important than the one that
+// posts it.
 ThreadType PriorityForTraits(const TaskTraits& traits);
 
 }  // namespace base

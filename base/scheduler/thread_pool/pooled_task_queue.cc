@@ -47,7 +47,9 @@ PooledTask PooledTaskQueue::Remove(const PooledSequencedTaskRunner& sequence) {
 }
 
 uint64_t PooledTaskQueue::Rank(const PooledTask& task) {
-  // By priority, threads and time, whose microseconds fit for more than a century.
+  // The upper bits hold the priority, the middle bits the number of threads, and the lower 52 bits
+  // the time, whose microseconds fit for more than a century. Fewer threads and an earlier time
+  // give a greater rank.
   constexpr int kTimeBits = 52, kWorkerCountBits = 8;
   return ((static_cast<uint64_t>(task.priority) + 1) << (kWorkerCountBits + kTimeBits)) -
          (uint64_t{task.worker_count} << kTimeBits) -

@@ -12,24 +12,29 @@
 
 namespace base {
 
-// Tasks that wait for a thread. The most important go first, among these the ones whose work has
-// the fewest threads, and then the ones that were posted first.
+// The tasks that wait for a thread of the pool. The next task is the most important one. Among
+// equally important ones it is the one whose `Job` has the fewest threads, and then the one that
+// was posted first.
 class PooledTaskQueue {
  public:
   bool empty() const { return size() == 0; }
   size_t size() const { return in_order_.size() + heap_.size(); }
   size_t best_effort_size() const { return best_effort_size_; }
-  // That of the next task. None is less than any.
+  // The priority of the next task. Returns std::nullopt, which is less than any priority, if the
+  // queue is empty.
   std::optional<ThreadType> top_priority() const;
-  // The task with the greater rank goes first. 0 without a task.
+  // The rank of the next task, or 0 if the queue is empty. Among several queues, the one with the
+  // greatest rank has the task that goes first.
   uint64_t top_rank() const { return empty() ? 0 : Rank(top()); }
 
   void Push(PooledTask&& task);
-  // The queue must not be empty.
+  // The next task. The queue must not be empty.
   const PooledTask& top() const { return IsFirstInOrder() ? in_order_.front() : heap_.front(); }
+  // Removes the next task and returns it. The queue must not be empty.
   PooledTask Pop();
 
-  // The task of `sequence` that waits here, if any.
+  // Removes the task of `sequence` from the queue and returns it. Returns no task if the queue has
+  // none of this sequence.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
  private:
@@ -37,8 +42,8 @@ class PooledTaskQueue {
   static bool GoesAfter(const PooledTask& a, const PooledTask& b) { return Rank(a) < Rank(b); }
   bool IsFirstInOrder() const;
 
-  // Most tasks come in the order in which they go. These are here; a heap alone would be slow when
-  // it is large.
+  // The tasks that were pushed in the order of their ranks, as most are. All others are in `heap_`.
+  // A heap for all tasks would be slow when there are many.
   SegmentedQueue<PooledTask> in_order_;
   std::vector<PooledTask> heap_;
   size_t best_effort_size_ = 0;

@@ -7,20 +7,21 @@
 
 #include "base/scheduler/thread_pool/pooled_task.h"
 
-// What a thread group knows about its running tasks. All of this is guarded by the group's lock.
+// The classes in which a `ThreadGroup` keeps account of its running tasks. The lock of the group
+// guards all of their objects.
 namespace base {
 
-// How many tasks may run at once.
+// How many tasks may run at once, and how many do. A task can be excused from the limit, for
+// instance while it is blocked: then one more task may run beside it.
 struct TaskLimit {
-  // Includes one more for each excused task.
+  // The limit, plus one for each excused task.
   size_t max = 0;
   size_t running = 0;
-  // Running tasks that are blocked and not excused.
+  // The number of running tasks that are blocked but not excused.
   size_t blocked = 0;
 };
 
-// The place of a running task under a limit. When the task is excused another one may run beside
-// it.
+// Counts a running task in `limit` for as long as the slot exists.
 class TaskSlot {
  public:
   explicit TaskSlot(TaskLimit& limit) : limit_(limit) { ++limit_.running; }
@@ -50,13 +51,13 @@ class TaskSlot {
 
 class RunningTask {
  public:
-  // Best-effort tasks have a limit of their own beside the general one.
+  // Counts the task in `limit`, and a best-effort task in `best_effort_limit` as well.
   RunningTask(const PooledTask& task, TaskLimit& limit, TaskLimit& best_effort_limit)
       : shutdown_behavior(task.traits.shutdown_behavior()), slot_(limit) {
     if (task.priority == ThreadType::kBackground) best_effort_slot_.emplace(best_effort_limit);
   }
 
-  // Null while it isn't blocked.
+  // The time since which the task has been blocked. Null if it isn't blocked.
   TimeTicks blocked_since() const { return blocked_since_; }
   void SetBlockedSince(TimeTicks time) {
     blocked_since_ = time;
@@ -68,11 +69,12 @@ class RunningTask {
     slot_.SetExcused(excused);
     if (best_effort_slot_) best_effort_slot_->SetExcused(excused);
   }
-  // Lets any task run beside it, but not another best-effort one.
+  // Excuses the task from the general limit alone. So one more task may run beside it, but not one
+  // more best-effort task.
   void ExcuseFromGeneralLimit() { slot_.SetExcused(true); }
 
   const TaskShutdownBehavior shutdown_behavior;
-  // For a task that was running when shutdown started and is waited for.
+  // Set if the task was running when shutdown started, and shutdown waits for it.
   ShutdownBlocker shutdown_blocker;
 
  private:

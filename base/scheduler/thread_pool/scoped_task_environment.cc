@@ -6,7 +6,9 @@ namespace base {
 
 ScopedTaskEnvironment::ScopedTaskEnvironment(const PooledTask& task)
     : task_scope_(task.token),
-      // The traits don't follow a change of priority, but only they know it beside an importance.
+      // If the sequence's priority was changed after the post, only `task.priority` has the new
+      // one. But if the traits name a `ThreadType`, `task.priority` is made from that, and only the
+      // traits have a `TaskPriority`.
       priority_(task.traits.importance() ? task.traits.priority()
                                          : static_cast<TaskPriority>(task.priority)),
       thread_type_(task.priority),

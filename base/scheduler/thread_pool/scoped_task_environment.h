@@ -12,8 +12,10 @@
 
 namespace base {
 
-// Makes the thread what a task expects, while it runs or is destroyed there: a part of its
-// sequence. That may also be a thread that has a sequence of its own.
+// Prepares the current thread for running or destroying `task`: for the lifetime of this object,
+// the current sequence, its local storage, the default task runner, the priority and the thread
+// restrictions are those of the task. Also works on a thread that belongs to another sequence, such
+// as the main thread when it destroys the tasks that are left.
 class [[nodiscard]] ScopedTaskEnvironment {
  public:
   explicit ScopedTaskEnvironment(const PooledTask& task);
@@ -22,14 +24,14 @@ class [[nodiscard]] ScopedTaskEnvironment {
   const TaskScope task_scope_;
   const ScopedSetTaskPriority priority_;
   const ScopedSetTaskThreadType thread_type_;
-  // For a task that stands alone.
+  // The sequence-local storage for a task that belongs to no sequence.
   SequenceLocalStorageMap own_storage_;
   const ScopedSetSequenceLocalStorageMapForCurrentThread storage_;
   std::optional<ScopedDisallowSingleton> disallow_singleton_;
   std::optional<ScopedFizzleBlockShutdownTasks> fizzle_;
   std::optional<ScopedDisallowBlocking> disallow_blocking_;
   std::optional<ScopedDisallowBaseSyncPrimitives> disallow_base_sync_primitives_;
-  // Also hides those of the thread's own sequence.
+  // Also hides the default runners of the thread's own sequence, if it has one.
   const SingleThreadTaskRunner::CurrentDefaultHandle single_thread_default_;
   std::optional<SequencedTaskRunner::CurrentDefaultHandle> default_runner_;
 };

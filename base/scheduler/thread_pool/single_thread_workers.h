@@ -16,29 +16,32 @@ namespace base {
 
 class WorkerThreadObserver;
 
-// A thread that runs all tasks of its runners. While one of them blocks the others wait, since
-// nobody can stand in for the thread. Any thread may call anything.
+// A thread that runs all tasks of one or more single-thread task runners. While one of these tasks
+// is blocked, the others have to wait, since they may not run on another thread. Thread-safe.
 class SingleThreadWorker final : public WorkerThread {
  public:
   SingleThreadWorker(Kind kind, ThreadType type, TaskTracker& tracker);
 
-  // Until then tasks are only queued. Ends the process when the system has no thread left: shutdown
-  // could wait for the tasks for ever.
+  // Starts to run tasks. Those that were pushed before have only been queued. If the kernel can't
+  // start another thread, this ends the process, since shutdown could wait for the tasks for ever.
   void StartThread(WorkerThreadObserver* observer);
 
   bool BelongsToCurrentThread() const;
 
   void Push(PooledTask&& task);
-  // The task of `sequence` that waits here, if any.
+  // Removes the waiting task of `sequence` from the queue and returns it. Returns no task if none
+  // of this sequence waits here.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
-  // A thread of one runner ends with that.
+  // Called when a task runner of this thread is destroyed. Ends a dedicated thread.
   void OnRunnerGone();
-  // Whether the thread has nothing left to do but to be joined.
+  // Whether the thread has done everything, so that joining it takes no time.
   bool has_exited() const { return has_exited_; }
 
   void OnShutdownStarted();
-  // As `ThreadGroup::Join`.
+  // Waits until the running task is done, and ends the thread. Then runs or drops the tasks that
+  // are left in the queue, on the calling thread. A task that is pushed later runs or is dropped on
+  // the thread that pushes it.
   void End();
 
   bool IsIdleForTesting();
@@ -50,30 +53,31 @@ class SingleThreadWorker final : public WorkerThread {
   PooledTask SwapTask(PooledTask&& next_of_sequence) override;
 
   TaskTracker& tracker_;
-  // Set before the thread starts.
+  // Set before the thread starts. May be null.
   raw_ptr<WorkerThreadObserver> observer_;
   std::atomic<bool> has_exited_ = false;
 
   Lock lock_;
   PooledTaskQueue queue_;
   bool has_ended_ = false;
-  // Of the running task.
+  // The shutdown behaviour of the running task, if one runs.
   std::optional<TaskShutdownBehavior> running_;
-  // For a task that was running when shutdown started and is waited for.
+  // Set if the running task was already running when shutdown started, and shutdown waits for it.
   ShutdownBlocker shutdown_blocker_;
 };
 
-// All such threads of a pool. Any thread may call anything, apart from `Start` and `Join`, which
-// have one caller.
+// All `SingleThreadWorker`s of a pool. Thread-safe, apart from `Start` and `Join`, which only the
+// pool's owner may call.
 class SingleThreadWorkers {
  public:
   explicit SingleThreadWorkers(TaskTracker& tracker) : tracker_(tracker) {}
 
-  // The observer may be null.
+  // `observer` may be null.
   void Start(WorkerThreadObserver* observer);
 
-  // The thread for a new runner. Those that share one are alike in the type of the thread and in
-  // whether shutdown leaves their tasks running, so that such a task holds up no other.
+  // Returns the thread for a new task runner. Runners share a thread only if they need the same
+  // type of thread, and if shutdown waits either for the tasks of all of them or for none.
+  // Otherwise a task that shutdown doesn't wait for could hold up one that it waits for.
   scoped_refptr<SingleThreadWorker> GetWorker(WorkerThread::Kind kind, ThreadType type,
                                               TaskShutdownBehavior behavior);
 
@@ -82,7 +86,8 @@ class SingleThreadWorkers {
   void Join();
 
  private:
-  // What the runners of a shared thread have in common.
+  // What all runners of a shared thread have in common: the type of the thread, and whether the
+  // tasks are `kContinueOnShutdown`.
   using SharedBy = std::pair<ThreadType, bool>;
   struct Entry {
     scoped_refptr<SingleThreadWorker> worker;

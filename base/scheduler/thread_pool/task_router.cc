@@ -17,7 +17,7 @@ namespace {
 constexpr struct {
   ThreadType type;
   const char* label;
-  Feature* feature;  // Null: always there.
+  Feature* feature;  // Null if the group always exists.
 } kGroups[] = {
     {ThreadType::kBackground, "Background", nullptr},
     {ThreadType::kUtility, "Utility", &kUseUtilityThreadGroup},
@@ -51,7 +51,7 @@ bool TaskRouter::PostTask(PooledTask&& task) {
 }
 
 bool TaskRouter::PostTaskNow(PooledTask&& task) {
-  // It may have changed while the task was not due.
+  // The sequence's priority may have changed since the delayed task was posted.
   if (task.sequence) task.priority = task.sequence->priority();
   if (!tracker_.WillQueueTask(&task)) {
     Refuse(std::move(task));
@@ -64,7 +64,8 @@ bool TaskRouter::PostTaskNow(PooledTask&& task) {
 
 void TaskRouter::Queue(PooledTask&& task) const {
   if (task.sequence && task.sequence->worker()) {
-    // The task may be done, and its runner gone, before this has returned.
+    // The worker may finish the task, and with it the last reference to the task's runner may go,
+    // before `Push` returns. So hold a reference to the worker until then.
     const scoped_refptr<SingleThreadWorker> worker = task.sequence->worker();
     worker->Push(std::move(task));
   } else {

@@ -16,34 +16,38 @@
 
 namespace base {
 
-// Takes the tasks for a pool and leads each to the thread group that runs it. The pool's task
-// runners share this with the pool and may outlive the latter: then this refuses what they post.
-// Any thread may call anything.
+// Accepts the tasks that are posted to a thread pool, and queues each of them in the thread group
+// that runs it. The pool shares the router with its task runners. These may outlive the pool; the
+// router then refuses what they post. Thread-safe.
 //
-// A refused task is kept for ever, since its callback may belong to a sequence that has ended.
-// Somebody who posts to a pool that is gone while there is another one finds an error in the log.
+// The callback of a refused task is never destroyed, since it may belong to a sequence that has
+// ended. If a task is posted to a pool that is gone while the process has another pool, the router
+// logs an error.
 class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
  public:
-  // The name is for metrics.
+  // `pool_name` becomes a part of the names of histograms.
   explicit TaskRouter(const std::string& pool_name);
 
-  // Whether the task was accepted.
+  // Returns whether the task was accepted.
   bool PostTask(PooledTask&& task);
 
-  // Lets the waiting tasks of `sequence` follow a change of its priority.
+  // Called when the priority of `sequence` has changed from `previous` to another one. Moves the
+  // waiting task of the sequence to the queue for the new priority.
   void OnPriorityChanged(const PooledSequencedTaskRunner& sequence, ThreadType previous);
 
-  // A runner whose tasks all run on one thread, which it shares or has for itself.
+  // Makes a runner whose tasks all run on one thread. `kind` says whether other runners share the
+  // thread.
   scoped_refptr<SingleThreadTaskRunner> CreateSingleThreadTaskRunner(const TaskTraits& traits,
                                                                      WorkerThread::Kind kind);
 
   ThreadGroup& GroupFor(ThreadType priority, ThreadPolicy policy) const;
 
-  // Called at the end of the pool, when its service thread has ended: ends the other threads and
-  // drops all tasks.
+  // Ends the pool's threads and drops all tasks. Called when the pool is destroyed, after its
+  // service thread has ended.
   void Close();
 
-  // By the type of their threads. Those of optional groups may be null.
+  // The thread groups, indexed by the `ThreadType` of their threads. A group that is switched off
+  // by its feature is null.
   std::span<const std::unique_ptr<ThreadGroup>> groups() const { return groups_; }
   SingleThreadWorkers& single_thread_workers() { return single_thread_workers_; }
   TaskTracker& tracker() { return tracker_; }
@@ -53,10 +57,10 @@ class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
   friend class RefCountedThreadSafe<TaskRouter>;
   ~TaskRouter() = default;
 
-  // For a task that is due.
+  // Queues a task that is due. Returns whether the task was accepted.
   bool PostTaskNow(PooledTask&& task);
   void Refuse(PooledTask&& task) const;
-  // Has the task wait for its thread.
+  // Puts the task into the queue of the thread or the thread group that runs it.
   void Queue(PooledTask&& task) const;
 
   TaskTracker tracker_;

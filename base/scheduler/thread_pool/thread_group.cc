@@ -18,7 +18,7 @@
 namespace base {
 namespace {
 
-// Shorter blocking calls don't let other tasks run instead.
+// How long a `kMayBlock` call must last before another task may run in place of the blocked one.
 constinit const FeatureParam<TimeDelta> kMayBlockThreshold = {kThreadPoolForegroundBlockingTimeouts,
                                                               "MayBlockThreshold", Seconds(1)};
 constinit const FeatureParam<TimeDelta> kBlockedWorkersPoll = {
@@ -28,12 +28,12 @@ constexpr TimeDelta kBackgroundBlockedWorkersPoll = Seconds(12);
 
 constexpr size_t kMaxWorkers = 256;
 
-// Null on threads that are no workers.
+// The group to which the current thread belongs. Null if the thread isn't a worker of any group.
 constinit thread_local const ThreadGroup* t_current_group = nullptr;
 
 }  // namespace
 
-// The public fields are guarded by the group's lock.
+// A thread of the group. The group's lock guards the public members.
 class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver {
  public:
   Worker(ThreadGroup& group, size_t number, bool is_surplus)
@@ -43,11 +43,13 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
         group_(group) {}
 
   const size_t number;
-  // The group had enough threads when this one was made.
+  // Whether the group already had a thread for each task that may run at once when it made this
+  // one.
   const bool is_surplus;
 
   bool is_idle = false;
-  // Since when other idle workers would be woken before this one.
+  // For an idle worker: the time since which another idle one would be woken before it. Null if
+  // this worker is the next to be woken.
   TimeTicks unused_since;
   std::optional<RunningTask> task;
 
@@ -91,8 +93,9 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
   ThreadGroup& group_;
 };
 
-// What a locked section decides and what must wait until the lock is free. Declared before the
-// lock is taken, so that it goes after that.
+// Collects what a function decides to do while it holds `lock_`, but may do only without the lock.
+// The destructor does these things. So declare an object of this class before taking the lock: then
+// the lock is released first.
 class ThreadGroup::Commands {
  public:
   explicit Commands(ThreadGroup& group) : group_(group) {}
@@ -180,7 +183,8 @@ bool ThreadGroup::ShouldYield(ThreadType priority, size_t worker_count) {
   if (tasks_.running < tasks_.max || queue_.empty()) return false;
   const PooledTask& next = queue_.top();
   if (next.priority == ThreadType::kBackground || next.priority < priority) return false;
-  // With a difference of one the two would only change places.
+  // If the waiting task's job has only one thread less, the two jobs would just swap their numbers
+  // of threads.
   if (next.priority == priority && worker_count <= next.worker_count + 1u) return false;
   return std::exchange(yielded_to_, next.sequence_num) != next.sequence_num;
 }
@@ -230,7 +234,7 @@ PooledTask ThreadGroup::GetWork(Worker& worker) {
   Commands commands(*this);
   const AutoLock hold(lock_);
   if (!worker.is_idle) return TakeWork(worker, commands);
-  // Nobody woke it.
+  // The worker is still idle, so it wasn't woken: its sleep has timed out.
   if (worker.is_surplus && !worker.unused_since.is_null() && !joined_ &&
       TimeTicks::Now() - worker.unused_since >= reclaim_time_) {
     commands.to_join = std::exchange(retired_worker_, scoped_refptr<Worker>(&worker));
@@ -242,7 +246,7 @@ PooledTask ThreadGroup::GetWork(Worker& worker) {
 
 PooledTask ThreadGroup::SwapTask(PooledTask&& next_of_sequence, Worker& worker) {
   if (next_of_sequence) {
-    // The sequence's priority may have changed.
+    // The sequence's priority may have changed, so that another group has to run the task.
     ThreadGroup& group =
         router_.GroupFor(next_of_sequence.priority, next_of_sequence.traits.thread_policy());
     if (&group != this) group.Push(std::move(next_of_sequence));
@@ -268,7 +272,8 @@ PooledTask ThreadGroup::TakeWork(Worker& worker, Commands& commands) {
 bool ThreadGroup::HasWork() {
   if (inbox_rank_.load(std::memory_order_relaxed) > queue_.top_rank()) EmptyInbox();
   if (CanRunNext()) return true;
-  // From now on those who post look for a thread themselves. What they posted before is seen here.
+  // From now on, a thread that posts a task also looks for a worker to wake. `EmptyInbox` finds the
+  // tasks that were posted before.
   is_fully_awake_ = false;
   EmptyInbox();
   return CanRunNext();
@@ -311,7 +316,7 @@ void ThreadGroup::EnsureEnoughWorkers(Commands& commands) {
 
   const size_t awake = awake_workers();
   if (awake == wanted) EnsureIdleWorker(commands);
-  // Not more at once: those that wake up call this again.
+  // Wakes at most two workers at once. These call this function again and wake more if necessary.
   for (size_t i = awake; i < std::min(wanted, awake + 2); ++i) {
     EnsureIdleWorker(commands);
     if (idle_workers_.empty()) break;
@@ -373,7 +378,8 @@ void ThreadGroup::StartWorker(Worker& worker) {
       if (workers_.empty()) return;
       lacks_threads_ = true;
       RequestAdjustment(commands);
-      // While this one counted as awake, nobody was woken in its place.
+      // As long as the worker that couldn't be started counted as awake, no other one was woken for
+      // new tasks.
       if (!queue_.empty() && !idle_workers_.empty()) commands.to_wake.push_back(TakeIdleWorker());
       return;
     }
@@ -405,7 +411,8 @@ void ThreadGroup::OnBlockingStarted(Worker& worker, BlockingType type) {
   if (!worker.task) return;
   worker.task->SetBlockedSince(TimeTicks::Now());
   if (type == BlockingType::kWillBlock) worker.task->ExcuseFromGeneralLimit();
-  // Nobody adjusts the limits later.
+  // During shutdown, the service thread no longer calls `AdjustMaxTasks`, which would do this
+  // later.
   if (shutdown_started_) worker.task->SetExcused(true);
   EnsureEnoughWorkers(commands);
 }

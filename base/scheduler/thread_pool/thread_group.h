@@ -24,82 +24,92 @@ class TaskRouter;
 class ThreadGroupProfiler;
 class WorkerThreadObserver;
 
-// Threads of one type that run the tasks of one queue. The group starts threads as they are needed
-// and keeps one ready for the next task. While tasks block, others run in their place on surplus
-// threads, which end when they have been without work for long. A call that will block makes room
-// at once, one that only may block does so when it has lasted for a while.
+// A thread group: threads of one `ThreadType` that run the tasks of one queue. The group starts
+// threads when it needs them, and keeps an idle one ready for the next task.
 //
-// When the system has no thread left the group makes do with those it has and tries again later.
-// Tasks without any thread end the process, since shutdown could wait for them for ever.
+// While a task is blocked, another one may run in its place: at once if the blocking call is marked
+// `BlockingType::kWillBlock`, and after a while if it is marked `kMayBlock`. For this the group
+// starts surplus threads, which end when they have been idle for long.
 //
-// Any thread may call anything, apart from `Start` and `Join`, which have one caller.
+// If the kernel can't start another thread, the group uses those that it has and tries again later.
+// If it has tasks but no thread at all, it ends the process, since shutdown could wait for the
+// tasks for ever.
+//
+// Thread-safe, apart from `Start` and `Join`, which only the pool's owner may call.
 class ThreadGroup {
  public:
   struct Settings {
     size_t max_tasks;
     size_t max_best_effort_tasks;
-    // How long surplus threads stay without work.
+    // How long a surplus thread may be idle before it ends.
     TimeDelta reclaim_time;
-    // Runs the group's own delayed tasks until the pool shuts down.
+    // Runs the group's delayed calls of `AdjustMaxTasks` until the pool shuts down.
     scoped_refptr<SingleThreadTaskRunner> service_runner;
     // May be null.
     WorkerThreadObserver* observer;
-    // How long a call that may block must last to make room, if not as long as the type of the
-    // threads suggests.
+    // How long a `kMayBlock` call must last before another task may run in place of the blocked
+    // one. By default, this depends on the type of the threads.
     std::optional<TimeDelta> may_block_threshold = {};
   };
 
-  // `label` is that of the group, `histogram_label` has the pool's in front.
+  // `label` becomes a part of the thread names, for example "Foreground". `histogram_label` becomes
+  // a part of the histogram names, for example "updater.Foreground".
   ThreadGroup(std::string_view label, std::string_view histogram_label, ThreadType type,
               TaskTracker& tracker, TaskRouter& router);
   ThreadGroup(const ThreadGroup&) = delete;
   ThreadGroup& operator=(const ThreadGroup&) = delete;
   ~ThreadGroup();
 
-  // Until then tasks are only queued.
+  // Starts to run tasks. Those that were pushed before have only been queued.
   void Start(const Settings& settings);
 
   ThreadType type() const { return type_; }
-  // The limit that the group was started with, as far as it can have threads for it.
+  // How many tasks may run at once: the value given to `Start`, but never more than the group can
+  // have threads.
   size_t initial_max_tasks() const { return initial_max_tasks_; }
-  // Changes the limit, up to the initial one. Running tasks go on, and blocked ones still make
-  // room.
+  // Changes how many tasks may run at once, up to `initial_max_tasks`. Running tasks aren't
+  // interrupted. As before, other tasks may run in place of blocked ones.
   void SetMaxTasks(size_t max_tasks);
 
   void Push(PooledTask&& task);
-  // The task of `sequence` that waits here, if any.
+  // Removes the waiting task of `sequence` from the queue and returns it. Returns no task if none
+  // of this sequence waits here.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
-  // Asked by work that belongs to this group and runs on `worker_count` threads: whether the
-  // calling one is of another group, or is needed for a task that is more important or has far
-  // fewer threads. Only one is told so for each task that waits.
+  // Returns whether the calling thread should stop working on a job of this `priority`, on which
+  // `worker_count` threads work. This is so if the thread belongs to another group, if a fence
+  // holds back tasks of this priority, or if a task waits for a thread that is more important, or
+  // whose job has far fewer threads. For each waiting task, only one thread is told to stop.
   bool ShouldYield(ThreadType priority, size_t worker_count);
 
   void OnCanRunPolicyChanged();
   void OnShutdownStarted();
-  // Makes room for tasks behind those that have been blocked for long, and tries again to start
-  // threads. Until shutdown the group has this called itself.
+  // Lets other tasks run in place of those that have been blocked for long, and tries again to
+  // start threads that the kernel has refused. The group schedules these calls itself until
+  // shutdown begins.
   void AdjustMaxTasks();
 
-  // Ends the threads once their running tasks are done. What is left in the queue, and what still
-  // arrives, runs or is dropped on the calling thread.
+  // Waits until the running tasks are done, and ends the threads. Then runs or drops the tasks that
+  // are left in the queue, on the calling thread. A task that is pushed later runs or is dropped on
+  // the thread that pushes it.
   void Join();
 
-  // Whether nothing runs or waits.
+  // Returns whether no task runs or waits.
   bool IsIdleForTesting();
 
  private:
   class Worker;
   class Commands;
 
-  // Called by workers: without a task, after one, and inside one.
+  // Workers call `GetWork` when they wake up, `SwapTask` after each task, and the other three when
+  // a task begins or ends a blocking call.
   PooledTask GetWork(Worker& worker);
   PooledTask SwapTask(PooledTask&& next_of_sequence, Worker& worker);
   void OnBlockingStarted(Worker& worker, BlockingType type);
   void OnBlockingTypeUpgraded(Worker& worker);
   void OnBlockingEnded(Worker& worker);
 
-  // The lock must be held for these.
+  // The caller of the following functions must hold `lock_`.
   PooledTask TakeWork(Worker& worker, Commands& commands);
   bool HasWork();
   bool CanRunNext() const;
@@ -113,10 +123,10 @@ class ThreadGroup {
   Worker* TakeIdleWorker();
   void Forget(Worker& worker);
   void RequestAdjustment(Commands& commands);
-  // Whether nobody waits for the task any more.
+  // Returns whether shutdown has begun and doesn't wait for the task.
   bool IsAbandoned(const RunningTask& task) const;
 
-  // The lock must not be held for these.
+  // The caller of the following functions must not hold `lock_`.
   void StartWorker(Worker& worker);
   void ScheduleAdjustment();
   void RunAllHere();
@@ -127,44 +137,50 @@ class ThreadGroup {
   TaskTracker& tracker_;
   TaskRouter& router_;
 
-  // Set by `Start`.
+  // `Start` sets these members. Later they don't change.
   TimeDelta may_block_threshold_;
   TimeDelta adjustment_period_;
   TimeDelta reclaim_time_;
   size_t initial_max_tasks_ = 0;
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
   WorkerThreadObserver* observer_ = nullptr;
-  // Null unless the program wants its pool profiled.
+  // Null unless the profiler for thread groups is switched on.
   std::unique_ptr<ThreadGroupProfiler> profiler_;
 
-  // Tasks arrive here. So those who post and those who run get in each other's way only when the
-  // queue below has nothing older, or when there may be a thread to wake. For the same reason the
-  // two parts share no cache line.
+  // New tasks arrive in `inbox_`, and workers move them to `queue_`. So threads that post tasks and
+  // threads that run tasks rarely wait for each other's locks: a worker needs `inbox_lock_` only if
+  // the inbox may have the next task, and a thread that posts needs `lock_` only if it may have to
+  // wake a worker. For the same reason, the inbox and the members after `lock_` share no cache
+  // line.
   alignas(64) Lock inbox_lock_;
   PooledTaskQueue inbox_;
   std::atomic<uint64_t> inbox_rank_ = 0;
-  // Every thread that may run is awake, and looks into the inbox before it sleeps.
+  // Whether all threads that may run tasks are awake. If so, `Push` needn't wake one, since every
+  // thread looks into the inbox before it sleeps.
   std::atomic<bool> is_fully_awake_ = false;
 
-  // Guards the rest. Taken before that of the inbox.
+  // Guards all members below. A thread that needs both locks takes this one first, then
+  // `inbox_lock_`.
   alignas(64) Lock lock_;
   PooledTaskQueue queue_;
   TaskLimit tasks_;
   TaskLimit best_effort_tasks_;
-  // The limit of tasks while none is excused.
+  // How many tasks may run at once, not counting those that are excused from the limit
+  // (`TaskLimit`).
   size_t baseline_max_tasks_ = 0;
-  // The number of the last task that a thread was told to make way for.
+  // The `sequence_num` of the last task for which `ShouldYield` has told a thread to stop.
   std::optional<int32_t> yielded_to_;
   bool adjustment_requested_ = false;
-  // A thread couldn't be started: the live ones have to do until the next adjustment.
+  // Whether the kernel has refused to start a thread. If so, the group tries no others until the
+  // next `AdjustMaxTasks`, unless it has none at all.
   bool lacks_threads_ = false;
   bool shutdown_started_ = false;
   bool joined_ = false;
   size_t next_worker_number_ = 0;
   std::vector<scoped_refptr<Worker>> workers_;
-  // In the order of falling numbers. The last one is woken first.
+  // Sorted by falling `number`. The last one is woken first.
   std::vector<Worker*> idle_workers_;
-  // Has ended or is about to, and is joined when the next one retires.
+  // The surplus thread that was told to end last. It is joined when the next one is told to end.
   scoped_refptr<Worker> retired_worker_;
 };
 

@@ -22,10 +22,10 @@
 
 namespace {
 
-// While it is 0 there are no more threads to be had. Otherwise it says after how many.
+// How many more threads `pthread_create` starts. When this is 0, `pthread_create` fails.
 std::atomic<int> g_available_threads = 1000;
 std::atomic<int> g_refusals = 0;
-// Called once while a thread is refused.
+// If set, the next `pthread_create` that fails calls this function. Later ones don't.
 std::atomic<const std::function<void()>*> g_on_refusal = nullptr;
 
 }  // namespace
@@ -65,14 +65,14 @@ class ThreadGroupTest : public testing::Test {
     pool_.PostDelayedTask(FROM_HERE, traits, BindOnce(std::move(function)), TimeDelta());
   }
 
-  // Whether so many tasks of this kind run at once, and no more.
+  // Checks that exactly `expected` tasks with these traits run at once.
   void ExpectConcurrency(int expected, const TaskTraits& traits = {}) {
     std::atomic<int> running = 0, most = 0;
     const auto task = [&] {
       const int now = ++running;
       for (int seen = most; seen < now && !most.compare_exchange_weak(seen, now);) {
       }
-      // Leaves the other threads time to come.
+      // Gives the other threads time to start.
       const TimeTicks deadline = TimeTicks::Now() + Seconds(5);
       while (most < expected && TimeTicks::Now() < deadline) PlatformThread::YieldCurrentThread();
       PlatformThread::Sleep(Milliseconds(10));
@@ -102,7 +102,7 @@ TEST_F(ThreadGroupTest, RunsFewerTasksAtOnceWhileRestricted) {
   ExpectConcurrency(4);
 }
 
-// One task at a time is allowed, and each waits for the next one.
+// Only one task may run at a time, but each of the three blocks until all of them have started.
 TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
   Start(1);
   const struct {
@@ -133,7 +133,7 @@ TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
   }
 }
 
-// The first task waits for the second.
+// Only one task may run at a time, but the first one blocks until the second one has run.
 TEST_F(ThreadGroupTest, HeedsItsOwnThresholdForBlockedTasks) {
   const SingleThreadTaskExecutor service;
   const auto router = MakeRefCounted<TaskRouter>("");
@@ -158,7 +158,7 @@ TEST_F(ThreadGroupTest, HeedsItsOwnThresholdForBlockedTasks) {
   router->Close();
 }
 
-// The threads that were needed meanwhile leave the next tasks to the first one.
+// The surplus threads that ran tasks in place of blocked ones must not run more tasks later.
 TEST_F(ThreadGroupTest, IsBackToItsLimitOnceNoTaskIsBlocked) {
   Start(1);
   std::atomic<int> arrived = 0;
@@ -171,8 +171,9 @@ TEST_F(ThreadGroupTest, IsBackToItsLimitOnceNoTaskIsBlocked) {
   ExpectConcurrency(1);
 }
 
-// Abandoned and blocked tasks occupy both threads, and nobody looks after limits any more. Two more
-// are needed.
+// Two tasks occupy both threads: one for which shutdown doesn't wait, and one that is blocked. The
+// two tasks that block shutdown need two more threads, although the service thread, which would
+// otherwise see to that, has ended.
 TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThreads) {
   Start(2);
   WaitableEvent abandoned_runs, blocked_runs;
@@ -228,11 +229,11 @@ TEST_F(ThreadGroupTest, EndsSurplusThreadsWithoutWork) {
   EXPECT_GE(CountThreads(), threads + 8);
   counted = true;
   pool_.FlushForTesting();
-  // One surplus thread may be the next to be woken.
+  // The idle thread that would be woken next never ends, and it may be a surplus one.
   EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads + 1; }));
 }
 
-// Those of the pool's threads.
+// Returns how often the threads of the pool have fallen asleep so far.
 int CountWakeUps() {
   int wake_ups = 0;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
@@ -254,13 +255,13 @@ TEST_F(ThreadGroupTest, SleepsWhileThereIsNothingToDo) {
     PlatformThread::Sleep(Milliseconds(300));
     return CountWakeUps() > before;
   };
-  // On a busy machine it takes the threads some time to fall asleep.
+  // On a busy machine, it takes the threads some time to fall asleep.
   int tries = 0;
   while (wakes_up()) ASSERT_LT(++tries, 20);
 }
 
 TEST_F(ThreadGroupTest, MakesDoWithTheThreadsThatItCanHave) {
-  // Without a foreground thread at first.
+  // The pool starts with its service thread alone, since no other thread can be created yet.
   g_available_threads = kServiceThread;
   Start(4);
   g_available_threads = 2;
@@ -269,9 +270,11 @@ TEST_F(ThreadGroupTest, MakesDoWithTheThreadsThatItCanHave) {
   ExpectConcurrency(4);
 }
 
-// The only other thread gets free, and a task comes, while a further thread counts on starting.
+// While the group fails to start a second thread, the first one becomes idle and a new task
+// arrives. The group has to wake the first thread for it.
 TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
-  // It is never run, so no later adjustment of the limits makes up for a missed wake-up.
+  // Never runs its tasks. So the group doesn't get its delayed call of `AdjustMaxTasks`, which
+  // would make up for a missed wake-up.
   const SingleThreadTaskExecutor service;
   const auto router = MakeRefCounted<TaskRouter>("");
   ThreadGroup& group = router->GroupFor(ThreadType::kDefault, ThreadPolicy::kMustUseForeground);
@@ -285,7 +288,7 @@ TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
   };
   g_on_refusal = &on_refusal;
   g_available_threads = 1;
-  // With two tasks waiting it starts both threads at once.
+  // With two tasks waiting, `Start` starts both threads at once.
   for (int i = 0; i < 2; ++i) post(BindOnce([] {}));
   group.Start({.max_tasks = 2, .service_runner = service.task_runner()});
   EXPECT_FALSE(g_on_refusal.exchange(nullptr));
@@ -321,7 +324,8 @@ TEST_F(ThreadGroupTest, TriesAgainToStartThreadsDuringShutdown) {
 
 TEST_F(ThreadGroupTest, StartsThreadsWithoutDescriptors) {
   Start(4);
-  // The service thread needs some, and has them once it has seen to a delayed task.
+  // The service thread itself needs file descriptors. It has all of them once it has run a delayed
+  // task.
   WaitableEvent due;
   pool_.PostDelayedTask(FROM_HERE, {}, BindOnce([&] { due.Signal(); }), Milliseconds(1));
   due.Wait();

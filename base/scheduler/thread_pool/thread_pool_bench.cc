@@ -13,7 +13,7 @@ namespace {
 constexpr int kTasks = 100'000;
 constexpr size_t kThreads = 7;
 
-// Calls `post(task)` for all tasks and waits until they have run.
+// Calls `post(task)` for each of the tasks, and waits until all of them have run.
 template <typename Post>
 void RunTasks(Post post) {
   std::atomic<int> remaining = kTasks;

@@ -76,7 +76,8 @@ void ThreadPoolImpl::Shutdown() {
   for (const auto& worker : router_->single_thread_workers().workers()) worker->OnShutdownStarted();
   if (!started_) router_->single_thread_workers().Join();
   until_groups_know.reset();
-  // In the place of the service thread, for workers that couldn't be started.
+  // The service thread, which tries again to start workers that the kernel has refused, has ended.
+  // So do that here.
   while (!router_->tracker().CompleteShutdown(Seconds(1))) {
     for (const auto& group : router_->groups())
       if (group) group->AdjustMaxTasks();
@@ -133,14 +134,16 @@ void ThreadPoolImpl::JoinForTesting() {
 bool ThreadPoolImpl::IsFlushed() const {
   if (router_->tracker().IsShutdownComplete()) return true;
   const auto is_idle = [](const auto& threads) { return !threads || threads->IsIdleForTesting(); };
-  // While no task is posted none can move to a group that was looked at before.
+  // A group that was found idle can get a task from a group that is checked after it. The number of
+  // posted tasks then changes.
   const int32_t posted_tasks = router_->tracker().posted_tasks();
   return std::ranges::all_of(router_->groups(), is_idle) &&
          std::ranges::all_of(router_->single_thread_workers().workers(), is_idle) &&
          router_->tracker().posted_tasks() == posted_tasks;
 }
 
-// Polling spares the tasks of real programs a counter that all threads would write.
+// Polls, since only tests wait for a flush. The alternative, a counter of unfinished tasks, would
+// slow down real programs: all threads would write to it.
 void ThreadPoolImpl::PollAsyncFlushes() {
   std::vector<OnceClosure> due;
   {

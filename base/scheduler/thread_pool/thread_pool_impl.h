@@ -12,23 +12,16 @@
 
 namespace base {
 
-// The thread pool. A program makes one, starts it, and destroys it at its end:
+// The destructor shuts the pool down and waits until all of its threads have ended, even if they
+// run tasks that shutdown doesn't wait for. Then it destroys the tasks that are left, each of them
+// as if its own sequence did that. If the pool was never started, the thread that shuts it down
+// first runs all `kBlockShutdown` tasks itself.
 //
-//   ThreadPoolInstance::Create("updater");
-//   ThreadPoolInstance::Get()->Start(ThreadPoolInstance::InitParams(4));
-//   ...
-//   ThreadPoolInstance::Set(nullptr);
-//
-// Destroying it shuts it down and waits until all of its threads have ended, also for running tasks
-// that shutdown doesn't wait for. Then it drops the tasks that still wait, as a part of their
-// sequences. A pool that was never started runs those that block shutdown first, on the thread that
-// shuts it down.
-//
-// The switch "disable-best-effort-tasks" of the process keeps best-effort tasks waiting until
-// shutdown.
+// If the process has the command-line switch "disable-best-effort-tasks", best-effort tasks don't
+// run before shutdown.
 class ThreadPoolImpl final : public ThreadPoolInstance {
  public:
-  // The name is for metrics.
+  // `name` becomes a part of the names of histograms.
   explicit ThreadPoolImpl(const std::string& name);
   ~ThreadPoolImpl() override;
 
@@ -48,9 +41,10 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   void FlushAsyncForTesting(OnceClosure done) override;
   void JoinForTesting() override;
 
-  // A sequence whose tasks all run on one thread. It is for code that is bound to its thread, and
-  // doesn't count for the limits of the others. A dedicated thread lives as long as its runner; a
-  // shared one runs the tasks of others, too, and a task that blocks holds these up.
+  // `CreateDedicatedTaskRunner` and `CreateSharedThreadTaskRunner` make a runner whose tasks all
+  // run on one thread. They are for code that is bound to its thread. The limits in `InitParams`
+  // don't apply to these threads. A dedicated thread serves one runner and ends with it. A shared
+  // thread serves several runners, and a task that blocks delays the tasks of all of them.
   scoped_refptr<SingleThreadTaskRunner> CreateDedicatedTaskRunner(const TaskTraits& traits) {
     return router_->CreateSingleThreadTaskRunner(traits, WorkerThread::Kind::kDedicated);
   }
@@ -62,13 +56,14 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
     return MakeRefCounted<Job>(router_, traits, std::move(callbacks));
   }
 
-  // In between, two foreground tasks run at once and one of each other group, apart from those
-  // that are blocked. For the owner of a started pool.
+  // Between `BeginRestrictedTasks` and `EndRestrictedTasks`, at most two foreground tasks and one
+  // task of each other thread group run at once, not counting blocked tasks. Only the pool's owner
+  // may call these functions, once the pool is started.
   void BeginRestrictedTasks();
   void EndRestrictedTasks();
 
  private:
-  // Runs timers, and looks after blocked threads.
+  // Waits for delayed tasks to become due, and lets other tasks run in place of blocked ones.
   class ServiceThread final : public Thread {
    public:
     ServiceThread() : Thread("ThreadPoolServiceThread") {}

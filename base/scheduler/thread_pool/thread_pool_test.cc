@@ -33,7 +33,7 @@ constexpr auto kContinue = TaskShutdownBehavior::kContinueOnShutdown;
 constexpr auto kSkip = TaskShutdownBehavior::kSkipOnShutdown;
 constexpr auto kBlock = TaskShutdownBehavior::kBlockShutdown;
 
-// Counts how often it runs and whether it was destroyed.
+// Records how often a callback made by `Bind` has run, and how often it was destroyed.
 struct Fate {
   std::atomic<int> runs = 0;
   std::atomic<int> destroyed = 0;
@@ -68,7 +68,8 @@ TEST_F(ThreadPoolTest, RunsTasksOfASequenceOneByOneInTheOrderOfEachPoster) {
   const auto runner = pool().CreateSequencedTaskRunner({});
   const SequenceToken main_token = SequenceToken::GetForCurrentThread();
 
-  // Only the sequence uses these: without it the sanitizer would complain.
+  // These variables have no lock. If tasks of the sequence ran at the same time, the thread
+  // sanitizer would report a data race.
   int running = 0, done = 0, next[kPosters] = {};
   std::set<int32_t> tokens;
   WaitableEvent all_done;
@@ -93,7 +94,7 @@ TEST_F(ThreadPoolTest, RunsTasksOfASequenceOneByOneInTheOrderOfEachPoster) {
   EXPECT_FALSE(runner->RunsTasksInCurrentSequence());
 }
 
-// Tasks post further ones until the pool is destroyed in the middle of it.
+// Several threads post tasks without a pause while the pool is destroyed.
 TEST_F(ThreadPoolTest, RunsOrDestroysEachAcceptedTaskOnce) {
   constexpr int kPosters = 3;
   for (int round = 0; round < 20; ++round) {
@@ -140,8 +141,9 @@ struct ShutdownCase {
   TaskShutdownBehavior behavior;
   When when;
   bool accepted;
-  // How often it has run when shutdown is complete, and when the pool is gone.
+  // How often the task has run by the time when shutdown is complete.
   int runs;
+  // How often the task has run by the time when the pool is destroyed.
   int runs_in_the_end;
 };
 
@@ -158,7 +160,8 @@ constexpr ShutdownCase kShutdownCases[] = {
 };
 
 TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
-  // Refused tasks are kept for ever, and know theirs.
+  // The pool never destroys the tasks that it refuses, and each of them refers to its `Fate`. So
+  // these objects must live until the process ends.
   static std::deque<Fate> fates;
   for (const auto& [behavior, when, accepted, runs, runs_in_the_end] : kShutdownCases) {
     SCOPED_TRACE(testing::Message() << "behaviour " << int(behavior) << ", when " << when);
@@ -181,7 +184,7 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
       Post({when == kPostedByContinueDuring ? kContinue : kBlock}, [&, when = when] {
         busy.Signal();
         wait_for_release();
-        // Until shutdown has begun.
+        // Waits until shutdown has begun: from then on the pool refuses `kContinue` tasks.
         EXPECT_TRUE(Eventually([&] { return !Post({kContinue}, [] {}); }));
         std::optional<ScopedFizzleBlockShutdownTasks> fizzle;
         if (when == kFizzlingDuring) fizzle.emplace();
@@ -222,7 +225,7 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
   }
 }
 
-// Knows whether it goes as a part of the sequence that it belongs to.
+// Checks that it is destroyed as a part of `sequence`, and counts that in `gone`.
 struct BelongsTo {
   BelongsTo(SequencedTaskRunner& sequence, int& gone) : sequence(sequence), gone(gone) {}
   ~BelongsTo() {
@@ -249,7 +252,8 @@ TEST_F(ThreadPoolTest, DropsWaitingTasksAsAPartOfTheirSequence) {
     post(TimeDelta());
     post(Hours(1));
   }
-  // Nobody has started the pool, but these are promised, and so are those that they post.
+  // The pool is never started. Still, it has to run these `kBlock` tasks, and those that they post,
+  // before it is destroyed.
   const auto post_two = [&](auto create_runner) {
     create_runner()->PostTask(FROM_HERE, BindOnce([&, create_runner] {
                                 ++block_shutdown_tasks;
@@ -283,7 +287,8 @@ TEST_F(ThreadPoolTest, RunsDelayedTasksInTheOrderOfTheirTimes) {
     order.push_back(milliseconds);
     if (order.size() == 5) done.Signal();
   };
-  // Until the pool starts none can overtake another, however long the posting takes.
+  // These are posted before the pool starts, so that the test doesn't depend on how long posting
+  // takes.
   for (const int milliseconds : {60, 20, 40}) {
     runner->PostDelayedTaskAt(FROM_HERE, BindOnce(task, milliseconds),
                               start + Milliseconds(milliseconds), DelayPolicy::kFlexibleNoSooner);
@@ -344,7 +349,8 @@ TEST_F(ThreadPoolTest, HasFurtherGroupsWhenTheirFeaturesAreOn) {
   kUseUtilityThreadGroup.enabled_by_default = false;
   kUseHighPriorityThreadGroup.enabled_by_default = false;
   Start(2);
-  // No task is more important than the thread that posts it.
+  // A task is never more important than the thread that posts it. So an important thread posts
+  // these.
   std::thread([this] {
     PlatformThread::SetCurrentThreadType(ThreadType::kAudio);
     const std::pair<TaskTraits, const char*> kCases[] = {
@@ -389,7 +395,7 @@ TEST_F(ThreadPoolTest, ADelayedTaskFollowsTheNewPriorityOfItsSequence) {
   EXPECT_TRUE(ran.TimedWait(Minutes(1)));
 }
 
-// The only thread always finds a next task of the sequence.
+// The pool has a single thread, and the sequence always has a next task for it.
 TEST_F(ThreadPoolTest, ABusySequenceDoesNotHoldUpOtherTasks) {
   constexpr int kRounds = 1000;
   const auto runner = pool().CreateSequencedTaskRunner({});
@@ -423,7 +429,7 @@ TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
   pool().FlushForTesting();
   EXPECT_TRUE(best_effort_ran);
 
-  // Shutdown takes them down for the tasks that it waits for.
+  // Shutdown ignores fences, since it has to wait for `kBlock` tasks.
   pool().BeginFence();
   std::atomic<int> ran = 0;
   Post({kBlock}, [&] { ++ran; });
@@ -444,11 +450,11 @@ TEST_F(ThreadPoolTest, HasRunnersWhoseTasksAllRunOnOneThread) {
   const auto best_effort = TaskPriority::kBestEffort;
   const struct {
     scoped_refptr<SingleThreadTaskRunner> runner;
-    // Equal for those that have the same one.
+    // Runners with the same number share a thread.
     int thread;
   } cases[] = {{dedicated({}), 0},    {dedicated({}), 1},       {shared({}), 2},
                {shared({kBlock}), 2}, {shared({kContinue}), 3}, {shared({best_effort}), 4}};
-  // The thread stays for the others.
+  // The shared thread doesn't end with one of its runners.
   shared({}).reset();
   std::map<int, std::set<PlatformThreadId>> ids;
   std::set<PlatformThreadId> all_ids;
@@ -496,7 +502,7 @@ TEST_F(ThreadPoolTest, ASingleThreadHeedsFencesAndShutdown) {
                          first_ended = true;
                        }));
       runner->PostTask(FROM_HERE, BindOnce([&] { second_ran = true; }));
-      // The tasks keep it.
+      // The waiting tasks hold references to the runner.
       runner.reset();
       Start(1);
       EXPECT_FALSE(busy.TimedWait(Milliseconds(10)));
@@ -504,7 +510,7 @@ TEST_F(ThreadPoolTest, ASingleThreadHeedsFencesAndShutdown) {
       busy.Wait();
 
       std::thread releaser([&, shutdown_waits = shutdown_waits] {
-        // Refused once shutdown has started.
+        // Waits until shutdown has begun: from then on the pool refuses `kSkip` tasks.
         EXPECT_TRUE(Eventually([&] { return !Post({kSkip}, [] {}); }));
         if (shutdown_waits) release = true;
       });

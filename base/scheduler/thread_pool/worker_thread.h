@@ -11,28 +11,29 @@
 
 namespace base {
 
-// A thread of the pool. It sleeps until it is woken, runs what it is given, and sleeps again. It
-// ends when it is told to, or when the pool has been shut down.
+// A thread of the pool. It sleeps until `WakeUp` is called, runs tasks until it gets no more, and
+// sleeps again. It ends when `TellToEnd` is called, or when the pool's shutdown is complete.
 class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private PlatformThread::Delegate {
  public:
   enum class Kind {
-    // Runs what comes.
+    // Runs the tasks of a thread group.
     kPooled,
-    // Runs all tasks of several runners, or of one.
+    // Runs all tasks of several task runners.
     kShared,
+    // Runs all tasks of a single task runner.
     kDedicated,
   };
 
   WorkerThread(Kind kind, ThreadType type, TaskTracker& tracker);
 
-  // The following may be called from any thread.
+  // The following functions are thread-safe.
 
-  // False when the system has no thread left. A started thread must be joined. Does nothing for one
-  // that was told to end already.
+  // Starts the thread, which must be joined later. Returns false if the kernel can't start another
+  // thread. Does nothing and returns true if `TellToEnd` was called before.
   [[nodiscard]] bool Start();
   void WakeUp();
   void TellToEnd();
-  // Tells the thread to end and waits for it.
+  // Calls `TellToEnd` and waits until the thread has ended.
   void Join();
 
  protected:
@@ -41,23 +42,26 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
 
   Kind kind() const { return kind_; }
 
-  // These are called on the thread itself.
+  // The thread itself calls the following functions.
   virtual void OnMainEntry() = 0;
   virtual void OnMainExit() = 0;
-  // Called after each sleep. No task when there is nothing to do.
+  // Called after each sleep. Returns the task to run, or no task if there is nothing to do.
   virtual PooledTask GetWork() = 0;
-  // Called after each task with the next one of its sequence, if any. Returns what to do next.
+  // Called after each task with the next task of the same sequence, if there is one. Returns the
+  // task to run next, or no task if the thread has to sleep.
   virtual PooledTask SwapTask(PooledTask&& next_of_sequence) = 0;
   virtual void OnUnnecessaryWakeUp() {}
-  // After this time without being woken the thread asks for work, too.
+  // How long the thread sleeps at most before it calls `GetWork` without having been woken.
   virtual TimeDelta GetSleepTimeout() const { return TimeDelta::Max(); }
 
-  // Unimportant threads become ordinary ones during shutdown, since somebody waits for them.
+  // Gives the thread its type. During shutdown, all threads are of type `kDefault`: then
+  // unimportant tasks finish sooner, and shutdown may wait for them.
   void UpdateThreadType();
 
  private:
   void ThreadMain() override;
-  // Several ways to `RunWorker`, so that a stack trace tells what kind of thread it is of.
+  // Each of these only calls `RunWorker`. There is one for each kind of thread, so that a stack
+  // trace shows the kind.
   [[gnu::noinline]] void RunPooledWorker();
   [[gnu::noinline]] void RunSharedWorker();
   [[gnu::noinline]] void RunDedicatedWorker();
@@ -77,9 +81,10 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   PlatformThreadHandle handle_;
 };
 
-// How long a thread that falls asleep `now` keeps the memory that its heap has in reserve: a minute
-// while the process is young, then a second. It ends on a whole second of the clock, so that
-// threads wake up together for this.
+// Returns how long a thread that falls asleep at `now` keeps its unused memory before it returns it
+// to the heap: one minute during the first minute of the process, and one second later. The time is
+// rounded up to end on a whole second of the clock, so that sleeping threads wake up together for
+// this.
 TimeDelta SleepBeforePurge(TimeTicks now, TimeTicks first_sleep_of_process);
 
 }  // namespace base
