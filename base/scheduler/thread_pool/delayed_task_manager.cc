@@ -10,7 +10,8 @@
 namespace base {
 namespace {
 
-// Tasks with this delay or a longer one are never run precisely (`DelayPolicy::kPrecise`).
+// A task with this delay or a longer one runs as `DelayPolicy::kFlexibleNoSooner`, even if it was
+// posted as `kPrecise`.
 constinit const FeatureParam<TimeDelta> kMaxPreciseDelay = {kAddTaskLeeway, "max_precise_delay",
                                                             Milliseconds(36)};
 
@@ -101,7 +102,7 @@ void DelayedTaskManager::PostDueTasks() {
   {
     const AutoLock hold(lock_);
     const TimeTicks now = clock_.NowTicks();
-    // A cancelled task doesn't wait until it is due. Its sequence destroys it.
+    // Cancelled tasks are posted even if they aren't due, so that their sequences destroy them.
     while (!tasks_.empty() &&
            (tasks_.front().earliest_delayed_run_time() <= now || !tasks_.front().task.MaybeValid()))
       due.push_back(PopFirst());

@@ -48,8 +48,8 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
   const bool is_surplus;
 
   bool is_idle = false;
-  // For an idle worker: the time since which another idle one would be woken before it. Null if
-  // this worker is the next to be woken.
+  // The time since which another idle worker would be woken before this one. Null if this worker is
+  // the next to be woken, or isn't idle.
   TimeTicks unused_since;
   std::optional<RunningTask> task;
 

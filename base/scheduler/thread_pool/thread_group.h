@@ -76,10 +76,12 @@ class ThreadGroup {
   // of this sequence waits here.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
-  // Returns whether the calling thread should stop working on a job of this `priority`, on which
-  // `worker_count` threads work. This is so if the thread belongs to another group, if a fence
-  // holds back tasks of this priority, or if a task waits for a thread that is more important, or
-  // whose job has far fewer threads. For each waiting task, only one thread is told to stop.
+  // Returns whether the calling thread should stop working on a job with this `priority`, on which
+  // `worker_count` threads work. That is the case
+  // - if the thread belongs to another group,
+  // - if a fence holds back tasks of this priority, or
+  // - if all threads are busy, and the next waiting task is more important or belongs to a job with
+  //   far fewer threads. Only one thread is told to stop for each waiting task.
   bool ShouldYield(ThreadType priority, size_t worker_count);
 
   void OnCanRunPolicyChanged();

@@ -134,8 +134,8 @@ void ThreadPoolImpl::JoinForTesting() {
 bool ThreadPoolImpl::IsFlushed() const {
   if (router_->tracker().IsShutdownComplete()) return true;
   const auto is_idle = [](const auto& threads) { return !threads || threads->IsIdleForTesting(); };
-  // A group that was found idle can get a task from a group that is checked after it. The number of
-  // posted tasks then changes.
+  // A group can get a new task after it was found idle, posted by a task of another group. In that
+  // case, the number of posted tasks changes during this check.
   const int32_t posted_tasks = router_->tracker().posted_tasks();
   return std::ranges::all_of(router_->groups(), is_idle) &&
          std::ranges::all_of(router_->single_thread_workers().workers(), is_idle) &&

@@ -12,10 +12,17 @@
 
 namespace base {
 
+// The thread pool. A program makes one, starts it, and destroys it at its end:
+//
+//   ThreadPoolInstance::Create("updater");
+//   ThreadPoolInstance::Get()->Start(ThreadPoolInstance::InitParams(4));
+//   ...
+//   ThreadPoolInstance::Set(nullptr);
+//
 // The destructor shuts the pool down and waits until all of its threads have ended, even if they
-// run tasks that shutdown doesn't wait for. Then it destroys the tasks that are left, each of them
-// as if its own sequence did that. If the pool was never started, the thread that shuts it down
-// first runs all `kBlockShutdown` tasks itself.
+// run tasks that shutdown doesn't wait for. Then it destroys the tasks that are left. While a task
+// is destroyed, its sequence is the current one. If the pool was never started, the thread that
+// shuts it down first runs all `kBlockShutdown` tasks itself.
 //
 // If the process has the command-line switch "disable-best-effort-tasks", best-effort tasks don't
 // run before shutdown.
