@@ -17,7 +17,7 @@ SingleThreadWorker::SingleThreadWorker(Kind kind, ThreadType type, TaskTracker& 
 
 void SingleThreadWorker::StartThread(WorkerThreadObserver* observer) {
   observer_ = observer;
-  CHECK_LOGGED(Start()) << "Nobody runs the tasks of a thread of the pool";
+  CHECK_LOGGED(Start()) << "The thread pool has no thread for a single-thread task runner";
 }
 
 void SingleThreadWorker::OnMainEntry() {

@@ -384,7 +384,7 @@ void ThreadGroup::StartWorker(Worker& worker) {
       return;
     }
   }
-  CHECK_LOGGED(worker.Start()) << "Nobody runs the tasks of the thread pool";
+  CHECK_LOGGED(worker.Start()) << "The thread pool has no thread to run its tasks";
 }
 
 void ThreadGroup::ScheduleAdjustment() {
