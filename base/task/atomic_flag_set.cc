@@ -18,7 +18,8 @@ void AtomicFlagSet::AtomicFlag::ReleaseAtomicFlag() {
   group->active.fetch_and(~bit, std::memory_order_relaxed);
   group->due &= ~bit;
   group->allocated &= ~bit;
-  // Goes when the set is in order again, since that may release other flags.
+  // Destroyed at the end of the function, when the set is consistent again: the callback may own
+  // other flags, which are then released, too.
   const RepeatingClosure callback = std::exchange(group->callbacks[std::countr_zero(bit)], nullptr);
   set_->free_places_.push_back({group, bit});
   set_->may_have_empty_groups_ |= !group->allocated;
@@ -36,10 +37,10 @@ AtomicFlagSet::AtomicFlag AtomicFlagSet::AddFlag(RepeatingClosure callback) {
 
 void AtomicFlagSet::RunActiveCallbacks() {
   ++running_sweeps_;
-  // By index, since callbacks may add groups.
+  // Goes by index, since callbacks may add groups.
   for (size_t i = 0; i < groups_.size(); ++i) {
     Group& group = *groups_[i];
-    // Mostly there is nothing, and then reading is much cheaper.
+    // Usually no flag of the group is active. Reading is much cheaper than exchanging.
     if (group.active.load(std::memory_order_relaxed))
       group.due |= group.active.exchange(0, std::memory_order_acquire);
     while (group.due) {

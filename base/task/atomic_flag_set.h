@@ -13,13 +13,15 @@
 
 namespace base {
 
-// Lets any thread mark work as pending, and one thread run the callbacks of all that is marked. The
-// set belongs to that thread; only `AtomicFlag::SetActive` may be called on others.
+// A set of flags, each with a callback. Any thread may activate a flag; the thread that owns the
+// set then runs the callbacks of the active flags. Only `AtomicFlag::SetActive` is thread-safe.
+// Everything else must be called on the owning thread.
 class AtomicFlagSet {
  private:
   struct Group {
     std::atomic<uint64_t> active = 0;
-    // Taken from `active` by the running sweep, and not yet run.
+    // The flags that `RunActiveCallbacks` has taken out of `active`, but whose callbacks it hasn't
+    // run yet.
     uint64_t due = 0;
     uint64_t allocated = 0;
     std::array<RepeatingClosure, 64> callbacks;
@@ -30,7 +32,7 @@ class AtomicFlagSet {
   };
 
  public:
-  // Holds one flag or none. Goes before the set.
+  // Owns one flag, or none. Must be destroyed before the set.
   class AtomicFlag {
    public:
     AtomicFlag() = default;
@@ -44,10 +46,10 @@ class AtomicFlagSet {
     }
     ~AtomicFlag() { ReleaseAtomicFlag(); }
 
-    // Allocates nothing, and never waits.
+    // Never blocks, and allocates no memory.
     void SetActive(bool active);
 
-    // Gives the flag back with its callback, which won't run any more.
+    // Removes the flag from the set and destroys its callback, which won't run any more.
     void ReleaseAtomicFlag();
 
    private:
@@ -62,11 +64,12 @@ class AtomicFlagSet {
   AtomicFlagSet(const AtomicFlagSet&) = delete;
   AtomicFlagSet& operator=(const AtomicFlagSet&) = delete;
 
-  // The flag is not active.
+  // Adds a flag with its callback. The flag isn't active yet.
   AtomicFlag AddFlag(RepeatingClosure callback);
 
-  // Runs the callback of each active flag once and clears the flag before. Callbacks may add,
-  // release and activate flags; what they activate may be left for the next call.
+  // Clears each active flag and runs its callback once. Callbacks may add, release and activate
+  // flags. If a callback activates a flag, the callback of that flag may not run before the next
+  // call.
   void RunActiveCallbacks();
 
   size_t group_count_for_testing() const { return groups_.size(); }
@@ -76,9 +79,10 @@ class AtomicFlagSet {
   void FreeEmptyGroups();
 
   std::vector<std::unique_ptr<Group>> groups_;
-  // The one released last is handed out first.
+  // The places without a flag. `AddFlag` uses the last one.
   std::vector<Place> free_places_;
-  // A group without flags goes at once, or at the end of the sweeps that are walking it.
+  // How many calls of `RunActiveCallbacks` are going on, nested in each other. Meanwhile, groups
+  // that have become empty can't be deleted.
   int running_sweeps_ = 0;
   bool may_have_empty_groups_ = false;
 };

@@ -28,7 +28,7 @@ TEST(AtomicFlagSetTest, RunsTheCallbackOfEachActiveFlagOnce) {
   set.RunActiveCallbacks();
   for (int i = 0; i < 130; ++i) EXPECT_EQ(runs[i], i == 0 || i == 64 || i == 129) << i;
 
-  // A place that is used again starts inactive.
+  // A new flag is inactive, even if it gets the place of an active one.
   flags[5].SetActive(true);
   flags[5].ReleaseAtomicFlag();
   flags[5] = set.AddFlag(Call([] { FAIL(); }));
@@ -75,7 +75,8 @@ TEST(AtomicFlagSetTest, AGroupGoesWithItsLastFlagAlsoDuringASweep) {
 TEST(AtomicFlagSetTest, LosesNoActivationByOtherThreads) {
   constexpr int kThreads = 3, kMessages = 3000;
   AtomicFlagSet set;
-  // Published through the flags alone.
+  // `sent` is written and read without any memory ordering. Only the flag makes the last value
+  // visible to the thread of the set.
   struct Mailbox {
     std::atomic<int> sent = 0;
     int received = 0;

@@ -5,7 +5,8 @@
 namespace base {
 namespace {
 
-// Written by hand, since a bound argument can't tell that it is cancelled.
+// Runs `task`, like a callback made by `BindOnce`. But such a callback wouldn't know when `task`,
+// one of its arguments, is cancelled.
 class TravellingTask final : public BindStateBase {
  public:
   explicit TravellingTask(DestroyedOnSequence<OnceClosure> task)

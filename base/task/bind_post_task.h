@@ -9,7 +9,8 @@
 
 namespace base {
 
-// Posts `task` so that it is destroyed on the runner's sequence also when it is refused or dropped.
+// Posts `task` to `runner`. Even if `task` is refused or dropped, it isn't destroyed on another
+// sequence than that of `runner`.
 void PostTaskThatEndsThere(const Location& from_here,
                            const scoped_refptr<SequencedTaskRunner>& runner, OnceClosure task);
 
@@ -37,9 +38,10 @@ class PostTaskTrampoline {
   const Location from_here_;
 };
 
-// Returns a callback for any thread that posts `callback`, with the arguments it gets, to `runner`.
-// `callback`, which must not be null, is destroyed there too, run or not. The posted task counts as
-// cancelled when `callback` is.
+// Returns a callback that posts `callback` to `runner`, together with the arguments that it is run
+// with. The returned callback may be run or destroyed on any thread. `callback` itself, which must
+// not be null, is only used and destroyed on the sequence of `runner`. If `callback` is cancelled,
+// the posted task counts as cancelled, too.
 template <typename... Args>
 OnceCallback<void(Args...)> BindPostTask(scoped_refptr<SequencedTaskRunner> runner,
                                          OnceCallback<void(Args...)> callback,
@@ -50,7 +52,7 @@ OnceCallback<void(Args...)> BindPostTask(scoped_refptr<SequencedTaskRunner> runn
                                                                 std::move(callback), from_here));
 }
 
-// The same for the sequence that calls this.
+// Like `BindPostTask`, with the task runner of the current sequence.
 template <typename... Args>
 OnceCallback<void(Args...)> BindPostTaskToCurrentDefault(
     OnceCallback<void(Args...)> callback, const Location& from_here = Location::Current()) {

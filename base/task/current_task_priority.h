@@ -7,7 +7,8 @@
 
 namespace base {
 
-// Says for a scope how urgent the task is that this thread runs.
+// Sets the result of `GetTaskPriorityForCurrentThread` for the lifetime of this object. The thread
+// pool has one around each task.
 class [[nodiscard]] ScopedSetTaskPriority {
  public:
   explicit ScopedSetTaskPriority(TaskPriority priority)
@@ -23,7 +24,8 @@ class [[nodiscard]] ScopedSetTaskPriority {
   const TaskPriority outer_;
 };
 
-// That of the pool's task which runs on this thread; kUserBlocking outside of one.
+// Returns the priority of the thread pool's task that runs on this thread, or kUserBlocking if
+// there is none.
 inline TaskPriority GetTaskPriorityForCurrentThread() { return ScopedSetTaskPriority::t_current; }
 
 }  // namespace base

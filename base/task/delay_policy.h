@@ -7,18 +7,19 @@
 
 namespace base {
 
-// How exactly a delayed task wants its run time. Tasks that tolerate some leeway can share a
-// wake-up of the thread.
+// How exactly a delayed task has to keep to its run time. Every delayed task has a leeway: a time
+// by which it may run too late or too early, as its policy says. So a thread can wake up once for
+// several tasks.
 enum class DelayPolicy : int32_t {
-  // Up to the leeway late, never early.
+  // The task may run late by up to its leeway, but not early.
   kFlexibleNoSooner = 0,
-  // Up to the leeway early, never late.
+  // The task may run early by up to its leeway, but not late.
   kFlexiblePreferEarly = 1,
-  // Neither.
+  // The task should run exactly at its run time.
   kPrecise = 2,
 };
 
-// What delayed tasks get.
+// The leeway of delayed tasks.
 inline constexpr TimeDelta kDefaultTaskLeeway = Milliseconds(8);
 
 constexpr TimeTicks EarliestRunTime(TimeTicks run_time, TimeDelta leeway, DelayPolicy policy) {

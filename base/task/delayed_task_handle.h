@@ -5,8 +5,9 @@
 
 namespace base {
 
-// Cancels one delayed task. Destroying the handle cancels it too. Used on the sequence that the
-// task was posted to. When that is a thread with a loop, other threads may use the handle as well.
+// Stands for a delayed task, and can cancel it. Destroying the handle also cancels the task. If the
+// task was posted to a sequence of the thread pool, only that sequence may use the handle. If it
+// was posted to a thread with a run loop, any thread may use the handle.
 class DelayedTaskHandle {
  public:
   class Delegate {
@@ -26,7 +27,7 @@ class DelayedTaskHandle {
   }
   ~DelayedTaskHandle() { CancelTask(); }
 
-  // Whether the task is still waiting to run.
+  // Returns whether the task still waits to run.
   bool IsValid() const { return delegate_ && delegate_->IsValid(); }
 
   void CancelTask() {

@@ -9,8 +9,9 @@
 
 namespace base {
 
-// Carries a value through other sequences. Wherever it is dropped, the value is destroyed on its
-// own sequence; without one, in place.
+// Holds a value that must be destroyed on the sequence of `runner`, but passes through other
+// sequences. If this object is destroyed on another sequence, it has `runner` destroy the value.
+// Without a `runner`, the value is simply destroyed with this object.
 template <typename T>
 class DestroyedOnSequence {
  public:
@@ -29,7 +30,7 @@ class DestroyedOnSequence {
 
  private:
   Location from_here_;
-  // Null when moved away.
+  // Null if there is none, or if the value was moved away.
   scoped_refptr<SequencedTaskRunner> runner_;
   T value_;
 };

@@ -11,8 +11,8 @@
 
 namespace base {
 
-// A sequence for tests. Its tasks run on the thread of the test when the test says so, at the times
-// of a clock that nobody else moves.
+// A task runner for tests. Its tasks run on the thread of the test, and only when the test calls
+// `RunTasks`. It is also their clock, which moves on only in `RunTasks`.
 class FakeTaskRunner : public SingleThreadTaskRunner, public TickClock {
  public:
   bool PostDelayedTask(const Location&, OnceClosure task, TimeDelta delay) override {
@@ -29,14 +29,15 @@ class FakeTaskRunner : public SingleThreadTaskRunner, public TickClock {
   bool BelongsToCurrentThread() const override { return RunsTasksInCurrentSequence(); }
   TimeTicks NowTicks() const override { return now_; }
 
-  // Calls the function on this sequence.
+  // Calls `function` as if it were a task of this sequence.
   void Run(auto function) {
     const TaskScope scope(token_);
     const auto current_default = OverrideCurrentDefault(this);
     function();
   }
 
-  // Runs all tasks that are due by then, also those that are posted meanwhile.
+  // Moves the clock on by `duration`. Runs all tasks that become due in this time, also those that
+  // are posted by other tasks meanwhile.
   void RunTasks(TimeDelta duration = TimeDelta()) {
     const TimeTicks end = now_ + duration;
     while (!tasks_.empty() && tasks_.begin()->first <= end) {
@@ -47,7 +48,7 @@ class FakeTaskRunner : public SingleThreadTaskRunner, public TickClock {
     now_ = end;
   }
 
-  // Drops all tasks on this sequence and takes no more.
+  // Destroys all waiting tasks as if this sequence did it, and refuses tasks from now on.
   void End() {
     ended_ = true;
     Run([this] { std::exchange(tasks_, {}).clear(); });

@@ -5,8 +5,9 @@
 
 namespace base {
 
-// For a callback whose sequence has ended, so that it can't run, nor safely be destroyed. It and
-// what is bound to it stay reachable, as leak checkers want it.
+// Keeps a callback until the process ends. For one whose sequence has ended: the callback can't run
+// any more, and destroying it on another sequence wouldn't be safe. Leak checkers don't report the
+// callback and its arguments, since they stay reachable.
 void KeepForever(OnceClosure callback);
 
 }  // namespace base

@@ -12,8 +12,8 @@
 
 namespace base {
 
-// What every posted task is, whichever queue it waits in: the callback, where it was posted
-// from and when it may run. Movable only.
+// A posted task: the callback, the place in the code that has posted it, and the time at which it
+// may run. Thread pool and sequence manager have types of their own that add more.
 struct PendingTask {
   PendingTask() = default;
   PendingTask(const Location& posted_from, OnceClosure task, TimeTicks queue_time = TimeTicks(),
@@ -28,7 +28,8 @@ struct PendingTask {
   PendingTask(PendingTask&&) = default;
   PendingTask& operator=(PendingTask&&) = default;
 
-  // The delayed run time, or the time at which an immediate task was queued.
+  // Returns the time at which the task is due. For a task without delay, this is the time at which
+  // it was posted.
   TimeTicks GetDesiredExecutionTime() const {
     return delayed_run_time.is_null() ? queue_time : delayed_run_time;
   }
@@ -42,24 +43,26 @@ struct PendingTask {
   OnceClosure task;
   Location posted_from;
 
-  // Null when it was not recorded.
+  // When the task was posted. Null if that wasn't recorded.
   TimeTicks queue_time;
-  // Null for an immediate task.
+  // When the task is due. Null for a task without delay.
   TimeTicks delayed_run_time;
   TimeDelta leeway;
   DelayPolicy delay_policy = DelayPolicy::kFlexibleNoSooner;
 
-  // The IPC message during which the task was posted, if any.
+  // Name the IPC message that was being handled when the task was posted, if there was one.
   uint32_t ipc_hash = 0;
   const char* ipc_interface_name = nullptr;
 
-  // The places that posted the task which posted this one, and so on; the flag says that there
-  // were more. Filled by the task annotator, for crash reports.
+  // The places in the code that posted the task's ancestors: first the task that has posted this
+  // one, then the task that posted that one, and so on. `TaskAnnotator` fills this in for crash
+  // reports.
   std::array<const void*, 4> task_backtrace = {};
 
-  // Orders tasks of one queue; wraps around.
+  // The order of the tasks of one queue. Wraps around.
   int32_t sequence_num = 0;
 
+  // Whether the task has more ancestors than `task_backtrace` can hold.
   bool task_backtrace_overflow = false;
 };
 

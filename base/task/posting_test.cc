@@ -14,9 +14,9 @@
 namespace base {
 namespace {
 
-// Two sequences, and a log of what happens on which of them.
+// Two sequences, `here` and `there`, and a log of what happens on which of them.
 struct TwoSequences {
-  // Tells what becomes of the callback that it is bound to.
+  // Logs when the callback that it is bound to runs, and when it is destroyed.
   class Witness {
    public:
     Witness(TwoSequences& sequences, std::string name) : log_(sequences), name_(std::move(name)) {}
@@ -48,7 +48,8 @@ struct Story {
   std::string log;
 };
 
-// `use` is called here.
+// Does the steps of `story`, and compares the log with the expected one. For the step `kUse`, calls
+// `use` on the sequence `here`.
 void CheckStory(const Story& story, const std::function<void(TwoSequences&)>& use) {
   TwoSequences sequences;
   std::string steps;
@@ -72,7 +73,8 @@ TEST(PostTaskAndReplyTest, DestroysRepliesWhereTheyWouldRun) {
       {{kEndThere, kUse}, both_dropped},
       {{kUse, kEndThere, kRunHere}, both_dropped},
       {{kUse, kEndThere, kEndHere}, both_dropped},
-      // Nobody is left who could destroy them.
+      // When the sequence `here` has ended, nothing can destroy the reply there. So it is never
+      // destroyed.
       {{kUse, kEndHere, kRunThere}, task_ran},
       {{kUse, kEndHere, kEndThere}, ""},
   };

@@ -15,7 +15,8 @@ struct DeleteOnSequenceTraits {
   }
 };
 
-// An object that any thread may refer to, and that is deleted on one sequence:
+// The base class of an object to which any thread may hold references, but which is always deleted
+// on the sequence of `owning_task_runner`:
 //
 //   class Cache : public RefCountedDeleteOnSequence<Cache> {
 //    private:
@@ -41,7 +42,8 @@ class RefCountedDeleteOnSequence : public RefCountedThreadSafe<T, DeleteOnSequen
     if (owning_task_runner_->RunsTasksInCurrentSequence()) {
       Delete(object);
     } else {
-      // The runner goes with the object, perhaps before this call has returned.
+      // The other sequence may delete the object before `DestroySoon` has returned. So keep a
+      // reference to the runner, which belongs to the object.
       const scoped_refptr<SequencedTaskRunner> runner = owning_task_runner_;
       runner->DestroySoon(FROM_HERE, &Delete, object);
     }

@@ -3,8 +3,9 @@
 
 namespace base {
 
-// Once the thread pool is shutting down, it quietly refuses what this thread posts in the scope,
-// even tasks that shutdown would wait for.
+// While an object of this class exists, and the thread pool is shutting down, the pool refuses all
+// tasks that the current thread posts: even `kBlockShutdown` tasks, for which shutdown would have
+// to wait.
 class [[nodiscard]] ScopedFizzleBlockShutdownTasks {
  public:
   ScopedFizzleBlockShutdownTasks();
@@ -12,7 +13,7 @@ class [[nodiscard]] ScopedFizzleBlockShutdownTasks {
   ScopedFizzleBlockShutdownTasks(const ScopedFizzleBlockShutdownTasks&) = delete;
   ScopedFizzleBlockShutdownTasks& operator=(const ScopedFizzleBlockShutdownTasks&) = delete;
 
-  // Whether the current thread is in such a scope. For the pool.
+  // Returns whether the current thread has such an object. Called by the thread pool.
   static bool IsActive();
 };
 

@@ -11,15 +11,15 @@
 
 namespace base {
 
-// Owns an object that lives on another sequence: it is made, called and destroyed there, in the
-// order of the calls here.
+// Owns an object that lives on another sequence. The object is made, called and destroyed there, in
+// the order in which the owner does these things here:
 //
 //   SequenceBound<Database> database(runner, path);
 //   database.AsyncCall(FROM_HERE, &Database::Add, record);
 //   database.AsyncCallWithReply(FROM_HERE, BindOnce(&ShowCount), &Database::Count);
 //
-// Arguments are copied, or moved when given with `std::move`. What the sequence doesn't accept any
-// more isn't called.
+// Arguments are copied, or moved if they are given with `std::move`. If the other sequence accepts
+// no more tasks, calls do nothing.
 template <typename T>
 class SequenceBound {
  public:
@@ -45,7 +45,7 @@ class SequenceBound {
 
   explicit operator bool() const { return object_ != nullptr; }
 
-  // Destroys the object after all calls made so far.
+  // Destroys the object, after all calls that were made so far.
   void Reset() {
     if (object_) runner_->DeleteSoon(FROM_HERE, std::move(object_));
   }
@@ -55,7 +55,8 @@ class SequenceBound {
     runner_->PostTask(from_here, BindCall(method, std::forward<Args>(args)...));
   }
 
-  // Gives the result to `reply`, on the calling sequence.
+  // Calls `method` on the object's sequence, and then `reply` with its result on the current
+  // sequence.
   template <typename ReplyArgument, typename Method, typename... Args>
   void AsyncCallWithReply(const Location& from_here, OnceCallback<void(ReplyArgument)> reply,
                           Method method, Args&&... args) const {
@@ -63,7 +64,7 @@ class SequenceBound {
                                         std::move(reply));
   }
 
-  // The same for a method that returns nothing.
+  // Calls `method` on the object's sequence, and then `reply` on the current sequence.
   template <typename Method, typename... Args>
   void AsyncCallWithReply(const Location& from_here, OnceClosure reply, Method method,
                           Args&&... args) const {
@@ -82,7 +83,7 @@ class SequenceBound {
   }
 
   scoped_refptr<SequencedTaskRunner> runner_;
-  // Filled and emptied on the object's sequence.
+  // Points to the place for the object. The object itself is made and destroyed on its sequence.
   std::unique_ptr<std::optional<T>> object_;
 };
 

@@ -13,7 +13,8 @@ namespace {
 
 constinit thread_local SequencedTaskRunner::CurrentDefaultHandle* t_current_default = nullptr;
 
-// Runs a task that reaches it only through a weak pointer.
+// Cancels a delayed task. The callback that is posted has only a weak pointer to this object, so it
+// does nothing once the pointer is invalid.
 class WeakTaskDelegate : public DelayedTaskHandle::Delegate {
  public:
   bool IsValid() const override { return weak_factory_.HasWeakPtrs(); }
@@ -24,7 +25,7 @@ class WeakTaskDelegate : public DelayedTaskHandle::Delegate {
   }
 
  private:
-  // The task may destroy this.
+  // Cancels first, since `task` may destroy this object.
   void RunTask(OnceClosure task) {
     CancelTask();
     std::move(task).Run();
@@ -33,7 +34,7 @@ class WeakTaskDelegate : public DelayedTaskHandle::Delegate {
   WeakPtrFactory<WeakTaskDelegate> weak_factory_{this};
 };
 
-// An object on its way to the sequence that destroys it.
+// An object that is on its way to the sequence that has to destroy it.
 class DoomedObject {
  public:
   using Destroy = void (*)(const void* object);
@@ -41,8 +42,9 @@ class DoomedObject {
   DoomedObject(scoped_refptr<SequencedTaskRunner> runner, Destroy destroy, const void* object)
       : runner_(std::move(runner)), destroy_(destroy), object_(object) {}
 
-  // Without having arrived. A task that is refused to its own sequence is dropped in the middle of
-  // the code that posted it, which may still use the object.
+  // If the object hasn't been destroyed by the posted task, the task was refused or dropped. If
+  // that happens on the right sequence, this destructor destroys the object. But not if the
+  // sequence has just refused the task: then the code that called `Post` may still use the object.
   ~DoomedObject() {
     if (!object_) return;
     if (t_being_posted != this && runner_->RunsTasksInCurrentSequence()) {

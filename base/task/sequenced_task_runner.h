@@ -9,18 +9,20 @@
 
 namespace base {
 
-// A task runner whose tasks run one at a time, in the order in which they were posted (delayed
-// ones in the order in which they become due), each seeing what the earlier ones did.
+// Runs tasks as a sequence: one at a time, in the order in which they were posted, and each sees
+// everything that the earlier ones have written. So tasks of one sequence can share data without
+// locks, even if they run on different threads. Delayed tasks run in the order in which they become
+// due.
 class SequencedTaskRunner : public TaskRunner {
  public:
-  // As above, but never run inside a run loop that another task started.
+  // Posts a task that never runs in a nested run loop, which is one that another task has started.
   bool PostNonNestableTask(const Location& from_here, OnceClosure task) {
     return PostNonNestableDelayedTask(from_here, std::move(task), TimeDelta());
   }
   virtual bool PostNonNestableDelayedTask(const Location& from_here, OnceClosure task,
                                           TimeDelta delay) = 0;
 
-  // The task runs unless the handle is cancelled or destroyed before.
+  // The returned handle can cancel the task. Destroying the handle also cancels it.
   virtual DelayedTaskHandle PostCancelableDelayedTask(const Location& from_here, OnceClosure task,
                                                       TimeDelta delay);
   virtual DelayedTaskHandle PostCancelableDelayedTaskAt(const Location& from_here, OnceClosure task,
@@ -28,15 +30,17 @@ class SequencedTaskRunner : public TaskRunner {
   virtual bool PostDelayedTaskAt(const Location& from_here, OnceClosure task, TimeTicks run_time,
                                  DelayPolicy policy);
 
-  // May run the task at once, on the calling thread, when nothing else of the sequence can run.
+  // Posts the task. If the sequence belongs to a thread that is idle, the task may instead run at
+  // once on the calling thread.
   virtual bool RunOrPostTask(const Location& from_here, OnceClosure task);
 
-  // Whether the caller is a task of this sequence.
+  // Returns whether the calling code is a part of this sequence.
   virtual bool RunsTasksInCurrentSequence() const = 0;
 
-  // Deletes `object` on this sequence, after everything posted before. False if this sequence takes
-  // no more tasks. Then, or if it ends before the task runs and nobody is left who could delete the
-  // object here, the object is kept for ever: destroying it elsewhere would be unsafe.
+  // Deletes `object` on this sequence, after all tasks that were posted before. Returns false if
+  // the sequence accepts no more tasks. If `object` can't be deleted on this sequence, because it
+  // accepts no more tasks or ends too early, `object` is never deleted: on another sequence, that
+  // wouldn't be safe.
   template <typename T>
   bool DeleteSoon(const Location& from_here, const T* object) {
     return DestroySoon(
@@ -47,7 +51,7 @@ class SequencedTaskRunner : public TaskRunner {
     return DeleteSoon(from_here, object.release());
   }
 
-  // Drops one reference on this sequence.
+  // Releases a reference on this sequence.
   template <typename T>
   void ReleaseSoon(const Location& from_here, scoped_refptr<T>&& object) {
     if (!object) return;
@@ -56,15 +60,16 @@ class SequencedTaskRunner : public TaskRunner {
         object.release());
   }
 
-  // The runner of the sequence that the calling task belongs to. Asking for it elsewhere ends the
-  // process.
+  // Returns the task runner of the sequence that the calling code is a part of. Ends the process if
+  // there is none.
   static const scoped_refptr<SequencedTaskRunner>& GetCurrentDefault();
   static bool HasCurrentDefault();
 
-  // Makes `runner` the current default of this thread for a scope. Whoever runs tasks does this.
+  // Makes `runner` the thread's default task runner for the lifetime of this object. Classes that
+  // run tasks use this.
   class CurrentDefaultHandle {
    public:
-    // A thread has one default at a time: setting a second one ends the process.
+    // Ends the process if the thread already has a default.
     explicit CurrentDefaultHandle(scoped_refptr<SequencedTaskRunner> runner);
     ~CurrentDefaultHandle();
     CurrentDefaultHandle(const CurrentDefaultHandle&) = delete;
@@ -74,14 +79,16 @@ class SequencedTaskRunner : public TaskRunner {
     friend class SequencedTaskRunner;
     friend class SingleThreadTaskRunner;
     struct MayAlreadyExist {};
-    // Hides an outer default; without a runner there is none for the scope.
+    // Replaces the thread's default task runner, if it has one. If `runner` is null, the thread has
+    // none for the lifetime of this object.
     CurrentDefaultHandle(scoped_refptr<SequencedTaskRunner> runner, MayAlreadyExist);
 
     scoped_refptr<SequencedTaskRunner> runner_;
     CurrentDefaultHandle* const previous_;
   };
 
-  // The unchecked form, for running another sequence's task in the middle of one.
+  // Makes `runner` the thread's default task runner even if the thread already has one. For running
+  // a task of another sequence inside the current task.
   static CurrentDefaultHandle OverrideCurrentDefault(scoped_refptr<SequencedTaskRunner> runner) {
     return CurrentDefaultHandle(std::move(runner), CurrentDefaultHandle::MayAlreadyExist());
   }

@@ -5,16 +5,17 @@
 
 namespace base {
 
-// A sequenced runner whose tasks all run on one thread.
+// A sequenced task runner whose tasks all run on one thread.
 class SingleThreadTaskRunner : public SequencedTaskRunner {
  public:
-  // Whether the caller is on that thread.
+  // Returns whether the current thread is the one that runs the tasks.
   virtual bool BelongsToCurrentThread() const = 0;
 
   static const scoped_refptr<SingleThreadTaskRunner>& GetCurrentDefault();
   static bool HasCurrentDefault();
 
-  // Makes `runner` both the single-thread and the sequenced default of this thread for a scope.
+  // Makes `runner` the thread's default task runner for the lifetime of this object, both as
+  // `SingleThreadTaskRunner` and as `SequencedTaskRunner`.
   class CurrentDefaultHandle {
    public:
     explicit CurrentDefaultHandle(scoped_refptr<SingleThreadTaskRunner> runner);
@@ -32,15 +33,18 @@ class SingleThreadTaskRunner : public SequencedTaskRunner {
     SequencedTaskRunner::CurrentDefaultHandle sequenced_handle_;
   };
 
-  // The unchecked form. Without a runner the thread has no defaults for the scope.
+  // Makes `runner` the thread's default task runner even if the thread already has one. If `runner`
+  // is null, the thread has none for the lifetime of the handle.
   static CurrentDefaultHandle OverrideCurrentDefault(scoped_refptr<SingleThreadTaskRunner> runner) {
     return CurrentDefaultHandle(std::move(runner), CurrentDefaultHandle::MayAlreadyExist());
   }
 
-  // Null while no `MainThreadDefaultHandle` lives. From any thread.
+  // Returns the task runner of the process's main thread, or null if no `MainThreadDefaultHandle`
+  // exists. Thread-safe.
   static scoped_refptr<SingleThreadTaskRunner> GetMainThreadDefault();
 
-  // Makes `runner` known to the process as that of its main thread. A second one ends the process.
+  // Makes `runner` the result of `GetMainThreadDefault` for the lifetime of this object. Ends the
+  // process if another such object exists.
   class MainThreadDefaultHandle {
    public:
     explicit MainThreadDefaultHandle(scoped_refptr<SingleThreadTaskRunner> runner);

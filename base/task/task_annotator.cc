@@ -25,7 +25,8 @@ TraceFlowId FlowId(const TaskAnnotator* annotator, const PendingTask& task) {
                                 static_cast<uint32_t>(reinterpret_cast<uintptr_t>(annotator)));
 }
 
-// Puts the task's origin on the stack, between two marks, where a crash report takes it along.
+// Copies the task's origin to the stack, between two marks, so that it can be found in the stack
+// that a crash report contains. The report also lists the origin by itself, through `reported_`.
 class [[nodiscard]] OriginOnStack {
  public:
   explicit OriginOnStack(const PendingTask& task)

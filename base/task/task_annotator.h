@@ -8,25 +8,26 @@ namespace base {
 class TickClock;
 class TraceEventContext;
 
-// The common way in which tasks are announced and run, by threads and by the thread pool. It
-// connects a new task with the one that posted it, so that crash reports show where work came
-// from. Has no state of its own; what it knows is kept per thread.
+// Announces and runs tasks, for threads with a run loop and for the thread pool. Records in each
+// new task which task has posted it, so that crash reports show where the work comes from. The
+// object itself has no state: everything is recorded in the tasks and per thread.
 class TaskAnnotator {
  public:
-  // Called on the posting thread just before `task` is queued.
+  // Must be called on the posting thread, just before `task` is queued.
   void WillQueueTask(const char* trace_event_name, PendingTask* task);
 
   // Runs the task's callback, which must not be null, and releases it.
   void RunTask(PendingTask& task);
 
-  // Adds to the trace event around `RunTask` where the task was posted and with what delay, and
-  // ends the flow that `WillQueueTask` of this annotator has started.
+  // Adds to the trace event around `RunTask` where the task was posted from, and with which delay.
+  // Also ends the trace flow that `WillQueueTask` has started.
   void EmitTaskDetails(TraceEventContext& event, const PendingTask& task) const;
 
-  // The task that `RunTask` is running on this thread, or null.
+  // Returns the task that `RunTask` is running on this thread, or null.
   static const PendingTask* CurrentTaskForThread();
 
-  // The message that a task handles, in constant texts. Traces name it when the task takes long.
+  // Describes an IPC message that a task handles. If the task takes long, the trace shows this. The
+  // names must be string literals.
   struct Ipc {
     const char* interface_name = nullptr;
     const char* method_name = nullptr;
@@ -34,16 +35,18 @@ class TaskAnnotator {
     bool is_response = false;
   };
 
-  // Says that the task of the innermost `LongTaskTracker`, if there is one, begins to handle this
-  // message.
+  // Must be called when the current task begins to handle a message. Does nothing if there is no
+  // `LongTaskTracker` for the task.
   static void OnIPCReceived(const Ipc& ipc);
 
-  // The last one of that task; no names when there was none.
+  // Returns the last message for which the current task has called `OnIPCReceived`. If there was
+  // none, the names are null.
   static Ipc CurrentIpcForThread();
 };
 
-// Stands around the run of a task. One that takes 4 ms or more becomes a slice of the trace, with
-// the message that it has handled. The clock is read only while that is being recorded.
+// Measures how long a task takes: it must exist while the task runs. If that takes 4 ms or more,
+// the trace gets a slice that names the IPC message which the task has handled. The clock is read
+// only while such slices are recorded.
 class [[nodiscard]] LongTaskTracker {
  public:
   LongTaskTracker(const TickClock* clock, const PendingTask& task);
@@ -64,7 +67,8 @@ class [[nodiscard]] LongTaskTracker {
   TaskAnnotator::Ipc ipc_;
 };
 
-// While it lives, tasks posted on this thread are marked as caused by a message of the interface.
+// While an object of this class exists, the tasks that this thread posts are marked as caused by an
+// IPC message of `interface_name`.
 class [[nodiscard]] ScopedSetIpcHash {
  public:
   explicit ScopedSetIpcHash(const char* interface_name);

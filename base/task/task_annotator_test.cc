@@ -20,7 +20,7 @@ namespace base {
 namespace {
 
 TEST(TaskAnnotatorTest, TasksKnowWhoPostedThem) {
-  // Each task posts the next one from a place of its own.
+  // Each task posts the next one, from a different place in the code.
   const std::array<Location, 6> places = {FROM_HERE, FROM_HERE, FROM_HERE,
                                           FROM_HERE, FROM_HERE, FROM_HERE};
   std::array<PendingTask, 6> tasks;
@@ -44,7 +44,8 @@ TEST(TaskAnnotatorTest, TasksKnowWhoPostedThem) {
                        places[2].program_counter(), places[1].program_counter()}));
   EXPECT_TRUE(tasks[5].task_backtrace_overflow);
 
-  // Known already, for instance since the task was posted to another queue before.
+  // A task that already has a backtrace keeps it. This happens when a task was posted to another
+  // queue before.
   PendingTask known(FROM_HERE, BindOnce([] {}));
   known.task_backtrace[0] = this;
   const ScopedSetIpcHash scope("Ignored");

@@ -15,11 +15,12 @@ struct TaskRunnerTraits {
   static void Destruct(const TaskRunner* runner);
 };
 
-// A destination of posted tasks, reference-counted and usable from any thread.
+// Runs the tasks that are posted to it. Reference-counted and thread-safe.
 //
-// Every post answers whether the task was accepted. An accepted task runs later, unless its
-// destination ends first. A refused one is destroyed at once, on the calling thread; only the
-// thread pool keeps it for ever, since it may belong to a sequence that has ended.
+// The functions that post tasks return whether the task was accepted. An accepted task runs later,
+// unless the thread or the thread pool ends first. A refused task is destroyed at once, on the
+// calling thread. But the thread pool never destroys the tasks that it refuses, since they may
+// belong to a sequence that has ended.
 class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
  public:
   TaskRunner(const TaskRunner&) = delete;
@@ -31,12 +32,12 @@ class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
 
   virtual bool PostDelayedTask(const Location& from_here, OnceClosure task, TimeDelta delay) = 0;
 
-  // Runs `task` here and then `reply` on the sequence that called. Whatever becomes of the two,
-  // `reply` (and a task that was dropped with it) is destroyed on the calling sequence. The
-  // caller must be on a sequence with a default runner.
+  // Posts `task` to this runner. When it has run, posts `reply` to the sequence that called this
+  // function, which must have a default task runner. `reply` is only destroyed on the calling
+  // sequence, and so is `task` if it doesn't run.
   bool PostTaskAndReply(const Location& from_here, OnceClosure task, OnceClosure reply);
 
-  // The same with a reply that takes the task's result.
+  // Like `PostTaskAndReply`, but passes the result of `task` to `reply`.
   template <typename Result, typename ReplyArgument>
   bool PostTaskAndReplyWithResult(const Location& from_here, OnceCallback<Result()> task,
                                   OnceCallback<void(ReplyArgument)> reply) {
@@ -50,7 +51,7 @@ class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
   TaskRunner() = default;
   virtual ~TaskRunner() = default;
 
-  // Called when the last reference goes; deletes the runner.
+  // Called when the last reference is released. Deletes the runner.
   virtual void OnDestruct() const;
 };
 

@@ -9,29 +9,32 @@
 
 namespace base {
 
-// The values are those of `ThreadType`, so that the two can be compared.
+// Says how urgent a task is. The values are those of `ThreadType`, so that a priority can be
+// converted to a thread type.
 enum class TaskPriority : uint8_t {
-  // Nobody waits for the result; may be delayed for long.
+  // Nobody waits for the result, so the task may be delayed for long.
   kBestEffort = 0,
   kUserVisible = 1,
-  // The user, or other work, waits for it.
+  // The user, or another task, waits for the result.
   kUserBlocking = 2,
 };
 
 enum class TaskShutdownBehavior : uint8_t {
-  // Doesn't keep the process from ending, even while it runs. So it must not use what is destroyed
-  // then. It has to end by itself: a pool that is joined waits for it.
+  // Shutdown doesn't wait for the task, even if it is running. So the task must not use anything
+  // that is destroyed when the process ends. It must not run for ever either, since destroying the
+  // thread pool waits for it.
   kContinueOnShutdown = 0,
-  // Shutdown waits for it if it is running, and drops it otherwise.
+  // Shutdown waits for the task if it is already running. Otherwise the task doesn't run any more.
   kSkipOnShutdown = 1,
-  // Shutdown waits until it has run.
+  // Shutdown waits until the task has run.
   kBlockShutdown = 2,
 };
 
 enum class ThreadPolicy : uint8_t {
-  // Unimportant tasks run on unimportant threads.
+  // Unimportant tasks run on background threads.
   kPreferBackground = 0,
-  // For tasks that others may come to wait for, such as those that hold a lock.
+  // Unimportant tasks run on foreground threads, too. For tasks that important ones may have to
+  // wait for, for example because they hold a lock.
   kMustUseForeground = 1,
 };
 
@@ -40,8 +43,9 @@ struct MayBlock {};
 // The task may wait for events and condition variables.
 struct WithBaseSyncPrimitives {};
 
-// What the thread pool needs to know about tasks. Any of the types above, in any order; a
-// `ThreadType` says how important the task is regardless of its priority:
+// What the thread pool has to know about a task. The constructor takes any of the types above, in
+// any order. It also takes a `ThreadType`, which decides how important the task is in place of its
+// priority. Example:
 //
 //   ThreadPool::PostTask(FROM_HERE, {MayBlock(), TaskPriority::kBestEffort}, std::move(task));
 class TaskTraits {
@@ -61,7 +65,7 @@ class TaskTraits {
   constexpr bool may_block() const { return may_block_; }
   constexpr bool with_base_sync_primitives() const { return with_base_sync_primitives_; }
 
-  // The priority counts as chosen by the caller.
+  // Sets the priority, as if it had been given to the constructor.
   constexpr void UpdatePriority(TaskPriority priority) { priority_ = priority; }
 
  private:

@@ -7,9 +7,10 @@
 
 namespace base {
 
-// What `PostTaskAndReply` posts: runs the task and then posts the reply to the current default
-// runner of the sequence that calls this. What doesn't run is destroyed there. When there is no
-// default runner the result must not run.
+// Returns the callback that `PostTaskAndReply` posts. It runs the task, and then posts the reply to
+// the sequence that has called this function. If the task or the reply doesn't run, it is destroyed
+// on that sequence, too. If that sequence has no default task runner, the returned callback must
+// not be run.
 OnceClosure BindTaskWithReply(const Location& from_here, TaskAndReply callbacks);
 
 }  // namespace base

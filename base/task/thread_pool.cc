@@ -31,7 +31,7 @@ ThreadPoolInstance::InitParams::InitParams(size_t max_foreground_threads)
 ThreadPoolInstance* ThreadPoolInstance::Get() { return g_instance.load(std::memory_order_acquire); }
 
 void ThreadPoolInstance::Set(std::unique_ptr<ThreadPoolInstance> instance) {
-  // The old pool's last tasks may still ask for it.
+  // The last tasks of the old pool may still call `Get`. So `g_instance` changes only afterwards.
   delete Get();
   g_instance.store(instance.release(), std::memory_order_release);
 }

@@ -6,13 +6,13 @@
 
 namespace base {
 
-// Work for the process's thread pool, which must exist (base/task/thread_pool_instance.h). Tasks
-// may be posted before the pool is started. May be called on any thread.
+// Posts tasks to the thread pool of the process. The pool must exist (see
+// base/task/thread_pool_instance.h), but needn't be started yet. Thread-safe.
 //
-// Tasks posted here may run at the same time and in any order; for tasks that follow each other
-// make a sequenced runner. The functions answer whether the task was accepted, as those of
-// `TaskRunner`. What the pool refuses, since it is shutting down, is kept for ever: its callback
-// may belong to a sequence that has ended.
+// Tasks that are posted here may run at the same time and in any order. If tasks have to run one
+// after another, make a sequenced task runner for them. Like those of `TaskRunner`, the functions
+// that post tasks return whether the task was accepted. The pool refuses tasks when it shuts down.
+// It never destroys a refused task, since the task may belong to a sequence that has ended.
 class ThreadPool {
  public:
   static bool PostTask(const Location& from_here, const TaskTraits& traits, OnceClosure task) {
@@ -21,7 +21,7 @@ class ThreadPool {
   static bool PostDelayedTask(const Location& from_here, const TaskTraits& traits, OnceClosure task,
                               TimeDelta delay);
 
-  // As `TaskRunner::PostTaskAndReply`.
+  // See `TaskRunner::PostTaskAndReply`.
   static bool PostTaskAndReply(const Location& from_here, const TaskTraits& traits,
                                OnceClosure task, OnceClosure reply);
   template <typename Result, typename ReplyArgument>
@@ -32,7 +32,7 @@ class ThreadPool {
     return PostTaskAndReply(from_here, traits, std::move(closures.task), std::move(closures.reply));
   }
 
-  // A sequence of its own. Its tasks run on any of the pool's threads.
+  // Makes a task runner with a sequence of its own. The tasks may run on any thread of the pool.
   static scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(const TaskTraits& traits);
 };
 

@@ -11,7 +11,8 @@
 
 namespace base {
 
-// Told on each worker thread of the pool, first and last of all.
+// Each worker thread of the pool calls these functions: the first one when it starts, and the
+// second one just before it ends.
 class WorkerThreadObserver {
  public:
   virtual void OnWorkerThreadMainEntry() = 0;
@@ -21,39 +22,42 @@ class WorkerThreadObserver {
   ~WorkerThreadObserver() = default;
 };
 
-// The process's thread pool, as its owner sees it. Everybody else posts through
-// base/task/thread_pool.h.
+// The thread pool of the process, with everything that its owner needs. All other code posts tasks
+// through base/task/thread_pool.h.
 class ThreadPoolInstance {
  public:
   struct InitParams {
-    // Chooses the other limits for this one.
+    // Chooses the other limits to suit `max_foreground_threads`.
     explicit InitParams(size_t max_foreground_threads);
 
     size_t max_foreground_threads;
     size_t max_utility_threads;
     size_t max_background_threads = 2;
-    // How long a surplus thread stays without work.
+    // How long a surplus thread may be idle before it ends. The pool starts surplus threads when
+    // others are blocked.
     TimeDelta suggested_reclaim_time = Seconds(30);
   };
 
   virtual ~ThreadPoolInstance() = default;
 
-  // Null when there is none.
+  // Returns null if there is no pool.
   static ThreadPoolInstance* Get();
 
-  // Destroys the previous pool first. Not while other threads may still post.
+  // Replaces the pool of the process. Destroys the previous pool first. No other thread may post
+  // tasks at the same time.
   static void Set(std::unique_ptr<ThreadPoolInstance> instance);
 
-  // Sets a new pool that isn't started yet. The name is for metrics. Comes with the library of
-  // base/scheduler/thread_pool.
+  // Makes a pool that isn't started yet, and calls `Set` with it. `name` becomes a part of the
+  // names of histograms. This function is defined in the library base/scheduler/thread_pool.
   static void Create(std::string_view name);
 
-  // Called once. Tasks posted before run from now on. An observer must outlive the pool.
+  // Starts to run tasks, including those that were posted before. Must be called only once.
+  // `observer` must outlive the pool.
   virtual void Start(const InitParams& params, WorkerThreadObserver* observer = nullptr) = 0;
   virtual bool WasStarted() const = 0;
 
-  // Refuses new tasks, apart from those that shutdown waits for, and returns when the latter have
-  // run. The pool's threads stay.
+  // Refuses new tasks, except for those of type `kBlockShutdown`. Returns when all tasks that
+  // shutdown waits for have run. The pool's threads still exist afterwards.
   virtual void Shutdown() = 0;
 
   virtual bool PostDelayedTask(const Location& from_here, const TaskTraits& traits,
@@ -61,19 +65,21 @@ class ThreadPoolInstance {
   virtual scoped_refptr<SequencedTaskRunner> CreateSequencedTaskRunner(
       const TaskTraits& traits) = 0;
 
-  // How many tasks were meant to run at once, not counting those that are blocked.
+  // Returns how many tasks may run at once on foreground threads, not counting blocked tasks.
   virtual size_t GetMaxConcurrentNonBlockedTasksDeprecated(const TaskTraits& traits) const = 0;
 
-  // While there are fences no tasks start, or no best-effort ones. Shutdown ignores them.
+  // A fence keeps tasks from starting: `BeginFence` does so for all tasks, `BeginBestEffortFence`
+  // for best-effort ones. Several fences can exist at the same time. Shutdown ignores all of them.
   virtual void BeginFence() = 0;
   virtual void EndFence() = 0;
   virtual void BeginBestEffortFence() = 0;
   virtual void EndBestEffortFence() = 0;
 
-  // Waits until no task runs or waits, and lifts fences meanwhile. Delayed tasks don't count, and
-  // none does after shutdown.
+  // Waits until no task runs and none waits to run. Meanwhile, fences have no effect. Doesn't wait
+  // for delayed tasks that aren't due yet, and returns at once after shutdown.
   virtual void FlushForTesting() = 0;
-  // Runs `done` then instead, on any thread; at once if it is so already. Lifts no fence.
+  // Calls `done` on any thread as soon as no task runs and none waits to run, perhaps before this
+  // function returns. Fences stay in effect.
   virtual void FlushAsyncForTesting(OnceClosure done) = 0;
   // Shuts the pool down and waits until all of its threads have ended.
   virtual void JoinForTesting() = 0;
