@@ -113,7 +113,8 @@ class UpdateClientImpl final : public UpdateClient {
   }
 
  private:
-  // Tasks keep the client alive, so only one whose completion was dropped unrun can be left.
+  // Each task keeps the client alive until its completion callback has run. So if a task is left
+  // here, its callback was destroyed without having run.
   ~UpdateClientImpl() override {
     CHECK(task_queue_.empty());
     if (tasks_.empty()) return;
@@ -129,7 +130,8 @@ class UpdateClientImpl final : public UpdateClient {
   void RunInTurn(base::scoped_refptr<Task> task) {
     if (!tasks_.empty()) {
       if (!is_stopped_) return task_queue_.push_back(std::move(task));
-      // Its turn would never come. Cancelled, it does nothing but report.
+      // After `Stop`, no waiting task is ever started. So this task is cancelled and run
+      // immediately: it only reports `kUpdateCanceled`.
       task->Cancel();
     }
     RunTask(std::move(task));
@@ -157,8 +159,8 @@ class UpdateClientImpl final : public UpdateClient {
 
   const base::scoped_refptr<Configurator> config_;
   base::scoped_refptr<UpdateEngine> engine_;
-  std::vector<base::scoped_refptr<Task>> tasks_;      // Started, and not yet completed.
-  std::deque<base::scoped_refptr<Task>> task_queue_;  // Empty for good once stopped.
+  std::vector<base::scoped_refptr<Task>> tasks_;  // Tasks that have started and aren't complete.
+  std::deque<base::scoped_refptr<Task>> task_queue_;  // Stays empty after `Stop`.
   bool is_stopped_ = false;
   base::ObserverList<Observer> observers_;
   base::WeakPtrFactory<UpdateClientImpl> weak_factory_{this};

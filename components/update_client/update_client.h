@@ -13,39 +13,64 @@
 
 namespace update_client {
 
-// Keeps applications up to date:
+// Keeps applications up to date, together with an update server.
 //
 //   scoped_refptr<UpdateClient> client = CreateUpdateClient(configurator);
-//   client->Update({"com.example.notes"}, BindOnce(&LookUpRecords), BindRepeating(&ShowProgress),
-//                  /*is_foreground=*/false, UpdateServerType::kDefaultLegacy, BindOnce(&Finished));
+//   client->Update({"com.example.notes"}, BindOnce(&DescribeApps), BindRepeating(&ShowProgress),
+//                  /*is_foreground=*/false, UpdateServerType::kDefault, BindOnce(&OnFinished));
 //
-// A request goes this way:
+//   // Tells the engine what is installed, and who installs updates.
+//   void DescribeApps(const std::vector<std::string>& ids,
+//                     OnceCallback<void(const std::vector<std::optional<ZnxComponent>>&)> answer) {
+//     std::move(answer).Run({ZnxComponent{.installer = notes_installer, .app_id = ids[0],
+//                                         .version = Version("1.0")}});
+//   }
 //
-// 1. The data callback is asked for a `ZnxComponent` for each id.
-// 2. One update check asks the server about them all. Its answer counts only with a valid proof,
-//    unless the configurator has switched proofs off. Versions are not compared: what the server
-//    offers is installed.
-// 3. One application after the other runs the first pipeline of its answer: it downloads, decodes
-//    or patches, with each result checked against the server's hash, until it has a package. If a
-//    step fails, the next pipeline gets its turn.
-// 4. Its signatures are verified. Then it is unpacked, put into the package cache, and handed to
-//    the application's `Installer`, which never sees a package that wasn't verified.
-// 5. The new version is written to the persisted data, and what happened is sent in a ping.
-// 6. The completion runs. `kNone` says only that the server was heard: how each application fared
-//    is in the last item that the state callback got for it.
+// The `Configurator` supplies the addresses and keys of the server, the network, and the storage.
 //
-// Updates and checks run one at a time, in the order of the calls, and wait for everything else.
-// Installs and pings start at once.
+// What an update does, and what is checked at each step:
 //
-// Ids ignore ASCII case: the server gets them as they are registered, and may spell them otherwise.
+// 1. The data callback (`DescribeApps`) returns a `ZnxComponent` for each id. An application
+//    without one fails, and the others go on.
+// 2. One update check asks the server about all these applications. The response is used only if
+//    the server has signed it for this very request, unless the configurator has switched
+//    signatures off. Versions aren't compared: what the server offers is installed, even if it is
+//    older. Applications for which the server has no update end here, with the state `kUpToDate`.
+// 3. The other applications are updated one after another. The response contains one or more
+//    pipelines for each: lists of steps that download, patch or decode files until the package is
+//    complete. Downloaded and patched files must have the SHA-256 that the response states. If a
+//    step fails, the next pipeline is tried.
+// 4. The signatures of the package are verified: its developer must have signed it, and so must the
+//    publisher and the owner of a certain key if the `ZnxComponent` demands that. Only then is the
+//    package unpacked and passed to the application's `Installer`. The engine keeps the package, so
+//    that the next update can be a patch.
+// 5. If the installer succeeds, the new version is stored in the configurator's persisted data. The
+//    result is reported to the server in a ping, also after a failure.
+// 6. The completion callback (`OnFinished`) gets an `UpdateClientError`.
 //
-// Belongs to the sequence that made it and never blocks that. All callbacks run there, none of
-// them during the call that it was given to. The client lives until its last request has ended.
+// What the caller knows afterwards: `kNone` doesn't mean that there were updates or that they have
+// succeeded, only that the update check didn't fail. The result for each application is in the last
+// `ZnxUpdateItem` that the state callback (`ShowProgress`) received for it:
+//
+//   kUpdated      the installer has installed a verified package, and the new version is stored
+//   kUpToDate     the server had no update
+//   kUpdateError  `error()` has the reason; the next update tries again
+//   kCanUpdate    the server has an update (only after `CheckForUpdate`)
+//
+// `Update` and `CheckForUpdate` wait until no other request is running, and then start in the order
+// of the calls. `Install` and `SendPing` start immediately, also while other requests are running.
+//
+// Application ids are compared without regard to ASCII case.
+//
+// The client must be used on the sequence that created it, and never blocks. All callbacks run on
+// that sequence, and never during the call that they were passed to. Only `Installer::Install` is
+// called on the thread pool. The client stays alive until its last request has ended, even if the
+// caller releases its reference.
 class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
  public:
   using Callback = base::OnceCallback<void(UpdateClientError)>;
 
-  // Hears what the state callbacks of all requests hear, after them.
+  // Receives the same items as the state callbacks of all requests, after these callbacks.
   class Observer {
    public:
     virtual ~Observer() = default;
@@ -55,42 +80,51 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   virtual void AddObserver(Observer* observer) = 0;
   virtual void RemoveObserver(Observer* observer) = 0;
 
-  // An update that doesn't wait for its turn and is reported as an install. Ends with
-  // `kUpdateInProgress` while `IsUpdating(id)`.
+  // Does the same as `Update` for one application, but starts immediately and is reported to the
+  // server as an installation. Ends with `kUpdateInProgress` if `IsUpdating(id)`.
   //
-  // The closure cancels it, and may be run at any time and many times. The request still ends
-  // through `done`: with `kUpdateCanceled` if it hadn't begun, otherwise as usual, with the
-  // cancellation as the application's error. Once the package is complete it is too late.
+  // The returned closure cancels the installation. It may be run at any time and any number of
+  // times. `done` runs in any case. It gets `kUpdateCanceled` if the installation hadn't started
+  // yet. Otherwise the application's error says that it was cancelled. Once the package is
+  // complete, the installation can't be cancelled any more.
   virtual base::RepeatingClosure Install(const std::string& id, ZnxDataCallback data_callback,
                                          ZnxStateChangeCallback state_callback, bool is_foreground,
                                          Callback done) = 0;
 
-  // Steps 1 and 2 alone. An application that has an update ends in `kCanUpdate`.
+  // Only asks the server for an update and installs nothing. If there is an update, the application
+  // ends in the state `kCanUpdate`.
   virtual void CheckForUpdate(const std::string& id, ZnxDataCallback data_callback,
                               ZnxStateChangeCallback state_callback, bool is_foreground,
                               UpdateServerType server_type, Callback done) = 0;
 
-  // `is_foreground` says that a user waits. Other requests end with `kRetryLater` for as long as
-  // the server has asked to be left alone, a day at most. State callbacks may be null.
+  // Updates the applications `ids` as described above. `state_callback` may be null.
+  //
+  // `is_foreground` means that a user is waiting. If the server has asked for a pause, which lasts
+  // a day at most, requests without `is_foreground` end with `kRetryLater` until the pause is over.
   virtual void Update(const std::vector<std::string>& ids, ZnxDataCallback data_callback,
                       ZnxStateChangeCallback state_callback, bool is_foreground,
                       UpdateServerType server_type, Callback done) = 0;
 
-  // Reports one event to the server of `component.server_type`. Nobody learns whether it arrived.
+  // Reports one event to the server `component.server_type`. `done` runs whether or not the server
+  // has received the event.
   virtual void SendPing(const ZnxComponent& component, PingParams params, Callback done) = 0;
 
-  // False, with `*item` as it was, when no running request has this id.
+  // Copies the current state of an application to `*item`. Returns false, and leaves `*item`
+  // unchanged, if no running request has this id.
   virtual bool GetUpdateState(const std::string& id, ZnxUpdateItem* item) const = 0;
 
-  // Whether a running or waiting request names this id.
+  // Returns whether a running or waiting request has this id.
   virtual bool IsUpdating(const std::string& id) const = 0;
 
-  // Cancels running updates, installs and pings; a running check goes on. Waiting checks end with
-  // `kUpdateCanceled`, and waiting updates are dropped without their completion. From now on a
-  // request that would have to wait ends with `kUpdateCanceled`.
+  // Cancels all requests, for example before the program ends:
+  // - Running updates, installations and pings are cancelled. A running update check continues.
+  // - Waiting calls of `CheckForUpdate` end with `kUpdateCanceled`.
+  // - Waiting calls of `Update` are dropped, and their `done` never runs.
+  // - Later calls that would have to wait end with `kUpdateCanceled`.
   virtual void Stop() = 0;
 
-  // Deletes the download directories that were made before `since`, unless a request is under way.
+  // Deletes download directories that were created before `since`, which killed processes have left
+  // behind. Deletes nothing while a request is running or waiting.
   virtual void CleanupStaleDownloads(base::Time since, base::OnceClosure done) = 0;
 
  protected:

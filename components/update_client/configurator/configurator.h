@@ -29,22 +29,23 @@ class ProtocolHandlerFactory;
 class ZnxCache;
 class ZnxDownloaderFactory;
 
-// Describes the updater to the server. Runs on the thread pool and may block.
+// Returns the attributes of another updater on the same machine, which update checks report to the
+// server, or an empty map. `ProtocolRequestParams::updater_state` lists them. Runs on the thread
+// pool and may block.
 using UpdaterStateProvider =
     base::RepeatingCallback<std::map<std::string, std::string>(bool is_machine)>;
 
-// All that the engine knows about the program around it. Called on the engine's sequence, where
-// the engine also lets go of it.
-//
-// A client that only sends pings calls no more than the first group.
+// Supplies what the engine has to know about the program that uses it. The engine calls all
+// functions, and releases its reference, on its own sequence. For a program that only sends pings,
+// the functions before `UpdateUrl` are enough.
 class Configurator : public base::RefCountedThreadSafe<Configurator> {
  public:
-  // Addresses are valid, and are tried in their order. Only servers from `kBrowser` on are asked
-  // for by type.
+  // Returns the addresses for pings, which are tried in this order. They must be valid.
   virtual std::vector<GURL> PingUrl() const = 0;
+  // Called only for `kBrowser` and the types after it.
   virtual std::vector<GURL> PingUrl(UpdateServerType server_type) const = 0;
-  // What requests say about the updater and the machine. The product id also begins the names of
-  // the engine's temporary directories.
+  // These functions describe the program and the machine in requests. The names of the engine's
+  // temporary directories also begin with the product id.
   virtual std::string ProductId() const = 0;
   virtual base::Version ProductVersion() const = 0;
   virtual std::string ChannelName() const = 0;
@@ -56,29 +57,32 @@ class Configurator : public base::RefCountedThreadSafe<Configurator> {
   virtual std::optional<bool> IsManagedMachine() const = 0;
   virtual base::scoped_refptr<NetworkFetcherFactory> FetcherFactory() = 0;
   virtual std::unique_ptr<ProtocolHandlerFactory> GetProtocolHandlerFactory() const = 0;
-  // Never null. Lives as long as the configurator.
+  // Must never return null. The object must live as long as the configurator.
   virtual UpdateClientPersistedDataInterface* EnginePersistedData() const = 0;
 
-  // Update checks.
+  // Returns the addresses for update checks, by the same rules as `PingUrl`.
   virtual std::vector<GURL> UpdateUrl() const = 0;
   virtual std::vector<GURL> UpdateUrl(UpdateServerType server_type) const = 0;
-  // Whether an answer needs a proof, and by which key.
+  // Returns whether the server must sign its responses to update checks. The signature must fit the
+  // key that `ServerProofKey` returns.
   virtual bool RequestSigningEnabled() const = 0;
   virtual ProofKey ServerProofKey(UpdateServerType server_type) const = 0;
   virtual UpdaterStateProvider GetUpdaterStateProvider() const = 0;
   virtual bool IsConnectionMetered() const = 0;
 
-  // Updates.
+  // The remaining functions up to `UpdateDelay` are called only for updates.
   virtual base::scoped_refptr<ZnxCache> PackageCache() const = 0;
   virtual base::scoped_refptr<ZnxDownloaderFactory> DownloaderFactory() = 0;
   virtual bool BackgroundDownloadsEnabled() const = 0;
   virtual base::scoped_refptr<UnzipperFactory> UnzipperSource() = 0;
   virtual base::scoped_refptr<PatcherFactory> PatcherSource() = 0;
   virtual PublisherKeys PackagePublisherKeys() const = 0;
-  // After an update the engine pauses before the next for as long as it took, but at most this.
+  // Returns the longest pause between the updates of two applications. The engine pauses for as
+  // long as the previous update took, but not longer than this.
   virtual base::TimeDelta UpdateDelay() const = 0;
 
-  // For whoever decides when to check. The engine doesn't ask.
+  // These functions are for the code that decides when to check for updates. The engine itself
+  // never calls them.
   virtual base::TimeDelta StartupDelay() const = 0;
   virtual base::TimeDelta NextCheckDelay() const = 0;
   virtual base::TimeDelta ZeroDelay() const { return base::TimeDelta(); }

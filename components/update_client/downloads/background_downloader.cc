@@ -60,7 +60,8 @@ Impl::BackgroundDownloaderSharedSessionImpl(base::FilePath download_cache,
 Impl::~BackgroundDownloaderSharedSessionImpl() = default;
 
 void Impl::DoStartDownload(const GURL& given_url, int64_t max_size, Callback callback) {
-  // Everything goes by the escaped form: it is the only one that a later process knows.
+  // The maps and the cache use the escaped form of the URL, since later processes get only that
+  // form from the session.
   const GURL url = EscapeForStrictReaders(given_url);
   const auto refuse = [&](ZnxDownloaderError error) {
     std::move(callback).Run(MakeOutcome(url, {.error = ToCode(error)}));
@@ -136,7 +137,7 @@ void Impl::DeleteExpiredCacheFile(const base::FilePath& file) const {
 void Impl::CancelStalledDownloads() {
   const base::Time now = clock_.Now();
   for (const std::string& url : session_->TaskUrls()) {
-    // A task that has never moved gets its time from now on.
+    // If a task has made no progress yet, the 15 minutes begin now.
     const base::Time last_progress = last_progress_.try_emplace(url, now).first->second;
     if (now - last_progress > kMaxStall) session_->CancelTask(url);
   }

@@ -15,15 +15,16 @@
 #include "components/update_client/downloads/znx_downloader.h"
 #include "platform/http/download_session.h"
 
-// Downloads that a later process can finish and pick up. Finished files wait in a cache directory,
-// named after their address, for two days. These downloads report no progress, can't be cancelled,
-// and count as a success whatever the server's status: a wrong file is caught by its hash.
+// Downloads that a later process continues if the current process ends. Finished files stay in a
+// cache directory for two days, where later processes find them by their URL. These downloads
+// report no progress and can't be cancelled. They succeed whatever the HTTP status is: if the
+// response isn't the wanted file, its hash will be wrong.
 namespace update_client {
 
-// Eight hexadecimal digits.
+// Returns eight hexadecimal digits, which are computed from the URL.
 std::string CacheFileNameForUrl(const GURL& url);
 
-// Owns the session and the cache directory. Lives on a sequence that may block.
+// Owns the download session and the cache directory. Must be used on a sequence that may block.
 class BackgroundDownloaderSharedSessionImpl final : private platform::DownloadSession::Delegate {
  public:
   struct Outcome {
@@ -33,21 +34,23 @@ class BackgroundDownloaderSharedSessionImpl final : private platform::DownloadSe
   };
   using Callback = base::OnceCallback<void(Outcome)>;
 
-  // The session keeps its tasks in the cache's folder `session_identifier`. The clock lives longer.
+  // The session stores its tasks in the subdirectory `session_identifier` of `download_cache`.
+  // `clock` must outlive this object.
   BackgroundDownloaderSharedSessionImpl(
       base::FilePath download_cache, const std::string& session_identifier,
       const base::Clock* clock = base::DefaultClock::GetInstance());
   ~BackgroundDownloaderSharedSessionImpl();
 
-  // Answers from the cache, joins the address's task or starts one, unless there are ten.
-  // `callback` may run during the call. One caller at a time can wait for an address.
+  // Returns the file from the cache, waits for the task that already downloads it, or starts a
+  // task. Fails if there are already ten tasks, or if another caller waits for the same URL.
+  // `callback` may run during the call.
   void DoStartDownload(const GURL& url, int64_t max_size, Callback callback);
 
-  // Cancels all tasks, and refuses downloads from now on.
+  // Cancels all tasks. Later downloads fail.
   void InvalidateAndCancel();
 
-  // Deletes old files, and cancels tasks that have stood still for a quarter of an hour. Runs by
-  // itself every five minutes.
+  // Deletes cached files that are more than two days old, and cancels tasks that have made no
+  // progress for 15 minutes. A timer also calls this every five minutes.
   void StartPeriodicTasks();
 
  private:
@@ -60,15 +63,16 @@ class BackgroundDownloaderSharedSessionImpl final : private platform::DownloadSe
 
   const base::FilePath download_cache_;
   const base::Clock& clock_;
-  // All by the address as the session has it.
+  // The keys of these three maps are URLs, in the escaped form that the session uses.
   std::map<std::string, Callback> pending_;
-  std::map<std::string, Outcome> results_;  // Of downloads that nobody has asked for yet.
+  std::map<std::string, Outcome> results_;  // Finished downloads that no caller has asked for yet.
   std::map<std::string, base::Time> last_progress_;
   std::optional<platform::DownloadSession> session_;
   base::RepeatingTimer periodic_timer_;
 };
 
-// The handle by which all downloaders of a factory reach that object, from any sequence.
+// Gives all downloaders of a factory access to one `BackgroundDownloaderSharedSessionImpl`, which
+// runs on another sequence. Thread-safe.
 class BackgroundDownloaderSharedSession
     : public base::RefCountedThreadSafe<BackgroundDownloaderSharedSession> {
  public:

@@ -28,7 +28,7 @@ class BackgroundDownloaderTest : public EngineFixture, public base::Clock {
  protected:
   base::Time Now() const override { return base::Time::Now() + skipped_; }
 
-  // As a new process would.
+  // Opens the session again, as a new process would do.
   void Open() { session_.emplace(Path("cache"), "tasks", this); }
   void Start(Future& future, const GURL& url) {
     session_->DoStartDownload(url, std::ssize(content_), future.GetCallback());
@@ -46,7 +46,7 @@ class BackgroundDownloaderTest : public EngineFixture, public base::Clock {
       return condition();
     }));
   }
-  // Leaves a task with the first half of the file.
+  // Leaves a task that has downloaded the first half of the file.
   void InterruptDownload() {
     Open();
     server_.SpoilNextDownload(Fault::kHeldMidway);
@@ -152,7 +152,7 @@ TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {
   EXPECT_EQ(duplicate.Get().result.error, ToCode(ZnxDownloaderError::kDuplicateDownload));
   EXPECT_EQ(surplus.Get().result.error, ToCode(ZnxDownloaderError::kTooManyTasks));
 
-  // The quarter of an hour begins when a task is first seen.
+  // The 15 minutes begin when `StartPeriodicTasks` sees a task for the first time.
   for (const int minutes : {60, 70, 76}) {
     EXPECT_FALSE(stalled[0].IsReady());
     skipped_ = base::Minutes(minutes);
@@ -164,7 +164,7 @@ TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {
     EXPECT_FALSE(future.Get().is_handled);
   }
 
-  // A new task has all of it.
+  // A new task for the same URL may take 15 minutes again.
   Start(invalidated, url(0));
   session_->StartPeriodicTasks();
   EXPECT_FALSE(invalidated.IsReady());

@@ -12,8 +12,8 @@
 
 namespace update_client {
 
-// Downloads with a network fetcher, each attempt into a temporary directory of its own. An attempt
-// that fails leaves nothing behind. Cancelling ends the attempt that runs, and all later ones with
+// Downloads with a `NetworkFetcher`. Each attempt uses a temporary directory of its own, which is
+// deleted if the attempt fails. Cancelling ends the current attempt, and all later ones fail with
 // `kCancelled`.
 class UrlFetcherDownloader final : public ZnxDownloader {
  public:
@@ -23,7 +23,7 @@ class UrlFetcherDownloader final : public ZnxDownloader {
 
  private:
   struct Attempt {
-    base::FilePath directory;  // Empty when none could be made.
+    base::FilePath directory;  // Empty if it couldn't be created.
     base::FilePath file;
     std::unique_ptr<NetworkFetcher> fetcher;
     base::OnceClosure cancel_fetch;

@@ -17,28 +17,31 @@ namespace update_client {
 enum class DownloaderKind : int32_t {
   kNone = 0,
   kUrlFetcher = 1,
-  kBits = 2,  // Of another platform.
+  kBits = 2,  // Only on another platform.
   kBackgroundSession = 3,
 };
 
-// Fetches one file from the first of several addresses that has it, and checks its SHA-256.
+// Downloads one file from the first of several addresses that has it, and verifies its SHA-256.
 //
-// Downloaders form a chain. Each tries all addresses in their order; then its successor gets those
-// for which another way of downloading may help. An address is not among them if it was "handled":
-// its server answered with a status from 500 to 599, or with the wrong file.
+// Downloaders form a chain. Each one tries all addresses in their order. If none succeeds, the next
+// downloader in the chain, the successor, tries again with another way of downloading. It skips the
+// addresses that count as handled, since another way wouldn't help there: their server has returned
+// a status from 500 to 599 or the wrong file.
 //
-// Serves one download, on one sequence, and keeps itself alive until that has ended.
+// Each object downloads one file, on a single sequence, and keeps itself alive until it has
+// finished.
 class ZnxDownloader : public base::RefCountedThreadSafe<ZnxDownloader> {
  public:
   struct Result {
     // 0, a `ZnxDownloaderError`, an HTTP status or a network error.
     int32_t error = 0;
     int32_t extra_code1 = 0;
-    // Empty after an error. The caller deletes the file, and its directory once that is empty.
+    // The downloaded file, or empty after an error. The caller must delete the file, and also its
+    // directory if that is empty then.
     base::FilePath response = {};
   };
 
-  // About one attempt: one address, tried by one downloader.
+  // Describes one attempt: one address that one downloader has tried.
   struct DownloadMetrics {
     GURL url = {};
     DownloaderKind downloader = DownloaderKind::kNone;
@@ -50,22 +53,23 @@ class ZnxDownloader : public base::RefCountedThreadSafe<ZnxDownloader> {
   };
 
   using DownloadCallback = base::OnceCallback<void(Result)>;
-  // The total is -1 when it isn't known.
+  // `total` is -1 if it isn't known.
   using ProgressCallback = base::RepeatingCallback<void(int64_t downloaded, int64_t total)>;
 
-  // Hears of this downloader's first attempt only.
+  // Sets a callback for the progress of this downloader's first attempt. Later attempts don't
+  // report progress.
   void SetProgressCallback(ProgressCallback callback) { progress_callback_ = std::move(callback); }
 
-  // `callback` is posted once: with the file, or with the error of the very last attempt. Nothing
-  // larger than `max_size` is accepted. The closure cancels this downloader's attempts, if it can
-  // do that, but not its successor's.
+  // Starts the download. `callback` is posted once, with the file or with the error of the last
+  // attempt. A file with more than `max_size` bytes is an error. The returned closure cancels this
+  // downloader's attempts if the downloader supports that, but not those of its successors.
   base::OnceClosure StartDownload(std::vector<GURL> urls, std::string expected_hash,
                                   int64_t max_size, DownloadCallback callback);
 
-  // The attempts of the whole chain, in the order in which they were made.
+  // Returns the attempts of the whole chain, in the order in which they were made.
   std::vector<DownloadMetrics> GetDownloadMetrics() const;
 
-  // Empty once all have been tried.
+  // Returns an empty URL once all addresses have been tried.
   GURL CurrentUrl() const { return current_url_ < urls_.size() ? urls_[current_url_] : GURL(); }
 
  protected:
@@ -76,10 +80,12 @@ class ZnxDownloader : public base::RefCountedThreadSafe<ZnxDownloader> {
 
   int64_t max_size() const { return max_size_; }
 
-  // Makes one attempt, which ends in a later task with `OnDownloadComplete`. The closure cancels.
+  // Starts one attempt. The attempt must end with a call of `OnDownloadComplete` in a later task.
+  // The returned closure cancels it.
   virtual base::OnceClosure DoStartDownload(const GURL& url) = 0;
   void OnDownloadProgress(int64_t downloaded, int64_t total);
-  // A success counts as handled. Result and metrics agree on whether it is one.
+  // Ends an attempt. `is_handled` must be true if the attempt has succeeded. `result` and `metrics`
+  // must both have an error or both have none.
   void OnDownloadComplete(bool is_handled, Result result, DownloadMetrics metrics);
 
  private:

@@ -12,12 +12,12 @@ namespace update_client {
 class NetworkFetcherFactory;
 class ZnxDownloader;
 
-// Makes a chain of downloaders for each download.
+// Creates a chain of downloaders for each download.
 class ZnxDownloaderFactory : public base::RefCountedThreadSafe<ZnxDownloaderFactory> {
  public:
-  // The chain belongs to the calling sequence. Its temporary directories have `name_prefix` in
-  // their names. It ends with a downloader that uses network fetchers, and begins with the
-  // background session if that is allowed and the factory has one.
+  // Creates a chain that must be used on the calling sequence. The last downloader in it uses
+  // network fetchers. If `background_allowed` is true and the factory has a background session, the
+  // first downloader uses that session. The names of temporary directories contain `name_prefix`.
   virtual base::scoped_refptr<ZnxDownloader> MakeZnxDownloader(const std::string& name_prefix,
                                                                bool background_allowed) const = 0;
 
@@ -26,7 +26,8 @@ class ZnxDownloaderFactory : public base::RefCountedThreadSafe<ZnxDownloaderFact
   virtual ~ZnxDownloaderFactory() = default;
 };
 
-// With a directory the factory has a background session, which keeps its downloads there.
+// Creates a factory. If there is a `background_cache_directory`, the factory has a background
+// session, which stores its downloads there.
 base::scoped_refptr<ZnxDownloaderFactory> MakeZnxDownloaderFactory(
     base::scoped_refptr<NetworkFetcherFactory> fetcher_factory,
     std::optional<base::FilePath> background_cache_directory = std::nullopt);

@@ -16,7 +16,7 @@ constexpr int kWrongFile = ToCode(ZnxDownloaderError::kBadHash);
 
 GURL Url(char name) { return GURL(std::string("http://server/") + name); }
 
-// Ends the attempt for each address as its table says.
+// Ends the attempt for each address with the outcome that `outcomes` has for it.
 class ScriptedDownloader : public ZnxDownloader {
  public:
   ScriptedDownloader(base::scoped_refptr<ZnxDownloader> successor, DownloaderKind kind,
@@ -52,7 +52,7 @@ using ZnxDownloaderTest = EngineFixture;
 TEST_F(ZnxDownloaderTest, GivesItsSuccessorTheAddressesThatWereNotHandled) {
   const struct {
     std::map<char, int> head, successor;
-    const char* attempts;  // The head's in upper case.
+    const char* attempts;  // Attempts of `head` are in upper case.
     int error;
   } kCases[] = {
       {{{'a', kGoodFile}}, {}, "A0 ", 0},

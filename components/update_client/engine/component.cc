@@ -69,7 +69,7 @@ void Component::HandleNew() {
   if (!has_record()) return Fail(Categorize(ServiceError::kComponentDataMissing));
   item_.last_check = base::TimeTicks::Now();
   TransitionState(ComponentStatus::kChecking);
-  // After the transition, so that observers see the new state.
+  // Posted after the transition, so that observers see the new state.
   Post(base::BindOnce(&Component::NotifyObservers, weak_factory_.GetWeakPtr()));
 }
 
@@ -132,12 +132,14 @@ void Component::HandleCanUpdate() {
 }
 
 void Component::HandleUpdating() {
-  // A cancel since the last step has found no pipeline to stop.
+  // The request may have been cancelled after the previous step, when there was no pipeline to
+  // cancel.
   if (context_.is_cancelled) return Fail(Categorize(ServiceError::kCancelled));
   cancel_pipeline_ =
       std::move(pipeline_.value())
           .Run(base::BindOnce(&Component::OnPipelineComplete, weak_factory_.GetWeakPtr()));
-  // Nor has that of an observer who was told about the pipeline's start.
+  // `Run` notifies observers, which may have cancelled the request before `cancel_pipeline_` was
+  // set.
   if (context_.is_cancelled) CancelPipeline();
 }
 
@@ -168,7 +170,7 @@ void Component::OnPipelineComplete(const CategorizedError& error) {
     context_.config->PackageCache()->RemoveAll(item_.id, base::DoNothing());
   if (item_.error().is_error()) return TransitionState(ComponentStatus::kUpdateError);
   if (item_.installer_result) return TransitionState(ComponentStatus::kUpdated);
-  // Only actions have run.
+  // The pipeline had only "run" steps, so no new version was installed.
   item_.next_version = record().version;
   TransitionState(ComponentStatus::kUpToDate);
 }
@@ -177,7 +179,7 @@ void Component::HandleUpdated() {
   item_.component->version = item_.next_version;
   UpdateClientPersistedDataInterface& data = *context_.config->EnginePersistedData();
   data.SetProductVersion(item_.id, item_.next_version);
-  // A first install may have had none.
+  // There is no previous version if the application was installed for the first time.
   if (previous_version_.IsValid()) data.SetMaxPreviousProductVersion(item_.id, previous_version_);
   data.SetFingerprint(item_.id, record().fingerprint);
   AppendEvent(MakeComponentEvent());

@@ -19,53 +19,57 @@ namespace update_client {
 
 struct UpdateContext;
 
-// Its application id or, if it has none, the id of its required key.
+// Returns the application id of the record or, if that is empty, the id of its required key.
 std::string GetZnxComponentId(const ZnxComponent& record);
 
-// One application within one request: a state machine that the engine drives step by step.
+// The state machine of one application within one request. Each call of `Handle` does the next
+// step.
 //
 //   kNew -> kChecking -> kCanUpdate -> kUpdating -> kUpdated
 //               |            |             `-> kUpToDate, if nothing was installed
 //               |            `-> the end, if the request only checks
 //               `-> kUpToDate
 //
-// Each of the first four can lead to `kUpdateError` instead. While it is in `kUpdating`, snapshots
-// show what the pipeline is doing.
+// The first four states can also lead to `kUpdateError`. While the state is `kUpdating`,
+// `GetUpdateItem` returns the current step of the pipeline as the state, for example
+// `kDownloading`.
 //
-// Observers hear of it in `kChecking`, in `kCanUpdate`, of all progress and at the end. Once an
-// update has been offered it collects events for the ping.
+// Observers are notified in the states `kChecking` and `kCanUpdate`, about all progress, and at the
+// end. Once the server has offered an update, the component collects events for the ping.
 class Component {
  public:
-  // The context owns it. The id is not empty.
+  // `context` must own this object. `id` must not be empty.
   Component(UpdateContext& context, std::string id);
   Component(const Component&) = delete;
   Component& operator=(const Component&) = delete;
   ~Component();
 
-  // In `kNew`. Without a record it fails there.
+  // Sets the record of the application. May only be called in the state `kNew`. A component without
+  // a record fails in its first step.
   void SetRecord(const ZnxComponent& record);
 
-  // Does the work of the current state. `done` is posted when the next one has been entered, or
-  // when `is_handled`. One step at a time.
+  // Does the work of the current state. `done` is posted when the next state is reached or the
+  // state machine has ended. Must not be called again before that.
   void Handle(base::OnceClosure done);
 
-  // In `kChecking`, before that is handled. `answer` is null when the server gave none. `done` is
-  // posted.
+  // Passes the server's answer about this application, or null if there is none. Must be called in
+  // the state `kChecking`, before the call of `Handle` for that state. `done` is posted.
   void SetUpdateCheckResult(const AppResult* answer, const CategorizedError& error,
                             base::OnceClosure done);
 
-  // Does nothing unless one is running.
+  // Cancels the pipeline if one is running.
   void CancelPipeline();
 
   ComponentStatus status() const { return status_; }
   bool has_record() const { return item_.component.has_value(); }
   const ZnxComponent& record() const;
-  // Whether the machine has come to its end.
+  // Whether the state machine has ended.
   bool is_handled() const { return is_handled_; }
   bool is_update_available() const { return is_update_available_; }
   ZnxUpdateItem GetUpdateItem() const;
   std::vector<base::Value::Dict> TakeEvents() { return std::move(events_); }
-  // Since its update began, if it did, but at most the configurator's `UpdateDelay`.
+  // Returns the time since the application's update began, but at most `Configurator::UpdateDelay`.
+  // Returns 0 if no update has begun.
   base::TimeDelta GetUpdateDuration() const;
 
  private:
@@ -84,7 +88,7 @@ class Component {
   void HandleUpToDate();
   void HandleUpdateError();
 
-  // Every step ends with one of these three.
+  // Each step ends with a call of `TransitionState`, `Fail` or `EndState`.
   void TransitionState(ComponentStatus next);
   void Fail(const CategorizedError& error);
   void EndState();
@@ -98,7 +102,7 @@ class Component {
   UpdateContext& context_;
   ComponentStatus status_ = ComponentStatus::kNew;
   std::optional<ComponentStatus> sub_state_;
-  // All that a snapshot shows, except the state.
+  // Everything that `GetUpdateItem` returns, except the state.
   ZnxUpdateItem item_;
   base::Version previous_version_;
   bool is_update_available_ = false;
@@ -113,7 +117,8 @@ class Component {
   base::WeakPtrFactory<Component> weak_factory_{this};
 };
 
-// Whether the record, and the network that it would come over, allow an update.
+// Returns whether the record allows updates at all, and over the current network if that is
+// metered.
 bool AreUpdatesAllowed(const ZnxComponent& record, const Configurator& config);
 
 }  // namespace update_client

@@ -12,14 +12,17 @@
 
 namespace update_client {
 
-// Tells the update server what has happened to an application.
+// Reports events of applications to the update server.
 class PingManager {
  public:
   explicit PingManager(base::scoped_refptr<Configurator> config) : config_(std::move(config)) {}
 
-  // Sends one unsigned request with the events. Sends none without events, for `kDefaultLegacy`,
-  // and when no address may hear of the application. `done` runs in a later task, whatever came of
-  // it, also when this object is gone.
+  // Sends the events in one request. The server's response isn't verified. Sends nothing if there
+  // are no events, if `server_type` is `kDefaultLegacy`, or if the application requires encryption
+  // and no address offers it.
+  //
+  // `done` runs in a later task in any case, even if sending has failed or this object was
+  // destroyed.
   void SendPing(const std::string& session_id, UpdateServerType server_type,
                 const ZnxComponent& record, std::vector<base::Value::Dict> events,
                 base::OnceClosure done) const;

@@ -9,14 +9,15 @@
 #include "components/update_client/model/znx_component.h"
 #include "components/update_client/protocol/request_builder.h"
 
-// What update checks and pings have in common.
+// Functions for both kinds of requests to the update server: update checks and pings.
 namespace update_client {
 
-// All that both say about an application, from its record and the persisted data.
+// Collects what both kinds of requests say about an application, from its record and from the
+// persisted data.
 ProtocolAppParams DescribeApp(const Configurator& config, const ZnxComponent& record);
 
-// The text of a request with a new request id: in layout "4.0" for the default server, and in "3.1"
-// for all others.
+// Returns the text of a request, which gets a new request id. It uses protocol version 4.0 for
+// `kDefault`, and 3.1 for all other server types.
 std::string SerializeRequest(const Configurator& config, UpdateServerType server_type,
                              const std::string& session_id,
                              std::map<std::string, std::string> updater_state,

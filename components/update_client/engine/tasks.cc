@@ -26,7 +26,8 @@ TaskUpdate::TaskUpdate(base::scoped_refptr<UpdateEngine> engine, UpdateRequest r
       state_callback_(std::move(state_callback)) {}
 
 void TaskUpdate::Run() {
-  // Whoever can cancel keeps this task, but not these with it.
+  // A caller may keep the closure that cancels this task, and thereby this task, for a long time.
+  // The callbacks are moved out of the task, so that they are destroyed when the request ends.
   ZnxDataCallback data_callback = std::move(data_callback_);
   ZnxStateChangeCallback state_callback = std::move(state_callback_);
   if (request_.ids.empty()) return TaskComplete(UpdateClientError::kInvalidArgument);
@@ -34,7 +35,8 @@ void TaskUpdate::Run() {
   cancel_closure_ =
       engine().Update(std::move(request_), std::move(data_callback), std::move(state_callback),
                       base::BindOnce(&TaskUpdate::OnEngineDone, this));
-  // The data callback has run by now, and may have cancelled.
+  // `Update` has called the data callback, which may have cancelled this task before
+  // `cancel_closure_` was set.
   if (is_canceled_) cancel_closure_.Run();
 }
 
@@ -44,7 +46,8 @@ void TaskUpdate::Cancel() {
 }
 
 void TaskUpdate::OnEngineDone(UpdateClientError error) {
-  // It holds the request's state callback, and that often holds whoever holds this task.
+  // The closure keeps the state callback of the request alive. That callback often owns an object
+  // that owns this task, which would be a reference cycle.
   cancel_closure_ = base::DoNothing();
   TaskComplete(error);
 }

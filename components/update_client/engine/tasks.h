@@ -12,13 +12,13 @@
 
 namespace update_client {
 
-// One call of the `UpdateClient`, which can wait for its turn and be cancelled.
+// One call of the `UpdateClient`. A task can wait in a queue, and can be cancelled.
 class Task : public base::RefCountedThreadSafe<Task> {
  public:
-  // Posted, and at most once.
+  // Posted when the task has ended, at most once.
   using Callback = base::OnceCallback<void(base::scoped_refptr<Task>, UpdateClientError)>;
 
-  // Called once, maybe after `Cancel`.
+  // Starts the task. Called once, possibly after `Cancel`.
   virtual void Run() = 0;
   // May be called at any time.
   virtual void Cancel() = 0;
@@ -33,7 +33,7 @@ class Task : public base::RefCountedThreadSafe<Task> {
 
   UpdateEngine& engine() const { return *engine_; }
   bool is_complete() const { return !done_; }
-  // Only the first call counts.
+  // Posts the task's callback. Only the first call has an effect.
   void TaskComplete(UpdateClientError error);
 
  private:
@@ -42,7 +42,8 @@ class Task : public base::RefCountedThreadSafe<Task> {
   Callback done_;
 };
 
-// An update or an install. Cancelled before it runs, it reports that only when it is run.
+// An update or an installation. If it is cancelled before `Run`, it reports the cancellation only
+// when `Run` is called.
 class TaskUpdate final : public Task {
  public:
   TaskUpdate(base::scoped_refptr<UpdateEngine> engine, UpdateRequest request,
@@ -62,7 +63,8 @@ class TaskUpdate final : public Task {
   base::RepeatingClosure cancel_closure_ = base::DoNothing();
 };
 
-// Cancelled before it runs, it reports that at once. Afterwards it can't be cancelled.
+// An update check. If it is cancelled before `Run`, it reports that immediately. After `Run` it
+// can't be cancelled.
 class TaskCheckForUpdate final : public Task {
  public:
   TaskCheckForUpdate(base::scoped_refptr<UpdateEngine> engine, UpdateRequest request,
@@ -80,7 +82,7 @@ class TaskCheckForUpdate final : public Task {
   bool has_started_ = false;
 };
 
-// Cancelled, it reports that at once, and the ping is sent all the same.
+// A ping. If it is cancelled, it reports that immediately, but the ping is still sent.
 class TaskSendPing final : public Task {
  public:
   TaskSendPing(base::scoped_refptr<UpdateEngine> engine, const ZnxComponent& record,

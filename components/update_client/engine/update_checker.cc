@@ -15,7 +15,9 @@
 namespace update_client {
 namespace {
 
-// An application of the legacy kind gets its own layout when it is checked alone.
+// Returns the server type for this check. It is the request's type, with one exception: an
+// application whose own type is `kDefaultLegacy` is checked with that type if it is the only
+// application.
 UpdateServerType ChooseMode(const UpdateContext& context) {
   const std::vector<std::string>& ids = context.components_to_check_for_updates;
   const bool is_single_legacy =

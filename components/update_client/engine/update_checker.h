@@ -21,27 +21,29 @@
 
 namespace update_client {
 
-// Makes the one update check of a request: asks the server about all its components that have a
-// record, and writes cohorts, day numbers and a failure to the persisted data.
+// Makes the update check of one request, which asks the server about all applications that have a
+// record. Stores the cohorts and day numbers of the response, or the error, in the persisted data.
 //
-// Each address gets a request of its own, without the applications that may not be sent there. The
-// next one is tried after a transfer has failed, unless the server has asked for a pause.
+// The addresses of the server are tried one after another. After a failed transfer, the next
+// address is tried unless the server has asked for a pause. Applications that require encryption
+// are left out of requests to addresses without encryption.
 //
-// Destroying it ends the check without a word.
+// Destroying the object cancels the check, and the callback never runs.
 class UpdateChecker {
  public:
-  // The server's answer, or an error of the category `kUpdateCheck`.
+  // The server's response, or an error of the category `kUpdateCheck`.
   using ResultsOrError = base::Expected<ParseResults, CategorizedError>;
-  // `retry_after_sec` is negative when the server said nothing about it.
+  // `retry_after_sec` is the pause that the server has asked for, or negative if the server has
+  // said nothing about it.
   using Callback = base::OnceCallback<void(ResultsOrError, int32_t retry_after_sec)>;
 
-  // The context lives longer.
+  // `context` must outlive this object.
   explicit UpdateChecker(const UpdateContext& context);
   UpdateChecker(const UpdateChecker&) = delete;
   UpdateChecker& operator=(const UpdateChecker&) = delete;
   ~UpdateChecker();
 
-  // Called once. `done` runs in a later task.
+  // May be called only once. `done` runs in a later task.
   void CheckForUpdates(Callback done);
 
  private:
@@ -57,7 +59,7 @@ class UpdateChecker {
   const UpdateContext& context_;
   Configurator& config_;
   UpdateClientPersistedDataInterface& data_;
-  // Chooses the layout and the key, and may differ from the request's server type.
+  // The server type that selects the protocol version and the server's key. See `ChooseMode`.
   const UpdateServerType mode_;
   const std::vector<GURL> urls_;
   size_t current_url_ = 0;

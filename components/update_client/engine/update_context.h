@@ -24,28 +24,29 @@ class UpdateChecker;
 
 using CompletionCallback = base::OnceCallback<void(UpdateClientError)>;
 
-// What a caller wants of the engine.
+// What a caller asks the engine to do.
 struct UpdateRequest {
   std::vector<std::string> ids;
   bool is_foreground = false;
   bool is_update_check_only = false;
-  bool is_install = false;  // Changes only how it is reported.
+  bool is_install = false;  // Changes only the type of the reported events.
   UpdateServerType server_type = UpdateServerType::kDefault;
 };
 
-// A random text in braces, by which the server knows which checks and pings belong together.
+// Returns a random text in braces. Update checks and pings with the same session id belong
+// together.
 std::string MakeSessionId();
 
-// One request on its way through the engine, shared by the engine, the checker and the components.
+// The state of one request. The engine, the update checker and the components share it.
 struct UpdateContext : base::RefCountedThreadSafe<UpdateContext> {
-  // Makes a component for each id; one for an id that is repeated.
+  // Creates a component for each id. An id that occurs several times gets one component.
   UpdateContext(base::scoped_refptr<Configurator> config, UpdateRequest request,
                 ZnxStateChangeCallback notify_observers_callback, CompletionCallback callback);
 
-  // Of one of the request's ids.
+  // Returns the component of an application. `id` must be one of the request's ids.
   Component& component(const std::string& id) const;
 
-  // No component starts an update any more, and one that is under way is asked to stop.
+  // Cancels running pipelines. No component starts an update afterwards.
   void Cancel();
 
   const base::scoped_refptr<Configurator> config;
@@ -57,14 +58,14 @@ struct UpdateContext : base::RefCountedThreadSafe<UpdateContext> {
   bool is_cancelled = false;
   std::map<std::string, std::unique_ptr<Component>, AppIdLess> components;
 
-  // The ids whose records have arrived, in the caller's order.
+  // The ids of the applications that have a record, in the caller's order.
   std::vector<std::string> components_to_check_for_updates;
   std::unique_ptr<UpdateChecker> update_checker;
   int32_t update_check_error = 0;
 
-  // Those that are still to be driven to their end, the first of them being under way.
+  // The components whose state machines haven't ended yet. The first one is being handled.
   std::deque<std::string> component_queue;
-  // The pause before the next of them that has an update.
+  // The pause before the next component that has an update.
   base::TimeDelta next_update_delay;
 
  private:

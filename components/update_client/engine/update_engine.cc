@@ -12,7 +12,8 @@
 namespace update_client {
 namespace {
 
-// A longer pause is not the server's doing but that of a clock that was wrong.
+// The longest pause that the server can ask for. If the stored end of the pause is further away,
+// the system clock was wrong when it was stored. Such a pause is ignored.
 constexpr base::TimeDelta kMaxThrottle = base::Hours(24);
 
 constexpr std::pair<std::string_view, ProtocolError> kErrorStatuses[] = {
@@ -27,7 +28,8 @@ constexpr std::pair<std::string_view, ProtocolError> kErrorStatuses[] = {
     {"error-inexpressible", ProtocolError::kInexpressible},
 };
 
-// What the server's answer about an application, which may be null, amounts to.
+// Returns the error in the server's answer about an application. There is none if the status is
+// "ok" or "noupdate". `answer` is null if the response doesn't mention the application.
 CategorizedError ErrorOf(const AppResult* answer) {
   if (!answer) return Categorize(ProtocolError::kApplicationNotInResponse);
   if (answer->status == "ok" || answer->status == "noupdate") return {};

@@ -16,23 +16,26 @@
 
 namespace update_client {
 
-// Runs requests as update_client.h tells it, as many at once as it is given. Within a request one
-// component is driven at a time: first those without a record, then the others, each in the
-// caller's order and followed by its ping. Belongs to one sequence.
+// Runs requests in the steps that update_client.h describes. Any number of requests can run at the
+// same time. Within a request, one component is handled after another: first those without a record
+// and then the others, both in the caller's order. After each component, its ping is sent. Must be
+// used on a single sequence.
 class UpdateEngine : public base::RefCountedThreadSafe<UpdateEngine> {
  public:
-  // `notify_observers` hears of every change in every request.
+  // `notify_observers` is called for every change of an application in any request.
   UpdateEngine(base::scoped_refptr<Configurator> config, ZnxStateChangeCallback notify_observers);
 
-  // Asks `data_callback` at once, unless there are no ids or the server has asked for a pause.
-  // `state_callback` may be null; `done` is posted. The closure cancels, and may run many times.
+  // Starts a request. Calls `data_callback` before it returns, unless the request is refused:
+  // because an id is missing or because the server has asked for a pause. `state_callback` may be
+  // null. `done` is posted. The returned closure cancels the request and may be run any number of
+  // times.
   base::RepeatingClosure Update(UpdateRequest request, ZnxDataCallback data_callback,
                                 ZnxStateChangeCallback state_callback, CompletionCallback done);
 
-  // In a session of its own. `done` runs in a later task, with `kNone`.
+  // Reports an event with a new session id. `done` runs in a later task, always with `kNone`.
   void SendPing(const ZnxComponent& record, const PingParams& params, CompletionCallback done);
 
-  // Nothing when no running request has the id.
+  // Returns std::nullopt if no running request has this id.
   std::optional<ZnxUpdateItem> GetUpdateState(const std::string& id) const;
 
  private:
@@ -44,7 +47,7 @@ class UpdateEngine : public base::RefCountedThreadSafe<UpdateEngine> {
   bool IsThrottled() const;
   void Throttle(int32_t retry_after_sec);
 
-  // The steps of a request, in their order.
+  // The steps of a request, in the order in which they run.
   void StartOperation(Context context, const std::vector<std::optional<ZnxComponent>>& records);
   void DoUpdateCheck(Context context);
   void UpdateCheckResultsAvailable(Context context, UpdateChecker::ResultsOrError results,
@@ -57,7 +60,7 @@ class UpdateEngine : public base::RefCountedThreadSafe<UpdateEngine> {
   const base::scoped_refptr<Configurator> config_;
   const PingManager ping_manager_;
   const ZnxStateChangeCallback notify_observers_;
-  std::map<std::string, Context> update_contexts_;  // By session id.
+  std::map<std::string, Context> update_contexts_;  // The running requests, by their session ids.
 };
 
 }  // namespace update_client

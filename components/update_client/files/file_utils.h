@@ -8,32 +8,34 @@
 #include "base/task/task_traits.h"
 #include "crypto/secure_hash.h"
 
-// How the engine checks and deletes the files that it works with. All functions block; those that
-// delete try five times, a second apart.
+// Checks and deletes the files that the engine works with. All functions block. If deleting fails,
+// it is tried up to five times at intervals of one second.
 namespace update_client {
 
-// For the thread pool's tasks that call these functions.
+// The traits of the thread pool tasks that call these functions.
 inline constexpr base::TaskTraits kFileTaskTraits = {base::MayBlock(),
                                                      base::TaskPriority::kUserVisible,
                                                      base::TaskShutdownBehavior::kSkipOnShutdown};
 
-// Nothing unless `text` is exactly 64 hexadecimal digits, of either case.
+// Returns std::nullopt unless `text` consists of exactly 64 hexadecimal digits.
 std::optional<crypto::Sha256Digest> ParseSha256(std::string_view text);
 
-// Whether the file can be read and has the hash that `expected` spells.
+// Returns whether the file can be read and its SHA-256 is `expected`, in hexadecimal digits.
 bool VerifyFileSha256(const base::FilePath& path, std::string_view expected);
 
-// What stands in the names of the engine's work directories between the product's id and the random
-// characters. By it the clean-up finds those that killed processes left.
+// The engine's temporary directories are named after the product id, one of these texts, and random
+// characters. Clean-up tasks find the directories of killed processes by these names.
 inline constexpr std::string_view kDownloadDirectoryInfix = "_lumet_url_fetcher_";
 inline constexpr std::string_view kUnpackDirectoryInfix = "_lumet_Unpacker_BeginUnzipping";
 
-// A private directory in that for temporary files, named `prefix` and six random characters. False,
-// with the reason in errno, when there can be none.
+// Creates a private directory for temporary files, whose name is `prefix` with six random
+// characters. Returns false and sets errno if that fails.
 bool CreateWorkDirectory(std::string_view prefix, base::FilePath* directory);
 
-// These are true also when there was nothing to delete.
+// Deletes the directory if it is empty. Returns false only if deleting fails.
 bool DeleteDirectoryIfEmpty(const base::FilePath& directory);
+// Deletes the file, and then its directory if that is empty. A file that doesn't exist isn't an
+// error.
 bool DeleteFileAndEmptyParent(const base::FilePath& path);
 
 }  // namespace update_client

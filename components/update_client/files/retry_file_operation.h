@@ -7,22 +7,22 @@
 #include "base/core/time_delta.h"
 #include "base/files/file_path.h"
 
-// File operations that may fail for a while, and the deletion of what earlier runs left behind. All
-// of them block, for seconds if need be.
+// Repeats file operations that may fail for a short time, and deletes what earlier runs have left
+// behind. All functions block, possibly for seconds.
 namespace update_client {
 
-// Runs `operation` until it succeeds, at most `tries` times, with `pause` between two tries.
+// Runs `operation` until it succeeds, but at most `tries` times, with `pause` between the tries.
 // Returns whether it has succeeded.
 bool RetryFileOperation(const std::function<bool(const base::FilePath&)>& operation,
                         const base::FilePath& path, int tries = 5,
                         base::TimeDelta pause = base::Seconds(1));
 
-// Deletes `path` with all that is in it if it was made more than `max_age` ago, or seems to be made
-// as long from now, since the clock was ahead then. What can't be deleted stays, and nobody hears
-// of it.
+// Deletes `path` and everything in it if it was created more than `max_age` ago. Also deletes it if
+// its creation time is more than `max_age` in the future, since the system clock must have been
+// wrong then. Errors are ignored.
 void DeletePathIfOlderThan(base::TimeDelta max_age, const base::FilePath& path);
 
-// The same for each directory directly inside `root` whose name matches the shell pattern.
+// Does the same for each directory directly in `root` whose name matches the shell pattern.
 void DeleteDirectoriesOlderThan(const base::FilePath& root, const std::string& pattern,
                                 base::TimeDelta max_age);
 

@@ -6,15 +6,15 @@
 
 #include "base/strings/string_util.h"
 
-// ASCII case makes no difference in the ids of applications. Requests carry them as the caller
-// spells them, and a server may answer in a spelling of its own.
+// Application ids are compared without regard to ASCII case. Requests have each id as the caller
+// spells it, and the update server may return it in another spelling.
 namespace update_client {
 
 inline bool IsSameAppId(std::string_view a, std::string_view b) {
   return base::EqualsCaseInsensitiveASCII(a, b);
 }
 
-// For sets and maps of ids.
+// Compares the ids in sets and maps.
 struct AppIdLess {
   using is_transparent = void;
 

@@ -7,17 +7,19 @@
 
 namespace update_client {
 
-// Connects whoever may cancel a piece of work with the step of it that is running. The worker
-// calls `OnCancel` when a step begins and `Clear` when it is over, and asks `IsCancelled` before
-// the next one. Used on one sequence; references may go on any.
+// Lets a caller cancel work that consists of several steps. The code that does the work calls
+// `OnCancel` when a step begins and `Clear` when the step has ended, and checks `IsCancelled`
+// before the next step. Must be used on a single sequence, but references may be released on any
+// thread.
 class Cancellation : public base::RefCountedThreadSafe<Cancellation> {
  public:
-  // Stops the step that is running, if any. Doing so twice without a `Clear` in between ends the
+  // Stops the current step, if there is one. A second call without a `Clear` in between ends the
   // process.
   void Cancel();
   bool IsCancelled() const { return cancelled_; }
 
-  // `stop` takes the place of the closure given before. After `Cancel` it runs at once.
+  // Sets the closure that stops the current step, in place of the previous closure. If the work was
+  // already cancelled, `stop` runs immediately.
   void OnCancel(base::OnceClosure stop);
   void Clear() { stop_ = base::DoNothing(); }
 

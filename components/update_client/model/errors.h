@@ -8,25 +8,25 @@
 #include <string>
 #include <type_traits>
 
-// What can go wrong in an update. The numbers reach the update server, the history and the
-// updater's clients: they never change.
+// The errors of an update. Their numbers are sent to the update server, written to the event
+// history and passed to the updater's clients, so they must never change.
 namespace update_client {
 
-// How a request to the `UpdateClient` ended.
+// The result of a request to the `UpdateClient`.
 enum class UpdateClientError : int32_t {
-  // Also when single applications failed: their errors are in their items.
+  // Also if some applications have failed. Their errors are in their `ZnxUpdateItem`s.
   kNone = 0,
-  kUpdateInProgress = 1,  // An install of an application that is being worked on.
-  kUpdateCanceled = 2,    // Before it ran.
-  kRetryLater = 3,        // A background request while the server asks to be left alone.
-  kServiceError = 4,      // Never from the engine itself.
+  kUpdateInProgress = 1,  // `Install` for an application that already has a request.
+  kUpdateCanceled = 2,    // The request was cancelled before it started.
+  kRetryLater = 3,        // A background request while the server wants a pause.
+  kServiceError = 4,      // Never returned by the engine itself.
   kUpdateCheckError = 5,
-  kApplicationNotFound = 6,  // Never from the engine itself.
-  kInvalidArgument = 7,      // No application id.
-  kBadZnxDataCallback = 8,   // Not as many records as ids.
+  kApplicationNotFound = 6,  // Never returned by the engine itself.
+  kInvalidArgument = 7,      // An application id is missing or empty.
+  kBadZnxDataCallback = 8,   // The number of records differs from that of the ids.
 };
 
-// Says what the code beside it means.
+// The kind of an error. It decides what the code of a `CategorizedError` means.
 enum class ErrorCategory : int32_t {
   kNone = 0,
   kDownload = 1,  // A `ZnxDownloaderError`, an HTTP status or a network error.
@@ -34,7 +34,7 @@ enum class ErrorCategory : int32_t {
   kInstall = 3,
   kService = 4,      // A `ServiceError`.
   kUpdateCheck = 5,  // A `ProtocolError`, an HTTP status or a network error.
-  kInstaller = 7,    // Left to installers, for codes of their own.
+  kInstaller = 7,    // For installers, which define their own codes.
 };
 
 enum class ZnxDownloaderError : int32_t {
@@ -44,7 +44,7 @@ enum class ZnxDownloaderError : int32_t {
   kDiskFull = 13,
   kCancelled = 14,
   kNoDownloadDirectory = 15,
-  // Those of the background session.
+  // The following errors come only from background downloads.
   kCannotCreateCacheDirectory = 1101,
   kCannotMoveDownload = 1102,
   kDuplicateDownload = 1104,
@@ -55,9 +55,9 @@ enum class ZnxDownloaderError : int32_t {
 enum class UnpackerError : int32_t {
   kNone = 0,
   kNoPackage = 1,
-  kInvalidPackage = 2,     // The extra code is the verifier's result.
+  kInvalidPackage = 2,     // The extra code is a `VerifierResult`.
   kNoUnpackDirectory = 3,  // The extra code is errno.
-  kUnzipFailed = 4,        // The extra code is errno if `IsLackOfRoom`, and else 0.
+  kUnzipFailed = 4,        // The extra code is errno if the disk is full, otherwise 0.
   kPatchFailed = 14,       // The extra code is the patcher's result.
   kXzFailed = 27,
   kPatchedHashMismatch = 28,
@@ -81,11 +81,11 @@ enum class ServiceError : int32_t {
 enum class ProtocolError : int32_t {
   kNone = 0,
   kResponseNotTrusted = -10000,
-  kMissingUrls = -10002,  // Or no application that may be sent to them.
+  kMissingUrls = -10002,  // There is no address to which the request may be sent.
   kParseFailed = -10003,
   kApplicationNotInResponse = -10004,
   kNoNetworkFetcher = -10005,
-  // What the server said about an application.
+  // The server has returned one of these errors for an application.
   kUnknownApplication = -10006,
   kRestrictedApplication = -10007,
   kInvalidAppId = -10008,
@@ -96,17 +96,17 @@ enum class ProtocolError : int32_t {
   kInternal = -10013,
   kInexpressible = -10015,
   kUnknownStatus = -10016,
-  // What was wrong with the steps that it prescribed.
+  // The server has returned a pipeline that can't be run.
   kUnsupportedOperation = -10014,
   kMalformedPipeline = -10017,
 };
 
-// The number of any of these.
+// Returns the number of an error, a category or a state.
 template <typename Enum>
 requires std::is_enum_v<Enum>
 constexpr int32_t ToCode(Enum value) { return static_cast<int32_t>(value); }
 
-// Whether an errno value says that the disk is full, or the user's share of it.
+// Returns whether an errno value means that the disk or the user's disk quota is full.
 constexpr bool IsLackOfRoom(int reason) { return reason == ENOSPC || reason == EDQUOT; }
 
 struct CategorizedError {
@@ -118,7 +118,7 @@ struct CategorizedError {
   int32_t extra = 0;
 };
 
-// Each code with its category.
+// Combines an error code with its category.
 constexpr CategorizedError Categorize(ZnxDownloaderError error) {
   return {ErrorCategory::kDownload, ToCode(error)};
 }
@@ -135,15 +135,16 @@ constexpr CategorizedError Categorize(ProtocolError error) {
   return {ErrorCategory::kUpdateCheck, ToCode(error)};
 }
 
-// "{2, 14, 35}"
+// Writes the category, the code and the extra code, for example "{2, 14, 35}".
 std::ostream& operator<<(std::ostream& out, const CategorizedError& error);
 
 struct InstallerResult {
   bool operator==(const InstallerResult&) const = default;
 
   CategorizedError error;
-  // For the user, and what they may want to start afterwards.
+  // A message from the installer to the user.
   std::string installer_text = {};
+  // A command that the user may want to run after the installation.
   std::string installer_cmd_line = {};
 };
 

@@ -7,11 +7,13 @@
 
 namespace update_client {
 
-// Each is recorded for the application and for all together.
+// These two functions record a duration twice: in a histogram of the application, and in one of all
+// applications together.
 void RecordDownloadTime(base::TimeDelta duration, std::string_view app_id);
 void RecordUnzipTime(base::TimeDelta duration, std::string_view app_id);
 
-// Whether the valid proof of an answer stood in "ETag" rather than in its own header.
+// Records where the valid signature of a server's response was: in the header "ETag" or in a header
+// of its own.
 void RecordCupFallbackToEtag(bool used_etag);
 
 }  // namespace update_client

@@ -14,36 +14,40 @@
 
 namespace update_client {
 
-// What the server says about how a package is to be installed. None of it is checked.
+// What the update server says about how to install a package. The engine doesn't check these texts.
 struct InstallParams {
   bool operator==(const InstallParams&) const = default;
 
-  std::string run;  // A file in the package. Never empty.
+  std::string run;  // The path of a file in the package. Never empty.
   std::string arguments;
   std::string server_install_data;
 };
 
-// For the thread pool's tasks that call installers.
+// The traits of the thread pool tasks that call installers.
 inline constexpr base::TaskTraits kInstallerTaskTraits = {
     base::MayBlock(), base::WithBaseSyncPrimitives(), base::TaskPriority::kUserVisible,
     base::TaskShutdownBehavior::kSkipOnShutdown};
 
-// Installs the packages of one application. The last reference may go on any thread.
+// Installs the packages of one application. The last reference may be released on any thread.
 class Installer : public base::RefCountedThreadSafe<Installer> {
  public:
-  // From 0 to 100, or -1 when it isn't known.
+  // Reports the progress in percent, or -1 if it isn't known.
   using ProgressCallback = base::RepeatingCallback<void(int32_t percent)>;
   using Callback = base::OnceCallback<void(InstallerResult)>;
 
-  // Called on the thread pool, outside any sequence, where it may block and wait for as long as it
-  // takes. `unpack_directory` holds the content of a package whose signatures are valid,
-  // `public_key` is its developer's key in base64. The directory is deleted once `done` has run.
-  // Both callbacks may be run on any thread. A failure has a code other than 0.
+  // Installs the package whose content is in `unpack_directory`. Its signatures are valid.
+  // `public_key` is the key of its developer in base64.
+  //
+  // Called in a task of the thread pool that belongs to no sequence. The call may block for as long
+  // as necessary. Both callbacks may be called on any thread. `done` must be called once; the
+  // engine deletes `unpack_directory` afterwards. If the installation has failed, the error code
+  // must not be 0.
   virtual void Install(const base::FilePath& unpack_directory, const std::string& public_key,
                        std::optional<InstallParams> params, ProgressCallback progress,
                        Callback done) = 0;
 
-  // Where the installed application has this file. Called on the engine's sequence.
+  // Returns the path of `file` in the installed application, or std::nullopt if it doesn't exist.
+  // Called on the engine's sequence.
   virtual std::optional<base::FilePath> GetInstalledFile(const std::string& file) = 0;
 
  protected:
@@ -51,12 +55,12 @@ class Installer : public base::RefCountedThreadSafe<Installer> {
   virtual ~Installer() = default;
 };
 
-// Runs a file of an installed application when the server asks for it.
+// Runs a file of an installed application if the update server has asked for that.
 class ActionHandler : public base::RefCountedThreadSafe<ActionHandler> {
  public:
   using Callback = base::OnceCallback<void(bool succeeded, int32_t error_code, int32_t extra_code)>;
 
-  // Called on the engine's sequence, where `done` is to run as well.
+  // Called on the engine's sequence. `done` must be called there, too.
   virtual void Handle(const base::FilePath& action, const std::string& session_id,
                       Callback done) = 0;
 

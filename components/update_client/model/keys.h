@@ -6,21 +6,21 @@
 #include <array>
 #include <vector>
 
-// Whose signatures count. The engine has no keys of its own: it gets them from its configurator.
+// The public keys that the engine trusts. They come from the engine's `Configurator`.
 namespace update_client {
 
-// With what the update server signs its answers.
+// The key with which the update server signs its responses.
 struct ProofKey {
   int version = 0;
-  std::vector<uint8_t> der;  // A SubjectPublicKeyInfo.
+  std::vector<uint8_t> der;  // A SubjectPublicKeyInfo in DER form.
 };
 
 using KeyHash = std::array<uint8_t, 32>;  // The SHA-256 of a SubjectPublicKeyInfo.
 
-// Who may publish packages.
+// The keys of the publishers whose packages are accepted.
 struct PublisherKeys {
   std::vector<KeyHash> publisher_key_hashes;
-  // Counts only for applications that accept test packages.
+  // Accepted only for applications that allow test packages.
   KeyHash test_publisher_key_hash = {};
 };
 

@@ -9,18 +9,21 @@
 
 namespace update_client {
 
-// Makes a new file of an old one and a patch. The patch is hostile input.
+// Creates a new file from an old file and a patch. The patch is untrusted input.
 //
-// Called on a sequence of the thread pool that may block. `done` runs there, once, during the call
-// or later, with 0 when `output` holds the result. All three files are open.
+// The functions are called on a sequence of the thread pool that may block, with three open files.
+// `done` runs there once, during the call or later. Its result is 0 if `output` has the complete
+// new file.
 class Patcher : public base::RefCountedThreadSafe<Patcher> {
  public:
   using Callback = base::OnceCallback<void(int32_t result)>;
 
-  // A patch that looks into deflate streams. `output` is open for writing only.
+  // Applies a patch of the format "puff", which is made for compressed files. `output` is open for
+  // writing only.
   virtual void PatchPuff(bool is_foreground, base::File old_file, base::File patch,
                          base::File output, Callback done) = 0;
-  // A patch that knows executables. `output` is open for reading and writing.
+  // Applies a patch of the format "zucc", which is made for executables. `output` is open for
+  // reading and writing.
   virtual void PatchExeDelta(bool is_foreground, base::File old_file, base::File patch,
                              base::File output, Callback done) = 0;
 
@@ -31,7 +34,7 @@ class Patcher : public base::RefCountedThreadSafe<Patcher> {
 
 class PatcherFactory : public base::RefCountedThreadSafe<PatcherFactory> {
  public:
-  // Cheap: most patchers are never used.
+  // Must be cheap, since most patchers are never used.
   virtual base::scoped_refptr<Patcher> Create() const = 0;
 
  protected:

@@ -14,15 +14,16 @@
 
 namespace update_client {
 
-// Days are counted as the server counts them. Two numbers are none of its days.
+// Dates are day numbers that the update server defines. This value means that the date isn't known.
 inline constexpr int32_t kDateUnknown = -2;
-// As an install date: it becomes the day of the next check.
+// The install date of a new application. The next update check replaces it with the day's number.
 inline constexpr int32_t kDateFirstTime = -1;
 
 using ActiveBitsCallback = base::OnceCallback<void(const std::set<std::string>& active_ids)>;
 
-// Knows which applications have been used. Answers later, on the calling sequence, with the ids
-// spelled as they were given.
+// Tells which applications have been used. An application has an active bit, which is set when the
+// application is used, and cleared when this was reported to the update server. The callbacks run
+// later, on the calling sequence, and get the active ids in the caller's spelling.
 class ActivityDataService {
  public:
   virtual ~ActivityDataService() = default;
@@ -31,30 +32,36 @@ class ActivityDataService {
                              ActiveBitsCallback callback) const = 0;
   virtual void GetAndClearActiveBits(const std::vector<std::string>& ids,
                                      ActiveBitsCallback callback) = 0;
-  // Either may be `kDateUnknown`.
+  // These two functions return `kDateUnknown` if the number of days isn't known.
   virtual int32_t GetDaysSinceLastActive(const std::string& id) const = 0;
   virtual int32_t GetDaysSinceLastRollCall(const std::string& id) const = 0;
 };
 
-// What the engine remembers from one run to the next, mostly per application. Ids ignore ASCII
-// case. What was never set reads as `kDateUnknown`, as empty or as an invalid version. Used on the
-// engine's sequence.
+// Stores what the engine must remember from one run to the next, mostly for each application. Ids
+// are compared without regard to ASCII case. A getter returns `kDateUnknown`, an empty text or an
+// invalid version if the value was never set. Must be used on the engine's sequence.
 class UpdateClientPersistedDataInterface {
  public:
   virtual ~UpdateClientPersistedDataInterface() = default;
 
   virtual void SetLastUpdateCheckError(const CategorizedError& error) = 0;
 
-  // The days on which the server last heard that the application exists, and that it was used.
+  // Returns the day on which the server last heard that the application is installed.
   virtual int32_t GetDateLastRollCall(const std::string& id) const = 0;
+  // Returns the day on which the server last heard that the application was used.
   virtual int32_t GetDateLastActive(const std::string& id) const = 0;
-  // A random text in braces, new after each roll call: it shows the server cloned machines.
+  // Returns a random text in braces, which changes after each report to the server. If two machines
+  // send the same text, the server knows that one is a clone of the other.
   virtual std::string GetPingFreshness(const std::string& id) const = 0;
 
-  // Notes that the server heard of these applications on day `datenum`: sets the day of the roll
-  // call, a new freshness and an install date that was `kDateFirstTime`. Those that were used get
-  // it as their last active day, and lose their active bit and their install id. A negative day
-  // changes nothing. `done` runs when the values are in place, which may be during the call.
+  // Records that the server has heard of these applications on the day `datenum`:
+  // - `datenum` becomes the date of the last roll call, and also the install date if that was
+  //   `kDateFirstTime`. `GetPingFreshness` returns a new text.
+  // - For applications that were used, `datenum` also becomes the date of the last activity. Their
+  //   active bit and their install id are removed.
+  //
+  // If `datenum` is negative, nothing changes. `done` runs when the values are stored, possibly
+  // during the call.
   virtual void SetDateLastData(const std::vector<std::string>& ids, int32_t datenum,
                                base::OnceClosure done) = 0;
   virtual void SetDateLastActive(const std::string& id, int32_t datenum) = 0;
@@ -65,7 +72,7 @@ class UpdateClientPersistedDataInterface {
   virtual std::string GetInstallId(const std::string& id) const = 0;
   virtual void SetInstallId(const std::string& id, const std::string& install_id) = 0;
 
-  // The group into which the server has put this installation.
+  // The cohort is the group to which the server has assigned this installation of the application.
   virtual std::string GetCohort(const std::string& id) const = 0;
   virtual std::string GetCohortHint(const std::string& id) const = 0;
   virtual std::string GetCohortName(const std::string& id) const = 0;
@@ -73,15 +80,17 @@ class UpdateClientPersistedDataInterface {
   virtual void SetCohortHint(const std::string& id, const std::string& cohort_hint) = 0;
   virtual void SetCohortName(const std::string& id, const std::string& cohort_name) = 0;
 
-  // See `ActivityDataService`.
+  // See the functions of the same names in `ActivityDataService`.
   virtual void GetActiveBits(const std::vector<std::string>& ids,
                              ActiveBitsCallback callback) const = 0;
   virtual int32_t GetDaysSinceLastRollCall(const std::string& id) const = 0;
   virtual int32_t GetDaysSinceLastActive(const std::string& id) const = 0;
 
-  // Setting an invalid version ends the process. The highest previous version only rises.
+  // The installed version. Setting an invalid version ends the process.
   virtual base::Version GetProductVersion(const std::string& id) const = 0;
   virtual void SetProductVersion(const std::string& id, const base::Version& version) = 0;
+  // The highest version that was installed before the current one. Setting a lower version has no
+  // effect, and setting an invalid version ends the process.
   virtual base::Version GetMaxPreviousProductVersion(const std::string& id) const = 0;
   virtual void SetMaxPreviousProductVersion(const std::string& id,
                                             const base::Version& version) = 0;
@@ -91,7 +100,8 @@ class UpdateClientPersistedDataInterface {
   virtual std::string GetUserId(const std::string& id) const = 0;
   virtual void SetUserId(const std::string& id, const std::string& user_id) = 0;
 
-  // Until when the server wants no background checks; the null time when it hasn't said so.
+  // Returns the time until which the server wants no background requests, or the null time if it
+  // hasn't asked for a pause.
   virtual base::Time GetThrottleUpdatesUntil() const = 0;
   virtual void SetThrottleUpdatesUntil(base::Time time) = 0;
 };

@@ -8,8 +8,8 @@
 
 namespace update_client {
 
-// Runs the closure on the calling sequence, after the current task. That is how the engine's steps
-// follow each other: no completion runs inside the call that asked for it.
+// Posts the closure to the calling sequence. The engine reports each completion in this way, so
+// that no callback runs during the call that it was passed to.
 inline void Post(base::OnceClosure closure,
                  const base::Location& from_here = base::Location::Current()) {
   base::SequencedTaskRunner::GetCurrentDefault()->PostTask(from_here, std::move(closure));

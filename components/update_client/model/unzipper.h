@@ -9,30 +9,31 @@
 
 namespace update_client {
 
-// Unpacks archives, which are hostile input. The object lives until `done` has run, and may be
-// destroyed on any sequence from then on, also inside `done`.
+// Unpacks archives, which are untrusted input. The object must exist until `done` has run. After
+// that it may be destroyed on any sequence, also within `done`.
 class Unzipper {
  public:
   using Callback = base::OnceCallback<void(bool succeeded)>;
-  // Where something couldn't be written, `reason` is the errno value.
+  // If something couldn't be written, `reason` is the errno value.
   using UnzipCallback = base::OnceCallback<void(bool succeeded, int reason)>;
 
   virtual ~Unzipper() = default;
 
-  // Extracts the zip archive at the end of the file into a directory that exists. Called on a
-  // sequence that may block. `done` runs there, during the call or later.
+  // Extracts the zip archive at the end of `zip_file` into the existing directory `destination`.
+  // Must be called on a sequence that may block. `done` runs there, during the call or later.
   virtual void Unzip(const base::FilePath& zip_file, const base::FilePath& destination,
                      UnzipCallback done) = 0;
 
-  // Decodes an xz file into a new file. Doesn't block. `done` runs once, later, on any sequence.
-  // The closure that it returns makes it end early, with false; after `done` it does nothing.
+  // Decodes `xz_file` into a new file. Doesn't block. `done` runs once, after this function has
+  // returned, on any sequence. The returned closure cancels the decoding, and `done` then gets
+  // false. The closure has no effect after `done`.
   virtual base::OnceClosure DecodeXz(const base::FilePath& xz_file, const base::FilePath& output,
                                      Callback done) = 0;
 };
 
 class UnzipperFactory : public base::RefCountedThreadSafe<UnzipperFactory> {
  public:
-  // Cheap: most unzippers are never used.
+  // Must be cheap, since most unzippers are never used.
   virtual std::unique_ptr<Unzipper> Create() const = 0;
 
  protected:

@@ -15,16 +15,18 @@
 #include "components/update_client/model/errors.h"
 #include "components/update_client/model/installer.h"
 
-// What the engine is told about an application, and what it tells in return. Plain values.
+// `ZnxComponent` describes an application to the engine, and `ZnxUpdateItem` reports its progress.
 namespace update_client {
 
-// Which server is asked, and how. The number also selects the key of the server's proofs.
+// The update server that a request goes to, and the version of its protocol. The engine also
+// selects the key that verifies the server's responses by this type.
 enum class UpdateServerType : int32_t {
-  // The configurator's plain addresses, in layout "4.0".
+  // The server at `Configurator::UpdateUrl`, with protocol version 4.0.
   kDefault = 0,
-  // The same in layout "3.1", without "ap" and without pings.
+  // The same server with protocol version 3.1. Update checks don't send `ZnxComponent::ap`, and
+  // there are no pings.
   kDefaultLegacy = 1,
-  // Each has addresses of its own, and layout "3.1".
+  // Servers with their own addresses, all with protocol version 3.1.
   kBrowser = 2,
   kExtensionStore1 = 3,
   kExtensionStore2 = 4,
@@ -35,47 +37,48 @@ enum class UpdateServerType : int32_t {
 
 // An application that is to be checked, updated, installed or reported on.
 struct ZnxComponent {
-  // The SHA-256 of a key that must have signed its packages, or empty.
+  // The SHA-256 of a key that must have signed the application's packages. Empty if there is none.
   std::vector<uint8_t> required_key_hash;
-  // Copies share these two. Without the first the server is asked as usual, but an update that it
-  // offers fails as one that isn't allowed.
+  // Installs the packages. If it is null, update checks work as usual, but installing an update
+  // fails with `ServiceError::kUpdateDisabled`. Copies of this struct share the installer.
   base::scoped_refptr<Installer> installer;
+  // Runs files of the application if the server asks for that. May be null.
   base::scoped_refptr<ActionHandler> action_handler;
 
   std::string app_id;
-  base::Version version;  // What is installed.
+  base::Version version;  // The installed version.
   std::string ap;
   std::string brand;
-  std::string lang;  // Empty: the configurator's.
-  // Names the install data that the server is asked for, if any.
+  std::string lang;  // If empty, the configurator's language is sent.
+  // The name of the install data that the server is asked for. May be empty.
   std::string install_data_index;
   std::string fingerprint;
   std::string name;
   std::map<std::string, std::string> installer_attributes;
 
-  // Nothing about it is sent over connections that aren't encrypted.
+  // Whether requests about the application may only be sent over encrypted connections.
   bool requires_network_encryption = true;
-  // Whose signature a package needs: a `VerifierFormat`.
+  // The signatures that a package needs, as a `VerifierFormat`.
   int32_t package_format = 2;
-  // Without this it is still checked, but never updated.
+  // If false, the application takes part in update checks, but is never updated.
   bool updates_enabled = true;
   std::vector<int32_t> disabled_reasons;
-  std::string install_source;  // Empty: "ondemand" in checks that a user asked for.
+  std::string install_source;  // If empty, checks that a user has asked for send "ondemand".
   std::string installed_by;
-  // Where `UpdateClient::SendPing` reports to. With `kDefaultLegacy` a check of this application
-  // alone is a legacy one, too.
+  // The server to which `UpdateClient::SendPing` reports. If this is `kDefaultLegacy`, an update
+  // check of only this application uses `kDefaultLegacy`, too.
   UpdateServerType server_type = UpdateServerType::kDefault;
   std::string release_channel;
   std::string target_version_prefix;
   bool rollback_allowed = false;
   bool same_version_update_allowed = false;
-  // Whether its package is kept, so that the next update can be a patch.
+  // Whether the package is kept after the update, so that the next update can be a patch.
   bool allow_cached_copies = true;
   bool allow_updates_on_metered_connection = true;
 };
 
-// How far an application has come within one request. The last that is reported is `kUpdated`,
-// `kUpToDate`, `kUpdateError` or, when the request only checks, `kCanUpdate`.
+// The state of an application within one request. The last reported state is `kUpdated`,
+// `kUpToDate` or `kUpdateError`, or `kCanUpdate` if the request only checks for updates.
 enum class ComponentStatus : int32_t {
   kNew = 0,
   kChecking = 1,
@@ -90,7 +93,7 @@ enum class ComponentStatus : int32_t {
   kRunAction = 10,
 };
 
-// A snapshot of one application in a request.
+// The state and the progress of an application within one request.
 struct ZnxUpdateItem {
   CategorizedError error() const { return {error_category, error_code, extra_code1}; }
 
@@ -98,33 +101,34 @@ struct ZnxUpdateItem {
   std::string id;
   std::optional<ZnxComponent> component;
   base::TimeTicks last_check;
-  base::Version next_version;  // What the server offers.
+  base::Version next_version;  // The version that the server offers.
   std::string next_fp;         // Always empty.
-  // -1 when they aren't known.
+  // These three numbers are -1 while they aren't known. `install_progress` is a percentage.
   int64_t downloaded_bytes = -1;
   int64_t total_bytes = -1;
   int32_t install_progress = -1;
   ErrorCategory error_category = ErrorCategory::kNone;
   int32_t error_code = 0;
   int32_t extra_code1 = 0;
-  // The keys beginning with "_" of the server's answer.
+  // The values of the server's response whose names begin with "_".
   std::map<std::string, std::string> custom_updatecheck_data;
   std::optional<InstallerResult> installer_result;
 };
 
-// Is given application ids and answers, at once or later, with one entry for each, in their order.
-// An application without a record, or with that of another id, fails; the others go on.
+// Asks the caller to describe the applications `ids`. The callback must run `answer` once,
+// immediately or later, with one entry for each id in the same order. An application fails if its
+// entry is empty or has another id; the other applications go on.
 using ZnxDataCallback = base::OnceCallback<void(
     const std::vector<std::string>& ids,
     base::OnceCallback<void(const std::vector<std::optional<ZnxComponent>>&)> answer)>;
 
 using ZnxStateChangeCallback = base::RepeatingCallback<void(const ZnxUpdateItem&)>;
 
-// An event that is reported by itself.
+// An event that `UpdateClient::SendPing` reports.
 struct PingParams {
   int32_t event_type = 0;
   int32_t event_result = 0;
-  ErrorCategory error_category = ErrorCategory::kNone;  // Isn't sent.
+  ErrorCategory error_category = ErrorCategory::kNone;  // Not sent to the server.
   int32_t error_code = 0;
   int32_t extra_code1 = 0;
   std::string app_command_id = {};

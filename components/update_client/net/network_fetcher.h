@@ -17,34 +17,35 @@ namespace update_client {
 
 using RequestHeaders = std::map<std::string, std::string>;
 
-// How a post has ended.
+// The result of `NetworkFetcher::PostRequest`.
 struct PostRequestResult {
-  std::optional<std::string> body;  // Absent after a network error.
+  std::optional<std::string> body;  // std::nullopt after a network error.
   int net_error = 0;
-  // The values of the response's headers, empty where there is none.
+  // The values of three headers of the response. Empty if the response doesn't have the header.
   std::string etag;
   std::string cup_server_proof;
   std::string set_cookie;
-  int64_t retry_after_sec = -1;  // "X-Retry-After"; -1 unless it is a plain number.
+  int64_t retry_after_sec = -1;  // The header "X-Retry-After", or -1 if it isn't a plain number.
 };
 
-// Makes one request over "http" or "https": a post or a download.
+// Makes one request over HTTP or HTTPS: a POST request or a download.
 //
-// The callbacks, none of which may be null, are posted to the sequence that made the request:
+// The callbacks must not be null. They are posted to the sequence that made the request:
 //
-//   response started  once, for the last response of a chain of redirects; not at all if none came
+//   response started  once, when the final response after all redirects begins, if there is one
 //   progress          at most four times a second, and once at the end of a response
-//   completion        once and last; with the network error 0 only after a response has started
+//   completion        once, after the others; never with the error 0 if no response has started
 //
-// Any status is a response and no network error. Network errors lie below -1000, so they can't be
-// taken for a status or for a code of the engine. Every request ends by itself: there are limits
-// for connecting, for a whole post, for slow transfers and for sizes.
+// An HTTP status such as 404 isn't a network error. Network errors are below -1000, so that they
+// differ from HTTP statuses and from the engine's own error codes. Every request ends by itself,
+// since there are limits for the time to connect, the time of a whole POST request, slow transfers
+// and sizes.
 //
-// A fetcher may be destroyed at any time, also inside its own callbacks. That ends the request, and
-// no callback runs any more.
+// A fetcher may be destroyed at any time, also within its own callbacks. This cancels the request,
+// and no callback runs any more.
 class NetworkFetcher {
  public:
-  // The content length is -1 when it isn't known.
+  // `content_length` is -1 if it isn't known.
   using ResponseStartedCallback = base::OnceCallback<void(int status, int64_t content_length)>;
   using ProgressCallback = base::RepeatingCallback<void(int64_t bytes_so_far)>;
   using PostRequestCompleteCallback = base::OnceCallback<void(PostRequestResult)>;
@@ -53,18 +54,20 @@ class NetworkFetcher {
 
   virtual ~NetworkFetcher() = default;
 
-  // An answer of more than 16 MiB is a network error, and so is a line break in a header.
+  // Sends `body` to the server. Fails with a network error if the response has more than 16 MiB, or
+  // if one of `extra_headers` contains a line break.
   virtual void PostRequest(const GURL& url, const std::string& body,
                            const std::string& content_type, const RequestHeaders& extra_headers,
                            ResponseStartedCallback response_started, ProgressCallback progress,
                            PostRequestCompleteCallback complete) = 0;
 
-  // Writes the response's body, whatever its status, to `path`, in place of the file there. More
-  // than `max_size` bytes are a network error, and so is a file that can't be written. What a
-  // failure leaves behind is the caller's to delete.
+  // Writes the body of the response to `path`, whatever its HTTP status is, and replaces an
+  // existing file. Fails with a network error if the body has more than `max_size` bytes or the
+  // file can't be written. After a failure, the caller must delete the incomplete file.
   //
-  // The closure cancels: the transfer ends at once and, unless it has run already, the completion
-  // gets a network error. It is run on this sequence, also after the fetcher is gone, or never.
+  // The returned closure cancels the download: the transfer ends immediately, and the completion
+  // callback gets a network error unless it has already run. The closure must be run on this
+  // sequence. It may be run after the fetcher was destroyed, and needn't be run at all.
   virtual base::OnceClosure DownloadToFile(const GURL& url, const base::FilePath& path,
                                            int64_t max_size,
                                            ResponseStartedCallback response_started,
@@ -72,10 +75,10 @@ class NetworkFetcher {
                                            DownloadToFileCompleteCallback complete) = 0;
 };
 
-// May be used on any sequence.
+// Thread-safe.
 class NetworkFetcherFactory : public base::RefCountedThreadSafe<NetworkFetcherFactory> {
  public:
-  // Null when there can be none.
+  // Returns null if no fetcher can be created.
   virtual std::unique_ptr<NetworkFetcher> Create() const = 0;
 
  protected:

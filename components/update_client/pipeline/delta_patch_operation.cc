@@ -27,14 +27,16 @@ constexpr PatchFormat kZucc = {&Patcher::PatchExeDelta,
                                File::FLAG_CREATE | File::FLAG_READ | File::FLAG_WRITE,
                                EventType::kZucc};
 
-// In place of a patcher's result.
+// Reported in place of a patcher's result if one of the three files can't be opened.
 constexpr int32_t kCannotOpenFile = 2;
 
-// Nobody waits for a background update, not even a process that wants to end.
+// For background updates. No user waits for them, and the process may end before they have
+// finished.
 constexpr base::TaskTraits kBackgroundTraits = {base::MayBlock(), base::TaskPriority::kBestEffort,
                                                 base::TaskShutdownBehavior::kContinueOnShutdown};
 
-// Goes from the pipeline's sequence to one of its own, and so keeps copies of all that it needs.
+// Applies a patch on a sequence of its own. Everything that is needed there is copied into this
+// object, since the `OperationContext` may only be used on the pipeline's sequence.
 class DeltaPatchOperation : public base::RefCountedThreadSafe<DeltaPatchOperation> {
  public:
   DeltaPatchOperation(const PatchFormat& format, const OperationContext& context,
@@ -94,7 +96,7 @@ class DeltaPatchOperation : public base::RefCountedThreadSafe<DeltaPatchOperatio
   const std::string out_hash_;
   const base::FilePath patch_;
   const base::FilePath output_;
-  OperationCallback done_;  // For any sequence.
+  OperationCallback done_;  // May be run on any sequence.
 };
 
 base::OnceClosure StartPatch(const PatchFormat& format, const OperationContext& context,

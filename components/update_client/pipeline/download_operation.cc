@@ -20,7 +20,8 @@ namespace {
 
 constexpr int64_t kMinBackgroundSize = 10'000'000;
 
-// Nothing if there can be no temporary directory although the disk isn't full.
+// Returns the free space for temporary files. Returns 0 if the disk is too full even for a
+// directory, and std::nullopt if the directory can't be created for another reason.
 std::optional<int64_t> MeasureTempSpace(const AvailableSpaceQuery& query) {
   base::ScopedTempDir directory;
   if (directory.CreateUniqueTempDir()) return query.Run(directory.GetPath());
@@ -51,7 +52,7 @@ base::Value::Dict MakeDownloadEvent(const ZnxDownloader::DownloadMetrics& attemp
       {"downloaded", attempt.downloaded_bytes},
       {"download_time_ms", attempt.download_time_ms}};
   for (const auto& [key, number] : numbers) {
-    // What is known, and what a double holds exactly.
+    // Unknown numbers are negative. Numbers from 2^53 aren't exact as a double.
     if (number >= 0 && number < int64_t{1} << 53) event.Set(key, static_cast<double>(number));
   }
   return event;
@@ -107,7 +108,7 @@ class Download : public base::RefCounted<Download> {
     Finish(CategorizedError{ErrorCategory::kDownload, result.error, result.extra_code1});
   }
 
-  // The cancel may have come too late for the transfer.
+  // The transfer may have finished before it could be cancelled. Its file is deleted then.
   void FinishCancelled(const base::FilePath& file) {
     const CategorizedError cancelled = Categorize(ServiceError::kCancelled);
     if (file.empty()) return Finish(cancelled);

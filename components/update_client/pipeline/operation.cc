@@ -18,7 +18,7 @@ base::Value::Dict MakeEvent(EventType type, bool succeeded, const CategorizedErr
 }
 
 base::FilePath OutputBeside(const base::FilePath& input, std::string name) {
-  // The file system may ignore case.
+  // Ignores case, since the file system may do so as well.
   if (base::EqualsCaseInsensitiveASCII(input.BaseName().value(), name)) name += "_2";
   return input.DirName().Append(name);
 }

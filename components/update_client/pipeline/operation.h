@@ -17,7 +17,7 @@
 // What the steps of a pipeline have in common.
 namespace update_client {
 
-// The "eventtype" under which the server hears of something.
+// The types of the events that pings report ("eventtype").
 enum class EventType : int32_t {
   kInstall = 2,
   kUpdate = 3,
@@ -30,16 +30,18 @@ enum class EventType : int32_t {
   kUnknownOperation = 64,
 };
 
-// An event with the type, whether it went well, and those numbers of the error that aren't 0.
+// Creates an event with its type and result, and those numbers of the error that aren't 0.
 base::Value::Dict MakeEvent(EventType type, bool succeeded, const CategorizedError& error);
 inline base::Value::Dict MakeSimpleOperationEvent(const CategorizedError& error, EventType type) {
   return MakeEvent(type, !error.is_error(), error);
 }
 
-// The free bytes on the volume of a directory, or -1. Runs on the thread pool.
+// Returns the free space on the disk of a directory in bytes, or -1 if it isn't known. Runs on the
+// thread pool.
 using AvailableSpaceQuery = base::RepeatingCallback<int64_t(const base::FilePath&)>;
 
-// For whom operations work, and whom they tell. The callbacks run on the pipeline's sequence.
+// The request and the application that a step works for, and the callbacks for its reports. The
+// callbacks must be called on the pipeline's sequence.
 struct OperationContext {
   base::scoped_refptr<Configurator> config;
   AvailableSpaceQuery get_available_space;
@@ -47,7 +49,7 @@ struct OperationContext {
   std::string session_id;
   std::string app_id;
   ZnxComponent component;
-  // What the server sent for the component's install data index. `MakePipeline` fills it in.
+  // The server's install data for `component.install_data_index`. `MakePipeline` sets it.
   std::string install_data = {};
 
   base::RepeatingCallback<void(ComponentStatus)> track_state;
@@ -60,20 +62,20 @@ struct OperationContext {
 using OperationOutcome = base::Expected<base::FilePath, CategorizedError>;
 using OperationCallback = base::OnceCallback<void(OperationOutcome)>;
 
-// Starts one step as the server has described it, with the file of the step before, or with the
-// empty path. `done` runs once, in a later task of the calling sequence, with the file for the next
-// step. Until then `context` and `step` stay as they are.
+// Starts one step of a pipeline. `step` is the server's description. `input` is the file that the
+// previous step has produced, or empty.
 //
-// A step that fails leaves no file of its own making behind. Returns a closure that asks it to end
-// early, which not every step can.
+// `done` runs once, in a later task on the calling sequence, with the file for the next step. Until
+// then `context` and `step` must stay valid. A step that fails deletes the files that it has
+// created. The returned closure cancels the step if the step supports that.
 using Operation = base::OnceClosure(const OperationContext& context, const OperationResult& step,
                                     const base::FilePath& input, OperationCallback done);
 
-// Where a step puts the file that it makes of `input`: beside it under `name`, or under a longer
-// one if that is the input's own.
+// Returns the path for the output of a step: a file called `name` in the directory of `input`. If
+// `input` itself has this name, "_2" is appended.
 base::FilePath OutputBeside(const base::FilePath& input, std::string name);
 
-// Sends the simple event for the outcome, and posts `done` with it.
+// Adds an event with the outcome of a step, and posts `done` with the outcome.
 void ReportOutcome(const OperationContext& context, EventType type, OperationCallback done,
                    OperationOutcome outcome);
 

@@ -3,35 +3,37 @@
 
 #include "components/update_client/pipeline/operation.h"
 
-// The steps that a server can prescribe. Each is an `Operation`.
+// The steps that the update server can use in a pipeline. Each function is an `Operation`.
 namespace update_client {
 
-// "download": fetches `size` bytes with the hash `sha256_out` from one of `urls`, if the temporary
-// directory has room for more than twice as much. Sends one event for each attempt. Ignores its
-// input. Can be cancelled.
+// "download": downloads a file of `size` bytes with the hash `sha256_out` from one of `urls`. Fails
+// unless the disk for temporary files has more than twice as much space. Adds an event for each
+// attempt. Ignores its input. Can be cancelled.
 base::OnceClosure DownloadOperation(const OperationContext& context, const OperationResult& step,
                                     const base::FilePath& input, OperationCallback done);
 
-// "puff" and "zucc": the input is a patch that makes a file with the hash `sha256_out` of the
-// cached package `sha256_previous`. It is deleted in any case.
+// "puff" and "zucc": apply a patch, which is the input, to the cached package `sha256_previous`.
+// The result must have the hash `sha256_out`. The input is always deleted.
 base::OnceClosure PuffOperation(const OperationContext& context, const OperationResult& step,
                                 const base::FilePath& input, OperationCallback done);
 base::OnceClosure ZuccOperation(const OperationContext& context, const OperationResult& step,
                                 const base::FilePath& input, OperationCallback done);
 
-// "xz": decodes the input, which is deleted in any case. Can be cancelled, and then fails as if the
-// input were damaged.
+// "xz": decodes the input, which is always deleted. Can be cancelled, and then fails with the same
+// error as for a damaged input.
 base::OnceClosure XzOperation(const OperationContext& context, const OperationResult& step,
                               const base::FilePath& input, OperationCallback done);
 
-// "znx3": verifies and unpacks the input, moves it into the package cache as `sha256_in`, and runs
-// the component's installer. An input that isn't properly signed stays where it is; one that the
-// cache doesn't take is deleted. Passes the input's path on all the same.
+// "znx3": verifies and unpacks a package, which is the input, moves it into the package cache as
+// `sha256_in`, and calls the application's installer. A package without valid signatures stays
+// where it is. A package that the cache doesn't accept is deleted. The output is the path of the
+// input, even though the package isn't there any more.
 base::OnceClosure InstallOperation(const OperationContext& context, const OperationResult& step,
                                    const base::FilePath& input, OperationCallback done);
 
-// "run": has the component's action handler run the installed file `path`, if there are both. Never
-// fails: only its event tells how the action went. Passes its input on.
+// "run": asks the application's action handler to run the installed file `path`. Does nothing if
+// there is no handler or no such file. Never fails: only its event has the result. The output is
+// the input.
 base::OnceClosure RunAction(const OperationContext& context, const OperationResult& step,
                             const base::FilePath& input, OperationCallback done);
 

@@ -23,9 +23,10 @@ struct OperationKind {
   EventType event_type;
   Operation* start;
   bool (*is_complete)(const OperationResult&);
-  // It only leads to the package, and what it passes on is a temporary file.
+  // Whether the output is a temporary file. Such a step is skipped if the cache has the package
+  // already.
   bool makes_file = false;
-  // It puts its own file beside its input.
+  // Whether the step needs the file of a previous step.
   bool needs_input = false;
 };
 
@@ -61,7 +62,7 @@ using Steps = std::span<const OperationResult>;
 bool IsInstall(const OperationResult& step) { return step.type == kInstallType; }
 bool IsAction(const OperationResult& step) { return step.type == kActionType; }
 
-// Why a pipeline can't go on, and under which type of event that is reported.
+// The reason why a pipeline can't be run, and the type of the event that reports it.
 struct Flaw {
   ProtocolError error;
   EventType event_type;
@@ -76,17 +77,18 @@ std::optional<Flaw> FindFlaw(Steps steps) {
     }
     if (!kind->is_complete(step)) return Flaw{ProtocolError::kMalformedPipeline, kind->event_type};
   }
-  // To succeed at nothing, or at a file that is thrown away, would be no update.
+  // Apart from "run" steps, the last step must install a package. Otherwise the pipeline would
+  // succeed without an update, for example after a download whose file is then deleted.
   const auto last = std::find_if_not(steps.rbegin(), steps.rend(), IsAction);
   if (last == steps.rend() ? steps.empty() : !IsInstall(*last))
     return Flaw{ProtocolError::kMalformedPipeline, EventType::kUnknownOperation};
   return std::nullopt;
 }
 
-// Runs the pipelines of one answer, one after the other.
+// Runs the pipelines of one response, one after another.
 class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
  public:
-  // There is at least one pipeline.
+  // `pipelines` must not be empty.
   Pipeline(OperationContext context, std::vector<PipelineResult> pipelines)
       : context_(std::move(context)),
         add_event_(context_.add_event),
@@ -101,7 +103,7 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
  private:
   friend class base::RefCountedThreadSafe<Pipeline>;
 
-  // How far the current pipeline has come.
+  // The progress of the current pipeline.
   struct Progress {
     size_t step = 0;
     base::FilePath file;  // The next step's input.
@@ -145,7 +147,8 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   void RunOperation() {
     if (kind().needs_input && progress_.file.empty())
       return Fail({ProtocolError::kMalformedPipeline, kind().event_type});
-    // The callback keeps this object alive, and with it the context and the step.
+    // `context_` and `step()` must stay valid until the step has ended. The callback keeps this
+    // object, which owns them, alive.
     cancellation_->OnCancel(kind().start(context_, step(), progress_.file,
                                          base::BindOnce(&Pipeline::OnOperationDone, this)));
   }
@@ -160,7 +163,7 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
     if (!outcome.has_value()) return EndPipeline(outcome.error());
     progress_.file = outcome.value();
     if (kind().makes_file) progress_.temporary_files.push_back(progress_.file);
-    // What may follow leads to another package.
+    // The steps after an installation are for another package and start without a file.
     if (IsInstall(step())) {
       progress_.file = base::FilePath();
       progress_.package_is_cached = false;
@@ -171,13 +174,15 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   void Advance() {
     if (++progress_.step == steps().size()) return EndPipeline({});
     if (!cancellation_->IsCancelled()) return StartNext();
-    // The new version is there and must be recorded. No action could have changed that.
+    // The pipeline was cancelled. If only "run" steps were left, it succeeds all the same: the new
+    // version is installed, and must be recorded.
     const bool is_installed = std::ranges::any_of(steps().first(progress_.step), IsInstall) &&
                               std::ranges::all_of(steps().subspan(progress_.step), IsAction);
     EndPipeline(is_installed ? CategorizedError() : Categorize(ServiceError::kCancelled));
   }
 
-  // As a rule each file was used up by the next step, but not when that never came.
+  // Deletes the temporary files. Usually each step has deleted its input, but after a failure there
+  // may have been no next step.
   void EndPipeline(const CategorizedError& error) {
     if (progress_.temporary_files.empty()) return FallBackOrFinish(error);
     base::ThreadPool::PostTaskAndReply(FROM_HERE, kFileTaskTraits,
@@ -189,7 +194,7 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   }
 
   void FallBackOrFinish(const CategorizedError& error) {
-    // Actions alone don't make up for an update that has failed before them.
+    // If an update has failed, a later pipeline that has only "run" steps doesn't clear its error.
     if (error.is_error() || std::ranges::any_of(steps(), IsInstall)) error_ = error;
     if (error.is_error() && !cancellation_->IsCancelled() && ++current_ < pipelines_.size())
       return StartPipeline();
@@ -197,11 +202,12 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   }
 
   OperationContext context_;
-  const base::RepeatingCallback<void(base::Value::Dict)> add_event_;  // As it was given.
+  // The caller's callback. `context_.add_event` calls it with the pipeline's id.
+  const base::RepeatingCallback<void(base::Value::Dict)> add_event_;
   const std::vector<PipelineResult> pipelines_;
   size_t current_ = 0;
   Progress progress_;
-  CategorizedError error_;  // What the pipelines have come to.
+  CategorizedError error_;  // The result of all pipelines so far.
   const base::scoped_refptr<Cancellation> cancellation_ = base::MakeRefCounted<Cancellation>();
   PipelineCallback done_;
 };
@@ -217,7 +223,7 @@ PipelineOrError MakeStarter(OperationContext context, const AppResult& answer) {
 
   context.install_data = FindInstallData(answer, context.component.install_data_index);
   std::vector<PipelineResult> pipelines = answer.pipelines;
-  // An answer without pipelines fails as one without steps does.
+  // An "ok" without any pipeline is an error, just like an empty pipeline.
   if (pipelines.empty()) pipelines.emplace_back();
   return PipelineStarter(base::BindOnce(
       &Pipeline::Start, base::MakeRefCounted<Pipeline>(std::move(context), std::move(pipelines))));

@@ -7,30 +7,38 @@
 #include "components/update_client/pipeline/operation.h"
 #include "components/update_client/protocol/protocol_response.h"
 
-// The server prescribes an update as a pipeline, a list of the steps of operations.h in which each
-// works on the file of the one before, and may name further pipelines to fall back on:
+// Runs the pipelines of a response from the update server. A pipeline is a list of steps, which
+// operations.h describes. Each step works on the file that the previous one has produced. If a
+// pipeline fails, the next one in the response is tried. For example:
 //
-//   download a patch, "puff", "znx3"      or else      download, "xz", "znx3"
+//   first:   download a patch, "puff", "znx3"
+//   second:  download, "xz", "znx3"
 //
-// A pipeline may install several packages. The steps that only lead to one are skipped when the
-// cache has it already. A pipeline with a step that is unknown or incomplete fails when its turn
-// comes, before any step has run, and so does one with steps that lead to no "znx3", unless it
-// consists of "run" steps alone. Every event carries its "pipeline_id". However a pipeline ends, it
-// leaves no file behind but the package in the cache.
+// - A pipeline may install several packages.
+// - If a package is already in the cache, the steps that would only produce it are skipped.
+// - A pipeline fails before its first step if one of its steps is unknown or incomplete, or if the
+//   last step apart from "run" steps isn't a "znx3".
+// - Each event contains the "pipeline_id" of its pipeline.
+// - A pipeline deletes all its files, whether it succeeds or not. Only packages in the cache
+//   remain.
 namespace update_client {
 
 using PipelineCallback = base::OnceCallback<void(const CategorizedError&)>;
 
-// Runs the pipelines until one succeeds. `done` runs later, on this sequence, without an error or
-// with that of the last one, which "run" steps alone don't make good. The closure that it returns
-// cancels: the running step ends early if it can, and no other one starts. `done` gets that step's
-// error or `ServiceError::kCancelled`, unless it went well and was the last one, or only "run"
-// steps were left behind a "znx3".
+// Runs the pipelines one after another until one succeeds. `done` runs later on the same sequence,
+// with no error or with the error of the last pipeline. That error also remains if a later pipeline
+// succeeds that has only "run" steps.
+//
+// The returned closure cancels the current step, if the step supports that, and no other step
+// starts. `done` then gets the error of that step or `ServiceError::kCancelled`. It gets no error
+// if the step has succeeded and was the last one, or if it was followed only by "run" steps and a
+// package has been installed.
 using PipelineStarter = base::OnceCallback<base::OnceClosure(PipelineCallback done)>;
 using PipelineOrError = base::Expected<PipelineStarter, CategorizedError>;
 
-// Posts `done` with a starter if the answer's status is "ok". Otherwise it gets an error with the
-// code 0: of no category for "noupdate", and of `kUpdateCheck` for the rest.
+// Posts `done`. If the status of `answer` is "ok", `done` gets a starter. Otherwise it gets an
+// error with the code 0, whose category is `kNone` for the status "noupdate" and `kUpdateCheck` for
+// all others.
 void MakePipeline(OperationContext context, const AppResult& answer,
                   base::OnceCallback<void(PipelineOrError)> done);
 

@@ -1,4 +1,5 @@
-// Verifies and unpacks a package of 200 MB in 1,000 files, beside `openssl dgst` and `unzip`.
+// Compares verifying and unpacking a package of 200 MB in 1,000 files with the commands `openssl
+// dgst` and `unzip`.
 
 #include <random>
 #include <string>
@@ -18,7 +19,8 @@ namespace {
 constexpr int kFiles = 1000;
 constexpr size_t kFileSize = 200'000;
 
-// Pieces of this program's own code, which pack as well as an application does.
+// Writes files with pieces of this program's own code, which can be compressed about as well as a
+// real application.
 void WriteApplication(const base::FilePath& directory) {
   std::string program;
   CHECK(base::ReadFileToString(base::FilePath("/proc/self/exe"), &program));
@@ -45,7 +47,7 @@ void Run() {
   CHECK(base::WriteFile(archive, zip));
   CHECK(base::WriteFile(package, ::testing::SignArchive(zip).bytes));
 
-  // Both delete what they have unpacked, or the rounds would fill the disk.
+  // Both functions delete what they have unpacked. Otherwise the repeated runs would fill the disk.
   const auto ours = [&] {
     base::TestFuture<Unpacker::Result> result;
     base::MakeRefCounted<Unpacker>("app", "bench", package,

@@ -17,28 +17,32 @@
 
 namespace update_client {
 
-// Verifies a package and unzips it into a new temporary directory. Nothing of a package is unzipped
-// before all its signatures have been found valid.
+// Verifies a package and unzips it into a new temporary directory. Nothing is unzipped before all
+// signatures of the package have been verified.
 //
-// Verified contents in the package's header become the file "_metadata/verified_contents.json",
-// unless the archive has one. If that fails, the package is unpacked without it.
+// If the header of the package has verified contents, they are written to the file
+// "_metadata/verified_contents.json", unless the archive contains that file. An error in these
+// contents is ignored, and the file is left out.
 //
-// Serves one package, on a sequence that may block, and keeps itself alive until it is done.
+// Each object unpacks one package, on a sequence that may block, and keeps itself alive until it
+// has finished.
 class Unpacker : public base::RefCountedThreadSafe<Unpacker> {
  public:
   struct Result {
     CategorizedError error = {};
-    // These two are set only without an error. The directory is the caller's to delete.
+    // Both are set only if there is no error. The caller must delete the directory.
     base::FilePath unpack_directory = {};
-    std::string public_key = {};  // The developer's, in base64.
+    std::string public_key = {};  // The developer's key, in base64.
   };
   using Callback = base::OnceCallback<void(Result)>;
 
-  // The directory's name begins with `prefix`. `done` is posted to the sequence of `Verify`.
+  // The name of the temporary directory begins with `prefix`. `done` is posted to the sequence on
+  // which `Verify` is called.
   Unpacker(std::string app_id, std::string prefix, base::FilePath package,
            std::unique_ptr<Unzipper> unzipper, Callback done);
 
-  // Starts the work. `required_key_hash` is empty or the SHA-256 of a key that must have signed.
+  // Starts verifying and unpacking. `required_key_hash` is the SHA-256 of a key that must have
+  // signed the package, or empty.
   void Verify(const std::vector<uint8_t>& required_key_hash, VerifierFormat format,
               const PublisherKeys& publishers);
 

@@ -19,7 +19,7 @@ OperationOutcome CleanUp(const base::FilePath& input, const base::FilePath& outp
   return Categorize(UnpackerError::kXzFailed);
 }
 
-// Takes the unzipper only to keep it alive until now.
+// The first argument only keeps the unzipper alive until decoding has ended.
 void OnDecoded(std::unique_ptr<Unzipper>, const base::FilePath& input, const base::FilePath& output,
                OperationCallback report, bool decoded) {
   base::ThreadPool::PostTaskAndReplyWithResult(FROM_HERE, kFileTaskTraits,

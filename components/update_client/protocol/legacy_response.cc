@@ -28,7 +28,7 @@ struct LegacyPackage {
   int64_t size = 0;
 };
 
-// An update as this layout describes it.
+// An update as protocol version 3.1 describes it.
 struct LegacyOffer {
   std::vector<GURL> codebase_urls;
   base::Version version;

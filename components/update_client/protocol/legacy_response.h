@@ -7,12 +7,12 @@
 
 namespace update_client {
 
-// Reads an answer in the layout of "3.1", which describes an update by a manifest. Such an update
-// becomes one pipeline, "download" and then "znx3". Where that isn't possible, as with several
-// packages or addresses, the application gets the status "error-inexpressible". Malformed
-// applications are left out without a word.
+// Reads a response to an update check in protocol version 3.1, which describes an update by a
+// manifest. The manifest is converted into a pipeline with the steps "download" and "znx3". If that
+// isn't possible, for example because there are several packages or addresses, the application gets
+// the status "error-inexpressible". Malformed applications are left out.
 //
-// False, with `results` untouched, if the text is no such answer.
+// Returns false, and leaves `*results` unchanged, if `text` isn't such a response.
 bool ParseLegacyResponseAsPipelines(std::string_view text, ParseResults* results);
 
 }  // namespace update_client

@@ -8,7 +8,7 @@
 
 namespace update_client {
 
-// Makes the two halves of the protocol.
+// Creates the objects that write requests to the update server and read its responses.
 class ProtocolHandlerFactory {
  public:
   virtual ~ProtocolHandlerFactory() = default;

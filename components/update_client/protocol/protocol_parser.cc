@@ -13,8 +13,8 @@ using Dict = base::Value::Dict;
 
 constexpr std::string_view kProtocolVersion = "4.0";
 
-// Reads one application of an answer in the layout of "4.0". Every function stops at the first
-// fault and returns false; `error` then tells what it was.
+// Reads one application of a response in protocol version 4.0. Each function returns false at the
+// first error, and `error` then describes it.
 class AppReader {
  public:
   bool ReadApp(const base::Value& value, AppResult& result) {
@@ -95,7 +95,8 @@ class AppReader {
   std::string error_;
 };
 
-// The "response" of an answer in the layout of "4.0", or why the text is none.
+// Returns the dictionary "response" of a response in protocol version 4.0, or a message that says
+// why the text is invalid.
 base::Expected<Dict, std::string> ReadResponse(std::string_view text) {
   using namespace std::string_literals;
   if (text.empty()) return "Empty JSON."s;

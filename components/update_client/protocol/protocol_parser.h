@@ -8,18 +8,20 @@
 
 namespace update_client {
 
-// Reads answers to update checks. Used by one sequence at a time.
+// Reads responses to update checks. Not thread-safe.
 class ProtocolParser {
  public:
   virtual ~ProtocolParser() = default;
 
-  // Forgets the last answer and reads this one. False if it is of no use as a whole. A malformed
-  // application is only left out.
+  // Reads a response, whose content replaces that of the previous one. Returns false if the
+  // response as a whole is invalid. If only an application in it is invalid, that application is
+  // left out.
   bool Parse(std::string_view response);
 
   const ParseResults& results() const { return results_; }
 
-  // What was wrong with the answer or with its applications, for people; "\r\n" between messages.
+  // Returns messages about all errors in the response, separated by "\r\n". They are meant for
+  // logs.
   const std::string& errors() const { return errors_; }
 
  protected:
@@ -32,7 +34,7 @@ class ProtocolParser {
   std::string errors_;
 };
 
-// Understands the layouts of "4.0" and "3.1", whichever the request had.
+// Reads responses of the protocol versions 4.0 and 3.1, whichever version the request had.
 class ProtocolParserJson : public ProtocolParser {
  private:
   bool ParseJson(std::string_view response, ParseResults* results) override;

@@ -9,7 +9,7 @@
 namespace update_client {
 namespace {
 
-// The texts below have "`" for double quotes.
+// Returns a response with the JSON `text`, in which "`" stands for a double quote.
 std::string Json(std::string text) {
   base::ReplaceChars(text, "`", "\"", &text);
   return ")]}'" + text;
@@ -49,7 +49,7 @@ constexpr char kNeighbour[] = ",{`appid`:`mail`,`status`:`ok`,`updatecheck`:{`st
 
 class ProtocolParserTest : public testing::Test {
  protected:
-  // "id=status" for each application.
+  // Parses a response and returns "id=status" for each of its applications.
   std::string ParseStatuses(const std::string& answer) {
     EXPECT_TRUE(parser_.Parse(answer)) << parser_.errors();
     std::vector<std::string> statuses;
@@ -76,7 +76,7 @@ class ProtocolParserTest : public testing::Test {
     EXPECT_EQ(app().nextversion, base::Version("2.0"));
   }
 
-  // "type|in|out|previous|path|arguments|size" and the addresses.
+  // Returns a step as "type|in|out|previous|path|arguments|size", followed by its URLs.
   std::string Operation(size_t index) const {
     const OperationResult& step = app().pipelines.at(0).operations.at(index);
     std::string text =

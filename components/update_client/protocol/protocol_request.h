@@ -12,12 +12,12 @@
 #include "base/values/values.h"
 #include "components/update_client/model/persisted_data_interface.h"
 
-// What the updater tells the update server: an update check or, if the applications carry events
-// in place of a check, a ping. request_builder.h fills these records, and protocol_serializer.h
-// makes text of them. Empty texts and absent values are left out there.
+// The content of a request to the update server. If its applications have `update_check`, it is an
+// update check; if they have `events`, it is a ping. request_builder.h fills these structs, and
+// protocol_serializer.h converts them to JSON, without empty texts and absent values.
 namespace update_client {
 
-// Names with their values. Of two with the same name the later one counts.
+// Names with their values. If a name occurs twice, the later value is used.
 using ProtocolAttributes = std::vector<std::pair<std::string, std::string>>;
 
 struct ProtocolHardware {
@@ -38,7 +38,7 @@ struct ProtocolOperatingSystem {
   std::string arch;
 };
 
-// About another updater on the same machine.
+// Describes another updater on the same machine.
 struct ProtocolUpdaterState {
   std::string name;
   std::string version;
@@ -56,7 +56,8 @@ struct ProtocolUpdateCheck {
   bool same_version_update = false;
 };
 
-// Lets the server count installations and their use. A date is sent in place of its count of days.
+// Lets the server count how many installations exist and how many are used. If a date is set, it is
+// sent instead of the corresponding number of days.
 struct ProtocolPing {
   std::optional<int32_t> date_last_active;
   std::optional<int32_t> date_last_roll_call;
@@ -67,8 +68,8 @@ struct ProtocolPing {
 
 struct ProtocolData {
   std::string name;
-  std::string install_data_index;  // Sent if the name is "install".
-  std::string untrusted_data;      // Sent if the name is "untrusted".
+  std::string install_data_index;  // Sent only if `name` is "install".
+  std::string untrusted_data;      // Sent only if `name` is "untrusted".
 };
 
 struct ProtocolRequestApp {
@@ -91,14 +92,14 @@ struct ProtocolRequestApp {
   std::optional<ProtocolUpdateCheck> update_check;
   std::vector<ProtocolData> data;
   std::optional<ProtocolPing> ping;
-  std::optional<std::vector<base::Value::Dict>> events;  // None of them may be empty.
-  std::vector<std::string> cached_hashes;                // Only in "4.0".
-  std::string fingerprint;                               // Only in "3.1".
+  std::optional<std::vector<base::Value::Dict>> events;  // No event may be empty.
+  std::vector<std::string> cached_hashes;                // Sent only in protocol version 4.0.
+  std::string fingerprint;                               // Sent only in protocol version 3.1.
 };
 
 struct ProtocolRequest {
   std::string protocol_version;
-  bool is_legacy = false;  // Chooses the layout of "3.1".
+  bool is_legacy = false;  // Selects protocol version 3.1.
   bool is_machine = false;
   std::string session_id;
   std::string request_id;
@@ -114,7 +115,7 @@ struct ProtocolRequest {
   ProtocolAttributes additional_attributes;
   ProtocolHardware hw;
   ProtocolOperatingSystem os;
-  std::optional<ProtocolUpdaterState> updater;  // Only in "4.0".
+  std::optional<ProtocolUpdaterState> updater;  // Sent only in protocol version 4.0.
   std::vector<ProtocolRequestApp> apps;
 };
 

@@ -13,7 +13,8 @@ namespace {
 using ::testing::HasSubstr;
 using ::testing::MatchesRegex;
 
-// What differs between machines and runs is replaced.
+// Returns the text of a request. Values that differ between machines or runs are replaced by fixed
+// ones.
 std::string Serialize(ProtocolRequestParams params, std::optional<ProtocolAppParams> app = {}) {
   std::vector<ProtocolRequestApp> apps;
   if (app) apps.push_back(MakeProtocolApp(std::move(*app)));

@@ -11,24 +11,24 @@
 #include "base/values/version.h"
 #include "url/gurl.h"
 
-// What the update server answers to an update check, in whichever layout it came. Plain values,
-// with lists in the server's order. What the server has left out is empty.
+// The update server's response to an update check, in the same form for all protocol versions.
+// Lists are in the server's order. Values that the server has left out are empty.
 namespace update_client {
 
-// One step towards an installed update. Only the engine knows which types there are.
+// One step of a pipeline. Any type is accepted here; the engine checks whether it knows the type.
 struct OperationResult {
   std::string type;
-  // Hexadecimal digits, unchecked.
+  // The three hashes should be hexadecimal digits, but this isn't checked here.
   std::string sha256_in;
   std::string sha256_out;
   std::string sha256_previous;
   std::string path;
   std::string arguments;
-  int64_t size = 0;        // Below 2^53; 0 when there is no usable one.
+  int64_t size = 0;        // Less than 2^53. 0 if it is missing or invalid.
   std::vector<GURL> urls;  // All valid.
 };
 
-// One of the ways to get an update.
+// The steps that lead to an installed update. If they fail, the next pipeline is tried.
 struct PipelineResult {
   std::string pipeline_id;
   std::vector<OperationResult> operations;
@@ -41,7 +41,7 @@ struct DataResult {
 
 struct AppResult {
   std::string app_id;
-  // "ok" if an update is offered, "noupdate", or why the server says neither: for example
+  // "ok" if there is an update, "noupdate" if there is none, or otherwise an error, for example
   // "error-unknownApplication".
   std::string status;
   std::map<std::string, std::string> custom_attributes;  // Their names begin with "_".
@@ -54,7 +54,7 @@ struct AppResult {
 };
 
 struct ParseResults {
-  int32_t daystart_elapsed_days = -1;  // The server's number of this day, or -1.
+  int32_t daystart_elapsed_days = -1;  // The server's number of the current day, or -1.
   std::vector<AppResult> apps;
 };
 

@@ -4,8 +4,8 @@
 #include "base/diagnostics/command_line.h"
 #include "base/values/json_writer.h"
 
-// A key that is set twice keeps its later value, so the order of the lines below decides which keys
-// an attribute can replace.
+// If a key is set twice, the later value remains. So the order of the lines in `WriteRequest` and
+// `WriteApp` decides which keys can be replaced by attributes.
 namespace update_client {
 namespace {
 

@@ -11,15 +11,20 @@ class ProtocolSerializer {
  public:
   virtual ~ProtocolSerializer() = default;
 
-  // Empty when an event holds something that can't be written.
+  // Returns the text of the request, or an empty text if an event contains a value that JSON can't
+  // express.
   virtual std::string Serialize(const ProtocolRequest& request) const = 0;
 };
 
-// Writes requests as compact JSON with sorted keys, in the layout of "4.0" or of "3.1".
+// Writes requests as compact JSON with sorted keys, in protocol version 4.0 or 3.1.
 //
-// Attributes stand beside the protocol's own keys. Those of the request replace "protocol",
-// "ismachine", "dedup" and "acceptformat" and give way to all others. Those of an application give
-// way to "updatecheck", "data", "ping", "packages" and its events, and replace all others.
+// `ProtocolRequest::additional_attributes` and `ProtocolRequestApp::installer_attributes` are
+// written into the same dictionaries as the protocol's own keys. If an attribute has the name of
+// such a key:
+// - An additional attribute replaces "protocol", "ismachine", "dedup" and "acceptformat". All other
+//   keys of the request replace the attribute.
+// - An installer attribute is replaced by "updatecheck", "data", "ping", "packages" and the events.
+//   It replaces all other keys of the application.
 class ProtocolSerializerJson : public ProtocolSerializer {
  public:
   std::string Serialize(const ProtocolRequest& request) const override;

@@ -26,7 +26,8 @@ int32_t PhysicalMemoryInGiB() {
   return static_cast<int32_t>(std::min<uint64_t>(rounded, std::numeric_limits<int32_t>::max()));
 }
 
-// Whether the operating system keeps the wide registers when it switches threads.
+// Returns whether the operating system saves the AVX registers when it switches threads. Without
+// that, programs can't use AVX.
 bool SystemSavesAvxRegisters() {
   constexpr uint32_t kSseAndAvxState = 0b110;
   uint32_t low = 0, high = 0;

@@ -11,7 +11,8 @@
 #include "components/update_client/net/network_fetcher.h"
 #include "components/update_client/protocol/protocol_request.h"
 
-// Fills requests with what the caller knows, what the machine says, and nothing that is invalid:
+// Creates requests to the update server from the caller's values and the properties of the machine,
+// and leaves out invalid values:
 //
 //   std::vector<ProtocolRequestApp> apps;
 //   apps.push_back(MakeProtocolApp({.app_id = id, .version = version, .update_check = check}));
@@ -19,22 +20,23 @@
 namespace update_client {
 
 struct ProtocolRequestParams {
-  bool is_legacy = false;  // "3.1" in place of "4.0".
+  bool is_legacy = false;  // Selects protocol version 3.1 instead of 4.0.
   bool is_machine = false;
-  std::string session_id;  // In braces, or the process ends.
+  std::string session_id;  // Must be in braces; otherwise the process ends.
   std::string prod_id;
   std::string version;
   std::string channel;
   std::string os_long_name;
   std::string download_preference;
   std::optional<bool> domain_joined;
-  ProtocolAttributes additional_attributes;  // Taken as they are.
-  // "name", "version", the numbers "laststarted", "lastchecked" and "updatepolicy", and the flags
-  // "ismachine" and "autoupdatecheckenabled", which are "0" or "1" or end the process.
+  ProtocolAttributes additional_attributes;  // Sent without any checks.
+  // Describes another updater. The keys are "name", "version", the numbers "laststarted",
+  // "lastchecked" and "updatepolicy", and the flags "ismachine" and "autoupdatecheckenabled". A
+  // flag must be "0" or "1"; otherwise the process ends.
   std::map<std::string, std::string> updater_state;
 };
 
-// Each request gets a new id.
+// Creates a request with a new request id.
 ProtocolRequest MakeProtocolRequest(ProtocolRequestParams params,
                                     std::vector<ProtocolRequestApp> apps);
 
@@ -42,7 +44,7 @@ struct ProtocolAppParams {
   std::string app_id;
   base::Version version;
   std::string ap;
-  std::string brand;  // Left out unless it is valid.
+  std::string brand;  // Left out unless `IsValidBrand`.
   std::string install_id;
   std::string lang;
   int install_date = kDateUnknown;
@@ -53,7 +55,7 @@ struct ProtocolAppParams {
   std::string cohort_hint;
   std::string cohort_name;
   std::string release_channel;
-  std::vector<int> disabled_reasons;  // The application is enabled if there are none.
+  std::vector<int> disabled_reasons;  // If empty, the application is reported as enabled.
   std::vector<std::string> cached_hashes;
   std::string fingerprint;
   std::optional<ProtocolUpdateCheck> update_check;
@@ -68,29 +70,31 @@ ProtocolUpdateCheck MakeProtocolUpdateCheck(bool is_update_disabled,
                                             std::string target_version_prefix,
                                             bool rollback_allowed, bool same_version_update);
 
-// When the application last answered a roll call and, if `send_active`, when it was last used.
+// Returns when the server last heard that the application is installed and, if `send_active`, when
+// the server last heard that it was used.
 ProtocolPing MakeProtocolPing(const std::string& app_id,
                               const UpdateClientPersistedDataInterface& persisted_data,
                               bool send_active);
 
-// The headers of an update check. They name the first 30 applications.
+// Returns the HTTP headers of an update check. They contain the ids of the first 30 applications.
 RequestHeaders MakeUpdateRequestHeaders(std::string_view prod_id,
                                         const base::Version& updater_version,
                                         const std::vector<std::string>& app_ids,
                                         bool is_foreground);
 
-// What the processor can do; the memory is left at 0.
+// Returns the instruction sets that the processor supports. `physmemory` is 0.
 ProtocolHardware GetHardwareCapabilities();
 
-// What the server chooses packages by.
+// The server selects packages by these two names.
 constexpr std::string_view GetOperatingSystemName() { return "mac"; }
 constexpr std::string_view GetArchitectureName() { return "x64"; }
 
-// ASCII letters and digits, or nothing.
+// Returns whether `brand` has only ASCII letters and digits. An empty text is valid.
 bool IsValidBrand(std::string_view brand);
 
-// A name of 1 to 256 ASCII letters, digits, "-" and "_", and a value of up to 256 of these and of
-// ".,;+=$".
+// Returns whether an attribute may be sent. Both texts may have at most 256 characters. The name
+// must not be empty, and has only ASCII letters, digits, "-" and "_". The value may also have the
+// characters ".,;+=$".
 bool IsValidInstallerAttribute(std::string_view name, std::string_view value);
 
 }  // namespace update_client

@@ -9,21 +9,23 @@
 #include "base/values/values.h"
 #include "components/update_client/protocol/protocol_response.h"
 
-// What the readers of the two layouts share. A value of an unexpected type counts as missing.
+// Functions that the parsers of both protocol versions use. They treat a value of an unexpected
+// type as missing.
 namespace update_client {
 
-// Keeps a web page from running an answer as a script.
+// Each response begins with this prefix. It prevents web pages from running a response as a script.
 inline constexpr std::string_view kSecureJsonPrefix = ")]}'";
 
-// What stands at the key, or an empty one.
+// Each of these functions returns the value at `key`, or an empty value if there is none.
 const std::string& StringAt(const base::Value::Dict& dict, std::string_view key);
 const base::Value::Dict& DictAt(const base::Value::Dict& dict, std::string_view key);
 const base::Value::List& ListAt(const base::Value::Dict& dict, std::string_view key);
 
-// The whole part of `number` if that can be an exact count of bytes, otherwise 0.
+// Returns `number` without its fraction. Returns 0 if the number is negative or so large (2^53)
+// that a double can't hold every integer.
 int64_t ToByteCount(double number);
 
-// -1 if there is none.
+// Returns the server's number of the current day, or -1 if the response has none.
 int32_t ReadDayNumber(const base::Value::Dict& response);
 
 void ReadCohorts(const base::Value::Dict& app, AppResult& result);

@@ -13,7 +13,7 @@
 namespace update_client {
 namespace {
 
-// Of an ECDSA signature on P-256, in DER.
+// The possible sizes of an ECDSA signature for the curve P-256 in DER form.
 constexpr size_t kMinSignatureSize = 8;
 constexpr size_t kMaxSignatureSize = 72;
 
@@ -61,7 +61,8 @@ bool CupEcdsa::ValidateResponse(std::string_view response_body,
   if (!base::HexStringToSpan(parts->second, request_hash) || request_hash != request_hash_)
     return false;
 
-  // The server signs the digest as a message, so it is hashed once more.
+  // The server signs the digest as if it were a message. So `VerifySignature` has to hash the
+  // digest once more.
   return crypto::VerifySignature(crypto::SignatureAlgorithm::kEcdsaSha256, public_key_,
                                  SignedDigest(response_body), signature);
 }

@@ -13,21 +13,24 @@
 
 namespace update_client {
 
-// Makes sure that an answer comes from the update server and is meant for this very request,
-// whatever lies between the two. The request carries a nonce and its own hash; the server signs
-// these together with its answer. The client needs no secret for that.
+// Verifies that a response comes from the update server and is the answer to this very request,
+// even if the connection can't be trusted. The request contains a random number and the hash of its
+// body, and the server signs both together with the response. The client only needs the server's
+// public key.
 //
-// One object serves one request.
+// Each object can be used for one request.
 class CupEcdsa {
  public:
-  // The keys are built in: a version below 1, or anything but an EC key, ends the process.
+  // The key is built into the program, so an invalid one ends the process: `key_version` must be
+  // positive, and `public_key` an EC key.
   static std::unique_ptr<CupEcdsa> Create(int key_version, std::span<const uint8_t> public_key);
 
-  // What has to be added to the URL's query: "cup2key=VERSION:NONCE&cup2hreq=HASH".
+  // Returns the parameters that must be added to the URL: "cup2key=VERSION:NONCE&cup2hreq=HASH".
   std::string SignRequest(std::string_view request_body);
 
-  // `server_proof` is "SIGNATURE:HASH" in hexadecimal digits, maybe dressed as an entity tag with
-  // quotes and "W/". An empty answer is never valid. `SignRequest` must have been called.
+  // Returns whether the server has signed this response to this request. `server_proof` is
+  // "SIGNATURE:HASH" in hexadecimal digits, and may have the form of an HTTP entity tag, with
+  // quotes and "W/". An empty response is never valid. Must be called after `SignRequest`.
   [[nodiscard]] bool ValidateResponse(std::string_view response_body,
                                       std::string_view server_proof) const;
 

@@ -62,7 +62,7 @@ void RequestSender::SendInternal() {
     url = BuildUrlWithCupQuery(url, signer_->SignRequest(request_body_));
   }
   if (!url.is_valid()) VLOG(2) << "url is not valid.";
-  // The bodies hold install data, which can be a secret.
+  // The body itself isn't logged: it contains install data, which can be secret.
   VLOG(2) << "Sending Pellam request: " << request_body_.size() << " bytes";
 
   response_code_ = kNoResponse;
@@ -87,7 +87,8 @@ void RequestSender::OnNetworkFetcherComplete(const GURL& url, PostRequestResult 
   int error = response_code_ == kNoResponse ? result.net_error : response_code_;
   if (response_code_ == kStatusOk && result.net_error == 0) error = 0;
 
-  // Over a plain connection anybody could keep the updater quiet.
+  // The header counts only on secure connections. On others, an attacker in the network could use
+  // it to stop the updater from asking for updates.
   int retry_after_sec = -1;
   if (url.SchemeIsCryptographic() && error >= 0) {
     retry_after_sec =
@@ -129,7 +130,7 @@ void RequestSender::HandleSendError(int error, int retry_after_sec) {
 void RequestSender::Finish(int error, std::string response, int retry_after_sec) {
   Post(base::BindOnce(TakeRequestSenderCallback(), error, std::move(response), retry_after_sec));
   fetcher_factory_.reset();
-  // Its callbacks refer to this sender, which would keep the two alive for ever.
+  // The fetcher's callbacks refer to this object, so the two would keep each other alive forever.
   network_fetcher_.reset();
 }
 

@@ -15,31 +15,33 @@ namespace update_client {
 
 class CupEcdsa;
 
-// Posts one request to the first of several addresses that gives a useful answer:
+// Sends one POST request to several addresses, one after another, until one returns a valid
+// response:
 //
 //   base::OnceClosure cancel = base::MakeRefCounted<RequestSender>(factory, proof_key)
 //                                  ->Send(urls, headers, body, /*use_signing=*/true, callback);
 //
-// A sender serves one request, on one sequence, and keeps itself alive until that has ended.
+// Each object sends one request, on a single sequence, and keeps itself alive until it has
+// finished.
 class RequestSender : public base::RefCountedThreadSafe<RequestSender> {
  public:
-  // Any other error is a network error, a status other than 200, or one of the `ProtocolError`s
-  // kResponseNotTrusted, kMissingUrls and kNoNetworkFetcher.
+  // The error of a cancelled request. All other errors are network errors, HTTP statuses other than
+  // 200, or one of the `ProtocolError`s kResponseNotTrusted, kMissingUrls and kNoNetworkFetcher.
   static constexpr int kErrorCancelled = 3;
 
-  // The response is empty unless the error is 0. `retry_after_sec` is positive, and at most a day,
-  // if the server has asked over a secure connection to be left alone for so long.
+  // `response` is empty unless `error` is 0. `retry_after_sec` is positive if the server has asked
+  // over a secure connection for a pause of so many seconds. It is never more than a day.
   using Callback =
       base::OnceCallback<void(int error, const std::string& response, int retry_after_sec)>;
 
-  // `proof_key` is that of the server; only a signed request needs one.
+  // `proof_key` is the update server's key. It is needed only for signed requests.
   RequestSender(base::scoped_refptr<NetworkFetcherFactory> fetcher_factory, ProofKey proof_key);
 
-  // Tries `urls`, which must be valid, in their order, until one answers with 200 and, if
-  // `use_signing`, with a valid proof. A server that asks to be left alone ends the round as well.
-  // `callback` is posted exactly once, with the outcome of the last attempt.
+  // Tries `urls`, which must be valid, in their order. Stops when a server returns the status 200
+  // and, if `use_signing` is true, a valid signature, or when a server asks for a pause. `callback`
+  // is posted exactly once, with the result of the last attempt.
   //
-  // The closure cancels; it does nothing once the outcome has been posted.
+  // The returned closure cancels the request. It has no effect once `callback` was posted.
   base::OnceClosure Send(std::vector<GURL> urls, RequestHeaders request_extra_headers,
                          std::string request_body, bool use_signing, Callback callback);
 
@@ -66,7 +68,7 @@ class RequestSender : public base::RefCountedThreadSafe<RequestSender> {
   bool use_signing_ = false;
   Callback completion_callback_;
 
-  // The current attempt.
+  // The state of the current attempt.
   size_t cur_url_ = 0;
   std::unique_ptr<NetworkFetcher> network_fetcher_;
   std::unique_ptr<CupEcdsa> signer_;

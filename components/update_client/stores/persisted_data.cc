@@ -15,7 +15,7 @@ constexpr char kLastErrorPreference[] = "updateclientlastupdatecheckerror";
 constexpr char kLastErrorCategoryPreference[] = "updateclientlastupdatecheckerrorcategory";
 constexpr char kLastErrorExtraPreference[] = "updateclientlastupdatecheckerrorextracode1";
 
-// The keys of a record.
+// The keys in the data of an application.
 constexpr char kDateLastRollCall[] = "dlrc";
 constexpr char kDateLastActive[] = "dla";
 constexpr char kPingFreshness[] = "pf";
@@ -101,7 +101,7 @@ void UpdateClientPersistedData::RecordRollCall(const std::vector<std::string>& i
                                                base::OnceClosure done,
                                                const std::set<std::string>& active_ids) {
   if (prefs::PrefService* service = provider_.Run()) {
-    // Ends before `done` runs, which may let go of the preferences.
+    // `update` must be destroyed before `done` runs, since `done` may destroy the preferences.
     prefs::ScopedDictPrefUpdate update(*service, kPersistedDataPreference);
     for (const std::string& id : ids) {
       base::Value::Dict& app = GetOrCreateAppKey(id, update.Get());

@@ -15,26 +15,30 @@
 
 namespace update_client {
 
-// The preference that holds the applications' records: {"apps": {"<id in lower case>": {...}}}.
-// The program around the engine may keep keys of its own in them.
+// The preference with the data of all applications: {"apps": {"<id in lower case>": {...}}}. The
+// program that uses the engine may store keys of its own there.
 inline constexpr char kPersistedDataPreference[] = "updateclientdata";
 inline constexpr char kPersistedAppsKey[] = "apps";
 
 void RegisterPersistedDataPrefs(prefs::PrefRegistry& registry);
 
-// The record of an application in that preference's dictionary. Null when there is none.
+// Returns the data of an application. `root` is the dictionary of `kPersistedDataPreference`.
+// Returns null if there is no data.
 const base::Value::Dict* FindAppKey(std::string_view id, const base::Value::Dict& root);
-// The same, made where it is missing, with `kDateFirstTime` as its install date.
+// Returns the data of an application, like `FindAppKey`. If there is none, creates it with the
+// install date `kDateFirstTime`.
 base::Value::Dict& GetOrCreateAppKey(std::string_view id, base::Value::Dict& root);
 
-// Keeps the engine's data in preferences.
+// Stores the engine's data in preferences.
 class UpdateClientPersistedData : public UpdateClientPersistedDataInterface {
  public:
-  // Asked by every operation. While it answers null, nothing is known and nothing is written.
+  // Called by every function. While it returns null, getters return what they return for missing
+  // values, and setters do nothing.
   using PrefServiceProvider = base::RepeatingCallback<prefs::PrefService*()>;
 
-  // The preferences must have been registered. Without an `activity` service no application was
-  // ever used. Completions that are pending when this object goes never run.
+  // `RegisterPersistedDataPrefs` must have registered the preferences. If `activity` is null, no
+  // application counts as used. Completion callbacks that are pending when this object is destroyed
+  // never run.
   UpdateClientPersistedData(PrefServiceProvider provider,
                             std::unique_ptr<ActivityDataService> activity);
   ~UpdateClientPersistedData() override;

@@ -18,18 +18,21 @@
 namespace update_client {
 namespace {
 
-// {"hashes": {"<hash>": {"appid": "<id>"}}}
+// The content of this file is {"hashes": {"<hash>": {"appid": "<id>"}}}.
 constexpr char kMetadataFile[] = "metadata.json";
 constexpr char kHashesKey[] = "hashes";
 constexpr char kAppIdKey[] = "appid";
 
-// Hashes come from the server and from the metadata. Nothing else may become a file's name.
+// Returns whether `text` is a SHA-256 in hexadecimal digits. The update server and the metadata
+// file supply hashes that become file names. Other texts, such as "../file", could lead out of the
+// cache.
 bool IsHash(std::string_view text) { return ParseSha256(text).has_value(); }
 
 base::scoped_refptr<prefs::JsonPrefStore> ReadMetadata(const base::FilePath& file) {
   auto store = base::MakeRefCounted<prefs::JsonPrefStore>(file);
   const prefs::PrefReadError error = store->ReadPrefs();
-  // A store never writes over such a file, and the cache would forget its packages for good.
+  // `JsonPrefStore` never overwrites a file that it can't use. If the file stayed, the cache could
+  // never store its metadata again, and would lose its packages each time the program ends.
   if ((error == prefs::PrefReadError::kNotAnObject || error == prefs::PrefReadError::kUnreadable) &&
       base::DeletePathRecursively(file)) {
     store = base::MakeRefCounted<prefs::JsonPrefStore>(file);
@@ -47,13 +50,14 @@ void DeleteDownloadDirectory(const base::FilePath& directory) {
 
 }  // namespace
 
-// The cache's work, on a sequence that may block.
+// Does the work of `ZnxCache` on a sequence that may block.
 class ZnxCacheImpl {
  public:
   explicit ZnxCacheImpl(const std::optional<base::FilePath>& directory) {
     if (!directory) return;
     directory_ = *directory;
-    // Not what lies above it: the program may have been uninstalled meanwhile.
+    // Missing parent directories aren't created: if they are missing, the program may just have
+    // been uninstalled.
     mkdir(directory_.value().c_str(), 0700);
     metadata_ = ReadMetadata(directory_.Append(kMetadataFile));
     if (!metadata_->values().FindDict(kHashesKey))
@@ -96,7 +100,8 @@ class ZnxCacheImpl {
 
     hashes().Set(hash, base::Value::Dict().Set(kAppIdKey, app_id));
     metadata_->ReportValueChanged(kHashesKey);
-    // The updater's processes are short-lived, and the next one deletes what isn't written down.
+    // The metadata is written immediately. Processes of the updater often end soon, and the next
+    // one would delete a package that isn't in the metadata.
     metadata_->CommitPendingWrite();
     return target;
   }
@@ -122,7 +127,8 @@ class ZnxCacheImpl {
         .ForEach([&](const base::FilePath& file) {
           const std::string name = file.BaseName().value();
           const bool is_package = IsHash(name) && without_file.erase(name);
-          // Also the directory in which a killed process was copying a package.
+          // This also deletes the temporary directory of a process that was killed while it copied
+          // a package.
           if (!is_package && name != kMetadataFile)
             RetryFileOperation(&base::DeletePathRecursively, file);
         });
@@ -144,7 +150,7 @@ class ZnxCacheImpl {
   }
 
   base::FilePath directory_;
-  base::scoped_refptr<prefs::JsonPrefStore> metadata_;  // Null when there is no directory.
+  base::scoped_refptr<prefs::JsonPrefStore> metadata_;  // Null if the cache has no directory.
 };
 
 ZnxCache::ZnxCache(std::optional<base::FilePath> directory)

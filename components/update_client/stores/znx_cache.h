@@ -17,15 +17,16 @@ namespace update_client {
 
 class ZnxCacheImpl;
 
-// Keeps the last package of each application, so that the next update can be a patch against it.
-// Every file is named by its SHA-256, and one whose content doesn't match its name is never found.
-// Only 64 hexadecimal digits count as a hash. Application ids ignore ASCII case.
+// Keeps the last package of each application, so that the next package can be downloaded as a
+// patch. Each file is named after its SHA-256. A file whose content doesn't match its name is never
+// returned. Hashes must have 64 hexadecimal digits. Application ids are compared without regard to
+// ASCII case.
 //
-// A directory belongs to one cache in one process. A second one would delete the packages that
-// the file "metadata.json" doesn't name yet.
+// Only one cache in one process may use a directory. A second one would delete packages that aren't
+// in the file "metadata.json" yet.
 //
-// Used on one sequence, where the answers arrive. The work is done on the thread pool, in the
-// order of the calls.
+// Must be used on a single sequence, on which all callbacks run. The work is done on the thread
+// pool, in the order of the calls.
 class ZnxCache : public base::RefCountedThreadSafe<ZnxCache> {
  public:
   using PathOrError = base::Expected<base::FilePath, CacheError>;
@@ -33,22 +34,24 @@ class ZnxCache : public base::RefCountedThreadSafe<ZnxCache> {
   // The ids are in lower case.
   using HashesByAppId = std::multimap<std::string, std::string>;
 
-  // Makes the directory, and deletes everything in it that it doesn't know. Without one nothing is
-  // kept, and `GetByHash` and `Put` answer `kCacheDisabled`.
+  // Creates the directory, and deletes all files in it that aren't known packages. Without a
+  // directory nothing is cached, and `GetByHash` and `Put` return `kCacheDisabled`.
   explicit ZnxCache(std::optional<base::FilePath> directory);
 
   void ListHashesByAppId(base::OnceCallback<void(HashesByAppId)> callback) const;
 
-  // Reads the whole file to check it. A damaged one is dropped.
+  // Returns the path of a package. Reads the whole file to verify it, and deletes it if it is
+  // damaged.
   void GetByHash(const std::string& hash, PathCallback callback);
 
-  // Moves the file into the cache, in place of the application's previous package, and deletes the
-  // directory that it came from if that is then empty. After a failure the file is where it was.
+  // Moves a package into the cache, where it replaces the application's previous package, and
+  // returns its new path. Also deletes the directory that it came from if that is empty then. If
+  // `Put` fails, the package stays where it was.
   void Put(const base::FilePath& package, const std::string& app_id, const std::string& hash,
            PathCallback callback);
 
   void RemoveAll(const std::string& app_id, base::OnceClosure done);
-  // Removes the packages of all other applications.
+  // Removes the packages of all applications except `app_ids`.
   void RemoveIfNot(const std::vector<std::string>& app_ids, base::OnceClosure done);
 
  private:

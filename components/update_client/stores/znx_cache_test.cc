@@ -19,7 +19,7 @@ class ZnxCacheTest : public EngineFixture {
     cache_ = base::MakeRefCounted<ZnxCache>(Path("cache"));
   }
 
-  // Of a file in the folder "download".
+  // Puts a file from the directory "download" into the cache.
   PathOrError Put(const std::string& app_id, std::string_view content, const std::string& hash) {
     base::CreateDirectory(Path("download"));
     Write("download/package", content);
@@ -52,7 +52,7 @@ TEST_F(ZnxCacheTest, KeepsOnePackagePerApplicationInWhicheverCase) {
   Put("NOTES", "notes 2");
   EXPECT_FALSE(base::PathExists(Path("download")));
 
-  // Written down without waiting for the cache's end.
+  // The metadata is on the disk while the cache still exists.
   base::TaskEnvironment::Flush();
   EXPECT_THAT(Read("cache/metadata.json"), ::testing::HasSubstr(HashOf("notes 2")));
 

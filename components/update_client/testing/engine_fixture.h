@@ -23,13 +23,13 @@ inline std::string HashOf(std::string_view content) {
   return base::HexEncodeLower(crypto::Sha256Hash(base::AsByteSpan(content)));
 }
 
-// Gives each test tasks, a thread pool and a directory, whose folder "tmp" receives all temporary
-// files.
+// Provides tasks, a thread pool and a temporary directory. The code under test creates all its
+// temporary files in the subdirectory "tmp".
 class EngineFixture : public ::testing::FileFixture {
  protected:
   using Names = std::vector<std::string>;
 
-  // What is directly in a folder, sorted.
+  // Returns the sorted names of the files and directories in `folder`.
   Names List(std::string_view folder) const {
     Names names;
     base::FileEnumerator(Path(folder), /*recursive=*/false, base::FileEnumerator::NAMES_ONLY)
@@ -58,7 +58,8 @@ class EngineFixture : public ::testing::FileFixture {
     std::optional<std::string> previous_;
   };
 
-  // The environment changes only while the pool has no threads.
+  // This must stand before `task_environment_`: changing environment variables isn't thread-safe,
+  // so it has to happen while the thread pool has no threads.
   const TempDirOverride temp_dir_{Path("tmp")};
   base::TaskEnvironment task_environment_;
 };

@@ -11,7 +11,7 @@
 
 namespace update_client {
 
-// The active applications are those in the test's set.
+// Reports as active the applications that are in a set of the test.
 class FakeActivity : public ActivityDataService {
  public:
   explicit FakeActivity(std::set<std::string>& active) : active_(active) {}

@@ -1,4 +1,5 @@
-// Verifies a package of 200 MB with two proofs, beside hashing the file with the "openssl" command.
+// Compares verifying a package of 200 MB that has two signatures with hashing it by the command
+// `openssl dgst`.
 
 #include "base/core/check.h"
 #include "base/files/file_util.h"

@@ -7,23 +7,25 @@
 #include <string>
 #include <string_view>
 
-// The id of a package names its developer's key: the first 16 bytes of the key's SHA-256, with the
-// letters "a" to "p" for hexadecimal digits.
+// The id of a package identifies the key of its developer. It consists of the first 16 bytes of the
+// key's SHA-256 in hexadecimal digits, with the letters "a" to "p" instead of "0" to "f".
 namespace update_client {
 
-// Of a SubjectPublicKeyInfo.
+// Returns the id for a public key, which is a SubjectPublicKeyInfo in DER form.
 std::string ZnxIdFromPublicKey(std::span<const uint8_t> der);
 
-// A hash of fewer than 16 bytes ends the process.
+// Returns the id for the SHA-256 of a public key. If `hash` has fewer than 16 bytes, the process
+// ends.
 std::string ZnxIdFromHash(std::span<const uint8_t> hash);
 inline std::string ZnxIdFromPublicKeyHash(std::span<const uint8_t> hash) {
   return ZnxIdFromHash(hash);
 }
 
-// Text of any length; what is no hexadecimal digit becomes "a".
+// Replaces each hexadecimal digit with a letter: "0" with "a", and so on to "f" with "p". All other
+// characters become "a".
 std::string ZnxIdFromHex(std::string_view digits);
 
-// 32 such letters, of either case.
+// Returns whether `id` consists of 32 letters from "a" to "p", in either case.
 bool IsValidZnxId(std::string_view id);
 
 }  // namespace update_client

@@ -24,8 +24,8 @@ constexpr uint32_t kVersion = 3;
 constexpr uint32_t kMaxHeaderSize = 64 << 20;
 constexpr std::string_view kSignedMessagePrefix = "ZNX3 SignedData\0"sv;
 
-// No signature covers the header. With one of these in it, a zip reader could be led to an archive
-// that hides there.
+// The header must not contain these signatures of zip records. Otherwise an attacker could hide a
+// second archive in the header, which isn't signed, and a zip reader might extract that archive.
 constexpr std::string_view kZipDirectoryMarks[] = {"PK\x05\x06", "PK\x06\x07"};
 
 static_assert(std::endian::native == std::endian::little);
@@ -51,7 +51,8 @@ struct Proof {
   const znx_file::AsymmetricKeyProof* source;
 };
 
-// An open package. The steps are taken in their order here, each once.
+// Verifies one package. The functions must be called in the order in which they stand here, each
+// once.
 class Package {
  public:
   explicit Package(base::File file) : file_(std::move(file)) {}
@@ -83,7 +84,7 @@ class Package {
     return true;
   }
 
-  // Null if there is none.
+  // Returns the proof by the key that the package id names, or null if there is none.
   const Proof* FindDeveloperProof() const {
     const auto found = std::ranges::find_if(
         proofs_, [this](const Proof& proof) { return ZnxIdFromHash(proof.key_hash) == id_; });
@@ -94,8 +95,8 @@ class Package {
     return std::ranges::count(proofs_, key_hash, &Proof::key_hash) > 0;
   }
 
-  // All proofs sign the same message, so it is hashed once. `file_hash`, unless it is null, gets
-  // the whole file in the same pass.
+  // Verifies all signatures. They all sign the same message, which is therefore hashed only once.
+  // If `file_hash` isn't null, the whole file is hashed into it at the same time.
   bool VerifyProofs(crypto::SecureHash* file_hash) {
     const std::string& signed_data = header_.signed_header_data();
     crypto::SecureHash message_hash(crypto::HashAlgorithm::kSha256);

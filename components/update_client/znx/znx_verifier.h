@@ -10,47 +10,51 @@
 #include "base/files/file_path.h"
 #include "components/update_client/model/keys.h"
 
-// Tells a signed package from a forged one. A package is
+// Verifies the signatures of a package. A package file consists of:
 //
-//   "Zn24" or "ZnOD" | the version, 3 | the header's size | the header | a zip archive
+//   "Zn24" or "ZnOD" | version, always 3 | size of the header | header | zip archive
 //
-// with numbers of 32 bits, little-endian. The header (znx3.proto) holds the package's id and any
-// number of proofs: keys, each with its signature over the id and the archive.
+// The version and the size are 32-bit numbers, little-endian. The header, which may have up to 64
+// MiB, is described in znx3.proto. It has the id of the package and any number of proofs: public
+// keys, each with its signature of the id and the archive.
 namespace update_client {
 
+// The signature of a publisher that a package needs besides the signature of its developer.
 enum class VerifierFormat : int32_t {
   kNoPublisherProof = 0,
   kPublisherOrTestProof = 1,
   kPublisherProof = 2,
 };
 
-// Faults are looked for in the order 2, 3, 6, 8, 7, 4, 5.
+// The result of `VerifyZnxFile`. If a package has several errors, the result is the one that comes
+// first in the order 2, 3, 6, 8, 7, 4, 5.
 enum class VerifierResult : int32_t {
   kValid = 0,
-  kValidOD = 1,  // Valid, with the magic "ZnOD".
+  kValidOD = 1,  // Valid, but begins with "ZnOD".
   kFileUnreadable = 2,
   kBadHeader = 3,
-  kBadExpectedHash = 4,  // The required file hash is neither empty nor of 32 bytes.
+  kBadExpectedHash = 4,  // The required file hash has neither 0 nor 32 bytes.
   kFileHashMismatch = 5,
-  kBadProofKey = 6,   // A key is malformed or not of its proof's kind.
-  kBadSignature = 7,  // Or the archive can't be read.
+  kBadProofKey = 6,   // A key is malformed, or isn't of the type that the header states.
+  kBadSignature = 7,  // A signature is wrong, or the archive can't be read.
   kMissingProof = 8,
 };
 
-// What a package says about itself.
+// What the header of a package contains.
 struct ZnxInfo {
-  // These two are set only for a valid package.
-  std::string public_key;  // The developer's, in base64.
+  // These two texts are set only if the package is valid.
+  std::string public_key;  // The developer's key, in base64.
   std::string package_id;
-  // Set as soon as the header has been read. No signature covers it.
+  // May also be set if the package is invalid. No signature covers these contents.
   std::optional<std::string> compressed_verified_contents;
 };
 
-// A package is valid if all its proofs are, and among them are those of the key that its id names,
-// of every required key and, if `format` asks for that, of a publisher. Unless it is empty,
-// `required_file_hash` must be the SHA-256 of the whole file. `info` may be null.
+// Verifies a package, which is valid if all its signatures are valid and come from at least these
+// keys: the key that the package id names, all keys in `required_key_hashes`, and a publisher's key
+// if `format` demands one. If `required_file_hash` isn't empty, it must be the SHA-256 of the whole
+// file. `info` may be null.
 //
-// Blocks: reads the file once from end to end.
+// Blocks, and reads the whole file once.
 [[nodiscard]] VerifierResult VerifyZnxFile(const base::FilePath& path, VerifierFormat format,
                                            const PublisherKeys& publishers,
                                            std::span<const KeyHash> required_key_hashes,

@@ -46,7 +46,7 @@ class ZnxVerifierTest : public testing::FileFixture {
 
 TEST_F(ZnxVerifierTest, TellsWhoseAValidPackageIs) {
   const TestKey developer = TestKey::Rsa();
-  // Longer than one piece of the reading.
+  // The archive is longer than the pieces in which the file is read.
   const std::string package =
       testing::SignArchive(std::string(700'000, 'a'), {.signers = {PublisherKey(), developer},
                                                        .developer = developer,
@@ -121,7 +121,7 @@ TEST_F(ZnxVerifierTest, NoticesEveryChangedByteAndEveryCut) {
 }
 
 TEST_CHILD(VerifyWithLittleMemory) {
-#ifndef TARVEL_SANITIZE  // The sanitizers reserve far more.
+#ifndef TARVEL_SANITIZE  // The sanitizers need more address space than that.
   const rlimit limit = {512 << 20, 512 << 20};
   setrlimit(RLIMIT_AS, &limit);
 #endif
@@ -136,7 +136,7 @@ TEST_F(ZnxVerifierTest, ReservesNoMemoryForAHeaderThatIsNotThere) {
 
 TEST(ZnxIdTest, WritesHexadecimalDigitsAsLetters) {
   EXPECT_EQ(ZnxIdFromHex("09aFx"), "ajkpa");
-  // The SHA-256 begins with ba7816bf8f01cfea414140de5dae2223.
+  // The SHA-256 of "abc" begins with ba7816bf8f01cfea414140de5dae2223.
   EXPECT_EQ(ZnxIdFromPublicKey(base::AsByteSpan("abc")), "lkhibglpipabmpokebebeanofnkocccd");
   EXPECT_TRUE(IsValidZnxId(std::string(31, 'a') + 'P'));
   EXPECT_FALSE(IsValidZnxId(std::string(31, 'a') + 'q'));
