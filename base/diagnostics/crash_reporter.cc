@@ -29,7 +29,7 @@ namespace base {
 namespace {
 
 constexpr int kFatalSignals[] = {SIGABRT, SIGBUS, SIGFPE, SIGILL, SIGSEGV, SIGSYS, SIGTRAP};
-constexpr int kPatienceInMilliseconds = 2000;
+constexpr int kTimeoutInMilliseconds = 2000;
 
 constinit std::atomic<int> g_fd = -1;
 // Taken by whoever writes a report. A dying thread keeps it.
@@ -80,7 +80,7 @@ class ReportWriter {
     while (size_ > 0 && fd_ >= 0) {
       pollfd ready = {.fd = fd_, .events = POLLOUT};
       ssize_t written = 0;
-      if (poll(&ready, 1, kPatienceInMilliseconds) > 0) written = write(fd_, next, size_);
+      if (poll(&ready, 1, kTimeoutInMilliseconds) > 0) written = write(fd_, next, size_);
       if (written <= 0) {
         fd_ = -1;
         break;
@@ -210,8 +210,8 @@ void AddInterruptedStack(ReportWriter& report, const ucontext_t& context) {
 }
 
 // Waits for a report that another thread is writing, but not for ever when `patience` is limited.
-void StartWriting(int patience_in_milliseconds) {
-  while (g_writing.exchange(true) && patience_in_milliseconds-- != 0) {
+void StartWriting(int timeout_in_milliseconds) {
+  while (g_writing.exchange(true) && timeout_in_milliseconds-- != 0) {
     const timespec pause = {.tv_nsec = 1000000};
     nanosleep(&pause, nullptr);
   }
@@ -231,10 +231,10 @@ void AddHeader(ReportWriter& report, int signal, const void* address) {
 }
 
 void ReportDump() {
-  constexpr int kForEver = -1;
+  constexpr int kNoTimeout = -1;
   const void* frames[StackTrace::kMaxFrames];
   const size_t count = CollectStackTrace(frames);
-  StartWriting(kForEver);
+  StartWriting(kNoTimeout);
   {
     ReportWriter report(g_fd);
     AddHeader(report, 0, nullptr);
@@ -245,7 +245,7 @@ void ReportDump() {
 }
 
 void ReportDeath(int signal, siginfo_t* information, void* context) {
-  StartWriting(kPatienceInMilliseconds);
+  StartWriting(kTimeoutInMilliseconds);
   {
     ReportWriter report(g_fd);
     // Signals that somebody sent, as opposed to faults, have no address.

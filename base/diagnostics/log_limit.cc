@@ -42,7 +42,7 @@ bool IsWithinLogLimit(const char* file, int line) {
   const int64_t records = CountRecord({file, line});
   if (records == kLogLimitRecords + 1 && LOG_IS_ON(WARNING)) {
     LogMessage(file, line, log_severity::WARNING).stream()
-        << "Too many records from here. Leaving them out for a while.";
+        << "Too many records from this line. Leaving out the rest for up to an hour.";
   }
   return records <= kLogLimitRecords;
 }

@@ -14,8 +14,8 @@
 namespace base {
 namespace {
 
-constexpr int32_t kNobodyToAsk = -1;
-constexpr int32_t kNotAsRequired = -2;
+constexpr int32_t kNoIdentifyFunction = -1;
+constexpr int32_t kRequirementNotMet = -2;
 
 constexpr struct Category {
   int32_t number;
@@ -53,7 +53,7 @@ bool Meets(const CodeIdentity& code, const ProcessRequirement& requirement) {
 }  // namespace
 
 constinit IdentifyProcessFunction g_identify_process_function = [](pid_t) {
-  return CodeIdentity{.status = kNobodyToAsk};
+  return CodeIdentity{.status = kNoIdentifyFunction};
 };
 
 std::optional<std::string> ProcessRequirement::AsSecRequirement() const {
@@ -115,7 +115,7 @@ bool ProcessIsSignedAndFulfillsRequirement(const ProcessRequirement& requirement
                                            const platform::AuditToken& process) {
   const bool can_be_met = FindCategory(requirement.validation_category) != nullptr;
   UmaHistogramBoolean("Mac.ProcessRequirement.ValidationRequired", can_be_met);
-  int32_t status = kNotAsRequired;
+  int32_t status = kRequirementNotMet;
   if (can_be_met) {
     const CodeIdentity code = g_identify_process_function(process.pid());
     if (code.status != 0 || Meets(code, requirement)) status = code.status;

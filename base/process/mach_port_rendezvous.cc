@@ -27,7 +27,7 @@ using platform::MachResult;
 // answered had none waiting for it.
 constexpr uint32_t kAnswerId = 0x4d525a56;  // "MRZV"
 
-constexpr TimeDelta kPatience = Seconds(10);
+constexpr TimeDelta kTimeout = Seconds(10);
 constexpr char kPolicyVariable[] = "MACH_PORT_RENDEZVOUS_PEER_VALDATION";
 
 std::string ServerName(pid_t pid) {
@@ -72,7 +72,7 @@ std::optional<MachPortsForRendezvous> FetchPorts() {
   }
 
   platform::MachMessage answer;
-  const MachResult result = platform::ReceiveMachMessage(answers, &answer, kPatience);
+  const MachResult result = platform::ReceiveMachMessage(answers, &answer, kTimeout);
   if (result == MachResult::kPeerGone) return MachPortsForRendezvous();
   if (result != MachResult::kSuccess) {
     LOG(ERROR) << "mach_msg: " << result;

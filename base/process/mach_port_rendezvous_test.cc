@@ -35,7 +35,7 @@ using platform::MachMessage;
 using platform::MachResult;
 using platform::SendMachMessage;
 
-constexpr TimeDelta kPatience = Seconds(60);
+constexpr TimeDelta kTimeout = Seconds(60);
 
 struct Port {
   Port() { EXPECT_TRUE(platform::CreateMachPort(&receive, &send)); }
@@ -73,7 +73,7 @@ TEST_CHILD(AnswerByRights) {
   if (parent->TakeReceiveRight(7).is_valid()) return 1;
 
   MachMessage message;
-  if (ReceiveMachMessage(receive, &message, kPatience) != MachResult::kSuccess) return 2;
+  if (ReceiveMachMessage(receive, &message, kTimeout) != MachResult::kSuccess) return 2;
   const MachResult sent =
       SendMachMessage(std::get<ScopedMachSendRight>(answer_to), message.id + 1, message.bytes);
   return sent == MachResult::kSuccess ? 0 : 3;
@@ -89,10 +89,10 @@ TEST(MachPortRendezvousTest, ChildTakesItsRightsByKey) {
   EXPECT_EQ(RunChild("AnswerByRights", std::move(ports)), 0);
 
   MachMessage message;
-  ASSERT_EQ(ReceiveMachMessage(from_child.receive, &message, kPatience), MachResult::kSuccess);
+  ASSERT_EQ(ReceiveMachMessage(from_child.receive, &message, kTimeout), MachResult::kSuccess);
   EXPECT_EQ(message.id, 42u);
   EXPECT_EQ(message.bytes, std::vector<uint8_t>({1, 2, 3}));
-  EXPECT_EQ(ReceiveMachMessage(from_child.receive, &message, kPatience), MachResult::kPeerGone);
+  EXPECT_EQ(ReceiveMachMessage(from_child.receive, &message, kTimeout), MachResult::kPeerGone);
 }
 
 TEST(MachPortRendezvousTest, RightsThatNobodyTakesAreReleased) {
@@ -102,7 +102,7 @@ TEST(MachPortRendezvousTest, RightsThatNobodyTakesAreReleased) {
     options.rendezvous_ports.emplace(1, std::move(port.send));
     const Process child = LaunchProcess({program, ""}, std::move(options));
     MachMessage message;
-    EXPECT_EQ(ReceiveMachMessage(port.receive, &message, kPatience), MachResult::kPeerGone)
+    EXPECT_EQ(ReceiveMachMessage(port.receive, &message, kTimeout), MachResult::kPeerGone)
         << program;
     child.WaitForExit(nullptr);
   }

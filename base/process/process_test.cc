@@ -62,13 +62,13 @@ TEST(ProcessTest, GivesUpAtTheTimeout) {
 TEST(ProcessTest, KnowsNoExitCodeOfOtherProcesses) {
   std::string pid_text;
   ASSERT_TRUE(GetAppOutput({"sh", "-c", "sleep 1000 >&- & echo $!"}, &pid_text));
-  int stranger = 0;
-  StringToInt(TrimWhitespaceASCII(pid_text), &stranger);
-  EXPECT_NE(GetParentProcessId(stranger), getpid());
+  int grandchild = 0;
+  StringToInt(TrimWhitespaceASCII(pid_text), &grandchild);
+  EXPECT_NE(GetParentProcessId(grandchild), getpid());
   int exit_code = kUnchanged;
-  EXPECT_FALSE(Process(stranger).WaitForExitWithTimeout(TimeDelta(), &exit_code));
-  EXPECT_EQ(kill(stranger, SIGKILL), 0);
-  EXPECT_TRUE(Process(stranger).WaitForExit(&exit_code));
+  EXPECT_FALSE(Process(grandchild).WaitForExitWithTimeout(TimeDelta(), &exit_code));
+  EXPECT_EQ(kill(grandchild, SIGKILL), 0);
+  EXPECT_TRUE(Process(grandchild).WaitForExit(&exit_code));
   EXPECT_EQ(exit_code, 0);
 
   LaunchOptions options;
