@@ -10,35 +10,41 @@
 
 namespace base {
 
-// The thread that a sequence manager and its queues belong to. While that thread has nothing to do,
-// another one may run a task of the sequence in its place, one at a time. Any thread may ask.
+// Knows to which thread a sequence manager and its queues are bound. While the bound thread is
+// idle, another thread may run a task of the sequence in its place, but only one thread at a time.
+// Thread-safe.
 class AssociatedThreadId : public RefCountedThreadSafe<AssociatedThreadId> {
  public:
   AssociatedThreadId() = default;
 
-  // Called once, unless the current thread is the one that is already bound.
+  // Binds this object to the current thread. Ends the process if it is already bound to another
+  // one.
   void BindToCurrentThread();
 
   bool IsBound() const { return thread_.load(std::memory_order_acquire) != 0; }
 
-  // Ends the process if this is the bound thread and another one runs a task in its place.
+  // Returns whether the current thread is the bound one. Ends the process if it is, but another
+  // thread is running a task in its place.
   bool IsBoundToCurrentThread() const;
 
-  // Invalid until bound.
+  // The sequence of the bound thread. Invalid while no thread is bound.
   SequenceToken sequence_token() const { return token_.load(std::memory_order_acquire); }
 
-  // Around a task that the current thread runs in place of the bound one.
+  // A thread that runs a task in place of the bound one must call these functions before and after
+  // the task.
   void StartInSequenceWithCurrentThread();
   void StopInSequenceWithCurrentThread();
 
-  // Ends the process if another thread than this one runs a task in place of the bound one.
+  // Ends the process if a thread other than the current one is running a task in place of the bound
+  // thread.
   void AssertInSequenceWithCurrentThread() const;
 
  private:
   friend class RefCountedThreadSafe<AssociatedThreadId>;
   ~AssociatedThreadId() = default;
 
-  // Numbers that no two threads ever have, unlike the system's ids; 0 for none.
+  // The number of the bound thread, and that of the thread that runs a task in its place. 0 means
+  // none. Unlike the kernel's thread ids, these numbers are never reused.
   std::atomic<uint64_t> thread_ = 0;
   std::atomic<uint64_t> borrowing_thread_ = 0;
   std::atomic<SequenceToken> token_ = SequenceToken();

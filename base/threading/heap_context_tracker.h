@@ -10,26 +10,29 @@
 
 namespace base {
 
-// Tells a heap profiler on whose behalf a thread allocates. Each thread has its own. All texts live
-// as long as the process.
+// Tells a heap profiler for which task a thread allocates memory. Each thread has a tracker of its
+// own. All strings must live until the process ends.
 class HeapContextTracker {
  public:
   static constexpr size_t kMaxTaskContexts = 16;
 
-  // 0, as in every program of ours, means that nobody keeps the trackers up to date.
+  // Whether the trackers are kept up to date. 0 means no, which is the case in all programs of this
+  // project.
   static int32_t capture_mode() { return capture_mode_.load(std::memory_order_relaxed); }
   static void SetCaptureMode(int32_t mode) { capture_mode_.store(mode, std::memory_order_relaxed); }
 
-  // Made on first use and gone with the thread. Null for whoever asks while it is being made, as a
-  // hook in the heap would.
+  // Returns the tracker of the current thread, and makes it first if necessary. Making it allocates
+  // memory, so a hook in the heap may call this function again meanwhile. That inner call returns
+  // null.
   static HeapContextTracker* ForCurrentThread();
 
-  // Does nothing for a null name, or without a capture mode.
+  // Does nothing if `name` is null, or if the capture mode is 0.
   static void SetCurrentThreadName(const char* name);
   const char* thread_name() const { return thread_name_; }
 
-  // The innermost is the last. The first is "UntrackedTask" and is never popped; more than
-  // `kMaxTaskContexts` in all end the process.
+  // The contexts of the tasks that the thread is running, nested in each other. The innermost comes
+  // last. The first is always "UntrackedTask". Pushing more than `kMaxTaskContexts` in all ends the
+  // process.
   std::span<const char* const> task_contexts() const { return task_contexts_; }
   void PushTaskContext(const char* context);
   void PopTaskContext();
@@ -43,7 +46,7 @@ class HeapContextTracker {
   std::vector<const char*> task_contexts_;
 };
 
-// Pushes a task context for a scope, if there is a capture mode when it opens.
+// Adds a task context for the lifetime of this object. Does nothing if the capture mode is 0.
 class [[nodiscard]] ScopedHeapTaskContext {
  public:
   explicit ScopedHeapTaskContext(const char* context)

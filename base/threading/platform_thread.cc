@@ -30,7 +30,8 @@ struct ThreadParameters {
   ThreadType type;
 };
 
-// The larger of the system's default and the limit of the process, if it has one.
+// Returns the default of the C library or the limit of the process (RLIMIT_STACK), whichever is
+// larger.
 size_t GetDefaultThreadStackSize(const pthread_attr_t& attributes) {
   size_t size = 0;
   if (pthread_attr_getstacksize(&attributes, &size) != 0) return 0;
@@ -126,8 +127,8 @@ void PlatformThread::SetCurrentThreadType(ThreadType type) {
   if (t_thread_type == type) return;
   t_thread_type = type;
 
-  // No lower priority than others for background threads: without privileges a thread can't take
-  // that back.
+  // Background threads don't get a lower priority (a higher "nice" value): without privileges, a
+  // thread couldn't get its old priority back later.
   sched_param parameters = {};
   int policy = type <= ThreadType::kUtility ? SCHED_BATCH : SCHED_OTHER;
   if (type == ThreadType::kRealtime) {

@@ -12,7 +12,7 @@
 
 namespace base {
 
-// A started thread, as the one that joins it knows it. Null by default.
+// Identifies a thread that was started, so that it can be joined. Null by default.
 class PlatformThreadHandle {
  public:
   constexpr PlatformThreadHandle() = default;
@@ -26,10 +26,11 @@ class PlatformThreadHandle {
   pthread_t handle_ = 0;
 };
 
-// The system's threads. Most code posts tasks instead, or uses `Thread`, which has a loop.
+// Starts threads, and changes the name and type of the current one. Most code posts tasks instead
+// of starting a thread, or uses the class `Thread`, which has a run loop.
 class PlatformThread : public PlatformThreadIdentity {
  public:
-  // What a thread runs. Must live until `ThreadMain` returns.
+  // The thread runs `ThreadMain`. This object must exist until that function returns.
   class Delegate {
    public:
     virtual void ThreadMain() = 0;
@@ -38,11 +39,12 @@ class PlatformThread : public PlatformThreadIdentity {
     virtual ~Delegate() = default;
   };
 
-  // Starts a thread that must be joined or detached. False, with a null `handle` and a record in
-  // the log, when the system has none left. A `stack_size` of 0 chooses the default.
+  // Starts a thread that must be joined or detached. If the kernel can't start another thread, this
+  // logs an error, makes `handle` null and returns false. A `stack_size` of 0 means the default
+  // size.
   [[nodiscard]] static bool CreateWithType(size_t stack_size, Delegate* delegate,
                                            PlatformThreadHandle* handle, ThreadType type);
-  // Starts a thread that nobody waits for. The process may end while it runs.
+  // Starts a thread that can't be joined. The process may end while the thread runs.
   [[nodiscard]] static bool CreateNonJoinableWithType(size_t stack_size, Delegate* delegate,
                                                       ThreadType type);
 
@@ -52,23 +54,25 @@ class PlatformThread : public PlatformThreadIdentity {
 
   static PlatformThreadHandle CurrentHandle() { return PlatformThreadHandle(pthread_self()); }
 
-  // At least that long, whatever signals arrive.
+  // Sleeps for at least `duration`, even if signals arrive.
   static void Sleep(TimeDelta duration);
   static void YieldCurrentThread();
 
-  // The name for crash reports and debuggers. The system learns its first 15 bytes, except for the
-  // main thread, whose name there is that of the process.
+  // Sets the name of the current thread for crash reports and debuggers. The kernel gets only the
+  // first 15 bytes. It gets no name for the main thread, since that would rename the process.
   static void SetName(const std::string& name);
-  // Of the current thread; lives until the process ends. Empty when it was never set.
+  // Returns the name of the current thread, or an empty string if it has none. The string lives
+  // until the process ends.
   static const char* GetName();
 
-  // Asks the scheduler to treat this thread like that. Where this isn't allowed nothing changes,
-  // except for what `GetCurrentThreadType` answers; that is kDefault when no type was ever set.
+  // Asks the kernel to schedule the current thread as suits `type`. If the process has no
+  // permission for this, only the result of `GetCurrentThreadType` changes.
   static void SetCurrentThreadType(ThreadType type);
+  // Returns kDefault if no type was set.
   static ThreadType GetCurrentThreadType();
 };
 
-// The bytes of stack that a thread gets which asks for no size; 0 when that is unknown.
+// Returns how many bytes of stack a thread gets by default, or 0 if that is unknown.
 size_t QueryDefaultThreadStackSize();
 
 }  // namespace base

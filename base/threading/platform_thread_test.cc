@@ -56,7 +56,7 @@ TEST(PlatformThreadTest, KeepsNamesAsLongAsTheirThreads) {
   EXPECT_EQ(SystemName(), process_name);
 }
 
-// Without one, a stack overflow would end the process without a report.
+// After a stack overflow, the signal handler that writes the crash report needs another stack.
 TEST(PlatformThreadTest, GivesEachThreadAStackForCrashReports) {
   RunOnThread(ThreadType::kDefault, [] {
     stack_t for_signals;
@@ -82,7 +82,7 @@ TEST(PlatformThreadTest, RunsThreadsOfEachType) {
       EXPECT_EQ(sched_getscheduler(0), SCHED_OTHER);
     });
   }
-  // Not everybody is allowed to.
+  // Only a process with privileges can have threads of the policy SCHED_RR.
   RunOnThread(ThreadType::kRealtime, [] {
     EXPECT_TRUE(sched_getscheduler(0) == SCHED_RR || sched_getscheduler(0) == SCHED_OTHER);
   });
@@ -104,7 +104,7 @@ TEST(PlatformThreadTest, TasksAreNeverMoreImportantThanTheirThread) {
 
 TEST(PlatformThreadTest, RunsThreadsThatNobodyJoins) {
   WaitableEvent done;
-  // Outlives the thread for sure.
+  // Never destroyed, since the thread may still use it when the test has ended.
   static FunctionDelegate& delegate = *new FunctionDelegate([&] {
     EXPECT_TRUE(ThreadRestrictions::ForCurrentThread().singletons_disallowed);
     done.Signal();

@@ -12,7 +12,8 @@ bool SequenceCheckerImpl::CalledOnValidSequence() const {
   if (token_ == SequenceToken::GetForCurrentThread()) return true;
   if (!ThreadLocalStorage::HasBeenDestroyed() || thread_ != PlatformThreadIdentity::CurrentId())
     return false;
-  // No task runs here any more, so from now on the thread counts.
+  // The thread is ending and runs no more tasks. So from now on it only matters which thread this
+  // is.
   token_ = SequenceToken();
   return true;
 }

@@ -7,7 +7,7 @@
 
 namespace base {
 
-// Tells whether an object is used on the sequence it belongs to, which is the one that made it:
+// Checks that an object is used only on the sequence that has made it:
 //
 //   CHECK(sequence_checker_.CalledOnValidSequence());
 class SequenceCheckerImpl {
@@ -16,10 +16,11 @@ class SequenceCheckerImpl {
   SequenceCheckerImpl(const SequenceCheckerImpl&) = delete;
   SequenceCheckerImpl& operator=(const SequenceCheckerImpl&) = delete;
 
-  // Also true for what is destroyed at the end of the thread that it belongs to.
+  // Returns whether the current sequence is the right one. While a thread ends and destroys its
+  // `ThreadLocalStorage` values, also returns true for each object that was made on this thread.
   bool CalledOnValidSequence() const;
 
-  // The next sequence that asks becomes the valid one.
+  // Lets the object move to another sequence: the next one that calls `CalledOnValidSequence`.
   void DetachFromSequence();
 
  private:
@@ -27,7 +28,7 @@ class SequenceCheckerImpl {
 
   mutable Lock lock_;
   mutable SequenceToken token_;
-  // 0 when detached.
+  // 0 after `DetachFromSequence`.
   mutable PlatformThreadId thread_ = 0;
 };
 

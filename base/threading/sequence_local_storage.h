@@ -8,28 +8,29 @@
 
 namespace base {
 
-// Values of which each sequence has its own. The map lives with its sequence and is reachable while
-// one of the sequence's tasks runs; most code uses it through `SequenceLocalStorageSlot`.
+// The sequence-local values of one sequence. They resemble thread-local values, but belong to a
+// sequence instead of a thread. Only the tasks of the sequence can reach the map. Most code uses
+// `SequenceLocalStorageSlot` instead of this class.
 class SequenceLocalStorageMap {
  public:
   using Destructor = void (*)(void* value);
 
   SequenceLocalStorageMap() = default;
-  // Destroys the values, those of the highest slots first.
+  // Destroys the values. Those in the highest slots go first.
   ~SequenceLocalStorageMap();
   SequenceLocalStorageMap(const SequenceLocalStorageMap&) = delete;
   SequenceLocalStorageMap& operator=(const SequenceLocalStorageMap&) = delete;
 
-  // The map of the running task. Ends the process when there is none, or when the task runs in the
-  // middle of another sequence's task.
+  // Returns the map of the current sequence. Ends the process if there is none, or if the current
+  // task runs inside a task of another sequence.
   static SequenceLocalStorageMap& GetForCurrentThread();
   static bool IsSetForCurrentThread();
 
-  // Null when there is none.
+  // Returns null if the slot has no value.
   void* Get(int32_t slot_id);
   bool Has(int32_t slot_id) { return Get(slot_id) != nullptr; }
 
-  // Destroys the previous value, if any.
+  // Destroys the previous value of the slot, if it has one.
   void Set(int32_t slot_id, void* value, Destructor destructor);
   void Reset(int32_t slot_id);
 
@@ -42,11 +43,11 @@ class SequenceLocalStorageMap {
 
   std::vector<Entry>::iterator Find(int32_t slot_id);
 
-  // Sorted by slot.
+  // Sorted by `slot_id`.
   std::vector<Entry> entries_;
 };
 
-// Makes `map` that of the running task for a scope.
+// Makes `map` the map of the current sequence for the lifetime of this object.
 class [[nodiscard]] ScopedSetSequenceLocalStorageMapForCurrentThread {
  public:
   explicit ScopedSetSequenceLocalStorageMapForCurrentThread(SequenceLocalStorageMap* map);
@@ -60,11 +61,11 @@ class [[nodiscard]] ScopedSetSequenceLocalStorageMapForCurrentThread {
   SequenceLocalStorageMap* const previous_;
 };
 
-// A number that no other slot has.
+// Returns a number that no other slot has.
 int32_t NextSequenceLocalStorageSlotId();
 
-// One value per sequence, made on first use and destroyed with the sequence. A global that is made
-// on first use:
+// A variable of which each sequence has its own value. The value is made on first use, and
+// destroyed with the sequence. Declare the slot like this, so that it is never destroyed:
 //
 //   static SequenceLocalStorageSlot<Registry>& slot = *new SequenceLocalStorageSlot<Registry>;
 //   slot.GetOrCreateValue().Add(watcher);
@@ -75,7 +76,7 @@ class SequenceLocalStorageSlot {
   SequenceLocalStorageSlot(const SequenceLocalStorageSlot&) = delete;
   SequenceLocalStorageSlot& operator=(const SequenceLocalStorageSlot&) = delete;
 
-  // Null when the sequence has no value.
+  // Returns null if the current sequence has no value.
   T* GetValuePointer() const {
     return static_cast<T*>(SequenceLocalStorageMap::GetForCurrentThread().Get(id_));
   }
@@ -85,7 +86,7 @@ class SequenceLocalStorageSlot {
     return value ? *value : emplace();
   }
 
-  // Replaces the value.
+  // Makes a new value for the current sequence, and destroys the previous one.
   template <typename... Args>
   T& emplace(Args&&... args) const {
     T* value = new T(std::forward<Args>(args)...);

@@ -5,15 +5,17 @@
 
 namespace base {
 
-// Identifies a sequence: tasks that never run at the same time. Unique in the process.
+// Identifies a sequence, which is a series of tasks that never run at the same time (see
+// `SequencedTaskRunner`). Each sequence of a process has a different token.
 class SequenceToken {
  public:
-  // Identifies nothing.
+  // Makes an invalid token, which identifies no sequence.
   constexpr SequenceToken() = default;
 
   static SequenceToken Create();
 
-  // That of the running task. A thread outside of any task is a sequence of its own.
+  // Returns the token of the sequence to which the running task belongs. If this thread runs no
+  // task, the thread itself counts as a sequence.
   static SequenceToken GetForCurrentThread();
 
   bool IsValid() const { return value_ != kInvalid; }
@@ -28,10 +30,11 @@ class SequenceToken {
   int32_t value_ = kInvalid;
 };
 
-// Makes this thread a part of the sequence, for the task that runs in the scope.
+// While an object of this class exists, the code that runs on this thread is a part of the sequence
+// that `token` identifies. Must exist around each task.
 class [[nodiscard]] TaskScope {
  public:
-  // `running_synchronously`: the task runs in the middle of a task of another sequence.
+  // `running_synchronously` says whether the task runs inside a task of another sequence.
   explicit TaskScope(SequenceToken token, bool running_synchronously = false);
   ~TaskScope();
   TaskScope(const TaskScope&) = delete;

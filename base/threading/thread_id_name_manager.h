@@ -10,20 +10,21 @@
 
 namespace base {
 
-// Knows the names of all threads of the process, whole. Any thread may call anything. Names that
-// were handed out live until the process ends.
+// Knows the full names of all threads of the process. Thread-safe. Names that it has returned live
+// until the process ends.
 class ThreadIdNameManager {
  public:
   static ThreadIdNameManager& GetInstance();
 
-  // Around the life of each thread that the process starts.
+  // Each thread that the process starts must be registered at its beginning, and removed at its
+  // end.
   void RegisterThread(PlatformThreadId id);
   void RemoveThread(PlatformThreadId id);
 
-  // Names the calling thread. The main thread need not be registered.
+  // Sets the name of the calling thread. The main thread needn't be registered for this.
   void SetName(const std::string& name);
 
-  // Empty for a thread that has none, has ended or never was.
+  // Returns an empty string if the thread has no name, or doesn't exist.
   const char* GetName(PlatformThreadId id);
 
  private:

@@ -7,20 +7,22 @@
 namespace base {
 
 // Values of which each thread has its own, with a destructor that runs when the thread ends. Unlike
-// that of a `thread_local` object it may use other slots, `thread_local` values and the thread's
-// sequence. The main thread's values stay until the process ends.
+// the destructor of a `thread_local` object, it may still use `thread_local` variables, other
+// slots, and objects that belong to the thread's sequence. The values of the main thread are never
+// destroyed.
 class ThreadLocalStorage {
  public:
   using Destructor = void (*)(void* value);
 
-  // Made once and never given back, of 256 that a process has: a global.
+  // A slot must be a global variable: a process has only 256 slots, and can't release them.
   class Slot {
    public:
-    // Called once, before anything else. When a thread ends, the slots initialised last are emptied
-    // first, over and over as long as destructors set new values. Null values aren't destroyed.
+    // Must be called once, before all other functions. When a thread ends, its values that aren't
+    // null are destroyed, beginning with the slot that was initialised last. If destructors set new
+    // values, these are destroyed as well.
     void Initialize(Destructor destructor);
 
-    // The calling thread's value: null unless set.
+    // Returns the value of the calling thread, or null if it has set none.
     void* Get() const;
     void Set(void* value) const;
 
@@ -28,7 +30,7 @@ class ThreadLocalStorage {
     size_t index_ = SIZE_MAX;
   };
 
-  // Whether the calling thread is on its way out and destroys its values, or already did.
+  // Returns whether the calling thread is ending, and has begun to destroy its values.
   static bool HasBeenDestroyed();
 };
 

@@ -13,7 +13,8 @@ namespace {
 constinit ThreadLocalStorage::Slot g_first;
 constinit ThreadLocalStorage::Slot g_second;
 
-// Notes the end of a value, and leaves another one in the second slot as often as asked for.
+// When such a value is destroyed, it adds its name to the log. If it has successors, it also sets a
+// new value in the second slot.
 struct Value {
   static void Destroy(void* pointer) {
     auto* value = static_cast<Value*>(pointer);
@@ -39,7 +40,7 @@ TEST(ThreadLocalStorageTest, EmptiesTheSlotsAtTheThreadsEnd) {
   std::thread([&] {
     EXPECT_EQ(g_first.Get(), nullptr);
     {
-      // The values belong to a task whose sequence has moved on by the time they go.
+      // A task sets the values. When they are destroyed, the thread no longer runs this task.
       const TaskScope task(SequenceToken::Create());
       g_first.Set(new Value{log, 'a'});
       g_second.Set(new Value{log, 'p', 3});

@@ -6,18 +6,20 @@
 
 namespace base {
 
-// What the running code should not do. Nothing enforces it: the scopes below tell the reader, and
-// anybody who traces the process, where code blocks or waits although it is not expected to.
+// What the code that runs on a thread should not do. Nothing enforces this. The classes below only
+// show, to readers of the code and of traces, where code blocks or waits although it is not
+// expected to.
 struct ThreadRestrictions {
   bool blocking_disallowed = false;
   bool base_sync_primitives_disallowed = false;
-  // For threads that may still run while the process ends.
+  // True on threads that may still run while the process ends.
   bool singletons_disallowed = false;
 
   static ThreadRestrictions& ForCurrentThread();
 };
 
-// Sets one of them to `value` for a scope.
+// Sets one member of the current thread's `ThreadRestrictions` to `value`, for the lifetime of this
+// object.
 template <bool ThreadRestrictions::*restriction, bool value>
 class [[nodiscard]] ScopedThreadRestriction {
  public:

@@ -7,7 +7,8 @@
 
 namespace base {
 
-// How important a thread is to the system's scheduler, from the least to the most.
+// How important a thread is to the kernel's scheduler, from the least important type to the most
+// important one.
 enum class ThreadType : int32_t {
   kBackground = 0,
   kUtility = 1,
@@ -17,11 +18,12 @@ enum class ThreadType : int32_t {
   kRealtime = 5,
 };
 
-// How important the task is that this thread runs: never more than the thread itself. Outside of
-// tasks it is the thread's type.
+// Returns how important the current task is, which is never more important than the thread that
+// runs it. If the thread runs no task, returns the type of the thread.
 ThreadType GetTaskThreadTypeForCurrentThread();
 
-// Says so for the task that runs in this scope. Changes nothing about how the thread is scheduled.
+// Sets the result of `GetTaskThreadTypeForCurrentThread` for the lifetime of this object. This
+// doesn't change how the kernel schedules the thread.
 class [[nodiscard]] ScopedSetTaskThreadType {
  public:
   explicit ScopedSetTaskThreadType(ThreadType type);
