@@ -115,9 +115,9 @@ std::optional<AppLocks::LockOrError> AppLocks::Try(Waiting& waiting) const {
   const std::shared_ptr<const AppLock> lock = AppLock::TryTake(scope_, change.app_id);
   if (!lock) {
     if (has_stopped_waiting_)
-      return refuse("this server has to end", Categorize(ServiceError::kCancelled));
+      return refuse("this background process has to exit", Categorize(ServiceError::kCancelled));
     if (base::TimeTicks::Now() >= waiting.deadline) {
-      return refuse("another installer of it doesn't end",
+      return refuse("another installer of this application doesn't end",
                     MakeInstallFailure(kInstallerTimedOut).error);
     }
     if (!std::exchange(waiting.has_been_logged, true))

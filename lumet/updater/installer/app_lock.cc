@@ -52,7 +52,7 @@ time_t TimeAwake() {
 }
 
 // The file keeps both times, since another machine with the same home knows only the usual one.
-void BeginTurn(const base::ScopedFD& file) {
+void SetStartTime(const base::ScopedFD& file) {
   const timespec times[] = {{TimeAwake(), 0}, {0, UTIME_NOW}};
   futimens(file.get(), times);
 }
@@ -82,7 +82,7 @@ std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::
       return base::ScopedFD();
     } else if (IsNamed(folder, name, file.get())) {
       // Its time begins now, also if a killed server has left it.
-      BeginTurn(file);
+      SetStartTime(file);
       return file;
     }
   }

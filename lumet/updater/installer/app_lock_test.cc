@@ -45,9 +45,9 @@ TEST_CHILD(Server) {
   return 0;
 }
 
-class AppTurnTest : public testing::FileFixture {
+class AppLockTest : public testing::FileFixture {
  protected:
-  AppTurnTest() { base::SetMachineRootForTests(Path("")); }
+  AppLockTest() { base::SetMachineRootForTests(Path("")); }
 
   void SetScript(const std::string& commands) {
     ASSERT_TRUE(base::CreateDirectory(Path("source")));
@@ -66,7 +66,7 @@ class AppTurnTest : public testing::FileFixture {
   base::FilePath Folder() { return *GetAppLocksDirectory(Scope()); }
 };
 
-TEST_F(AppTurnTest, IsForOneAtATimeHoweverTheApplicationIsSpelt) {
+TEST_F(AppLockTest, IsForOneAtATimeHoweverTheApplicationIsSpelt) {
   const std::string longest(256, 'n');
   for (const std::string& id : {std::string("notes"), longest}) {
     std::unique_ptr<AppLock> lock = TryTake(id);
@@ -81,7 +81,7 @@ TEST_F(AppTurnTest, IsForOneAtATimeHoweverTheApplicationIsSpelt) {
   EXPECT_TRUE(base::IsDirectoryEmpty(Folder()));
 }
 
-TEST_F(AppTurnTest, LastsAsLongAsTheScriptOfAKilledServer) {
+TEST_F(AppLockTest, LastsAsLongAsTheScriptOfAKilledServer) {
   SetScript("sleep 600 & echo $$ > '" + Path("pid").value() + "'; wait");
   testing::Child server("Server", {Path("").value(), Path("source").value()});
   const pid_t script = WaitForScript();
@@ -97,7 +97,7 @@ TEST_F(AppTurnTest, LastsAsLongAsTheScriptOfAKilledServer) {
 }
 
 // Root's installer may start a program as the user to whom it belongs, to have it quit for example.
-TEST_F(AppTurnTest, IsNotEndedByAProgramOfTheInstaller) {
+TEST_F(AppLockTest, IsNotEndedByAProgramOfTheInstaller) {
   SetScript("flock --unlock 63; echo $$ > '" + Path("pid").value() + "'; exec sleep 600");
   testing::Child server("Server", {Path("").value(), Path("source").value()});
   const pid_t script = WaitForScript();
@@ -107,7 +107,7 @@ TEST_F(AppTurnTest, IsNotEndedByAProgramOfTheInstaller) {
   EXPECT_TRUE(TryTake("notes"));
 }
 
-TEST_F(AppTurnTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
+TEST_F(AppLockTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
   SetScript("sleep 600 & echo $! > '" + Path("pid").value() + "'");
   ASSERT_FALSE(RunScriptIn(Path("source")).error.is_error());
   const pid_t left = WaitForScript();
@@ -119,7 +119,7 @@ TEST_F(AppTurnTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
   kill(left, SIGKILL);
 }
 
-TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
+TEST_F(AppLockTest, EndsWhenNoInstallerCanStillBeAtWork) {
   const std::unique_ptr<AppLock> left_behind = TryTake("notes");
   const auto set_age = [&](time_t seconds, bool is_asleep = false) {
     const timespec time = {::time(nullptr) - seconds, 0};
@@ -151,7 +151,7 @@ TEST_F(AppTurnTest, EndsWhenNoInstallerCanStillBeAtWork) {
   EXPECT_FALSE(TryTake("notes"));
 }
 
-TEST_F(AppTurnTest, IsOutOfOthersReach) {
+TEST_F(AppLockTest, IsOutOfOthersReach) {
   const std::unique_ptr<AppLock> lock = TryTake("notes");
   int files = 0;
   base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY)

@@ -240,9 +240,9 @@ TEST_F(MaintenanceTest, KeepsAnApplicationThatIsBackAfterTheLookAtIt) {
 TEST_F(MaintenanceTest, PutsBackABundleThatWasOutOfTheWayWhenAProcessWasKilled) {
   Start();
   Register("notes", "1.0", Path("Notes.app"));
-  const FilePath workshop = Path(".tarvel-install-1");
-  ASSERT_TRUE(base::CreateDirectory(workshop.Append("bundle")));
-  Put(workshop.Append("old/Notes.app/file"), "");
+  const FilePath staging_directory = Path(".tarvel-install-1");
+  ASSERT_TRUE(base::CreateDirectory(staging_directory.Append("bundle")));
+  Put(staging_directory.Append("old/Notes.app/file"), "");
   RemoveUninstalledApps();
   EXPECT_EQ(VersionOf("notes"), "1.0");
   EXPECT_TRUE(base::PathExists(Path("Notes.app/file")));
@@ -528,10 +528,10 @@ TEST_F(MaintenanceTest, DeletesNothingByItsAgeWhileAnInstallerIsAtWork) {
   ASSERT_TRUE(base::GetTempDir(&temp));
   const FilePath package =
       Put(temp.Append("TarvelBrowserUpdater_lumet_Unpacker_BeginUnzipping.old"), "");
-  std::unique_ptr<AppLock> turn = AppLock::TryTake(scope(), "notes");
+  std::unique_ptr<AppLock> lock = AppLock::TryTake(scope(), "notes");
   RunPeriodicTasks();
   EXPECT_TRUE(base::PathExists(package));
-  turn = nullptr;
+  lock = nullptr;
   RunPeriodicTasks();
   EXPECT_FALSE(base::PathExists(package));
 }
