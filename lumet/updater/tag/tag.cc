@@ -18,7 +18,8 @@ namespace {
 constexpr std::string_view kAppId = "appguid";
 constexpr std::string_view kInstallerData = "installerdata";
 
-// Where a value goes. One without a place is accepted and not used.
+// A name that a tag may contain, and the member in which its value is stored. If both pointers are
+// null, the value is accepted and ignored.
 struct Attribute {
   std::string_view name;
   std::string TagArgs::*of_tag = nullptr;
@@ -119,7 +120,7 @@ class TagReader {
   }
 
   TagArgs args_;
-  AppArgs* app_ = nullptr;  // The one that was named last.
+  AppArgs* app_ = nullptr;  // The application that the last "appguid" named.
 };
 
 }  // namespace

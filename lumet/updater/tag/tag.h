@@ -7,22 +7,27 @@
 #include <string_view>
 #include <vector>
 
-// The tag tells an installation of the updater which application to install, and how:
+// The tag is a text on the command line that tells the updater which applications to install, and
+// with which options:
 //
 //   --install='appguid=com.example.notes&ap=beta&installerdata=%7B%7D&brand=ACME'
 //
-// It consists of "name=value" pairs. Names may be in any case. Values are percent-escaped, never
-// empty, and without control characters, except for escaped ones in "installerdata". "appguid"
-// begins an application, or goes on with one that was named before. Of a name that is repeated the
-// last value counts.
+// The tag consists of "name=value" pairs.
 //
-// A tag can hold a secret, so neither its text nor what it says of install data is ever logged. The
-// history shows the rest, as the update server hears it.
+// - Names are case-insensitive.
+// - Values are percent-encoded. They must not be empty or contain control characters, except for
+//   encoded ones in "installerdata".
+// - "appguid" gives the ID of an application. The pairs that follow describe this application, up
+//   to the next "appguid". The same ID may occur again later.
+// - If a name is repeated, the last value is used.
+//
+// A tag can contain secrets, so the tag's text and its install data are never logged. The event
+// history contains the other values, since the updater sends them to the update server.
 namespace updater {
 
 struct AppArgs {
-  std::string app_id;              // "appguid", as it was first written.
-  std::string ap;                  // "ap", the channel tag.
+  std::string app_id;              // The value of "appguid" where this ID first occurs.
+  std::string ap;                  // "ap", the release channel.
   std::string install_data_index;  // "installdataindex"
   std::string installer_data;      // "installerdata"
 };
@@ -34,8 +39,9 @@ struct TagArgs {
   std::string language;         // "lang"
 };
 
-// The numbers are those of all makers of tags. Only 1, 2, 3, 4, 6 and 10 come from here: the others
-// are about values that the updater accepts and doesn't use.
+// The errors that a tag can contain. The programs that create tags use the same numbers. `ParseTag`
+// returns only 0, 1, 2, 3, 4, 6 and 10. Most of the other errors are about values that the updater
+// ignores.
 enum class ErrorCode {
   kSuccess = 0,
   kUnrecognizedName = 1,
@@ -59,27 +65,29 @@ enum class ErrorCode {
   kTagNotFound = 19,
 };
 
-// Writes the name, such as "ErrorCode::kSuccess".
+// Writes the error's name, such as "ErrorCode::kSuccess".
 std::ostream& operator<<(std::ostream& out, ErrorCode error);
 
 struct TagParsingResult {
-  std::optional<TagArgs> tag_args;  // Nothing after an error, and for an empty tag.
+  std::optional<TagArgs> tag_args;  // std::nullopt after an error, and for an empty tag.
   ErrorCode error = ErrorCode::kSuccess;
 };
 
 TagParsingResult ParseTag(std::string_view tag);
 
-// The tag of this process: the value of its switch "install" if it has that, else of "handoff".
+// Parses the tag with which this process was started: the value of "--install", or of "--handoff"
+// if there is no "--install".
 TagParsingResult GetTagArgs();
 
-// What that tag says about one application, whose id may be in any case. Nothing, or empty texts,
-// if it doesn't name it.
+// These functions return what this process's tag says about the application `app_id`, ignoring
+// case. If the tag doesn't mention the application, they return std::nullopt or an empty string.
 std::optional<AppArgs> GetAppArgs(std::string_view app_id);
 std::string GetDecodedInstallDataFromAppArgs(std::string_view app_id);
 std::string GetInstallDataIndexFromAppArgs(std::string_view app_id);
 
-// The other way to name an application: the value of this process's switch `name`, empty if it has
-// none. Nothing if that is no valid id.
+// Returns the application ID that is the value of the command line switch `name`, such as "app-id".
+// Returns an empty string if this process was started without the switch, and std::nullopt if the
+// value isn't a valid ID.
 std::optional<std::string> GetAppIdFromSwitch(std::string_view name);
 
 }  // namespace updater

@@ -13,7 +13,8 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-// "brand,iid,lang", then "[id,ap,index,data]" for each application; or the error's name.
+// Returns "brand,iid,lang" and then "[id,ap,index,data]" for each application. Returns the error's
+// name if there are no arguments.
 std::string Describe(const TagParsingResult& result) {
   std::ostringstream text;
   if (!result.tag_args) {

@@ -12,8 +12,9 @@ base::CommandLine WithoutSecrets(const base::CommandLine& command_line) {
   for (std::string& word : words) {
     const size_t separator = word.find('=');
     if (separator == std::string::npos) continue;
-    // Also where the word doesn't count as the switch, as with "--Install", or as its value,
-    // because of a blank before it.
+    // This also hides tags that a user has mistyped, since the log would show them as well.
+    // "--Install=TAG" isn't the switch, whose name is case-sensitive. In "--install TAG", the tag
+    // is a separate word without "-".
     const std::string name = base::ToLowerASCII(word.substr(0, separator));
     if (!name.starts_with('-') || name.ends_with("-install") || name.ends_with("-handoff"))
       word.replace(separator + 1, std::string::npos, "(hidden)");

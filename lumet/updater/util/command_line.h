@@ -9,9 +9,10 @@
 
 namespace updater {
 
-// The switches of the roles that people, the launcher, the hourly job or other versions ask for.
-// They never change. Those with which a process only starts its own helpers stand with who does
-// that.
+// The command line switches with which users, the launcher, the hourly job and other versions of
+// the updater start this program. Other versions rely on these names, so they must never change.
+// Switches for the updater's own worker processes are defined beside the code that starts those
+// processes.
 inline constexpr char kBrowserVersionSwitch[] = "browser-version";
 inline constexpr char kForceInstallSwitch[] = "force-install";
 inline constexpr char kHandoffSwitch[] = "handoff";
@@ -27,11 +28,13 @@ inline constexpr char kUpdateSwitch[] = "update";
 inline constexpr char kWakeAllSwitch[] = "wake-all";
 inline constexpr char kWakeSwitch[] = "wake";
 
-// The command line as it may be logged, kept and reported. The tag of an installation can carry the
-// token with which a machine enrols with its organisation, so nothing of it is shown.
+// Returns a copy of `command_line` that may be logged and reported. The tag of an installation
+// ("--install=TAG") can contain an enrollment token, which is a secret, so the whole tag is
+// replaced by "(hidden)".
 base::CommandLine WithoutSecrets(const base::CommandLine& command_line);
 
-// What starts the updater at `program` in the role of `role_switch`, for this scope.
+// Returns the command line that starts the updater program at `program` with `role_switch`, such as
+// "--server", for `scope`.
 base::CommandLine MakeUpdaterCommandLine(const base::FilePath& program,
                                          std::string_view role_switch, UpdaterScope scope);
 

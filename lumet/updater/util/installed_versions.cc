@@ -52,8 +52,8 @@ int TestLauncher(const base::FilePath& launcher) {
 }
 
 int TestUpdater(UpdaterScope scope, const base::FilePath& program) {
-  // Without its scope, the machine's updater would begin a log in root's home, which nobody ever
-  // deletes.
+  // Without "--system", the program would run in the User scope. If this is the machine's updater,
+  // the program would then create a log file in root's home directory, which nothing ever deletes.
   return RunSelfTest(MakeUpdaterCommandLine(program, kTestSwitch, scope).argv());
 }
 

@@ -5,21 +5,24 @@
 #include "base/values/version.h"
 #include "lumet/updater/util/scope.h"
 
-// Questions about the versions of the updater on this machine. They block.
+// These functions inspect the versions of the updater that are installed on this machine. They
+// block.
 namespace updater {
 
-// Whether `version` or a newer one lies beside this one, with its program and its launcher.
+// Returns whether an updater of this or a newer version is installed besides the running one. It
+// must have both its program and its launcher.
 bool IsInstalledBesides(UpdaterScope scope, const base::Version& version);
 
-// Whether the bundle is an updater of ours, and as it was signed. Otherwise the reason is logged.
+// Returns whether `bundle` contains an updater that we have signed, and hasn't been changed since.
+// Otherwise logs the reason.
 bool VerifyUpdaterSignature(const base::FilePath& bundle);
 
-// What `TestUpdater` answers if a library is missing, as it may be for an old version after an
-// upgrade of the distribution.
+// The exit code that `TestUpdater` returns if the dynamic linker doesn't find a library of the
+// program. This happens to old versions of the updater after an upgrade of the Linux distribution.
 inline constexpr int kCannotBeLoaded = 127;
 
-// Have the program only show that it can be started. They answer its exit code, or -1 if it
-// couldn't be run or didn't end within ten seconds.
+// These functions run the program with "--test" to find out whether it can be started. They return
+// the exit code, or -1 if the program couldn't be started or didn't exit within ten seconds.
 int TestLauncher(const base::FilePath& launcher);
 int TestUpdater(UpdaterScope scope, const base::FilePath& program);
 

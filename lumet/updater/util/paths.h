@@ -7,20 +7,24 @@
 #include "base/files/file_path.h"
 #include "lumet/updater/util/scope.h"
 
-// Where the updater of a scope lives. All versions share the install directory, with its log,
-// event history and settings; each has its own directory in it:
+// The paths of the updater's files in each scope. All versions of the updater share the install
+// directory, which contains their log, event history and prefs. Each version also has a directory
+// of its own in there:
 //
-//   ~/Library/Application Support/Tarvel/TarvelBrowserUpdater         of the User scope
-//   /Library/Application Support/Tarvel/TarvelBrowserUpdater          of the System scope
-//     1.2.3.4/TarvelBrowserUpdater.app/Contents/MacOS/TarvelBrowserUpdater
+//   ~/Library/Application Support/Tarvel/TarvelBrowserUpdater    install directory, User scope
+//   /Library/Application Support/Tarvel/TarvelBrowserUpdater     install directory, System scope
+//     1.2.3.4/                                                   the directory of version 1.2.3.4
+//       TarvelBrowserUpdater.app/Contents/MacOS/TarvelBrowserUpdater
 //
-// There is no path when the user has no home. Whether anything is there is not checked.
+// The functions return std::nullopt if the user has no home directory. They don't check whether the
+// path exists.
 namespace updater {
 
-// Locks, ports and temporary files are named after it.
+// The names of locks, named ports and temporary files begin with this text.
 inline constexpr char kUpdaterBundleId[] = "com.tarvel.BrowserUpdater";
 
-// In the install directory, and the first also in each version's own. See state/prefs.h.
+// The names of the files with the updater's prefs, which state/prefs.h describes. The install
+// directory has both files. The directory of each version has only a "prefs.json".
 inline constexpr char kPrefsFileName[] = "prefs.json";
 inline constexpr char kPrefsCopyName[] = "prefs.copy";
 
@@ -28,36 +32,39 @@ std::optional<base::FilePath> GetLibraryDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetCrashReportDirectory(UpdaterScope scope);
 
-// Where processes lock files to take turns, and a folder in there for app_lock.h. Those of the
-// System scope lie beside the names of ports, and not below "/Library", where whole trees get a new
-// owner or come back from a copy: others could then hold the locks, or their holders lose them.
+// The folder for lock files, and the folder within it for application locks (see
+// installer/app_lock.h). In the System scope they are in "/run" and not in "/Library":
+// administrators sometimes change the owner of everything in "/Library", or restore it from a
+// backup. Another user could then take the locks, or a process would hold a lock on a file that has
+// been replaced.
 std::optional<base::FilePath> GetLocksDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetAppLocksDirectory(UpdaterScope scope);
 
-// Make a directory with everything above it where that is missing: one of the System scope readable
-// for all users, one of a user for nobody else.
+// These functions create a directory and its missing parents. In the System scope all users may
+// read the new directories, in the User scope only their owner may.
 bool CreateDirectoryForScope(UpdaterScope scope, const base::FilePath& directory);
 bool CreateInstallDirectory(UpdaterScope scope);
 
-// These are of this build's version.
+// The paths of the running version.
 std::optional<base::FilePath> GetVersionedInstallDirectory(UpdaterScope scope);
 std::optional<base::FilePath> GetUpdaterAppBundlePath(UpdaterScope scope);
 std::optional<base::FilePath> GetUpdaterExecutablePath(UpdaterScope scope);
 std::optional<base::FilePath> GetLauncherPath(UpdaterScope scope);
 
-// The link "Current", which leads to the directory of the version that serves, and paths through
-// it.
+// The symbolic link "Current", which points to the directory of the active version, and the paths
+// of that version's bundle and launcher through this link.
 std::optional<base::FilePath> GetCurrentLinkPath(UpdaterScope scope);
 std::optional<base::FilePath> GetCurrentAppBundlePath(UpdaterScope scope);
 std::optional<base::FilePath> GetCurrentLauncherPath(UpdaterScope scope);
 
-// Where the program and its launcher lie in the directory of any version.
+// The paths of the updater program and its launcher, relative to the directory of a version.
 base::FilePath GetExecutableRelativePath();
 base::FilePath GetLauncherRelativePath();
 
-// The directories of all other versions that are in the install directory, in no particular order,
-// and where their programs should be. These block.
+// Returns the directories of all versions except the running one, in no particular order. Blocks.
 std::vector<base::FilePath> GetOtherVersionDirectories(UpdaterScope scope);
+// Returns the paths of the programs of all versions except the running one. The programs themselves
+// may be missing. Blocks.
 std::vector<base::FilePath> GetVersionExecutablePaths(UpdaterScope scope);
 
 }  // namespace updater

@@ -5,10 +5,11 @@
 
 namespace updater {
 
-// Whom an installation of the updater serves. Each scope has its own files, service names and jobs.
+// Whether the updater is installed for one user or for the whole machine. Each scope has its own
+// files, service names and hourly job.
 enum class UpdaterScope {
-  kUser = 1,    // One user, as whom it runs.
-  kSystem = 2,  // Everybody on the machine. Runs as root.
+  kUser = 1,    // For one user. Runs as that user.
+  kSystem = 2,  // For all users of the machine. Runs as root.
 };
 
 constexpr const char* ToString(UpdaterScope scope) {
@@ -19,12 +20,12 @@ inline std::ostream& operator<<(std::ostream& out, UpdaterScope scope) {
   return out << ToString(scope);
 }
 
-// The System scope if this process's command line has this switch, else the User scope.
 inline constexpr char kSystemSwitch[] = "system";
+// Returns the System scope if this process was started with "--system", otherwise the User scope.
 UpdaterScope GetUpdaterScope();
 
-// Whether this process's user must not serve the scope: root the User scope, and anybody else the
-// System scope.
+// Returns whether this process runs as the wrong user for `scope`. Only root may run the updater of
+// the System scope, and root may not run one of the User scope.
 bool WrongUser(UpdaterScope scope);
 
 }  // namespace updater

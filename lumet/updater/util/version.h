@@ -5,14 +5,15 @@
 
 namespace updater {
 
-// The version of an application that isn't installed yet, or of which nobody knows: every update
-// is newer.
+// The version of a registered application that isn't installed yet, or whose version is unknown.
+// Every version that the update server offers is newer.
 inline constexpr char kNullVersion[] = "0.0.0.0";
 
-// The version of this program, "1.2.3.4". May be called on any thread.
+// Returns the version of the running program, such as "1.2.3.4". Thread-safe.
 const std::string& GetUpdaterVersion();
 
-// Lets one build play several versions. Only test programs do that, while no other thread runs.
+// Makes `GetUpdaterVersion` return `version`, so that a test can act as several versions with one
+// build. Call this only while the process has a single thread.
 void SetUpdaterVersionForTests(std::string version);
 
 }  // namespace updater
