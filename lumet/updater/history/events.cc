@@ -10,15 +10,15 @@ namespace {
 
 using base::Value;
 
-// By the values of the enumerations.
+// The texts of each enumeration, indexed by its values.
 constexpr const char* kReasons[] = {"UNINSTALLED", "USER_NOT_AN_OWNER", "NO_APPS_REMAIN",
                                     "NEVER_HAD_APPS"};
 constexpr const char* kPriorities[] = {"UNKNOWN", "BACKGROUND", "FOREGROUND"};
-constexpr const char* kStates[] = {"UNKOWN",  // Known by this name to those who evaluate histories.
-                                   "NOT_STARTED", "CHECKING_FOR_UPDATES", "UPDATE_AVAILABLE",
-                                   "DOWNLOADING", "INSTALLING",           "UPDATED",
-                                   "NO_UPDATE",   "UPDATE_ERROR",         "DECOMPRESSING",
-                                   "PATCHING"};
+// "UNKOWN" is misspelled, but programs that analyze histories expect this text.
+constexpr const char* kStates[] = {"UNKOWN",           "NOT_STARTED", "CHECKING_FOR_UPDATES",
+                                   "UPDATE_AVAILABLE", "DOWNLOADING", "INSTALLING",
+                                   "UPDATED",          "NO_UPDATE",   "UPDATE_ERROR",
+                                   "DECOMPRESSING",    "PATCHING"};
 constexpr const char* kResults[] = {"SUCCESS",
                                     "UPDATE_IN_PROGRESS",
                                     "UPDATE_CANCELED",

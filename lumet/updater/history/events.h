@@ -12,16 +12,17 @@
 #include "lumet/updater/history/history.h"
 #include "lumet/updater/service/records.h"
 
-// The events of the history. An event without what it requires isn't written. Everything else that
-// isn't set leaves no trace in the record.
+// The types of events that the history can contain. Members marked "required" must be set,
+// otherwise the event isn't written. Other members that aren't set are left out of the record.
 namespace updater {
 
-// A process of the updater.
+// A process of the updater started or ended.
 struct UpdaterProcessStartEvent : HistoryEvent {
   UpdaterProcessStartEvent() : HistoryEvent("UPDATER_PROCESS", "START") {}
   bool AddDetails(base::Value::Dict& record) const override;
 
-  std::optional<std::string> command_line;  // Without secrets: others may read the history.
+  // Must not contain secrets: other users can read the history.
+  std::optional<std::string> command_line;
   std::optional<base::Time> timestamp;
   std::optional<std::string> updater_version;
   std::optional<UpdaterScope> scope;
@@ -39,7 +40,7 @@ struct UpdaterProcessEndEvent : HistoryEvent {
   std::optional<int32_t> exit_code;
 };
 
-// The installation of an application.
+// The installation of an application started or ended.
 struct InstallStartEvent : HistoryEvent {
   InstallStartEvent() : HistoryEvent("INSTALL", "START") {}
   bool AddDetails(base::Value::Dict& record) const override;
@@ -54,14 +55,15 @@ struct InstallEndEvent : HistoryEvent {
   std::optional<std::string> version;
 };
 
-// The end of an application's registration, or of the updater itself.
+// The reason for which the updater has removed an application's registration, or has uninstalled
+// itself.
 enum class UninstallReason { kUninstalled, kUserNotAnOwner, kNoAppsRemain, kNeverHadApps };
 
 struct UninstallStartEvent : HistoryEvent {
   UninstallStartEvent() : HistoryEvent("UNINSTALL", "START") {}
   bool AddDetails(base::Value::Dict& record) const override;
 
-  // All required.
+  // All three members are required.
   std::string app_id;
   std::string version;
   std::optional<UninstallReason> reason;
@@ -71,7 +73,7 @@ struct UninstallEndEvent : HistoryEvent {
   UninstallEndEvent() : HistoryEvent("UNINSTALL", "END") {}
 };
 
-// A new version of the updater tries whether it works on this machine.
+// A new version of the updater tested whether it works on this machine.
 struct QualifyStartEvent : HistoryEvent {
   QualifyStartEvent() : HistoryEvent("QUALIFY", "START") {}
 };
@@ -83,7 +85,7 @@ struct QualifyEndEvent : HistoryEvent {
   bool qualified = false;
 };
 
-// A version of the updater takes over from another.
+// A new version of the updater became the active version.
 struct ActivateStartEvent : HistoryEvent {
   ActivateStartEvent() : HistoryEvent("ACTIVATE", "START") {}
 };
@@ -95,7 +97,7 @@ struct ActivateEndEvent : HistoryEvent {
   bool activated = false;
 };
 
-// What the updater remembers when it starts to use that.
+// The registered applications and some other stored data, as a process found them in the prefs.
 struct PersistedDataEvent : HistoryEvent {
   struct RegisteredApp {
     std::string app_id;
@@ -113,7 +115,7 @@ struct PersistedDataEvent : HistoryEvent {
   std::vector<RegisteredApp> registered_apps;
 };
 
-// A request to a server.
+// A POST request to a server.
 struct PostRequestStartEvent : HistoryEvent {
   PostRequestStartEvent() : HistoryEvent("POST_REQUEST", "START") {}
   bool AddDetails(base::Value::Dict& record) const override;
@@ -128,7 +130,7 @@ struct PostRequestEndEvent : HistoryEvent {
   std::optional<std::string> response;
 };
 
-// The policies are loaded.
+// The updater loaded its policies.
 struct LoadPolicyStartEvent : HistoryEvent {
   LoadPolicyStartEvent() : HistoryEvent("LOAD_POLICY", "START") {}
 };
@@ -140,7 +142,7 @@ struct LoadPolicyEndEvent : HistoryEvent {
   base::Value::Dict policy_set;  // Required.
 };
 
-// The update of one application, or of all if none is named.
+// An update of the application `app_id`, or of all applications if `app_id` isn't set.
 struct UpdateStartEvent : HistoryEvent {
   UpdateStartEvent() : HistoryEvent("UPDATE", "START") {}
   bool AddDetails(base::Value::Dict& record) const override;
@@ -154,7 +156,7 @@ struct UpdateEndEvent : HistoryEvent {
   UpdateEndEvent() : HistoryEvent("UPDATE", "END") {}
   bool AddDetails(base::Value::Dict& record) const override;
 
-  // The update has come to `state` now.
+  // Records that the update has reached `state` now.
   void AddUpdateState(UpdateState_State state) {
     update_states.push_back({base::TimeTicks::Now(), state});
   }

@@ -25,15 +25,16 @@ using base::Value;
 
 constexpr int64_t kMaxSize = 1024 * 1024;
 
-// Whether somebody wrote less than a whole line at the end of `file`.
+// Returns whether the last line of `file` is incomplete, because a process couldn't finish writing
+// it.
 bool EndsInsideLine(base::File& file) {
   char last = '\n';
   return file.Seek(base::File::FROM_END, -1) >= 0 && file.ReadAtCurrentPos(&last, 1) == 1 &&
          last != '\n';
 }
 
-// The file, as this process has it open. Other processes append to it at the same time, so each
-// record is written at once.
+// The history file, which this process keeps open. Other processes append to the same file at the
+// same time, so each record is written with a single system call.
 class History {
  public:
   static History& Get() {
@@ -47,7 +48,7 @@ class History {
     file_.Initialize(
         path, base::File::FLAG_OPEN_ALWAYS | base::File::FLAG_APPEND | base::File::FLAG_READ);
     if (!file_.IsValid()) return;
-    // Whoever uses the machine may know what the updater does to it.
+    // All users of the machine may know what the updater does to it.
     if (scope == UpdaterScope::kSystem && fchmod(file_.GetPlatformFile(), 0644) != 0)
       VPLOG(1) << "Failed to set permissions on " << path;
   }
@@ -58,7 +59,7 @@ class History {
       VLOG(1) << "Failed to write history event: logging not initialized";
       return;
     }
-    // Or the record would be lost with the one that was cut off, by whichever process.
+    // If this record were appended to an incomplete line, both records would be unreadable.
     std::string line = EndsInsideLine(file_) ? "\n" : "";
     const std::optional<std::string> json = base::WriteJson(record);
     if (!json) {
@@ -89,7 +90,7 @@ class History {
   base::File file_;
 };
 
-// Nothing when the event lacks something.
+// Returns std::nullopt if a required member of the event isn't set.
 std::optional<Value::Dict> MakeRecord(const HistoryEvent& event) {
   Value::Dict record;
   record.Set("eventType", event.type);

@@ -9,32 +9,34 @@
 #include "base/values/values.h"
 #include "lumet/updater/util/scope.h"
 
-// The event history: what every process of the updater did on this machine, for people who look
-// into a problem. Nothing in the system reads it back.
+// The event history records what the processes of the updater did on this machine, so that people
+// can investigate problems. The updater itself never reads it.
 //
-// It is the file "updater_history.jsonl" in the scope's install directory, with one JSON object per
-// line: a broken one only where a process couldn't finish writing, and maybe empty ones. What each
-// event says is in lumet/updater/history/events.h.
+// The history is the file "updater_history.jsonl" in the scope's install directory. Each line is a
+// JSON object that describes one event. Readers should skip lines that are empty or incomplete: a
+// process can be killed, or find the disk full, while it writes a line. See events.h for the types
+// of events.
 //
 //   InstallStartEvent start;
 //   start.app_id = app_id;
 //   WriteAsync(start);
 //   ...
 //   InstallEndEvent end;
-//   end.event_id = start.event_id;  // The two belong together.
+//   end.event_id = start.event_id;  // Shows which start and end belong together.
 //   WriteAsync(end);
 //
-// Everything here may be called on any thread. Failures are logged, and nobody else hears of them.
+// All functions are thread-safe. They log their failures, but don't report them to the caller.
 namespace updater {
 
-// Opens the history of the scope for this process, after moving it to "updater_history.jsonl.old"
-// if it has become larger than 1 MiB. Events written before are dropped. May block.
+// Opens the history of `scope` for this process. Events that are written before the first call are
+// lost. If the file is larger than 1 MiB, it is first renamed to "updater_history.jsonl.old", and a
+// new one begins. May block.
 void InitHistoryLogging(UpdaterScope scope);
 
-// "0", "1", "2" and so on: unique in this process.
+// Returns "0", "1", "2" and so on. The IDs are unique only within this process.
 std::string GenerateEventId();
 
-// 16 random bytes in base64, the same in all records of this process.
+// Returns 16 random bytes in base64, which identify this process in all of its records.
 const std::string& GetProcessToken();
 
 struct UpdaterEventError {
@@ -42,22 +44,22 @@ struct UpdaterEventError {
 
   base::Value::Dict ToValue() const;
 
-  int32_t category = 0;  // The numbering is the writer's own.
+  int32_t category = 0;  // Each type of event has categories of its own.
   int32_t code = 0;
   int32_t extra_code1 = 0;
 };
 
-// What all events have in common. They are plain values.
+// The base class of all events. Events are copyable values.
 struct HistoryEvent {
   virtual ~HistoryEvent() = default;
 
-  // Adds to `record` what only this kind of event says. False, with a log record, when something
-  // required is missing.
+  // Adds the members of the derived class to `record`. If a required member isn't set, logs that
+  // and returns false.
   virtual bool AddDetails(base::Value::Dict& record) const { return true; }
 
-  const char* type;   // "INSTALL", for example.
+  const char* type;   // Such as "INSTALL".
   const char* bound;  // "START", "END" or "INSTANT".
-  // The event that ends something takes over the id of the one that started it.
+  // An END event must be given the ID of its START event.
   std::string event_id = GenerateEventId();
   std::vector<UpdaterEventError> errors;
 
@@ -65,11 +67,12 @@ struct HistoryEvent {
   HistoryEvent(const char* type, const char* bound) : type(type), bound(bound) {}
 };
 
-// Writes the event before returning. May block.
+// Writes the event to the history before it returns. May block.
 void Write(const HistoryEvent& event);
 
-// Takes down the event as it is now, and writes it on the thread pool, which must exist. Events can
-// change places on the way, and those not yet written when the pool shuts down are lost.
+// Copies the event and writes it on the thread pool, which must exist. The order of events in the
+// file can differ from the order of the calls. Events that aren't written yet when the thread pool
+// shuts down are lost.
 void WriteAsync(const HistoryEvent& event);
 
 }  // namespace updater

@@ -38,7 +38,7 @@ class HistoryTest : public testing::FileFixture {
     EXPECT_TRUE(CreateInstallDirectory(UpdaterScope::kSystem));
   }
 
-  // A history of exactly this size, with one record.
+  // Creates a history of exactly `size` bytes that contains one record.
   void WriteHistoryOfSize(size_t size) {
     constexpr std::string_view kStart = R"({"eventId":"first","x":")", kEnd = "\"}\n";
     std::string text(kStart);
@@ -111,7 +111,7 @@ TEST_F(HistoryTest, BeginsANewFileWhenTheOldOneIsTooLarge) {
   }
 }
 
-// Writes only the first bytes of what `write` wants to write.
+// Calls `write` while no file can grow beyond `size` bytes, as if the disk became full there.
 template <typename Function>
 void WithFullDisk(int64_t size, Function write) {
   rlimit old_limit;
@@ -129,12 +129,12 @@ TEST_F(HistoryTest, LosesOneRecordWhenTheDiskIsFullForAMoment) {
   WriteInstallEvent("one");
   const int64_t size = *base::GetFileSize(Path(kHistory));
   WithFullDisk(size + 10, [] {
-    WriteInstallEvent("two");    // 10 bytes.
-    WriteInstallEvent("three");  // Nothing at all.
+    WriteInstallEvent("two");    // 10 bytes of this record fit into the file.
+    WriteInstallEvent("three");  // Nothing of this record fits into the file.
   });
   WriteInstallEvent("four");
   WithFullDisk(*base::GetFileSize(Path(kHistory)) + 10, [] { WriteInstallEvent("five"); });
-  InitHistoryLogging(UpdaterScope::kSystem);  // As another process would.
+  InitHistoryLogging(UpdaterScope::kSystem);  // Opens the file as another process would.
   WriteInstallEvent("six");
 
   const std::vector<std::string> lines = testing::LinesOf(Read(kHistory));
@@ -156,8 +156,8 @@ TEST_F(HistoryTest, BeginsANewLineAfterWhatAnotherProcessLeftUnfinished) {
   EXPECT_TRUE(Read(kHistory).starts_with("{\"cut\n{")) << Read(kHistory);
 }
 
-// Waits for the end of descriptor 3, then opens the history below argv[0] and writes argv[1]
-// events.
+// Blocks until the test closes its end of the pipe at descriptor 3. Then opens the history below
+// the directory argv[0] and writes argv[1] events.
 TEST_CHILD(Writer) {
   int events = 0;
   base::StringToInt(argv[1], &events);
@@ -195,7 +195,8 @@ TEST_F(HistoryTest, KeepsWhatManyProcessesWriteWhileTheyMoveTheOldFileAway) {
   }
 }
 
-// What an event says besides what all events say, once `fill` has filled it in.
+// Returns the JSON object that `AddDetails` adds to the record of an event that `fill` has filled
+// in, or "nothing" if `AddDetails` fails.
 template <typename Event>
 std::string Details(void (*fill)(Event&)) {
   Event event;

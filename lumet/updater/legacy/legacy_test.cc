@@ -29,7 +29,8 @@ std::string Ticket(const std::vector<std::pair<std::string, std::string>>& membe
   return ticket + "</dict>";
 }
 
-// The dictionary of `tickets` is object 1, and `objects` follow from 2 on.
+// Returns a ticket store. `tickets` contains the references to the tickets, and `objects` contains
+// the objects from position 2 on.
 std::string Store(const std::string& tickets, const std::string& objects, long root = 1) {
   return "<plist><dict><key>$top</key><dict><key>root</key>" + Ref(root) +
          "</dict><key>$objects</key><array>" + Text("$null") +
@@ -89,7 +90,7 @@ TEST(TicketStoreTest, LeavesOutADamagedTicketAndKeepsTheOthers) {
       Text("no ticket"),
       Ticket({}),
       Ticket({{"productid", Text("../escape")}}),
-      Ticket({{"productid", Ref(2)}}),  // Itself.
+      Ticket({{"productid", Ref(2)}}),  // Refers to the ticket itself.
       Ticket({id, {"version", Ref(4)}}),
       Ticket({id, {"version", Ref(-1)}}),
       Ticket({id, {"version", Ref(1L << 32)}}),
@@ -141,7 +142,8 @@ class LegacyTest : public testing::Test, public TestMachine {
     return GetLibraryDirectory(scope())->Append(name);
   }
 
-  // The ids, or "failed".
+  // Returns the IDs of the registered applications, followed by "failed" if the migration returned
+  // false.
   static std::string Migrate() {
     std::string ids;
     const auto add = [](std::string* ids, const RegistrationRequest& app) {
@@ -198,7 +200,7 @@ TEST_F(LegacyTest, ShimsReplaceTheLegacyUpdaterAndFollowCurrent) {
                                     Library("LaunchAgents/com.tarvel.Vordell.xpcservice.plist")})
     EXPECT_EQ(base::GetFileSize(job), 0) << job;
 
-  // As a process leaves it that is killed while it makes the link.
+  // Simulates what is left if a process is killed while it creates the link.
   ASSERT_TRUE(base::CreateSymbolicLink(
       precious, shim_.DirName().Append(".TarvelBrowserUpdate.bundle.spare")));
   RemoveLegacyShims(scope());

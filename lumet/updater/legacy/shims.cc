@@ -21,7 +21,7 @@ constexpr const char* kJobFiles[] = {
 };
 
 void PutEmptyFile(UpdaterScope scope, const base::FilePath& path) {
-  // A new file: the old one may be a link to something else.
+  // Creates a new file instead of emptying the old one, which may be a link to another file.
   const bool is_there = CreateDirectoryForScope(scope, path.DirName()) && base::DeleteFile(path) &&
                         mknod(path.value().c_str(), S_IFREG | 0600, 0) == 0 &&
                         base::SetPosixFilePermissions(path, 0644);
@@ -45,7 +45,8 @@ std::optional<base::FilePath> GetVordellAdminPath(UpdaterScope scope) {
 void InstallLegacyShims(UpdaterScope scope) {
   const std::optional<base::FilePath> library = GetLibraryDirectory(scope);
   if (!library) return;
-  // The link comes last: where the admin tool is found, nothing is repaired.
+  // Creates the link after the files: once `vdadmin` can be found through the link, the background
+  // process takes all shims for installed and doesn't call this function again.
   for (const char* const job : kJobFiles) PutEmptyFile(scope, library->Append(job));
 
   const base::FilePath directory = library->Append(kVordellFolder);
@@ -66,7 +67,7 @@ void RemoveLegacyShims(UpdaterScope scope) {
 
   const base::FilePath directory = library->Append(kVordellFolder);
   RemoveLink(directory.Append(kShimBundle));
-  // Only if nothing else is in them.
+  // `rmdir` fails if a folder isn't empty, which is intended here.
   rmdir(directory.value().c_str());
   rmdir(directory.DirName().value().c_str());
 }

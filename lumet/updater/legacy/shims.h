@@ -6,25 +6,30 @@
 #include "base/files/file_path.h"
 #include "lumet/updater/util/scope.h"
 
-// Applications know the programs of the legacy updater, Vordell, by their places in a scope's
-// "Library". Programs of ours answer there:
+// Applications find the programs of the legacy updater, Vordell, by their paths in the scope's
+// "Library" folder. These functions replace those programs by the updater's own substitutes, called
+// shims:
 //
 //   Tarvel/TarvelBrowserUpdate/
-//     TarvelBrowserUpdate.bundle       a link through "Current" into the updater's "Helpers"
-//       Contents/Helpers/vdadmin, VordellAgent
-//     Vordell.ticketstore              see tickets.h
-//   LaunchAgents/, LaunchDaemons/      empty files in place of the legacy updater's jobs
+//     TarvelBrowserUpdate.bundle       a symbolic link to the shims in the updater's active version
+//       Contents/Helpers/              the shims: vdadmin and VordellAgent
+//     Vordell.ticketstore              the legacy updater's registrations, see tickets.h
+//   LaunchAgents/, LaunchDaemons/      empty files in place of the legacy updater's launch jobs
 namespace updater {
 
-// The first of these folders, and the admin tool. Nothing when the user has no home. Whether
-// anything is there is not checked.
+// Returns the path of the folder "Tarvel/TarvelBrowserUpdate", whether or not it exists. Returns
+// std::nullopt if the user has no home directory.
 std::optional<base::FilePath> GetVordellDirectory(UpdaterScope scope);
+// Returns the path of the program `vdadmin`, whether or not it exists. Returns std::nullopt if the
+// user has no home directory.
 std::optional<base::FilePath> GetVordellAdminPath(UpdaterScope scope);
 
-// Puts the link and the empty files in place of what is there. Failures are logged. Blocks.
+// Creates the symbolic link and the empty files, and replaces what is at their paths. Logs its
+// failures. Blocks.
 void InstallLegacyShims(UpdaterScope scope);
 
-// Takes them away. The tickets stay, and so does a bundle that is the legacy updater's own. Blocks.
+// Deletes the symbolic link and the empty files. Keeps the file with the registrations. Also keeps
+// the bundle if it is a folder, since the legacy updater itself is installed then. Blocks.
 void RemoveLegacyShims(UpdaterScope scope);
 
 }  // namespace updater

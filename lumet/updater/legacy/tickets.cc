@@ -18,7 +18,8 @@
 namespace updater {
 namespace {
 
-// Objects can be shared, so without these a small store could stand for gigabytes.
+// Several references can lead to the same object. Without these limits, a small file could
+// therefore expand to gigabytes of registrations.
 constexpr size_t kMaxTickets = 1000;
 constexpr size_t kMaxTextSize = 4096;
 
@@ -28,18 +29,18 @@ class Archive {
  public:
   explicit Archive(const base::Value::List& objects) : objects_(objects) {}
 
-  // The position that a reference names; nothing if it is no reference.
+  // Returns the position that `reference` contains, or std::nullopt if it isn't a reference.
   static std::optional<int> PositionOf(const base::Value* reference) {
     const Dict* const fields = reference ? reference->GetIfDict() : nullptr;
     return fields ? fields->FindInt("CF$UID") : std::nullopt;
   }
 
-  // These are null where the reference leads to nothing of the kind.
+  // These functions return null if `reference` doesn't lead to an object of that type.
   const Dict* DictAt(const base::Value* reference) const {
     const base::Value* const object = ObjectAt(reference);
     return object ? object->GetIfDict() : nullptr;
   }
-  // A text may also stand in the place of its reference.
+  // A string can also stand in the ticket itself, instead of a reference to it.
   const std::string* TextAt(const base::Value* reference) const {
     const base::Value* const object = PositionOf(reference) ? ObjectAt(reference) : reference;
     return object && object->type() == base::Value::Type::kString ? &object->GetString() : nullptr;
@@ -69,7 +70,8 @@ class TicketReader {
     request.ap_key = Text("tag-key");
     request.version_path = Path("version-path");
     request.version_key = Text("version-key");
-    // The updater looks for a brand under no other key.
+    // The updater always reads the brand code from this key, so a path is useless if the legacy
+    // updater used another key.
     if (Text("brand-key").value_or("VDBrandID") == "VDBrandID")
       request.brand_path = Path("brand-path").value_or(base::FilePath());
     if (is_damaged_ || !IsValidAppId(request.app_id)) return std::nullopt;
@@ -104,7 +106,8 @@ class TicketReader {
 bool ReadStore(UpdaterScope scope, const base::FilePath& path, std::string& store) {
   if (scope == UpdaterScope::kUser)
     return base::ReadRegularFileToString(path, &store, platform::kMaxPropertyListSize);
-  // A ticket decides what root installs, and where.
+  // In the System scope, a ticket decides which application root installs, and where. So root reads
+  // only a file that no other user could have written.
   base::File file = base::OpenRootOwnedFile(path);
   return file.IsValid() && base::ReadToEnd(file, platform::kMaxPropertyListSize, store);
 }

@@ -9,23 +9,33 @@
 #include "lumet/updater/service/records.h"
 #include "lumet/updater/util/scope.h"
 
-// The legacy updater keeps one ticket for each application in "Vordell.ticketstore", a property
-// list in the form of a keyed archive: "$objects" is a list of all objects, which refer to each
-// other by their positions, with 0 for nothing. "root" in "$top" refers to a dictionary, whose
-// "NS.objects" refer to the tickets. Their members are texts, named like the options of `vdadmin`:
+// Reads the registrations of the legacy updater. That updater has stored one "ticket" for each
+// application in the file "Vordell.ticketstore", a property list that is organised as a keyed
+// archive:
 //
-//   productid  version  xcpath  tag-path  tag-key  version-path  version-key  brand-path  brand-key
+// - "$objects" is a list of all objects. Objects refer to each other by their positions in this
+//   list. Position 0 stands for "no object".
+// - The entry "root" of "$top" refers to a dictionary, whose "NS.objects" is a list of references
+//   to the tickets.
+// - A ticket is a dictionary of strings, whose keys are named like the options of `vdadmin`:
+//   productid, version, xcpath, tag-path, tag-key, version-path, version-key, brand-path and
+//   brand-key.
 namespace updater {
 
-// Nothing if the store is no such archive, or has more than 1000 tickets. A ticket is left out if
-// its product id isn't valid, a path isn't absolute, or a member is no text of at most 4096 bytes.
-// One without a valid version gets kNullVersion, since it would register nothing otherwise.
+// Returns the tickets in `store`, the content of such a file. Returns std::nullopt if it isn't a
+// keyed archive with tickets, or contains more than 1000 of them.
+//
+// Skips a ticket if its product ID isn't valid, if a path isn't absolute, or if a value isn't a
+// string or is longer than 4096 bytes. If a ticket has no valid version, the result contains
+// `kNullVersion`, since an application without a version wouldn't count as registered.
 std::optional<std::vector<RegistrationRequest>> ParseTicketStore(std::string_view store);
 
-// Runs `register_app` for each ticket of the scope before it returns. False when there is a store
-// that can't be got at. One that is damaged, or in the System scope may have been written by
-// somebody other than root, is logged and has no tickets: it will be no better the next time, and
-// must not keep the updater from ever serving. Blocks.
+// Calls `register_app` for each ticket of the scope before it returns. Blocks.
+//
+// Returns false if there is a file with tickets that can't be opened now, so that the caller tries
+// again later. If the file is damaged, or if a user other than root may have written it in the
+// System scope, logs that and returns true: the file won't be better at the next attempt, and the
+// updater must not wait for it forever.
 bool MigrateLegacyUpdaters(UpdaterScope scope,
                            base::RepeatingCallback<void(const RegistrationRequest&)> register_app);
 
