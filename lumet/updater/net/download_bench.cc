@@ -1,4 +1,4 @@
-// Downloads 200 MB over HTTP into a file, beside the "curl" command.
+// Measures how long it takes to download 200 MB over HTTP into a file, compared with `curl`.
 
 #include "base/files/file_util.h"
 #include "base/files/scoped_temp_dir.h"
@@ -35,7 +35,7 @@ int main() {
         std::vector<std::string>{"curl", "--silent", "--output", path.value(), file.urls[0]},
         &output));
   };
-  // Each round starts without a file, as a real download does.
+  // Deletes the file after each round, since a real download creates a new file.
   const auto check_and_delete = [&] {
     CHECK(base::GetFileSize(path) == file.size && base::DeleteFile(path));
   };

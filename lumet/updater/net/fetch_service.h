@@ -9,8 +9,9 @@
 #include "ferry/public/wire/interface.h"
 #include "platform/http/http_transfer.h"
 
-// What the updater and its network worker say to each other. A worker serves one request, which
-// ends when the pipe is closed. The observers carry `platform::HttpCallbacks`.
+// The IPC interface between the updater and its network worker, a child process that makes one HTTP
+// request. The updater cancels the request by closing the message pipe. The observers have the
+// methods of `platform::HttpCallbacks`.
 
 template <>
 struct ferry::Record<platform::HttpTimeouts>
@@ -29,8 +30,8 @@ struct ferry::Record<platform::HttpResult>
 
 namespace updater {
 
-// Doesn't compile once these have a new member, which must travel as well: list it above, and name
-// it here.
+// Fails to compile when one of these structures gets a new member. To mend that, first add the new
+// member to the lists above, so that it is sent to the worker, and then name it here.
 inline void NameAllMembers(platform::HttpSettings& settings, platform::HttpResult& result) {
   [[maybe_unused]] auto& [proxy, authority_pem, timeouts] = settings;
   [[maybe_unused]] auto& [connect, whole_post, slow_transfer] = timeouts;

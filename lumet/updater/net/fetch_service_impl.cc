@@ -36,7 +36,7 @@ void FetchServiceImpl::On(FetchService::PostRequest, std::string url, std::strin
 void FetchServiceImpl::On(FetchService::DownloadToFile, std::string url, base::File destination,
                           int64_t max_size, platform::HttpSettings settings,
                           ferry::PendingRemote<FileDownloadObserver> observer) {
-  // The parent takes the closed pipe for a failure.
+  // Returning closes the pipe of `observer`, which the updater treats as a failure.
   if (!destination.IsValid()) return;
   transfer_ =
       platform::StartHttpTransfer({.url = std::move(url),

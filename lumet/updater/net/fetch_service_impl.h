@@ -7,7 +7,8 @@
 
 namespace updater {
 
-// The worker's side. Its request ends with the object, or with the next request.
+// Makes the requests in the network worker. A request is cancelled when this object is destroyed,
+// or when it gets another request.
 class FetchServiceImpl {
  public:
   using Interface = FetchService;

@@ -13,11 +13,12 @@
 
 namespace updater {
 
-// For tests of fetchers: makes requests and waits for their end.
+// A fixture for tests of network fetchers. `Post` and `Download` wait until the request is
+// complete.
 class FetcherFixture : public testing::FileFixture {
  protected:
   using NetworkFetcher = update_client::NetworkFetcher;
-  // The status or -1, the network error, and the size.
+  // The HTTP status (-1 if no response has started), the network error, and the number of bytes.
   using Downloaded = std::tuple<int, int, int64_t>;
 
   static constexpr int64_t kMaxDownloadSize = 1 << 20;

@@ -39,13 +39,13 @@ std::string Describe(const std::string& body) {
     HideSecrets(value);
     return base::StrCat({body.substr(0, start), base::WriteJson(value).value_or("")});
   }
-  // An answer may then have them anywhere.
+  // A response that can't be parsed may contain install data or secrets anywhere.
   if (body.starts_with(update_client::kSecureJsonPrefix)) return "(damaged)";
   return base::IsStringUTF8(body) ? body : base::Base64Encode(base::AsByteSpan(body));
 }
 
-// When this runs, nobody has checked yet that the response comes from the update server. To
-// describe a large response takes seconds, and many times its size in memory.
+// When this runs, nobody has checked yet that the response comes from the update server. Describing
+// a large response takes seconds, and many times its size in memory.
 std::string DescribeResponse(const std::string& body) {
   constexpr size_t kMaxSize = 1 << 20;
   if (body.size() <= kMaxSize) return Describe(body);

@@ -7,12 +7,15 @@
 
 namespace updater {
 
-// Writes two POST_REQUEST events to the history for each POST request that another fetcher makes:
-// one with the request's body, and one with the response's. A cancelled request has only the first.
+// Wraps another fetcher, and records its POST requests in the event history. Each request has two
+// POST_REQUEST events: START with the request's body, and END with the response's body. A cancelled
+// request has only the first event.
 //
-// Bodies that aren't UTF-8 are written in base64. Of a response of more than 1 MiB, only the size
-// is written. Every user can read the history, so it gets no install data ("data"), no user names,
-// passwords and queries in URLs, and no headers, which may hold cookies.
+// Bodies that aren't UTF-8 are recorded in base64. If a response is larger than 1 MiB, only its
+// size is recorded.
+//
+// All users can read the history. So it contains no install data ("data"), no headers, which may
+// contain cookies, and only the parts of URLs that aren't secret (see `SpecForLog`).
 class HistoryLoggingNetworkFetcher final : public update_client::NetworkFetcher {
  public:
   explicit HistoryLoggingNetworkFetcher(std::unique_ptr<NetworkFetcher> fetcher)

@@ -21,7 +21,8 @@ constexpr int64_t kMaxAnswerSize = 16 * 1024 * 1024;
 
 int64_t ParseRetryAfter(const std::string& text) {
   int64_t seconds = -1;
-  // A number that is too large gives the largest.
+  // `StringToInt64` sets `seconds` to the largest possible number if the text contains a larger
+  // one.
   if (!text.empty() && std::ranges::all_of(text, base::IsAsciiDigit))
     base::StringToInt64(text, &seconds);
   return seconds;
@@ -80,7 +81,7 @@ base::OnceClosure HttpFetcher::DownloadToFile(const GURL& url, const base::FileP
 }
 
 void HttpFetcher::Begin(const GURL& url, int64_t max_size, platform::HttpCallbacks callbacks) {
-  CHECK(!callbacks_.progress);  // A fetcher makes one request.
+  CHECK(!callbacks_.progress);  // Each fetcher can make only one request.
   url_ = url;
   max_size_ = max_size;
   callbacks_ = std::move(callbacks);
@@ -101,7 +102,8 @@ void HttpFetcher::TryNextTransport() {
                                    .max_body_size = max_size_,
                                    .settings = config_.settings};
   if (file_.IsValid()) {
-    // Nothing is written before a response has started, so every transport finds the file empty.
+    // A transport writes nothing before a response has started, and no other transport is tried
+    // after that. So each transport finds the file empty.
     request.destination.reset(fcntl(file_.GetPlatformFile(), F_DUPFD_CLOEXEC, 0));
     if (!request.destination.is_valid()) return FailSoon(platform::kHttpErrorCannotWrite);
   }
@@ -143,7 +145,9 @@ void HttpFetcher::Finish(HttpResult result) {
   file_.Close();
   weak_factory_.InvalidateWeakPtrs();
   ReportNetworkEvent(result);
-  // The caller may destroy this fetcher, and its callbacks may be all that keeps the caller alive.
+  // Moves the callbacks out of this fetcher first, since `complete` may destroy the fetcher. The
+  // callbacks can hold the last references to the caller, so they must exist until `complete` has
+  // returned.
   platform::HttpCallbacks callbacks = std::exchange(callbacks_, {.progress = base::DoNothing()});
   std::move(callbacks.complete).Run(std::move(result));
 }

@@ -15,18 +15,20 @@
 
 namespace updater {
 
-// A way to get a request to its server, under the contract of `platform::StartHttpTransfer`.
+// Starts an HTTP request and returns the running transfer. Follows the contract of
+// `platform::StartHttpTransfer`.
 using Transport = base::RepeatingCallback<std::unique_ptr<platform::HttpTransfer>(
     platform::HttpRequest, platform::HttpCallbacks)>;
 
-// What a transport reports when it has failed itself, so that it can't tell about the request.
+// The error with which a transport ends if it has failed itself, for example because its child
+// process has crashed. Unlike other errors, this one says nothing about the request.
 inline constexpr int kErrorTransportLost = -2000;
 
 struct HttpFetcherConfig {
   platform::HttpSettings settings;
-  // The next one is tried when one has failed before any response has started.
+  // If a transport fails before a response has started, the fetcher tries the next one.
   std::vector<Transport> transports;
-  NetworkEventCallback on_network_event;  // May be null.
+  NetworkEventCallback on_network_event;  // Can be null.
 };
 
 class HttpFetcher final : public update_client::NetworkFetcher {
@@ -67,7 +69,7 @@ class HttpFetcher final : public update_client::NetworkFetcher {
   size_t transports_tried_ = 0;
   std::unique_ptr<platform::HttpTransfer> transfer_;
   int first_error_ = 0;
-  std::optional<int> status_;  // Once a response has started.
+  std::optional<int> status_;  // Set once a response has started.
 
   base::WeakPtrFactory<HttpFetcher> weak_factory_{this};
 };

@@ -21,7 +21,7 @@ using testing::HttpServer;
 
 class HttpFetcherTest : public FetcherFixture {
  protected:
-  // Its second transport sends every request to `fallback_` instead.
+  // Returns a fetcher whose second transport sends each request to `fallback_`.
   std::unique_ptr<HttpFetcher> MakeFetcher() {
     const auto divert = [this](platform::HttpRequest request, platform::HttpCallbacks callbacks) {
       ++fallbacks_started_;
@@ -168,7 +168,7 @@ TEST_F(NetworkTest, ShowsNobodyInstallDataAndWhatOpensAnAddress) {
            ")]}'\n{\"app\":[{\"appid\":\"notes\",\"data\":[{\"#text\":\"secret\"}],"
            "\"urls\":{\"url\":[{\"codebase\":\"https://me:secret@host/"
            "package?secret#secret\"}]}}]}",
-           // Nobody can read these.
+           // These two responses aren't valid JSON.
            ")]}'\n{\"data\":[{\"#text\":\"secret\"}],}",
            ")]}'\n{\"url\":\"https://me:secret@host/\"",
        }) {

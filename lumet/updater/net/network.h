@@ -14,26 +14,30 @@ namespace proto {
 class NetworkEvent;  // lumet/updater/schemas/usage_stats.pb.h
 }
 
-// What the organisation's policies say about proxies.
+// The proxy that the organisation's policies choose.
 struct ProxyConfiguration {
-  // "direct": no proxy. "system": what the environment's usual variables say, as when there is no
-  // server (proxy_variables.h). Any other: the server.
+  // Which proxy is used:
+  //
+  //   "direct"           none
+  //   "system"           the one that the environment variables name (see proxy_variables.h)
+  //   any other value    `server`, or that of the environment variables if `server` is empty
   std::string mode;
-  std::string server;   // "host:port", with or without a scheme.
-  std::string pac_url;  // Such scripts are not run; the log says so once.
+  std::string server;   // "host:port", optionally with a scheme.
+  std::string pac_url;  // A proxy auto-config script. The updater never runs it.
 
   bool operator==(const ProxyConfiguration&) const = default;
 };
 
-// Gets every request that has ended, on the sequence that made it.
+// Called after each request, on the sequence that made the request.
 using NetworkEventCallback = base::RepeatingCallback<void(const proto::NetworkEvent&)>;
 
-// The updater's way to the network. A request is made in this process. If that fails before any
-// response has started, a child process without privileges tries once more. Posts are written to
-// the history, with their bodies and without their headers.
+// Returns the factory through which the updater makes all of its HTTP requests. A fetcher first
+// makes its request in this process. If the request fails before a response has started, the
+// fetcher tries once more in a child process without privileges. POST requests are recorded in the
+// event history, without their headers.
 //
-// What is needed of `constants` is copied. The fetchers need the thread pool, and IPC for the
-// child.
+// Copies what it needs from `constants`. The fetchers need the thread pool, and IPC for the child
+// process.
 base::scoped_refptr<update_client::NetworkFetcherFactory> MakeNetworkFetcherFactory(
     const ExternalConstants& constants, std::optional<ProxyConfiguration> proxy = std::nullopt,
     NetworkEventCallback on_network_event = nullptr);

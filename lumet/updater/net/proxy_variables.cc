@@ -16,13 +16,16 @@ namespace {
 
 constexpr std::string_view kExport = "export ";
 
-// Lines such as `export https_proxy="host:port"  # Comment`, where only name and value must be.
+// Sets the variable that a line of /etc/environment defines, if it is about proxies. An example of
+// such a line, in which "export", the quotes and the comment are optional:
+//
+//   export https_proxy="host:port"  # Comment
 void AdoptFromLine(std::string_view line) {
   line = base::TrimWhitespaceASCII(line.substr(0, line.find('#')));
   if (line.starts_with(kExport)) line.remove_prefix(kExport.size());
   const auto variable = base::SplitStringOnce(line, "=");
   if (!variable) return;
-  // HTTP_PROXY by itself would be ignored.
+  // libcurl ignores HTTP_PROXY in upper case.
   const std::string name = base::ToLowerASCII(base::TrimWhitespaceASCII(variable->first));
   if (!name.ends_with("_proxy")) return;
   const std::string value(base::TrimString(variable->second, "\"' \t", base::TrimPositions::kAll));
@@ -36,7 +39,8 @@ void AdoptProxyVariables() {
   base::ReadFileToString(base::GetMachineRoot().Append("etc/environment"), &text);
   const std::vector<std::string_view> lines = base::SplitStringToViews(
       text, "\n", base::WhitespaceHandling::kTrim, base::SplitResult::kNonEmpty);
-  // As at a login, the last line about a variable holds.
+  // If several lines set the same variable, the last one wins, as it does at a login.
+  // `AdoptFromLine` never replaces a variable, so the last line has to come first.
   for (auto line = lines.rbegin(); line != lines.rend(); ++line) AdoptFromLine(*line);
 }
 

@@ -3,11 +3,12 @@
 
 namespace updater {
 
-// Servers start with an empty environment. This gives the process the variables about proxies, such
-// as "https_proxy" or "no_proxy", that /etc/environment has for everybody on the machine. Whatever
-// their case there, their names get the lower case in which all programs know them. Those that the
-// process has already stay. Blocks, and comes before other threads, which may look at the
-// environment.
+// Adds the variables about proxies in /etc/environment, such as "https_proxy" and "no_proxy", to
+// this process's environment. This is necessary because the background process is started with an
+// empty environment. Keeps variables that are already set. Converts the names to lower case, since
+// not all programs know the names in upper case.
+//
+// Blocks. Must be called before the process starts other threads, which may read the environment.
 void AdoptProxyVariables();
 
 }  // namespace updater

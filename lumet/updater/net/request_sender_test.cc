@@ -1,4 +1,5 @@
-// The engine's sender, over the real fetchers to real servers.
+// Tests the update client's `RequestSender` together with the updater's `HttpFetcher`, against real
+// HTTP servers.
 
 #include "components/update_client/sender/request_sender.h"
 
@@ -17,7 +18,7 @@ using testing::UpdateServer;
 
 constexpr char kRequest[] = R"({"request":{}})";
 
-// The error, the response and the time to wait.
+// The error code, the response, and the number of seconds to wait before the next request.
 using Outcome = std::tuple<int, std::string, int>;
 
 class Factory final : public update_client::NetworkFetcherFactory {

@@ -13,7 +13,7 @@ namespace {
 
 struct Worker {
   std::unique_ptr<WorkerProcess> process = std::make_unique<WorkerProcess>();
-  ferry::ScopedMessagePipeHandle pipe;  // Invalid if it couldn't be started.
+  ferry::ScopedMessagePipeHandle pipe;  // Invalid if the process couldn't be started.
 };
 
 Worker StartWorker(UpdaterScope scope) {
@@ -23,7 +23,9 @@ Worker StartWorker(UpdaterScope scope) {
   return worker;
 }
 
-// Longer than a working child can have nothing to say. Any process of its user can stop it.
+// Returns the time after which a silent child process is given up. A working one reports something
+// earlier. Other processes of the same user could stop the child with SIGSTOP, and the updater
+// would otherwise wait forever.
 base::TimeDelta LongestSilence(const platform::HttpTimeouts& timeouts) {
   return timeouts.connect + timeouts.whole_post + timeouts.slow_transfer + base::Minutes(1);
 }
@@ -70,7 +72,7 @@ class WorkerTransfer final : public platform::HttpTransfer {
     return base::BindOnce(&WorkerTransfer::OnWorkerLost, base::Unretained(this));
   }
 
-  // Each callback may destroy this object.
+  // Each of the callbacks that these methods run may destroy this object.
   void On(FetchObserverMethods::OnResponseStarted, int32_t status, int64_t content_length) {
     if (has_response_started()) return OnWorkerLost();
     silence_timer_.Reset();

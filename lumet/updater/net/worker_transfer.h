@@ -10,11 +10,11 @@ namespace updater {
 
 inline constexpr char kNetWorkerSwitch[] = "net-worker";
 
-// As `platform::StartHttpTransfer`, but in a child of its own, which has no privileges. The request
-// is a post or has a destination. A child that can't be started, ends too early, falls silent or
-// breaks the order of the callbacks gives `kErrorTransportLost`.
+// Like `platform::StartHttpTransfer`, but makes the request in a child process without privileges.
+// The request must be a POST request, or have a destination file. Needs the thread pool and IPC.
 //
-// Needs the thread pool and IPC.
+// Ends with `kErrorTransportLost` if the child process can't be started, exits too early, stops
+// responding, or reports its progress in an impossible order.
 std::unique_ptr<platform::HttpTransfer> StartWorkerTransfer(UpdaterScope scope,
                                                             platform::HttpRequest request,
                                                             platform::HttpCallbacks callbacks);

@@ -1,4 +1,4 @@
-// The fetchers of the real factory, with real workers.
+// Tests the fetchers that `MakeNetworkFetcherFactory` makes, with real worker processes.
 
 #include <gmock/gmock.h>
 #include <grp.h>
@@ -32,7 +32,9 @@ using testing::HasSubstr;
 using testing::HttpAnswer;
 using testing::HttpServer;
 
-// Fails the attempt of this process, so that `answer` goes to the worker.
+// Returns a handler that closes the connection of the first request without a response. That
+// request comes from the test's own process. The second request comes from a worker process and
+// gets `answer`.
 HttpServer::Handler OnlyAtTheSecondAttempt(HttpAnswer answer,
                                            base::RepeatingClosure on_second = base::DoNothing()) {
   return [=, count = std::make_shared<std::atomic<int>>()](const testing::HttpRequest&) {
@@ -99,7 +101,8 @@ TEST_F(NetWorkerTest, LeavesTheFirstErrorStandingWhenItIsLostOrMissing) {
             platform::kHttpErrorCannotConnect);
 }
 
-// Answers a post with any events: "s" starts a response, "p" is progress and "c" completes it.
+// A network worker that doesn't make the request, but reports the events in `says` in this order:
+// "s" that a response has started, "p" progress, and "c" that the request is complete.
 class DisorderlyWorker {
  public:
   explicit DisorderlyWorker(std::string says) : says_(std::move(says)) {}
@@ -172,7 +175,7 @@ TEST_F(NetWorkerTest, IsNobodyInEveryThreadAndEndsWhenCancelled) {
     base::FileEnumerator(threads, false, base::FileEnumerator::DIRECTORIES)
         .ForEach([&](const base::FilePath& thread) {
           const std::string status = machine_.Read(thread.Append("status"));
-          if (status.empty()) return;  // It has just ended.
+          if (status.empty()) return;  // This thread has just exited.
           EXPECT_THAT(status, HasSubstr("Uid:" + four_times(nobody.pw_uid)));
           EXPECT_THAT(status, HasSubstr("Gid:" + four_times(nobody.pw_gid)));
           EXPECT_THAT(status, testing::ContainsRegex("Groups:[\t ]*\n"));
