@@ -14,7 +14,8 @@ namespace {
 using update_client::ComponentStatus;
 using update_client::ServiceError;
 
-// Nobody tells when the processes of a killed server have ended.
+// How often the locks are tried again. There is no notification when the installers of a killed
+// background process have exited.
 constexpr base::TimeDelta kPause = base::Milliseconds(100);
 
 }  // namespace
@@ -88,7 +89,7 @@ void AppLocks::ScheduleTry(base::TimeDelta pause) {
   next_try_.Start(FROM_HERE, pause, base::BindOnce(&AppLocks::TryAll, base::Unretained(this)));
 }
 
-// A callback may bring new changes, or the end of this.
+// Runs the callbacks after the loop, since they may add new changes or destroy this object.
 void AppLocks::TryAll() {
   std::vector<base::OnceClosure> answers;
   for (auto next = waiting_.begin(); next != waiting_.end();) {

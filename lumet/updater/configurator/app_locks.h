@@ -20,19 +20,21 @@
 
 namespace updater {
 
-// One application, one change at a time: here the installers of a server wait for an application's
-// `AppLock`, those of the engine and offline ones alike, behind each other and behind what a killed
-// server has left running.
+// Takes application locks (`AppLock`) for the installers of this background process. An installer
+// waits while another one holds the lock. The other one can belong to the update client, be an
+// offline installer, or be left over from a background process that was killed.
 //
-// Whoever changes an application keeps its turn until the outcome is registered. So the next one
-// sees what is there, and an older version doesn't get over one that came while it waited, or while
-// it was being downloaded.
+// An installer holds the lock until its result has been registered. So the next installer knows
+// which version is installed, and doesn't replace it by an older one.
 //
-// There is no turn for whoever has waited for `patience` (the error is that of an installer which
-// took too long), was cancelled, or comes too late with an old version (ServiceError::kCancelled).
-// The log says which.
+// In two cases, an installer gets an error instead of the lock. The log says why:
 //
-// Belongs to the sequence of the prefs. Observes the clients whose installers ask it.
+// - It has waited for as long as `patience` allows. Then the error is `kInstallerTimedOut`.
+// - It was cancelled, a newer version has been installed meanwhile, or `StopWaiting` was called.
+//   Then the error is `ServiceError::kCancelled`.
+//
+// Use this object on the sequence of the prefs. Add it as an observer to each update client that
+// installs applications.
 class AppLocks final : public update_client::UpdateClient::Observer {
  public:
   using LockOrError =
@@ -41,8 +43,9 @@ class AppLocks final : public update_client::UpdateClient::Observer {
 
   struct Change {
     std::string app_id;
-    base::Version registered;  // When the change was decided on.
-    base::Version next;        // Invalid if it isn't known what will be installed.
+    // The version that was registered when the update server offered the new version.
+    base::Version registered;
+    base::Version next;  // The new version. Invalid if it isn't known.
     bool heeds_cancel = false;
   };
 
@@ -50,17 +53,21 @@ class AppLocks final : public update_client::UpdateClient::Observer {
            base::TimeDelta patience = kInstallerTimeout);
   ~AppLocks() override;
 
-  // `callback` runs later. The turn is over when all its references are gone.
+  // Calls `callback` with the lock or an error, but never before this function has returned. The
+  // application is unlocked when the last reference to the lock is gone.
   void Take(Change change, Callback callback);
 
-  // For an installer that the engine gets now. Its turn is over when the engine has registered the
-  // outcome.
+  // Returns the function with which an installer of the update client takes the lock. Call this
+  // when the installer is created. The application is unlocked when the update client has
+  // registered the result.
   Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel);
 
-  // Has changes of this application wait no longer, if they heed that.
+  // Cancels the installers of this application that are waiting for the lock, if their
+  // `heeds_cancel` is true.
   void Cancel(const std::string& app_id);
 
-  // From now on nobody waits: another process needs the prefs.
+  // Makes all installers fail that would have to wait for a lock, from now on. Called when this
+  // background process should exit because another process needs the prefs.
   void StopWaiting();
   bool has_stopped_waiting() const { return has_stopped_waiting_; }
 
@@ -74,8 +81,9 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   };
   struct InEngine {
     base::Version next;
-    // What the first installer got also holds for the next: an update may consist of several
-    // packages, and have another way to the same one if the first fails.
+    // The result for the first installer. The next installers of the same update use it as well: an
+    // update can consist of several packages, and if one package fails, the update client may try
+    // an alternative package.
     std::optional<LockOrError> lock;
   };
 
@@ -93,7 +101,7 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   const UpdaterScope scope_;
   const base::scoped_refptr<PersistedData> data_;
   const base::TimeDelta patience_;
-  std::list<Waiting> waiting_;  // In their order.
+  std::list<Waiting> waiting_;  // In the order in which they have to be served.
   std::map<std::string, InEngine, update_client::AppIdLess> in_engine_;
   bool has_stopped_waiting_ = false;
   base::OneShotTimer next_try_;

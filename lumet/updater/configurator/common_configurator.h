@@ -11,7 +11,8 @@
 
 namespace updater {
 
-// What the updater's two configurators answer alike: who the updater is, and where it reports to.
+// The common part of the updater's two configurators, `Configurator` and `PingConfigurator`. It
+// contains what they tell the update server about the updater, and the server's URLs for pings.
 class CommonConfigurator : public update_client::Configurator {
  public:
   UpdaterScope scope() const { return scope_; }
@@ -28,7 +29,7 @@ class CommonConfigurator : public update_client::Configurator {
   std::unique_ptr<update_client::ProtocolHandlerFactory> GetProtocolHandlerFactory() const final;
 
  protected:
-  // `constants` live longer than the configurator.
+  // `constants` must outlive the configurator.
   CommonConfigurator(const ExternalConstants& constants, UpdaterScope scope)
       : constants_(constants), scope_(scope) {}
   ~CommonConfigurator() override = default;

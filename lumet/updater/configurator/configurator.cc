@@ -103,7 +103,7 @@ update_client::ProofKey Configurator::ServerProofKey(
     update_client::UpdateServerType server_type) const {
   const std::vector<ProofKey>& keys = constants().proof_keys;
   CHECK(!keys.empty());
-  // The later types of server share the last key.
+  // Server types that have no key of their own use the last key.
   const ProofKey& key = keys[std::min(static_cast<size_t>(server_type), keys.size() - 1)];
   return {key.version, key.der};
 }

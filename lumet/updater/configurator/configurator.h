@@ -20,21 +20,24 @@ namespace updater {
 
 class LogUploader;
 
-// All that one updater works with, put together for the engine and the updater's own services:
-// prefs, policies, the network, the package cache, the workers, and whose turn it is.
+// Provides everything that the update client and the updater's own services need: prefs, policies,
+// network access, the package cache, the worker processes and the application locks.
 //
-// It keeps the prefs, and with global ones their lock, until its last reference goes. Made, used
-// and released on the sequence of the prefs.
+// Keeps the prefs open until the last reference to the configurator is gone. If they are the global
+// prefs, no other process can open them until then. Create, use and release a configurator on the
+// sequence of the prefs.
 class Configurator final : public CommonConfigurator {
  public:
-  // Blocks: reads the policies and asks whether the machine is managed. The package cache is
-  // "znx_cache" beside the prefs' file, so that only the holder of the global lock uses the shared
-  // one. `constants` live longer.
+  // Blocks while it reads the policies and finds out whether the machine is managed. `constants`
+  // must outlive the configurator.
+  //
+  // The package cache is the folder "znx_cache" beside the prefs file. So the cache that all
+  // versions share is only used by the process that has the global prefs open.
   Configurator(base::scoped_refptr<UpdaterPrefs> prefs, const ExternalConstants& constants,
                UpdaterScope scope)
       : Configurator(std::move(prefs), constants, scope, MakeUnzipperFactory(scope),
                      MakePatcherFactory(scope)) {}
-  // For programs that can't be started as workers.
+  // For tests, whose programs can't be started as worker processes.
   Configurator(base::scoped_refptr<UpdaterPrefs> prefs, const ExternalConstants& constants,
                UpdaterScope scope,
                base::scoped_refptr<update_client::UnzipperFactory> unzipper_factory,
@@ -43,17 +46,18 @@ class Configurator final : public CommonConfigurator {
   const base::scoped_refptr<PersistedData>& UpdaterPersistedData() const { return persisted_data_; }
   const base::scoped_refptr<PolicyService>& PolicyServiceRef() const { return policy_service_; }
   AppLocks& app_locks() const { return *app_locks_; }
-  // Null unless usage statistics are allowed. It gets every request of `FetcherFactory`'s fetchers;
-  // whoever ends the process flushes it first.
+  // Null if usage statistics aren't allowed. This logger records all requests of the fetchers from
+  // `FetcherFactory`. Call its `Flush` before the process exits, otherwise the last records are
+  // lost.
   const base::scoped_refptr<TelemetryLogger>& TelemetryLoggerRef() const {
     return telemetry_logger_;
   }
 
-  // Names the browser's user id, if it has registered one.
+  // Returns the browser's user ID, if the browser has registered one.
   std::map<std::string, std::string> RequestExtras() const override;
   std::string DownloadPreference() const override;
   std::optional<bool> IsManagedMachine() const override;
-  // Its proxy is the one that the policies name at the first call.
+  // The fetchers always use the proxy that the policies contained at the first call.
   base::scoped_refptr<update_client::NetworkFetcherFactory> FetcherFactory() override;
   update_client::UpdateClientPersistedDataInterface* EnginePersistedData() const override;
 
@@ -75,7 +79,8 @@ class Configurator final : public CommonConfigurator {
   update_client::PublisherKeys PackagePublisherKeys() const override;
   base::TimeDelta UpdateDelay() const override { return base::TimeDelta(); }
 
-  // A random part of the constants' start-up delay, drawn anew each time.
+  // Returns a random time between zero and the `startup_delay` of the constants. Each call returns
+  // another time.
   base::TimeDelta StartupDelay() const override;
   base::TimeDelta NextCheckDelay() const override;
   prefs::PrefService* PrefStore() const override { return prefs_->GetPrefService(); }
@@ -93,10 +98,10 @@ class Configurator final : public CommonConfigurator {
   const base::scoped_refptr<update_client::PatcherFactory> patcher_factory_;
   const base::scoped_refptr<update_client::ZnxCache> package_cache_;
   const bool is_managed_device_;
-  // Made when they are first asked for.
+  // These two factories are created when they are first needed.
   base::scoped_refptr<update_client::NetworkFetcherFactory> fetcher_factory_;
   base::scoped_refptr<update_client::ZnxDownloaderFactory> downloader_factory_;
-  // Both or none.
+  // Both are null if usage statistics aren't allowed.
   std::unique_ptr<LogUploader> log_uploader_;
   base::scoped_refptr<TelemetryLogger> telemetry_logger_;
 };

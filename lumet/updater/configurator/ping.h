@@ -8,19 +8,21 @@
 #include "base/values/version.h"
 #include "components/update_client/model/znx_component.h"
 
-// How the updater presents applications and their events to the engine.
+// Helper functions and constants that describe applications and events to the update client.
 namespace updater {
 
-// The server for everything that the updater does. The engine sends no pings to it.
+// The type of update server that the updater uses for all applications. The update client doesn't
+// send pings to servers of this type.
 inline constexpr auto kUpdaterServerType = update_client::UpdateServerType::kDefaultLegacy;
 
-// The event types and results of `PingParams`.
+// The event types and event results that `PingParams` can contain.
 inline constexpr int32_t kEventInstall = 2;
 inline constexpr int32_t kEventUninstall = 4;
 inline constexpr int32_t kEventFailed = 0;
 inline constexpr int32_t kEventSucceeded = 1;
 
-// What every component of the updater begins with, and all that a ping needs.
+// Returns a component with the settings that all components of the updater have in common. A ping
+// needs no further settings.
 inline update_client::ZnxComponent MakeBareComponent(const std::string& app_id,
                                                      const base::Version& version) {
   update_client::ZnxComponent component;

@@ -30,7 +30,7 @@ class PingConfigurator final : public CommonConfigurator {
     return &nothing_persisted_;
   }
 
-  // No ping asks for these.
+  // Pings don't need any of these functions.
   std::vector<GURL> UpdateUrl() const override { NOTREACHED(); }
   std::vector<GURL> UpdateUrl(engine::UpdateServerType) const override { NOTREACHED(); }
   bool RequestSigningEnabled() const override { NOTREACHED(); }

@@ -8,9 +8,10 @@
 
 namespace updater {
 
-// A configurator for an `UpdateClient` that only sends pings; anything else ends the process. It
-// needs neither prefs nor policies, and so can be had on any sequence and while another process
-// holds the global prefs. `constants` live longer.
+// Returns a configurator for an `UpdateClient` that only sends pings. If the client does anything
+// else, the process crashes. The configurator needs neither prefs nor policies, so it can be used
+// on any sequence, and while another process has the global prefs open. `constants` must outlive
+// the configurator.
 base::scoped_refptr<update_client::Configurator> CreatePingConfigurator(
     const ExternalConstants& constants, UpdaterScope scope);
 

@@ -23,7 +23,7 @@ namespace updater {
 namespace {
 
 constexpr char kForScripts[] = ".scripts";
-constexpr long kLongestLock = 30 * 60;  // Seconds.
+constexpr long kLongestLock = 30 * 60;  // In seconds.
 
 base::ScopedFD OpenFolder(UpdaterScope scope) {
   const std::optional<base::FilePath> folder = GetAppLocksDirectory(scope);
@@ -32,7 +32,8 @@ base::ScopedFD OpenFolder(UpdaterScope scope) {
       open(folder->value().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-// Applications that differ in more than their case have different names, whatever their ids.
+// Returns the name of the application's first lock file. A hash can be a file name whatever the ID
+// contains. IDs that differ only in their case get the same name.
 std::string NameFor(std::string_view app_id) {
   return base::HexEncodeLower(crypto::Sha256Hash(base::AsByteSpan(base::ToLowerASCII(app_id))));
 }
@@ -44,14 +45,17 @@ bool IsNamed(const base::ScopedFD& folder, const std::string& name, int file) {
          opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
 }
 
-// Seconds of this machine's life, which neither a sleep nor a change of the clock adds to.
+// Returns for how many seconds this machine has been running. The time doesn't include periods of
+// sleep, and isn't affected when the clock is set.
 time_t TimeAwake() {
   timespec now;
   clock_gettime(CLOCK_MONOTONIC, &now);
   return now.tv_sec;
 }
 
-// The file keeps both times, since another machine with the same home knows only the usual one.
+// Records when the lock was taken. The file's access time gets `TimeAwake()`, and its modification
+// time gets the usual time. `IsTooOld` needs both: a home directory can be shared by several
+// machines, which have been awake for different times.
 void SetStartTime(const base::ScopedFD& file) {
   const timespec times[] = {{TimeAwake(), 0}, {0, UTIME_NOW}};
   futimens(file.get(), times);
@@ -63,14 +67,17 @@ bool IsTooOld(const base::ScopedFD& file) {
          labs(time(nullptr) - info.st_mtime) > kLongestLock;
 }
 
-// Nothing, with the reason in errno, if there is no lock to be had. An invalid file is somebody
-// else's turn.
+// Returns the locked file, or an invalid descriptor if another process has locked it. Returns
+// std::nullopt, with the reason in errno, if the file can't be created or locked at all.
 std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::string& name) {
-  // Other users' programs that root's installer starts could keep the file young by writing. On a
-  // network's disk, where users have their homes, only who can write gets the lock.
+  // Root opens the file for reading only: programs of other users can inherit the descriptor from
+  // root's installer, and could otherwise write to the file again and again, so that the lock would
+  // never become too old. Other users open the file for writing, since their home directories may
+  // be on a network file system, where an exclusive lock needs a writable descriptor.
   const int access = geteuid() == 0 ? O_RDONLY : O_RDWR;
   for (;;) {
-    // Everybody who can open a file can lock it.
+    // Other users must not be able to open the file (mode 0600), since every process that can open
+    // a file can also lock it.
     base::ScopedFD file(openat(folder.get(), name.c_str(),
                                access | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600));
     if (!file.is_valid()) return std::nullopt;
@@ -81,7 +88,7 @@ std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::
     } else if (!is_free) {
       return base::ScopedFD();
     } else if (IsNamed(folder, name, file.get())) {
-      // Its time begins now, also if a killed server has left it.
+      // A killed background process may have left the file behind long ago, with old timestamps.
       SetStartTime(file);
       return file;
     }
@@ -116,8 +123,9 @@ bool AppLock::IsInherited(UpdaterScope scope, std::string_view app_id) {
 AppLock::AppLock(base::ScopedFD folder, std::string name, base::ScopedFD file)
     : folder_(std::move(folder)), name_(std::move(name)), file_(std::move(file)) {}
 
-// What the installer has left running may have less rights by now, and could lock the file again.
-// So the next turn gets another one.
+// Deletes the file before it unlocks it, so that the next installer creates a new one. Otherwise a
+// process that this installer has left running could lock the old file again. By now, that process
+// may belong to a user with fewer privileges.
 AppLock::~AppLock() {
   if (!file_.is_valid()) return;
   if (IsNamed(folder_, name_, file_.get())) unlinkat(folder_.get(), name_.c_str(), 0);

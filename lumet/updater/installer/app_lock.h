@@ -10,36 +10,47 @@
 
 namespace updater {
 
-// The right to change one application. Whoever installs or updates it holds this meanwhile, since
-// the files of two installers would mix.
+// An application lock. An installer holds it while it changes one application, so that two
+// installers never change the same application at the same time.
 //
-// It is two locked files, which nobody but the server's user can open. The installer's scripts
-// inherit the second one's descriptor: if the server is killed, the turn lasts until they have
-// ended with all that they have started. Otherwise it ends with this object, also for what an
-// installer leaves running on purpose. The first one is the server's alone: root's scripts may
-// start another user's program, which could unlock what it has.
+// The lock consists of two locked files, which only the user of the background process can open:
 //
-// All of this may be used on any thread, and blocks only for as long as a local file takes.
+// 1. The background process keeps the first file to itself.
+// 2. The installer's scripts inherit the descriptor of the second file. So if the background
+//    process is killed, the application stays locked until the scripts, and all processes that they
+//    have started, have exited.
+//
+// The second file alone wouldn't be enough: a script of root can start another user's program,
+// which inherits the descriptor and could unlock the file.
+//
+// When this object is destroyed, the application is unlocked in any case, even if the installer has
+// left a process running.
+//
+// Thread-safe. The functions block only while they use local files.
 class AppLock {
  public:
-  // Null if somebody has the turn. A turn of more than half an hour, without the time that the
-  // machine slept, has outlasted every installer, and what still holds it is such a program of a
-  // killed server: it doesn't count.
+  // Locks the application. Returns null if another installer holds the lock.
   //
-  // An application must be kept up to date even where that file can't be made. Then there is a turn
-  // that excludes nobody, and the log says why.
+  // Ignores a lock that was taken more than half an hour ago, not counting the time that the
+  // machine slept. Installers have a shorter timeout. So such a lock can only belong to a process
+  // that an installer has left running after its background process was killed.
+  //
+  // If the lock files can't be created, logs the reason and returns a lock that doesn't keep other
+  // installers away, since applications must be kept up to date even then.
   static std::unique_ptr<AppLock> TryTake(UpdaterScope scope, std::string_view app_id);
 
-  // Whether the installer that has the turn runs this process, which would wait for itself.
+  // Returns whether this process was started by an installer that holds the application's lock.
+  // Such a process must not wait for the lock, since the installer waits for the process.
   static bool IsInherited(UpdaterScope scope, std::string_view app_id);
 
   ~AppLock();
 
-  // What `descriptor` is in the installer's scripts. They can't redirect it by accident: shells
-  // only know descriptors of one digit.
+  // The number that `descriptor` has in the installer's scripts. Scripts don't redirect it by
+  // accident, since portable shell scripts can only use descriptors from 0 to 9.
   static constexpr int kDescriptorInScripts = 63;
 
-  // For the installer's scripts. -1 if there is no file.
+  // The descriptor that the installer's scripts inherit, or -1 if the lock files couldn't be
+  // created.
   int descriptor() const { return for_scripts_->file_.get(); }
 
  private:
@@ -50,7 +61,7 @@ class AppLock {
   const base::ScopedFD folder_;
   const std::string name_;
   const base::ScopedFD file_;
-  std::unique_ptr<const AppLock> for_scripts_;  // With the second file.
+  std::unique_ptr<const AppLock> for_scripts_;  // Holds the second file.
 };
 
 }  // namespace updater

@@ -38,7 +38,8 @@ InstallerRunResult RunScriptIn(const base::FilePath& directory) {
                                  base::DoNothing());
 }
 
-// A server that installs "notes". Takes the machine's root and the script's directory.
+// A background process that installs the application "notes". argv[0] is the root directory of the
+// test's machine, and argv[1] the directory with the installer's script.
 TEST_CHILD(Server) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   RunScriptIn(base::FilePath(argv[1]));
@@ -55,7 +56,7 @@ class AppLockTest : public testing::FileFixture {
     ASSERT_TRUE(base::SetPosixFilePermissions(Path("source/.install"), 0700));
   }
 
-  // The id that the script has written to "pid".
+  // Waits until the script has written its process ID to the file "pid", and returns the ID.
   pid_t WaitForScript() {
     std::string text;
     CHECK(Eventually(
@@ -89,14 +90,15 @@ TEST_F(AppLockTest, LastsAsLongAsTheScriptOfAKilledServer) {
   server.Wait();
   EXPECT_FALSE(TryTake("notes"));
   kill(script, SIGKILL);
-  // What the script has started counts as well.
+  // The process that the script has started also holds the lock.
   usleep(50'000);
   EXPECT_FALSE(TryTake("notes"));
   kill(-script, SIGKILL);
   EXPECT_TRUE(Eventually([] { return TryTake("notes"); }));
 }
 
-// Root's installer may start a program as the user to whom it belongs, to have it quit for example.
+// An installer of root can start a program as another user, for example to let a running
+// application exit. The program inherits the descriptor of the lock.
 TEST_F(AppLockTest, IsNotEndedByAProgramOfTheInstaller) {
   SetScript("flock --unlock 63; echo $$ > '" + Path("pid").value() + "'; exec sleep 600");
   testing::Child server("Server", {Path("").value(), Path("source").value()});
@@ -111,7 +113,8 @@ TEST_F(AppLockTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
   SetScript("sleep 600 & echo $! > '" + Path("pid").value() + "'");
   ASSERT_FALSE(RunScriptIn(Path("source")).error.is_error());
   const pid_t left = WaitForScript();
-  // Such a program may be that of a user who wants to stop all updates.
+  // The process that is left running may belong to a user who wants to prevent all updates. It can
+  // lock the inherited file again.
   const std::string inherited = "/proc/" + std::to_string(left) + "/fd/63";
   const base::ScopedFD file(open(inherited.c_str(), O_RDWR | O_CLOEXEC));
   ASSERT_EQ(flock(file.get(), LOCK_EX | LOCK_NB), 0);
@@ -129,7 +132,8 @@ TEST_F(AppLockTest, EndsWhenNoInstallerCanStillBeAtWork) {
           ASSERT_EQ(utimensat(AT_FDCWD, file.value().c_str(), times, 0), 0);
         });
   };
-  // A program of another user, started by root's installer, must not keep it young.
+  // Another user's program that inherits the descriptor from root must not be able to write to the
+  // file. Otherwise it could update the file's timestamp, and the lock would never become too old.
   EXPECT_TRUE(geteuid() != 0 || write(left_behind->descriptor(), "", 1) == -1);
   set_age(48 * 60 * 60, /*is_asleep=*/true);
   EXPECT_FALSE(TryTake("notes"));
@@ -140,7 +144,8 @@ TEST_F(AppLockTest, EndsWhenNoInstallerCanStillBeAtWork) {
   EXPECT_TRUE(next);
   EXPECT_FALSE(TryTake("notes"));
 
-  // The next turn begins anew with the files that a killed server has left long ago.
+  // If a killed background process has left lock files behind long ago, the next lock uses these
+  // files, but gets new timestamps.
   std::vector<base::FilePath> files;
   base::FileEnumerator(Folder(), false, base::FileEnumerator::NAMES_ONLY)
       .ForEach([&](const base::FilePath& file) { files.push_back(file); });
@@ -158,17 +163,18 @@ TEST_F(AppLockTest, IsOutOfOthersReach) {
       .ForEach([&](const base::FilePath& file) {
         int mode = 0;
         EXPECT_TRUE(base::GetPosixFilePermissions(file, &mode));
-        EXPECT_EQ(mode, 0600);  // Whoever can open it can lock it.
+        EXPECT_EQ(mode, 0600);  // Every process that can open the file can lock it.
         ++files;
       });
   EXPECT_EQ(files, 2);
-  // A whole folder may go to somebody else, or come back from a copy.
+  // The lock files must be outside of "Library", since administrators may replace this whole
+  // folder, for example by a backup.
   if (geteuid() == 0) {
     ASSERT_TRUE(base::DeletePathRecursively(*GetLibraryDirectory(Scope())));
     EXPECT_FALSE(TryTake("notes"));
   }
 
-  // Where the folder can't be had, there are updates all the same.
+  // Applications can be updated even if the folder for the lock files can't be created.
   ASSERT_TRUE(base::DeletePathRecursively(Folder()) && base::WriteFile(Folder(), ""));
   EXPECT_TRUE(TryTake("paint"));
 }

@@ -41,7 +41,8 @@ bool IsRealDirectory(const FilePath& path) {
   return base::DirectoryExists(path) && !base::IsLink(path);
 }
 
-// A broken link counts: it is a script that can't be started.
+// A broken symbolic link counts as a script that can't be started, so that the installation fails
+// instead of skipping it.
 bool IsPresent(const FilePath& path) { return base::PathExists(path) || base::IsLink(path); }
 
 bool IsScript(const FilePath& path) {
@@ -51,7 +52,8 @@ bool IsScript(const FilePath& path) {
   return false;
 }
 
-// The scripts and the bundle of a source, in their order. None if it isn't clear which bundle.
+// Returns the scripts and the bundle in `source`, in the order in which they have to be installed.
+// Returns an empty list if it isn't clear which bundle to install.
 std::vector<FilePath> FindSteps(const FilePath& source) {
   std::vector<FilePath> steps;
   const auto add_scripts = [&](const ScriptNames& names) {
@@ -65,7 +67,8 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
     std::vector<FilePath> bundles;
     base::FileEnumerator(source, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY, "*.app")
         .ForEach([&](const FilePath& path) { bundles.push_back(path); });
-    // If all of them are links or files, the other scripts must not pass for the whole install.
+    // This also fails if all "*.app" are links or files. Otherwise the installation would succeed
+    // after it has only run the other scripts.
     if (!bundles.empty() && std::ranges::count_if(bundles, IsRealDirectory) != 1) return {};
     std::ranges::copy_if(bundles, std::back_inserter(steps), IsRealDirectory);
   }
@@ -73,7 +76,8 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
   return steps;
 }
 
-// Once `is_awaited` is false the bundle may be gone, or half of it, and the copy won't do.
+// `is_awaited` becomes false when the caller has given up waiting. The caller may then have deleted
+// `bundle`, or a part of it, so the copy must not be put in place.
 int32_t PutBundleInPlace(const FilePath& bundle, const FilePath& destination, bool world_readable,
                          const std::atomic<bool>& is_awaited) {
   if (!destination.IsAbsolute() || !IsBundle(destination)) {
@@ -86,7 +90,8 @@ int32_t PutBundleInPlace(const FilePath& bundle, const FilePath& destination, bo
   return update_client::IsLackOfRoom(copy.failure()) ? kNoRoomForBundle : kBundleNotPutInPlace;
 }
 
-// What scripts have installed is taken to lie on the file system of the registered place.
+// Flushes the file system of `place`, the existence-checker path, where the scripts have presumably
+// installed the application. Flushes all file systems if `place` can't be opened.
 std::optional<bool> FlushFileSystemOf(const FilePath& place) {
   const std::optional<TreeEntry> entry = WalkTo(place, LastLink::kFollow);
   const bool is_file = entry && (S_ISREG(entry->mode) || S_ISDIR(entry->mode));
@@ -96,7 +101,8 @@ std::optional<bool> FlushFileSystemOf(const FilePath& place) {
   return !file.is_valid() || syncfs(file.get()) == 0 ? std::optional(true) : std::nullopt;
 }
 
-// Nothing if `data` is empty or can't be written.
+// Writes `data` to a new file and returns its path. Returns std::nullopt if `data` is empty or
+// can't be written.
 std::optional<FilePath> WriteInstallerDataToTempFile(const FilePath& directory,
                                                      std::string_view data) {
   if (data.empty() || !base::DirectoryExists(directory)) return std::nullopt;
@@ -108,7 +114,7 @@ std::optional<FilePath> WriteInstallerDataToTempFile(const FilePath& directory,
   return std::nullopt;
 }
 
-// The member functions answer 0, or the failure's extra code.
+// The functions return 0, or the extra code of the failure.
 struct Installation {
   int32_t InstallFrom(const FilePath& installer) const {
     if (IsBundle(installer)) return RunSteps({installer});
@@ -116,9 +122,10 @@ struct Installation {
     if (IsScript(installer)) return RunSteps(FindSteps(installer.DirName()));
     if (installer.FinalExtension() != ".dmg") return kInstallerUnusable;
     platform::DiskImage image;
-    // The publisher's own modes may be meant for nobody else. Many images have everything
-    // read-only: a user could never put the next version in the place of what a script has copied
-    // so.
+    // Replaces the modes that the publisher has given to the files in the image, for two reasons.
+    // Other users may not be allowed to read the files. And many images have only read-only files:
+    // if a script copied them with these modes, a user could never replace the application by its
+    // next version.
     if (image.Attach(installer, deadline) && SetPermissionsRecursive(image.volume()))
       return RunSteps(FindSteps(image.volume()));
     return IsTimeUp() ? kInstallerTimedOut : kDiskImageUnusable;
@@ -133,11 +140,13 @@ struct Installation {
         return failure;
       progress.Run(static_cast<int32_t>(100 * ++done / steps.size()));
     }
-    // A bundle is on the disk once it is in place.
+    // `PutInPlace` has already flushed the bundles, but files that scripts have written aren't
+    // flushed yet.
     return std::ranges::all_of(steps, &IsBundle) ? 0 : FlushFiles(steps.front().DirName());
   }
 
-  // The application may be on a disk that stops answering half-way, and goes on much later.
+  // If the application's disk stops responding, the thread that copies the bundle can continue much
+  // later. `is_awaited` tells this thread that nobody waits for it any more.
   int32_t PutInPlace(const FilePath& bundle) const {
     const auto is_awaited = std::make_shared<std::atomic<bool>>(true);
     const auto put = [bundle, is_awaited,
@@ -159,7 +168,8 @@ struct Installation {
                             app.lock ? app.lock->descriptor() : -1, deadline);
   }
 
-  // Work at one place waits for other work there. Installs that have none run side by side.
+  // `RunWithTimeout` runs only one function for each path at a time. Applications without an
+  // existence-checker path use `source` instead, so that they don't have to wait for each other.
   int32_t FlushFiles(const FilePath& source) const {
     const FilePath& place = app.existence_checker_path;
     const auto flush = [place](const FilePath&) { return FlushFileSystemOf(place); };
@@ -209,7 +219,8 @@ InstallerRunResult RunApplicationInstaller(
   const Installation installation = {
       app,     arguments, install_data_file, usage_stats_enabled, base::TimeTicks::Now() + timeout,
       progress};
-  // Scripts run in another directory. No path at all stays none.
+  // Scripts run in another directory, so they need an absolute path. An empty `installer` gives
+  // std::nullopt.
   const std::optional<FilePath> path = base::MakeAbsoluteFilePathLexically(installer);
   const int32_t failure = path ? installation.InstallFrom(*path) : kInstallerUnusable;
   LOG_IF(ERROR, failure != 0) << "Cannot install " << app.app_id << ": " << failure;

@@ -17,16 +17,16 @@
 
 namespace updater {
 
-// What is known about an application before it is installed.
+// What the updater knows about an application before it installs a version of it.
 struct AppInstallInfo {
   UpdaterScope scope = UpdaterScope::kUser;
   std::string app_id;
-  std::string ap;  // The channel tag.
+  std::string ap;  // The release channel.
   std::string lang;
   std::string brand;
-  base::Version version;  // Invalid if there is none yet: scripts then get "0.0.0.0".
+  base::Version version;  // The installed version. Invalid for a first installation.
   base::FilePath existence_checker_path;
-  // Null only where nobody else can install it.
+  // May be null only if no other process can install this application at the same time.
   std::shared_ptr<const AppLock> lock = nullptr;
 };
 
@@ -34,8 +34,8 @@ using InstallerRunResult = update_client::InstallerResult;
 
 inline constexpr base::TimeDelta kInstallerTimeout = base::Seconds(900);
 
-// Every failure has the category 3 and this code. Its extra code is the exit code of the script
-// that failed, or one of the numbers below.
+// The error code of all failed installations. Their error category is `kInstall` (3), and their
+// extra code is the exit code of the script that failed, or one of the numbers below.
 inline constexpr int32_t kApplicationInstallerFailed = 74103;
 
 enum InstallFailure : int32_t {
@@ -50,40 +50,52 @@ enum InstallFailure : int32_t {
 
 InstallerRunResult MakeInstallFailure(int32_t extra_code);
 
-// Installs an application from something that the caller trusts, and blocks until that is done.
+// Installs an application, and blocks until that is done. `installer` must come from a trusted
+// source. It is the path of one of these:
 //
-// A path that ends in ".app" is a bundle, which takes the place of the one at the application's
-// existence-checker path (see `StagedBundle`). Otherwise the source is the volume of a ".dmg", a
-// directory, or the directory of one of these scripts, and those that it has run in this order:
+// - a bundle (*.app), which replaces the bundle at the application's existence-checker path (see
+//   `StagedBundle`)
+// - a disk image (*.dmg), from whose volume the application is installed
+// - a directory from which the application is installed
+// - one of the scripts below, which means the directory that contains the script
 //
-//   .preinstall  .vordell_preinstall  .install  .vordell_install  .postinstall .vordell_postinstall
+// From a volume or directory, this function runs those of the following scripts that exist, in this
+// order:
 //
-// Without either of the middle two, the source's one ".app" is put in place in their stead; it
-// must be a directory and no link. The first failure ends the run, and having nothing to do is one.
-// `progress` gets the percentage of the steps that are done.
+//   .preinstall .vordell_preinstall  .install .vordell_install  .postinstall .vordell_postinstall
 //
-// A script runs in the source, as the leader of a process group. Its arguments are the source, the
-// existence-checker path, the previous version and, if there is one, `install_data_file`. Its
-// environment is PATH, HOME and these:
+// If there is neither an ".install" nor a ".vordell_install", but a bundle (*.app) in the
+// directory, that bundle is put in place between the other scripts. It must be the only one, and a
+// real directory rather than a symbolic link.
+//
+// The installation fails as soon as one step fails, and also if there is nothing to do. After each
+// step, `progress` gets the percentage of the steps that are done.
+//
+// Each script runs in its own directory, in a new process group. Its arguments are this directory,
+// the existence-checker path, the previous version ("0.0.0.0" for a first installation) and, if
+// there is one, `install_data_file`. Its environment contains only PATH, HOME and these variables:
 //
 //   VD_TICKET_AP, VD_TICKET_XC_PATH, PREVIOUS_VERSION    from `app`
-//   VD_TICKET_SERVER_URL                                 the update server
-//   SERVER_ARGS                                          `arguments`, as one text
-//   UNPACK_DIR                                           the source
+//   VD_TICKET_SERVER_URL                                 the URL of the update server
+//   SERVER_ARGS                                          `arguments`, as one string
+//   UNPACK_DIR                                           the directory of the script
 //   UPDATE_IS_MACHINE, TARVEL_USAGE_STATS_ENABLED        "1" or "0"
 //
-// It inherits `app.lock`. The last 64 KiB of its output are logged, and what it leaves running is
-// left alone. `timeout` is for the whole run: the group of the script that exceeds it is ended.
+// The script inherits the descriptor of `app.lock`. The last 64 KiB of its output are logged.
+// Processes that it leaves running are not killed. If the whole installation takes longer than
+// `timeout`, the process group of the running script is killed.
 //
-// Success means that everything has reached the disk. After scripts, the whole file system of the
-// existence-checker path is flushed for that; without such a path, all are.
+// Before this function reports success, it flushes all changes to the disk. After scripts, it
+// flushes the whole file system of the existence-checker path, or all file systems if there is no
+// such path.
 InstallerRunResult RunApplicationInstaller(
     const AppInstallInfo& app, const base::FilePath& installer, const std::string& arguments,
     const std::optional<base::FilePath>& install_data_file, bool usage_stats_enabled,
     base::TimeDelta timeout, const update_client::Installer::ProgressCallback& progress);
 
-// The same within `kInstallerTimeout`, for scripts that get `install_data` unless it is empty. Then
-// a new file in `data_directory` holds it, which only this user can read.
+// Calls `RunApplicationInstaller` with the timeout `kInstallerTimeout`. Unless `install_data` is
+// empty, writes it to a new file in `data_directory` for the scripts. Only this process's user can
+// read this file.
 InstallerRunResult RunInstallerWithData(const AppInstallInfo& app, const base::FilePath& installer,
                                         const std::string& arguments, std::string_view install_data,
                                         const base::FilePath& data_directory,

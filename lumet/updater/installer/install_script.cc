@@ -18,7 +18,9 @@ namespace {
 
 constexpr int64_t kMaxLoggedOutput = 64 * 1024;
 
-// No pipe: whatever the script leaves running would hold it open, or die of its being closed.
+// Creates a file without a name for the script's output. A pipe wouldn't work if the script leaves
+// a process running: the process would keep the pipe open, and would be killed when it writes to
+// the pipe after the updater has closed it.
 base::File CreateOutputFile() {
   base::FilePath directory, path;
   if (!base::GetTempDir(&directory)) return {};
@@ -27,7 +29,8 @@ base::File CreateOutputFile() {
   return file;
 }
 
-// Leaves the position alone, which others may still write at.
+// Returns the last `kMaxLoggedOutput` bytes. Uses `pread` because it doesn't change the file
+// position: processes that the script has left running use the same position, and may still write.
 std::string ReadEnd(const base::File& file) {
   const int64_t length = file.GetLength();
   std::string end(std::clamp<int64_t>(length, 0, kMaxLoggedOutput), '\0');

@@ -40,8 +40,9 @@ InstallerRunResult Installer::Run(const base::FilePath& unpack_directory,
     LOG(ERROR) << "The installer of " << app.app_id << " is not in its package: " << run;
     return MakeInstallFailure(kInstallerUnusable);
   }
-  // Unpacked files are their owner's alone. A script installs what it finds, modes included, and
-  // the machine's users are to run it. (Install data is written later, since it can be secret.)
+  // The update client unpacks files so that only their owner can read them. Scripts usually copy
+  // these modes, but all users of the machine must be able to run the application. The file with
+  // the install data, which can be secret, doesn't exist yet and isn't affected.
   if (app.scope == UpdaterScope::kSystem && !SetPermissionsRecursive(unpack_directory)) {
     PLOG(ERROR) << "Cannot open the package of " << app.app_id << " to all users";
     return MakeInstallFailure(kInstallerUnusable);

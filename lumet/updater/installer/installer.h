@@ -10,30 +10,36 @@
 
 namespace updater {
 
-// Installs what the engine has unpacked for one application, with `RunApplicationInstaller`.
+// Installs a package of one application after the update client has unpacked it. Uses
+// `RunApplicationInstaller`.
 class Installer : public update_client::Installer {
  public:
-  // Whether the application's scripts are told that usage statistics may be sent. Asked on the
-  // thread pool, where it may block.
+  // Returns whether the application's scripts may send usage statistics. Called on the thread pool.
+  // May block.
   using ConsentCallback = base::RepeatingCallback<bool()>;
 
-  // Gets the application's turn, and the version that is registered by then if that has changed. An
-  // error says why there is none. Run on the thread pool, as is what it is given, maybe much later.
+  // Takes the application lock. Then runs the callback with the application's data, to which it has
+  // added the lock. If another version has been registered meanwhile, it also updates the version
+  // in the data. If the lock can't be taken, the callback gets an error.
+  //
+  // This function and its callback run on the thread pool. The callback may run much later.
   using AppOrError = base::Expected<AppInstallInfo, update_client::CategorizedError>;
   using TakeLockCallback =
       base::RepeatingCallback<void(AppInstallInfo, base::OnceCallback<void(AppOrError)>)>;
 
-  // The client's install data, unless it is empty, is used in place of the server's.
+  // Scripts get `client_install_data`. If it is empty, they get the install data from the update
+  // server.
   Installer(AppInstallInfo app, std::string client_install_data, ConsentCallback has_consent,
             TakeLockCallback take_lock);
 
-  // Runs the file that the server names, which must lie inside the directory, or the directory
-  // itself if it names none. The first progress, 0, says that it is the application's turn.
+  // Takes the application lock, and then calls `progress` with 0. Then runs `params->run`, a file
+  // that the update server has chosen. It must be inside `unpack_directory`. If it is empty,
+  // installs from `unpack_directory` itself.
   void Install(const base::FilePath& unpack_directory, const std::string& public_key,
                std::optional<update_client::InstallParams> params, ProgressCallback progress,
                Callback done) override;
 
-  // Always nothing.
+  // Always returns std::nullopt.
   std::optional<base::FilePath> GetInstalledFile(const std::string& file) override;
 
  private:

@@ -27,7 +27,8 @@
 
 static std::atomic<bool> g_is_disk_stopped = false;
 
-// Stands in for the C function, on a disk that can stop when the copy of a bundle begins.
+// Replaces the C function `mkdirat`. Simulates a disk that stops responding: while
+// `g_is_disk_stopped` is true, the function blocks where the copy of a bundle begins.
 extern "C" int mkdirat(int parent, const char* name, mode_t mode) noexcept {
   if (name == std::string_view("bundle")) g_is_disk_stopped.wait(true);
   return static_cast<int>(syscall(SYS_mkdirat, parent, name, mode));
@@ -47,7 +48,7 @@ InstallerRunResult Failure(int extra) {
   return {{update_client::ErrorCategory::kInstall, 74103, extra}};
 }
 
-// The package is unpacked in "source", and the application lives in "apps/A.app".
+// The package has been unpacked to "source", and the application is installed at "apps/A.app".
 class InstallerTest : public testing::FileFixture {
  protected:
   static void SetUpTestSuite() {
@@ -69,7 +70,7 @@ class InstallerTest : public testing::FileFixture {
     progress_.clear();
   }
 
-  // What it prints goes to the file "log".
+  // The script's output goes to the file "log".
   void AddScript(const std::string& name, const std::string& commands) {
     Write("source/" + name, "#!/bin/sh\nexec >> '" + Path("log").value() + "'\n" + commands);
     EXPECT_TRUE(base::SetPosixFilePermissions(Path("source/" + name), 0700));
@@ -103,7 +104,8 @@ class InstallerTest : public testing::FileFixture {
     return result;
   }
 
-  // Of the process whose id a script has printed.
+  // Returns whether a process exits within `timeout_ms`. A script must have written the process's
+  // ID to the file "log".
   bool HasEnded(int timeout_ms) {
     const base::ScopedFD process = base::OpenProcessDescriptor(std::stoi(Read("log")));
     pollfd ended = {process.get(), POLLIN, 0};
@@ -268,7 +270,7 @@ TEST_F(InstallerTest, NeitherALinkNorAFileIsABundle) {
   EXPECT_EQ(Run("source/A.app"), Failure(-5));
   EXPECT_EQ(Read("log"), "");
 
-  // Beside a real one they don't count.
+  // Links and files are ignored if there is a real bundle as well.
   AddBundle("Real.app");
   EXPECT_EQ(Run(), kSuccess);
   EXPECT_EQ(Read("apps/A.app/version"), "new");
@@ -314,7 +316,7 @@ TEST_F(InstallerTest, AUserCanReplaceWhatTheirScriptsInstallFromADiskImage) {
   AddScript(".install", "stat -c %a \"$1\" \"$1/.install\" \"$1/text\"");
   Write("source/text", "");
   std::string output;
-  ASSERT_TRUE(base::GetAppOutput(  // "-r" makes everything read-only.
+  ASSERT_TRUE(base::GetAppOutput(  // "-r" makes all files read-only.
       {"genisoimage", "-quiet", "-r", "-o", Path("a.dmg").value(), Path("source").value()},
       &output));
   app_.scope = UpdaterScope::kUser;
@@ -351,7 +353,7 @@ TEST_F(InstallerTest, AllUsersCanRunWhatTheMachinesScriptsInstall) {
 }
 
 TEST_F(InstallerTest, ATimeOutEndsTheScriptsWholeGroup) {
-  // The child outlives the script, and only a kill ends it.
+  // The child process of this script ignores SIGTERM and survives the script. Only SIGKILL ends it.
   AddScript(".install", "trap '' TERM; sleep 600 & trap - TERM; echo $!; wait");
   for (base::TimeDelta timeout = base::Milliseconds(200); Read("log").empty();
        timeout = timeout * 2)
@@ -377,7 +379,8 @@ TEST_F(InstallerTest, AnApplicationsDiskThatStopsAnsweringTimesOut) {
   EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
 }
 
-// By then what was to be installed has been deleted.
+// When the disk responds again, the new bundle has already been deleted, so it must not be
+// installed.
 TEST_F(InstallerTest, ADiskThatAnswersTooLateKeepsItsOldBundle) {
   AddBundle("A.app");
   ASSERT_TRUE(base::CreateDirectory(Path("apps/A.app")));
@@ -387,7 +390,7 @@ TEST_F(InstallerTest, ADiskThatAnswersTooLateKeepsItsOldBundle) {
   EXPECT_TRUE(base::DeletePathRecursively(Path("source")));
   g_is_disk_stopped = false;
   g_is_disk_stopped.notify_all();
-  // Until its workshop is gone.
+  // Waits until the staging directory beside the bundle has been deleted.
   EXPECT_TRUE(Eventually([this] {
     return std::ranges::distance(std::filesystem::directory_iterator(Path("apps").value())) == 1;
   }));
