@@ -22,12 +22,13 @@ namespace {
 
 constexpr char kActivityFolder[] = "Library/Tarvel/TarvelBrowserUpdate/Actives";
 
-// Of a whole server that is gone, as many say enough.
+// The home directories can be on a file server. If this many of them don't respond, the server is
+// probably down, and the others are skipped.
 constexpr int kMaxSilentHomes = 16;
 
 enum class Afterwards { kKeep, kClear };
 
-// What is asked of each home.
+// What to look for in each home directory.
 struct Question {
   std::multimap<std::string, std::string> ids_by_lower_case;
   Afterwards afterwards;
@@ -49,7 +50,8 @@ std::vector<base::FilePath> GetHomeDirPaths(UpdaterScope scope) {
       .value_or(std::vector<base::FilePath>());
 }
 
-// In a home of root's others may be able to write, and then everything of root's would match.
+// Deletes nothing in a home directory that belongs to root. If other users can write to it, they
+// could otherwise make this function delete files that root owns.
 void ClearActiveBit(uid_t owner_of_home, int folder, const char* name) {
   struct stat info;
   if (owner_of_home != 0 && fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 &&
@@ -58,8 +60,8 @@ void ClearActiveBit(uid_t owner_of_home, int folder, const char* name) {
   }
 }
 
-// Ids are only compared with what the folder lists and never become paths, so that none can lead
-// elsewhere.
+// Compares the IDs with the names of the files in the folder. Never uses an ID as a path, since one
+// like "../file" would lead out of the folder.
 std::optional<std::set<std::string>> FindActiveIdsInHome(const Question& question,
                                                          const base::FilePath& home,
                                                          const base::FilePath& actives) {

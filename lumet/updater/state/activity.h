@@ -9,13 +9,18 @@
 
 namespace updater {
 
-// An application says that it has been used by leaving a file with its id as name, in any ASCII
-// case, in "Library/Tarvel/TarvelBrowserUpdate/Actives" of its user's home. The file counts if the
-// updater can write to it, and is cleared only if it belongs to the owner of that home.
+// Finds out which applications have been used. An application reports that it is in use by creating
+// a file in the folder "Library/Tarvel/TarvelBrowserUpdate/Actives" of its user's home directory.
+// The file's name is the application's ID, in any ASCII case. The file counts if the updater can
+// write to it. `GetAndClearActiveBits` then deletes it if it belongs to the owner of the home
+// directory.
 //
-// The User scope looks into its user's home, the System scope into all below "/home", where it
-// follows no link of a user's, and clears nothing in a home of root's. That happens on the thread
-// pool; a home that can't be read, or doesn't answer, says nothing.
+// In the User scope, the updater looks into its user's home directory. In the System scope, it
+// looks into all directories in "/home". There, it doesn't follow symbolic links that a user may
+// have created, and deletes nothing in home directories that belong to root.
+//
+// All this is done on the thread pool. Home directories that can't be read, or don't respond, are
+// skipped.
 class ActivityDataService final : public update_client::ActivityDataService {
  public:
   explicit ActivityDataService(UpdaterScope scope) : scope_(scope) {}
@@ -24,7 +29,7 @@ class ActivityDataService final : public update_client::ActivityDataService {
                      update_client::ActiveBitsCallback callback) const override;
   void GetAndClearActiveBits(const std::vector<std::string>& ids,
                              update_client::ActiveBitsCallback callback) override;
-  // The files don't tell.
+  // The files don't say when an application was used.
   int32_t GetDaysSinceLastActive(const std::string& id) const override {
     return update_client::kDateUnknown;
   }

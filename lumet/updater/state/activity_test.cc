@@ -18,7 +18,8 @@ class ActivityTest : public testing::Test, public TestMachine {
   static base::FilePath Actives(const base::FilePath& home) {
     return home.Append("Library/Tarvel/TarvelBrowserUpdate/Actives");
   }
-  // With everything on the way to the entry, as a user has it who isn't root.
+  // If this process runs as root, makes an ordinary user the owner of `entry`, `home` and all
+  // folders between them. Returns `entry`.
   static base::FilePath GiveToUser(const base::FilePath& home, const base::FilePath& entry) {
     for (base::FilePath path = entry; IsRoot(); path = path.DirName()) {
       EXPECT_EQ(lchown(path.value().c_str(), 501, 20), 0);
@@ -48,7 +49,7 @@ TEST_F(ActivityTest, FindsFilesInAnyCaseAndClearsOnlyThoseAskedFor) {
                                         "../outside",        ".",        "",
                                         "COM.example.notes", "read.only"};
   Ids active = {"com.example.notes", "COM.example.notes"};
-  if (IsRoot()) active.insert("read.only");  // Root can write to it.
+  if (IsRoot()) active.insert("read.only");  // Root can write to read-only files.
   EXPECT_EQ(Get(UpdaterScope::kUser, ids), active);
   EXPECT_EQ(GetAndClear(UpdaterScope::kUser, ids), active);
   EXPECT_EQ(Get(UpdaterScope::kUser, ids), Ids());

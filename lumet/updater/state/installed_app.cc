@@ -15,15 +15,16 @@
 namespace updater {
 namespace {
 
-// Only what is missing is certainly gone. Other failures may pass, as those of a network mount do,
-// and a registration never comes back.
+// An application counts as uninstalled only if its path doesn't exist. Other errors can be
+// temporary, such as those of a network file system, and a deleted registration never comes back.
 std::optional<AppSight> FindApp(const base::FilePath& path) {
   const std::optional<TreeEntry> entry = WalkTo(path);
   const bool is_link = entry && S_ISLNK(entry->mode);
   if (entry && (!is_link || WalkTo(path, LastLink::kFollow)))
     return AppSight{.is_roots = entry->owner == 0};
   if (errno == ENOENT || errno == ENOTDIR) return AppSight{.is_gone = true};
-  // These won't pass, and scripts can also update what this process can't see.
+  // These errors aren't temporary. The application counts as installed, since its scripts may be
+  // able to update it even if this process can't see it.
   const bool is_hidden = errno == EACCES || errno == EINVAL || (errno == ELOOP && is_link);
   return is_hidden ? std::optional(AppSight()) : std::nullopt;
 }
@@ -50,7 +51,8 @@ bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path) {
   if (existence_checker_path.empty()) return false;
   const std::optional<bool> is_read_only =
       InspectWithTimeout(existence_checker_path, &LookForReadOnlyFileSystem);
-  // Every user can register for themselves what they like, as often as they like.
+  // Limits the number of these log records, since users can register as many applications as they
+  // like.
   LOG_IF(ERROR, !is_read_only && base::IsWithinLogLimit())
       << "Failed to stat: " << existence_checker_path;
   return is_read_only.value_or(false);

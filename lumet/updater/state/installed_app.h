@@ -9,35 +9,41 @@
 #include "lumet/updater/service/records.h"
 #include "lumet/updater/state/persisted_data.h"
 
-// What is asked about a registered application where it lies. All of it blocks.
+// Functions that look at a registered application where it is installed. They all block.
 namespace updater {
 
 struct AppSight {
   bool is_gone = false;
-  bool is_roots = false;  // Or the link is, if it is one. Not where this process may not look.
+  // Whether root owns the application, or the symbolic link if the application's path is one. False
+  // if this process isn't allowed to look at it.
+  bool is_roots = false;
 };
 
-// Nothing if the application is out of reach: its disk isn't mounted, doesn't answer or has errors,
-// or a user could lead root elsewhere. Until that has passed it is neither gone, nor can it be
-// updated.
+// Looks whether an application still exists, and who owns it. Returns std::nullopt if that can't be
+// found out at the moment: the application's disk isn't mounted, doesn't respond or has errors, or
+// the path contains a symbolic link with which another user could mislead root. Until this changes,
+// the application must be neither updated nor taken for uninstalled.
 std::optional<AppSight> LookForApp(const base::FilePath& existence_checker_path);
 
-// Such as a disk image from which the application was only tried. Not if that can't be found out,
-// which is logged: the path may be mistyped.
+// Returns whether the application is on a read-only file system, such as a disk image from which a
+// user has started it without installing it. If the path can't be opened, logs that and returns
+// false: the application may have been registered with a mistyped path.
 bool IsOnReadOnlyFileSystem(const base::FilePath& existence_checker_path);
 
-// Whether the application of that id lies in another place than `request` names. One that was
-// registered without a place lies somewhere, and so does one that is out of reach.
+// Returns whether the application that `request` wants to register is already registered with
+// another path, and still exists there. Also returns true if the registered application has no
+// path, or can't be reached at the moment.
 bool IsRegisteredElsewhere(const PersistedData& data, const RegistrationRequest& request);
 
-// What an application says about itself, in the property lists that its registration names. That
-// goes before what was registered: somebody may have installed another version by hand.
+// A value in one of the application's own property lists, such as its version. It takes precedence
+// over the registered value, since a user may have installed another version by hand.
 struct PropertyLocation {
-  base::FilePath path;  // Empty for none.
+  base::FilePath path;  // Empty if the application has no such property list.
   std::string key;
 };
 
-// The text, or the valid version, that stands there; `fallback` if there is none.
+// These functions return the string or the valid version at `location`, or `fallback` if there is
+// none.
 std::string LookupString(const PropertyLocation& location, std::string fallback);
 base::Version LookupVersion(const PropertyLocation& location, base::Version fallback);
 

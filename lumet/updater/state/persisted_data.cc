@@ -16,8 +16,8 @@ namespace {
 using update_client::kPersistedAppsKey;
 using update_client::kPersistedDataPreference;
 
-// Files with these keys lie on every machine, and versions of any age read and write them. A key
-// never changes, and its value never gets another meaning.
+// Never rename a key or change the meaning of its value: older and newer versions of the updater
+// use the same prefs files.
 constexpr char kHadApps[] = "had_apps";
 constexpr char kEulaRequired[] = "eula_required";
 constexpr char kNextLoggingAttemptTime[] = "next_logging_attempt_time";
@@ -28,8 +28,8 @@ constexpr char kLoggingCookie[] = "remote_logging_cookie";
 constexpr char kCookieValue[] = "value";
 constexpr char kCookieExpiration[] = "expiration";
 
-// The updater's keys in the record of an application. The same holds for them, and for the engine's
-// in components/update_client/stores/persisted_data.cc.
+// The updater's own keys in the record of an application. Never rename a key or change the meaning
+// of its value. The update client's keys are in components/update_client/stores/persisted_data.cc.
 constexpr char kVersionPath[] = "pv_path";
 constexpr char kVersionKey[] = "pv_key";
 constexpr char kAP[] = "ap";
@@ -40,8 +40,9 @@ constexpr char kBrandPath[] = "bp";
 constexpr char kExistenceCheckerPath[] = "ecp";
 constexpr char kLang[] = "lang";
 
-// A JSON string holds only UTF-8, so any other path is stored as {"hex": "2F..."}. A version that
-// doesn't know this reads no path, and so doesn't take the application for gone.
+// JSON strings can only contain UTF-8, so other paths are stored as {"hex": "2F..."}. Old versions
+// of the updater don't know this format. They read an empty path, and so they don't take the
+// application for uninstalled.
 constexpr char kPathInHex[] = "hex";
 
 prefs::PrefService& Required(prefs::PrefService* pref_service) {
@@ -170,8 +171,8 @@ const base::Value* PersistedData::FindValue(const std::string& id, std::string_v
   return app ? app->Find(key) : nullptr;
 }
 
-// Unlike the engine's setters this gives a new record no install date: without a version nothing is
-// known to be installed.
+// If there is no record for `id` yet, the update client's setters create one with an install date.
+// This function creates one without it, since the application may not be installed yet.
 void PersistedData::SetValue(const std::string& id, std::string_view key, base::Value value) {
   prefs::ScopedDictPrefUpdate update(pref_service_, kPersistedDataPreference);
   update.Get()

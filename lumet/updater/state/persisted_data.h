@@ -17,11 +17,11 @@
 
 namespace updater {
 
-// The most bytes that a text about an application may have. The updater sends such texts in one
-// update check for all applications, and the update server may refuse a check that is too large.
+// The maximum size of a text about an application, in bytes. The texts of all applications are sent
+// in one update check, which the update server may refuse if it is too large.
 inline constexpr size_t kMaxAppTextSize = 1024;
 
-// What the event-logging server wants to see again.
+// A cookie from the event-logging server. The updater returns it with the next upload.
 struct RemoteLoggingCookie {
   bool operator==(const RemoteLoggingCookie&) const = default;
 
@@ -29,40 +29,45 @@ struct RemoteLoggingCookie {
   base::Time expiration;
 };
 
-// The registered applications, and a few facts about the updater. It adds to the engine's record of
-// each application what only the updater knows; `RegistrationRequest` says what these values mean.
+// What the updater stores about the registered applications and about itself. The update client has
+// a record for each application in the prefs. This class adds values to it that only the updater
+// uses. `RegistrationRequest` explains these values.
 //
-// Ids ignore ASCII case. Paths need not be UTF-8. What is missing or of another type reads as
-// empty. The object keeps nothing itself, so several may be made over the same prefs, to whose
-// sequence they belong.
+// Comparisons of IDs ignore ASCII case. Paths don't have to be valid UTF-8. Values that are
+// missing, or have the wrong type, are read as empty.
+//
+// This class has no data of its own besides the prefs. So several objects can use the same prefs,
+// on the sequence of these prefs.
 class PersistedData final : public update_client::UpdateClientPersistedData,
                             public base::RefCountedThreadSafe<PersistedData> {
  public:
-  // Beside those of the engine.
+  // Registers the updater's own values. `RegisterPersistedDataPrefs` must be called as well, for
+  // those of the update client.
   static void RegisterPrefs(prefs::PrefRegistry& registry);
 
-  // `pref_service` must exist whenever this object is used. `activity` may be null. Writes what it
-  // finds to the history.
+  // `pref_service` must outlive this object. `activity` may be null. Writes a PERSISTED_DATA event
+  // to the history.
   PersistedData(UpdaterScope scope, prefs::PrefService* pref_service,
                 std::unique_ptr<update_client::ActivityDataService> activity);
 
   UpdaterScope scope() const { return scope_; }
 
-  // Stores what `request` has a value for, and leaves the rest. Ignores texts of more than
-  // `kMaxAppTextSize` bytes, and checks nothing else.
+  // Stores the values that `request` contains, and keeps the application's other values. Ignores
+  // texts that are longer than `kMaxAppTextSize`. Makes no other checks.
   void RegisterApp(const RegistrationRequest& request);
 
-  // An application is registered when its record has a valid version. The ids are in lower case and
-  // sorted.
+  // Returns the IDs of all registered applications, sorted and in lower case. An application is
+  // registered if its record contains a valid version.
   std::vector<std::string> GetAppIds() const;
   bool IsRegistered(const std::string& id) const { return GetProductVersion(id).IsValid(); }
 
-  // Whether there is, or was, any record under this id.
+  // Returns whether there is a record for `id`, with or without a valid version.
   bool HasApp(const std::string& id) const;
+  // Deletes the record for `id`. Returns whether there was one.
   bool RemoveApp(const std::string& id);
 
-  // All that is known of an application, for whoever may have to put it back. Nothing, there as
-  // here, stands for no record.
+  // These functions save and restore the whole record of an application. std::nullopt means that
+  // there is no record.
   std::optional<base::Value::Dict> GetRecord(const std::string& id) const;
   void PutRecord(const std::string& id, std::optional<base::Value::Dict> record);
 
@@ -75,7 +80,7 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
   void SetAPPath(const std::string& id, const base::FilePath& path);
   std::string GetAPKey(const std::string& id) const;
 
-  // The first brand code stays for good.
+  // `SetBrandCode` does nothing if the application already has a brand code.
   std::string GetBrandCode(const std::string& id) const;
   void SetBrandCode(const std::string& id, const std::string& brand_code);
   base::FilePath GetBrandPath(const std::string& id) const;
@@ -86,17 +91,17 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
 
   std::string GetLang(const std::string& id) const;
 
-  // Whether a licence agreement has to be accepted before the updater may use the network.
+  // Whether a user must accept a license agreement before the updater may use the network.
   bool GetEulaRequired() const;
   void SetEulaRequired(bool required);
 
-  // Whether an application other than the updater's own was ever registered.
+  // Whether any application besides the updater's own ones has ever been registered.
   bool GetHadApps() const;
-  // To be called for each that is.
+  // Must be called for each application that is registered.
   void NoteApp(const std::string& id);
 
-  // When a check of all applications last succeeded, and when the periodic tasks last began. Times
-  // that were never set are null.
+  // The time when an update check of all applications last succeeded, and the time when the updater
+  // last started its periodic tasks. `base::Time()` means never.
   base::Time GetLastChecked() const;
   void SetLastChecked(base::Time time);
   base::Time GetLastStarted() const;

@@ -42,8 +42,10 @@ base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
   return registry;
 }
 
-// Later writes keep the mode of the file that they replace, so there has to be one. It is a new one
-// where somebody else could go on writing into the old one.
+// Lets all users read the prefs file. `JsonPrefStore` copies the mode of the old file to each new
+// one, so the file is created first if it doesn't exist. The file is also replaced if another user
+// owns it or may have written to it, since that user may still have it open and could change it
+// later.
 void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
                       prefs::PrefService& service) {
   const std::optional<TreeEntry> entry = TreeEntry::Open(file);
@@ -55,7 +57,7 @@ void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
     VPLOG(1) << "Failed to set permissions on " << file;
 }
 
-// Only the global prefs have a copy.
+// Returns std::nullopt for local prefs, which have no copy.
 std::optional<base::Value::Dict> ReadCopy(const base::FilePath& directory) {
   return prefs::ReadPrefFile(directory.Append(kPrefsCopyName));
 }
@@ -72,15 +74,17 @@ void WriteCopy(const base::FilePath& directory, const base::Value::Dict& values)
     base::ImportantFileWriter::WriteFileAtomically(directory.Append(kPrefsCopyName), *json);
 }
 
-// Whether no later look will find more. What can't be read may only be so for a moment, but then
-// its copy can't be read either.
+// Returns whether further attempts to read `file` would fail as well. A temporary error, such as
+// that of a disk that doesn't respond, would also affect the copy in the same directory. So if the
+// copy can be read, the file itself is damaged.
 bool IsDamaged(const base::FilePath& file, prefs::PrefReadError error) {
   return error == prefs::PrefReadError::kNotAnObject || base::DirectoryExists(file) ||
          (error == prefs::PrefReadError::kUnreadable && ReadCopy(file.DirName()));
 }
 
-// The store does this itself with a file that is no JSON at all. It leaves alone what is JSON but
-// no object, and what it can't read, and no start would ever get past them.
+// Renames a damaged prefs file to "prefs.bad". `JsonPrefStore` does this only if the file isn't
+// valid JSON. If the file can't be read, or is valid JSON but not an object, the store leaves it
+// there, and the prefs could never be opened again.
 void SetAside(const base::FilePath& file) {
   const base::FilePath backup = file.ReplaceExtension("bad");
   LOG(ERROR) << file << " becomes " << backup << ": it can't be read, or holds no object";
@@ -104,7 +108,7 @@ std::optional<UpdaterPrefs::Store> OpenStore(
       return UpdaterPrefs::Store{
           directory, std::move(file_task_runner), std::move(store), std::move(service), {}};
     }
-    // There may be thousands of rounds.
+    // Logs this only once, since the loop can run thousands of times.
     if (base::IsNewInLog(file.value()))
       VLOG(1) << "pref service init failed: " << static_cast<int>(status);
     if (IsDamaged(file, store->read_error())) SetAside(file);
@@ -153,8 +157,9 @@ UpdaterPrefs::UpdaterPrefs(Store store) : store_(std::move(store)) {
 
 UpdaterPrefs::~UpdaterPrefs() {
   VLOG(1) << "~UpdaterPrefsImpl: " << directory();
-  // The service leaves its last write to the file's sequence. The lock has to outlast that, or the
-  // next process would read an old file and have its own changes overwritten.
+  // When `service` is destroyed, the last change is still written on the file's sequence. The lock
+  // must be released after that. Otherwise the next process could read the old file, and one of the
+  // two processes would undo the changes of the other.
   store_.service.reset();
   store_.values = nullptr;
   if (store_.lock) store_.file_task_runner->DeleteSoon(FROM_HERE, std::move(store_.lock));

@@ -13,20 +13,22 @@
 #include "components/prefs/pref_service.h"
 #include "lumet/updater/util/scope.h"
 
-// The two files "prefs.json" in which the updater remembers things. Both can hold what
-// `PersistedData` keeps.
+// The updater stores its data in "prefs.json" files. There are two kinds, local and global prefs.
+// Both can contain what `PersistedData` stores.
 //
-// Prefs belong to the sequence that opened them, and need the thread pool. A change reaches the
-// disk within seconds, when the prefs go, or when `PrefsCommitPendingWrites` asks for it.
+// Use prefs on the sequence that has opened them. They need the thread pool. A change is written to
+// the disk within seconds. It is written earlier when the prefs are closed, or when
+// `PrefsCommitPendingWrites` is called.
 //
-// Without the global ones all applications would be forgotten, and never updated again. So there is
-// a copy, "prefs.copy", which whoever opens or reads them finds where their file is lost or
-// damaged. A file with an empty dictionary is neither. An uninstall takes the copy away.
+// If the global prefs were lost, all applications would be forgotten and never updated again. So
+// there is a copy of them, "prefs.copy", which is used when "prefs.json" is missing or damaged. (A
+// "prefs.json" that contains an empty dictionary isn't damaged.) The copy is deleted when the
+// updater is uninstalled.
 namespace updater {
 
 class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
  public:
-  // An opened file.
+  // An open prefs file.
   struct Store {
     base::FilePath directory;
     base::scoped_refptr<base::SequencedTaskRunner> file_task_runner;
@@ -37,13 +39,13 @@ class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
 
   explicit UpdaterPrefs(Store store);
 
-  // Valid as long as this object.
+  // The result is valid as long as this object exists.
   prefs::PrefService* GetPrefService() const { return store_.service.get(); }
 
-  // Forgets all that is stored, also what this version doesn't know.
+  // Deletes all stored values, including those that only other versions of the updater know.
   void Clear();
 
-  // Where the file lies.
+  // The directory that contains the file.
   const base::FilePath& directory() const { return store_.directory; }
 
  protected:
@@ -56,27 +58,29 @@ class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
   Store store_;
 };
 
-// What one version of the updater knows about itself, in its own directory.
+// The prefs of a single version of the updater, in the directory of that version.
 class LocalPrefs final : public UpdaterPrefs {
  public:
   using UpdaterPrefs::UpdaterPrefs;
 
-  // Whether this version has shown that it works here, and may take over.
+  // Whether this version has been tested on this machine with success, and may become the active
+  // version.
   bool GetQualified() const;
   void SetQualified(bool qualified);
 };
 
-// What all versions of a scope share, in the install directory. Only one process at a time has
-// them: it holds a lock until its last reference has gone and its last change is written.
+// The prefs that all versions of the updater share, in the scope's install directory. Only one
+// process at a time can have them open: it holds a lock until the last reference to this object is
+// gone and the last change has been written.
 class GlobalPrefs final : public UpdaterPrefs {
  public:
   using UpdaterPrefs::UpdaterPrefs;
 
-  // The version that serves applications; "0" before there is one.
+  // The active version, which serves the applications. "0" if there is none yet.
   std::string GetActiveVersion() const;
   void SetActiveVersion(const std::string& version);
 
-  // Whether a version has begun to take over, and not finished.
+  // True while a new version replaces the active version. Stays true if that is interrupted.
   bool GetSwapping() const;
   void SetSwapping(bool swapping);
 
@@ -84,44 +88,54 @@ class GlobalPrefs final : public UpdaterPrefs {
   bool GetMigratedLegacyUpdaters() const;
   void SetMigratedLegacyUpdaters();
 
-  // Counts one more start of the server, up to 25, and returns the count.
+  // Counts a start of the background process. Returns the number of starts so far, but at most 25.
   int CountServerStarts();
-  // True for the first caller in each hour of the clock. The prefs keep which hour that was.
+  // Returns whether this is the first call in the current hour of the clock. The hour is stored in
+  // the prefs, so calls in other processes count as well.
   bool IsFirstServerOfHour();
 
-  // Makes the copy anew. It is on the disk before any later change of the prefs.
+  // Replaces the copy by the current values. The copy reaches the disk before any later change of
+  // the prefs does.
   void KeepCopy();
 
-  // Has `on_wanted` run on this sequence once another process waits for these prefs, which it does
-  // for two minutes at most. Call this once.
+  // Calls `on_wanted` on this sequence when another process waits for these prefs. That process
+  // gives up after two minutes. Call this function only once.
   void NotifyWhenWanted(base::OnceClosure on_wanted);
 };
 
-// These make the directory if need be, and block for up to two minutes. Null if the lock or the
-// file couldn't be had by then, and for global prefs at once if `WrongUser(scope)`. Everybody may
-// read the files of the System scope, and one that is somebody else's is written anew. A damaged
-// file, or a directory in its place, becomes "prefs.bad". Without a copy they begin anew.
+// These functions open the prefs of `scope`, and create their directory if it doesn't exist. They
+// block for up to two minutes, and return null if the prefs can't be opened in this time.
+// `CreateGlobalPrefsInternal` returns null at once if `WrongUser(scope)` is true.
+//
+// In the System scope, all users can read the prefs file. A file that another user could have
+// written is replaced by a new one with the same values. A damaged file, or a directory at its
+// path, is renamed to "prefs.bad". The prefs then contain the values of the copy, or nothing if
+// there is no copy.
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope);
 base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope);
 
-// The global ones, but null and with nothing made if this program has been deleted by the time that
-// it has the lock: it may have waited for an uninstall.
+// Like `CreateGlobalPrefsInternal`, but for processes that may have waited for an uninstaller. If
+// the file of this process's program no longer exists when the lock is free, returns null and
+// creates nothing.
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsUnlessUninstalled(UpdaterScope scope);
 
-// Blocks until all changes made so far are on the disk, or their write has failed: then false.
+// Blocks until all changes have been written to the disk. Returns false if that fails.
 bool PrefsCommitPendingWrites(prefs::PrefService* pref_service);
 
-// The version that serves applications, as the global prefs say.
+// The active version, according to the global prefs.
 struct ActiveVersion {
-  // "0" if there is none, or if its program isn't there, as after the return of an old backup.
+  // "0" if there is no active version. Also "0" if its program doesn't exist, for example because
+  // an old backup of the prefs was restored.
   base::Version version{"0"};
-  base::FilePath program;  // Empty then.
-  // False while a version is taking over, and when "Current" leads elsewhere.
+  base::FilePath program;  // Empty if `version` is "0".
+  // False while another version becomes the active version. Also false if the link "Current"
+  // doesn't point to the active version.
   bool is_settled = false;
 };
 
-// Never waits for the lock, since the file is replaced in one step. Whoever wants to change what
-// they have read must look again when they have it.
+// Reads the prefs file without waiting for the lock. This is safe, since the file is always
+// replaced as a whole. But another process may change the active version at any time. So before you
+// change anything because of the result, open the global prefs and call this function again.
 ActiveVersion ReadActiveVersion(UpdaterScope scope);
 
 }  // namespace updater

@@ -20,7 +20,8 @@ namespace {
 
 class PrefsTest : public testing::Test, public TestMachine {
  protected:
-  // As another version of the updater would find it.
+  // Returns whether no process holds the lock of the global prefs. Its name is written out here,
+  // since it must be the same in all versions of the updater.
   static bool IsLockFree() {
     const std::string name = std::string("com.tarvel.BrowserUpdater") +
                              "{D18835E3-7FE5-4B25-BDAC-3839E70EB35E}" + ToString(scope()) + ".lock";
@@ -81,7 +82,7 @@ TEST_F(PrefsTest, AreThoseOfTheLastCopyWhereTheirFileIsLostOrDamaged) {
       {"a directory",
        [](auto& file) { ASSERT_TRUE(base::DeleteFile(file) && base::CreateDirectory(file)); },
        "1.2"},
-      // As on a bad part of a disk.
+      // This file can be opened, but not read, like one on a damaged part of a disk.
       {"unreadable",
        [](auto& file) {
          ASSERT_TRUE(base::DeleteFile(file) &&
@@ -110,7 +111,7 @@ TEST_F(PrefsTest, AreThoseOfTheLastCopyWhereTheirFileIsLostOrDamaged) {
     EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
     base::TaskEnvironment::Flush();
     EXPECT_EQ(TreeEntry::Open(file)->owner, geteuid());
-    // From now on they are in their file again.
+    // The values must be in the prefs file again, so that they survive without the copy.
     ASSERT_TRUE(base::DeleteFile(InstallPath("prefs.copy")));
     EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
     base::TaskEnvironment::Flush();
