@@ -8,14 +8,16 @@
 
 namespace updater {
 
-// Gives the System scope's applications to root, which tells the users' updaters to leave them
-// alone. Only the directory that is the existence checker changes its owner, and keeps its group.
+// Makes root the owner of the System scope's applications. This tells the updaters of individual
+// users that the machine's updater updates these applications. Only the directory at the
+// existence-checker path gets a new owner. Its group and its contents don't change.
 //
-// Root's programs trust what is root's, wherever it lies. So nothing changes where its owner could
-// move it afterwards, to /tmp for one. Links and files stay as they are everywhere: whoever has a
-// file open can give it a further name.
+// Programs of root trust files and directories that belong to root, wherever they are. So this
+// function doesn't change a directory that another user could move afterwards, for example to
+// "/tmp". It never changes links and files, since a user who has a file open can create another
+// hard link to it.
 //
-// Does nothing in the User scope. `done` is posted to the calling sequence.
+// Does nothing in the User scope. Posts `done` to the calling sequence.
 void ChangeOwners(base::scoped_refptr<PersistedData> persisted_data, UpdaterScope scope,
                   base::OnceClosure done);
 

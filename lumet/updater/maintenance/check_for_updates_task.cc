@@ -10,7 +10,8 @@
 namespace updater {
 namespace {
 
-// Now and then a little longer, so that machines which once checked together drift apart.
+// Returns `period`, but sometimes a little more. Otherwise, machines that have once sent a check at
+// the same time would always do so.
 base::TimeDelta DrawCheckDelay(base::TimeDelta period) {
   return base::RandDouble() < 0.1 ? period * 1.2 : period;
 }
@@ -21,8 +22,8 @@ bool IsCheckDue(const Configurator& config, const std::string& name) {
     VLOG(0) << "Skipping " << name << ": NextCheckDelay is 0.";
     return false;
   }
-  // A last check in the future was made under a wrong clock, and one that never was holds nothing
-  // up however long the period is.
+  // If the last check seems to be in the future, the clock was wrong, so a new check is due. A
+  // check is also due if there has never been one, no matter how long the period is.
   const base::Time now = base::Time::Now();
   const base::Time last_checked = config.UpdaterPersistedData()->GetLastChecked();
   if (!last_checked.is_null() && last_checked < now && now - last_checked < check_delay) {

@@ -11,9 +11,10 @@ namespace updater {
 
 using UpdateChecker = base::OnceCallback<void(UpdateService::Callback)>;
 
-// Runs `checker` if a periodic check is due: policy allows such checks at all and at this time of
-// day, and the last one is a check period ago. `name` is for the log, which alone learns the
-// result. `done` runs afterwards in either case, never within the call.
+// Runs `checker` if a periodic update check is due: the policies must allow such checks, also at
+// this time of day, and the last check must be long enough ago. Then runs `done`, whether or not
+// there was a check, but never before this function has returned. The result is only logged,
+// together with `name`.
 void CheckForUpdatesTask(const Configurator& config, const std::string& name, UpdateChecker checker,
                          base::OnceClosure done);
 

@@ -56,8 +56,8 @@ void RemoveVersion(UpdaterScope scope, const base::FilePath& directory, base::Ti
   }
 }
 
-// As every old version does when it is woken, beginning with its program. It may be killed
-// meanwhile.
+// Returns whether this old version of the updater can still uninstall itself, which it does when
+// the hourly job starts it. If it was killed while it did so, its program is already missing.
 bool CanRemoveItself(UpdaterScope scope, const base::FilePath& directory) {
   return TestLauncher(directory.Append(GetLauncherRelativePath())) == 0 &&
          TestUpdater(scope, directory.Append(GetExecutableRelativePath())) == 0;
@@ -84,7 +84,7 @@ void DeleteOlderThan(base::TimeDelta age, const base::FilePath& directory,
 std::string TempFilePattern() { return base::FormatTemporaryFileName("??????", /*hidden=*/true); }
 
 void DeleteOldFiles(UpdaterScope scope, const std::string& product_id) {
-  // Such as prefs that a killed process had half written.
+  // This deletes, for example, prefs files that a killed process has written only in part.
   for (const auto& directory : {GetInstallDirectory(scope), GetVersionedInstallDirectory(scope)})
     if (directory) DeleteOlderThan(kMaxTempFileAge, *directory, TempFilePattern());
   DeleteTempFiles(product_id, kMaxTempFileAge);
@@ -92,9 +92,10 @@ void DeleteOldFiles(UpdaterScope scope, const std::string& product_id) {
 
 void CleanUpFiles(UpdaterScope scope, const std::string& product_id, bool is_at_work,
                   base::TimeDelta pause) {
-  // At once, since an install may begin while old versions are removed.
+  // This must come first: removing old versions takes some time, and an installation may begin
+  // meanwhile, so that `is_at_work` would no longer be true.
   if (!is_at_work) DeleteOldFiles(scope, product_id);
-  // What killed setups of this version had begun.
+  // Deletes incomplete copies of this version's bundle that killed processes have left behind.
   if (const auto bundle = GetUpdaterAppBundlePath(scope)) FinishInterruptedReplacement(*bundle);
   RemoveOldVersions(scope, pause);
 }
@@ -102,7 +103,8 @@ void CleanUpFiles(UpdaterScope scope, const std::string& product_id, bool is_at_
 void CleanUpStores(base::scoped_refptr<Configurator> config, base::OnceClosure done) {
   PersistedData& persisted_data = *config->UpdaterPersistedData();
   std::vector<std::string> app_ids = persisted_data.GetAppIds();
-  // The next hourly job tries to install these again.
+  // Keeps the packages of applications that must be installed according to a policy. If their
+  // installation has failed, the next hourly job tries again.
   if (const auto forced_ids = config->PolicyServiceRef()->ForceInstallAppsPolicy())
     app_ids.insert(app_ids.end(), forced_ids->begin(), forced_ids->end());
   config->PackageCache()->RemoveIfNot(app_ids, std::move(done));

@@ -6,20 +6,22 @@
 
 namespace updater {
 
-// Removes what nobody needs any more:
+// Deletes what isn't needed any more:
 //
-//   - versions of the updater that are at most N.0.0.0, where N is this one's first number less 8,
-//     and older ones that can't be started any more to remove themselves
-//   - temporary directories and files that are more than a day old, unless the updater `is_at_work`
-//     on an application: after a sleep, or if the clock is set, what it uses looks as old
-//   - cached packages of applications that aren't registered
+// - Versions of the updater that are far behind the running one: if its version is 15.x, all up to
+//   7.0.0.0. Also older versions that can't be started any more, since these can't uninstall
+//   themselves.
+// - Temporary files and folders that are more than a day old. This part is skipped if `is_at_work`,
+//   which means that the updater is installing or updating an application. After the machine has
+//   slept or the clock was set, files that are in use can look old.
+// - Cached packages of applications that aren't registered.
 //
-// That can take minutes. Failures are only logged. `done` runs on the calling sequence, never
-// within the call.
+// This can take minutes. Failures are only logged. Runs `done` on the calling sequence, but never
+// before this function has returned.
 void CleanupTask(base::scoped_refptr<Configurator> config, bool is_at_work, base::OnceClosure done);
 
-// Deletes what the updater's processes have made among this user's temporary files, unless it is
-// younger than `min_age`. Blocks.
+// Deletes the temporary files and folders that the updater's processes have created for this user,
+// if they are at least `min_age` old. Blocks.
 void DeleteTempFiles(const std::string& product_id, base::TimeDelta min_age);
 
 }  // namespace updater

@@ -25,8 +25,8 @@ struct OverinstallRecord {
   base::Version installed_version = {};
 };
 
-// Tickets are never deleted. Without the look at the existence checker, an application that was
-// dropped would be back with the next call.
+// The legacy updater's tickets are never deleted. Without the check for `GetUninstallPingReason`,
+// an application that has been uninstalled would therefore be registered again at each call.
 void RegisterIfUnknown(PersistedData* persisted_data, const RegistrationRequest& ticket) {
   if (!IsValidAppId(ticket.app_id) || persisted_data->IsRegistered(ticket.app_id) ||
       GetUninstallPingReason(persisted_data->scope(), ticket.existence_checker_path)) {
@@ -69,11 +69,11 @@ void OnPingSent(base::scoped_refptr<Configurator> config, base::OnceClosure done
   SendOverinstallPings(std::move(config), std::move(done), std::move(apps));
 }
 
-// One at a time, from the last to the first.
+// Sends the pings one after another, beginning with the last application.
 void SendOverinstallPings(base::scoped_refptr<Configurator> config, base::OnceClosure done,
                           std::vector<OverinstallRecord> apps) {
   PersistedData& persisted_data = *config->UpdaterPersistedData();
-  // Another call may have updated or dropped an application since its files were read.
+  // While the version files were read, another call may have updated or removed an application.
   const auto is_out_of_date = [&](const OverinstallRecord& app) {
     return !persisted_data.IsRegistered(app.app_id) ||
            persisted_data.GetProductVersion(app.app_id) != app.recorded_version;

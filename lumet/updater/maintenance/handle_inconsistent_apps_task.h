@@ -7,19 +7,21 @@
 
 namespace updater {
 
-// Reads the legacy updater's tickets of a scope, and runs the callback for each before it returns.
-// Answers whether they could be read.
+// Reads the registrations of the legacy updater ("tickets"), and calls `register_app` for each of
+// them before it returns. Returns whether they could be read.
 using LegacyMigration = base::RepeatingCallback<bool(
     UpdaterScope scope, base::RepeatingCallback<void(const RegistrationRequest&)> register_app)>;
 
-// Brings the registrations in line with the machine:
+// Corrects registrations that don't match what is installed on this machine:
 //
-//   - An application that only the legacy updater knows is registered, if its id is valid and it
-//     wouldn't be dropped as uninstalled right away.
-//   - One whose version file names another version than is registered has been installed over: the
-//     version is taken over, and reported in an install ping.
+// - Registers applications that only the legacy updater knows. Skips invalid IDs, and applications
+//   that `RemoveUninstalledAppsTask` would remove again.
+// - If an application's version file names another version than the one that is registered, a user
+//   has installed that version without the updater. Registers it, and reports the installation to
+//   the update server in a ping.
 //
-// `done` runs after the last ping, on the calling sequence and never within the call.
+// Runs `done` on the calling sequence after the last ping, but never before this function has
+// returned.
 void HandleInconsistentAppsTask(base::scoped_refptr<Configurator> config,
                                 const LegacyMigration& migrate_legacy_updaters,
                                 base::OnceClosure done);

@@ -27,8 +27,10 @@
 #include "lumet/updater/util/version.h"
 #include "testing/output.h"
 
-// The directory of a disk that is mounted on demand, but can't be just now. Empty for none.
+// The path of a disk that should be mounted on demand, but can't be mounted at the moment. Empty if
+// there is no such disk.
 static std::string g_late_disk;
+// How often a process has tried to open this path, which makes the kernel mount the disk.
 static std::atomic<int> g_demands;
 
 static bool IsLateDisk(int fd) {
@@ -38,7 +40,8 @@ static bool IsLateDisk(int fd) {
   return length > 0 && g_late_disk == std::string_view(place, static_cast<size_t>(length));
 }
 
-// Not every kernel knows such mounts, so these and `statx` say what one that does would.
+// `openat`, `fstatfs` and `statx` replace the functions of the C library. They simulate the disk
+// `g_late_disk`, since not every kernel can mount disks on demand.
 extern "C" int openat(int parent, const char* path, int flags, ...) {
   va_list more;
   va_start(more, flags);
@@ -59,8 +62,9 @@ extern "C" int fstatfs(int fd, struct statfs* info) noexcept {
 
 static std::atomic<int> g_hours_slept = 0;
 
-// The time at which a file was made can't be set. So here a name that ends in ".old" or ".new" says
-// on which side of a day its age is, and ".ahead" that the clock was ahead then.
+// A test can't set the time at which a file was created. So this function derives it from the
+// file's name: 25 hours ago for "*.old", 23 hours ago for "*.new", and 25 hours from now for
+// "*.ahead".
 extern "C" int statx(int parent, const char* path, int flags, unsigned mask,
                      struct statx* info) noexcept {
   const long result = syscall(SYS_statx, parent, path, flags, mask, info);
@@ -99,7 +103,8 @@ class MaintenanceTest : public testing::Test, public InProcessUpdater {
     Await([&](auto done) { CleanupTask(config, /*is_at_work=*/false, std::move(done)); });
   }
 
-  // Unlike the machine's own paths, these lie where only root writes. Only for root.
+  // Returns a path in a directory to which only root can write, unlike those from `Path`. Can only
+  // be called by root.
   FilePath RootsPath(std::string_view relative) {
     if (!roots_.IsValid()) CHECK(roots_.CreateUniqueTempDirUnderPath(FilePath("/var/lib")));
     return roots_.GetPath().Append(relative);
@@ -183,7 +188,7 @@ TEST_F(MaintenanceTest, NeitherDropsNorUpdatesAnApplicationWhoseDiskIsNotMounted
   }
 }
 
-// systemd gives it up for good after five failures.
+// After five failed attempts, systemd stops trying to mount a disk on demand.
 TEST_F(MaintenanceTest, AnHourlyJobAsksOnceForADiskThatCannotBeMountedOnDemand) {
   constexpr const char* kIds[] = {"calendar", "maps", "notes"};
   Start();
@@ -321,7 +326,7 @@ TEST_F(MaintenanceTest, TakesOverVersionsThatWereInstalledByHand) {
   HandleInconsistentApps();
   for (const auto& [id, version] : kVersionAfterwards) EXPECT_EQ(VersionOf(id), version) << id;
 
-  // What happens while the files are being read holds.
+  // Changes that are made while the version files are read must not be overwritten.
   Put(Path("newer"), PropertyList("v", "4.0"));
   Await([&](auto done) {
     HandleInconsistentAppsTask(config, Migration(), std::move(done));
@@ -336,7 +341,8 @@ TEST_F(MaintenanceTest, TakesOverVersionsThatWereInstalledByHand) {
   EXPECT_EQ(VersionOf("older"), "5.0");
 }
 
-// Or a user could have root's tmux talk to them in "/tmp/tmux-0".
+// An example of an attack: a user registers a directory, waits until it belongs to root, and moves
+// it to "/tmp/tmux-0". Root's `tmux` would trust this directory and use the user's socket in it.
 TEST_F(MaintenanceTest, GivesToRootOnlyWhatNobodyElseCanMove) {
   if (!IsRoot()) GTEST_SKIP() << "Only root can give files away.";
   Start();
@@ -357,7 +363,7 @@ TEST_F(MaintenanceTest, GivesToRootOnlyWhatNobodyElseCanMove) {
     ASSERT_EQ(chmod(RootsPath(folder).value().c_str(), mode), 0);
     Register(folder, "1", app);
   }
-  // A file can have further names.
+  // The owner of a file must not change, since a user may have created other hard links to it.
   const FilePath file = GiveToUser(Put(RootsPath("roots/file"), ""));
   const FilePath link = GiveToUser(Link(RootsPath("roots/link"), FilePath("victim")));
   const FilePath victim = RootsPath("roots/victim");
@@ -386,9 +392,9 @@ TEST_F(MaintenanceTest, DoesNotFollowALinkOfRootsThatAUserCanHaveMovedThere) {
   Start();
   constexpr struct {
     const char* name;
-    uid_t owner;  // Of the directory with this name, like the mode.
+    uid_t owner;  // The owner of the directory `name`.
     mode_t mode;
-    const char* link;  // Below it.
+    const char* link;  // The path of the link in this directory.
     bool is_followed;
   } kCases[] = {{"roots", 0, 0755, "link", true},
                 {"users", kUser, 0755, "link", false},
@@ -426,9 +432,10 @@ TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehindOrCannotDoItThemse
   for (const char* name : {"143", "143.0.1", "150.0.1.2", "150.0.1.4"})
     put_version(name, kSound, kSound);
   ASSERT_TRUE(base::DeleteFile(InstallPath("150.0.1.4").Append(GetLauncherRelativePath())));
-  for (const char* name : {"150.0.1.5", "201"})  // As if a library were missing.
+  for (const char* name : {"150.0.1.5", "201"})  // These programs lack a library.
     put_version(name, "#!/bin/sh\nexit 127\n", kSound);
-  put_version("150.0.1.6", kSound, "#!/bin/sh\nexit 78\n");  // It finds the bundle damaged.
+  // This launcher finds its bundle damaged.
+  put_version("150.0.1.6", kSound, "#!/bin/sh\nexit 78\n");
   for (const char* name : {"150.0.1.3", "200", "Current"})
     Put(InstallPath(name).Append("file"), "");
   CleanUp();
@@ -438,7 +445,7 @@ TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehindOrCannotDoItThemse
     EXPECT_FALSE(base::PathExists(InstallPath(name))) << name;
   for (const char* name : {"143.0.1", "150.0.1.2", "200", "201", "Current"})
     EXPECT_TRUE(base::PathExists(InstallPath(name))) << name;
-  SetUpdaterVersionForTests("7.0");  // So low that none can be so far behind.
+  SetUpdaterVersionForTests("7.0");  // No version can be far behind this one.
   CleanUp();
   EXPECT_TRUE(base::PathExists(InstallPath("143.0.1")));
   Stop();
@@ -477,7 +484,8 @@ TEST_F(MaintenanceTest, DeletesOnlyTemporaryFilesThatAreOld) {
   const FilePath kStems[] = {InstallPath(file), InstallPath(GetUpdaterVersion()).Append(file),
                              temp.Append(file),
                              temp.Append(base::FormatTemporaryFileName("scoped_dir.", false))};
-  // Six characters stand for the random ones.
+  // Real temporary files have names that end in six random characters. "longer.old" has more than
+  // six, so the updater must keep these files.
   constexpr std::pair<const char*, bool> kEnds[] = {
       {"ab.old", false}, {"ab.new", true}, {"longer.old", true}};
   for (const FilePath& stem : kStems)
@@ -523,7 +531,8 @@ TEST_F(MaintenanceTest, DeletesNothingByItsAgeWhileAnInstallerIsAtWork) {
   install.Wait();
   EXPECT_EQ(install.last_state().state, UpdateState_State::kUpdated);
 
-  // A killed server leaves nothing but the turn.
+  // If the background process has been killed during an installation, only the application lock
+  // shows that the installer is still running.
   base::FilePath temp;
   ASSERT_TRUE(base::GetTempDir(&temp));
   const FilePath package =

@@ -34,20 +34,24 @@ std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
                                                 std::vector<UninstallCandidate> apps) {
   for (UninstallCandidate& app : apps) {
     const base::FilePath& path = app.existence_checker_path;
-    // A repair that takes too long may still put the application back.
+    // If the repair takes too long, it may still restore the application later. So the application
+    // stays registered.
     if (path.empty() || (!RunWithTimeout(path, kRepairTimeout, &FinishInterruptedReplacement) &&
                          errno == ETIMEDOUT))
       continue;
     app.reason = GetUninstallPingReason(scope, path);
   }
   std::erase_if(apps, [](const UninstallCandidate& app) { return !app.reason; });
-  // Then disks go one after the other. The question comes last, to cover the time of the looks.
+  // While the machine shuts down, its disks are unmounted, and the applications on them seem to be
+  // uninstalled. This check comes last, so that a shutdown that began during the checks above
+  // counts.
   if (!apps.empty() && platform::IsMachineGoingDown()) apps.clear();
   return apps;
 }
 
-// Since the first look, an installer may have put the application back, or it may have registered a
-// new place. This look is taken on the sequence that starts installers, so none comes in between.
+// Since the first check, an installer may have restored the application, or the application may
+// have been registered with another path. This second check runs on the sequence on which
+// installers are started, so none can start between this check and the removal.
 bool IsBack(const PersistedData& persisted_data, const std::string& app_id) {
   const base::ScopedAllowBlocking allow_blocking;
   return persisted_data.HasApp(app_id) &&

@@ -11,21 +11,27 @@
 
 namespace updater {
 
-// Why the scope's updater should drop an application with this existence checker: it is certainly
-// gone, or it has become root's and so the System scope's business. Nothing for an empty path, and
-// for one that can't be looked at just now. Blocks.
+// Returns the reason why the scope's updater should remove the registration of an application with
+// this existence-checker path. Either the application no longer exists, or a user's updater finds
+// out that root owns the application, which means that the machine's updater updates it. Returns
+// std::nullopt if there is no reason, if the path is empty, or if it can't be checked at the
+// moment. Blocks.
 std::optional<UninstallReason> GetUninstallPingReason(UpdaterScope scope,
                                                       const base::FilePath& existence_checker_path);
 
+// Returns whether an installer is working on the application. `app_id` is in lower case.
 using IsAppBusy = base::RepeatingCallback<bool(const std::string& app_id)>;
 
-// Drops all such applications but the updater itself, having repaired those of which a killed
-// process had the bundle in hand. Each is written to the history and, unless a licence agreement is
-// still to be accepted, reported in a ping. None is dropped while the machine is going down. `done`
-// runs after the last ping, on the calling sequence and never within the call.
+// Removes the registrations of all applications for which `GetUninstallPingReason` returns a
+// reason, except the updater itself. Keeps an application if `is_busy` returns true: its installer
+// may not have created it yet, or may have moved it away for a moment. Removes nothing while the
+// machine is shutting down.
 //
-// One for whose id, in lower case, `is_busy` answers true stays: its installer may not have put it
-// there yet, or have moved it away for a moment.
+// Before that, restores bundles that a killed process has moved away in order to replace them.
+//
+// Writes each removal to the history. Also reports it to the update server in a ping, unless a user
+// still has to accept a license agreement. Runs `done` on the calling sequence after the last ping,
+// but never before this function has returned.
 void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, IsAppBusy is_busy,
                                base::OnceClosure done);
 
