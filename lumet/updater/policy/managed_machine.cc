@@ -60,13 +60,14 @@ base::FilePath InStorage(std::string_view name) {
 std::string ReadDeviceToken() {
   const base::FilePath path = InStorage("dm_token");
   File file = base::OpenRootOwnedFile(path);
-  if (file.error_details() == File::FILE_ERROR_ACCESS_DENIED) return "";  // It is for root alone.
+  // Only root may read this file.
+  if (file.error_details() == File::FILE_ERROR_ACCESS_DENIED) return "";
   return std::string(base::TrimWhitespaceASCII(ReadWhole(std::move(file), path).value_or("")));
 }
 
-// The cloud's messages in the layout of the other sources.
+// The following functions convert the cloud's messages to the layout of the other sources.
 
-// As a property list would have it.
+// Returns an int or, for larger numbers, a double. The parser of property lists does the same.
 Value Number(int64_t number) {
   return std::in_range<int>(number) ? Value(static_cast<int>(number))
                                     : Value(static_cast<double>(number));
@@ -140,7 +141,8 @@ Value::Dict ReadManagedPreferences() {
     LogIgnored(path, "it is no property list with a dictionary");
     return {};
   }
-  // The modes stay as they are: a token in the file may be meant to be secret.
+  // Only logs this, and doesn't make the file readable: it may contain an enrollment token that
+  // must stay secret.
   if (list->GetDict().contains(kPoliciesKey) && !CanEverybodyRead(path)) {
     const std::string problem = base::StrCat(
         {"Users' updaters don't follow ", path.value(), ", since not everybody can read it"});

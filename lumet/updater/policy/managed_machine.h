@@ -7,16 +7,17 @@
 #include "base/values/values.h"
 #include "lumet/updater/policy/policy_source.h"
 
-// The files through which an organisation manages this machine: the managed preferences, which the
-// administrator writes, and the storage, which the enterprise companion does. A file counts only if
-// nobody but root can have written it; one that is there and doesn't count is logged once.
-// Everything here blocks.
+// Reads the files with which an organisation manages this machine: the managed preferences, which
+// an administrator writes, and the files that the enterprise companion stores. Ignores and logs
+// files that another user than root may have written. All functions block.
 namespace updater {
 
-// Empty when there are none.
+// Returns an empty dictionary if there are no managed preferences.
 base::Value::Dict ReadManagedPreferences();
+// The key of the dictionary with the policies in the managed preferences.
 inline constexpr char kPoliciesKey[] = "updatePolicies";
-// Under these keys they can hold a token of the cloud to enrol with. The first counts.
+// The keys under which the managed preferences can contain an enrollment token, with which this
+// machine enrolls in the organisation's cloud. The first key takes precedence.
 inline constexpr std::string_view kEnrollmentTokenKeys[] = {"CloudManagementEnrollmentToken",
                                                             "EnrollmentToken"};
 
@@ -24,11 +25,13 @@ struct CloudPolicies {
   PolicySource source;
   bool overrides_managed_preferences = false;
 };
-// What the companion fetched last.
+// Returns the policies that the enterprise companion has last fetched from the cloud.
 std::optional<CloudPolicies> ReadCloudPolicies();
 
-// Whether the storage holds a token of the cloud, or the administrator has given one to enrol with
-// and the cloud hasn't turned the machine away. Only root can see the storage's token.
+// Returns whether the organisation's cloud manages this machine. That is the case if the enterprise
+// companion has stored a device token. It is also the case if the managed preferences contain an
+// enrollment token, unless the cloud has rejected this machine. Only root can read the device
+// token.
 bool IsDeviceCloudEnrolled();
 
 }  // namespace updater

@@ -18,7 +18,8 @@ std::optional<Value> Flag(const Value& value) {
   return value.GetInt() == 1;
 }
 
-// Numbers too large for an int come as doubles. The largest int is thousands of years.
+// Numbers that are too large for an int are parsed as doubles. They are replaced by the largest
+// int, which still means thousands of years.
 std::optional<Value> Minutes(const Value& value) {
   constexpr int kLongest = std::numeric_limits<int>::max();
   if (value.type() == Value::Type::kInteger && value.GetInt() >= 0) return value.Clone();

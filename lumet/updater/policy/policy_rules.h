@@ -6,10 +6,11 @@
 
 #include "base/values/values.h"
 
-// Every policy, with all that there is to know of it but what it does.
+// The definitions of all policies: their keys, the values that they can have, and the names under
+// which they are shown to users. docs/policies.md says what the policies do.
 namespace updater::policy {
 
-// The keys of the one layout in which all sources state their policies.
+// The keys of the policies for the whole machine. All sources use the same keys.
 inline constexpr char kCheckPeriod[] = "auto_update_check_period_minutes";
 inline constexpr char kDownloadPreference[] = "download_preference";
 inline constexpr char kUpdatesSuppressed[] = "updates_suppressed";
@@ -20,12 +21,13 @@ inline constexpr char kInstallDefault[] = "install_default";
 inline constexpr char kUpdateDefault[] = "update_default";
 inline constexpr char kApplications[] = "application_settings";
 
-// Within `kUpdatesSuppressed`.
+// The keys in the dictionary `kUpdatesSuppressed`.
 inline constexpr char kStartHour[] = "start_hour";
 inline constexpr char kStartMinute[] = "start_minute";
 inline constexpr char kDuration[] = "duration_minutes";
 
-// For each of `kApplications`.
+// The keys of the policies for one application. `kApplications` contains a dictionary with these
+// keys for each application.
 inline constexpr char kInstall[] = "install";
 inline constexpr char kUpdate[] = "update";
 inline constexpr char kTargetChannel[] = "target_channel";
@@ -34,7 +36,8 @@ inline constexpr char kRollback[] = "rollback_to_target_version";
 inline constexpr char kMajorRollout[] = "major_version_rollout";
 inline constexpr char kMinorRollout[] = "minor_version_rollout";
 
-// The kinds of values: each gives a value as it is kept, or nothing if it is of another kind.
+// These functions check the value of a policy. They return the value in the form in which it is
+// stored, or std::nullopt if the value isn't valid.
 std::optional<base::Value> Text(const base::Value& value);
 std::optional<base::Value> Flag(const base::Value& value);
 std::optional<base::Value> Minutes(const base::Value& value);
@@ -47,15 +50,15 @@ std::optional<base::Value> OneOf(const base::Value& value) {
 
 struct Rule {
   const char* key;
-  const char* name;  // What `PolicySet::Describe` calls it.
+  const char* name;  // The policy's name in `PolicySet::Describe`.
   std::optional<base::Value> (*read)(const base::Value& value);
-  // The machine's policy that stands in for an application without one of its own, if any.
+  // The key of the machine's policy that applies to an application if this policy isn't set for it.
+  // Null if there is no such default.
   const char* default_key = nullptr;
-  // Those of the proxy count together, and can hold a password.
+  // The policies about the proxy must all come from the same source, and can contain a password.
   bool is_of_proxy = false;
 };
 
-// In the order in which they are described.
 inline constexpr Rule kMachinePolicies[] = {
     {kCheckPeriod, "LastCheckPeriod", Minutes},
     {kDownloadPreference, "DownloadPreference", Text},
@@ -77,8 +80,8 @@ inline constexpr Rule kApplicationPolicies[] = {
     {kMinorRollout, kMinorRollout, OneOf<0, 1, 2>},
 };
 
-// A row of one of the tables. It is found by its key when the program is compiled: asking for a
-// policy that has no row doesn't compile.
+// A reference to a row of one of these tables, which can be created from the policy's key. The
+// compiler looks for the key in the table. Code with a key that isn't in the table doesn't compile.
 template <const auto& kTable>
 class RuleIn {
  public:

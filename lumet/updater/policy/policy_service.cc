@@ -73,7 +73,8 @@ void PolicyService::FetchIfEnrolled(int reason, bool is_enrolled) {
 }
 
 void PolicyService::Reload(int fetch_result) {
-  // The reply keeps the service alive, and releases it on its own sequence.
+  // `Load` can use an unretained pointer, because the reply holds a reference to this service. The
+  // reply also releases this reference on the service's own sequence.
   base::ThreadPool::PostTaskAndReplyWithResult(
       FROM_HERE, kReadsFiles,
       base::BindOnce(&PolicyService::Load, base::Unretained(this), fetch_result),
@@ -174,7 +175,7 @@ std::optional<int> PolicyService::MinorVersionRolloutPolicy(std::string_view app
 }
 
 std::optional<std::vector<std::string>> PolicyService::ForceInstallAppsPolicy() const {
-  // Otherwise every user would get a copy of their own.
+  // In the User scope, each user's updater would install a copy of the application.
   if (GetUpdaterScope() != UpdaterScope::kSystem) return std::nullopt;
   std::vector<std::string> forced;
   for (const std::string& id : policies_->AppIds()) {

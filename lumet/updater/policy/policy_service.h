@@ -18,7 +18,7 @@ namespace updater {
 
 class PolicySet;
 
-// What the install and update policies of an application can say.
+// The values of the policies about installations and updates of an application.
 inline constexpr int kPolicyDisabled = 0;
 inline constexpr int kPolicyEnabled = 1;
 inline constexpr int kPolicyForegroundUpdatesOnly = 2;
@@ -26,36 +26,46 @@ inline constexpr int kPolicyBackgroundUpdatesOnly = 3;
 inline constexpr int kPolicySystemInstallsOnly = 4;
 inline constexpr int kPolicyForcedInstall = 5;
 
-// Answers what the machine's administrator has decided; docs/policies.md says how.
+// Returns the policies that the administrator of this machine has set. docs/policies.md describes
+// them.
 //
-// For each policy the first source that sets it holds: the dictionary of the external constants,
-// the managed preferences, the cloud, the defaults. The cloud can put itself before the managed
-// preferences. A value that is malformed, and a file that can't be read or that somebody other than
-// root could have written, are logged and count as not set: nothing here fails.
+// If several sources set a policy, the first of these sources takes precedence:
 //
-// All sources are read when the service is made, and again at the end of each `FetchPolicies`.
-// Queries look at what was read last and never block. Application ids ignore ASCII case. The
-// service is made, used and released on one sequence.
+// 1. the external constants
+// 2. the managed preferences
+// 3. the cloud, which can also place itself before the managed preferences
+// 4. the defaults
+//
+// The service logs and ignores values that are invalid, files that can't be read, and files that
+// another user than root may have written.
+//
+// All sources are read when the service is created, and again at the end of each `FetchPolicies`.
+// The other functions never block. They return what was read last, and ignore the ASCII case of
+// application IDs. Create, use and release the service on a single sequence.
 class PolicyService : public base::RefCountedThreadSafe<PolicyService> {
  public:
-  // Blocks. Keeps copies of what it needs of `constants`.
+  // Blocks. Copies what it needs from `constants`.
   explicit PolicyService(const ExternalConstants& constants);
 
-  // On a machine that is enrolled, has the enterprise companion fetch the cloud's policies. Then
-  // reads all sources again, whatever the fetch gave, and answers once the new policies hold: 0, or
-  // why the fetch failed (lumet/enterprise_companion/companion_client.h). Calls that come meanwhile
-  // get the same answer. Never answers within the call.
+  // If this machine is enrolled in the organisation's cloud, lets the enterprise companion fetch
+  // the cloud's policies. Then reads all sources again, even if that has failed. Then runs
+  // `callback` with 0, or with the error of the enterprise companion (see companion_client.h).
+  //
+  // If policies are already being fetched, `callback` gets the result of that fetch. It never runs
+  // before this function has returned.
   void FetchPolicies(int reason, base::OnceCallback<void(int)> callback);
 
-  // How long after a check the next periodic one is due; zero when there are to be none.
+  // The time between two periodic update checks. Zero means that there are no periodic checks.
   base::TimeDelta LastCheckPeriod() const;
   std::optional<std::string> DownloadPreference() const;
-  // Whether the local clock shows, at `now`, a time in the daily window without updates.
+  // Returns whether a policy forbids updates at `now`. Such a policy names a time of the day, which
+  // is compared with the local clock.
   bool AreUpdatesSuppressedNow(base::Time now) const;
-  // All of it comes from one source.
+  // All members come from the same source.
   std::optional<ProxyConfiguration> GetProxyConfiguration() const;
 
-  // One of the numbers above. Nothing restricts the qualification application.
+  // These two functions return one of the numbers above. For the qualification application, they
+  // always return std::nullopt, so that no policy restricts it.
   std::optional<int> GetAppInstallPolicy(std::string_view app_id) const;
   std::optional<int> GetAppUpdatePolicy(std::string_view app_id) const;
   std::optional<std::string> TargetChannelPolicy(std::string_view app_id) const;
@@ -63,31 +73,33 @@ class PolicyService : public base::RefCountedThreadSafe<PolicyService> {
   std::optional<bool> RollbackToTargetVersionPolicy(std::string_view app_id) const;
   std::optional<int> MajorVersionRolloutPolicy(std::string_view app_id) const;
   std::optional<int> MinorVersionRolloutPolicy(std::string_view app_id) const;
-  // The applications that the machine must have: valid ids in lower case, sorted, each once. Never
-  // an empty list, and nothing in the User scope.
+  // Returns the applications that the updater must install on this machine. The IDs are valid, in
+  // lower case, sorted and unique. Returns std::nullopt if there are none, and always in the User
+  // scope.
   std::optional<std::vector<std::string>> ForceInstallAppsPolicy() const;
 
-  // Every policy that holds, as {"value", "source"}, in "policiesByName" and "policiesByAppId".
-  // Fit for every user's eyes: it has no tokens and no passwords.
+  // Returns all policies that are in effect. The dictionaries "policiesByName" and
+  // "policiesByAppId" contain an entry {"value", "source"} for each policy. All users may see the
+  // result, since it contains no tokens and no passwords.
   base::Value::Dict GetPolicyDictionary() const;
 
  private:
   friend class base::RefCountedThreadSafe<PolicyService>;
   ~PolicyService();
 
-  // The steps of a fetch.
+  // The steps of `FetchPolicies`, in this order.
   void FetchIfEnrolled(int reason, bool is_enrolled);
   void Reload(int fetch_result);
   void OnReloaded(int fetch_result, std::unique_ptr<const PolicySet> policies);
 
-  // Blocks; may be called on any thread.
+  // Reads all sources. Blocks. Thread-safe.
   std::unique_ptr<const PolicySet> Load(int fetch_result) const;
 
   const base::Value::Dict dictionary_;
   const bool has_managed_preferences_;
   const base::TimeDelta fetch_timeout_;
   std::unique_ptr<const PolicySet> policies_;
-  // Not empty while a fetch runs.
+  // The callbacks of the running fetch. Empty if no fetch is running.
   std::vector<base::OnceCallback<void(int)>> waiting_for_fetch_;
 };
 

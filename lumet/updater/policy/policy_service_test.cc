@@ -79,7 +79,7 @@ void SetScope(UpdaterScope scope) {
   if (scope == UpdaterScope::kSystem) command_line.AppendSwitch("system");
 }
 
-// A machine of its own, whose only policies are at first those of the dictionary.
+// A machine without any policy files. `Load` can set policies in the external constants.
 class PolicyTest : public testing::FileFixture {
  protected:
   PolicyTest() {
@@ -96,7 +96,9 @@ class PolicyTest : public testing::FileFixture {
   }
 
   base::scoped_refptr<PolicyService> Load(std::string_view dictionary = "{}") {
-    base::ResetLogLimitsForTesting();  // As for a process of its own.
+    // A process logs each problem only once. This call resets that, so that each test case sees all
+    // log records.
+    base::ResetLogLimitsForTesting();
     constants_.policies = Json(dictionary);
     return base::MakeRefCounted<PolicyService>(constants_);
   }
@@ -104,7 +106,7 @@ class PolicyTest : public testing::FileFixture {
   ExternalConstants constants_;
 };
 
-// The same with files, which only root can write.
+// A machine whose policies are in files. Only root can create these files.
 class ManagedMachineTest : public PolicyTest {
  protected:
   void SetUp() override {
@@ -203,7 +205,8 @@ TEST_F(PolicyTest, SuppressesUpdatesByTheLocalClock) {
       {23, 30, 60, "2026-01-10T23:30:00Z", false},
       {9, 0, 0, "2026-01-10T08:00:00Z", false},
       {9, 0, 1440, "2026-01-10T07:59:00Z", true},
-      // The clocks go from 2:00 to 3:00, and in autumn back.
+      // In March, the clocks go forward from 2:00 to 3:00. In October, they go back from 3:00 to
+      // 2:00.
       {1, 30, 60, "2026-03-29T00:59:00Z", true},
       {1, 30, 60, "2026-03-29T01:00:00Z", false},
       {2, 0, 60, "2026-10-25T01:30:00Z", true},
@@ -337,7 +340,8 @@ TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
   EXPECT_EQ(*base::WriteJson(policies->GetPolicyDictionary()), expected);
   EXPECT_EQ(policies->TargetChannelPolicy("{other-name}"), "c");
   EXPECT_THAT(*policies->ForceInstallAppsPolicy(), ElementsAre("app"));
-  // Not installed or told of twice where another source knows it by its other id.
+  // If another source uses the application's second ID, the application must still be listed only
+  // once.
   const auto by_both_ids = Load(R"({"application_settings": {"{other-name}": {}}})");
   EXPECT_THAT(*by_both_ids->ForceInstallAppsPolicy(), ElementsAre("app"));
   EXPECT_EQ(*base::WriteJson(by_both_ids->GetPolicyDictionary()), expected);
@@ -345,10 +349,10 @@ TEST_F(ManagedMachineTest, TheCloudSaysWhatAPropertyListDoes) {
 
 TEST_F(ManagedMachineTest, TellsOfANumberFromTheCloudThatIsOutOfRange) {
   CloudSettings settings;
-  // "install_default", 5; "update_default", 3.
+  // Sets "install_default" to 5 and "update_default" to 3.
   ASSERT_TRUE(settings.ParseFromString("\x88\x01\x05\x90\x01\x03"));
   cloud::ApplicationSettings* const app = settings.add_application_settings();
-  ASSERT_TRUE(app->ParseFromString("\x20\x09"));  // "update", 9.
+  ASSERT_TRUE(app->ParseFromString("\x20\x09"));  // Sets "update" to 9.
   app->set_app_id("a");
   Put(kCloud, AsStored(settings));
 
@@ -454,7 +458,7 @@ TEST_F(ManagedMachineTest, TellsIfNotEverybodyCanReadItsPolicies) {
 
 TEST_F(ManagedMachineTest, IsEnrolledByATokenThatTheCloudHasNotTurnedAway) {
   constexpr struct {
-    const char* device_token;  // Null for no storage at all.
+    const char* device_token;  // Null if there is no file with a device token.
     const char* preferences;
     bool enrolled;
   } kCases[] = {
@@ -474,7 +478,7 @@ TEST_F(ManagedMachineTest, IsEnrolledByATokenThatTheCloudHasNotTurnedAway) {
   EXPECT_THAT(Read(kInstalled + "updater_history.jsonl"), Not(HasSubstr("secret")));
 }
 
-// The constants can be set only once in a process.
+// Runs in a child process, since a process can set the constants only once.
 TEST_CHILD(IsEnrolledWhenUnmanaged) {
   SetExternalConstantsForTests({.is_machine_managed = false});
   base::SetMachineRootForTests(base::FilePath(argv[0]));
@@ -487,7 +491,8 @@ TEST_F(ManagedMachineTest, AMachineThatIsSaidToBeUnmanagedHasNoEnrolmentToken) {
   EXPECT_EQ(testing::Child("IsEnrolledWhenUnmanaged", {Path("").value()}).Wait(), 0);
 }
 
-// Stands in for the companion. Notes the reason of one call, behaves as it is told, and ends.
+// Replaces the enterprise companion. Appends the reason of each call to the file "reasons", and
+// then acts as `behaviour` says.
 class CompanionDouble {
  public:
   using Interface = enterprise_companion::EnterpriseCompanion;
@@ -504,7 +509,8 @@ class CompanionDouble {
     base::RunLoop loop;
     server.SetDisconnectHandler(loop.QuitClosure());
     server.StartServer();
-    // On a busy machine the caller may have given up by now.
+    // Exits after a while even without a call, since the caller may have timed out on a busy
+    // machine.
     base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, loop.QuitClosure(),
                                                                     base::Seconds(100));
     loop.Run();
@@ -566,7 +572,7 @@ class PolicyFetchTest : public ManagedMachineTest, public testing::WithParamInte
     ASSERT_TRUE(base::SetPosixFilePermissions(Path(name), mode));
   }
 
-  // The companion is reaped.
+  // Waits until this process has collected the exit status of the enterprise companion.
   static void WaitUntilNoChildIsLeft() {
     siginfo_t child;
     EXPECT_TRUE(testing::Eventually(

@@ -16,8 +16,9 @@ bool SetsProxy(const PolicySource& source) {
   });
 }
 
-// "http://name:secret@host" becomes "http://name:***@host". The scheme may be missing, and the
-// password may hold anything.
+// Hides the password in a proxy's address: "http://name:secret@host" becomes
+// "http://name:***@host". The address may lack the scheme, and the password may contain any
+// character.
 std::string WithoutPassword(std::string address) {
   const size_t end = address.rfind('@');
   size_t colon = address.find(':');
@@ -47,7 +48,9 @@ std::optional<PolicySet::Policy> PolicySet::Find(policy::MachineRule rule) const
 std::optional<PolicySet::Policy> PolicySet::FindForApp(std::string_view app_id,
                                                        policy::ApplicationRule rule) const {
   const std::string id = base::ToLowerASCII(app_id);
-  // Otherwise a policy against updates would keep out also the updaters that it allows.
+  // The install and update policies don't apply to the qualification application. Otherwise a
+  // policy that forbids all updates would keep new versions of the updater from qualifying, even if
+  // another policy allows updates of the updater itself.
   if (rule->default_key && id == kQualificationAppId) return std::nullopt;
   for (const PolicySource& source : sources_) {
     if (const auto entry = source.applications.find(id); entry != source.applications.end()) {

@@ -13,25 +13,29 @@
 
 namespace updater {
 
-// All sources as they were at one moment, and the rules by which one goes before another.
+// The policies of all sources, as they were when the sources were last read. Decides which source
+// takes precedence for each policy.
 class PolicySet {
  public:
-  // A policy that holds. Points into the set.
+  // A policy that is in effect. `value` belongs to the `PolicySet`.
   struct Policy {
     const base::Value& value;
     const char* source;
     bool is_by_alias = false;
   };
 
-  // The strongest source comes first.
+  // Earlier sources take precedence over later ones.
   explicit PolicySet(std::vector<PolicySource> sources) : sources_(std::move(sources)) {}
 
-  // The three keys of the proxy all come from the first source that sets one of them.
+  // Returns the first source's value for this policy. The three policies about the proxy are
+  // exceptions: they are all taken from the first source that sets one of them.
   std::optional<Policy> Find(policy::MachineRule rule) const;
-  // A source's default for all applications goes before the next source's value for this one.
+  // Returns the policy that applies to this application. If a source has a default for all
+  // applications, the default takes precedence over what later sources say about this application.
   std::optional<Policy> FindForApp(std::string_view app_id, policy::ApplicationRule rule) const;
 
-  // The applications for which some source has an entry, in lower case.
+  // Returns the IDs of all applications that have their own settings in any source. The IDs are in
+  // lower case.
   std::set<std::string> AppIds() const;
 
   // See `PolicyService::GetPolicyDictionary`.

@@ -14,7 +14,7 @@ namespace {
 
 using base::Value;
 
-// The value is left out of the log: it may hold a password.
+// Doesn't log the policy's value, since it may contain a password.
 void LogIgnored(const char* source, std::string_view fault, std::string_view key) {
   const std::string problem = base::StrCat({source, ": ignoring the ", fault, " policy ", key});
   LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;
@@ -32,7 +32,8 @@ Value::Dict ValidOnes(const Value::Dict& settings, std::span<const policy::Rule>
       LogIgnored(source, "malformed", base::StrCat({key_prefix, rule.key}));
     }
   }
-  // Whoever has misspelt a key would believe that it holds.
+  // Logs unknown keys. Otherwise an administrator who has mistyped a key would believe that the
+  // policy is in effect.
   for (const auto [key, value] : settings) {
     const bool is_known =
         key == policy::kApplications || std::ranges::count(rules, key, &policy::Rule::key);

@@ -9,23 +9,27 @@
 
 namespace updater {
 
-// The policies that one source sets. Every value in it is of the right type and in range.
+// The policies that one source sets, such as the managed preferences. All values have the right
+// type and are in the allowed range.
 struct PolicySource {
   struct Application {
     base::Value::Dict policies;
-    // The entry is listed under another id, and only answers for this one as well.
+    // The cloud can list an application under two IDs. True for the entry of the second ID. This
+    // entry is used to look up policies, but left out of lists of applications.
     bool is_alias = false;
   };
 
-  // Takes what is valid in `settings`, and logs the keys of what is not or isn't known.
+  // Copies the valid policies from `settings`. Logs the keys of policies that are invalid or
+  // unknown.
   PolicySource(const char* name, const base::Value::Dict& settings);
 
-  // The same for the settings of one application, unless the source has some for it already.
+  // Does the same with the settings of one application. Does nothing if this source already has
+  // settings for it.
   void AddApplication(std::string_view app_id, const base::Value::Dict& settings, bool is_alias);
 
-  const char* name;  // A literal.
+  const char* name;  // Must be a string literal.
   base::Value::Dict policies;
-  std::map<std::string, Application> applications;  // By id in lower case.
+  std::map<std::string, Application> applications;  // The keys are IDs in lower case.
 };
 
 }  // namespace updater

@@ -30,7 +30,7 @@ bool AnyAppAllowsUsageStats(UpdaterScope scope, const std::vector<std::string>& 
   constexpr auto kSupport = base::StandardDirectory::kApplicationSupport;
   const base::FilePath support = scope == UpdaterScope::kSystem ? base::GetLocalDirectory(kSupport)
                                                                 : base::GetUserDirectory(kSupport);
-  // The folder may be a user's.
+  // The folder may belong to another user, so it is inspected with a timeout.
   const auto look = [](const base::FilePath& path) {
     return WalkTo(path) ? std::optional(true) : std::nullopt;
   };

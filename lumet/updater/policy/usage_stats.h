@@ -10,11 +10,16 @@
 
 namespace updater {
 
-// Whether the user has agreed to usage statistics. The updater asks nobody itself: `provider` is
-// the id of the application that does, and the name of its folder in the scope's
-// "Library/Application Support". Without one the answer is no. With one it is yes when an installer
-// has passed the consent on in the environment, or when that application is among the registered
-// `app_ids` and has left the file "usage_stats_enabled" in its folder. Blocks.
+// Returns whether the user has allowed usage statistics. The updater never asks the user itself,
+// but relies on another application. `provider` contains the ID of this application, and the name
+// of its folder in the scope's "Library/Application Support". Returns true in two cases:
+//
+// - The environment variable TARVEL_USAGE_STATS_ENABLED is "1". An installer sets it if the user
+//   has agreed.
+// - The provider is one of the registered `app_ids`, and has created the file "usage_stats_enabled"
+//   in its folder.
+//
+// Always returns false if there is no `provider`. Blocks.
 bool AnyAppAllowsUsageStats(UpdaterScope scope, const std::vector<std::string>& app_ids,
                             const std::optional<std::pair<std::string, std::string>>& provider);
 
