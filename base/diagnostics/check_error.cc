@@ -14,13 +14,13 @@
 namespace base {
 namespace {
 
-// This release. Checks that are fatal from a later one on are survived.
+// The current release. Checks that are fatal only from a later release on don't end the process.
 constexpr int kCurrentMilestone = 151;
 constexpr TimeDelta kCheckReportInterval = Days(30);
 
 constinit std::atomic<DumpFunction> g_dump_function = nullptr;
 
-// Held from setting the crash keys of a report to clearing them.
+// Held while the crash keys of a report are set.
 constinit Lock g_dump_lock;
 constinit thread_local bool t_dumping = false;
 
@@ -30,7 +30,8 @@ constinit StaticCrashKey<CrashKeySize::k32> g_milestone_key("Logging-FATAL_MILES
 constinit StaticCrashKey<CrashKeySize::k256> g_file_key("DumpWithoutCrashing-file");
 constinit StaticCrashKey<CrashKeySize::k32> g_line_key("DumpWithoutCrashing-line");
 
-// Under the lock: notes that a report is taken for `location` now, unless it is too early.
+// Returns false if the last report for `location` was written less than `interval` ago. Otherwise
+// remembers the time of the new report. The caller must hold `g_dump_lock`.
 bool ClaimReport(const Location& location, TimeDelta interval) {
   static auto& last_reports = *new std::map<const void*, TimeTicks>;
   const TimeTicks now = TimeTicks::Now();
@@ -40,7 +41,7 @@ bool ClaimReport(const Location& location, TimeDelta interval) {
   return true;
 }
 
-// What a failed check adds to a report.
+// What a failed check adds to its crash report.
 struct CheckDetails {
   CrashKeyString* message_key = nullptr;
   std::string_view message;
@@ -51,7 +52,8 @@ bool Dump(const Location& location, TimeDelta interval, const CheckDetails& chec
   const ScopedTraceSlice slice("base", "DumpWithoutCrashing");
   const DumpFunction dump_function = g_dump_function;
   bool taken = false;
-  // What the dump function itself reports would wait for this thread's own lock.
+  // The dump function may call this function again on the same thread. Taking the lock a second
+  // time would be a deadlock.
   if (dump_function && !t_dumping) {
     const AutoLock lock(g_dump_lock);
     t_dumping = true;
@@ -66,7 +68,7 @@ bool Dump(const Location& location, TimeDelta interval, const CheckDetails& chec
     }
     t_dumping = false;
   }
-  // Outside the lock, since histograms have locks and checks of their own.
+  // Recorded without the lock, since histograms have locks and checks of their own.
   UmaHistogramExactLinear("Stability.DumpWithoutCrashingStatus", taken, 2);
   return taken;
 }
@@ -95,7 +97,8 @@ CheckError::~CheckError() {
   const std::string milestone =
       fatal_milestone_ == kNeverFatal ? std::string() : NumberToString(fatal_milestone_);
   if (CheckSeverity(fatal_milestone_) == log_severity::FATAL) {
-    // Stays for the crash report; the lock is not for the dying.
+    // The key keeps its value for the report of the crash that follows. It's set without
+    // `g_dump_lock`, since another thread could hold that for ever.
     g_milestone_key.Set(milestone);
     return;
   }

@@ -9,39 +9,40 @@
 #include "base/core/time_delta.h"
 #include "base/diagnostics/logging.h"
 
-// Checks of promises inside the program that log before they end it, and reports of broken
-// promises that the program survives. All take further text:
+// Checks that log why they fail. Some end the process then, others only log and write a crash
+// report. Text can be added to all of them:
 //
 //   CHECK_LOGGED(file.IsValid()) << path;
 //   CHECK_EQ(erased, 1u);                       // "Check failed: erased == 1u (0 vs. 1). "
-//   PCHECK(close(fd) == 0);                     // ends with the system error
-//   DUMP_WILL_BE_CHECK(list.empty());           // an ERROR record and a crash report, no crash
+//   PCHECK(close(fd) == 0);                     // adds the description of errno
+//   DUMP_WILL_BE_CHECK(list.empty());           // never ends the process
 //   DUMP_WILL_BE_NOTREACHED() << "Odd state " << state;
-//   CHECK_NOT_FATAL_UNTIL(153, count <= limit); // fatal from that release on
+//   CHECK_NOT_FATAL_UNTIL(153, count <= limit); // ends the process from release 153 on
 //
-// Conditions and operands are evaluated once, the further text only on failure. A non-fatal check
-// takes a crash report only once in 30 days, its records are always written. Where logging can't
-// run, and where it would be called by logging itself, use the silent `CHECK` of base/core/check.h.
+// Conditions and operands are evaluated once, the added text only if the check fails. A check that
+// doesn't end the process logs each failure, but writes a crash report only once in 30 days.
+// Logging itself, and code in which logging can't run, must use the silent `CHECK` of
+// base/core/check.h.
 namespace base {
 
-// Takes a crash report of the running process, unless one was taken for the same `location` less
-// than `interval` ago. Returns whether it was taken; it can't be before there is a crash reporter,
-// nor by code that itself runs while this thread is taking one.
+// Writes a crash report of the running process, unless a report for the same `location` was written
+// less than `interval` ago. Returns whether it was written. Returns false if no crash reporter is
+// installed, and if this thread is already writing a report.
 bool DumpWithoutCrashing(const Location& location = Location::Current(),
                          TimeDelta interval = Days(1));
 
-// `function` writes the report. One call at a time, on the thread that reports.
+// Sets the function that writes the report. Only one thread at a time calls it.
 using DumpFunction = void (*)();
 void SetDumpWithoutCrashingFunction(DumpFunction function);
 
-// The record of a failed check that may be survived. Before it is written a crash report is taken.
+// Logs a failed check that need not end the process. Writes a crash report before the log record.
 class CheckError : public LogMessage {
  public:
   enum class Kind { kCheck, kNotReached };
 
   static constexpr int kNeverFatal = -1;
 
-  // Fatal if this release has reached `fatal_milestone`.
+  // Ends the process if the current release is `fatal_milestone` or a later one.
   explicit CheckError(Kind kind, int fatal_milestone = kNeverFatal,
                       const Location& location = Location::Current());
   ~CheckError();
@@ -52,7 +53,7 @@ class CheckError : public LogMessage {
   const Location location_;
 };
 
-// How checks print their operands.
+// Prints an operand of a failed comparison.
 template <typename T>
 void PrintOperand(std::ostream& out, const T& value) {
   if constexpr (std::is_null_pointer_v<T>) {
@@ -62,7 +63,7 @@ void PrintOperand(std::ostream& out, const T& value) {
   } else if constexpr (std::is_enum_v<T>) {
     out << +static_cast<std::underlying_type_t<T>>(value);
   } else if constexpr (std::is_arithmetic_v<T> && !std::is_same_v<T, char>) {
-    out << +value;  // Bytes are numbers.
+    out << +value;  // The "+" prints bytes as numbers.
   } else if constexpr (requires { out << value; }) {
     out << value;
   } else {
@@ -83,8 +84,9 @@ template <typename A, typename B>
   return std::make_unique<std::string>(text.view());
 }
 
-// Each returns null when the comparison holds, and otherwise its text. Integers are compared by
-// value: 128 bits hold those of all signednesses.
+// Defines functions such as `CheckEQ`. They return null if the comparison is true, otherwise its
+// description. Integers are compared as 128-bit numbers, so that signed and unsigned ones compare
+// correctly.
 #define BASE_DEFINE_CHECK_OP(name, op)                                                       \
   template <typename A, typename B>                                                          \
   std::unique_ptr<std::string> Check##name(const char* expression, const A& a, const B& b) { \
@@ -123,8 +125,9 @@ BASE_DEFINE_CHECK_OP(GE, >=)
 #define DUMP_WILL_BE_NOTREACHED() \
   ::base::CheckError(::base::CheckError::Kind::kNotReached).stream() << "NOTREACHED hit. "
 
-// A loop instead of an `if`, so that it can stand before an `else`. It never runs twice. `text` is
-// made by the caller: here, macros among the operands are replaced already.
+// Uses `while` instead of `if`, so that an `else` after the macro can't belong to it. The body ends
+// the process, so it never runs twice. The caller makes `text`, because here any macros in `a` and
+// `b` have already been replaced by their values.
 #define BASE_CHECK_OP(name, a, b, text)                              \
   while (const auto check_failure = ::base::Check##name(text, a, b)) \
   ::base::LogMessageFatal(__FILE__, __LINE__).stream() << "Check failed: " << *check_failure << ". "

@@ -44,8 +44,8 @@ std::string FormatSwitch(std::string_view prefixed_name, std::string_view value)
   return StrCat({prefixed_name, value.empty() ? "" : "=", value});
 }
 
-// Cuts at spaces, except between a quote character and the next one of its kind that no backslash
-// precedes.
+// Splits `text` at spaces, except within quotes. A quoted part ends at the next quote of the same
+// kind that has no backslash before it.
 std::vector<std::string> SplitWords(std::string_view text) {
   std::vector<std::string> words;
   std::string word;

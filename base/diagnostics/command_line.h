@@ -11,32 +11,35 @@
 
 namespace base {
 
-// The program, switches and plain arguments of a process, this one or one to be started.
+// The program, the switches and the arguments of a process: of this process, or of one to be
+// started.
 //
-// A switch begins with "--" or "-" and may have a value after "=". After an argument "--" there
-// are only plain arguments. Names are asked for without prefix and in lower case: a name with an
-// upper-case letter ends the process. A switch that was given as "--Foo" can't be asked for.
+// A switch begins with "--" or "-" and may have a value after "=". After "--", all words are
+// arguments. Functions take the name of a switch without dashes and in lower case. A name with an
+// upper-case letter ends the process, so a switch that was given as "--Foo" can't be found.
 class CommandLine {
  public:
   using SwitchMap = std::map<std::string, std::string, std::less<>>;
 
-  // Surrounding whitespace is dropped, here and from all that `InitFromArgv` reads.
+  // All constructors, and `InitFromArgv`, remove whitespace around each word.
   explicit CommandLine(std::string_view program = {});
   CommandLine(int argc, const char* const* argv);
 
-  // Replaces everything. The first entry is the program.
+  // Replaces the whole command line. The first word is the program.
   void InitFromArgv(std::span<const std::string> argv);
 
-  // The command line of this process. `Init` makes it, once, before other threads run; later calls
-  // return false and change nothing. Before that it is null.
+  // `ForCurrentProcess` returns the command line of this process, or null before `Init`. `Init`
+  // must be called before other threads run. Only the first call has an effect; later ones return
+  // false.
   static bool Init(int argc, const char* const* argv);
   static CommandLine* ForCurrentProcess();
   static bool InitializedForCurrentProcess() { return ForCurrentProcess() != nullptr; }
 
-  // Program, switches, plain arguments, in this order.
+  // Returns the program, the switches and the arguments, in this order.
   const std::vector<std::string>& argv() const { return argv_; }
   const std::string& program() const { return argv_.front(); }
-  // By name, without prefix. A switch given several times has its last value.
+  // Returns the values of the switches by their names, without dashes. If a switch was given
+  // several times, the last value counts.
   const SwitchMap& switches() const { return switches_; }
   std::span<const std::string> arguments() const {
     return std::span(argv_).subspan(argument_start_);
@@ -44,37 +47,38 @@ class CommandLine {
 
   bool HasSwitch(std::string_view name) const;
 
-  // The value, empty when there is none or no such switch. The ASCII and UTF-8 forms are empty
-  // also for values that aren't such text.
+  // Return the value of a switch, or an empty string if the switch is missing or has no value. The
+  // ASCII and UTF-8 forms also return an empty string if the value isn't valid ASCII or UTF-8.
   std::string GetSwitchValueNative(std::string_view name) const;
   std::string GetSwitchValueASCII(std::string_view name) const;
   std::string GetSwitchValueUTF8(std::string_view name) const;
 
-  // Add a switch after the others. `name` gets a "--" unless it has a prefix.
+  // Add a switch after the existing ones. `name` gets a "--" unless it begins with a dash.
   void AppendSwitch(std::string_view name) { AppendSwitchNative(name, {}); }
   void AppendSwitchASCII(std::string_view name, std::string_view value) {
     AppendSwitchNative(name, value);
   }
   void AppendSwitchNative(std::string_view name, std::string_view value);
 
-  // Adds a plain argument at the end, unchanged.
+  // Adds an argument at the end, without changing it.
   void AppendArg(std::string_view argument) { argv_.emplace_back(argument); }
 
-  // Removes every occurrence, if there is one.
+  // Removes all occurrences of the switch.
   void RemoveSwitch(std::string_view name);
 
-  // Puts the words of `wrapper` before the program, so that the first of them is started instead.
-  // A quoted part stays one word, with its quotes.
+  // Puts the words of `wrapper`, such as "nice -n 5", before the program. The first of them is then
+  // the program that is started. A part in quotes stays one word and keeps its quotes.
   void PrependWrapper(std::string_view wrapper);
 
-  // For people to read. Nothing is quoted, so it must never reach a shell.
+  // Return a text for people to read. Words aren't quoted, so the text must never be passed to a
+  // shell.
   std::string GetArgumentsString() const;
   std::string GetCommandLineString() const;
 
  private:
   void AppendSwitchesAndArguments(std::span<const std::string> arguments);
 
-  // The program, then `argument_start_` - 1 switches as they were written, then plain arguments.
+  // The program, then `argument_start_` - 1 switches as they were written, then the arguments.
   std::vector<std::string> argv_ = {""};
   SwitchMap switches_;
   size_t argument_start_ = 1;

@@ -8,29 +8,30 @@
 
 #include "base/core/raw_ptr.h"
 
-// Small named texts that every crash report of the process contains. They are set before risky
-// operations and cleared afterwards:
+// Small named texts that are part of every crash report of this process. Code sets them before a
+// risky operation, and clears them afterwards:
 //
 //   static CrashKeyString* const key = AllocateCrashKeyString("archive-name", CrashKeySize::k256);
 //   ScopedCrashKeyString scope(key, name);
 //
-// Setting and clearing never allocates, locks or fails. One thread at a time may set a key. Until
-// `InitializeCrashKeys` there are no keys, and all operations do nothing.
+// Setting and clearing a key never allocates memory, takes a lock or fails. Only one thread at a
+// time may set a key. Before `InitializeCrashKeys` is called, there are no keys, and all operations
+// do nothing.
 namespace base {
 
 enum class CrashKeySize : uint32_t { k32 = 32, k64 = 64, k256 = 256, k1024 = 1024 };
 
 class CrashKeyString {
  public:
-  // `name` and `buffer` must live for ever.
+  // `name` and `buffer` must live as long as the process.
   constexpr CrashKeyString(const char* name, std::atomic<char>* buffer, CrashKeySize size)
       : name_(name), buffer_(buffer), capacity_(static_cast<uint32_t>(size)) {}
 
-  // An empty value isn't reported, and one that is too long is cut.
+  // Cuts a value that is too long. An empty value isn't reported.
   void Set(std::string_view value);
 
-  // For crash reports: all keys that ever had a value, in no particular order. Safe in signal
-  // handlers. A value that another thread is just setting may be seen half written.
+  // For crash reports: a list of all keys that ever had a value, in no particular order. Safe in
+  // signal handlers. While another thread is setting a value, only a part of it may be visible.
   static const CrashKeyString* First();
   const CrashKeyString* next() const { return next_; }
   const char* name() const { return name_; }
@@ -46,7 +47,7 @@ class CrashKeyString {
   CrashKeyString* next_ = nullptr;
 };
 
-// A key with its buffer, for globals that must work while the process is dying.
+// A key with its own buffer, for global variables that must work while the process is crashing.
 template <CrashKeySize size>
 class StaticCrashKey : public CrashKeyString {
  public:
@@ -56,18 +57,18 @@ class StaticCrashKey : public CrashKeyString {
   std::atomic<char> bytes_[static_cast<uint32_t>(size)] = {};
 };
 
-// From now on keys work.
+// From now on, keys can be allocated and set.
 void InitializeCrashKeys();
 
-// A new key that lives as long as the process. `name` isn't copied. Null for sizes that
-// `CrashKeySize` doesn't name, and before `InitializeCrashKeys`.
+// Creates a key that lives as long as the process. `name` isn't copied. Returns null if `size` is
+// none of the values of `CrashKeySize`, and before `InitializeCrashKeys`.
 CrashKeyString* AllocateCrashKeyString(const char* name, CrashKeySize size);
 
-// These ignore a null key.
+// Do nothing if `key` is null.
 void SetCrashKeyString(CrashKeyString* key, std::string_view value);
 void ClearCrashKeyString(CrashKeyString* key);
 
-// Sets `key` for a scope.
+// Sets `key`, and clears it when the object is destroyed.
 class [[nodiscard]] ScopedCrashKeyString {
  public:
   ScopedCrashKeyString(CrashKeyString* key, std::string_view value) : key_(key) {

@@ -24,7 +24,8 @@
 #include "base/diagnostics/stack_trace.h"
 #include "base/diagnostics/stack_walk.h"
 
-// Everything that runs for a report is safe in signal handlers: no allocation, no locks, no stdio.
+// All code that writes a report is safe in signal handlers: it uses no memory allocation, no locks
+// and no stdio.
 namespace base {
 namespace {
 
@@ -32,9 +33,9 @@ constexpr int kFatalSignals[] = {SIGABRT, SIGBUS, SIGFPE, SIGILL, SIGSEGV, SIGSY
 constexpr int kTimeoutInMilliseconds = 2000;
 
 constinit std::atomic<int> g_fd = -1;
-// Taken by whoever writes a report. A dying thread keeps it.
+// True while a thread is writing a report. Stays true if that thread is crashing.
 constinit std::atomic<bool> g_writing = false;
-// The `ScopedPostedFrom::kPlaces` addresses of this thread's last `ScopedPostedFrom`, or null.
+// The `ScopedPostedFrom::kPlaces` addresses of this thread's newest `ScopedPostedFrom`, or null.
 constinit thread_local const void* const* t_posted_from = nullptr;
 
 class ReportWriter {
@@ -74,7 +75,7 @@ class ReportWriter {
     Add(kDigits[byte & 15]);
   }
 
-  // Gives up for good once the reader is gone or doesn't read.
+  // After an error or a timeout, the rest of the report is discarded.
   void Flush() {
     const char* next = buffer_;
     while (size_ > 0 && fd_ >= 0) {
@@ -94,7 +95,7 @@ class ReportWriter {
  private:
   int fd_;
   size_t size_ = 0;
-  // A pipe that is ready takes as much at once.
+  // If `poll` says that a pipe is ready, the pipe accepts this many bytes without blocking.
   char buffer_[PIPE_BUF];
 };
 
@@ -118,7 +119,8 @@ void AddKeysOfHeap(ReportWriter& report) {
   }
 }
 
-// A line of the kernel's list: "55d0c1a00000-55d0c1b00000 r-xp 00001000 08:01 1234  /usr/bin/name".
+// `line` is a line of /proc/self/maps, such as "55d0c1a00000-55d0c1b00000 r-xp 00001000 08:01 1234
+// /usr/bin/name".
 void AddMappingIfExecutable(ReportWriter& report, std::string_view line) {
   const size_t space = line.find(' ');
   if (space != std::string_view::npos && line.substr(space).starts_with(" r-x"))
@@ -160,8 +162,9 @@ bool IsInProgramOrLibrary(const void* address) {
   return _dl_find_object(const_cast<void*>(address), &object) == 0;
 }
 
-// The callers of `code` by the unwind tables, which also libraries without frame pointers have.
-// With the C library's lock-free lookup of tables this neither locks nor allocates.
+// Stores the return addresses of the functions that have called the code at `code`. Uses the unwind
+// tables, which libraries without frame pointers have as well. The C library finds these tables
+// without locks and without allocating memory.
 size_t UnwindFrom(const void* code, std::span<const void*> frames) {
   struct Search {
     const void* code;
@@ -196,20 +199,23 @@ void AddInterruptedStack(ReportWriter& report, const ucontext_t& context) {
 #endif
   const void* const address = reinterpret_cast<const void*>(code);
   report.AddAddress("frame", address);
-  // In case that the stack can't be read.
+  // If the stack can't be read, the process ends in the code below. Then the report has this frame
+  // at least.
   report.Flush();
   const void* frames[StackTrace::kMaxFrames - 1];
   size_t count = 0;
   if (IsInProgramOrLibrary(address)) {
     count = UnwindFrom(address, frames);
   } else if (IsPlausibleFrame(frame, stack, KnownStackEnd())) {
-    // After a wild jump there are no tables, and the unwinder would read the code there.
+    // The program has jumped to an address outside of all code. The unwinder has no table for it,
+    // and would crash when it tries to read instructions there.
     count = WalkFramePointers(frame, KnownStackEnd(), 0, frames);
   }
   AddFrames(report, std::span(frames).first(count));
 }
 
-// Waits for a report that another thread is writing, but not for ever when `patience` is limited.
+// Waits until no other thread is writing a report. Gives up after the timeout, unless that is
+// negative.
 void StartWriting(int timeout_in_milliseconds) {
   while (g_writing.exchange(true) && timeout_in_milliseconds-- != 0) {
     const timespec pause = {.tv_nsec = 1000000};
@@ -248,12 +254,12 @@ void ReportDeath(int signal, siginfo_t* information, void* context) {
   StartWriting(kTimeoutInMilliseconds);
   {
     ReportWriter report(g_fd);
-    // Signals that somebody sent, as opposed to faults, have no address.
+    // Only faults have an address, not signals that a process has sent.
     AddHeader(report, signal, information->si_code > 0 ? information->si_addr : nullptr);
     AddInterruptedStack(report, *static_cast<const ucontext_t*>(context));
     report.Add("end\n");
   }
-  // Ends the process as soon as this function returns.
+  // The signal is blocked until this function returns. Then it ends the process.
   struct sigaction action = {};
   action.sa_handler = SIG_DFL;
   sigaction(signal, &action, nullptr);
@@ -272,7 +278,7 @@ void InstallCrashReporter(ScopedFD fd) {
   struct sigaction action = {};
   action.sa_sigaction = &ReportDeath;
   action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-  // A fault in the handler itself ends the process at once.
+  // Since all signals are blocked in the handler, a fault in the handler ends the process at once.
   sigfillset(&action.sa_mask);
   for (const int signal : kFatalSignals) CHECK(sigaction(signal, &action, nullptr) == 0);
 }

@@ -45,8 +45,9 @@ std::vector<Report> ParseReports(const std::string& text) {
   asm volatile("");
 }
 
-// A place to look for in stack traces. It isn't the direct caller, which is hidden when a function
-// fails before it has made its own frame.
+// Stack traces in these tests must contain this function. It calls `function` through another one,
+// since the direct caller is missing from the trace if a function crashes before it has created its
+// own frame.
 [[gnu::noinline]] void Call(void (*function)()) {
   CallDirectly(function);
   asm volatile("");
@@ -84,7 +85,8 @@ constexpr struct {
     {"endless recursion", &UseUpStack, SIGSEGV},
 };
 
-// Takes a dump and dies in the way that its argument names, on a second thread.
+// Starts a second thread that first writes a report without crashing, and then crashes in the way
+// that argv[0] names.
 TEST_CHILD(Dying) {
   CHECK(!AllocateCrashKeyString("too early", CrashKeySize::k32));
   signal(SIGPIPE, SIG_DFL);
@@ -112,7 +114,7 @@ std::string GetKey(const Report& report, const std::string& name) {
   return "missing";
 }
 
-// Whether the stack goes through `Call`.
+// Returns whether the stack in the report contains `Call`.
 bool ShowsCaller(const Report& report) {
   const uintptr_t caller = std::stoull(GetKey(report, "caller"));
   const auto [begin, end] = report.equal_range("frame");
@@ -199,7 +201,8 @@ TEST(StackTraceTest, FollowsTheCallers) {
   std::thread([&trace] { Call(trace); }).join();
   EXPECT_TRUE(found);
 
-  // The C library has no frame pointers: the trace may end there, but must not go astray.
+  // `qsort` in the C library may have no frame pointers. Then the trace may end there, but must not
+  // contain wrong addresses.
   int numbers[] = {3, 1, 2};
   qsort(numbers, 3, sizeof(int), [](const void* a, const void* b) {
     const StackTrace trace;

@@ -17,7 +17,7 @@ struct Period {
   TimeTicks end;
   int64_t records = 0;
 };
-// A line of the source, or a text with 0.
+// The file and the number of a source line, or a text for `IsNewInLog` and 0.
 using Origin = std::pair<std::string, int>;
 
 constinit Lock g_periods_lock;
@@ -27,7 +27,8 @@ std::map<Origin, Period>& Periods() {
   return periods;
 }
 
-// Answers how many its period has had, with this one.
+// Counts a record from `origin`. Returns the number of records in the current period, including
+// this one.
 int64_t CountRecord(const Origin& origin) {
   const TimeTicks now = TimeTicks::Now();
   const AutoLock lock(g_periods_lock);

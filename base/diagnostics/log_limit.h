@@ -5,26 +5,29 @@
 
 #include "base/core/time_delta.h"
 
-// For log records that somebody else can bring about as often as they like, and so fill the disk:
+// Limits log records that other users or machines can cause as often as they like. Otherwise they
+// could fill the disk:
 //
 //   LOG_IF(ERROR, base::IsWithinLogLimit()) << "Invalid message from " << peer;
 //
-// Each line of the source is counted by itself, so a flood of one kind hides no other.
+// Each source line has a limit of its own, so a flood of one record doesn't suppress others.
 namespace base {
 
 inline constexpr int kLogLimitRecords = 50;
 inline constexpr TimeDelta kLogLimitPeriod = Hours(1);
 
-// True for the first `kLogLimitRecords` calls from this line in a period, which begins with the
-// first of them. The first refusal is noted in the log. May be called from any thread.
+// Returns true for the first `kLogLimitRecords` calls from this source line within
+// `kLogLimitPeriod`. The period begins with the first call. Logs a warning when the limit is
+// reached. Thread-safe.
 bool IsWithinLogLimit(const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
-// True for the first call with this text in such a period, for what is found again at every look:
+// Returns true for the first call with this text within `kLogLimitPeriod`. For problems that are
+// found again at every check:
 //
 //   const std::string problem = StrCat({"Ignoring ", path, ": it is too large"});
 //   LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;
 //
-// Every text is kept, so there should be few.
+// All texts stay in memory, so there should be few different ones.
 bool IsNewInLog(std::string_view text);
 
 void ResetLogLimitsForTesting();

@@ -25,7 +25,7 @@
 #include "base/strings/string_util.h"
 #include "base/strings/stringprintf.h"
 
-// The form of strerror_r that the C library hides from C++.
+// The POSIX version of `strerror_r`, which the C library's headers don't declare for C++ code.
 extern "C" int __xpg_strerror_r(int error, char* buffer, size_t size);
 
 namespace base {
@@ -33,7 +33,7 @@ namespace {
 
 constexpr size_t kMaxRecordSize = 16 * 1024;
 
-// Aligned so that every compiler knows how to load it at once.
+// Aligned like one number, so that every compiler loads all members with a single instruction.
 struct alignas(uint32_t) LogItems {
   bool process_id = false;
   bool thread_id = false;
@@ -41,7 +41,8 @@ struct alignas(uint32_t) LogItems {
   bool tick_count = false;
 };
 
-// The log file and where it is. Whoever holds the lock must not log.
+// The open log file and its path. Code that holds `lock` must not write log records, which would be
+// a deadlock.
 struct LogFile {
   Lock lock;
   ScopedFD fd;
@@ -53,7 +54,7 @@ constinit std::atomic<LogItems> g_items = LogItems();
 constinit std::atomic<bool> g_fatal_key_taken = false;
 constinit StaticCrashKey<CrashKeySize::k1024> g_fatal_key("LOG_FATAL");
 
-// Never destroyed: other threads may log until the process is gone.
+// The object is never destroyed, since other threads may log until the process has ended.
 LogFile& GetLogFile() {
   static LogFile& file = *new LogFile;
   return file;
@@ -71,13 +72,15 @@ bool OpenLogFile(LogFile& file) {
 void WriteToLogFile(std::string_view text, LogSeverity severity) {
   LogFile& file = GetLogFile();
   file.lock.Acquire();
-  // In one piece, so that the lines of several processes don't mix.
+  // The record is written with one call, so that the lines of several processes don't mix. In a
+  // thread with its own table of file descriptors, `file.fd` may belong to another file.
   if (HasOwnDescriptorTable()) {
     WriteAll(OpenForAppending(file.path).get(), AsByteSpan(text));
   } else if (OpenLogFile(file)) {
     WriteAll(file.fd.get(), AsByteSpan(text));
   }
-  // A fatal record stays the last one, and no other is cut short by the end of the process.
+  // After a FATAL record the lock is never released. So that record is the last one, and the end of
+  // the process doesn't cut off the record of another thread.
   if (severity != log_severity::FATAL) file.lock.Release();
 }
 
@@ -89,8 +92,8 @@ void FillStandardDescriptors() {
   ScopedFD not_needed(fd);
 }
 
-// Loses the record when the log's own process is stuck. syslog(3) would wait for it, also while
-// this process is dying.
+// Sends a record to the system log. If the log daemon is stuck, the record is lost. syslog(3) would
+// block instead, even while this process is crashing.
 void SendToSystemLog(int priority, std::string_view text) {
   char head[100];
   const int head_size = FormatToBuffer(head, sizeof(head), "<%d>%.50s[%d]: ", LOG_USER | priority,
@@ -161,13 +164,16 @@ void WritePrefix(std::ostream& out, const char* file, int line, LogSeverity seve
   out << ':' << SourceFileName(file) << ':' << line << "] ";
 }
 
-// Terminals also obey those from U+0080 to U+009F, which in UTF-8 have a byte before them.
+// Returns whether `c`, which follows `before`, is a control character or ends one. Terminals also
+// obey the control characters from U+0080 to U+009F, which UTF-8 encodes as two bytes, C2 and 80 to
+// 9F.
 bool EndsControlCharacter(char before, char c) {
   return (c >= 0 && c < ' ' && c != '\t') || c == 0x7F || (before == '\xC2' && c < '\xA0');
 }
 
-// As logging.h promises. Most texts are fit already, and cost no memory. Each begins with a
-// bracket.
+// Returns whether the text can be written without changes: it isn't too long and has no control
+// characters. That is true for most records, which then need no copy. The first character isn't
+// checked, since it is always a "[".
 bool IsFitForLog(std::string_view text) {
   return text.size() <= kMaxRecordSize &&
          std::ranges::adjacent_find(text, EndsControlCharacter) == text.end();
@@ -230,7 +236,7 @@ void SurviveBrokenPipes() {
   struct sigaction action;
   CHECK(sigaction(SIGPIPE, nullptr, &action) == 0);
   if (action.sa_handler != SIG_DFL) return;
-  // A handler and not SIG_IGN, which started programs would inherit.
+  // Child programs would inherit SIG_IGN, but not a handler.
   action.sa_handler = [](int) {};
   action.sa_flags = SA_RESTART;
   CHECK(sigaction(SIGPIPE, &action, nullptr) == 0);
@@ -299,7 +305,7 @@ std::string_view LogMessage::Summarize(char (&buffer)[kSummarySize]) const {
 }
 
 void LogMessage::Flush() {
-  // Past the stream, which the caller's text may have left in any state.
+  // Written to `text_` directly, since the caller may have left `stream_` in an error state.
   if (error_ != kNoError) {
     char description[256];
     SafeStrerror(error_, description, sizeof(description));
@@ -328,7 +334,7 @@ void LogMessage::SendToDestinations(std::string_view text) {
   if ((destination & kLogToStderr) || (serious && (destination & ~kLogToFile) == 0))
     WriteToStderr(text);
   if (destination & kLogToFile) WriteToLogFile(text, severity_);
-  // Last, since it depends on another process.
+  // The system log comes last, since it depends on another process.
   if (destination & kLogToSystemLog) g_system_log_function(SystemLogPriority(severity_), text);
 }
 

@@ -12,20 +12,22 @@
 
 #include "base/core/check.h"
 
-// Log records: one line each, with a prefix that says where it comes from, written to any of a
-// log file, standard error and the system log. No text forges a record or fills the disk: control
-// characters are escaped, and what is beyond 16 KiB is only counted.
+// Log records. Each is one line, which begins with the time, the severity and the source line.
+// Records go to a log file, to standard error, to the system log, or to several of these.
 //
 //   LOG(WARNING) << "No reply from " << host;
 //   PLOG(ERROR) << "Cannot open " << path;   // ends with ": No such file or directory (2)"
 //   VLOG(1) << "Parsed " << count << " records";
 //
-// What follows is evaluated only when the record is written. errno is the same before and after.
-// Records may be written from any thread, but not from signal handlers, and they work before
-// `InitLogging`. A FATAL record ends the process.
+// Records may contain text from untrusted users. Control characters are escaped, so that the text
+// can't forge another record. A record is cut off after 16 KiB, so that it can't fill the disk.
+//
+// The text after `<<` is evaluated only if the record is written. errno stays unchanged. Any thread
+// may write records, also before `InitLogging`, but signal handlers must not. A FATAL record ends
+// the process.
 namespace base {
 
-// Verbose records of level n have the severity -n.
+// A record of `VLOG(n)` has the severity -n.
 using LogSeverity = int32_t;
 namespace log_severity {
 inline constexpr LogSeverity INFO = 0;
@@ -34,12 +36,13 @@ inline constexpr LogSeverity ERROR = 2;
 inline constexpr LogSeverity FATAL = 3;
 }  // namespace log_severity
 
-// Where records go; the values are bits. At first to the system log and standard error.
+// Where records are written. The values can be combined. The default is the system log and standard
+// error.
 enum LoggingDestination : uint32_t {
   kLogToNone = 0,
   kLogToFile = 1,
   kLogToSystemLog = 2,
-  // ERROR and FATAL records go to standard error also when only the file or nothing is chosen.
+  // If only the file or nothing is chosen, ERROR and FATAL records go to standard error as well.
   kLogToStderr = 4,
 };
 
@@ -47,61 +50,69 @@ enum class OldLogFile { kDelete, kAppend };
 
 struct LoggingSettings {
   uint32_t destination = kLogToSystemLog | kLogToStderr;
-  // Must not be empty when `destination` includes the file. The directory must exist by the time
-  // of a record; until it does, the file is tried again with each one.
+  // Must not be empty if `destination` contains `kLogToFile`. If the file can't be opened, for
+  // example because its directory doesn't exist yet, each record tries again.
   std::string log_file_path;
   OldLogFile old_file = OldLogFile::kAppend;
 };
 
-// Applies the settings, and the first time also the switches "v" and "vmodule" of the process's
-// command line: "v" is the verbose level of all sources, "vmodule" lists exceptions like
-// "*/net/*=2,reader=1" (see `MatchVlogPattern`). Returns false when the log file was asked for and
-// can't be opened. May be called again.
+// Applies the settings. May be called again. Returns false if the log file can't be opened.
 //
-// Also calls `SurviveBrokenPipes`, and opens /dev/null in place of missing standard descriptors, or
-// the next file that the process opens would receive the records.
+// Also reads two switches from the command line of this process, but only once: "v" is the verbose
+// level for all source files, and "vmodule" lists exceptions, such as "*/net/*=2,reader=1" (see
+// `MatchVlogPattern`).
+//
+// Also calls `SurviveBrokenPipes`, and opens /dev/null for each standard descriptor (0 to 2) that
+// is closed. Otherwise the next file that the process opens would get the number of standard error,
+// and log records would be written into it.
 bool InitLogging(const LoggingSettings& settings);
 
-// What the prefix contains besides severity, file and line. At first only the timestamp.
+// Selects what the beginning of a record contains besides severity, file and line. The default is
+// only the timestamp.
 void SetLogItems(bool process_id, bool thread_id, bool timestamp, bool tick_count);
 
-// Whether a record of this severity would be written. FATAL ones always are.
+// Returns whether a record of this severity would be written. Always true for FATAL.
 bool ShouldCreateLogMessage(LogSeverity severity);
 
-// The highest verbose level that is written for a source file, named as `__FILE__` names it.
+// Returns the highest verbose level that is written for the source file `file`, a value of
+// `__FILE__`.
 int GetVlogLevel(std::string_view file);
 
-// Whether the whole `text` matches: "*" is any run of bytes, "?" any one, and each of "/" and "\"
-// matches both. Patterns with one of these two are tried on the source's whole path
-// ("../../net/reader-inl.h"), the others on its plain name ("reader").
+// Returns whether the pattern matches the whole text. "*" stands for any characters, "?" for
+// exactly one, and "/" and "\" match each other.
+//
+// The switch "vmodule" compares a pattern that contains "/" or "\" with the path of the source
+// file, such as "../../net/reader-inl.h". It compares any other pattern with the plain name,
+// "reader".
 bool MatchVlogPattern(std::string_view text, std::string_view pattern);
 
-// From now on a write to a pipe or socket that nobody reads fails with EPIPE and doesn't end the
-// process. Programs started from here are not affected.
+// From now on, writing to a pipe or socket that has no reader fails with EPIPE, instead of ending
+// the process by SIGPIPE. Child processes aren't affected.
 void SurviveBrokenPipes();
 
-// The system's description of an errno value, without and with the number: "Is a directory (21)".
-// The second form cuts the text to what fits and always ends it with a zero, unless `size` is 0.
+// Return the system's description of an errno value. The second function cuts the text to `size`
+// bytes, including the terminating zero. The third function adds the number: "Is a directory (21)".
 std::string SafeStrerror(int error);
 void SafeStrerror(int error, char* buffer, size_t size);
 std::string SystemErrorCodeToString(int error);
 
-// Writes all bytes to standard error, or as many as it takes.
+// Writes all bytes to standard error, or as many as it accepts.
 void WriteToStderr(std::string_view bytes);
 
-// For places where ordinary logging can't run: allocates nothing, takes no lock and writes the bare
-// message, as a line, to standard error. FATAL ends the process.
+// Writes the message alone, as a line, to standard error. For code in which ordinary logging can't
+// run: allocates no memory and takes no lock. FATAL ends the process.
 void RawLog(LogSeverity severity, const char* message);
 
-// Makes fatal errors of the abseil library FATAL records. Only the first call counts.
+// Makes the abseil library report its fatal errors as FATAL records. Only the first call has an
+// effect.
 void InstallRawLogAbortHook();
 
-// Receives the records for the system log, each with its line end, with a priority of syslog(3).
-// Can be replaced before other threads run.
+// Writes a record to the system log. `priority` is one of syslog(3), and `text` ends with a line
+// break. The function can be replaced before other threads run.
 using SystemLogFunction = void (*)(int priority, std::string_view text);
 extern SystemLogFunction g_system_log_function;
 
-// Collects the text of one record. Only long texts take memory from the heap.
+// Collects the text of one record. Allocates memory only for long texts.
 class LogText final : public std::streambuf {
  public:
   LogText() { setp(start_, start_ + sizeof(start_)); }
@@ -115,12 +126,12 @@ class LogText final : public std::streambuf {
   std::string long_text_;
 };
 
-// One record. It is written when the object goes; the macros below are the way to make one.
+// One record. The destructor writes it. Use the macros below to create one.
 class LogMessage {
  public:
   static constexpr int kNoError = -1;
 
-  // `error`, an errno value, is described at the record's end.
+  // If `error` is an errno value, its description is added at the end of the record.
   LogMessage(const char* file, int line, LogSeverity severity, int error = kNoError);
   LogMessage(const LogMessage&) = delete;
   LogMessage& operator=(const LogMessage&) = delete;
@@ -131,10 +142,10 @@ class LogMessage {
  protected:
   static constexpr size_t kSummarySize = 1024;
 
-  // Writes "file.cc:12: message", cut to what fits, for a crash report.
+  // Writes "file.cc:12: message" to the buffer, for a crash report. Cuts off what doesn't fit.
   std::string_view Summarize(char (&buffer)[kSummarySize]) const;
 
-  // Writes the record. Doesn't return from a FATAL one.
+  // Writes the record. If it is FATAL, ends the process.
   void Flush();
 
  private:
@@ -165,7 +176,7 @@ template <LogSeverity severity>
 using LogMessageOf =
     std::conditional_t<severity == log_severity::FATAL, LogMessageFatal, LogMessage>;
 
-// Makes a whole streaming expression void.
+// Gives an expression with `<<` the type void, which `BASE_LOG_WHEN` needs.
 struct LogStreamSink {
   void operator&(std::ostream&) {}
 };

@@ -35,8 +35,8 @@ namespace {
 using Strings = std::vector<std::string>;
 using testing::ElementsAre;
 
-// A line written with the updater's settings, without what differs from run to run. Lines that
-// don't parse stay as they are, marked.
+// Returns the severity and the message of a log line that has the updater's format. Puts "BROKEN: "
+// before any other line.
 std::string WithoutNumbers(const std::string& line) {
   static const std::regex& format = *new std::regex(
       "\\[\\d+:\\d+:\\d{4}/\\d{6}\\.\\d{6}:(\\w+):base/diagnostics/logging_test\\.cc:\\d+\\] (.*)");
@@ -64,7 +64,7 @@ void StartLogging(const std::string& directory, const Strings& switches) {
                      .log_file_path = directory + "/updater.log"}));
 }
 
-// Logs into the directory that is the first argument, and fails a check.
+// Writes log records to the directory argv[0], and then ends by a failed check.
 TEST_CHILD(Updater) {
   StartLogging(argv[0], {"--vmodule=*/base/diagnostics/*=2"});
   LOG(INFO) << "Starting " << 1;
@@ -107,7 +107,7 @@ TEST_CHILD(WithoutStandardDescriptors) {
   StartLogging(argv[0], {});
   std::ofstream data(argv[0] + "/data");
   LOG(ERROR) << "not data";
-  // Programs that are started have the usual way to end when nobody reads their output.
+  // SIGPIPE must still end child programs.
   const int status = system("kill -PIPE $$");
   return WIFSIGNALED(status) && WTERMSIG(status) == SIGPIPE ? 0 : 1;
 }
@@ -151,7 +151,8 @@ TEST(LoggingTest, KeepsLinesWholeWhenManyThreadsFailAtOnce) {
 
 constexpr int kMayNotMount = 77;
 
-// Logs while the system log, which only this process sees, has stopped reading.
+// Writes log records while the system log doesn't read. The system log is a socket that only this
+// process sees.
 TEST_CHILD(WithStuckSystemLog) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
       mount("", "/dev", "tmpfs", 0, nullptr) != 0)
@@ -174,7 +175,7 @@ TEST(LoggingTest, GoesOnWhenTheSystemLogIsStuck) {
   EXPECT_EQ(result, 0);
 }
 
-// Returns the verbose level of the file that is the first argument. The others are switches.
+// Returns the verbose level of the source file argv[0]. The other arguments are switches.
 TEST_CHILD(VerboseLevel) {
   std::vector<const char*> command_line = {"updater"};
   for (size_t i = 1; i < argv.size(); ++i) command_line.push_back(argv[i].c_str());
@@ -227,7 +228,7 @@ TEST(LoggingTest, MatchesVerbosePatterns) {
     EXPECT_EQ(MatchVlogPattern(text, pattern), matches) << text << " " << pattern;
 }
 
-// Changes the logging of the test program itself.
+// Changes the log settings of the test program itself, and restores them.
 class LogDestinationTest : public testing::Test {
  protected:
   static constexpr int kNoRecord = -1;

@@ -25,7 +25,8 @@ struct Free {
   void operator()(void* memory) const { free(memory); }
 };
 
-// Asking for the attributes allocates, and opens a file for the first thread.
+// Not safe in signal handlers: `pthread_getattr_np` allocates memory, and opens a file if it's
+// called on the main thread.
 uintptr_t LookUpStackEnd() {
   pthread_attr_t attributes;
   if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
@@ -36,7 +37,7 @@ uintptr_t LookUpStackEnd() {
   return reinterpret_cast<uintptr_t>(lowest) + size;
 }
 
-// Replaces every mangled name that the runtime library understands.
+// Replaces the mangled C++ names in `line` by readable ones.
 std::string Demangle(std::string line) {
   constexpr char kNameCharacters[] =
       "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
@@ -66,7 +67,8 @@ bool IsPlausibleFrame(uintptr_t frame_pointer, uintptr_t lowest, uintptr_t stack
          stack_end > 2 * sizeof(void*) && frame_pointer <= stack_end - 2 * sizeof(void*);
 }
 
-// A broken chain may lead to memory of the stack that the sanitizers guard.
+// Not checked by the sanitizers: if the chain of frames is broken, the function may read parts of
+// the stack that they forbid.
 __attribute__((noinline, no_sanitize("address"), no_sanitize("thread"))) size_t WalkFramePointers(
     uintptr_t frame_pointer, uintptr_t stack_end, size_t skip, std::span<const void*> frames) {
   size_t count = 0;
@@ -92,7 +94,8 @@ __attribute__((noinline)) size_t CollectStackTrace(std::span<const void*> frames
   if (t_stack_end == 0) t_stack_end = LookUpStackEnd();
   const size_t count = WalkFramePointers(reinterpret_cast<uintptr_t>(__builtin_frame_address(0)),
                                          t_stack_end, skip, frames);
-  // Keeps the call above from being a jump, which would take this function's frame away.
+  // Prevents a tail call of `WalkFramePointers`, which would remove this function's frame from the
+  // stack before the walk.
   asm volatile("");
   return count;
 }

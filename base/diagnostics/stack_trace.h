@@ -10,19 +10,19 @@
 
 namespace base {
 
-// The return addresses of the functions that the calling thread is in, innermost first. They are
-// found by frame pointers, so a trace ends early at code compiled without them.
+// The return addresses of the functions that the calling thread is executing, innermost first. They
+// are found by frame pointers, so a trace ends early at code that was compiled without them.
 class StackTrace {
  public:
   static constexpr size_t kMaxFrames = 250;
 
   explicit StackTrace(size_t max_frames = kMaxFrames);
-  // Copies as many addresses as there is room for.
+  // Copies the given addresses, but at most `kMaxFrames`.
   explicit StackTrace(std::span<const void* const> addresses);
 
   std::span<const void* const> addresses() const { return {frames_, count_}; }
 
-  // One line for each frame, with demangled names where they are known.
+  // Returns one line for each frame, with the function's name if it is known.
   std::string ToString() const;
 
  private:
@@ -32,19 +32,18 @@ class StackTrace {
 
 std::ostream& operator<<(std::ostream& out, const StackTrace& trace);
 
-// Writes the first frames, at most `StackTrace::kMaxFrames`, each on a line after `prefix`.
+// Writes one line for each frame, beginning with `prefix`, but at most `StackTrace::kMaxFrames`.
 void OutputStackTraceFrames(std::span<const void* const> frames, const char* prefix,
                             std::ostream& out);
 
-// Fills `frames` with the return addresses of the calling thread, without the innermost `skip`
-// ones, and returns how many there are. Doesn't allocate on a thread that has a
-// `ThreadStackScope`.
+// Stores the return addresses of the calling thread in `frames`, except the innermost `skip` ones,
+// and returns how many it has stored. Allocates no memory if the thread has a `ThreadStackScope`.
 size_t CollectStackTrace(std::span<const void*> frames, size_t skip = 0);
 
-// Stands at the beginning of every thread's main function, that of the first thread included, for
-// as long as the thread runs. It looks up where the stack ends, which can't be done while the
-// process is dying, and gives crash reports a stack of their own, so that even a stack overflow is
-// reported.
+// Prepares a thread for crash reports. Every thread, also the main thread, creates such an object
+// at the beginning of its main function, and keeps it as long as it runs. The object looks up where
+// the thread's stack ends, which isn't possible during a crash. It also provides a separate stack
+// for the signal handler that writes the report, so that even a stack overflow is reported.
 class ThreadStackScope {
  public:
   ThreadStackScope();

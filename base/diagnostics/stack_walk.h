@@ -6,21 +6,23 @@
 
 #include <span>
 
-// Safe in signal handlers. Only stack traces and crash reports use this.
+// For stack traces and crash reports only. All functions are safe in signal handlers.
 namespace base {
 
-// Follows the chain of frames that begins at `frame_pointer`, a valid frame of the calling thread,
-// and stores their return addresses, without the first `skip` ones. Frames of code without frame
-// pointers break the chain at any place; nothing outside the stack is read then. With an unknown
-// `stack_end` (0) only the first frame is certain.
+// Follows the frame pointers from `frame_pointer`, which must be a valid frame of the calling
+// thread. Stores the return addresses in `frames`, except the first `skip` ones, and returns how
+// many it has stored. Code that was compiled without frame pointers breaks the chain, which ends
+// the walk. Nothing outside the stack is read. If `stack_end` is 0 (unknown), only the first frame
+// is used.
 size_t WalkFramePointers(uintptr_t frame_pointer, uintptr_t stack_end, size_t skip,
                          std::span<const void*> frames);
 
-// Whether `frame_pointer` may be read as a frame of a stack that reaches from `lowest` to
-// `stack_end`.
+// Returns whether `frame_pointer` can point to a frame of a stack that reaches from `lowest` to
+// `stack_end`, so that it's safe to read.
 bool IsPlausibleFrame(uintptr_t frame_pointer, uintptr_t lowest, uintptr_t stack_end);
 
-// The address behind the calling thread's stack, or 0 when nobody has looked it up yet.
+// Returns the end of the calling thread's stack (the address after its highest byte), or 0 if it
+// hasn't been looked up yet.
 uintptr_t KnownStackEnd();
 
 }  // namespace base

@@ -21,7 +21,7 @@ struct ModuleRule {
 using ModuleRules = std::vector<ModuleRule>;
 
 constinit std::atomic<LogSeverity> g_minimum_level = log_severity::INFO;
-// Null, or made once and kept for ever.
+// Null until `InitVlog` has found a switch. Then it never changes.
 constinit std::atomic<const ModuleRules*> g_rules = nullptr;
 
 ModuleRules ParseModuleRules(std::string_view text) {
@@ -37,7 +37,7 @@ ModuleRules ParseModuleRules(std::string_view text) {
   return rules;
 }
 
-// "../../net/reader-inl.h" is "reader".
+// Returns "reader" for "../../net/reader-inl.h".
 std::string_view ModuleName(std::string_view file) {
   file.remove_prefix(file.find_last_of("/\\") + 1);
   file = file.substr(0, file.rfind('.'));
@@ -86,7 +86,8 @@ int GetVlogLevel(std::string_view file) {
 bool MatchVlogPattern(std::string_view text, std::string_view pattern) {
   size_t at = 0;
   size_t pattern_at = 0;
-  // Where to go on when what follows the latest "*" doesn't match.
+  // If the text doesn't match what follows the last "*", the "*" takes one more character, and
+  // matching continues from here.
   size_t retry_pattern = std::string_view::npos;
   size_t retry_text = 0;
   while (at < text.size()) {

@@ -3,13 +3,13 @@
 
 #include "base/diagnostics/logging.h"
 
-// Which records the command line asks for. Only logging itself uses this.
+// Reads from the command line which records are written. Only logging.cc uses this.
 namespace base {
 
-// Reads the switches "v" and "vmodule", the first time that one of them is there.
+// Reads the switches "v" and "vmodule". Once one of them has been found, later calls do nothing.
 void InitVlog();
 
-// Records below this severity aren't written. Never above FATAL.
+// Returns the lowest severity that is written. It is FATAL at most.
 LogSeverity GetMinimumLogLevel();
 
 }  // namespace base
