@@ -6,8 +6,9 @@
 
 namespace base {
 
-// A task that calls `DeleteFile`, for any sequence that may block. `reply`, if there is one, gets
-// the result on the sequence that calls this.
+// Returns a task that calls `DeleteFile(path)`. It can run on any sequence that allows blocking.
+// Then `reply`, which may be null, gets the result. `reply` runs on the sequence that has called
+// `GetDeleteFileCallback`.
 OnceClosure GetDeleteFileCallback(const FilePath& path, OnceCallback<void(bool)> reply = nullptr);
 
 }  // namespace base

@@ -23,14 +23,14 @@ bool ReadEnrollment(std::string* text) {
   return true;
 }
 
-// A machine that belongs to a domain has an account there, or settings for the service that looks
-// its users up.
+// A machine in a domain has a key for its account there (krb5.keytab), or the settings of a service
+// that looks up the domain's users.
 bool HasDomainSettings() {
   constexpr const char* kFiles[] = {"/etc/krb5.keytab", "/etc/sssd/sssd.conf", "/etc/nslcd.conf"};
   return std::ranges::any_of(kFiles, [](const char* file) { return PathExists(FilePath(file)); });
 }
 
-// The words of the lines of a file, without comments.
+// Returns the words of each line of the file. Leaves out comments, which begin with "#".
 std::vector<std::vector<std::string>> ReadTable(const char* file, std::string_view separators) {
   std::string text;
   ReadFileToString(FilePath(file), &text);
@@ -50,7 +50,7 @@ bool LooksUsersUpInDirectory() {
   });
 }
 
-// The system knows this user, but not from its own list.
+// Returns whether the user of this process has an account, but not in /etc/passwd.
 bool IsDirectoryUser() {
   if (!LooksUsersUpInDirectory()) return false;
   passwd entry, *user = nullptr;

@@ -5,8 +5,8 @@
 
 #include <string>
 
-// Whether an organisation manages this machine. What is found first stays the answer as long as the
-// process runs. Finding out blocks.
+// Tells whether an organisation manages this machine. The first call of each function blocks. Its
+// result is kept as long as the process runs.
 namespace base {
 
 enum class DeviceManagementState : int32_t {
@@ -15,30 +15,31 @@ enum class DeviceManagementState : int32_t {
   kNotEnrolled = 2,
   kEnrolled = 3,
   kEnrolledUserApproved = 4,
-  // The machine was enrolled when it was bought.
+  // The machine was already enrolled when it was bought.
   kEnrolledViaDEP = 5,
 };
 
-// What the machine's management agent says.
+// Returns the state that the machine's management agent reports.
 DeviceManagementState GetDeviceManagementState();
 bool IsMdmEnrolled();
 
 struct DomainJoinState {
-  // The machine is bound to a directory service.
+  // The machine belongs to a domain, that is, to a directory service.
   bool device_joined = false;
-  // The account of the user who runs this process comes from one.
+  // The account of the user who runs this process comes from a directory service.
   bool user_in_directory = false;
 };
 DomainJoinState GetDomainJoinState();
 
 bool IsManagedOrDomainJoinedDevice();
 
-// Where the answers come from. They can be replaced before other threads run.
+// The functions from which the information comes. They can be replaced before other threads run.
 struct DeviceManagementSources {
-  // Gives what the agent's tool "profiles" writes about enrolment, for example
+  // Sets `*text` to the output of the agent's tool "profiles", for example
   //   Enrolled via DEP: No
   //   MDM enrollment: Yes (User Approved)
-  // False when it fails. A machine without the tool is not enrolled.
+  // Returns false if the tool fails. If the machine has no such tool, the text says that it isn't
+  // enrolled.
   bool (*read_enrollment)(std::string* text);
   DomainJoinState (*read_domain_join_state)();
 };

@@ -12,7 +12,8 @@ std::string& Text() {
   return text;
 }
 
-// Answers are kept, so each has a process of its own: the state, and 10 more for managed machines.
+// Returns the state, plus 10 if the machine counts as managed. Each case needs a process of its
+// own, since the results are kept as long as a process runs.
 TEST_CHILD(TellState) {
   Text() = argv.at(0);
   g_device_management_sources = {

@@ -12,67 +12,72 @@
 
 namespace base {
 
-// Who made the program that a process runs, as its signature proves it.
+// Who has signed the program that a process runs, according to its code signature.
 struct CodeIdentity {
-  // 0 for a valid signature, otherwise a positive number that says what is wrong.
+  // 0 if the signature is valid, otherwise a positive error code.
   int32_t status = 0;
   std::string identifier;
   std::string team_identifier;
-  // The kind of signature: 3 development, 4 App Store, 6 Developer ID. Everything else proves
-  // nothing.
+  // The kind of certificate: 3 for development, 4 for the App Store, 6 for a Developer ID. Other
+  // kinds aren't trusted.
   int32_t validation_category = 0;
 };
 
-// Finds that out for the functions below. The main function of a program sets it before other
-// threads run; without it no process is trusted.
+// Returns the identity of the program that `process` runs. The main function of this program must
+// set the function below before other threads run. Until then, no process is trusted.
 using IdentifyProcessFunction = CodeIdentity (*)(pid_t process);
 extern IdentifyProcessFunction g_identify_process_function;
 
-// What code another process must run.
+// What the code signature of another process must say.
 struct ProcessRequirement {
   class Builder;
 
-  // The same as a text for `platform::Requirement`. Nothing for the categories 1 (the system's own
-  // code) and 10 (no signature). Any other unknown one ends the process, as does a name with a
-  // double quote in it.
+  // Returns the requirement as a text for `platform::Requirement`. Returns std::nullopt for the
+  // categories 1 (parts of the operating system) and 10 (no signature). Other categories than 3, 4
+  // and 6 end the process, and so does a name with a double quote in it.
   std::optional<std::string> AsSecRequirement() const;
 
-  // Any of these; all when there are none.
+  // The program must have one of these identifiers. If the list is empty, any will do.
   std::vector<std::string> identifiers;
-  // Empty for any team.
+  // The team that must have signed the program. If empty, any will do.
   std::string team_identifier;
-  // Never met unless it is one of the three above: a service that isn't signed itself must not
-  // trust everybody.
+  // The required kind of certificate: 3, 4 or 6. With any other value, no process meets the
+  // requirement. So a service that isn't signed itself, which has 0 here, trusts nobody.
   int32_t validation_category = 0;
 };
 
-// What this process's own signature says: empty, and 0, if it has no valid one. These block.
+// Return the team and the kind of certificate of this process's own signature. Without a valid
+// signature, they return an empty string and 0. They block.
 std::string GetCurrentProcessTeamIdentifier();
 int32_t GetCurrentProcessValidationCategory();
 
-// Requires of others that they are signed like this process. Each step is taken once at most, and
-// those that look at the signature block.
+// Builds the requirement that other processes are signed like this process. Each function may be
+// called once at most. `HasSameTeamIdentifier` and `HasSameCertificateType` check this process's
+// own signature, and block.
 //
 //   ProcessRequirement::Builder().Identifiers({"a", "b"})
 //       .HasSameTeamIdentifier().HasSameCertificateType().Build()
 class ProcessRequirement::Builder {
  public:
-  // None of them may be empty.
+  // The program must have one of these identifiers, none of which may be empty.
   Builder Identifiers(std::vector<std::string> identifiers) &&;
   Builder HasSameTeamIdentifier() &&;
   Builder HasSameCertificateType() &&;
 
-  // Nothing without a team and a kind of signature that proves something: a program that isn't
-  // signed itself can't tell its own kind from others.
+  // Returns std::nullopt if this process has no team, or no kind of certificate that is trusted.
+  // Such a process can't tell which others come from the same publisher.
   std::optional<ProcessRequirement> Build() &&;
 
  private:
   ProcessRequirement requirement_;
 };
 
-// Whether the process that sent a message meets the requirement; if not, a record in the log says
-// why. Reads the whole program, so it blocks. This tells honest programs apart and doesn't stop the
-// user who runs them: what is then done for the process must be harmless for any user to ask.
+// Returns whether `process`, which has sent a message, meets the requirement. If not, logs the
+// reason. Blocks, since it reads the whole program.
+//
+// This check recognises honest programs. It doesn't stop the user who runs them, since that user
+// can make the process send anything. So do nothing for such a process that its user couldn't be
+// allowed to ask for directly.
 bool ProcessIsSignedAndFulfillsRequirement(const ProcessRequirement& requirement,
                                            const platform::AuditToken& process);
 

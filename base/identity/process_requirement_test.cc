@@ -12,7 +12,8 @@ TEST(ProcessRequirementTest, AdmitsOnlyWhatIsRequired) {
   const ProcessRequirement good = {{"com.a", "com.b"}, "TEAM", 6};
   EXPECT_FALSE(ProcessIsSignedAndFulfillsRequirement(good, process)) << "There is nobody to ask";
 
-  // Process 0 has an invalid signature, and the others are of the category with their number.
+  // Process 0 has an invalid signature. The category of every other process is the same number as
+  // its process id.
   g_identify_process_function = [](pid_t process) {
     return CodeIdentity{process == 0 ? 5 : 0, "com.b", "TEAM", process};
   };

@@ -21,7 +21,7 @@ constexpr size_t kMaxChunk = 8 << 20;
 constexpr int kMaxDeleteAttempts = 8;
 constexpr TimeDelta kDeleteRetryDelay = Milliseconds(250);
 
-// A sample goes to the histogram of its kind of file and to that of all.
+// Each value is recorded in two histograms, one for this kind of file and one for all files.
 std::array<std::string, 2> HistogramNames(const std::string& name, std::string_view suffix) {
   return {suffix.empty() ? name : JoinString({name, suffix}, "."), name + ".All"};
 }
@@ -36,7 +36,8 @@ bool KeepReaders(const FilePath& old_file, const File& new_file) {
   struct stat old_info;
   if (File::Stat(old_file, &old_info) != 0) return true;
   const int fd = new_file.GetPlatformFile();
-  // Without the right to the group, at least no other one gets to read the file.
+  // If this process can't give the file to its old group, the new file belongs to another group,
+  // which must not get access.
   const mode_t group_rights = fchown(fd, -1, old_info.st_gid) == 0 ? 0040 : 0;
   return fchmod(fd, 0600 | (old_info.st_mode & (group_rights | 0004))) == 0;
 }
@@ -52,14 +53,14 @@ bool WriteInChunks(File& file, std::string_view data) {
 
 void ReportFailure(const FilePath& path) { PLOG(ERROR) << "Cannot write " << path; }
 
-// Gives a complete temporary file the name `path`.
+// Renames a complete temporary file to `path`.
 bool MoveIntoPlace(const FilePath& temporary_path, const FilePath& path) {
   if (!ReplaceFile(temporary_path, path, nullptr)) {
     ReportFailure(path);
     DeleteTemporaryFileWithRetry(temporary_path);
     return false;
   }
-  // The new name has to reach the disk, too.
+  // Flushes the directory, since it contains the new name.
   const bool is_flushed = File(path.DirName(), File::FLAG_OPEN | File::FLAG_READ).Flush();
   PLOG_IF(ERROR, !is_flushed) << "Cannot flush the directory of " << path;
   return is_flushed;
@@ -67,7 +68,7 @@ bool MoveIntoPlace(const FilePath& temporary_path, const FilePath& path) {
 
 }  // namespace
 
-// What goes to the sequence of the file.
+// One write, with everything that it needs on the file's sequence.
 struct ImportantFileWriter::Write {
   void Run() {
     const std::optional<std::string> data = std::move(producer).Run();
@@ -140,7 +141,7 @@ void ImportantFileWriter::WriteNowWithBackgroundDataProducer(DataProducer produc
   auto write = std::make_unique<Write>(Write{path_, histogram_suffix_, std::move(producer),
                                              std::move(before_next_write_),
                                              std::move(after_next_write_), last_write_failed_});
-  // A refused task is lost, so a copy stays here.
+  // If the task runner refuses the task, it destroys its copy. This copy can then run here.
   const RepeatingClosure task = BarrierClosure(1, BindOnce(&Write::Run, std::move(write)));
   if (!task_runner_->PostTask(FROM_HERE, task)) task.Run();
 }

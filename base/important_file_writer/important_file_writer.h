@@ -15,65 +15,73 @@
 
 namespace base {
 
-// Replaces a file in one step: readers, and whoever starts after a crash or a power failure, find
-// either all of the old content or all of the new.
+// Replaces a file atomically: other processes, and programs that start after a crash or a power
+// failure, find either all of the old content or all of the new content.
 //
-// An object does that for data in memory which changes often. All changes within the commit
-// interval cost one write, and the file work happens on another sequence:
+// An object of this class saves data that is kept in memory and changes often. It writes the file
+// once for all changes within the commit interval, on another sequence:
 //
 //   writer_.ScheduleWrite();                            // after each change
-//   if (writer_.HasPendingWrite()) writer_.WriteNow();  // before the data goes
+//   if (writer_.HasPendingWrite()) writer_.WriteNow();  // before the data is destroyed
 //
-// An object that goes with a write pending doesn't write.
+// The destructor doesn't write, even if a write is pending.
 class ImportantFileWriter {
  public:
-  // Makes the file's new content, or nothing if that is impossible: the file then stays as it is.
+  // Returns the new content of the file, or std::nullopt to leave the file as it is.
   using DataProducer = OnceCallback<std::optional<std::string>()>;
-  // Called on the owner's sequence when it is time to write. The producer runs on the sequence of
-  // the file, so it owns a copy of all that it needs. Null when nothing is to be written any more.
+  // Called on the owner's sequence when it is time to write. Returns a function that makes the
+  // content on the file's sequence, and that must therefore own a copy of all data that it needs.
+  // Returns null if there is nothing to write any more.
   using Snapshot = RepeatingCallback<DataProducer()>;
-  // The other way: makes the content on the owner's sequence, or nothing.
+  // Makes the content on the owner's sequence. Returns std::nullopt to leave the file as it is.
   using DataSerializer = RepeatingCallback<std::optional<std::string>()>;
 
   static constexpr TimeDelta kCommitInterval = Seconds(10);
 
-  // Returns true once the file holds `data` and this has reached the disk. Otherwise the reason is
-  // logged, and the file has its old content, or the new one until the next power failure. Whoever
-  // else may read the old file may read the new one, unless through a group that this user can't
-  // give it; a file that didn't exist is for this user alone. Blocks. The suffix ends the names of
-  // metrics.
+  // Returns true once the file has the content `data` and both are flushed to the disk. Otherwise
+  // logs the reason. Then the file has its old content, or the new content, which a power failure
+  // could undo. Blocks.
+  //
+  // The users who could read the old file can read the new one. Only the file's group loses access
+  // if this process may not give files to that group. A file that didn't exist before can be read
+  // by this user only.
+  //
+  // `histogram_suffix` is added to the names of the histograms.
   static bool WriteFileAtomically(const FilePath& path, std::string_view data,
                                   std::string_view histogram_suffix = {});
 
-  // `task_runner` may block. It runs all tasks that it accepts, also at shutdown; once it refuses
-  // them, writes happen on the owner's sequence.
+  // Writes happen on `task_runner`, which must allow blocking, and must run all tasks that it
+  // accepts, also at shutdown. Once it accepts no more tasks, writes happen on the owner's
+  // sequence.
   ImportantFileWriter(FilePath path, scoped_refptr<SequencedTaskRunner> task_runner,
                       Snapshot take_snapshot, TimeDelta commit_interval = kCommitInterval,
                       std::string histogram_suffix = {});
 
-  // Writes when the commit interval has passed since the first call after the last write.
-  // What the last call says counts: with a serializer no snapshot is taken for this write.
+  // Schedules a write, unless one is scheduled already. The write happens when the commit interval
+  // has passed. Its content comes from the `serializer` of the last call before it, or from the
+  // snapshot if that `serializer` is null.
   void ScheduleWrite(DataSerializer serializer = nullptr);
 
-  // For the next write only, in place of earlier ones; either may be null. They run on the sequence
-  // of the file, and not at all if its producer makes nothing.
+  // Sets functions that are called before and after the next write, on the file's sequence. They
+  // replace those of an earlier call, and may be null. They aren't called if there is no content to
+  // write.
   void RegisterOnNextWriteCallbacks(OnceClosure before_next_write,
                                     OnceCallback<void(bool success)> after_next_write);
 
-  // Whether a write is scheduled, or the last one failed.
+  // Returns whether a write is scheduled or the last write has failed.
   bool HasPendingWrite() const { return scheduled_ || HasLastWriteFailed(); }
   bool HasLastWriteFailed() const { return *last_write_failed_; }
 
-  // Takes the snapshot now, in place of a scheduled write, and has it written.
+  // Writes the current content now, and cancels the scheduled write.
   void WriteNow();
-  // The same with other content.
+  // Writes the content that `producer` makes, and cancels the scheduled write.
   void WriteNowWithBackgroundDataProducer(DataProducer producer);
 
  private:
   struct Write;
 
   void CancelScheduledWrite();
-  // Null when the serializer has made nothing.
+  // Returns null if there is nothing to write.
   DataProducer GetProducer();
 
   const FilePath path_;
@@ -85,14 +93,14 @@ class ImportantFileWriter {
   OnceClosure before_next_write_;
   OnceCallback<void(bool)> after_next_write_;
   bool scheduled_ = false;
-  // Set on the sequence of the file.
+  // Set on the file's sequence.
   const std::shared_ptr<std::atomic<bool>> last_write_failed_ =
       std::make_shared<std::atomic<bool>>(false);
   OneShotTimer timer_;
 };
 
-// Deletes a temporary file. If that fails, tries again up to seven times on the current sequence,
-// every 250 ms, provided that it has a default runner.
+// Deletes a temporary file. If that fails, tries again every 250 ms, up to seven times. That
+// happens on the current sequence; if it has no default task runner, there are no further attempts.
 void DeleteTemporaryFileWithRetry(const FilePath& path, int failed_attempts = 0);
 
 }  // namespace base

@@ -16,14 +16,14 @@ namespace {
 
 class ImportantFileWriterTest : public testing::FileFixture {
  protected:
-  // The writer of "file" on a sequence of its own, with `content_` to write.
+  // Returns a writer that writes `content_` to "file", on the sequence `files_`.
   ImportantFileWriter MakeWriter() {
     return ImportantFileWriter(
         Path("file"), files_, BindRepeating([this] {
           return BindOnce([](std::optional<std::string> text) { return text; }, content_);
         }));
   }
-  // Lets time pass on both sequences.
+  // Lets `duration` pass, and runs the tasks that are due on both sequences.
   void Wait(TimeDelta duration) {
     owner_->RunTasks(duration);
     files_->RunTasks();

@@ -10,7 +10,7 @@
 
 namespace base {
 
-// 128 bits that name something.
+// A 128-bit identifier.
 class Token {
  public:
   constexpr Token(uint64_t high, uint64_t low) : high_(high), low_(low) {}
@@ -18,7 +18,7 @@ class Token {
 
   constexpr uint64_t high() const { return high_; }
   constexpr uint64_t low() const { return low_; }
-  // 32 hexadecimal digits in upper case.
+  // Returns 32 hexadecimal digits in upper case.
   std::string ToString() const;
 
   friend constexpr auto operator<=>(const Token&, const Token&) = default;
@@ -27,11 +27,12 @@ class Token {
   uint64_t high_, low_;
 };
 
-// A random token that is never zero: whoever knows it has been told.
+// A random identifier that can't be guessed: only those who have been told know it. It is never
+// zero.
 class UnguessableToken {
  public:
   static UnguessableToken Create() { return UnguessableToken(Token::CreateRandom()); }
-  // Nothing for two zeroes, which stand for no token.
+  // Returns std::nullopt if both numbers are zero, which means that there is no token.
   static std::optional<UnguessableToken> Deserialize(uint64_t high, uint64_t low);
 
   uint64_t GetHighForSerialization() const { return token_.high(); }
@@ -49,14 +50,15 @@ class UnguessableToken {
 // A universally unique identifier such as "fa5b1c2d-0000-4000-8000-00000000000a".
 class Uuid {
  public:
-  // Invalid.
+  // Makes an invalid identifier.
   Uuid() = default;
   static Uuid GenerateRandomV4();
-  // Takes digits of either case and any version. Everything else gives an invalid one.
+  // Accepts digits in lower and upper case, and any version. Returns an invalid identifier for any
+  // other text.
   static Uuid ParseCaseInsensitive(std::string_view text);
 
   bool is_valid() const { return !lowercase_.empty(); }
-  // Empty when invalid.
+  // Returns an empty string if the identifier is invalid.
   const std::string& AsLowercaseString() const { return lowercase_; }
 
   friend auto operator<=>(const Uuid&, const Uuid&) = default;
@@ -67,7 +69,7 @@ class Uuid {
   std::string lowercase_;
 };
 
-// A number that no other call in this process gets, and most likely no other process.
+// Returns a number that is unique in this process, and almost certainly among all processes.
 uint64_t NextUniqueId();
 
 }  // namespace base

@@ -13,7 +13,7 @@
 namespace base {
 namespace {
 
-// The highest 53 bits as a fraction.
+// Turns the highest 53 bits of `value` into a number that is at least 0 and less than 1.
 double ToUnitInterval(uint64_t value) { return static_cast<double>(value >> 11) * 0x1p-53; }
 
 }  // namespace
@@ -50,7 +50,8 @@ uint64_t RandUint64() {
 
 uint64_t RandGenerator(uint64_t range) {
   CHECK(range > 0);
-  // Above the last whole multiple of `range` small results would be more likely.
+  // Values above `last_fair` are discarded. Otherwise small results would be more likely than large
+  // ones, since 2^64 is rarely a multiple of `range`.
   constexpr uint64_t kMax = std::numeric_limits<uint64_t>::max();
   const uint64_t last_fair = kMax - kMax % range - 1;
   uint64_t value = RandUint64();
@@ -67,7 +68,7 @@ int RandInt(int min, int max) {
 double RandDouble() { return ToUnitInterval(RandUint64()); }
 
 uint64_t InsecureRandomGenerator::RandUint64() {
-  // xorshift128+
+  // The algorithm is xorshift128+.
   uint64_t t = a_;
   const uint64_t s = b_;
   a_ = s;

@@ -8,28 +8,30 @@
 
 namespace base {
 
-// Fills `output` with random bytes that nobody can predict. There is no failure: without a source
-// of such bytes the process ends. All functions below draw from here.
+// Fills `output` with random bytes that can't be predicted, so they are fit for cryptography. If
+// the kernel provides none, the process ends.
 void RandBytes(std::span<uint8_t> output);
 std::string RandBytesAsString(size_t length);
 
-// The random device, from which the bytes come where the system call for them is forbidden. Opened
-// on first use and never closed; a failure ends the process.
+// Returns the file descriptor of /dev/urandom, which `RandBytes` reads if the system call
+// `getrandom` is forbidden. It is opened on first use and never closed. If that fails, the process
+// ends.
 int GetUrandomFD();
 uint64_t RandUint64();
 
-// Each number from 0 below `range`, which must not be 0, is equally likely.
+// Returns a number from 0 to `range` - 1. All are equally likely. `range` must not be 0.
 uint64_t RandGenerator(uint64_t range);
-// The same from `min` to `max`, both included.
+// Returns a number from `min` to `max`, including both.
 int RandInt(int min, int max);
-// From 0 and below 1.
+// Returns a number that is at least 0 and less than 1.
 double RandDouble();
 
-// Much faster, but whoever has seen some of its numbers knows the others.
+// A much faster generator. Its numbers can be predicted from a few earlier ones, so it isn't fit
+// for cryptography.
 class InsecureRandomGenerator {
  public:
   InsecureRandomGenerator() : a_(base::RandUint64()), b_(base::RandUint64()) {}
-  // With a state of one's own the sequence is always the same.
+  // Two generators with the same `a` and `b` return the same numbers.
   InsecureRandomGenerator(uint64_t a, uint64_t b) : a_(a), b_(b) {}
 
   uint64_t RandUint64();
@@ -39,17 +41,18 @@ class InsecureRandomGenerator {
   uint64_t a_, b_;
 };
 
-// Selects the few events that are worth recording. Used by one thread at a time.
+// Selects a random part of many events, so that only that part is recorded. An object may be used
+// by one thread at a time.
 class MetricsSubSampler {
  public:
-  // True with this probability.
+  // Returns true with this probability.
   bool ShouldSample(double probability) { return generator_.RandDouble() < probability; }
 
  private:
   InsecureRandomGenerator generator_;
 };
 
-// The same with a sampler of the calling thread.
+// Returns true with this probability. Uses a `MetricsSubSampler` of the calling thread.
 bool ShouldRecordSubsampledMetric(double probability);
 
 }  // namespace base

@@ -25,7 +25,7 @@ constexpr std::string_view kArchitecture = "x86_64";
 constexpr std::string_view kArchitecture = "arm64";
 #endif
 
-// Empty when there is no such setting.
+// Returns an empty string if there is no such setting.
 std::string ReadSysctl(std::string_view name) {
   std::string path, text;
   ReplaceChars(name, ".", "/", &path);
@@ -33,7 +33,7 @@ std::string ReadSysctl(std::string_view name) {
   return std::string(TrimWhitespaceASCII(text));
 }
 
-// An emulator answers `uname` itself, so the kernel is asked.
+// Reads the kernel's setting, since an emulator changes what `uname` returns.
 std::string_view MachineArchitecture() {
   static const std::string_view architecture = []() -> std::string_view {
     const std::string name = ReadSysctl("kernel.arch");

@@ -12,8 +12,9 @@
 
 namespace base {
 
-// What servers and logs are told about the operating system. The version is set when the program
-// is built: servers choose packages by it, so it is a version of the named system.
+// What update servers and logs are told about the operating system. The version is set when the
+// program is built. It is a version of the system in `os_name`, since servers choose packages by
+// it.
 struct PlatformFacts {
   std::string_view os_name;          // "Mac OS X"
   std::string_view os_version;       // "14.0.0"
@@ -24,33 +25,37 @@ extern const PlatformFacts kPlatformFacts;
 std::string OperatingSystemName();
 std::string OperatingSystemVersion();
 std::string OperatingSystemArchitecture();
-// What the program was built for.
+// Returns the architecture for which this program was built.
 std::string ProcessArchitecture();
-// Whether an emulator runs the program on a machine of the other architecture. That one is then
-// the operating system's.
+// Returns whether an emulator runs this program, since the machine has another architecture.
+// `OperatingSystemArchitecture` then returns that of the machine.
 bool ProcessIsTranslated();
 
-// A number among the kernel's settings, such as "kernel.pid_max". Nothing for any other name.
+// Returns the value of a kernel setting such as "kernel.pid_max". Returns std::nullopt if there is
+// no such setting, or if its value isn't a number.
 std::optional<int> GetSysctlIntValue(std::string_view name);
 
 int NumberOfProcessors();
-// How many processors are of the slowest kind; 0 when all are alike.
+// Returns the number of processors of the slowest kind, or 0 if all processors are equally fast.
 int NumberOfEfficientProcessors();
 
-// In bytes. At most 512 MiB when the process has the switch "enable-low-end-device-mode".
+// Returns the size in bytes, but at most 512 MiB if this process has the switch
+// "enable-low-end-device-mode".
 uint64_t AmountOfPhysicalMemory();
 
 size_t GetPageSize();
 
 bool IsVirtualMachine();
-// What the machine's maker gave it. Empty when there is none, and for all users but root.
+// Returns the serial number that the manufacturer has given to the machine. Returns an empty string
+// if there is none, and for all users except root.
 std::string GetPlatformSerialNumber();
 
 struct DiskSpace {
   int64_t total_bytes = 0;
-  int64_t free_bytes = 0;  // For users other than root.
+  int64_t free_bytes = 0;  // Without the space that is reserved for root.
 };
-// The file system that holds `path`, which must exist. Blocks.
+// Return the space on the file system that contains `path`, or std::nullopt if nothing exists at
+// `path`. They block.
 std::optional<DiskSpace> AmountOfDiskSpace(const FilePath& path);
 std::optional<int64_t> AmountOfFreeDiskSpace(const FilePath& path);
 

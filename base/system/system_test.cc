@@ -117,7 +117,7 @@ TEST(RandomTest, BytesComeFromTheDeviceWhereTheCallIsForbidden) {
   g_is_getrandom_forbidden = true;
   RandBytes(bytes);
   g_is_getrandom_forbidden = false;
-  // 16 are to be expected.
+  // About 16 of 4096 random bytes are 0.
   EXPECT_LT(std::ranges::count(bytes, 0), 100);
 }
 

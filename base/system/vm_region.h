@@ -10,11 +10,13 @@ enum class VMRegionResult { kSuccess, kNoRegion, kError };
 
 struct VMRegionTopInfo {
   VMRegionResult result;
-  // Private and shared ones; 0 without success.
+  // The number of pages that are in physical memory, private and shared ones. 0 unless `result` is
+  // `kSuccess`.
   size_t resident_pages = 0;
 };
 
-// About the pages of this process that the bytes lie on. There is no region unless all are mapped.
+// Examines the pages that contain the given bytes of this process's memory. The result is
+// `kNoRegion` unless all of them are mapped.
 VMRegionTopInfo GetVMRegionTopInfo(uintptr_t address, size_t size);
 
 }  // namespace base
