@@ -12,9 +12,9 @@ namespace base {
 class FdWatchController;
 class MachPortWatchController;
 
-// Told what has become possible on a descriptor. It may stop, restart or destroy any watch, its own
-// too, or run a nested loop. It should not wait for data, which another watcher or a nested loop
-// may have taken meanwhile.
+// Gets called when a file descriptor is ready for reading or writing. It may then stop, restart or
+// destroy any watch, including its own, and it may run a nested run loop. It must not wait for
+// data: another watcher or a nested loop may already have read them.
 class FdWatcher {
  public:
   virtual void OnFileReadable(int fd) = 0;
@@ -24,7 +24,7 @@ class FdWatcher {
   virtual ~FdWatcher() = default;
 };
 
-// The same for a message port. `port` is the descriptor of its receive right.
+// Like `FdWatcher`, for a message port. `port` is the file descriptor of the port's receive right.
 class MachPortWatcher {
  public:
   virtual void OnMachMessageReceived(int port) = 0;
@@ -35,24 +35,29 @@ class MachPortWatcher {
 
 enum class FdWatchMode : uint8_t { kRead = 1, kWrite = 2, kReadWrite = 3 };
 
-// Watches descriptors and ports for the code of one thread, which is the only one that may use it
-// and its controllers. Watchers are told again on every turn of the loop, as long as the descriptor
-// stays ready. A descriptor that has hung up or failed counts as ready for all its watchers.
+// Watches file descriptors and message ports for a thread. Only this thread may use the class and
+// its controllers.
+//
+// As long as a descriptor is ready, its watcher is called in each turn of the run loop. If the peer
+// has closed the connection, or if there is an error, the descriptor counts as ready for both
+// reading and writing.
 //
 // A watch must be stopped before its descriptor is closed.
 class IOWatcher {
  public:
-  // Starts a watch that lasts until the controller stops it or goes or, if it is not `persistent`,
-  // until the watcher is called for the first time. A watch of the same descriptor that the
-  // controller already has ends in any case.
+  // Starts to watch `fd`. The watch ends when `controller` stops it or is destroyed. If it isn't
+  // `persistent`, it also ends when `watcher` is called for the first time. If `controller` already
+  // watches `fd`, that watch ends first.
   //
-  // False when the controller has a watch of another descriptor, when another controller watches
-  // this one for the same, or when the system can't watch it: regular files are always ready.
+  // Returns false
+  // - if `controller` watches another descriptor,
+  // - if another controller already watches `fd` for one of the things in `mode`, or
+  // - if the kernel can't watch `fd`. This is the case for regular files, which are always ready.
   virtual bool WatchFileDescriptor(int fd, bool persistent, FdWatchMode mode,
                                    FdWatchController* controller, FdWatcher* watcher) = 0;
 
-  // Calls the watcher while messages wait, and when no sender is left. False when the controller
-  // already watches a port, or when the port can't be watched.
+  // Calls `watcher` as long as messages wait in the port, or when the port has no more senders.
+  // Returns false if `controller` already watches a port, or if the kernel can't watch this one.
   bool WatchMachReceivePort(const ScopedMachReceiveRight& port, MachPortWatchController* controller,
                             MachPortWatcher* watcher);
 
@@ -63,7 +68,8 @@ class IOWatcher {
   virtual bool StopWatching(FdWatchController* controller) = 0;
 };
 
-// Owns at most one watch of a descriptor. May outlive the loop, which ends the watch.
+// Owns the watch of one file descriptor, or none. When the message pump is destroyed, the watch
+// ends, but the controller may still exist.
 class FdWatchController {
  public:
   FdWatchController() = default;
@@ -73,21 +79,21 @@ class FdWatchController {
 
   bool is_watching() const { return static_cast<bool>(io_watcher_); }
 
-  // The watcher isn't called any more, not even for what has happened already. False when the
-  // descriptor was closed before.
+  // Stops the watch, if there is one. The watcher isn't called any more, not even for events that
+  // have already happened. Returns false if the descriptor was closed too early.
   bool StopWatchingFileDescriptor();
 
  private:
   friend class MessagePumpEpoll;
 
-  // Null when there is no watch, and then the rest has no meaning.
+  // Null if there is no watch. In that case, the other members have no meaning.
   WeakPtr<IOWatcher> io_watcher_;
   raw_ptr<FdWatcher> watcher_;
   int fd_ = -1;
   bool persistent_ = false;
 };
 
-// The same for a port.
+// Owns the watch of one message port, or none.
 class MachPortWatchController : private FdWatcher {
  public:
   bool StopWatchingMachPort() { return watch_.StopWatchingFileDescriptor(); }

@@ -13,26 +13,28 @@ class IOWatcher;
 
 enum class MessagePumpType : int32_t {
   kDefault = 0,
-  // Like kNSRunLoop; on the main thread it also sends the application's events.
+  // Like kNSRunLoop. But on the main thread, the pump also dispatches the events of the
+  // application.
   kUI = 1,
-  // Handed in by its owner, never made by `MessagePump::Create`.
+  // A pump that its user has written. `MessagePump::Create` can't make it.
   kCustom = 2,
-  // Also watches descriptors and ports.
+  // Also watches file descriptors and message ports.
   kIO = 3,
-  // Works inside the thread's native run loop.
+  // Works inside the native run loop of the thread (see platform/run_loop).
   kNSRunLoop = 4,
 };
 
-// The innermost loop of a thread: asks its delegate for work and sleeps when there is none.
+// The loop that keeps a thread going: it asks its delegate for work, and sleeps when there is none.
 class MessagePump {
  public:
   class Delegate {
    public:
     struct NextWorkInfo {
-      // Null: there is work to do at once. The maximum: none is known.
+      // The time at which the next work is due. Null means now. The maximum means that there is
+      // none.
       TimeTicks delayed_run_time = TimeTicks();
       TimeDelta leeway;
-      // The delegate's latest reading of the clock.
+      // The time that the delegate has last read from its clock.
       TimeTicks recent_now = TimeTicks();
 
       bool is_immediate() const { return delayed_run_time.is_null(); }
@@ -43,49 +45,53 @@ class MessagePump {
 
     virtual ~Delegate() = default;
 
-    // Runs a batch of tasks and tells when the next ones are due.
+    // Runs some tasks, and returns when the next ones are due.
     virtual NextWorkInfo DoWork() = 0;
 
-    // Called when the pump is about to sleep. May quit the pump.
+    // Called when there is no more work. May call `Quit`.
     virtual void DoIdleWork() = 0;
+    // Called just before the pump sleeps.
     virtual void BeforeWait() = 0;
 
-    // Whether `DoIdleWork` might quit the pump now. If not, the pump needn't make sure that none of
-    // its own work is ready before it calls that.
+    // Returns whether `DoIdleWork` may call `Quit` now. If so, the pump has to check first that it
+    // has no work of its own, such as calling watchers.
     virtual bool MayQuitWhenIdle() { return true; }
 
-    // Around work that the pump does by itself, such as telling watchers.
+    // The pump calls these functions around work of its own, such as calling a watcher. It reads
+    // `RunDepth` at the beginning of the work, and passes the value to `OnEndWorkItem`.
     virtual void BeginNativeWorkBeforeDoWork() = 0;
     virtual int RunDepth() = 0;
     virtual void OnBeginWorkItem() = 0;
     virtual void OnEndWorkItem(int run_level_depth) = 0;
   };
 
-  // Makes a pump for the calling thread. The type kCustom ends the process.
+  // Makes a pump for the calling thread. Ends the process if `type` is kCustom.
   static std::unique_ptr<MessagePump> Create(MessagePumpType type);
 
   virtual ~MessagePump() = default;
 
-  // Runs until `Quit`. May be entered again from inside a task.
+  // Runs until `Quit` is called. A task may call `Run` again.
   virtual void Run(Delegate* delegate) = 0;
 
-  // Makes the innermost `Run` return after the current call of the delegate. Called on the pump's
-  // thread.
+  // Makes the innermost `Run` return when the current call of the delegate has returned. Must be
+  // called on the pump's thread.
   virtual void Quit() = 0;
 
-  // Makes the pump call `DoWork` soon. May be called from any thread.
+  // Makes the pump call `DoWork` soon. Thread-safe.
   virtual void ScheduleWork() = 0;
 
-  // Tells, on the pump's thread and outside `DoWork`, that the next delayed work has changed.
+  // Must be called when the time of the next delayed work has changed outside `DoWork`. Must be
+  // called on the pump's thread.
   virtual void ScheduleDelayedWork(const Delegate::NextWorkInfo& next_work_info) = 0;
 
-  // The time between `earliest` and `latest` at which the pump wants to wake up for work that is
-  // due at `run_time`.
+  // Returns the time at which the pump wants to wake up for work that is due at `run_time`. The
+  // result is between `earliest` and `latest`.
   virtual TimeTicks AdjustDelayedRunTime(TimeTicks earliest, TimeTicks run_time, TimeTicks latest) {
     return run_time;
   }
 
-  // For watching descriptors and ports on this thread; null unless the pump is of type kIO.
+  // Returns the object that watches file descriptors and message ports on this thread. Returns null
+  // unless the pump is of type kIO.
   virtual IOWatcher* GetIOWatcher() { return nullptr; }
 };
 

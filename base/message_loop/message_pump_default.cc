@@ -17,7 +17,8 @@ void MessagePumpDefault::Run(Delegate* delegate) {
     if (!delayed_work_changed_) wake_up_.TimedWait(next_work.remaining_delay());
   }
   keep_running_ = outer_keeps_running;
-  // What an outer loop knew of the next task before it went idle is out of date.
+  // This loop may have run inside the `DoIdleWork` of an outer one. The outer loop then has to call
+  // `DoWork` again, since it no longer knows when the next task is due.
   delayed_work_changed_ = true;
 }
 

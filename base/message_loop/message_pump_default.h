@@ -6,7 +6,7 @@
 
 namespace base {
 
-// Runs tasks and nothing else. Needs no descriptor.
+// A message pump that runs tasks and does nothing else. It needs no file descriptor.
 class MessagePumpDefault : public MessagePump {
  public:
   void Run(Delegate* delegate) override;
@@ -18,7 +18,7 @@ class MessagePumpDefault : public MessagePump {
 
  private:
   bool keep_running_ = true;
-  // Since `DoWork` told when the next work is due.
+  // Whether the time of the next delayed work has changed since `DoWork` returned it.
   bool delayed_work_changed_ = false;
   WakeUpFlag wake_up_;
 };

@@ -15,8 +15,9 @@
 namespace base {
 namespace {
 
-// What the system hands back for the pump's own descriptors; no two watches have such ids. It
-// reports each change of these once, so nobody has to read them.
+// The kernel returns these values with the events of the pump's own descriptors. No `WatchIds` are
+// equal to one of them. The kernel reports each write to these descriptors only once (EPOLLET), so
+// the pump needn't read them.
 constexpr uint64_t kWakeUp = 0;
 constexpr uint64_t kTimer = ~uint64_t{0};
 
@@ -51,7 +52,8 @@ void MessagePumpEpoll::Run(Delegate* delegate) {
     if (!keep_running_) break;
     wait = Wait::kNever;
     if (next_work.is_immediate()) continue;
-    // More may be ready by now. The wait finds that too, unless the loop ends before it.
+    // More descriptors may be ready by now. The wait at the end of this loop would find them, but
+    // `DoIdleWork` may end the loop before that. So look for them first.
     if (told_watchers && delegate->MayQuitWhenIdle()) continue;
 
     delayed_work_changed_ = false;
@@ -64,17 +66,20 @@ void MessagePumpEpoll::Run(Delegate* delegate) {
     wait = Wait::kUntilReady;
   }
   keep_running_ = outer_keeps_running;
-  // What an outer loop knew of the next task before it went idle is out of date.
+  // This loop may have run inside the `DoIdleWork` of an outer one. The outer loop then has to call
+  // `DoWork` again, since it no longer knows when the next task is due.
   delayed_work_changed_ = true;
 }
 
 void MessagePumpEpoll::ScheduleWork() {
-  // Whoever asks for work later relies on this one, so it must not get lost.
+  // The wake-up must not get lost: until the pump has woken up, further requests for work no longer
+  // call this function.
   while (eventfd_write(wake_up_.get(), 1) != 0) PCHECK(errno == EINTR);
 }
 
 bool MessagePumpEpoll::ProcessEvents(Delegate* delegate, Wait wait) {
-  // On the stack, because a watcher may run a nested loop. More events than fit come next time.
+  // A local variable, since a watcher may run a nested loop, which calls this function again. If
+  // there are more events, the next call gets them.
   std::array<epoll_event, 32> events;
   int count;
   do {
@@ -112,7 +117,7 @@ bool MessagePumpEpoll::Notify(Delegate* delegate, uint32_t watch_id,
   const auto found = watches_.find(watch_id);
   if (found == watches_.end()) return false;
 
-  // The watcher may destroy the controller.
+  // The watcher may destroy the controller, so read everything from the controller first.
   FdWatchController* const controller = found->second;
   FdWatcher& watcher = *controller->watcher_;
   const int fd = controller->fd_;
@@ -169,7 +174,7 @@ bool MessagePumpEpoll::Register(int fd, WatchIds ids) {
   const auto [descriptor, is_new] = descriptors_.try_emplace(fd);
   int operation = is_new ? EPOLL_CTL_ADD : EPOLL_CTL_MOD;
   if (ids.empty()) {
-    // Even without a watch the system would report that the descriptor has hung up.
+    // Even if nothing is watched, the kernel would report that the peer has closed the connection.
     operation = EPOLL_CTL_DEL;
     descriptors_.erase(descriptor);
   } else {
@@ -184,7 +189,8 @@ bool MessagePumpEpoll::Register(int fd, WatchIds ids) {
 void MessagePumpEpoll::SetTimer(TimeTicks time) {
   if (time == timer_time_) return;
   timer_time_ = time;
-  // All zero stops the timer. A time that has passed makes it fire at once.
+  // If `when` is all zero, the timer stops. If the time has already passed, the timer fires at
+  // once.
   itimerspec when = {};
   if (!time.is_max()) when.it_value = time.since_origin().ToTimeSpec();
   PCHECK(timerfd_settime(timer_.get(), TFD_TIMER_ABSTIME, &when, nullptr) == 0);

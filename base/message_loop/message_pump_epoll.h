@@ -14,10 +14,11 @@ struct epoll_event;
 
 namespace base {
 
-// Runs tasks, and tells watchers when their descriptors and ports are ready.
+// A message pump that runs tasks, and calls watchers when their file descriptors or message ports
+// are ready.
 class MessagePumpEpoll : public MessagePump, public IOWatcher {
  public:
-  // Needs three descriptors; when there are none left, the process ends.
+  // Needs three file descriptors. If the process has none left, it ends.
   MessagePumpEpoll();
 
   void Run(Delegate* delegate) override;
@@ -32,8 +33,9 @@ class MessagePumpEpoll : public MessagePump, public IOWatcher {
                            FdWatcher* watcher) override;
 
  private:
-  // The watches of one descriptor, 0 for none. The system hands them back with each event, so that
-  // an event that is older than a watch never reaches it.
+  // The numbers of the watches that one file descriptor has for reading and for writing. 0 means
+  // none. The kernel returns these numbers with each event. So an old event can't reach a watch
+  // that was started later.
   struct WatchIds {
     uint32_t read = 0;
     uint32_t write = 0;
@@ -41,14 +43,14 @@ class MessagePumpEpoll : public MessagePump, public IOWatcher {
   };
   enum class Wait { kNever, kUntilReady };
 
-  // Returns whether any watcher was told.
+  // Calls the watchers of all descriptors that are ready. Returns whether it has called any.
   bool ProcessEvents(Delegate* delegate, Wait wait);
   bool ProcessEvent(Delegate* delegate, const epoll_event& event);
   bool Notify(Delegate* delegate, uint32_t watch_id, void (FdWatcher::*on_ready)(int));
 
   bool StopWatching(FdWatchController* controller) override;
   uint32_t AddWatch(FdWatchController* controller);
-  // Makes the system watch `fd` for exactly these watches.
+  // Makes the kernel watch `fd` for exactly these watches. Returns false if that fails.
   bool Register(int fd, WatchIds ids);
 
   void SetTimer(TimeTicks time);
@@ -58,7 +60,7 @@ class MessagePumpEpoll : public MessagePump, public IOWatcher {
   const ScopedFD timer_;
 
   bool keep_running_ = true;
-  // Since `DoWork` told when the next work is due.
+  // Whether the time of the next delayed work has changed since `DoWork` returned it.
   bool delayed_work_changed_ = false;
   TimeTicks timer_time_ = TimeTicks::Max();
 

@@ -40,7 +40,8 @@ void MessagePumpCFRunLoopBase::ScheduleWork() {
 void MessagePumpCFRunLoopBase::ScheduleDelayedWork(const Delegate::NextWorkInfo& next_work_info) {
   if (next_work_info.delayed_run_time == delayed_work_scheduled_at_) return;
   delayed_work_scheduled_at_ = next_work_info.delayed_run_time;
-  // The delegate may have a clock of its own.
+  // Only the remaining delay counts, since the delegate may use another clock than
+  // `TimeTicks::Now`.
   delayed_work_timer_.SetFireTime(TimeTicks::Now() + next_work_info.remaining_delay());
 }
 

@@ -10,9 +10,10 @@
 
 namespace base {
 
-// Does its work from inside the native run loop of the thread that makes it, which so serves other
-// sources too. Anybody may run that loop, also nested in a task; the pump's work goes on there. It
-// must not be made while the loop runs.
+// A message pump that does its work inside the native run loop of the thread that makes it. So the
+// thread can also serve other sources of that loop. Other code may run the native loop as well,
+// even inside a task; the pump then works there, too. The pump must not be made while the native
+// loop runs.
 class MessagePumpCFRunLoopBase : public MessagePump {
  public:
   void Run(Delegate* delegate) override;
@@ -23,19 +24,20 @@ class MessagePumpCFRunLoopBase : public MessagePump {
  protected:
   MessagePumpCFRunLoopBase();
 
-  // Runs it until `keep_running` is false.
+  // Runs the native loop until `keep_running` returns false.
   virtual void RunNativeLoop() = 0;
-  // Makes that return soon. False when it has to go on for now.
+  // Makes `RunNativeLoop` return soon. Returns false if the native loop can't end yet.
   virtual bool QuitNativeLoop() = 0;
   virtual void OnLoopEntry() {}
 
   platform::NativeRunLoop& run_loop() const { return *run_loop_; }
   bool keep_running() const { return keep_running_; }
-  // Whether the loop runs at a deeper level than the innermost `Run` has started it at.
+  // Returns whether other code runs the native loop, nested in the innermost `Run`.
   bool IsInForeignLoop() const { return nesting_level_ > run_nesting_level_; }
 
  private:
-  // What the loop does for others, as the delegate is told of it. Null without a delegate.
+  // A period in which the native loop may do work for other code. The delegate is told when it
+  // begins and ends. `delegate` is null if there was none at the beginning.
   struct WorkItem {
     Delegate* delegate;
     int depth;
@@ -55,12 +57,14 @@ class MessagePumpCFRunLoopBase : public MessagePump {
   void MaybeScheduleNestingDeferredWork();
   void OpenWorkItem();
   void CloseWorkItem();
-  // Whether the loop had gone to sleep at this level.
+  // Called when the loop doesn't sleep any more. Returns whether it slept at the current nesting
+  // level.
   bool EndWaiting();
 
   const std::shared_ptr<platform::NativeRunLoop> run_loop_ = platform::NativeRunLoop::Current();
   platform::NativeRunLoop::Source work_source_;
-  // A nested loop may have used a request for work up that it wasn't allowed to follow.
+  // Signalled when a nested loop has ended, to ask for work again. While the nested loop ran,
+  // requests for work may have had no effect, since it wasn't allowed to run tasks.
   platform::NativeRunLoop::Source nesting_deferred_work_source_;
   platform::NativeRunLoop::Timer delayed_work_timer_;
   const platform::NativeRunLoop::Observer observer_;
@@ -68,22 +72,24 @@ class MessagePumpCFRunLoopBase : public MessagePump {
   // Null outside `Run`.
   Delegate* delegate_ = nullptr;
   bool keep_running_ = true;
-  // Work was asked for while there was no delegate.
+  // Whether work was requested while there was no delegate.
   bool has_delegateless_work_ = false;
   TimeTicks delayed_work_scheduled_at_ = TimeTicks::Max();
 
-  // How often the loop is entered: now, by the innermost `Run` itself, and at most since nesting
-  // last led to deferred work.
+  // How many runs of the native loop are nested in each other at the moment.
   int nesting_level_ = 0;
+  // The value of `nesting_level_` while the native loop is run by the innermost `Run` itself.
   int run_nesting_level_ = 0;
+  // The greatest value of `nesting_level_` since `nesting_deferred_work_source_` was last
+  // signalled.
   int deepest_nesting_level_ = 0;
-  // One for each level that is awake and not in the pump's own work.
+  // One item for each nesting level that neither sleeps nor does the pump's own work.
   std::vector<WorkItem> work_items_;
-  // The levels at which the loop has gone to sleep.
+  // The nesting levels at which the loop sleeps.
   std::vector<int> wait_levels_;
 };
 
-// For any thread.
+// A native message pump for any thread.
 class MessagePumpNSRunLoop final : public MessagePumpCFRunLoopBase {
  public:
   MessagePumpNSRunLoop();
@@ -95,8 +101,9 @@ class MessagePumpNSRunLoop final : public MessagePumpCFRunLoopBase {
   platform::NativeRunLoop::Source quit_source_;
 };
 
-// For the main thread, where it also sends the application's events. While a modal loop is nested
-// in it, `Quit` waits until that has ended.
+// A native message pump for the main thread, which also dispatches the events of the application.
+// If `Quit` is called while a modal loop runs inside this one, it takes effect when the modal loop
+// has ended.
 class MessagePumpNSApplication final : public MessagePumpCFRunLoopBase {
  private:
   void RunNativeLoop() override;
@@ -104,7 +111,8 @@ class MessagePumpNSApplication final : public MessagePumpCFRunLoopBase {
   void OnLoopEntry() override;
 
   platform::NativeApplication& application_ = platform::NativeApplication::Shared();
-  // The application was running already, so the innermost `Run` sends the events itself.
+  // Whether the application was already running when the innermost `Run` began. If so, that `Run`
+  // dispatches the events itself.
   bool running_own_loop_ = false;
   bool quit_pending_ = false;
 };

@@ -20,7 +20,7 @@
 namespace base {
 namespace {
 
-// Has no work unless a test says so, and counts how often it is asked.
+// Has no work, unless a test sets `do_work`. Counts in `turns` how often the pump asks for work.
 class TestDelegate : public MessagePump::Delegate {
  public:
   explicit TestDelegate(MessagePump* pump) : pump_(pump) {}
@@ -40,7 +40,7 @@ class TestDelegate : public MessagePump::Delegate {
   void OnBeginWorkItem() override { ++depth_; }
   void OnEndWorkItem(int depth) override { EXPECT_EQ(depth_--, depth); }
 
-  // Lets the pump look for events once, without waiting.
+  // Lets the pump look for events once, without waiting for them.
   void RunOneTurn() {
     const auto outer_do_work = std::exchange(do_work, [this] { pump_->Quit(); });
     pump_->Run(this);
@@ -78,13 +78,13 @@ TEST_P(AnyMessagePumpTest, SleepsUntilWorkIsDueOrScheduled) {
   const TimeTicks start = TimeTicks::Now();
   delegate_.next_run_time = start + Milliseconds(50);
   delegate_.do_work = [&] {
-    // The second time it is overdue.
+    // In the second turn, the delayed work is due and stays so. So the third turn follows at once.
     if (delegate_.turns > 2) pump_->Quit();
   };
   pump_->Run(&delegate_);
   EXPECT_GE(TimeTicks::Now(), start + Milliseconds(50));
 
-  // Work that nobody is told of anew: the thread sleeps on until it is woken.
+  // There is no delayed work any more. So the pump sleeps until another thread wakes it.
   delegate_.next_run_time = TimeTicks::Max();
   delegate_.turns = 0;
   std::thread waker;
@@ -99,7 +99,7 @@ TEST_P(AnyMessagePumpTest, SleepsUntilWorkIsDueOrScheduled) {
   waker.join();
   EXPECT_EQ(delegate_.turns, 2);
 
-  // Requests that come while the pump is busy cost one further turn, not one each.
+  // Several calls of `ScheduleWork` during one turn lead to only one more turn.
   delegate_.turns = 0;
   delegate_.do_work = [&] {
     if (delegate_.turns == 1) {
@@ -227,7 +227,7 @@ struct SocketPair {
   ScopedFD far;
 };
 
-// Notes what it is told, and does what a test wants it to do then.
+// Logs each event, and calls `on_ready`.
 class TestWatcher : public FdWatcher, public MachPortWatcher {
  public:
   void OnFileReadable(int fd) override { Note("r", fd); }
@@ -241,7 +241,7 @@ class TestWatcher : public FdWatcher, public MachPortWatcher {
  private:
   void Note(const char* what, int fd) {
     log_ += what;
-    // A copy, since it may replace itself.
+    // A copy, since the function may replace `on_ready`.
     if (const auto react = on_ready) react(fd);
   }
 
@@ -281,7 +281,8 @@ TEST_F(IOWatcherTest, TellsWhatIsPossible) {
       {FdWatchMode::kWrite, false, kIsGone, "w", ""},
       {FdWatchMode::kReadWrite, true, kSilent, "w", "w"},
       {FdWatchMode::kReadWrite, true, kHasSent, "rw", "rw"},
-      // The first thing that happens ends the whole watch.
+      // If a watch isn't persistent, it ends with the first event, even if it waits for another
+      // one.
       {FdWatchMode::kReadWrite, false, kHasSent, "r", ""},
       {FdWatchMode::kReadWrite, false, kIsGone, "r", ""},
   };
@@ -333,7 +334,8 @@ TEST_F(IOWatcherTest, RefusesWhatItCannotWatch) {
   EXPECT_FALSE(file_controller.is_watching());
 }
 
-// Each case is what a watcher does when the first of two ready descriptors is reported.
+// Two descriptors are ready. When the watcher is called for the first of them, it does what the
+// case says.
 TEST_F(IOWatcherTest, WatchersMayChangeAnyWatch) {
   struct Watched {
     SocketPair sockets;

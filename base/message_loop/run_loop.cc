@@ -11,7 +11,8 @@ namespace {
 
 constinit thread_local RunLoop::Delegate* t_delegate = nullptr;
 
-// Runs `closure` on the runner's sequence: at once if this is it.
+// Runs `closure` on the sequence of `runner`. If that is the current sequence, this happens at
+// once.
 void RunOn(const scoped_refptr<SingleThreadTaskRunner>& runner, const RepeatingClosure& closure) {
   if (runner->RunsTasksInCurrentSequence()) {
     closure.Run();
@@ -85,7 +86,7 @@ void RunLoop::AfterRun() {
   if (loops.empty()) return;
 
   delegate_->nesting_observers_.Notify(&NestingObserver::OnExitNestedRunLoop);
-  // The outer loop was told to stop while this one ran.
+  // The outer loop may have been told to quit while this one ran.
   if (loops.back()->quit_called_) delegate_->Quit();
 }
 

@@ -13,14 +13,15 @@
 
 namespace base {
 
-// Runs the tasks of the thread it was made on until told to stop. Loops nest: a task may run a
-// loop of its own.
+// Runs the tasks of the thread on which it was made, until it is told to stop. Loops can be nested:
+// a task may run another loop.
 class RunLoop {
  public:
   enum class Type {
-    // Runs no tasks when it is nested in one. So other threads can't stop it then, only watchers.
+    // If the loop is nested in another one, it runs no tasks. Other threads can't stop it then,
+    // since that needs a task. Only a watcher on the same thread can.
     kDefault,
-    // Also runs tasks then.
+    // The loop also runs tasks if it is nested in another one.
     kNestableTasksAllowed,
   };
 
@@ -33,7 +34,8 @@ class RunLoop {
     virtual ~NestingObserver() = default;
   };
 
-  // What really runs the thread's tasks. One per thread, and it lives as long as loops do.
+  // Runs the tasks for the loops of a thread. Each thread has one delegate, which must outlive the
+  // loops.
   class Delegate {
    public:
     Delegate() = default;
@@ -41,15 +43,16 @@ class RunLoop {
     Delegate(const Delegate&) = delete;
     Delegate& operator=(const Delegate&) = delete;
 
-    // Runs tasks until `Quit`, or until idle after `timeout`.
+    // Runs tasks until `Quit` is called, or until `timeout` has passed and no task is ready.
     virtual void Run(bool application_tasks_allowed, TimeDelta timeout) = 0;
     virtual void Quit() = 0;
     virtual void EnsureWorkScheduled() = 0;
 
    protected:
-    // Asked when the delegate has run out of work: whether the innermost loop ends now.
+    // Called when there is no more work. Returns whether the innermost loop has to end now.
     bool ShouldQuitWhenIdle();
-    // The same at any time, without a word in the trace.
+    // Returns whether the innermost loop has to end when there is no more work. May be called at
+    // any time, and writes nothing to the trace.
     bool WillQuitWhenIdle() const;
 
    private:
@@ -63,22 +66,23 @@ class RunLoop {
 
   static void RegisterDelegateForCurrentThread(Delegate* delegate);
 
-  // The thread must have a default single-thread runner.
+  // The current thread must have a default `SingleThreadTaskRunner`.
   explicit RunLoop(Type type = Type::kDefault);
   ~RunLoop();
   RunLoop(const RunLoop&) = delete;
   RunLoop& operator=(const RunLoop&) = delete;
 
-  // Returns at once when the loop was quit before.
+  // Returns at once if the loop was already told to quit.
   void Run(const Location& location = Location::Current());
 
-  // Stop at once (after the current task), or when no task is ready to run. From any thread; the
-  // loop may be gone by the time the request arrives at its thread.
+  // `Quit` ends the loop after the current task, and `QuitWhenIdle` when no task is ready to run.
+  // Both may be called on any thread. On another thread they only post a task, and the loop may be
+  // destroyed before that task runs.
   void Quit() { QuitClosure().Run(); }
   void QuitWhenIdle() { QuitWhenIdleClosure().Run(); }
 
-  // The same as closures that can be copied, run many times and from any thread, and do nothing
-  // once the loop is gone.
+  // Return callbacks that do the same as `Quit` and `QuitWhenIdle`. They can be copied, and can be
+  // run any number of times and on any thread. When the loop no longer exists, they do nothing.
   RepeatingClosure QuitClosure() { return OnLoopThread(&RunLoop::QuitNow); }
   RepeatingClosure QuitWhenIdleClosure() { return OnLoopThread(&RunLoop::QuitWhenIdleNow); }
 

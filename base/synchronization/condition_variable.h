@@ -8,21 +8,23 @@
 
 namespace base {
 
-// Lets threads wait until something that a lock guards has changed:
+// Lets a thread wait until other threads have changed something that a lock guards:
 //
 //   AutoLock hold(lock_);
 //   while (queue_.empty()) not_empty_.Wait();
 class ConditionVariable {
  public:
-  // `lock` lives longer than this.
+  // `lock` must outlive this object.
   explicit ConditionVariable(Lock* lock) : lock_(*lock) {}
   ConditionVariable(const ConditionVariable&) = delete;
   ConditionVariable& operator=(const ConditionVariable&) = delete;
 
-  // Lets go of the lock, which the caller must hold, while it waits. May return without a signal.
+  // Waits for `Signal` or `Broadcast`. The caller must hold the lock, which is released while this
+  // function waits. The function may also return without a signal.
   void Wait(const Location& from_here = Location::Current());
 
-  // Wakes one waiter, or all. The lock need not be held.
+  // `Signal` wakes one waiting thread, `Broadcast` wakes all of them. The caller needn't hold the
+  // lock.
   void Signal();
   void Broadcast();
 

@@ -16,7 +16,8 @@ void OperationsController::ShutdownAndWaitForZeroOperations() {
 }
 
 OperationsController::OperationToken OperationsController::TryBeginOperation() {
-  // Asks first, so that threads which keep trying don't keep the count from reaching zero.
+  // Checks before counting. Otherwise, threads that call this function again and again could keep
+  // the count from ever reaching zero.
   if (!IsAccepting(state_.load(std::memory_order_relaxed))) return OperationToken(nullptr);
   if (IsAccepting(state_.fetch_add(1, std::memory_order_acquire))) return OperationToken(this);
   EndOperation();

@@ -8,15 +8,15 @@
 
 namespace base {
 
-// Lets any thread use an object that its owner may take away:
+// Lets any thread use an object, although the object's owner may destroy it at any time:
 //
 //   if (const auto operation = controller_.TryBeginOperation()) object_->Use();
 //
-// The owner calls `ShutdownAndWaitForZeroOperations` before the object goes. The controller itself
-// has to outlive all operations.
+// Before the owner destroys the object, it calls `ShutdownAndWaitForZeroOperations`. The controller
+// itself must outlive all operations.
 class OperationsController {
  public:
-  // While one that converts to true exists, the object stays.
+  // While a token that converts to true exists, the owner doesn't destroy the object.
   class [[nodiscard]] OperationToken {
    public:
     OperationToken(OperationToken&& other)
@@ -37,17 +37,19 @@ class OperationsController {
   OperationsController(const OperationsController&) = delete;
   OperationsController& operator=(const OperationsController&) = delete;
 
-  // Until this is called all operations are refused. Call it once.
+  // Allows operations from now on. Before this call, all of them are refused. Must be called only
+  // once.
   void StartAcceptingOperations();
 
-  // Refuses operations from now on and waits until those that have begun are over. Must not be
-  // called inside one of them.
+  // Refuses operations from now on, and waits until all running ones have ended. If an operation
+  // calls this function itself, it waits for ever.
   void ShutdownAndWaitForZeroOperations();
 
   OperationToken TryBeginOperation();
 
  private:
-  // The rest of the word counts operations. One that comes too late may count for a moment.
+  // The two highest bits of `state_`. The other bits count the operations. An operation that is
+  // refused may also be counted for a moment.
   static constexpr uint32_t kShuttingDown = 1u << 31;
   static constexpr uint32_t kAccepting = 1u << 30;
   static constexpr uint32_t kCountMask = kAccepting - 1;

@@ -9,9 +9,10 @@
 
 namespace base {
 
-// Waits until at least one of the descriptors has an event and fills in which ones, whatever
-// signals arrive. False when none had one at the deadline, which is a time of CLOCK_MONOTONIC; one
-// that has passed asks without waiting. Descriptors that can't be polled end the process.
+// Calls ppoll() until at least one of the descriptors has an event, and fills in their `revents`.
+// Goes on waiting if a signal arrives. Returns false if it times out: `deadline` is a time of
+// CLOCK_MONOTONIC, and if it has passed, the function doesn't wait. Ends the process if ppoll()
+// fails.
 bool WaitUntilReadable(std::span<pollfd> fds, TimeDelta deadline);
 
 }  // namespace base

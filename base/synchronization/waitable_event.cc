@@ -38,10 +38,11 @@ void WaitableEvent::Signal() {
   if (!only_used_while_idle_)
     TraceInstantEvent(kFlowCategory, "WaitableEvent::Signal", TraceFlowStart{this});
   const int fd = fd_.get();
-  // All changes are read-modify-writes, so that a waiter synchronises with every earlier signal.
+  // Changes the flag only by exchanges, never by a plain store. So a thread that is woken sees what
+  // was written before every earlier signal, not only before the last one.
   maybe_signaled_.exchange(true, std::memory_order_release);
-  // From here on a waiter may destroy the event. The thread sanitizer knows nothing of the kernel's
-  // part in that and would complain about eventfd_write.
+  // As soon as the kernel has written the signal, another thread may destroy the event. That is no
+  // data race. But the thread sanitizer would report one if this called eventfd_write().
   const eventfd_t signals = 1;
   PCHECK(syscall(SYS_write, fd, &signals, sizeof(signals)) > 0 || errno == EAGAIN);
 }
@@ -56,7 +57,8 @@ bool WaitableEvent::IsSignaled() {
   if (reset_policy_ == ResetPolicy::kManual) {
     pollfd fd = {fd_.get(), POLLIN, 0};
     const bool signaled = WaitUntilReadable({&fd, 1}, TimeDelta());
-    // Only to see what was done before the signal.
+    // Reads the flag only for its memory order: this thread then sees what was written before the
+    // signal.
     if (signaled) maybe_signaled_.load(std::memory_order_acquire);
     return signaled;
   }
@@ -85,7 +87,7 @@ bool WaitableEvent::TimedWait(TimeDelta timeout, const Location& from_here) {
 bool WaitableEvent::WaitUntil(TimeDelta deadline) {
   pollfd fd = {fd_.get(), POLLIN, 0};
   while (WaitUntilReadable({&fd, 1}, deadline)) {
-    // Another waiter may have been faster.
+    // Another thread may have taken the signal already.
     if (IsSignaled()) return true;
   }
   return false;

@@ -12,19 +12,20 @@
 
 namespace base {
 
-// An event that threads wait for. Signalling it twice before anybody waits counts once. What a
-// thread did before `Signal` is seen by the threads that this wakes.
+// An event that threads can wait for. If it is signalled twice before a thread waits, that counts
+// as one signal. The threads that are woken see everything that the other thread has written before
+// it called `Signal`.
 //
-// Any thread may call anything. The event may be destroyed as soon as a wait has returned, even
-// if the `Signal` that ended the wait is still on its way out.
+// Thread-safe. A thread may destroy the event as soon as its wait has returned, even if another
+// thread is still inside `Signal`.
 //
-// Uses one descriptor; when there are none left, the process ends.
+// Each event uses a file descriptor. If the process has none left, it ends.
 class WaitableEvent {
  public:
   enum class ResetPolicy {
-    // Stays signalled, for any number of waiters, until `Reset`.
+    // The event stays signalled until `Reset` is called, no matter how many threads wait for it.
     kManual,
-    // Each signal ends one wait, or makes one `IsSignaled` true.
+    // Each signal ends only one wait, or makes `IsSignaled` return true only once.
     kAutomatic,
   };
   enum class InitialState { kSignaled, kNotSignaled };
@@ -39,22 +40,23 @@ class WaitableEvent {
   void Signal();
   void Reset();
 
-  // Takes the signal of an automatic event.
+  // Returns whether the event is signalled. If so, an event of the policy kAutomatic is reset.
   bool IsSignaled();
 
   void Wait(const Location& from_here = Location::Current()) {
     TimedWait(TimeDelta::Max(), from_here);
   }
 
-  // False when the time is up and the event was not signalled. Doesn't block without a positive
-  // `timeout`.
+  // Returns false if the event isn't signalled within `timeout`. Doesn't block if `timeout` isn't
+  // positive.
   bool TimedWait(TimeDelta timeout, const Location& from_here = Location::Current());
 
-  // Waits until one of the events is signalled and returns the lowest index of those that are.
-  // Only that event's signal is taken.
+  // Waits until at least one of the events is signalled, and returns its index. If several are
+  // signalled, this is the lowest index, and the signals of the others stay.
   static size_t WaitMany(std::span<WaitableEvent* const> events);
 
-  // For the event that a thread without work sleeps on: waiting for it doesn't count as blocking.
+  // For an event on which a thread sleeps while it has nothing to do: waiting for it then doesn't
+  // count as a blocking call.
   void DeclareOnlyUsedWhileIdle() { only_used_while_idle_ = true; }
 
  private:
@@ -62,8 +64,9 @@ class WaitableEvent {
 
   const ResetPolicy reset_policy_;
   bool only_used_while_idle_ = false;
-  // Orders memory. Also saves asking the descriptor, but misses a signal that comes while somebody
-  // takes the previous one.
+  // Lets the threads that are woken see what was written before `Signal`. If this is false, the
+  // event is probably not signalled, and `TimedWait` saves a system call. But it can also be false
+  // if `Signal` was called while another thread took the previous signal.
   std::atomic<bool> maybe_signaled_ = false;
   const ScopedFD fd_;
 };

@@ -71,7 +71,8 @@ TEST(WaitableEventTest, WaitManyTakesTheFirstOfSeveralSignals) {
   EXPECT_EQ(WaitableEvent::WaitMany(events), 2u);
 }
 
-// The next signal comes while another thread takes the last one, and may be taken with it.
+// A thread signals the event while another thread takes the previous signal. The second signal may
+// be taken together with the first one. If it isn't, `WaitMany` has to find it.
 TEST(WaitableEventTest, WaitManyFindsASignalThatCameWhileAnotherWasTaken) {
   constexpr int kRounds = 5000;
   WaitableEvent first(kAutomatic), second(kManual, WaitableEvent::InitialState::kSignaled);
@@ -96,8 +97,9 @@ TEST(WaitableEventTest, WaitManyFindsASignalThatCameWhileAnotherWasTaken) {
   EXPECT_EQ(missed, 0);
 }
 
-// Several threads compete for each signal, and the next signal is given only once somebody took the
-// last one: a signal that is lost or ends two waits stops the test or gives a wrong sum.
+// Several threads compete for each signal. The next signal is given only when one of them has taken
+// the last one. So if a signal is lost, the test hangs, and if a signal ends two waits, the count
+// is wrong.
 TEST(WaitableEventTest, EachSignalOfAnAutomaticEventEndsOneWait) {
   constexpr int kSignals = 3000;
   WaitableEvent work(kAutomatic), taken(kAutomatic), stop(kManual);

@@ -10,9 +10,9 @@
 namespace base {
 namespace {
 
-// 0, or -1 with errno set.
+// Waits for the semaphore. Returns 0, or -1 with errno set.
 int Take(sem_t* semaphore, TimeDelta deadline) {
-  // Even a time limit that is never reached makes the kernel set a timer.
+  // For any time limit, however far away, the kernel has to set a timer.
   if (deadline.is_max()) return sem_wait(semaphore);
   const timespec time = deadline.ToTimeSpec();
   return sem_clockwait(semaphore, CLOCK_MONOTONIC, &time);
@@ -34,7 +34,8 @@ bool WakeUpFlag::TimedWait(TimeDelta timeout) {
     if (errno == ETIMEDOUT) return false;
     PCHECK(errno == EINTR);
   }
-  // An exchange, so that the waiter sees what was done before every raise, not only the first.
+  // An exchange instead of a store. So this thread sees what was written before every `Raise`, not
+  // only before the first one.
   return is_raised_.exchange(false);
 }
 

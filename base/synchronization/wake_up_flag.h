@@ -9,9 +9,10 @@
 
 namespace base {
 
-// What one thread of the scheduler sleeps on while it has nothing to do. Unlike a `WaitableEvent`
-// it needs no descriptor, so it can always be made, and waiting doesn't count as blocking. To sleep
-// and to wake the sleeper are one system call each; a flag that nobody sleeps on costs none.
+// One thread of the scheduler sleeps on this flag while it has nothing to do, and other threads
+// wake it. Unlike a `WaitableEvent`, the flag needs no file descriptor, so making it can't fail,
+// and waiting doesn't count as a blocking call. Falling asleep and waking the thread take one
+// system call each. If the thread doesn't sleep, there are none.
 class WakeUpFlag {
  public:
   WakeUpFlag();
@@ -19,14 +20,16 @@ class WakeUpFlag {
   WakeUpFlag(const WakeUpFlag&) = delete;
   WakeUpFlag& operator=(const WakeUpFlag&) = delete;
 
-  // Ends the current wait, or the next. The waiter may destroy the flag at once.
+  // Ends the current wait, or else the next one. The thread that waits may destroy the flag as soon
+  // as it is woken, even if `Raise` hasn't returned yet.
   void Raise();
 
-  // Lowers the flag again. False when the time was up first.
+  // Waits until the flag is raised, and lowers it. Returns false if it times out.
   bool TimedWait(TimeDelta timeout);
 
  private:
-  // Only who raises a lowered flag posts, so that many raises end one wait.
+  // `Raise` posts to the semaphore only if the flag isn't raised yet. So several calls of `Raise`
+  // end only one wait.
   std::atomic<bool> is_raised_ = false;
   sem_t raises_;
 };

@@ -10,31 +10,33 @@
 
 namespace base {
 
-// What both timers have in common. A timer is used and destroyed on one sequence, where its task
-// runs. The task may stop, restart and destroy its timer.
+// The base class of `OneShotTimer` and `RepeatingTimer`. A timer belongs to one sequence: it must
+// be used and destroyed there, and its task runs there. The task may stop, restart and destroy the
+// timer.
 class TimerBase {
  public:
   TimerBase(const TimerBase&) = delete;
   TimerBase& operator=(const TimerBase&) = delete;
 
-  // The pending run, if any, doesn't happen.
+  // Cancels the pending run of the task, if there is one.
   virtual void Stop();
 
-  // Whether a run is pending.
+  // Returns whether a run of the task is pending.
   bool IsRunning() const { return pending_run_.IsValid(); }
 
-  // Starts the delay anew, with the same task.
+  // Starts the timer again with the same task and the same delay.
   void Reset();
 
-  // When the pending or last run was meant to happen.
+  // The time at which the task should run next. If no run is pending, the time at which it should
+  // have run last.
   TimeTicks desired_run_time() const { return desired_run_time_; }
 
-  // For the next start. Without one, the task runs on the default runner of the sequence that
-  // starts the timer.
+  // Sets the task runner for the task, from the next start on. Without this call, the timer uses
+  // the default task runner of the sequence that starts it.
   void SetTaskRunner(scoped_refptr<SequencedTaskRunner> runner) { runner_ = std::move(runner); }
 
  protected:
-  // Without a `clock` it is the system's.
+  // If `clock` is null, the timer uses `TimeTicks::Now`.
   explicit TimerBase(const TickClock* clock) : clock_(clock) {}
   virtual ~TimerBase() = default;
 
@@ -49,7 +51,7 @@ class TimerBase {
   TimeDelta delay_;
   TimeTicks desired_run_time_;
   const raw_ptr<const TickClock> clock_;
-  // Cancels the run when it goes.
+  // Destroying this handle cancels the pending run.
   DelayedTaskHandle pending_run_;
 };
 
@@ -57,15 +59,17 @@ class TimerBase {
 //
 //   timer_.Start(FROM_HERE, Seconds(5), BindOnce(&Fetcher::OnTimeout, Unretained(this)));
 //
-// As long as the timer belongs to the receiver, the latter needs no weak pointer.
+// `Unretained` is safe here if `timer_` is a member of the object, since destroying the timer
+// cancels the task.
 class OneShotTimer : public TimerBase {
  public:
   explicit OneShotTimer(const TickClock* clock = nullptr) : TimerBase(clock) {}
 
-  // Replaces a run that is still pending. A negative delay is none.
+  // If a run is still pending, cancels it first. A negative delay counts as 0.
   void Start(const Location& from_here, TimeDelta delay, OnceClosure task);
 
-  // Also forgets the task: to reset the timer after this, or after it has fired, ends the process.
+  // Cancels the pending run and destroys the task. So `Reset` must not be called before the next
+  // `Start`: that would end the process. The same applies when the task has run.
   void Stop() override;
 
  private:
@@ -75,7 +79,7 @@ class OneShotTimer : public TimerBase {
   OnceClosure task_;
 };
 
-// Runs a task again and again. Each run starts the delay until the next one.
+// Runs a task again and again. When the task starts to run, the delay until its next run begins.
 class RepeatingTimer : public TimerBase {
  public:
   explicit RepeatingTimer(const TickClock* clock = nullptr) : TimerBase(clock) {}

@@ -62,7 +62,7 @@ TEST_F(TimerTest, TakesAnyDelay) {
   EXPECT_DEATH(timer.Reset(), "");
 }
 
-// What a timer's task may do to its own timer, and how often it then runs within 10 delays.
+// Something that a task does to its own timer, and how often the task then runs within 10 delays.
 template <typename Timer>
 struct Behavior {
   std::function<void(std::unique_ptr<Timer>&, const RepeatingClosure& task)> act;
@@ -74,7 +74,7 @@ void CheckBehavior(FakeTaskRunner& runner, bool running_inside, const Behavior<T
   auto timer = std::make_unique<Timer>(&runner);
   int runs = 0;
   RepeatingClosure task;
-  // The bound text would show if what runs were destroyed too early.
+  // If the task were destroyed while it still runs, its copy of `text` would be damaged.
   const std::string text(100, 'x');
   task = BindRepeating([&, text] {
     EXPECT_EQ(timer->IsRunning(), running_inside);
