@@ -9,20 +9,23 @@
 
 namespace base {
 
-// Calls a handler on a thread of its own, again and again as long as a descriptor is readable. A
-// port with a name is readable while clients call it, so the handler takes the calls.
+// Calls a handler on a thread of its own, again and again as long as a file descriptor is readable.
+// The handler must therefore read what is there.
 //
-// Other ports are readable for ever once no sender is left.
+// The descriptor can be that of a named port, which is readable while clients are calling it. The
+// handler then accepts their calls. Any other port stays readable for ever once all its senders are
+// gone.
 class DispatchSourceMach : private PlatformThread::Delegate {
  public:
-  // `label` names the thread. The descriptor stays open longer than this.
+  // `label` is the name of the thread. `fd` must stay open as long as the object lives.
   DispatchSourceMach(std::string label, int fd, RepeatingClosure handler);
   DispatchSourceMach(const DispatchSourceMach&) = delete;
   DispatchSourceMach& operator=(const DispatchSourceMach&) = delete;
-  // Waits for a running handler, so the handler must not do this. It isn't called afterwards.
+  // Waits until the handler has returned, if it is running. Afterwards it isn't called any more.
+  // The handler itself must not destroy the object, which would be a deadlock.
   ~DispatchSourceMach() override;
 
-  // The handler isn't called before this.
+  // Starts the thread. The handler isn't called before that.
   void Resume();
 
  private:

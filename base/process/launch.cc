@@ -19,7 +19,7 @@
 namespace base {
 namespace {
 
-// What happens between the start of a child and that of its program.
+// What the C library changes in a new child process before the program starts there.
 class ChildSetup {
  public:
   explicit ChildSetup(const LaunchOptions& options) {
@@ -37,14 +37,15 @@ class ChildSetup {
     posix_spawnattr_destroy(&attributes_);
   }
 
-  // The new child, or 0 with errno set.
+  // Returns the process id of the new child, or 0 with the reason in errno.
   pid_t Spawn(const std::string& program, const std::vector<std::string>& argv,
               const std::vector<std::string>& environment) const {
     const std::vector<char*> words = ToPointers(argv), variables = ToPointers(environment);
     pid_t pid = 0;
     int error = error_;
-    // A program that was just written may be busy for a moment: a child that another thread started
-    // meanwhile has the descriptor too, until it gets its own program.
+    // ETXTBSY means that the program's file is still open for writing somewhere. That can happen
+    // for a moment if this process has just written the file: a child that another thread started
+    // at that time has inherited the descriptor, until it starts its own program.
     for (int attempt = 0; error_ == 0 && attempt < 1000; ++attempt) {
       error = posix_spawnp(&pid, program.c_str(), &actions_, &attributes_, words.data(),
                            variables.data());
@@ -56,7 +57,8 @@ class ChildSetup {
   }
 
  private:
-  // What system calls take. Points into `texts`.
+  // Returns pointers into `texts` and a null pointer at the end, which is the format of system
+  // calls.
   static std::vector<char*> ToPointers(const std::vector<std::string>& texts) {
     std::vector<char*> pointers;
     for (const std::string& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
@@ -67,12 +69,12 @@ class ChildSetup {
   void Require(int error) { error_ = error_ ? error_ : error; }
 
   void SetAttributes(bool new_process_group) {
-    // This process may ignore broken pipes, which children would inherit.
+    // This process may ignore SIGPIPE, which the child would inherit.
     sigset_t broken_pipe;
     sigemptyset(&broken_pipe);
     sigaddset(&broken_pipe, SIGPIPE);
     posix_spawnattr_setsigdefault(&attributes_, &broken_pipe);
-    // Nor is it to miss what this thread leaves to others.
+    // The child would also inherit the list of signals that this thread blocks.
     sigset_t none;
     sigemptyset(&none);
     posix_spawnattr_setsigmask(&attributes_, &none);
@@ -82,13 +84,15 @@ class ChildSetup {
   }
 
   void SetDescriptors(const std::vector<std::pair<int, int>>& fds_to_remap) {
-    // By number in the child; nothing stands for the null device.
+    // For each number in the child, the descriptor of this process that it gets. std::nullopt
+    // stands for /dev/null.
     std::map<int, std::optional<int>> sources = {{STDIN_FILENO, std::nullopt}};
     for (const int fd : {STDOUT_FILENO, STDERR_FILENO})
       sources[fd] = fcntl(fd, F_GETFD) < 0 ? std::nullopt : std::optional(fd);
     for (const auto& [source, target] : fds_to_remap) sources[target] = source;
 
-    // The child gets one after the other, so their sources must be out of the way of them all.
+    // The child gets its descriptors one after the other, and each replaces what had its number
+    // before. So the descriptors are first copied to higher numbers than any in the child.
     const int end = sources.rbegin()->first + 1;
     int next = 0;
     for (const auto& [target, source] : sources) {
@@ -107,7 +111,7 @@ class ChildSetup {
   posix_spawnattr_t attributes_;
   posix_spawn_file_actions_t actions_;
   std::vector<ScopedFD> copies_;
-  // Why no child can be started like this; 0 if it can.
+  // The first error of the functions above, or 0. After an error no child can be started.
   int error_ = 0;
 };
 
@@ -126,7 +130,7 @@ std::vector<std::string> MakeEnvironment(const LaunchOptions& options) {
   return variables;
 }
 
-// 0 when that failed.
+// Returns 0 on failure, with the reason in errno.
 pid_t SpawnHere(const std::vector<std::string>& argv, const LaunchOptions& options) {
   const ChildSetup setup(options);
   const std::vector<std::string> environment = MakeEnvironment(options);
@@ -135,13 +139,16 @@ pid_t SpawnHere(const std::vector<std::string>& argv, const LaunchOptions& optio
   const pid_t pid = setup.Spawn(program, argv, environment);
   if (pid != 0 || errno != ENOEXEC) return pid;
 
-  // The shell looks for the script just like that, and then reads it itself.
+  // The program is a script without a line "#!". With this command, the shell searches PATH for the
+  // script as `posix_spawnp` does, and then runs it.
   std::vector<std::string> shell = {"/bin/sh", "-c", "exec \"$0\" \"$@\"", program};
   shell.insert(shell.end(), argv.begin() + 1, argv.end());
   return setup.Spawn(shell.front(), shell, environment);
 }
 
-// A child has the mitigations of the thread that starts it, and no thread gets rid of them again.
+// Starts a child from a new thread that has turned off speculative execution. The child inherits
+// that setting from the thread that starts it. No thread can turn speculative execution on again,
+// so it can't be the calling thread.
 class MitigatedSpawner final : public PlatformThread::Delegate {
  public:
   MitigatedSpawner(const std::vector<std::string>& argv, const LaunchOptions& options)
@@ -156,7 +163,8 @@ class MitigatedSpawner final : public PlatformThread::Delegate {
 
  private:
   void ThreadMain() override {
-    // Fails where the processor doesn't need it, or the kernel has decided for all processes.
+    // Fails if the processor doesn't need this protection, or if the kernel has decided for all
+    // processes.
     for (const unsigned long shortcut : {PR_SPEC_STORE_BYPASS, PR_SPEC_INDIRECT_BRANCH})
       prctl(PR_SET_SPECULATION_CTRL, shortcut, PR_SPEC_FORCE_DISABLE, 0L, 0L);
     pid_ = SpawnHere(argv_, options_);
@@ -180,15 +188,15 @@ pid_t SpawnWithPorts(const std::vector<std::string>& argv, LaunchOptions& option
   return pid;
 }
 
-// Whoever started this process may have had it ignore the ends of children. These would then take
-// their exit codes along, and a failure would look like a success.
+// If this process ignores SIGCHLD, which it can have inherited from its parent, the kernel discards
+// the exit codes of its children. A failure would then look like a success.
 void KeepExitCodes() {
   struct sigaction action;
   if (sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler == SIG_IGN)
     signal(SIGCHLD, SIG_DFL);
 }
 
-// True when the child was started, read to the end and waited for.
+// Returns true if the child was started, its whole output was read, and the child has ended.
 bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::string* output,
                    int* exit_code) {
   const ScopedTraceSlice trace_slice("base", "GetAppOutput");
@@ -209,7 +217,8 @@ bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::
   int size;
   while ((size = out.ReadAtCurrentPos(chunk, sizeof(chunk))) > 0)
     output->append(chunk, static_cast<size_t>(size));
-  // A child that goes on writing must not wait for a reader.
+  // If reading has failed, the child may still be writing. It would block for ever on a pipe that
+  // is full.
   out.Close();
   return child.WaitForExit(exit_code) && size == 0;
 }

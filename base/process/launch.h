@@ -12,59 +12,62 @@
 #include "base/process/mach_port_rendezvous.h"
 #include "base/process/process.h"
 
-// Starting programs. All of this may be called on any thread.
+// Starts programs. All functions are thread-safe.
 //
-// The program is the first word of the command line; without a slash in its name it is looked for
-// in this process's PATH. A script that doesn't say who reads it is run by the shell.
+// The first word of the command line names the program. If it contains no slash, the program is
+// looked up in this process's PATH. The shell runs scripts that have no line "#!".
 namespace base {
 
-// What a child gets that differs from this process. Unless something else is said here, it reads
-// nothing from its standard input and shares the standard output, the standard error, the
-// environment, the directory and the process group.
+// How a child differs from this process. By default its standard input is /dev/null, and it shares
+// this process's standard output, standard error, environment, working directory and process group.
 struct LaunchOptions {
-  // Pairs of a descriptor of this process and its number in the child, which may be given in any
-  // order and overlap. No other descriptors reach the child, except for the standard ones.
+  // Pairs of a file descriptor of this process and the number that the child gets it under. The
+  // order doesn't matter, and numbers may occur on both sides. The child inherits no others, except
+  // for the standard descriptors.
   std::vector<std::pair<int, int>> fds_to_remap;
 
-  // Variables by name. An empty value removes the variable.
+  // New values of environment variables, by name. An empty value removes the variable.
   std::map<std::string, std::string> environment_changes;
-  // The child has no other variables than those above.
+  // The child inherits no environment variables, and only gets the new ones above.
   bool clear_environment = false;
-  // In place of both: exactly these "NAME=value" settings, also empty ones, and none of those that
-  // are passed on to children of this program's own kind.
+  // If set, the child gets exactly these "NAME=value" variables, also those with an empty value.
+  // The two options above are ignored then, and the child isn't told this process's
+  // `PeerValidationPolicy`.
   std::optional<std::vector<std::string>> exact_environment;
 
-  // Port rights that the child can take by key, see `MachPortRendezvousClient`. They are released
-  // when it doesn't, and when there is no child.
+  // Port rights that the child can take with `MachPortRendezvousClient`, each by its key. Those
+  // that it hasn't taken are released when it ends, or at once if it can't be started.
   MachPortsForRendezvous rendezvous_ports;
 
-  // Empty for that of this process.
+  // If empty, the child has the working directory of this process.
   FilePath working_directory;
-  // The file to run if it isn't the first word of the command line, which the child gets in any
-  // case.
+  // The program to run. If empty, the first word of the command line names it. The child gets the
+  // whole command line in both cases.
   FilePath executable_path;
   // Makes the child the leader of a new process group.
   bool new_process_group = false;
-  // Returns only when the child has ended. Its exit code is lost.
+  // `LaunchProcess` returns only when the child has ended. The exit code is lost.
   bool wait_for_exit = false;
-  // The child and all that it starts run without the processor's speculative shortcuts, as far as
-  // the kernel leaves that choice to processes.
+  // Turns off speculative execution in the processor, as far as the kernel allows it, for the child
+  // and for all processes that it starts. That makes them slower, but protects them from other
+  // processes that watch the processor.
   bool enable_cpu_security_mitigations = false;
 };
 
-// Starts a child. The result is invalid when that failed. Somebody should wait for the child, or it
-// stays a zombie until this process ends.
+// Start a child process. The result is invalid if that fails. The caller should wait for the child,
+// which otherwise stays a zombie after its end, until this process ends too.
 Process LaunchProcess(const std::vector<std::string>& argv, LaunchOptions options = {});
 Process LaunchProcess(const CommandLine& command_line, LaunchOptions options = {});
 
-// These start a child, collect what it writes to its standard output, in the last case also to its
-// standard error, and wait until it has ended. True when all of that worked and the exit code is 0.
-// `*output` holds what there is otherwise, too.
+// Start a child, collect its standard output and wait until it has ended. `GetAppOutputAndError`
+// also collects its standard error. Return true if all of that worked and the exit code is 0.
+// `*output` is also set if the exit code is another one.
 bool GetAppOutput(const std::vector<std::string>& argv, std::string* output);
 bool GetAppOutput(const CommandLine& command_line, std::string* output);
 bool GetAppOutputAndError(const std::vector<std::string>& argv, std::string* output);
 
-// The same, but true whatever the exit code, which is 0 when the child never ran.
+// Does the same, but returns true for any exit code. `*exit_code` is 0 if the child couldn't be
+// started.
 bool GetAppOutputWithExitCode(const CommandLine& command_line, std::string* output, int* exit_code);
 
 }  // namespace base

@@ -23,13 +23,13 @@ namespace {
 using Remaps = std::vector<std::pair<int, int>>;
 using Variables = std::map<std::string, std::string>;
 
-// "0=file 1=file 5=other", with the plain names of the open files.
+// Returns the names of the open files, each with its descriptor: "0=file 1=file 5=other".
 std::string DescribeDescriptors() {
   std::map<int, std::string> files;
   FileEnumerator descriptors(FilePath("/proc/self/fd"), /*recursive=*/false,
                              FileEnumerator::NAMES_ONLY);
   descriptors.ForEach([&](const FilePath& path) {
-    // The one that served for listing them is gone by now.
+    // Fails for the descriptor through which the directory was listed, which is closed by now.
     char target[4096];
     const ssize_t length = readlink(path.value().c_str(), target, sizeof(target));
     if (length < 0) return;
@@ -48,7 +48,7 @@ TEST_CHILD(ReportDescriptors) {
 
 class LaunchTest : public testing::FileFixture {
  protected:
-  // Opens a new file under a number.
+  // Creates a file and opens it under the given descriptor number.
   ScopedFD Open(const char* name, int number) {
     const File file(Path(name), File::FLAG_CREATE | File::FLAG_WRITE);
     return ScopedFD(fcntl(file.GetPlatformFile(), F_DUPFD_CLOEXEC, number));
@@ -61,7 +61,7 @@ class LaunchTest : public testing::FileFixture {
   }
 };
 
-// Makes a file the standard output and the standard error of this process.
+// Redirects this process's standard output and standard error to a file.
 class ScopedRedirection {
  public:
   explicit ScopedRedirection(const ScopedFD& file) {
@@ -206,7 +206,7 @@ TEST_F(LaunchTest, KnowsExitCodesEvenIfStartedToIgnoreThem) {
 }
 
 TEST_F(LaunchTest, ChildrenDieOfBrokenPipes) {
-  // Tests ignore the signal.
+  // This process ignores SIGPIPE, since it is a test program.
   int exit_code = 0;
   EXPECT_TRUE(LaunchProcess({"sh", "-c", "kill -PIPE $$"}).WaitForExit(&exit_code));
   EXPECT_EQ(exit_code, -1);

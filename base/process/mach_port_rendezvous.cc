@@ -23,8 +23,9 @@ namespace {
 using platform::BootstrapResult;
 using platform::MachResult;
 
-// The answer to a call carries the rights and, in the same order, their keys. A call that is not
-// answered had none waiting for it.
+// The id of the message with which the server answers a call. It carries the port rights and, in
+// the same order, their keys. If no rights are registered for the caller, the server closes the
+// connection without an answer.
 constexpr uint32_t kAnswerId = 0x4d525a56;  // "MRZV"
 
 constexpr TimeDelta kTimeout = Seconds(10);
@@ -44,8 +45,9 @@ bool HasEnded(const ScopedFD& process) {
   return WaitUntilReadable({&ended, 1}, TimeDelta());
 }
 
-// Whether the sender can only be the process's parent. Whoever adopted this process is its parent
-// as well, so the id alone proves nothing.
+// Returns whether `sender` is the parent of this process and can be trusted. The process id alone
+// doesn't prove that: if the original parent has ended, a process of another user may have become
+// the new parent.
 bool IsFromParent(const platform::AuditToken& sender, pid_t parent) {
   return sender.pid() == parent &&
          (sender.effective_uid() == 0 || sender.effective_uid() == geteuid());
@@ -111,10 +113,11 @@ void MachPortRendezvousServer::Publish() {
 
 void MachPortRendezvousServer::RegisterPortsForPid(pid_t pid, MachPortsForRendezvous ports) {
   ScopedFD process = OpenProcessDescriptor(pid);
-  // It may have ended already.
+  // The child may have ended already.
   if (!process.is_valid()) return;
   Watch(events_, process.get());
-  // In place of those of an earlier process with this id, if its end was not noticed yet.
+  // Replaces the rights of an earlier child with the same process id, if the server hasn't noticed
+  // yet that it has ended.
   clients_.insert_or_assign(pid, Client{std::move(process), std::move(ports)});
 }
 
@@ -130,11 +133,11 @@ void MachPortRendezvousServer::AnswerClient() {
   platform::BootstrapClient client;
   const MachResult accepted = platform::BootstrapAccept(port_, &client);
   if (accepted != MachResult::kSuccess) {
-    // The call still waits, so this would run again at once.
+    // The call is still waiting, so without a pause this function would be called again at once.
     if (accepted != MachResult::kTimedOut) PlatformThread::Sleep(Milliseconds(100));
     return;
   }
-  // Anybody can call, so it isn't worth a record in the log when there is nothing for them.
+  // Every process on the machine can call this server, so calls without rights aren't logged.
   std::optional<MachPortsForRendezvous> ports = TakePorts(client.identity);
   if (!ports) return;
 
@@ -156,7 +159,8 @@ std::optional<MachPortsForRendezvous> MachPortRendezvousServer::TakePorts(
   const AutoLock hold(lock_);
   const auto client = clients_.find(caller.pid());
   if (client == clients_.end()) return std::nullopt;
-  // Another user's process may have had this id when it called.
+  // A process of another user may have called and then ended, and its process id may now be that of
+  // our child. Its user id shows that it wasn't the child that called.
   if (caller.effective_uid() != geteuid() || HasEnded(client->second.process)) return std::nullopt;
   MachPortsForRendezvous ports = std::move(client->second.ports);
   clients_.erase(client);

@@ -14,29 +14,32 @@
 #include "base/process/dispatch_source.h"
 #include "platform/ports/message_port.h"
 
-// How a child gets port rights from its parent. They can't be given to the new program itself, so
-// they wait with a server in the parent, which has a name made of the parent's process id, until
-// the child asks for them. What no child takes is released when the child ends.
+// Passes port rights from a parent process to a child. The child can't inherit them when it starts.
+// So a server in the parent keeps them until the child asks for them. The name of the server
+// contains the process id of the parent. Rights that the child hasn't taken are released when it
+// ends.
 namespace base {
 
-// A right for a child, or one received from the parent.
+// A port right for a child, or one that a child has received.
 using MachRendezvousPort = platform::MachHandle;
-// By a key that both sides know, for example from the child's command line.
+// Each right has a key that both processes know, for example from the child's command line.
 using MachPortsForRendezvous = std::map<uint32_t, MachRendezvousPort>;
 
-// The parent's side. `LaunchProcess` does all of this.
+// The server in the parent. Only `LaunchProcess` uses it.
 class MachPortRendezvousServer {
  public:
-  // Made and published on first use. Without a free name for it the process ends.
+  // Starts the server on first use. If another process already has the server's name, this process
+  // ends.
   static MachPortRendezvousServer& GetInstance();
 
-  // Held from before a child is started until its ports are registered, since it may ask at once.
+  // `LaunchProcess` holds this lock from before the start of a child until the child's rights are
+  // registered. Otherwise the child could ask for them too early.
   Lock& lock() { return lock_; }
-  // Needs the lock.
+  // The caller must hold the lock.
   void RegisterPortsForPid(pid_t pid, MachPortsForRendezvous ports);
 
-  // For a test that has moved the machine's root, and with it the place where children look for the
-  // server. No child may be starting meanwhile.
+  // For tests that have moved the machine's root, since children then look for the server in
+  // another place. No child may be starting at the same time.
   void PublishAgainForTests();
 
  private:
@@ -50,26 +53,26 @@ class MachPortRendezvousServer {
   void Publish();
   void HandleEvent();
   void AnswerClient();
-  // Nothing when none are registered for the caller.
+  // Returns std::nullopt if no rights are registered for the caller.
   std::optional<MachPortsForRendezvous> TakePorts(const platform::AuditToken& caller);
 
   Lock lock_;
   std::map<pid_t, Client> clients_;
   ScopedMachReceiveRight port_;
-  // Readable when a client calls, or has ended.
+  // Readable while a child is calling, and when a child has ended.
   ScopedFD events_;
   std::optional<DispatchSourceMach> source_;
 };
 
-// The child's side. May be used on any thread.
+// The child's side. Thread-safe.
 class MachPortRendezvousClient {
  public:
-  // Asks the parent on first use, which may block for some seconds. Null if the parent can't be
-  // asked, also later.
+  // Fetches the rights from the parent on first use, which may block for some seconds. If that
+  // fails, returns null, now and later.
   static MachPortRendezvousClient* GetInstance();
 
-  // What the parent gave under this key; can be taken once. Empty when there is nothing or, in the
-  // second case, no receive right.
+  // Return the right that the parent has registered under this key. Each right can be taken once.
+  // The result is empty if there is no such right, or if `TakeReceiveRight` finds a send right.
   MachRendezvousPort TakePort(uint32_t key);
   ScopedMachReceiveRight TakeReceiveRight(uint32_t key);
 
@@ -80,13 +83,15 @@ class MachPortRendezvousClient {
   MachPortsForRendezvous ports_;
 };
 
-// How strictly the two sides should look at each other's signatures: not at all, only to report
-// differences, or as a condition. The exchange above doesn't depend on it. A process with a list of
-// features goes by that. Any other has the policy of its parent, which an environment variable
-// tells it, or that of the features' defaults.
+// Whether parent and child check each other's code signatures: not at all, only to report
+// differences, or as a requirement. The exchange of port rights doesn't depend on it.
+//
+// In a process with a `FeatureList`, features decide. Any other process has the policy that its
+// parent has passed to it in an environment variable, or else the default of the features.
 enum class PeerValidationPolicy : int { kNoValidation = 0, kValidateOnly = 1, kEnforce = 2 };
 PeerValidationPolicy GetPeerValidationPolicy();
-// Adds the variable, unless it is among the changes.
+// Adds the environment variable that passes this process's policy on to a child, unless it is among
+// the changes already.
 void SetPeerValidationPolicyForChild(std::map<std::string, std::string>* environment_changes);
 
 }  // namespace base

@@ -129,7 +129,7 @@ TEST(MachPortRendezvousTest, GrandchildrenAndOtherChildrenGetNothing) {
 
 TEST_CHILD(LookForKey7AsAnotherUser) {
   if (seteuid(65534) != 0) return -1;
-  // Leak checkers can't look into a process that has changed its user.
+  // Skips the leak checker, which can't examine a process that has changed its user.
   _exit(TestChildLookForKey7(argv));
 }
 
@@ -138,7 +138,7 @@ TEST(MachPortRendezvousTest, AnotherUsersProcessGetsNothingWhateverItsId) {
   EXPECT_EQ(RunChild("LookForKey7AsAnotherUser", PortUnderKey7()), kNothingThere);
 }
 
-// Publishes the name that its parent's server would have, and answers itself.
+// Starts a server with the name that the parent's server would have, and then asks it for rights.
 TEST_CHILD(AnswerInPlaceOfTheParent) {
   SetBaseBundleID("test.impostor");
   ScopedMachReceiveRight port;

@@ -25,13 +25,13 @@ namespace {
 
 FilePath StateDirectory(pid_t pid) { return FilePath("/proc").Append(NumberToString(pid)); }
 
-// Fields of /proc/PID/stat, counted from the state, which stands behind the program's name.
+// The numbers of fields in /proc/PID/stat. Field 0 is the state, which follows the program's name.
 enum StateField { kParent = 1, kStartTime = 19 };
 
 std::optional<int64_t> ReadState(pid_t pid, StateField field) {
   std::string text;
   if (!ReadFileToString(StateDirectory(pid).Append("stat"), &text)) return std::nullopt;
-  // The name may hold anything.
+  // The program's name can contain any characters, also spaces and parentheses.
   const std::string_view behind_name = std::string_view(text).substr(text.rfind(')') + 1);
   const auto fields =
       SplitStringToViews(behind_name, " ", WhitespaceHandling::kTrim, SplitResult::kNonEmpty);
@@ -42,7 +42,8 @@ std::optional<int64_t> ReadState(pid_t pid, StateField field) {
 
 int ExitCodeOf(const siginfo_t& end) { return end.si_code == CLD_EXITED ? end.si_status : -1; }
 
-// For when no descriptor is left to wait on. False for a process that is no child.
+// Waits for a child if no file descriptor is left for `OpenProcessDescriptor`. Returns false after
+// the deadline, and if the process isn't a child.
 bool PollForEndOfChild(pid_t pid, TimeDelta deadline, siginfo_t* end) {
   const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kMayBlock);
   while (waitid(P_PID, static_cast<id_t>(pid), end, WEXITED | WNOHANG) == 0) {
@@ -74,7 +75,7 @@ bool Process::WaitForExitWithTimeout(TimeDelta timeout, int* exit_code) const {
     const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kMayBlock);
     pollfd ended = {process.get(), POLLIN, 0};
     if (!WaitUntilReadable({&ended, 1}, deadline)) return false;
-    // Fails for processes that aren't, or are no longer, this one's children.
+    // Fails if the process isn't a child, or if another thread has already waited for it.
     waitid(P_PIDFD, static_cast<id_t>(process.get()), &end, WEXITED | WNOHANG);
   }
   if (exit_code) *exit_code = end.si_pid == 0 ? 0 : ExitCodeOf(end);
@@ -93,7 +94,7 @@ bool Process::SetPriority(Priority priority) const {
     StringToUint(path.BaseName().value(), &thread);
     if (setpriority(PRIO_PROCESS, thread, niceness) == 0) {
       ++set;
-    } else if (errno != ESRCH) {  // Threads may end meanwhile.
+    } else if (errno != ESRCH) {  // The thread may have ended.
       PLOG(ERROR) << "setpriority";
       ++failed;
     }

@@ -12,15 +12,15 @@
 
 namespace base {
 
-// Refers to a process by its id. It owns nothing: the process goes on when the object goes, and a
-// child that ends stays a zombie until somebody waits for it. Once a process is gone, its id may
-// belong to another one.
+// A process, named by its id. The object owns nothing: the process goes on when the object is
+// destroyed. A child that has ended stays a zombie until `WaitForExit` is called. Once a process
+// has ended, the kernel may give its id to another one.
 class Process {
  public:
-  // For the system's scheduler.
+  // How much processor time the kernel gives to the process.
   enum class Priority { kBackground, kVisible, kForeground };
 
-  // No process, which is what a moved-from object refers to as well.
+  // Refers to no process. An object that has been moved from refers to none either.
   Process() = default;
   explicit Process(pid_t pid) : pid_(pid) {}
   Process(Process&& other) noexcept : pid_(std::exchange(other.pid_, 0)) {}
@@ -37,38 +37,40 @@ class Process {
   bool is_current() const { return pid_ == getpid(); }
   pid_t Pid() const { return pid_; }
 
-  // When the process started, to about a hundredth of a second. Null when there is none.
+  // Returns the time at which the process started, to about a hundredth of a second. Returns a null
+  // time if there is no such process.
   Time CreationTime() const;
 
-  // Waits until the process has ended; true when it has. A child is gone afterwards, and
-  // `*exit_code` is what it returned, or -1 when a signal ended it. The code is 0 where it can't be
-  // known: for other processes, and for children that somebody else has waited for.
+  // Waits until the process has ended, and then returns true. `*exit_code` is what a child has
+  // returned, or -1 if a signal has ended it. It is 0 for processes that aren't children, and for
+  // children for which another thread has already waited, since their exit codes are unknown.
   //
-  // False, with `*exit_code` unchanged, when the time is up, for the current process, and when the
-  // system can't watch the process. `exit_code` may be null. Blocks, unless `timeout` is zero or
-  // less.
+  // Returns false, and leaves `*exit_code` unchanged, after the timeout, for the current process,
+  // and if the kernel can't watch the process. `exit_code` may be null. Blocks, unless `timeout` is
+  // zero or negative.
   bool WaitForExitWithTimeout(TimeDelta timeout, int* exit_code) const;
   bool WaitForExit(int* exit_code) const {
     return WaitForExitWithTimeout(TimeDelta::Max(), exit_code);
   }
 
-  // Applies to all threads that the process has now, and to those that they start. Without
-  // privileges there is no way back from kBackground. False, with a record in the log, when it
-  // didn't work for all threads.
+  // Changes the priority of all threads that the process has now. Threads that these start later
+  // inherit it. Without privileges, a process can't leave kBackground again. Returns false, and
+  // logs the reason, if the priority of any thread couldn't be changed.
   bool SetPriority(Priority priority) const;
 
  private:
   pid_t pid_ = 0;
 };
 
-// A descriptor that stands for this very process, whoever gets its id later, and is readable once
-// it has ended. Invalid when there is no such process, and then errno is ESRCH, or when it can't be
-// had.
+// Returns a file descriptor for the process that has this id now (a pidfd). It becomes readable
+// when that process ends, and never refers to a later process with the same id. Invalid on failure.
+// errno is ESRCH if there is no such process.
 ScopedFD OpenProcessDescriptor(pid_t pid);
 
 inline pid_t GetCurrentProcId() { return getpid(); }
 
-// The process that started `pid`, or that has taken its place since. -1 when there is no `pid`.
+// Returns the id of the process that has started `pid`. If that has ended, returns the id of the
+// process that the kernel has made the new parent. Returns -1 if there is no process `pid`.
 pid_t GetParentProcessId(pid_t pid);
 
 }  // namespace base

@@ -15,7 +15,7 @@ void EndGroup(const Process& leader) {
   const TimeTicks deadline = TimeTicks::Now() + kTimeToEnd;
   kill(group, SIGTERM);
   const bool is_leader_gone = leader.WaitForExitWithTimeout(kTimeToEnd, nullptr);
-  // The group's number is given to nobody else while it has members.
+  // As long as the group has a member, the kernel doesn't use its id for another group.
   while (kill(group, 0) == 0) {
     if (TimeTicks::Now() >= deadline) {
       kill(group, SIGKILL);
@@ -24,9 +24,9 @@ void EndGroup(const Process& leader) {
     PlatformThread::Sleep(Milliseconds(20));
   }
   if (is_leader_gone) return;
-  // It may have left its group.
+  // The child may have moved to another group. Then the signals above haven't reached it.
   kill(leader.Pid(), SIGKILL);
-  // Nothing ends it while it waits for a disk that never answers.
+  // This wait has a timeout, since even SIGKILL doesn't end a process that is waiting for a disk.
   leader.WaitForExitWithTimeout(kTimeToEnd, nullptr);
 }
 

@@ -8,12 +8,12 @@
 
 namespace base {
 
-// Waits for a child that leads a process group of its own, and answers its exit code, which is -1
-// when a signal ended it. What it leaves running is left alone.
+// Waits for a child that is the leader of its own process group. Returns its exit code, or -1 if a
+// signal has ended it. Other processes of the group may go on running.
 //
-// If the child is still there at `deadline`, the whole group is asked to end, and what is left of
-// it five seconds later is killed. The answer is nothing then. Either way the child is gone, unless
-// the system has it wait for a disk that doesn't answer.
+// If the child is still running at `deadline`, ends the whole group: by SIGTERM, and after five
+// seconds by SIGKILL. Then returns std::nullopt. The child has always ended when the function
+// returns, unless it is waiting for a disk that doesn't respond.
 std::optional<int> WaitForGroupLeader(const Process& leader, TimeTicks deadline);
 
 }  // namespace base
