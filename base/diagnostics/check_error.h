@@ -31,7 +31,7 @@ namespace base {
 bool DumpWithoutCrashing(const Location& location = Location::Current(),
                          TimeDelta interval = Days(1));
 
-// Sets the function that writes the report. Only one thread at a time calls it.
+// The function that writes the crash reports. It is called by one thread at a time.
 using DumpFunction = void (*)();
 void SetDumpWithoutCrashingFunction(DumpFunction function);
 

@@ -17,7 +17,8 @@ struct Period {
   TimeTicks end;
   int64_t records = 0;
 };
-// The file and the number of a source line, or a text for `IsNewInLog` and 0.
+// What is counted: a source line, given by its file and number, or a text of `IsNewInLog`, with the
+// number 0.
 using Origin = std::pair<std::string, int>;
 
 constinit Lock g_periods_lock;

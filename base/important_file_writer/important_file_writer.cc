@@ -141,7 +141,8 @@ void ImportantFileWriter::WriteNowWithBackgroundDataProducer(DataProducer produc
   auto write = std::make_unique<Write>(Write{path_, histogram_suffix_, std::move(producer),
                                              std::move(before_next_write_),
                                              std::move(after_next_write_), last_write_failed_});
-  // If the task runner refuses the task, it destroys its copy. This copy can then run here.
+  // If the task runner refuses the task, it destroys the copy that it has got. The copy in `task`
+  // can still run here.
   const RepeatingClosure task = BarrierClosure(1, BindOnce(&Write::Run, std::move(write)));
   if (!task_runner_->PostTask(FROM_HERE, task)) task.Run();
 }

@@ -21,9 +21,10 @@ namespace base {
 // How a child differs from this process. By default its standard input is /dev/null, and it shares
 // this process's standard output, standard error, environment, working directory and process group.
 struct LaunchOptions {
-  // Pairs of a file descriptor of this process and the number that the child gets it under. The
-  // order doesn't matter, and numbers may occur on both sides. The child inherits no others, except
-  // for the standard descriptors.
+  // Pairs of a file descriptor of this process and its number in the child. For example, {{5, 1},
+  // {6, 2}} makes descriptor 5 the child's standard output, and descriptor 6 its standard error.
+  // The order doesn't matter, and two numbers can also be exchanged: {{5, 6}, {6, 5}}. The child
+  // inherits no other descriptors, except for the standard ones.
   std::vector<std::pair<int, int>> fds_to_remap;
 
   // New values of environment variables, by name. An empty value removes the variable.

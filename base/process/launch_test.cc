@@ -206,7 +206,7 @@ TEST_F(LaunchTest, KnowsExitCodesEvenIfStartedToIgnoreThem) {
 }
 
 TEST_F(LaunchTest, ChildrenDieOfBrokenPipes) {
-  // This process ignores SIGPIPE, since it is a test program.
+  // This test program ignores SIGPIPE. Its children must not inherit that.
   int exit_code = 0;
   EXPECT_TRUE(LaunchProcess({"sh", "-c", "kill -PIPE $$"}).WaitForExit(&exit_code));
   EXPECT_EQ(exit_code, -1);

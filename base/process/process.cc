@@ -31,7 +31,7 @@ enum StateField { kParent = 1, kStartTime = 19 };
 std::optional<int64_t> ReadState(pid_t pid, StateField field) {
   std::string text;
   if (!ReadFileToString(StateDirectory(pid).Append("stat"), &text)) return std::nullopt;
-  // The program's name can contain any characters, also spaces and parentheses.
+  // The program's name stands in parentheses, and can itself contain spaces and parentheses.
   const std::string_view behind_name = std::string_view(text).substr(text.rfind(')') + 1);
   const auto fields =
       SplitStringToViews(behind_name, " ", WhitespaceHandling::kTrim, SplitResult::kNonEmpty);
