@@ -22,14 +22,13 @@
 namespace base {
 namespace {
 
-// A disk that some program serves.
-struct ServedDisk {
+struct Mount {
   FilePath place;
-  std::string mount;  // The number of that mount.
-  bool is_roots;
+  std::string number;  // The kernel's id of the mount.
+  bool is_users;       // Whether an ordinary user's program serves the file system.
 };
 
-// As the system's table writes it, with "\040" for a space.
+// Decodes a path from the kernel's table of mounts, which writes "\040" for a space.
 FilePath ReadPlace(std::string_view text) {
   std::string place(text);
   for (size_t at = 0; (at = place.find('\\', at)) != std::string::npos; ++at) {
@@ -39,27 +38,43 @@ FilePath ReadPlace(std::string_view text) {
   return FilePath(place);
 }
 
-// A line: "36 25 0:50 / /place rw,nosuid shared:1 - fuse name rw,user_id=1000,group_id=1000"
-std::vector<ServedDisk> FindServedDisks() {
+// Reads the kernel's table of mounts. This is the line of a FUSE file system that a program of user
+// 1000 serves:
+//
+//   36 25 0:50 / /place rw,nosuid shared:1 - fuse name rw,user_id=1000,group_id=1000
+//
+// The "user_id" is 0 if root's program serves the file system. It is missing if no program does,
+// and also if the host of a virtual machine does (virtiofs).
+std::vector<Mount> ReadMounts() {
   std::string table;
   ReadFileToString(FilePath("/proc/thread-self/mountinfo"), &table);
-  std::vector<ServedDisk> disks;
+  std::vector<Mount> mounts;
   for (const std::string_view line :
        SplitStringToViews(table, "\n", WhitespaceHandling::kKeep, SplitResult::kNonEmpty)) {
     const std::vector<std::string_view> fields =
         SplitStringToViews(line, " ", WhitespaceHandling::kKeep, SplitResult::kAll);
     const std::string_view options = fields.back();
     const size_t user = options.find(",user_id=");
-    if (user == std::string_view::npos) continue;
-    disks.push_back({ReadPlace(fields[4]), std::string(fields.front()),
-                     options.substr(user).starts_with(",user_id=0,")});
+    mounts.push_back(
+        {ReadPlace(fields[4]), std::string(fields.front()),
+         user != std::string_view::npos && !options.substr(user).starts_with(",user_id=0,")});
   }
+  return mounts;
+}
+
+// Returns the users' disks that are mounted at `top` or below.
+std::vector<Mount> FindUsersDisks(const FilePath& top) {
+  std::vector<Mount> disks = ReadMounts();
+  std::erase_if(disks, [&](const Mount& disk) {
+    return !disk.is_users || (disk.place != top && !top.IsParent(disk.place));
+  });
   return disks;
 }
 
 std::string MountOf(int fd) {
   struct statx info = {};
-  // Whoever asks for nothing else gets an answer also where only the user may look.
+  // With an empty mask the kernel fills in the mount's id without asking the program that serves
+  // the file system. Such a program may never answer, and may refuse everybody but its user.
   const int result = statx(fd, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &info);
   return result == 0 ? NumberToString(uint64_t{info.stx_mnt_id}) : "";
 }
@@ -69,25 +84,24 @@ std::string MountOf(int fd) {
 bool IsOnUsersDisk(int fd) {
   struct statfs info;
   if (geteuid() != 0 || (fstatfs(fd, &info) == 0 && info.f_type != FUSE_SUPER_MAGIC)) return false;
-  // The user may have unmounted it since it was opened.
+  // This looks for root's mounts, not for users' mounts: a user may have unmounted the disk since
+  // `fd` was opened, and then the table no longer lists it.
   const std::string mount = MountOf(fd);
-  return std::ranges::none_of(FindServedDisks(), [&](const ServedDisk& disk) {
-    return disk.is_roots && disk.mount == mount;
-  });
+  return std::ranges::none_of(
+      ReadMounts(), [&](const Mount& each) { return !each.is_users && each.number == mount; });
 }
 
 std::vector<FilePath> UnmountUsersDisks(const FilePath& top) {
-  std::vector<ServedDisk> disks = FindServedDisks();
-  std::erase_if(disks, [&](const ServedDisk& disk) {
-    return disk.is_roots || (disk.place != top && !top.IsParent(disk.place));
-  });
-  // What hides others comes first.
-  std::ranges::sort(disks, {}, &ServedDisk::place);
+  std::vector<Mount> disks = FindUsersDisks(top);
+  // A disk that is mounted above another one hides it, so the upper one has to go first.
+  std::ranges::sort(disks, {}, &Mount::place);
   std::vector<FilePath> places;
-  for (const ServedDisk& disk : disks) {
+  for (const Mount& disk : disks) {
     const ScopedFD found(open(disk.place.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    // The user may have unmounted it meanwhile, or have the path lead elsewhere.
-    if (!std::ranges::count(disks, MountOf(found.get()), &ServedDisk::mount)) continue;
+    // Since the table was read, the user may have unmounted the disk and have made the path lead to
+    // somebody else's disk, to which the kernel may have given the number that became free. So the
+    // number is looked up in a new table. It can't change hands any more, since `found` is open.
+    if (!std::ranges::count(FindUsersDisks(top), MountOf(found.get()), &Mount::number)) continue;
     const std::string itself = "/proc/thread-self/fd/" + NumberToString(found.get());
     if (umount2(itself.c_str(), MNT_DETACH | MNT_FORCE) == 0) {
       places.push_back(disk.place);

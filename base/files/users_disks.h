@@ -5,16 +5,18 @@
 
 #include "base/files/file_path.h"
 
-// Disks that a program of an ordinary user's serves. Such a disk says of owners and modes what it
-// likes, also that all of it is root's, and may never answer. Only root has anything to lose by
-// that.
+// Finds file systems that are served by programs of ordinary users (FUSE), called users' disks
+// here. Such a program can claim that every file on its disk belongs to root, and it can leave
+// whoever opens a file there waiting forever. So root must neither trust nor wait for users' disks.
 namespace base {
 
-// Whether what is open lies on one. False for other users than root.
+// Returns whether the open file or directory `fd` lies on a user's disk. Always returns false if
+// this process doesn't run as root: other users lose nothing by trusting such a disk.
 bool IsOnUsersDisk(int fd);
 
-// Unmounts those at `top` and below, and ends all waiting for them. Answers where they were. The
-// system knows whose they are, so none of them is asked.
+// Unmounts all users' disks that are mounted at `top` or below, and returns where they were
+// mounted. Whoever waits for one of these disks gets an error. Doesn't block, since it asks only
+// the kernel, and not the programs that serve the disks.
 std::vector<FilePath> UnmountUsersDisks(const FilePath& top);
 
 }  // namespace base

@@ -1,0 +1,106 @@
+#include "base/files/users_disks.h"
+
+#include <fcntl.h>
+#include <stdarg.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <functional>
+#include <utility>
+
+#include "testing/file_fixture.h"
+#include "testing/silent_disk.h"
+
+// If set, this function is called once, just before the program opens `g_awaited_path`.
+static std::function<void()> g_before_opening;
+static std::string g_awaited_path;
+
+// Replaces the C function in this test program.
+extern "C" int open(const char* path, int flags, ...) {
+  va_list rest;
+  va_start(rest, flags);
+  const mode_t mode = (flags & (O_CREAT | O_TMPFILE)) ? va_arg(rest, mode_t) : 0;
+  va_end(rest);
+  if (g_before_opening && path == g_awaited_path) std::exchange(g_before_opening, nullptr)();
+  return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+}
+
+namespace base {
+namespace {
+
+using testing::SilentDisk;
+
+uint64_t MountNumberOf(const FilePath& path) {
+  struct statx info = {};
+  EXPECT_EQ(statx(AT_FDCWD, path.value().c_str(), AT_STATX_DONT_SYNC, 0, &info), 0) << path;
+  return info.stx_mnt_id;
+}
+
+class UsersDisksTest : public testing::FileFixture {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(CreateDirectory(disk_));
+    served_.emplace(disk_, SilentDisk::Requests::kAllButClosing);
+    if (!served_->is_mounted()) GTEST_SKIP() << "Mounting is forbidden here.";
+  }
+
+  const FilePath disk_ = Path("library/folder/disk");
+  std::optional<SilentDisk> served_;
+};
+
+TEST_F(UsersDisksTest, AreKnownByTheKernelsTable) {
+  const ScopedFD opened(open(disk_.value().c_str(), O_PATH | O_CLOEXEC));
+  std::string table;
+  ASSERT_TRUE(ReadFileToString(FilePath("/proc/thread-self/mountinfo"), &table));
+  const std::string place = " " + disk_.value() + " ";
+  const size_t begin = table.rfind('\n', table.find(place)) + 1;
+  const std::string line = table.substr(begin, table.find('\n', begin) + 1 - begin);
+  const std::string user = ",user_id=65534,group_id=65534";
+  ASSERT_NE(line.find(user), std::string::npos);
+  const auto with_options = [&](const std::string& options) {
+    return std::string(line).replace(line.find(user), user.size(), options);
+  };
+
+  Write("table", "");
+  const char* const read_table = "/proc/thread-self/mountinfo";
+  ASSERT_EQ(mount(Path("table").value().c_str(), read_table, nullptr, MS_BIND, nullptr), 0);
+  const struct {
+    const char* what;
+    std::string line;
+    bool is_users;
+  } kCases[] = {{"a user's", line, true},
+                {"root's", with_options(",user_id=0,group_id=0"), false},
+                {"served by a virtual machine's host", with_options(""), false},
+                {"unmounted since it was opened", "", true}};
+  for (const auto& [what, text, is_users] : kCases) {
+    Write("table", text);
+    EXPECT_EQ(IsOnUsersDisk(opened.get()), is_users) << what;
+  }
+  EXPECT_EQ(umount(read_table), 0);
+}
+
+// After root has read the table of mounts, the user unmounts the disk, and makes the path lead to
+// another disk, to which the kernel has given the same number.
+TEST_F(UsersDisksTest, UnmountingThemLeavesAnotherDiskWithTheSameNumber) {
+  const FilePath other = Path("elsewhere/disk");
+  ASSERT_TRUE(CreateDirectory(other));
+  const uint64_t number = MountNumberOf(disk_);
+  g_awaited_path = disk_.value();
+  g_before_opening = [&] {
+    served_.reset();
+    // Repeated, because other processes may mount something at the same time and get the number.
+    for (int i = 0; i < 100 && MountNumberOf(other) != number; ++i)
+      ASSERT_EQ(mount("none", other.value().c_str(), "tmpfs", 0, ""), 0);
+    ASSERT_TRUE(Move(disk_.DirName(), Path("moved")) &&
+                CreateSymbolicLink(other.DirName(), disk_.DirName()));
+  };
+  EXPECT_EQ(UnmountUsersDisks(Path("library")), std::vector<FilePath>());
+  EXPECT_FALSE(g_before_opening);
+  EXPECT_EQ(MountNumberOf(other), number);
+  while (umount(other.value().c_str()) == 0) continue;
+}
+
+}  // namespace
+}  // namespace base
