@@ -18,8 +18,8 @@
 namespace base {
 namespace {
 
-// The longest path has fewer components. Without this limit, the deletion of a deeper tree, which
-// another user may have made, could use up the file descriptors and the memory of this process.
+// No path can have more components. A deeper tree, which another user may have made, could
+// otherwise use up the file descriptors and the memory of this process while it is deleted.
 constexpr size_t kMaxDepth = PATH_MAX / 2;
 
 // Logs that `action` has failed. Returns true if there is nothing with this name any more: then
@@ -29,8 +29,8 @@ bool IsGoneAfterFailingTo(const char* action, const char* name) {
   return errno == ENOENT;
 }
 
-// Asks the kernel. Comparing device numbers isn't enough: a directory can also be mounted elsewhere
-// on its own file system (bind mount), where the number is the same.
+// Asks the kernel, since comparing device numbers isn't enough: they don't differ if a directory of
+// the same file system is mounted there (bind mount).
 bool IsMountPoint(int directory) {
   struct statx info;
   return statx(directory, "", AT_EMPTY_PATH, 0, &info) == 0 &&

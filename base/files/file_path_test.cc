@@ -71,7 +71,8 @@ TEST(FilePathTest, FindsWhatLiesBelow) {
   constexpr struct {
     const char* parent;
     const char* child;
-    // The result for the path "x". Null if `child` doesn't lie below `parent`.
+    // What the path "x" becomes when the rest of `child` is appended. Null if `child` doesn't lie
+    // below `parent`.
     const char* appended;
   } kCases[] = {
       {"/a/b", "/a/b/c/d", "x/c/d"},

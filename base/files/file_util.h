@@ -111,7 +111,7 @@ bool CreateSymbolicLink(const FilePath& target, const FilePath& link);
 ScopedFD CreateAndOpenFdForTemporaryFileInDir(const FilePath& directory, FilePath* path);
 File CreateAndOpenTemporaryFileInDir(const FilePath& directory, FilePath* path);
 bool CreateTemporaryFileInDir(const FilePath& directory, FilePath* path);
-// Creates such a file in the directory that `GetTempDir` returns.
+// Creates a temporary file like the functions above, in the directory that `GetTempDir` returns.
 bool CreateTemporaryFile(FilePath* path);
 // Returns a name such as "org.example.identifier", where "org.example" is `BaseBundleID()`. If
 // `hidden`, the name begins with a dot.
