@@ -7,9 +7,9 @@
 
 namespace base {
 
-// What runs the calling thread's tasks.
+// Gives access to the sequence manager that runs the calling thread's tasks.
 struct CurrentThread {
-  // Null on threads without a loop of their own, such as those of the thread pool.
+  // Returns null on threads without a run loop of their own, such as those of the thread pool.
   static sequence_manager::SequenceManager* Get() {
     return sequence_manager::SequenceManager::GetCurrent();
   }
@@ -22,13 +22,13 @@ struct CurrentUIThread {
   static bool IsSet() { return CurrentThread::HasPumpOfType(MessagePumpType::kUI); }
 };
 
-// Watches descriptors and ports on the calling thread:
+// Watches file descriptors and message ports on the calling thread:
 //
 //   CurrentIOThread::Get()->WatchMachReceivePort(port_, &watch_, this);
 struct CurrentIOThread {
   static bool IsSet() { return CurrentThread::HasPumpOfType(MessagePumpType::kIO); }
 
-  // Null unless the thread's message pump is of type kIO.
+  // Returns null unless the thread's message pump is of type kIO.
   static IOWatcher* Get() {
     const auto* current = CurrentThread::Get();
     return current ? current->GetMessagePump()->GetIOWatcher() : nullptr;

@@ -11,7 +11,7 @@
 namespace base {
 namespace {
 
-// Belongs to the thread that made it.
+// Checks that it is destroyed on the thread that has made it, and counts that.
 class Affine {
  public:
   explicit Affine(std::atomic<int>& gone) : gone_(gone) {}
@@ -25,10 +25,10 @@ class Affine {
   const PlatformThreadId thread_ = PlatformThread::CurrentId();
 };
 
-// Either thread may end before, while or after the other one answers.
+// One of the two threads ends early: before, while or after the other one posts its replies.
 TEST(RepliesTest, NeverGoOnAnotherThreadWhicheverEndsFirst) {
   constexpr int kRounds = 150, kPosts = 20;
-  // Outlives what is kept for ever.
+  // Static, since callbacks that are never destroyed refer to it until the process ends.
   static std::atomic<int> gone = 0;
   for (int round = 0; round < kRounds; ++round) {
     std::optional<Thread> home("Home"), away("Away");

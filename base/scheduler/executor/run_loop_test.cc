@@ -93,7 +93,7 @@ TEST_P(RunLoopTest, StopsFromOtherThreadsWhileItExists) {
   loop->Run();
   quitter.join();
 
-  // The first loop is gone.
+  // `quit` belongs to the first loop, which no longer exists.
   quit.Run();
   std::thread([&] {
     quit.Run();
@@ -103,8 +103,10 @@ TEST_P(RunLoopTest, StopsFromOtherThreadsWhileItExists) {
   RunUntilIdle();
 }
 
-// A task runs an inner loop while four others wait: one that may only run in the outer loop (n),
-// one that tells loops to quit (q), and two more (m, l) of which the first is like n.
+// A task runs an inner loop, which the log shows as "(" and ")". Meanwhile, four other tasks wait:
+// - "n" and "m" may only run in the outer loop,
+// - "q" tells the loops in `quits` to quit, and
+// - "l" may run in any loop.
 TEST_P(RunLoopTest, NestedLoopsRunTheirShare) {
   const struct {
     RunLoop::Type inner_type;
@@ -115,7 +117,7 @@ TEST_P(RunLoopTest, NestedLoopsRunTheirShare) {
       {RunLoop::Type::kNestableTasksAllowed, "inner", "(q)nml", ""},
       {RunLoop::Type::kNestableTasksAllowed, "inner outer", "(q)", "nml"},
       {RunLoop::Type::kNestableTasksAllowed, "outer inner", "(q)", "nml"},
-      // The inner loop goes on until it is idle.
+      // The outer loop was told to quit, but the inner one goes on until it is idle.
       {RunLoop::Type::kNestableTasksAllowed, "outer", "(ql)", "nm"},
       {RunLoop::Type::kNestableTasksAllowed, "", "(ql)nm", ""},
       {RunLoop::Type::kDefault, "outer", "()nq", "ml"},

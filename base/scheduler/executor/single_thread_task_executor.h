@@ -9,19 +9,22 @@
 
 namespace base {
 
-// Gives a thread tasks: while it lives the thread has a default runner, whose tasks run whenever
-// the thread runs a `RunLoop`. Destroyed on that thread, together with the tasks that still wait;
-// later posts are refused.
+// Lets a thread run tasks. While an object of this class exists, the thread has a default task
+// runner, whose tasks run whenever the thread runs a `RunLoop`. The object must be destroyed on
+// that thread. This destroys the tasks that still wait, and the task runner refuses tasks from then
+// on.
 class SingleThreadTaskExecutor {
  public:
   using Settings = sequence_manager::SequenceManager::Settings;
 
-  // For the calling thread. At most one executor of a process says that this is the main thread.
+  // Makes an executor for the calling thread. A process has at most one executor with
+  // `is_main_thread`.
   explicit SingleThreadTaskExecutor(MessagePumpType type = MessagePumpType::kDefault,
                                     bool is_main_thread = false);
 
-  // For a thread that doesn't run yet. The runner takes tasks at once. An executor that was never
-  // bound may be destroyed anywhere.
+  // Makes an executor for a thread that doesn't run yet. Its task runner accepts tasks at once. The
+  // thread has to call `BindToCurrentThread` later. If that never happens, the executor may be
+  // destroyed on any thread.
   struct Unbound {
     Settings settings;
   };

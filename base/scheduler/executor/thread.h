@@ -17,70 +17,76 @@
 
 namespace base {
 
-// What takes and runs the tasks of a `Thread`. Destroyed on that thread when it ends.
+// Accepts and runs the tasks of a `Thread`. It is destroyed on that thread, when the thread ends.
 class ThreadDelegate {
  public:
   virtual ~ThreadDelegate() = default;
-  // Asked before the thread exists.
+  // Called before the thread starts.
   virtual scoped_refptr<SingleThreadTaskRunner> GetDefaultTaskRunner() = 0;
-  // Afterwards the calling thread can run a `RunLoop`.
+  // Called on the new thread, which can run a `RunLoop` afterwards.
   virtual void BindToCurrentThread() = 0;
 };
 
-// A thread that runs the tasks posted to it until it is stopped. Started, stopped and destroyed by
-// one owner; the rest may happen on any thread.
+// A thread that runs the tasks that are posted to it, until it is stopped. Only its owner may
+// start, stop and destroy it. The other functions are thread-safe.
 class Thread : private PlatformThread::Delegate {
  public:
   struct Options {
     MessagePumpType message_pump_type = MessagePumpType::kDefault;
-    // Makes the pump instead, on the new thread.
+    // If set, this makes the message pump, in place of `message_pump_type`. Called on the new
+    // thread.
     OnceCallback<std::unique_ptr<MessagePump>()> message_pump_factory;
-    // 0 chooses the default.
+    // 0 means the default size.
     size_t stack_size = 0;
     ThreadType thread_type = ThreadType::kDefault;
-    // Otherwise `Stop` doesn't wait, and the process may end while the thread runs.
+    // If false, `Stop` doesn't wait for the end of the thread, and the process may end while the
+    // thread runs.
     bool joinable = true;
-    // For the thread's sequence manager, which otherwise learns only the type of the pump.
+    // The settings for the thread's sequence manager. By default, only the type of the message pump
+    // is set.
     std::optional<SingleThreadTaskExecutor::Settings> sequence_manager_settings;
   };
 
-  // `delegate` serves the first run, in place of the options' pump and settings.
+  // `delegate` is used for the first start only. The options for the message pump and the sequence
+  // manager have no effect then.
   explicit Thread(std::string name, std::unique_ptr<ThreadDelegate> delegate = nullptr)
       : name_(std::move(name)), delegate_(std::move(delegate)) {}
-  // Stops the thread, and waits also for one that isn't joinable. That is too late for a derived
-  // class whose hooks or tasks use its members: it calls `StopAndWait` in its own destructor.
+  // Stops the thread and waits for its end, even if it isn't joinable. If the thread uses members
+  // of a derived class, for example in `Run`, that class must call `StopAndWait` in its own
+  // destructor. Otherwise these members would already be destroyed here.
   ~Thread() override;
 
-  // False when the system has no thread left; nothing has changed then. A thread that was stopped
-  // can be started again.
+  // Returns false, and changes nothing, if the kernel can't start another thread. A thread that was
+  // stopped can be started again.
   bool Start() { return StartWithOptions({}); }
   bool StartWithOptions(Options options);
 
-  // Waits until the thread runs. False when it was not started.
+  // Waits until `Init` has returned on the thread. Returns false if the thread wasn't started.
   bool WaitUntilThreadStarted();
 
-  // Makes the thread end as soon as it has nothing left to run at once. Delayed tasks that are not
-  // due by then never run. May also be called by the thread's own tasks.
+  // Makes the thread end as soon as no task is ready to run. Delayed tasks that aren't due by then
+  // never run. The thread's own tasks may call this function, too.
   void StopSoon();
 
-  // The same, and waits for it if it is joinable. Does nothing for a thread that doesn't run.
+  // Calls `StopSoon`, and waits for the end of the thread if it is joinable. Does nothing if the
+  // thread doesn't run.
   void Stop();
 
-  // Of the thread that was started last. Waits until that exists; 0 if there is none.
+  // Returns the id of the thread that was started last, or 0 if there is none. If the thread is
+  // just starting, waits until it has an id.
   PlatformThreadId GetThreadId();
 
-  // Takes tasks as soon as `Start` has returned, and refuses them after the thread has ended. Null
+  // Accepts tasks as soon as `Start` has returned, and refuses them when the thread has ended. Null
   // before the first start.
   const scoped_refptr<SingleThreadTaskRunner>& task_runner() const { return task_runner_; }
 
  protected:
-  // Called on the thread, in this order, while it has its default runner. It counts as started
-  // after the first.
+  // The thread calls these functions in this order. It already has its default task runner then.
   virtual void Init() {}
   virtual void Run(RunLoop* run_loop) { run_loop->Run(); }
   virtual void CleanUp() {}
 
-  // `Stop` that also waits for a thread that isn't joinable.
+  // Like `Stop`, but also waits if the thread isn't joinable.
   void StopAndWait();
 
  private:
@@ -89,17 +95,19 @@ class Thread : private PlatformThread::Delegate {
 
   const std::string name_;
   PlatformThreadHandle handle_;
-  // A thread that isn't joinable may still use this object, until it raises the flag.
+  // Whether a thread that isn't joinable may still use this object. When it no longer does, it
+  // raises `detached_thread_ended_`.
   bool is_detached_ = false;
   WakeUpFlag detached_thread_ended_;
   static constexpr PlatformThreadId kIsStarting = ~PlatformThreadId{0};
   std::atomic<PlatformThreadId> id_ = 0;
   WaitableEvent started_;
   scoped_refptr<SingleThreadTaskRunner> task_runner_;
-  // The thread runs, and nobody has told it to stop.
+  // Whether the thread runs and wasn't told to stop.
   std::atomic<bool> can_be_stopped_ = false;
 
-  // Prepared by the owner, then used by the thread.
+  // The owner sets the delegate before it starts the thread. After that, only the thread uses these
+  // members.
   std::unique_ptr<ThreadDelegate> delegate_;
   raw_ptr<RunLoop> run_loop_;
 };

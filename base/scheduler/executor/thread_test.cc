@@ -24,10 +24,10 @@ namespace {
 constexpr MessagePumpType kPumpTypes[] = {MessagePumpType::kDefault, MessagePumpType::kUI,
                                           MessagePumpType::kIO};
 
-// Counts the tasks that exist and those that ran.
+// Counts the tasks that exist, and those that have run.
 class TaskCounter {
  public:
-  // Ends with its task, whether that ran or not.
+  // An argument of a task, which is destroyed with the task, whether the task has run or not.
   class Ticket {
    public:
     explicit Ticket(TaskCounter* counter) : counter_(counter) { ++counter_->existing_; }
@@ -72,13 +72,14 @@ TEST(ThreadTest, RunsTheTasksOfEachPosterInOrder) {
           last_ran[poster] = number;
           ticket->Use();
         };
-        // The last ones come while the thread stops, or later.
+        // Posts until the thread refuses a task. So the last tasks are posted while the thread
+        // stops.
         for (int number = 1;
              thread.task_runner()->PostTask(FROM_HERE, BindOnce(run, number, counter.NewTicket()));
              ++number) {
           ++accepted;
           if (number == kBeforeStop) --busy_posters;
-          // Otherwise the thread would never be idle, and not stop.
+          // Without this pause, the thread would never be idle, and so it would never stop.
           if (number > kBeforeStop) std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
       });
@@ -92,16 +93,17 @@ TEST(ThreadTest, RunsTheTasksOfEachPosterInOrder) {
   }
 }
 
-// One task goes back and forth between two threads. Each goes to sleep just when the other one
-// sends it the next task. If a single wake-up were lost, both would sleep for ever.
+// One task goes back and forth between two threads. Each thread falls asleep just when the other
+// one posts the next task to it. If a single wake-up were lost, both would sleep for ever.
 TEST(ThreadTest, NeverMissesAWakeUp) {
   constexpr int kRounds = 50000;
-  // Without a free processor each round takes a whole millisecond.
+  // On a busy machine, a round may take a millisecond. So the test ends after a while, even if it
+  // hasn't done all rounds.
   const TimeTicks end = TimeTicks::Now() + Seconds(5);
   struct Player {
     Thread thread{"Player"};
     std::minstd_rand random;
-    // Less time than it takes to post a task and to fall asleep.
+    // Waits for a random time, which is shorter than posting a task and falling asleep take.
     void Hesitate() {
       for (std::atomic<int> steps = random() % 128; steps > 0; --steps) {
       }
@@ -161,11 +163,12 @@ TEST(ThreadTest, RunsDelayedTasksInTimeUnlessTheyAreCancelled) {
     thread.task_runner()->PostTask(FROM_HERE, BindOnce(post_and_cancel));
     WaitableEvent done;
     const auto finish = [&] {
-      // All others were due before.
+      // All other tasks were due earlier.
       handles.clear();
       done.Signal();
     };
-    // Counted from when all are posted, however long that takes.
+    // The delay of the last task begins only when all others are posted. So it doesn't matter how
+    // long the posting takes.
     const auto finish_later = [&] {
       SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, BindOnce(finish),
                                                                 Milliseconds(kLongestDelay + 100));

@@ -7,7 +7,8 @@
 #include "base/values/json_writer.h"
 #include "base/values/values.h"
 
-// The state of a sequence manager as values, for people and tools.
+// The functions in this file describe the state of a sequence manager, for traces and for
+// `SequenceManager::DescribeAllPendingTasks`.
 namespace base::sequence_manager {
 namespace {
 

@@ -9,13 +9,13 @@ namespace base::sequence_manager {
 
 class SequenceManager;
 
-// The sequence managers of the process whose settings ask to take part in execution fences. They
-// enter and leave by themselves. Any thread may call anything.
+// Lists the sequence managers of the process that take part in execution fences, as their settings
+// ask for. A manager adds and removes itself. Thread-safe.
 class ExecutionFenceRegistry {
  public:
   static ExecutionFenceRegistry& Get();
 
-  // Adding one twice, or removing one that isn't here, ends the process.
+  // Adding a manager twice ends the process, and so does removing one that isn't listed.
   void Add(SequenceManager* manager);
   void Remove(SequenceManager* manager);
 

@@ -9,7 +9,7 @@
 
 namespace base::sequence_manager {
 
-// The time of one scheduling step, read from the clock at most once and only if somebody asks.
+// The time of one scheduling step. Reads the clock only when the time is needed, and only once.
 class LazyNow {
  public:
   explicit LazyNow(TimeTicks now) : now_(now) {}

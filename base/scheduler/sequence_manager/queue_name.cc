@@ -5,7 +5,7 @@
 namespace base::sequence_manager {
 namespace {
 
-// In the order of their numbers.
+// The index of each text is its number in the trace protocol.
 constexpr const char* kNames[] = {"UNKNOWN_TQ",
                                   "DEFAULT_TQ",
                                   "TASK_ENVIRONMENT_DEFAULT_TQ",

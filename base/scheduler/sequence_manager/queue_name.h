@@ -5,11 +5,11 @@
 
 namespace base::sequence_manager {
 
-// Names a task queue in traces, by a number of the trace protocol. That has more of them than are
-// spelled out here.
+// The name of a task queue in traces. The values are numbers of the trace protocol, which has more
+// names than are listed here.
 enum class QueueName : uint32_t { kUnknown = 0, kDefault = 1, kTest = 4 };
 
-// The protocol's text for it, which lives for ever.
+// Returns the text that the trace protocol has for `name`. It lives until the process ends.
 const char* QueueNameToString(QueueName name);
 
 }  // namespace base::sequence_manager

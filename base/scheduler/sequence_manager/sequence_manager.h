@@ -23,55 +23,62 @@ namespace base::sequence_manager {
 class SequenceManager;
 class ThreadController;
 
-// Told when each outermost task ran, if it comes from a queue that notifies observers.
+// Gets called when a task starts and when it has ended, with these times. Not called for tasks in
+// nested run loops, nor for queues with `notifies_observers` set to false.
 class TaskTimeObserver : public CheckedObserver {
  public:
   virtual void WillProcessTask(TimeTicks start_time) = 0;
   virtual void DidProcessTask(TimeTicks start_time, TimeTicks end_time) = 0;
 };
 
-// A clock that a manager runs on instead of real time, and that may jump ahead when nothing is
+// A clock that a manager uses instead of the real time. It may jump ahead when there is nothing
 // left to do.
 class TimeDomain : public TickClock {
  public:
   virtual const char* GetName() const = 0;
-  // From now on `manager` runs on this clock.
+  // Called when `manager` begins to use this clock.
   virtual void OnAssignedToSequenceManager(SequenceManager* manager) {}
-  // The thread is idle. Answers whether time has moved on so that there is work now.
+  // Called when the thread is idle. Returns whether the clock has jumped ahead, so that there is
+  // work now.
   virtual bool MaybeFastForwardToWakeUp(std::optional<WakeUp> next_wake_up,
                                         bool quit_when_idle_requested) = 0;
 };
 
-// The scheduler of a thread that runs a loop: owns the thread's tasks, decides which one runs
+// The scheduler of a thread with a run loop: it owns the thread's tasks, decides which one runs
 // next, and knows when the thread has to wake up.
 //
-// Life of a manager: it is created on any thread, gets its queues and its default task runner, and
-// is bound to the thread that will run it. From then on it is used, and in the end destroyed, on
-// that thread. Tasks may be posted all the time.
+// How to use a manager:
+// 1. Create it, on any thread. Create its queues and set its default task runner. From now on,
+//    tasks may be posted.
+// 2. Bind it to the thread that runs the tasks.
+// 3. From now on, use the manager only on that thread, and destroy it there.
 class SequenceManager {
  public:
   struct Settings {
-    // That of the pump which the manager is going to be bound to.
+    // The type of the message pump to which the manager will be bound.
     MessagePumpType message_pump_type = MessagePumpType::kDefault;
-    // Its default runner becomes that of the main thread. A process has at most one such manager.
+    // Whether the manager's default task runner becomes the one of the main thread. A process has
+    // at most one manager with this setting.
     bool is_main_thread = false;
-    // The thread that makes the manager gets a `LockMetricsRecorder`.
+    // Whether the thread that creates the manager gets a `LockMetricsRecorder`.
     bool records_lock_metrics = false;
-    // The manager is in the `ExecutionFenceRegistry` while it lives.
+    // Whether the manager is listed in the `ExecutionFenceRegistry`.
     bool registers_with_execution_fences = false;
     const TickClock* clock = DefaultTickClock::GetInstance();
-    // Notes for each task when it was posted.
+    // Whether each task records when it was posted.
     bool adds_queue_time_to_tasks = false;
-    // Measures also the processor time of some of those tasks that are timed.
+    // Whether the processor time of tasks is measured, too. This only happens for a small random
+    // share of the tasks whose timing is measured.
     bool samples_thread_time = false;
-    // 0 is the most urgent one.
+    // The number of priorities. Priority 0 is the most urgent one.
     uint8_t priority_count = 1;
     uint8_t default_priority = 0;
-    // The thread type that suits tasks of a priority; higher than that of the thread has no effect.
+    // Returns the thread type that suits tasks of this priority. If it is higher than the type of
+    // the thread, that has no effect.
     ThreadType (*thread_type_of_priority)(uint8_t priority) = [](uint8_t) {
       return ThreadType::kRealtime;
     };
-    // What traces say of tasks of a priority.
+    // Returns the value that stands for this priority in traces.
     int32_t (*trace_value_of_priority)(uint8_t priority) = [](uint8_t) { return 5; };
   };
 
@@ -86,33 +93,37 @@ class SequenceManager {
 
   class DestructionObserver {
    public:
-    // The manager is about to go, with all tasks that still wait. Its queues are already closed.
+    // Called when the manager is being destroyed. Its queues are already closed.
     virtual void WillDestroyCurrentMessageLoop() = 0;
 
    protected:
     virtual ~DestructionObserver() = default;
   };
 
-  // Of the calling thread; null when it has none that is bound to a message pump.
+  // Returns the manager of the calling thread, or null if the thread has none that is bound to a
+  // message pump.
   static SequenceManager* GetCurrent();
 
   virtual ~SequenceManager() = default;
 
   virtual const Settings& settings() const = 0;
 
-  // Queues may be created before binding, and must not be used after the manager.
+  // Queues may be created before the manager is bound to a thread. They must not be used after the
+  // manager was destroyed.
   virtual TaskQueue::Handle CreateTaskQueue(const TaskQueue::Spec& spec) = 0;
 
-  // What the thread's tasks find as their current default runner.
+  // Sets the default task runner of the manager's thread.
   virtual void SetDefaultTaskRunner(scoped_refptr<SingleThreadTaskRunner> runner) = 0;
   void SetDefaultTaskQueue(TaskQueue* queue) { SetDefaultTaskRunner(queue->task_runner()); }
 
-  // Binds the manager to the calling thread, with or without a pump that runs it.
+  // Binds the manager to the calling thread, where `pump` will run the tasks.
   virtual void BindToMessagePump(std::unique_ptr<MessagePump> pump) = 0;
+  // Binds the manager to the calling thread, without a message pump.
   virtual void BindToCurrentThread() = 0;
   virtual MessagePump* GetMessagePump() const = 0;
 
-  // Observers must be removed before they go. Null takes the observer of nested loops away.
+  // Observers must be removed before they are destroyed. To remove the one of `SetObserver`, call
+  // it with null.
   virtual void SetObserver(Observer* observer) = 0;
   virtual void AddDestructionObserver(DestructionObserver* observer) = 0;
   virtual void RemoveDestructionObserver(DestructionObserver* observer) = 0;
@@ -121,35 +132,37 @@ class SequenceManager {
   virtual void AddTaskTimeObserver(TaskTimeObserver* observer) = 0;
   virtual void RemoveTaskTimeObserver(TaskTimeObserver* observer) = 0;
 
-  // The most tasks that run before the message pump gets its turn; 1 unless set.
+  // Sets how many tasks may run before it is the turn of the message pump, which then does its own
+  // work. The default is 1.
   virtual void SetWorkBatchSize(int size) = 0;
 
-  // Reserves a crash key for the manager. `name` must live for ever.
+  // Reserves a crash key for the manager. `name` must live until the process ends.
   virtual void EnableCrashKeys(const char* name) = 0;
 
-  // Runs the manager on other time; null brings back the clock of the settings.
+  // Replaces the clock of the manager. Null brings back the clock of the settings.
   virtual void SetTimeDomain(TimeDomain* time_domain) = 0;
   virtual const TickClock* GetTickClock() const = 0;
 
   virtual std::optional<WakeUp> GetNextDelayedWakeUp() const = 0;
 
-  // Destroys cancelled tasks. Happens by itself from time to time when the thread is idle.
+  // Destroys cancelled tasks. The manager also does this by itself from time to time, when the
+  // thread is idle.
   virtual void ReclaimMemory() = 0;
 
-  // Whether no task of a queue that monitors quiescence has started since the last call.
+  // Returns true if no task of a queue with `monitors_quiescence` has started since the last call.
   virtual bool GetAndClearSystemIsQuiescentBit() = 0;
 
-  // The queues whose priority suits only the lowest thread type.
+  // Returns the queues whose priority suits the lowest thread type.
   virtual std::vector<TaskQueue*> ListLowestThreadTypeQueues() const = 0;
 
-  // The state of the manager with all its tasks, as JSON.
+  // Returns the state of the manager with all its tasks, as JSON.
   virtual std::string DescribeAllPendingTasks() const = 0;
 
   virtual bool IsIdleForTesting() = 0;
   virtual size_t GetPendingTaskCountForTesting() const = 0;
 };
 
-// Makes a manager whose thread is run by `controller`.
+// Makes a manager that isn't bound to a thread yet. `controller` will run its tasks.
 std::unique_ptr<SequenceManager> CreateUnboundSequenceManager(
     std::unique_ptr<ThreadController> controller, SequenceManager::Settings settings = {});
 

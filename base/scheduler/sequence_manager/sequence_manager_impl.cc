@@ -45,7 +45,8 @@ SequenceManagerImpl::SequenceManagerImpl(std::unique_ptr<ThreadController> contr
 SequenceManagerImpl::~SequenceManagerImpl() {
   TraceObjectDeleted(kDetailTraceCategory, "SequenceManager:deleted", this);
   if (settings_.registers_with_execution_fences) ExecutionFenceRegistry::Get().Remove(this);
-  // The tasks that go with a queue may own the handle of another one.
+  // Takes one queue at a time out of the set, since destroying the tasks of a queue may close other
+  // queues.
   while (!active_queues_.empty())
     active_queues_.extract(active_queues_.begin()).value()->UnregisterTaskQueue();
   if (observes_nesting_) controller_->RemoveNestingObserver(this);
@@ -101,7 +102,7 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
   const ScopedTraceSlice slice(kDetailTraceCategory, "SequenceManagerImpl::SelectNextTask");
   ReloadEmptyWorkQueues();
   MoveReadyDelayedTasksToWorkQueues(lazy_now);
-  // Not worth a reading of the clock.
+  // Does this only if the clock was already read: it isn't worth reading the clock for.
   if (lazy_now.has_value() && lazy_now.Now() >= next_memory_reclaim_)
     memory_reclaim_scheduled_ = true;
 
@@ -110,7 +111,7 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
   ExecutingTask& executing = executing_tasks_.emplace_back(*work_queue);
   NotifyWillProcessTask(executing, lazy_now);
 
-  // Another thread may have cancelled it just now.
+  // Another thread may have cancelled the task just now. Then it must not run.
   Task& task = executing.task;
   if (task.cancellation && !task.cancellation->Finish()) task.task = DoNothing();
   CHECK(!work_tracker_.IsIdle());
@@ -180,7 +181,7 @@ void SequenceManagerImpl::OnExitNestedRunLoop() {
   if (--nesting_depth_ == 0) {
     LazyNow lazy_now(GetTickClock());
     auto deferred_tasks = std::exchange(deferred_non_nestable_tasks_, {});
-    // Each goes to the front of its queue, so the first one comes last.
+    // Each task goes to the front of its queue. So begin with the last one, to keep their order.
     for (auto deferred = deferred_tasks.rbegin(); deferred != deferred_tasks.rend(); ++deferred) {
       if (!deferred->task.queue_time.is_null()) deferred->task.queue_time = lazy_now.Now();
       deferred->queue->RequeueDeferredNonNestableTask(std::move(deferred->task), deferred->type);
@@ -198,7 +199,8 @@ bool SequenceManagerImpl::OnIdle() {
     ReclaimMemory();
     next_memory_reclaim_ = GetTickClock()->NowTicks() + kMemoryReclaimInterval;
   }
-  // A destroyed task may have run a nested loop that left some tasks behind.
+  // When a cancelled task is destroyed, its arguments may run a nested loop, which may leave other
+  // tasks behind.
   const bool has_work = selector_.HasWork(SelectTaskOption::kDefault);
   if (executing_tasks_.empty() && !has_work) work_tracker_.OnIdle();
   return false;
@@ -206,7 +208,8 @@ bool SequenceManagerImpl::OnIdle() {
 
 void SequenceManagerImpl::ReclaimMemory() {
   LazyNow lazy_now(GetTickClock());
-  // The destroyed tasks may create queues and end them. Those that end here stay for a while.
+  // Loops over a copy, since destroying cancelled tasks may create and close queues. The queues
+  // that are closed here still exist for a while, in `queues_to_delete_`.
   const std::vector<TaskQueueImpl*> queues(active_queues_.begin(), active_queues_.end());
   for (TaskQueueImpl* queue : queues) queue->ReclaimMemory(lazy_now);
 }
@@ -223,7 +226,8 @@ std::optional<WakeUp> SequenceManagerImpl::AdjustWakeUp(LazyNow& lazy_now,
                                                         std::optional<WakeUp> wake_up) const {
   if (!wake_up) return std::nullopt;
   if (lazy_now.Now() >= wake_up->earliest_time()) return WakeUp();
-  // Its time moves on by itself only when the thread is idle.
+  // A time domain moves its clock only when the thread is idle. So waiting for a time makes no
+  // sense.
   if (time_domain_) return std::nullopt;
   return wake_up;
 }

@@ -88,7 +88,7 @@ class SequenceManagerImpl final : public SequenceManager,
   void OnBeginWork() override { work_tracker_.OnBeginWork(); }
   bool OnIdle() override;
 
-  // For the task queues, from any thread:
+  // The task queues call these functions on any thread.
   uint64_t GetNextSequenceNumber() {
     return next_sequence_number_.fetch_add(1, std::memory_order_relaxed);
   }
@@ -99,7 +99,7 @@ class SequenceManagerImpl final : public SequenceManager,
     return controller_->DefaultTaskRunner();
   }
 
-  // For the task queues, on the manager's thread:
+  // The task queues call these functions on the manager's thread.
   const scoped_refptr<AssociatedThreadId>& associated_thread() const {
     return controller_->associated_thread();
   }
@@ -107,9 +107,9 @@ class SequenceManagerImpl final : public SequenceManager,
   TaskQueueSelector& selector() { return selector_; }
   AtomicFlagSet::AtomicFlag AddReloadFlag(TaskQueueImpl* queue);
   void AddLeewayToTask(Task* task) const;
-  // A task that was held back can run now.
+  // Called when a task that was held back may run now.
   void OnWorkUnblocked();
-  // Called when the earliest delayed work has changed.
+  // Called when the next wake-up has changed.
   void SetNextWakeUp(LazyNow& lazy_now, std::optional<WakeUp> wake_up);
   void UnregisterTaskQueue(std::unique_ptr<TaskQueueImpl> queue);
 
@@ -120,7 +120,7 @@ class SequenceManagerImpl final : public SequenceManager,
 
     TaskQueueImpl* const queue;
     Task task;
-    // Set when it is measured.
+    // Set if the timing of the task is measured.
     std::optional<TaskTiming> timing;
   };
   struct DeferredTask {
@@ -139,7 +139,8 @@ class SequenceManagerImpl final : public SequenceManager,
   void MoveReadyDelayedTasksToWorkQueues(LazyNow& lazy_now);
   std::optional<WakeUp> AdjustWakeUp(LazyNow& lazy_now, std::optional<WakeUp> wake_up) const;
 
-  // `selected` may be null. `verbose` adds the tasks.
+  // Describes the state of the manager. `selected` is the work queue whose task runs next, or null.
+  // If `verbose` is true, the description includes the waiting tasks.
   Value::Dict Describe(const WorkQueue* selected, bool verbose) const;
   void TraceSelection(const WorkQueue* selected) const;
 
@@ -150,13 +151,14 @@ class SequenceManagerImpl final : public SequenceManager,
   const Settings settings_;
   const std::unique_ptr<ThreadController> controller_;
   std::atomic<const TickClock*> clock_;
-  // Written with every post, so it has a cache line of its own.
+  // Has a cache line of its own, since every post changes it.
   alignas(64) std::atomic<uint64_t> next_sequence_number_ = kFirstEnqueueOrder;
   alignas(64) WorkTracker work_tracker_;
-  // One for each queue: its immediate work queue is empty and tasks have come in.
+  // One flag for each task queue. It is active if the queue has run out of immediate tasks and got
+  // new ones.
   AtomicFlagSet reload_flags_;
 
-  // All below belongs to the bound thread.
+  // Only the bound thread uses the following members.
   TaskQueueSelector selector_;
   WakeUpQueue wake_up_queue_{"DefaultWakeUpQueue", this};
   WakeUpQueue non_waking_wake_up_queue_{"NonWakingWakeUpQueue", nullptr};
@@ -165,11 +167,12 @@ class SequenceManagerImpl final : public SequenceManager,
   bool memory_reclaim_scheduled_ = false;
 
   std::set<TaskQueueImpl*> active_queues_;
-  // Unregistered, but a running task may still come from them.
+  // Queues that were closed, but may have a task that is still running.
   std::vector<std::unique_ptr<TaskQueueImpl>> queues_to_delete_;
 
   int nesting_depth_ = 0;
-  // One for each nesting level at which a task runs. References to them stay valid.
+  // The running tasks. If there are several, each one runs in a nested loop of the previous one. A
+  // deque, since references to its elements must stay valid.
   std::deque<ExecutingTask> executing_tasks_;
   std::vector<DeferredTask> deferred_non_nestable_tasks_;
 

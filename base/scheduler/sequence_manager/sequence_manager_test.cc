@@ -34,10 +34,10 @@ class TestClock : public TickClock {
   std::atomic<TimeTicks> now_ = TimeTicks() + Seconds(1000);
 };
 
-// Notes what the manager asks for, and runs tasks when the test wants it.
+// Records what the manager asks for, and runs tasks only when the test calls for it.
 class TestThreadController : public ThreadController {
  public:
-  // Runs the next task on the bound thread. False when none is ready.
+  // Runs the next task. Returns false if no task is ready.
   bool RunTask(const TickClock* clock) {
     source_->OnBeginWork();
     LazyNow lazy_now(clock);
@@ -98,7 +98,7 @@ class TestThreadController : public ThreadController {
   std::vector<std::optional<WakeUp>> delayed_wake_ups_;
 };
 
-// Runs a function when it is destroyed, wherever that is.
+// Calls a function when it is destroyed.
 class CallsWhenDestroyed {
  public:
   explicit CallsWhenDestroyed(std::function<void()> call) : call_(std::move(call)) {}
@@ -126,7 +126,7 @@ class SequenceManagerTest : public testing::Test {
     manager_->BindToCurrentThread();
   }
 
-  // A task that leaves its name in the log.
+  // Returns a task that adds `name` to the log.
   OnceClosure Log(std::string name) {
     return BindOnce([](std::string* log, std::string name) { *log += name; }, &log_, name);
   }
@@ -137,7 +137,7 @@ class SequenceManagerTest : public testing::Test {
     EXPECT_TRUE(queue_->task_runner()->PostDelayedTask(FROM_HERE, std::move(task), delay));
   }
 
-  // The names of the tasks that ran.
+  // Runs all tasks that are ready, and returns their names.
   std::string RunReadyTasks() {
     controller_->RunReadyTasks(&clock_);
     return std::exchange(log_, "");
@@ -151,7 +151,7 @@ class SequenceManagerTest : public testing::Test {
     return controller_->source().GetPendingWakeUp(&lazy_now, SelectTaskOption::kDefault);
   }
 
-  // A task that is cancelled already.
+  // Returns a task that is already cancelled. It calls `when_destroyed` when it is destroyed.
   OnceClosure Cancelled(std::function<void()> when_destroyed = nullptr) {
     WeakPtrFactory<SequenceManagerTest> weak_factory(this);
     return BindOnce(&SequenceManagerTest::Ignore, weak_factory.GetWeakPtr(),
@@ -283,7 +283,7 @@ TEST_F(SequenceManagerTest, ReportsTheNextWakeUpWhenItChanges) {
   EXPECT_EQ(GetPendingWakeUp(), WakeUp());
 }
 
-// The first task to wake up for is the one that can wait the least.
+// The thread wakes up for the task whose latest run time comes first.
 TEST_F(SequenceManagerTest, MergesWakeUpsWithinTheLeeway) {
   const TimeTicks now = clock_.NowTicks();
   const auto post_at = [&](const char* name, int milliseconds, DelayPolicy policy) {
@@ -300,7 +300,7 @@ TEST_F(SequenceManagerTest, MergesWakeUpsWithinTheLeeway) {
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(91)), "");
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(1)), "early");
 
-  // Too far away to be precise.
+  // With such a long delay, a task doesn't run precisely, even if it was posted so.
   post_at("c", 500, DelayPolicy::kPrecise);
   EXPECT_EQ(GetPendingWakeUp()->delay_policy, DelayPolicy::kFlexibleNoSooner);
 }
@@ -329,7 +329,7 @@ TEST_F(SequenceManagerTest, CancelsDelayedTasks) {
   EXPECT_FALSE(cancelled.IsValid());
   EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 3u);
 
-  // Marked only, so that the other thread needn't touch the queue.
+  // Another thread only marks the task as cancelled, and leaves it in the queue.
   std::thread([&] { elsewhere.CancelTask(); }).join();
   EXPECT_FALSE(elsewhere.IsValid());
   EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 3u);
@@ -365,7 +365,8 @@ TEST_F(SequenceManagerTest, ForgetsTheWakeUpOfACancelledTask) {
   EXPECT_EQ(GetPendingWakeUp(), std::nullopt);
 }
 
-// Whatever makes the manager drop tasks, their destructors may use it.
+// There are several occasions on which the manager destroys a cancelled task. In each of them, the
+// arguments of the task may use the manager while they are destroyed.
 TEST_F(SequenceManagerTest, DestroysTasksOutsideItsLocks) {
   const struct {
     const char* what;
@@ -423,7 +424,7 @@ TEST_F(SequenceManagerTest, EndsAQueueInItsOwnTask) {
   Post("b");
   EXPECT_EQ(RunReadyTasks(), "a");
 
-  // Also one whose end is brought about by the end of its tasks.
+  // A task may own the queue in which it waits. Destroying the task then closes the queue.
   TaskQueue::Handle queue = manager_->CreateTaskQueue({});
   TaskQueue::Handle owned = manager_->CreateTaskQueue({});
   owned->task_runner()->PostTask(FROM_HERE, Log("c"));
@@ -560,7 +561,8 @@ TEST_F(SequenceManagerTest, RunsATaskOnThePostingThreadWhenIdle) {
   EXPECT_EQ(run_or_post("c"), "");
   EXPECT_EQ(RunReadyTasks(), "bc");
 
-  // A thread that is idle in the middle of a task isn't done with it.
+  // The nested loop is idle, but the task that runs it hasn't ended. So no other thread may run a
+  // task now.
   Post(BindOnce([&] {
     controller_->RunReadyTasksInNestedLoop(&clock_);
     controller_->source().OnIdle();

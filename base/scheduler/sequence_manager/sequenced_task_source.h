@@ -13,42 +13,46 @@
 
 namespace base::sequence_manager {
 
-// Where a thread controller gets its tasks from: the sequence manager. Used on the bound thread.
+// A task source supplies a thread controller with the tasks that it has to run. Each sequence
+// manager is the task source of its thread. Used on the thread to which the manager is bound.
 class SequencedTaskSource {
  public:
   enum class SelectTaskOption { kDefault = 0, kSkipDelayedTask = 1 };
 
   struct SelectedTask {
-    // Valid until `DidRunTask`.
+    // Valid until `DidRunTask` is called.
     PendingTask& task;
     uint8_t priority;
-    // The type that suits the task's priority.
+    // The thread type that suits the priority of the task.
     ThreadType thread_type;
-    // That of the task's queue; may be null.
+    // The logger that was set for the task's queue. May be null.
     TaskQueue::TaskExecutionTraceLogger trace_logger;
     QueueName queue_name = {};
   };
 
   virtual ~SequencedTaskSource() = default;
 
-  // Whether posts may run on the posting thread while this one has nothing to do. Forbidding it
-  // waits until no such task runs.
+  // Says whether other threads may run their tasks themselves while this thread is idle, instead of
+  // posting them (see `SequencedTaskRunner::RunOrPostTask`). Forbidding this waits until no such
+  // task runs.
   virtual void SetRunTaskSynchronouslyAllowed(bool allowed) = 0;
 
-  // Each selected task is followed by `DidRunTask`; nested loops nest these pairs.
+  // Returns the next task, or std::nullopt if none is ready. When the task has run, the caller must
+  // call `DidRunTask`. If the task runs a nested loop, that loop calls both functions for other
+  // tasks in the meantime.
   virtual std::optional<SelectedTask> SelectNextTask(LazyNow& lazy_now,
                                                      SelectTaskOption option) = 0;
   virtual void DidRunTask(LazyNow& lazy_now) = 0;
 
-  // Adds what the source knows of the task to the trace event around its run.
+  // Adds what the source knows about the task to `event`, the trace event around its run.
   virtual void MaybeEmitTaskDetails(TraceEventContext& event, const SelectedTask& selected) const {}
 
-  // When the next task is due, none when there is none.
+  // Returns when the next task is due, or std::nullopt if there is none.
   virtual std::optional<WakeUp> GetPendingWakeUp(LazyNow* lazy_now, SelectTaskOption option) = 0;
 
   virtual void OnBeginWork() = 0;
 
-  // The thread has nothing to run. Answers whether that changed.
+  // Called when the thread has nothing to run. Returns true if that has changed in the meantime.
   virtual bool OnIdle() = 0;
 };
 

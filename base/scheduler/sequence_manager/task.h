@@ -13,10 +13,12 @@
 
 namespace base::sequence_manager {
 
-// The order in which the tasks of a manager run, if their queues and priorities allow it. Also
-// says where a fence stands: it blocks the tasks that are not before it.
+// The position of a task in the order in which a sequence manager runs its tasks. Fences and the
+// priorities of the queues can change this order. A fence has a position, too: it holds back all
+// tasks of its queue that don't come before it.
 struct TaskOrder {
-  // Immediate tasks have different ones. Delayed tasks that became due at the same time share one.
+  // Each immediate task has a different value. Delayed tasks that became due at the same time share
+  // one.
   uint64_t enqueue_order = 0;
   // Null for immediate tasks.
   TimeTicks latest_delayed_run_time = TimeTicks();
@@ -31,21 +33,23 @@ struct TaskOrder {
   }
 };
 
-// A fence in front of all tasks: their enqueue orders start behind it.
+// A fence that holds back all tasks: their enqueue orders begin at `kFirstEnqueueOrder`.
 inline constexpr TaskOrder kBlockingFence = {.enqueue_order = 1};
 inline constexpr uint64_t kFirstEnqueueOrder = 2;
 
-// What a cancelable task shares with the handle that can cancel it.
+// Shared by a cancelable task and the handle that can cancel it.
 class TaskCancellation : public RefCountedThreadSafe<TaskCancellation> {
  public:
-  // Either the task runs or it is cancelled: whoever comes second gets false. From any thread.
+  // Must be called to run the task, and also to cancel it. Returns true only for the first call, so
+  // that either one or the other happens. Thread-safe.
   bool Finish() { return !finished_.exchange(true, std::memory_order_acq_rel); }
   bool finished() const { return finished_.load(std::memory_order_acquire); }
 
-  // For the handle: whether the task still waits. It may also have been dropped.
+  // Called by the handle. Returns whether the task still waits to run. If the task was dropped
+  // without running, only the handle still refers to this object.
   bool IsTaskPending() const { return !finished() && !HasOneRef(); }
 
-  // Where the task waits for its time to come. Used on the queue's thread.
+  // The position of the task among the delayed tasks of its queue. Used on the queue's thread.
   TaskOrder delayed_order;
 
  private:
@@ -61,18 +65,18 @@ struct Task : PendingTask {
 
   TaskOrder order() const { return {enqueue_order, latest_delayed_run_time(), sequence_num}; }
 
-  // Whether it would do nothing.
+  // Returns whether the task was cancelled, and so would do nothing.
   bool IsCancelled() const {
     return (cancellation && cancellation->finished()) || task.IsCancelled();
   }
 
-  // Whether it may run inside a run loop that another task started.
+  // Whether the task may run in a nested run loop, which is one that another task has started.
   bool nestable = true;
-  // That of the runner which it was posted to.
+  // The type of the task runner to which the task was posted (see `TaskQueue::CreateTaskRunner`).
   uint8_t task_type = 0;
-  // 0 while a delayed task is not due yet.
+  // 0 for a delayed task that isn't due yet.
   uint64_t enqueue_order = 0;
-  // Null for tasks that nobody can cancel.
+  // Null if no handle can cancel the task.
   scoped_refptr<TaskCancellation> cancellation;
 };
 

@@ -6,8 +6,8 @@
 
 namespace base::sequence_manager {
 
-// Tasks in order, for handing over from thread to thread: one fills a deque while the other empties
-// a second one, and then they swap.
+// A list of tasks. Two such lists pass tasks from one thread to another: one thread fills the first
+// list while the other thread empties the second one, and then the two are swapped.
 using TaskDeque = SegmentedQueue<Task>;
 
 }  // namespace base::sequence_manager

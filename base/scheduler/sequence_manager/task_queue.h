@@ -23,11 +23,11 @@ namespace base::sequence_manager {
 class SequenceManager;
 struct Task;
 
-// Told of tasks just before and after they run.
+// Gets called just before and just after each task.
 class TaskObserver {
  public:
-  // The flag says that the task could have run earlier, had its queue not been held back by a
-  // fence or a low priority.
+  // `was_blocked_or_low_priority` says that the task might have run earlier without a fence or a
+  // low priority of its queue.
   virtual void WillProcessTask(const PendingTask& task, bool was_blocked_or_low_priority) = 0;
   virtual void DidProcessTask(const PendingTask& task) = 0;
 
@@ -35,7 +35,7 @@ class TaskObserver {
   virtual ~TaskObserver() = default;
 };
 
-// When a task ran. Times that were not recorded are null.
+// When a task ran. Times that weren't recorded are null.
 struct TaskTiming {
   TimeTicks start_time = TimeTicks();
   TimeTicks end_time = TimeTicks();
@@ -43,39 +43,45 @@ struct TaskTiming {
   ThreadTicks end_thread_time = ThreadTicks();
 };
 
-// One of the queues from which a sequence manager takes the tasks of its thread. Tasks are posted
-// from any thread through the queue's task runner; all the rest is for the manager's thread.
+// A queue of tasks that a sequence manager runs on its thread. A manager can have several queues.
+// Any thread may post tasks through the queue's task runner. The other functions must be called on
+// the manager's thread, unless they are described as thread-safe.
 class TaskQueue {
  public:
   struct Spec {
-    // For traces and descriptions.
+    // The name of the queue in traces and in `SequenceManager::DescribeAllPendingTasks`.
     QueueName name = QueueName::kDefault;
-    // Whether running one of its tasks clears the manager's quiescence.
+    // Whether the tasks of this queue count for `SequenceManager::GetAndClearSystemIsQuiescentBit`.
     bool monitors_quiescence = false;
-    // Whether observers, time observers and handlers are told of its tasks.
+    // Whether observers and handlers are called for the tasks of this queue.
     bool notifies_observers = true;
-    // Whether `InsertFenceAt` also finds immediate tasks. Each of them then costs a clock reading.
+    // Whether `InsertFenceAt` also works for immediate tasks. If so, the clock is read for each of
+    // them.
     bool allows_delayed_fences = false;
-    // Means nothing to the scheduler; the queue's owner can ask for it.
+    // Has no meaning for the scheduler. The owner of the queue can read it with `IsMarked`.
     bool is_marked = true;
-    // Its delayed tasks don't wake the thread; they run when it is awake anyway.
+    // Whether the delayed tasks of this queue don't wake the thread. They then wait until the
+    // thread is awake for another reason.
     bool non_waking = false;
   };
 
-  // Ends the queue: from then on its runner refuses tasks, and those that still wait are destroyed
-  // without running. May happen in a task of the queue itself, and after the manager has gone.
+  // Closes the queue: from now on its task runner refuses tasks, and the tasks that still wait are
+  // destroyed without running. A task of the queue itself may do this, and it may also happen after
+  // the manager was destroyed.
   struct Unregister {
     void operator()(TaskQueue* queue) const;
   };
   using Handle = std::unique_ptr<TaskQueue, Unregister>;
 
-  // Decides when a queue may wake up. Not owned by the queue.
+  // Decides when the delayed tasks of a queue may wake the thread. The queue doesn't own the
+  // throttler.
   class Throttler {
    public:
     virtual void OnWakeUp(LazyNow& lazy_now) = 0;
     virtual void OnHasImmediateTask() = 0;
-    // May postpone the wake-up, drop it, or ask for one where the queue wants none. Asking at once
-    // for another one that is already due would go on for ever.
+    // Returns the wake-up that the queue gets in place of `next_desired_wake_up`. It may be later,
+    // or std::nullopt. It may also be a wake-up although the queue wants none. If every call
+    // returned a time that has already passed, the manager would call this function for ever.
     virtual std::optional<WakeUp> GetNextAllowedWakeUp(LazyNow& lazy_now,
                                                        std::optional<WakeUp> next_desired_wake_up,
                                                        bool has_ready_task) = 0;
@@ -84,15 +90,17 @@ class TaskQueue {
     ~Throttler() = default;
   };
 
-  // A queue is enabled while none of its voters is against it. A disabled one takes tasks, but runs
-  // none and wakes nobody. A voter is for it at first, and may outlive the queue.
+  // Can disable a queue. A queue is enabled as long as none of its voters has voted against that. A
+  // disabled queue accepts tasks, but doesn't run them and doesn't wake the thread. A voter may
+  // outlive the queue.
   class QueueEnabledVoter {
    public:
     virtual ~QueueEnabledVoter() = default;
     virtual void SetVoteToEnable(bool enable) = 0;
   };
 
-  // Removes its handler when it goes, on any thread and also after the queue.
+  // Destroying the handle removes the handler. This may happen on any thread, and after the queue
+  // was destroyed.
   class OnTaskPostedCallbackHandle {
    public:
     virtual ~OnTaskPostedCallbackHandle() = default;
@@ -100,9 +108,9 @@ class TaskQueue {
   using OnTaskPostedHandler = RepeatingCallback<void(const Task&)>;
 
   enum class FencePosition {
-    // Behind everything that was posted.
+    // The fence is behind all tasks that were posted so far.
     kNow,
-    // Before it: nothing runs.
+    // The fence is in front of all tasks, so that none runs.
     kBeginningOfTime,
   };
 
@@ -111,25 +119,26 @@ class TaskQueue {
 
   virtual ~TaskQueue() = default;
 
-  // From any thread. The runner may outlive the queue.
+  // Returns a task runner that posts tasks to this queue. It may outlive the queue. Thread-safe.
   virtual scoped_refptr<SingleThreadTaskRunner> task_runner() const = 0;
-  // A further one, whose tasks carry this type instead of 0.
+  // Makes another task runner for this queue. Its tasks have the type `task_type` instead of 0.
   virtual scoped_refptr<SingleThreadTaskRunner> CreateTaskRunner(uint8_t task_type) const = 0;
 
-  // From any thread. The handler sees each immediate task on the thread that posts it, while the
-  // queue is locked: it must not use the queue.
+  // Calls `handler` for each immediate task, on the thread that posts it. Meanwhile the queue is
+  // locked, so the handler must not use it. Thread-safe.
   [[nodiscard]] virtual std::unique_ptr<OnTaskPostedCallbackHandle> AddOnTaskPostedHandler(
       OnTaskPostedHandler handler) = 0;
 
-  // From any thread: whether the queue has ended, by itself or with its manager.
+  // Returns whether the queue was closed, or its manager destroyed. Thread-safe.
   virtual bool IsUnregistered() const = 0;
-  // Null once the manager is gone.
+  // Returns null after the manager was destroyed.
   virtual WeakPtr<SequenceManager> GetSequenceManagerWeakPointer() const = 0;
 
   virtual std::unique_ptr<QueueEnabledVoter> CreateQueueEnabledVoter() = 0;
   virtual bool IsQueueEnabled() const = 0;
-  // Whether immediate tasks that are posted while the queue is disabled show in the trace. Can be
-  // turned on only while the category "disabled-by-default-lifecycles" is enabled.
+  // Says whether the trace gets an event for each immediate task that is posted while the queue is
+  // disabled. This can only be turned on while the trace category "disabled-by-default-lifecycles"
+  // is enabled.
   virtual void SetShouldReportPostedTasksWhenDisabled(bool report) = 0;
 
   virtual const char* GetName() const = 0;
@@ -138,25 +147,27 @@ class TaskQueue {
   virtual size_t GetNumberOfPendingTasks() const = 0;
   virtual bool HasTaskToRunImmediatelyOrReadyDelayedTask() const = 0;
 
-  // When its first delayed task wants to run.
+  // Returns when the next delayed task of the queue is due, without regard to the throttler.
   virtual std::optional<WakeUp> GetNextDesiredWakeUp() const = 0;
 
-  // 0 is the most urgent.
+  // 0 is the most urgent priority.
   virtual void SetQueuePriority(uint8_t priority) = 0;
   virtual uint8_t GetQueuePriority() const = 0;
 
   virtual void AddTaskObserver(TaskObserver* observer) = 0;
   virtual void RemoveTaskObserver(TaskObserver* observer) = 0;
 
-  // Called around each task, with its timing.
+  // The handlers are called before and after each task, with its timing.
   virtual void SetOnTaskStartedHandler(TaskTimingHandler handler) = 0;
   virtual void SetOnTaskCompletedHandler(TaskTimingHandler handler) = 0;
-  // Adds to the trace event around each task, when that is recorded.
+  // `logger` can add details to the trace event of each task. It is only called if the event is
+  // recorded.
   virtual void SetTaskExecutionTraceLogger(TaskExecutionTraceLogger logger) = 0;
 
-  // Tasks behind the fence wait until it is removed or replaced.
+  // Inserts a fence. The tasks behind it wait until the fence is removed or replaced.
   virtual void InsertFence(FencePosition position) = 0;
-  // Removes the fence, and puts a new one in front of the first task that comes at `time` or later.
+  // Removes the current fence. Inserts a new one later, in front of the first task that is posted
+  // or due at `time` or after it.
   virtual void InsertFenceAt(TimeTicks time) = 0;
   virtual void RemoveFence() = 0;
   virtual bool HasActiveFence() const = 0;
@@ -164,10 +175,11 @@ class TaskQueue {
 
   virtual void SetThrottler(Throttler* throttler) = 0;
   virtual void ResetThrottler() = 0;
-  // For throttlers that have changed their mind.
+  // Must be called when the throttler would now allow another wake-up than before.
   virtual void UpdateWakeUp(LazyNow& lazy_now) = 0;
 
-  // Destroys the tasks that would do nothing. They go by themselves when they reach the front.
+  // Destroys all cancelled tasks. Otherwise, a cancelled task is destroyed when it comes to the
+  // front of the queue.
   virtual void RemoveCancelledTasks() = 0;
 };
 

@@ -16,10 +16,12 @@
 namespace base::sequence_manager {
 namespace {
 
-// Wake-ups further away than this needn't be exact.
+// A task with this delay or a longer one runs as `DelayPolicy::kFlexibleNoSooner`, even if it was
+// posted as `kPrecise`.
 constexpr TimeDelta kMaxPreciseDelay = Milliseconds(36);
 
-// Counts, now and then, who keeps tasks waiting for very long.
+// If the delay is very long, records in a histogram which code has posted the task. Does so only
+// for a small random share of the tasks.
 void RecordIfLongDelayed(const Location& posted_from, TimeDelta delay) {
   if (delay < Minutes(25) || !ShouldRecordSubsampledMetric(0.001)) return;
   uint32_t hash = 0;
@@ -30,7 +32,8 @@ void RecordIfLongDelayed(const Location& posted_from, TimeDelta delay) {
                      static_cast<int32_t>(hash));
 }
 
-// Tells crash reports how long a queue was before and after its cancelled tasks were removed.
+// Records for crash reports how many tasks a queue had before and after its cancelled tasks were
+// removed.
 class SizeCrashKeys {
  public:
   SizeCrashKeys(const char* before, const char* after)
@@ -81,8 +84,8 @@ TaskQueueImpl::TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_
 
 void TaskQueueImpl::UnregisterTaskQueue() {
   const ScopedTraceSlice slice("base", "TaskQueueImpl::UnregisterTaskQueue");
-  // All that is taken out here is destroyed at the end, when the queue isn't touched any more: it
-  // may go with its last task.
+  // Everything that is taken out of the queue here is destroyed at the end of the function, when
+  // the queue is no longer used. For destroying the last task may delete the queue.
   voter_weak_factory_.InvalidateWeakPtrs();
   const GuardedTaskPoster::Remains remains = poster_->Close();
   LazyNow lazy_now(manager_->GetTickClock());
@@ -142,7 +145,8 @@ void TaskQueueImpl::PostDelayedTask(Task&& task, TimeDelta delay) {
 void TaskQueueImpl::AcceptDelayedTask(Task task) {
   LazyNow lazy_now(manager_->GetTickClock());
   const bool is_due = task.earliest_delayed_run_time() <= lazy_now.Now();
-  // Goes through the other delayed tasks in any case, to stay in order with them.
+  // Even if the task is already due, it goes through `delayed_tasks_`, so that it stays in order
+  // with the other delayed tasks.
   if (is_due) task.delayed_run_time = lazy_now.Now();
   AddDelayedTask(std::move(task));
   if (is_due)
@@ -165,7 +169,8 @@ void TaskQueueImpl::AddDelayedTask(Task task) {
 }
 
 void TaskQueueImpl::RemoveDelayedTask(const TaskOrder& order) {
-  // A task that is not there any more is dropped by the work queue.
+  // If the task has already moved to the work queue, it isn't found here. The work queue then drops
+  // it.
   const auto removed = delayed_tasks_.extract(order);
   if (!removed) return;
   LazyNow lazy_now(manager_->GetTickClock());
@@ -260,7 +265,7 @@ void TaskQueueImpl::RemoveCancelledTasks() {
 }
 
 void TaskQueueImpl::OnIncomingTasks() {
-  // Otherwise it takes them over when it runs empty.
+  // If the work queue isn't empty, it takes the new tasks later, when it becomes empty.
   if (immediate_work_queue_.tasks().empty())
     immediate_work_queue_.TakeImmediateIncomingQueueTasks();
   if (throttler_ && IsQueueEnabled()) throttler_->OnHasImmediateTask();

@@ -24,13 +24,16 @@ class SequenceManagerImpl;
 
 inline constexpr char kDetailTraceCategory[] = "disabled-by-default-sequence_manager";
 
-// The way of a task: an immediate one is put into the incoming queue under a lock, by any thread.
-// Whenever the immediate work queue runs empty, it takes the whole incoming queue over. A delayed
-// one waits among the delayed tasks until it is due and then moves to the delayed work queue; when
-// it comes from another thread, an immediate task brings it there.
+// How tasks pass through the queue:
+// - Immediate tasks: any thread adds them to the incoming queue, under a lock. When the immediate
+//   work queue is empty, it takes all tasks of the incoming queue at once.
+// - Delayed tasks: they wait in `delayed_tasks_` until they are due, and then move to the delayed
+//   work queue. If another thread posts a delayed task, an immediate task first brings it to the
+//   queue's thread.
 //
-// Tasks are destroyed outside the lock and after the queue is in order again, since that may run
-// code that posts, cancels or ends the queue.
+// When a task is destroyed, its arguments may run any code, which may post tasks, cancel tasks or
+// close the queue. So tasks are destroyed only without holding a lock, and when the queue is in a
+// consistent state.
 class TaskQueueImpl final : public TaskQueue {
  public:
   TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_queue, const Spec& spec);
@@ -82,41 +85,42 @@ class TaskQueueImpl final : public TaskQueue {
   void UpdateWakeUp(LazyNow& lazy_now) override;
   void RemoveCancelledTasks() override;
 
-  // For the poster, from any thread.
+  // Called by `GuardedTaskPoster` on any thread.
   void PostDelayedTask(Task&& task, TimeDelta delay);
-  // Does nothing if the task isn't there any more.
+  // Destroys the delayed task with this position. Does nothing if it no longer waits in
+  // `delayed_tasks_`.
   void RemoveDelayedTask(const TaskOrder& order);
-  // On the queue's thread only, and outside the poster's lock.
+  // Must be called on the queue's thread, without holding the lock of the poster.
   void TraceQueueSize() const;
 
-  // For the sequence manager and its parts:
+  // The following functions are for the sequence manager and its parts.
   const Spec& spec() const { return spec_; }
   SequenceManagerImpl& manager() const { return *manager_; }
 
-  // Closes the queue and destroys its tasks. The object stays as long as its owner wants, for the
-  // task that runs.
+  // Closes the queue and destroys its tasks. This object must still exist until the current task
+  // has ended.
   void UnregisterTaskQueue();
 
-  // Tasks were posted while none were waiting to be taken over.
+  // Called when new tasks were posted after the queue had run out of immediate tasks.
   void OnIncomingTasks();
   void TakeImmediateIncomingQueueTasks(TaskDeque* tasks);
 
-  // Brings a task back that could not run in a nested loop.
+  // Puts a non-nestable task back that was taken in a nested run loop and couldn't run there.
   void RequeueDeferredNonNestableTask(Task task, WorkQueue::Type type);
 
-  // The queue's time has come.
+  // Called when the queue's wake-up is due.
   void OnWakeUp(LazyNow& lazy_now, uint64_t enqueue_order);
   std::optional<WakeUpQueue::WakeUps::iterator>& position_in_wake_up_queue() {
     return position_in_wake_up_queue_;
   }
 
-  // Returns whether there were any.
+  // Destroys the cancelled tasks at the front of `delayed_tasks_`. Returns whether there were any.
   bool RemoveAllCancelledDelayedTasksFromFront(LazyNow& lazy_now) {
     return RemoveCancelledDelayedTasks(lazy_now, /*only_from_front=*/true);
   }
   void ReclaimMemory(LazyNow& lazy_now);
 
-  // Around each task of the queue.
+  // The sequence manager uses these functions before and after each task of the queue.
   ObserverList<TaskObserver>& task_observers() { return task_observers_; }
   const TaskExecutionTraceLogger& trace_logger() const { return trace_logger_; }
   bool RequiresTaskTiming() const { return on_task_started_ || on_task_completed_; }
@@ -127,12 +131,12 @@ class TaskQueueImpl final : public TaskQueue {
     if (on_task_completed_) on_task_completed_.Run(task, timing);
   }
 
-  // Whether a task with this order had to wait for a fence or for a better priority.
+  // Returns whether a fence or a low priority may have held back the task with this order.
   bool WasBlockedOrLowPriority(uint64_t enqueue_order) const {
     return enqueue_order < runnable_since_;
   }
 
-  // `verbose` adds the tasks.
+  // Describes the state of the queue. If `verbose` is true, this includes its tasks.
   Value::Dict Describe(TimeTicks now, bool verbose) const;
 
  private:
@@ -140,7 +144,7 @@ class TaskQueueImpl final : public TaskQueue {
 
   void CountVotesToDisable(int change);
 
-  // Delayed tasks from other threads arrive here.
+  // Gets a delayed task that another thread has posted.
   void AcceptDelayedTask(Task task);
   void AddDelayedTask(Task task);
   void MoveReadyDelayedTasksToWorkQueue(LazyNow& lazy_now, uint64_t enqueue_order);
@@ -157,7 +161,7 @@ class TaskQueueImpl final : public TaskQueue {
   const scoped_refptr<GuardedTaskPoster> poster_;
   const scoped_refptr<SingleThreadTaskRunner> task_runner_;
 
-  // Null once the queue is unregistered.
+  // Null after the queue was closed.
   raw_ptr<WakeUpQueue> wake_up_queue_;
   std::optional<WakeUpQueue::WakeUps::iterator> position_in_wake_up_queue_;
   raw_ptr<Throttler> throttler_;
@@ -165,14 +169,15 @@ class TaskQueueImpl final : public TaskQueue {
 
   WorkQueue immediate_work_queue_;
   WorkQueue delayed_work_queue_;
-  // Ordered by the latest time at which they may run.
+  // The delayed tasks that aren't due yet, sorted by the latest time at which they may run.
   std::map<TaskOrder, Task> delayed_tasks_;
 
-  // At most one of the two. A delayed fence becomes a real one in front of the first task that
-  // comes at its time or later.
+  // At most one of these two is set. `delayed_fence_` is the time that `InsertFenceAt` got. The
+  // first task that is posted or due at this time or later turns it into `fence_`, in front of that
+  // task.
   std::optional<TaskOrder> fence_;
   std::optional<TimeTicks> delayed_fence_;
-  // The first order that was neither blocked nor of low priority.
+  // Tasks with a lower `enqueue_order` may have been held back by a fence or a low priority.
   uint64_t runnable_since_ = 0;
 
   ObserverList<TaskObserver> task_observers_;

@@ -14,8 +14,8 @@ namespace {
 
 constexpr char kLifecycles[] = "disabled-by-default-lifecycles";
 
-// Cancels a task at once on the queue's thread. Elsewhere it only marks the task, which is then
-// dropped when its turn comes.
+// Cancels a delayed task. On the queue's thread, this destroys the task at once. On other threads,
+// it only marks the task as cancelled, and the queue drops it later.
 class DelayedTaskCanceller : public DelayedTaskHandle::Delegate {
  public:
   DelayedTaskCanceller(scoped_refptr<TaskCancellation> cancellation,
@@ -39,7 +39,8 @@ class GuardedTaskPoster::HandlerHandle final : public TaskQueue::OnTaskPostedCal
  public:
   explicit HandlerHandle(GuardedTaskPoster* poster) : poster_(poster) {}
   ~HandlerHandle() override {
-    // Goes after the lock.
+    // Declared before the lock is taken, so that the handler is destroyed when the lock is free
+    // again.
     Handlers::node_type handler;
     const AutoLock hold(poster_->lock_);
     handler = poster_->handlers_.extract(this);
@@ -80,7 +81,7 @@ bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
     if (manager.settings().adds_queue_time_to_tasks || queue_->spec().allows_delayed_fences ||
         TraceCategoryEnabled("config.scheduler.record_task_post_time"))
       task.queue_time = manager.GetTickClock()->NowTicks();
-    // Drawn under the lock, so that the tasks are in order.
+    // The lock is held here, so that the numbers have the order in which the tasks are queued.
     task.enqueue_order = manager.GetNextSequenceNumber();
     task.sequence_num = static_cast<int32_t>(task.enqueue_order);
     manager.WillQueueTask(&task);
@@ -92,7 +93,8 @@ bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
       manager.work_tracker().WillRequestReloadImmediateWorkQueue();
     }
   }
-  // Outside the lock, which the thread needs first of all when it wakes up.
+  // Releases the lock before it wakes the manager's thread, since that thread needs the lock at
+  // once.
   if (tells_manager) {
     if (const auto operation = operations_.TryBeginOperation()) queue_->manager().ScheduleWork();
   }

@@ -21,25 +21,26 @@ namespace base::sequence_manager {
 
 class TaskQueueImpl;
 
-// The way into a task queue from all threads. Belongs to everybody who posts, and refuses tasks
-// once the queue has gone.
+// Posts tasks to a task queue from any thread. The queue shares this object with its task runners,
+// which may outlive the queue. After the queue was closed, this object refuses all tasks.
 class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
  public:
   using Handlers =
       std::map<const TaskQueue::OnTaskPostedCallbackHandle*, TaskQueue::OnTaskPostedHandler>;
 
-  // The flag tells the manager that tasks have come in.
+  // Activating `reload_flag` tells the manager that there are new tasks.
   GuardedTaskPoster(TaskQueueImpl* queue, scoped_refptr<AssociatedThreadId> thread,
                     AtomicFlagSet::AtomicFlag reload_flag);
 
-  // The task is due after `delay`, at its delayed run time, or at once.
+  // Posts a task that is due after `delay`. If `delay` is 0, the task is due at its
+  // `delayed_run_time`, or at once if that is null.
   bool Post(Task&& task, TimeDelta delay = TimeDelta());
   DelayedTaskHandle PostCancelable(Task&& task, TimeDelta delay = TimeDelta());
   bool RunOrPost(Task&& task);
   bool RunsTasksInCurrentSequence() const;
   bool BelongsToCurrentThread() const { return thread_->IsBoundToCurrentThread(); }
 
-  // For the queue, and for handles of delayed tasks:
+  // The following functions are for the queue, and for the handles of delayed tasks.
 
   bool PostImmediateTask(Task&& task);
 
@@ -48,26 +49,28 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
   void SetQueueEnabled(bool enabled) { queue_enabled_ = enabled; }
   void SetReportsPostsWhenDisabled(bool reports);
 
-  // On the queue's thread, if the queue still exists.
+  // Destroys the delayed task with this position, if the queue still exists. Must be called on the
+  // queue's thread.
   void RemoveDelayedTask(const TaskOrder& order) const;
 
-  // Exchanges `tasks`, which must be empty, for the immediate tasks that were posted since the last
-  // time. If there are none, the manager will be told when the next one comes.
+  // Puts all immediate tasks that were posted since the last call into `tasks`, which must be
+  // empty. If there are none, the manager will be told when the next one is posted.
   void TakeIncomingTasks(TaskDeque* tasks);
 
-  // Calls `function` with the tasks that the queue hasn't taken over yet, while nobody can post.
+  // Calls `function` with the immediate tasks that the queue hasn't taken yet. Meanwhile no thread
+  // can post tasks.
   template <typename Function>
   auto WithIncomingTasks(Function function) {
     const AutoLock hold(lock_);
     return function(incoming_tasks_);
   }
 
-  // Refuses tasks from now on, and waits until nobody uses the queue any more. Returns what
-  // was kept for it.
+  // Everything that `Close` has taken out of this object.
   struct Remains {
     TaskDeque tasks;
     Handlers handlers;
   };
+  // Refuses tasks from now on, and waits until no other thread uses the queue any more.
   Remains Close();
   bool IsClosed() {
     const AutoLock hold(lock_);
@@ -80,11 +83,11 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
 
   ~GuardedTaskPoster() = default;
 
-  // The lock must be held.
+  // The caller must hold `lock_`.
   void AnnouncePost(const Task& task) const;
 
-  // Null once closed. Both an operation and the lock keep the queue and its manager alive; most
-  // posts need only the lock.
+  // Null after the queue was closed. As long as a thread holds `lock_` or has a token of
+  // `operations_`, the queue and its manager aren't destroyed. Most posts need only the lock.
   raw_ptr<TaskQueueImpl> queue_;
   OperationsController operations_;
   const scoped_refptr<AssociatedThreadId> thread_;
@@ -93,13 +96,14 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
 
   Lock lock_;
   TaskDeque incoming_tasks_;
-  // Whether the queue has run out of immediate tasks.
+  // Whether the manager has to be told of the next task, since the queue has run out of immediate
+  // tasks.
   bool tells_of_next_task_ = true;
   bool reports_posts_when_disabled_ = false;
   Handlers handlers_;
 };
 
-// Posts tasks of one type to a queue.
+// A task runner that posts tasks of one type to a task queue.
 class TaskQueueRunner final : public SingleThreadTaskRunner {
  public:
   TaskQueueRunner(scoped_refptr<GuardedTaskPoster> poster, uint8_t task_type)

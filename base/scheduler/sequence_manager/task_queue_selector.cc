@@ -12,7 +12,7 @@ bool RunsBefore(const WorkQueue* a, const WorkQueue* b) {
   return a->tasks().front().order() < b->tasks().front().order();
 }
 
-// Null when there is none.
+// Returns null if `queues` is empty.
 WorkQueue* First(const std::vector<WorkQueue*>& queues) {
   const auto first = std::ranges::min_element(queues, RunsBefore);
   return first == queues.end() ? nullptr : *first;
@@ -25,7 +25,7 @@ WorkQueue* TaskQueueSelector::SelectWorkQueueToService(SelectTaskOption option) 
   if (option != SelectTaskOption::kDefault) return immediate;
   WorkQueue* const delayed = First(delayed_);
   if (!immediate && !delayed) return nullptr;
-  // Less urgent tasks may starve.
+  // If the immediate task is less urgent, it waits, even if that takes for ever.
   if (immediate && delayed && immediate->priority() > delayed->priority()) immediate = nullptr;
 
   const bool immediate_is_next =

@@ -8,13 +8,14 @@
 
 namespace base::sequence_manager {
 
-// Decides which work queue runs next: the most urgent priority first, and the oldest task within
-// it. But after three delayed tasks in a row an immediate one that waits gets its turn.
+// Decides which work queue may run its first task next. The most urgent priority goes first, and
+// among equal priorities the oldest task. But when three delayed tasks in a row have run while an
+// immediate task of the same priority was waiting, the immediate task is next.
 class TaskQueueSelector {
  public:
   using SelectTaskOption = SequencedTaskSource::SelectTaskOption;
 
-  // Where the work queues of each type register themselves.
+  // The work queues whose first task may run. The work queues add and remove themselves.
   std::vector<WorkQueue*>* immediate() { return &immediate_; }
   std::vector<WorkQueue*>* delayed() { return &delayed_; }
 
@@ -22,10 +23,10 @@ class TaskQueueSelector {
     return !immediate_.empty() || (option == SelectTaskOption::kDefault && !delayed_.empty());
   }
 
-  // Null when nothing can run.
+  // Returns null if no task may run.
   WorkQueue* SelectWorkQueueToService(SelectTaskOption option);
 
-  // How many delayed tasks in a row were selected although an immediate one waited.
+  // The number of delayed tasks in a row that were selected while an immediate task was waiting.
   int immediate_starvation_count() const { return immediate_starvation_count_; }
 
  private:

@@ -17,38 +17,41 @@ namespace base::sequence_manager {
 
 class SequencedTaskSource;
 
-// What a sequence manager sees of its thread: it asks for work to be scheduled, and the
-// controller then takes tasks from the manager and runs them. Owned by the manager.
+// Runs the tasks of a sequence manager on a thread. When the manager asks for it, the controller
+// wakes the thread, takes tasks from the manager and runs them. Owned by the manager.
 class ThreadController {
  public:
   virtual ~ThreadController() = default;
 
-  // The most tasks that are run before the message pump gets its turn.
+  // Sets how many tasks may run before it is the turn of the message pump, which then does its own
+  // work.
   virtual void SetWorkBatchSize(int batch_size) = 0;
 
-  // Announces a task that is about to be queued. From any thread.
+  // Must be called just before a task is queued. Thread-safe.
   virtual void WillQueueTask(PendingTask* task) = 0;
 
-  // From any thread.
+  // Makes the thread look for tasks soon. Thread-safe.
   virtual void ScheduleWork() = 0;
 
-  // The next delayed work has changed; none when there is none. On the bound thread.
+  // Must be called on the bound thread when the next delayed work has changed. `wake_up` is
+  // std::nullopt if there is no delayed work.
   virtual void ScheduleDelayedDoWork(LazyNow& lazy_now, std::optional<WakeUp> wake_up) = 0;
 
   virtual void SetTaskSource(SequencedTaskSource* source) = 0;
   virtual void BindToCurrentThread(std::unique_ptr<MessagePump> pump) = 0;
 
-  // Replaces the clock that all times are read from.
+  // Replaces the clock from which all times are read.
   virtual void SetTickClock(const TickClock* clock) = 0;
 
-  // Lets tasks run inside a loop that the running task starts without `RunLoop`, and ends that.
+  // Says whether tasks may run in a native run loop that the current task runs by itself, without a
+  // `RunLoop`.
   virtual void AllowTasksInNativeNestedLoop(bool allowed) = 0;
   virtual bool TaskExecutionAllowed() const = 0;
 
   virtual MessagePump* BoundPump() const = 0;
   virtual bool ShouldQuitWhenIdle() = 0;
 
-  // The thread's default runner. From any thread.
+  // The default task runner of the thread. Both functions are thread-safe.
   virtual void SetDefaultTaskRunner(scoped_refptr<SingleThreadTaskRunner> runner) = 0;
   virtual scoped_refptr<SingleThreadTaskRunner> DefaultTaskRunner() = 0;
 

@@ -6,7 +6,8 @@
 
 namespace base::sequence_manager {
 
-// When a queue, or the whole thread, next has delayed work. A null time means at once.
+// A wake-up: the time at which a task queue, or the whole thread, next has delayed work. A null
+// time means now.
 struct WakeUp {
   TimeTicks time;
   TimeDelta leeway;

@@ -17,18 +17,20 @@ namespace base::sequence_manager {
 class SequenceManagerImpl;
 class TaskQueueImpl;
 
-// Knows when each task queue next has delayed work, and hands the queues that are due to the
-// manager's selection. Used on the manager's thread.
+// Knows the next wake-up of each task queue. When it is due, lets the queue move its delayed tasks
+// to its work queue. Used on the sequence manager's thread.
 class WakeUpQueue {
  public:
   struct ScheduledWakeUp {
     WakeUp wake_up;
     TaskQueueImpl* queue;
   };
-  // A wake-up can wait until its latest time, so the one whose latest time comes first decides.
+  // Sorted by the latest time at which the thread may wake up. So the first element decides when it
+  // does.
   using WakeUps = std::multimap<TimeTicks, ScheduledWakeUp>;
 
-  // `manager` is told whenever the next wake-up has changed. Without one nobody is woken.
+  // Tells `manager` when the next wake-up has changed. If `manager` is null, these wake-ups never
+  // wake the thread.
   WakeUpQueue(const char* name, SequenceManagerImpl* manager) : name_(name), manager_(manager) {}
 
   const char* name() const { return name_; }
@@ -36,14 +38,16 @@ class WakeUpQueue {
   bool empty() const { return wake_ups_.empty(); }
   std::optional<WakeUp> GetNextDelayedWakeUp() const;
 
-  // Replaces the wake-up of a queue by another one or by none.
+  // Replaces the wake-up of `queue`, or removes it if `wake_up` is std::nullopt.
   void SetNextWakeUpForQueue(TaskQueueImpl* queue, LazyNow& lazy_now,
                              std::optional<WakeUp> wake_up);
 
-  // Has the queues whose time has come move their tasks on, all with the same order.
+  // Lets all queues whose wake-up is due move their delayed tasks to their work queues. These tasks
+  // all get the same `enqueue_order`.
   void MoveReadyDelayedTasksToWorkQueues(LazyNow& lazy_now, uint64_t enqueue_order);
 
-  // So that nobody wakes up for a task that was cancelled.
+  // Removes the next delayed tasks if they were cancelled, so that the thread doesn't wake up for
+  // them.
   void RemoveAllCancelledDelayedTasksFromFront(LazyNow& lazy_now);
 
  private:

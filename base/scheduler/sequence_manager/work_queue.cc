@@ -31,7 +31,8 @@ void WorkQueue::PushToFront(Task task) {
 }
 
 Task WorkQueue::TakeFront() {
-  // What is bound was written by another thread, so it takes a while to come here.
+  // Another thread has written the task's arguments, so it takes a while to load them into the
+  // cache. This begins a few tasks ahead.
   constexpr size_t kLookAhead = 3;
   if (const Task* later = tasks_.Peek(kLookAhead)) later->task.Prefetch();
   Task task = tasks_.pop_front();

@@ -15,17 +15,20 @@ namespace base::sequence_manager {
 
 class TaskQueueImpl;
 
-// Takes the cancelled tasks out of a queue. Destroying them may do anything, so the caller first
-// brings itself in order.
+// Removes the cancelled tasks from `tasks` and returns them. When they are destroyed, their
+// arguments may run any code, which may use the queue again. So the caller must destroy them only
+// when the queue is in a consistent state.
 std::vector<Task> ExtractCancelledTasks(TaskDeque& tasks);
 
-// The tasks of a task queue that can run now: each has one work queue for its immediate tasks and
-// one for delayed tasks that are due. Used on the manager's thread.
+// A work queue has the tasks of a task queue that may run now. Each task queue has two of them: one
+// for its immediate tasks, and one for its delayed tasks that are due. Used on the sequence
+// manager's thread.
 class WorkQueue {
  public:
   enum class Type { kImmediate, kDelayed };
 
-  // Enters itself into `ready_queues` whenever its first task may run, and leaves when not.
+  // The work queue adds itself to `ready_queues` when its first task may run, and removes itself
+  // when the first task may not run any more.
   WorkQueue(TaskQueueImpl* task_queue, Type type, std::vector<WorkQueue*>* ready_queues,
             uint8_t priority)
       : task_queue_(task_queue), type_(type), ready_queues_(ready_queues), priority_(priority) {}
@@ -42,27 +45,32 @@ class WorkQueue {
   void Push(Task task);
   void PushToFront(Task task);
 
-  // There must be one. An immediate work queue that runs empty takes the next tasks over from the
-  // task queue at once; the same goes for the removal of tasks.
+  // Removes the first task and returns it. The queue must not be empty. An immediate work queue
+  // that becomes empty at once takes the new tasks of its task queue. This also applies to the
+  // functions that remove cancelled tasks.
   Task TakeFront();
 
-  // Destroys the cancelled tasks in front of the first other one, or all of them. Returns whether
-  // there were any. May have ended the task queue.
+  // Destroys the cancelled tasks at the front of the queue, up to the first one that isn't
+  // cancelled. Returns whether there were any. Destroying them may close the task queue.
   bool RemoveCancelledTasksFromFront();
+  // Destroys all cancelled tasks. Returns whether there were any. Destroying them may close the
+  // task queue.
   bool RemoveAllCancelledTasks();
 
-  // For an empty immediate work queue.
+  // Takes the new tasks of the task queue. This must be an immediate work queue without tasks.
   void TakeImmediateIncomingQueueTasks();
 
-  // Empties the queue.
+  // Removes all tasks and returns them.
   TaskDeque TakeAll();
 
-  // Tasks at or behind the fence don't run. Returns whether that unblocked the first task.
+  // Sets the fence, or removes it. Only tasks before the fence may run. Returns whether the first
+  // task was blocked before and isn't any more.
   bool SetFence(std::optional<TaskOrder> fence);
-  // An empty queue with a fence counts as blocked.
+  // Returns whether a fence blocks the first task. Also returns true if there is a fence, but no
+  // task.
   bool BlockedByFence() const;
 
-  // Called when the task queue was enabled or disabled.
+  // Must be called when the task queue was enabled or disabled.
   void UpdateReadiness();
 
  private:

@@ -16,8 +16,8 @@ void WorkTracker::SetRunTaskSynchronouslyAllowed(bool allowed) {
 }
 
 void WorkTracker::Clear(uint32_t flags) {
-  // Other threads take an authorization only while the manager is idle. So once a plain reading
-  // says that it is not, nothing can have begun, and busy threads are spared the atomic write.
+  // Synchronous work can only begin while the manager is idle. If a plain read shows that it isn't
+  // idle, there is nothing to wait for. This spares busy threads the atomic write.
   uint32_t state = state_.load(std::memory_order_acquire);
   if (!(state & (flags | kSyncWorkActive))) return;
   state = state_.fetch_and(~flags, std::memory_order_acq_rel) & ~flags;

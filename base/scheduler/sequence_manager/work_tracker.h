@@ -8,11 +8,12 @@
 
 namespace base::sequence_manager {
 
-// Knows whether a sequence manager has anything to do. Only when it hasn't, another thread may run
-// a task in the place of the manager's thread, which then waits for it before it goes on.
+// Knows whether a sequence manager has anything to do. While it has nothing to do, another thread
+// may run a task in place of the manager's thread: this is called synchronous work. The manager's
+// thread then waits for the end of that task before it runs others.
 class WorkTracker {
  public:
-  // One that converts to true allows its owner to run a task now.
+  // If this converts to true, its owner may run a task until it destroys this object.
   class [[nodiscard]] SyncWorkAuthorization {
    public:
     SyncWorkAuthorization(SyncWorkAuthorization&& other)
@@ -29,23 +30,26 @@ class WorkTracker {
     WorkTracker* tracker_;
   };
 
-  // From any thread.
+  // Returns an authorization that converts to true if synchronous work is possible now.
+  // Thread-safe.
   SyncWorkAuthorization TryAcquireSyncWorkAuthorization();
 
-  // A task waits to be taken over from an incoming queue. From any thread, after the fact.
+  // Must be called after a task was posted that the manager has to take from an incoming queue.
+  // Thread-safe.
   void WillRequestReloadImmediateWorkQueue() { state_.fetch_or(kReloadRequested); }
 
-  // The rest is for the manager's thread.
+  // Only the manager's thread may call the following functions.
 
-  // Before the incoming queues are looked through.
+  // Must be called before the manager looks into the incoming queues.
   void WillReloadImmediateWorkQueues() { Clear(kReloadRequested | kIdle); }
 
-  // The manager's thread looks for work, or there is some. Waits for the end of synchronous work.
+  // Must be called before the manager looks for work, and when there is some. Waits for the end of
+  // synchronous work.
   void OnBeginWork() { Clear(kIdle); }
   void OnIdle() { state_.fetch_or(kIdle); }
   bool IsIdle() const { return state_.load(std::memory_order_relaxed) & kIdle; }
 
-  // Forbidding it waits for its end, too. Forbidden at first.
+  // Allows or forbids synchronous work. Forbidding it waits for its end. At first it is forbidden.
   void SetRunTaskSynchronouslyAllowed(bool allowed);
 
  private:

@@ -14,7 +14,8 @@
 
 namespace base {
 
-// Gives a test what a program has: tasks on its own thread, and a running thread pool.
+// Gives a test what a program has: its thread can run tasks, and there is a thread pool, which is
+// started.
 class TaskEnvironment {
  public:
   explicit TaskEnvironment(MessagePumpType type = MessagePumpType::kDefault) : executor_(type) {
@@ -28,8 +29,8 @@ class TaskEnvironment {
     ThreadPoolInstance::Set(nullptr);
   }
 
-  // Runs what waits here, then what waits in the pool, and then the replies. For what a test has
-  // left behind; a result is waited for with `TestFuture`.
+  // Runs the tasks that wait on this thread, then those in the thread pool, and then the replies.
+  // Use this for tasks that a test has left behind. To wait for a result, use `TestFuture`.
   static void Flush() {
     RunWaitingTasks();
     ThreadPoolInstance::Get()->FlushForTesting();
@@ -46,13 +47,14 @@ class TaskEnvironment {
   SingleThreadTaskExecutor executor_;
 };
 
-// Waits for a callback, which must run on this thread while the object lives:
+// Waits for a callback, which must run on this thread, and while this object exists:
 //
 //   TestFuture<int> count;
 //   database.Count(count.GetCallback());
 //   EXPECT_EQ(count.Get(), 3);
 //
-// `T` is the callback's parameter; `TestFuture<>` is for closures.
+// `T` is the type of the callback's parameter. For a callback without parameters, use
+// `TestFuture<>`.
 template <typename... T>
 requires(sizeof...(T) <= 1) class TestFuture {
  public:
@@ -64,7 +66,7 @@ requires(sizeof...(T) <= 1) class TestFuture {
   }
 
   bool IsReady() const { return value_.has_value(); }
-  // Both run the thread's tasks until the callback has run.
+  // `Wait` and `Get` run the thread's tasks until the callback has run.
   void Wait() {
     if (!IsReady()) loop_.Run();
   }

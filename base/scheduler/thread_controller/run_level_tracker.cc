@@ -15,7 +15,7 @@ constexpr double kSampledShare = 0.001;
 constexpr TimeDelta kShort = Milliseconds(1);
 constexpr TimeDelta kMedium = Milliseconds(100);
 
-// Periods of similar length share a histogram.
+// `length` says how long the measured period was. Periods of a similar length share a histogram.
 std::string HistogramName(const char* metric, const char* length) {
   return std::string("Scheduling.ThreadController.") + metric + "." + length + ".Other";
 }

@@ -9,15 +9,19 @@
 
 namespace base::sequence_manager {
 
-// Knows for each run loop that is active on a thread whether it works or sleeps, also for loops
-// that nobody announced: work that begins in the middle of other work must come from one. Tells
-// tracing about it, and samples how long the thread works and sleeps. Used on that thread only.
+// Has a run level for each run loop that is active on a thread, the innermost last. A run level
+// says whether the loop works or sleeps. If a loop was started without `OnRunLoopStarted`, the
+// tracker notices it later: a work item then starts while another one is running.
+//
+// Writes the levels to the trace. For a small random share of the time, also records how long the
+// thread works and sleeps. Used on that thread only.
 class RunLevelTracker {
  public:
   void OnRunLoopStarted(LazyNow& lazy_now);
   void OnRunLoopEnded(LazyNow& lazy_now);
 
-  // Around each task and each call of a watcher. `depth` is the one after the item started.
+  // Must be called before and after each work item, which is a task or a call of a watcher. `depth`
+  // is the number of run levels after `OnWorkItemStarted`.
   void OnWorkItemStarted(LazyNow& lazy_now);
   void OnWorkItemEnded(LazyNow& lazy_now, int depth);
 
@@ -28,7 +32,8 @@ class RunLevelTracker {
  private:
   enum class State { kIdle, kBetweenWorkItems, kRunningWorkItem };
 
-  // The times are null unless this period of work, or the one before this sleep, is sampled.
+  // While the loop works, `active_start` is set if this period is recorded. While it sleeps,
+  // `active_end` is set if the previous period was recorded. Otherwise, the times are null.
   struct Level {
     State state = State::kIdle;
     TimeTicks active_start;

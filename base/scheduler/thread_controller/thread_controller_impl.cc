@@ -14,7 +14,7 @@ namespace {
 using Answer = WorkDeduplicator::Answer;
 constexpr auto kAnyTask = SequencedTaskSource::SelectTaskOption::kDefault;
 
-// Pumps need not sleep for longer; they ask again then.
+// The longest time for which a pump sleeps. Then it asks for work again.
 constexpr TimeDelta kLongestSleep = Days(1);
 
 }  // namespace
@@ -55,7 +55,8 @@ void ThreadControllerImpl::BindToCurrentThread(std::unique_ptr<MessagePump> pump
 
 void ThreadControllerImpl::AllowTasksInNativeNestedLoop(bool allowed) {
   if (allowed) {
-    // The batch that runs now won't ask for more work before that loop has ended.
+    // The batch of tasks that is running looks for more work only after the native loop has ended.
+    // So the loop itself has to be woken.
     std::ignore = work_deduplicator_.OnWorkRequested();
     pump_->ScheduleWork();
   } else {
@@ -124,7 +125,8 @@ MessagePump::Delegate::NextWorkInfo ThreadControllerImpl::DoWork() {
 }
 
 void ThreadControllerImpl::RunTasks() {
-  // The time after one task is the time before the next.
+  // The time at the end of a task is used again as the start time of the next one, which saves
+  // reading the clock.
   std::optional<TimeTicks> recent_now;
   for (int i = 0; i < work_batch_size_; ++i) {
     LazyNow before(recent_now, clock_);
@@ -165,7 +167,8 @@ MessagePump::Delegate::NextWorkInfo ThreadControllerImpl::DescribeNextWork(
     run_time = pump_->AdjustDelayedRunTime(wake_up->earliest_time(), wake_up->time,
                                            wake_up->latest_time());
   }
-  // Once the deadline has passed, the loop ends at the next idle moment.
+  // When the deadline has passed, the loop ends as soon as there is no work. So it needs no
+  // wake-up.
   if (run_time > quit_deadline_)
     run_time = lazy_now.Now() < quit_deadline_ ? quit_deadline_ : TimeTicks::Max();
   if (run_time.is_max()) return {.delayed_run_time = TimeTicks::Max()};
@@ -220,11 +223,12 @@ void ThreadControllerImpl::Run(bool application_tasks_allowed, TimeDelta timeout
 
   LazyNow end(clock_);
   run_levels_.OnRunLoopEnded(end);
-  // If the outer loop was told to stop as well, it is told again.
+  // If the outer loop was told to quit as well, `RunLoop` calls `Quit` again for it.
   quit_pending_ = false;
   tasks_allowed_ = outer_tasks_allowed;
   quit_deadline_ = outer_deadline;
-  // Whoever ran the loop goes on, and no other thread may run tasks meanwhile.
+  // The code that has run this loop goes on now. Meanwhile, no other thread may run a task in place
+  // of this one.
   if (run_levels_.depth() == 0)
     task_source_->SetRunTaskSynchronouslyAllowed(false);
   else

@@ -17,13 +17,13 @@
 
 namespace base::sequence_manager {
 
-// Runs the tasks of a sequence manager whenever the thread's message pump asks for work, and makes
-// `RunLoop` run that pump.
+// Runs the tasks of a sequence manager when the thread's message pump asks for work. Also runs the
+// pump when a `RunLoop` is run on the thread.
 class ThreadControllerImpl : public ThreadController,
                              public MessagePump::Delegate,
                              public RunLoop::Delegate {
  public:
-  // `records_lock_metrics` gives the calling thread a `LockMetricsRecorder`.
+  // If `records_lock_metrics` is true, the calling thread gets a `LockMetricsRecorder`.
   explicit ThreadControllerImpl(const TickClock* clock, bool is_main_thread = false,
                                 bool records_lock_metrics = false);
 
@@ -69,24 +69,27 @@ class ThreadControllerImpl : public ThreadController,
   raw_ptr<const TickClock> clock_;
   const bool is_main_thread_;
   raw_ptr<SequencedTaskSource> task_source_;
-  // Written with every batch, so it has a cache line apart from what all posts read above.
+  // Has a cache line of its own: each batch of tasks changes it, while every post reads the members
+  // above.
   alignas(64) WorkDeduplicator work_deduplicator_;
   RunLevelTracker run_levels_;
   TaskAnnotator task_annotator_;
 
   int work_batch_size_ = 1;
   bool quit_pending_ = false;
-  // When the innermost `Run` ends by itself.
+  // The time at which the innermost `Run` times out.
   TimeTicks quit_deadline_ = TimeTicks::Max();
-  // False while a task runs, except in nested loops that allow others.
+  // Whether tasks may run now. False while a task runs, except in nested loops that allow other
+  // tasks.
   bool tasks_allowed_ = true;
   bool in_native_work_ = false;
 
   Lock default_task_runner_lock_;
   scoped_refptr<SingleThreadTaskRunner> default_task_runner_;
 
-  // What the thread has while it is bound. The values of its sequence still find their runner when
-  // they are destroyed.
+  // What the thread has while it is bound. The members are destroyed from the last to the first. So
+  // the values in `sequence_local_storage_` can still use the default task runner when they are
+  // destroyed.
   std::optional<SingleThreadTaskRunner::CurrentDefaultHandle> current_default_;
   std::optional<SingleThreadTaskRunner::MainThreadDefaultHandle> main_thread_default_;
   ThreadPowerObserver power_observer_;

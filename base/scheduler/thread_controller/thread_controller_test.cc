@@ -21,7 +21,7 @@ TEST(WorkDeduplicatorTest, AsksOneCallerToWakeThePump) {
   EXPECT_EQ(deduplicator.BindToCurrentThread(), kScheduleNow);
   EXPECT_EQ(deduplicator.OnWorkRequested(), kNotNeeded);
 
-  // What is requested before the check is found by it.
+  // If work is requested before the check, the check finds it.
   deduplicator.OnWorkStarted();
   EXPECT_EQ(deduplicator.OnWorkRequested(), kNotNeeded);
   deduplicator.WillCheckForMoreWork();
@@ -33,7 +33,8 @@ TEST(WorkDeduplicatorTest, AsksOneCallerToWakeThePump) {
   EXPECT_EQ(deduplicator.OnWorkRequested(), kNotNeeded);
   EXPECT_EQ(deduplicator.OnDelayedWorkRequested(), kNotNeeded);
 
-  // What is requested after it needs another turn, and nobody else has to ask for that.
+  // If work is requested during the check, another batch is needed. `DidCheckForMoreWork` says so,
+  // and no request has to wake the pump for it.
   deduplicator.OnWorkStarted();
   deduplicator.WillCheckForMoreWork();
   EXPECT_EQ(deduplicator.OnWorkRequested(), kNotNeeded);
@@ -47,7 +48,7 @@ class TestClock : public TickClock {
   TimeTicks now = TimeTicks() + Days(100);
 };
 
-// Lets the test decide what happens while the pump runs.
+// A pump whose `Run` only calls the function that the test has set.
 class TestPump : public MessagePump {
  public:
   void Run(Delegate* delegate) override { std::exchange(run, nullptr)(); }
@@ -109,7 +110,7 @@ TEST_F(ThreadControllerTest, RunsBatchesOfTasks) {
   controller_.SetWorkBatchSize(3);
   EXPECT_TRUE(controller_.DoWork().is_immediate());
   EXPECT_EQ(ran, 4);
-  // A task that quits ends the batch, and nothing more is promised.
+  // A task that quits the loop ends the batch, and `DoWork` no longer says that there is more work.
   EXPECT_FALSE(controller_.DoWork().is_immediate());
   EXPECT_EQ(ran, 5);
   EXPECT_EQ(pump_->quits, 1);
@@ -125,7 +126,7 @@ TEST_F(ThreadControllerTest, TellsWhenTheNextWorkIsDue) {
   } kCases[] = {
       {std::nullopt, TimeDelta::Max(), TimeTicks::Max(), TimeDelta()},
       {std::nullopt, Seconds(1), now + Seconds(1), TimeDelta()},
-      // The time is up already: the loop ends when the thread is idle.
+      // The timeout has already passed, so the loop ends when the thread is idle.
       {std::nullopt, TimeDelta(), TimeTicks::Max(), TimeDelta()},
       {WakeUp{now + Seconds(2), Milliseconds(8)}, TimeDelta::Max(), now + Seconds(2),
        Milliseconds(8)},
@@ -139,7 +140,7 @@ TEST_F(ThreadControllerTest, TellsWhenTheNextWorkIsDue) {
     source_.next_wake_up = c.wake_up;
     pump_->run = [&] {
       pump_->run = [] {};
-      // The time of an inner loop is its own.
+      // The timeout of an inner loop doesn't change that of the outer one.
       controller_.Run(/*application_tasks_allowed=*/true, Milliseconds(1));
       const auto next_work = controller_.DoWork();
       EXPECT_EQ(next_work.delayed_run_time, c.run_time);
@@ -227,7 +228,7 @@ TEST_F(ThreadControllerTest, SchedulesWorkOnlyWhenTheThreadWouldMissIt) {
 
 TEST(NativeNestedLoopTest, RunsTasksOnlyWhileThatIsAllowed) {
   TestTaskSource source;
-  // The address sanitizer of g++ 12 misplaces objects on the stack that are aligned like this one.
+  // Not on the stack: the address sanitizer of g++ 12 doesn't align such an object correctly there.
   const auto controller = std::make_unique<ThreadControllerImpl>(DefaultTickClock::GetInstance());
   controller->SetTaskSource(&source);
   controller->BindToCurrentThread(MessagePump::Create(MessagePumpType::kNSRunLoop));

@@ -5,14 +5,18 @@
 
 namespace base::sequence_manager {
 
-// Decides who has to wake the message pump, so that a burst of posts wakes it once. Work may be
-// requested on any thread; the other steps are those of the pump's thread, in this order:
+// Decides which thread has to wake the message pump, so that many posts wake it only once. Any
+// thread may request work. The other functions belong to the pump's thread, which calls them in
+// this order:
 //
 //   BindToCurrentThread, and then for each batch of tasks
 //   OnWorkStarted, WillCheckForMoreWork, DidCheckForMoreWork
 //
-// A request that a batch has not taken into account answers to the end of that batch. Every change
-// is a read-modify-write: whoever finds an earlier request also sees the work it was made for.
+// If work is requested too late for the check of a batch, `DidCheckForMoreWork` returns that the
+// pump must run again.
+//
+// `state_` is changed only by read-modify-write operations. So a thread that finds an earlier
+// request also sees the work for which it was made.
 class WorkDeduplicator {
  public:
   enum class [[nodiscard]] Answer{kScheduleNow, kNotNeeded};
@@ -21,19 +25,20 @@ class WorkDeduplicator {
 
   Answer OnWorkRequested() { return AnswerIf(Add(kPending) == kIdle); }
 
-  // Delayed work needs no wake-up while the thread is going to ask for it anyway.
+  // If the thread is awake or has been woken, it looks for delayed work anyway.
   Answer OnDelayedWorkRequested() const {
     return AnswerIf(state_.load(std::memory_order_acquire) == kIdle);
   }
 
-  // A busy thread finds nothing changed, which is cheap to see.
+  // On a busy thread, the state usually has this value already. Reading it is cheaper than an
+  // exchange.
   void OnWorkStarted() {
     if (state_.load(std::memory_order_acquire) != kInDoWork)
       state_.exchange(kInDoWork, std::memory_order_acq_rel);
   }
   void WillCheckForMoreWork() { OnWorkStarted(); }
   Answer DidCheckForMoreWork(bool next_is_immediate) {
-    // The next batch follows at once, and requests need no wake-up until then.
+    // The next batch follows at once. Until then, requests needn't wake the pump.
     if (next_is_immediate) return Answer::kScheduleNow;
     return AnswerIf((state_.fetch_and(~kRunning, std::memory_order_acq_rel) & kPending) != 0);
   }
