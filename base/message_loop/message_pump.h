@@ -53,8 +53,8 @@ class MessagePump {
     // Called just before the pump sleeps.
     virtual void BeforeWait() = 0;
 
-    // Returns whether `DoIdleWork` may call `Quit` now. If so, the pump has to check first that it
-    // has no work of its own, such as calling watchers.
+    // Returns whether `DoIdleWork` might call `Quit` now. If so, the pump may call `DoIdleWork`
+    // only when it has no work of its own left, such as calling watchers.
     virtual bool MayQuitWhenIdle() { return true; }
 
     // The pump calls these functions around work of its own, such as calling a watcher. It reads

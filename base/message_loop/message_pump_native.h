@@ -78,7 +78,7 @@ class MessagePumpCFRunLoopBase : public MessagePump {
 
   // How many runs of the native loop are nested in each other at the moment.
   int nesting_level_ = 0;
-  // The value of `nesting_level_` while the native loop is run by the innermost `Run` itself.
+  // The nesting level at which the innermost `Run` runs the native loop.
   int run_nesting_level_ = 0;
   // The greatest value of `nesting_level_` since `nesting_deferred_work_source_` was last
   // signalled.

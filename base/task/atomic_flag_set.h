@@ -68,8 +68,8 @@ class AtomicFlagSet {
   AtomicFlag AddFlag(RepeatingClosure callback);
 
   // Clears each active flag and runs its callback once. Callbacks may add, release and activate
-  // flags. If a callback activates a flag, the callback of that flag may not run before the next
-  // call.
+  // flags. If a callback activates a flag, it is possible that only the next call runs the callback
+  // of that flag.
   void RunActiveCallbacks();
 
   size_t group_count_for_testing() const { return groups_.size(); }

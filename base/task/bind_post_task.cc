@@ -5,8 +5,8 @@
 namespace base {
 namespace {
 
-// Runs `task`, like a callback made by `BindOnce`. But such a callback wouldn't know when `task`,
-// one of its arguments, is cancelled.
+// Runs `task`, and counts as cancelled when `task` is. A callback made by `BindOnce` would not do
+// for this: it can't tell whether one of its arguments is a cancelled callback.
 class TravellingTask final : public BindStateBase {
  public:
   explicit TravellingTask(DestroyedOnSequence<OnceClosure> task)

@@ -50,7 +50,7 @@ struct PendingTask {
   TimeDelta leeway;
   DelayPolicy delay_policy = DelayPolicy::kFlexibleNoSooner;
 
-  // Name the IPC message that was being handled when the task was posted, if there was one.
+  // If the task was posted while an IPC message was handled, these two identify the message.
   uint32_t ipc_hash = 0;
   const char* ipc_interface_name = nullptr;
 

@@ -42,9 +42,9 @@ class DoomedObject {
   DoomedObject(scoped_refptr<SequencedTaskRunner> runner, Destroy destroy, const void* object)
       : runner_(std::move(runner)), destroy_(destroy), object_(object) {}
 
-  // If the object hasn't been destroyed by the posted task, the task was refused or dropped. If
-  // that happens on the right sequence, this destructor destroys the object. But not if the
-  // sequence has just refused the task: then the code that called `Post` may still use the object.
+  // If `object_` is still set, the posted task was refused or dropped. The object may then be
+  // destroyed only on the right sequence. Even there, it is kept if the sequence has just refused
+  // the task, since the code that called `Post` may still use it.
   ~DoomedObject() {
     if (!object_) return;
     if (t_being_posted != this && runner_->RunsTasksInCurrentSequence()) {

@@ -132,8 +132,8 @@ class SequenceManager {
   virtual void AddTaskTimeObserver(TaskTimeObserver* observer) = 0;
   virtual void RemoveTaskTimeObserver(TaskTimeObserver* observer) = 0;
 
-  // Sets how many tasks may run before it is the turn of the message pump, which then does its own
-  // work. The default is 1.
+  // Sets how many tasks may run before the message pump does work of its own, such as calling
+  // watchers. The default is 1.
   virtual void SetWorkBatchSize(int size) = 0;
 
   // Reserves a crash key for the manager. `name` must live until the process ends.

@@ -102,7 +102,7 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
   const ScopedTraceSlice slice(kDetailTraceCategory, "SequenceManagerImpl::SelectNextTask");
   ReloadEmptyWorkQueues();
   MoveReadyDelayedTasksToWorkQueues(lazy_now);
-  // Does this only if the clock was already read: it isn't worth reading the clock for.
+  // Checks the time only if the clock was already read. Reading it just for this isn't worth it.
   if (lazy_now.has_value() && lazy_now.Now() >= next_memory_reclaim_)
     memory_reclaim_scheduled_ = true;
 
@@ -199,8 +199,8 @@ bool SequenceManagerImpl::OnIdle() {
     ReclaimMemory();
     next_memory_reclaim_ = GetTickClock()->NowTicks() + kMemoryReclaimInterval;
   }
-  // When a cancelled task is destroyed, its arguments may run a nested loop, which may leave other
-  // tasks behind.
+  // When `ReclaimMemory` destroys a task, the task's arguments may run a nested loop, which may
+  // leave other tasks behind.
   const bool has_work = selector_.HasWork(SelectTaskOption::kDefault);
   if (executing_tasks_.empty() && !has_work) work_tracker_.OnIdle();
   return false;

@@ -84,8 +84,8 @@ TaskQueueImpl::TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_
 
 void TaskQueueImpl::UnregisterTaskQueue() {
   const ScopedTraceSlice slice("base", "TaskQueueImpl::UnregisterTaskQueue");
-  // Everything that is taken out of the queue here is destroyed at the end of the function, when
-  // the queue is no longer used. For destroying the last task may delete the queue.
+  // Destroying a task may delete the queue. So everything that is taken out of the queue here is
+  // destroyed at the end of the function, when the queue is no longer used.
   voter_weak_factory_.InvalidateWeakPtrs();
   const GuardedTaskPoster::Remains remains = poster_->Close();
   LazyNow lazy_now(manager_->GetTickClock());

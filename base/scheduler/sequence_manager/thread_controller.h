@@ -23,8 +23,8 @@ class ThreadController {
  public:
   virtual ~ThreadController() = default;
 
-  // Sets how many tasks may run before it is the turn of the message pump, which then does its own
-  // work.
+  // Sets how many tasks may run before the message pump does work of its own, such as calling
+  // watchers.
   virtual void SetWorkBatchSize(int batch_size) = 0;
 
   // Must be called just before a task is queued. Thread-safe.

@@ -31,8 +31,8 @@ void WorkQueue::PushToFront(Task task) {
 }
 
 Task WorkQueue::TakeFront() {
-  // Another thread has written the task's arguments, so it takes a while to load them into the
-  // cache. This begins a few tasks ahead.
+  // The arguments of a task were written by another thread, so loading them into the cache takes a
+  // while. This starts loading them a few tasks ahead.
   constexpr size_t kLookAhead = 3;
   if (const Task* later = tasks_.Peek(kLookAhead)) later->task.Prefetch();
   Task task = tasks_.pop_front();

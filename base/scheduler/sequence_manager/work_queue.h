@@ -45,8 +45,8 @@ class WorkQueue {
   void Push(Task task);
   void PushToFront(Task task);
 
-  // Removes the first task and returns it. The queue must not be empty. An immediate work queue
-  // that becomes empty at once takes the new tasks of its task queue. This also applies to the
+  // Removes the first task and returns it. The queue must not be empty. When an immediate work
+  // queue becomes empty, it takes the new tasks of its task queue. This also applies to the
   // functions that remove cancelled tasks.
   Task TakeFront();
 

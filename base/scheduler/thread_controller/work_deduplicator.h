@@ -12,8 +12,8 @@ namespace base::sequence_manager {
 //   BindToCurrentThread, and then for each batch of tasks
 //   OnWorkStarted, WillCheckForMoreWork, DidCheckForMoreWork
 //
-// If work is requested too late for the check of a batch, `DidCheckForMoreWork` returns that the
-// pump must run again.
+// If a request comes too late for a batch of tasks, `DidCheckForMoreWork` returns `kScheduleNow`,
+// and another batch follows.
 //
 // `state_` is changed only by read-modify-write operations. So a thread that finds an earlier
 // request also sees the work for which it was made.

@@ -6,9 +6,9 @@ namespace base {
 
 ScopedTaskEnvironment::ScopedTaskEnvironment(const PooledTask& task)
     : task_scope_(task.token),
-      // If the sequence's priority was changed after the post, only `task.priority` has the new
-      // one. But if the traits name a `ThreadType`, `task.priority` is made from that, and only the
-      // traits have a `TaskPriority`.
+      // Usually `task.priority` is right, since it follows later changes of the priority, and the
+      // traits don't. But if the traits name a `ThreadType`, `task.priority` comes from that, and
+      // only the traits have a `TaskPriority`.
       priority_(task.traits.importance() ? task.traits.priority()
                                          : static_cast<TaskPriority>(task.priority)),
       thread_type_(task.priority),

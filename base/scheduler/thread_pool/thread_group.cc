@@ -43,8 +43,8 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
         group_(group) {}
 
   const size_t number;
-  // Whether the group already had a thread for each task that may run at once when it made this
-  // one.
+  // Whether the group had enough threads without this one: a thread for each task that may run at
+  // once.
   const bool is_surplus;
 
   bool is_idle = false;
@@ -379,7 +379,7 @@ void ThreadGroup::StartWorker(Worker& worker) {
       lacks_threads_ = true;
       RequestAdjustment(commands);
       // As long as the worker that couldn't be started counted as awake, no other one was woken for
-      // new tasks.
+      // new tasks. So wake one now.
       if (!queue_.empty() && !idle_workers_.empty()) commands.to_wake.push_back(TakeIdleWorker());
       return;
     }

@@ -273,8 +273,8 @@ TEST_F(ThreadGroupTest, MakesDoWithTheThreadsThatItCanHave) {
 // While the group fails to start a second thread, the first one becomes idle and a new task
 // arrives. The group has to wake the first thread for it.
 TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
-  // Never runs its tasks. So the group doesn't get its delayed call of `AdjustMaxTasks`, which
-  // would make up for a missed wake-up.
+  // This executor never runs its tasks. So the group doesn't get its delayed call of
+  // `AdjustMaxTasks`, which would make up for a missed wake-up.
   const SingleThreadTaskExecutor service;
   const auto router = MakeRefCounted<TaskRouter>("");
   ThreadGroup& group = router->GroupFor(ThreadType::kDefault, ThreadPolicy::kMustUseForeground);
