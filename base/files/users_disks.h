@@ -15,8 +15,8 @@ namespace base {
 bool IsOnUsersDisk(int fd);
 
 // Unmounts all users' disks that are mounted at `top` or below, and returns where they were
-// mounted. Whoever waits for one of these disks gets an error. Doesn't block, since it asks only
-// the kernel, and not the programs that serve the disks.
+// mounted. Processes that wait for one of these disks get an error. All information about the disks
+// comes from the kernel, and not from the programs that serve them.
 std::vector<FilePath> UnmountUsersDisks(const FilePath& top);
 
 }  // namespace base
