@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <string>
@@ -161,7 +162,7 @@ class PathWalk {
   explicit PathWalk(LastLink last_link) : last_link_(last_link) {}
 
   std::optional<TreeEntry> To(std::string_view path) {
-    asked_for_ = base::FilePath(path);
+    asked_for_ = path;
     if (!PutInFront(path)) return std::nullopt;
     while (!names_.empty()) {
       const std::string name = std::move(names_.back());
@@ -225,8 +226,10 @@ class PathWalk {
       for (auto next = names_.rbegin(); next != names_.rend(); ++next)
         missing = missing.Append(*next);
       std::optional<std::vector<ListedMount>> lines = ReadTableOfMounts();
+      // /etc/fstab names its places without "//", "." and "..".
+      const base::FilePath asked_for(asked_for_.lexically_normal().native());
       const bool may_come_back =
-          !lines || MayLieOnAbsentDisk(missing, *lines) || MayLieOnAbsentDisk(asked_for_, *lines);
+          !lines || MayLieOnAbsentDisk(missing, *lines) || MayLieOnAbsentDisk(asked_for, *lines);
       errno = may_come_back ? ENOMEDIUM : error;
     }
     return false;
@@ -239,7 +242,7 @@ class PathWalk {
   }
 
   const LastLink last_link_;
-  base::FilePath asked_for_;
+  std::filesystem::path asked_for_;
   std::vector<std::string> names_;  // What is still ahead, the next one last.
   std::optional<TreeEntry> here_;
   bool others_shape_the_way_ = false;  // They can add entries to one of the directories so far.

@@ -151,13 +151,17 @@ TEST_F(PathWalkTest, TellsWhatIsGoneFromWhatLiesOnADiskThatIsNotMounted) {
       {"/srv " + place + "/apps/deep none bind\n", "link/app", ENOENT},
       {"UUID=1-2 " + path("a").value() + " ext4 defaults 0 2\n", "a disk/app", ENOENT},
       {"UUID=1-2 " + path("alias").value() + " ext4 defaults 0 2\n", "alias/app", ENOMEDIUM},
+      {"UUID=1-2 " + path("alias").value() + " ext4 defaults 0 2\n", "./etc/../alias/app",
+       ENOMEDIUM},
       {"/dev/sda1 / ext4 defaults 0 1\n/dev/sda2 none swap sw 0 0\n", "a disk/app", ENOENT}};
   for (const uid_t user : {uid_t{0}, kUser}) {
     for (const auto& [text, missing, error] : kCases) {
       ASSERT_TRUE(base::WriteFile(table, text) && base::SetPosixFilePermissions(table, 0644));
       ASSERT_EQ(seteuid(user), 0);
-      EXPECT_FALSE(WalkTo(path(missing)));
-      EXPECT_EQ(errno, error) << missing << " for " << user << " with " << text;
+      for (const std::string start : {"", "/"}) {
+        EXPECT_FALSE(WalkTo(FilePath(start + path(missing).value())));
+        EXPECT_EQ(errno, error) << start << missing << " for " << user << " with " << text;
+      }
       ASSERT_EQ(seteuid(0), 0);
     }
   }
