@@ -8,35 +8,40 @@
 
 namespace ipc_core {
 
-// A node's name: random bytes, drawn by a broker. All zero is no name.
+// The name of a node: random bytes that a broker has generated. A name that is all zeros means that
+// there is no name.
 struct NodeName {
   uint64_t high = 0;
   uint64_t low = 0;
 
   bool is_valid() const { return high != 0 || low != 0; }
-  // 32 hexadecimal digits.
+  // Returns 32 hexadecimal digits.
   std::string ToString() const;
 
   friend auto operator<=>(const NodeName&, const NodeName&) = default;
 };
 
-// Brokers name other nodes, introduce them to each other and relay messages for them.
+// A broker gives other nodes their names, introduces them to each other, and relays messages
+// between them.
 enum class NodeType : uint8_t { kBroker = 0, kNonBroker = 1 };
 
-// One route on a link between two nodes. It means nothing on any other link.
+// Identifies a sublink: one of the many routes that share the link between two nodes. Another link
+// may use the same number for another route.
 enum class SublinkId : uint64_t {};
 
-// One of the buffers that the two nodes of a link share.
+// Identifies one of the shared memory buffers that belong to the link between two nodes.
 enum class BufferId : uint64_t {};
 inline constexpr BufferId kPrimaryBufferId{0};
 inline constexpr BufferId kNullBufferId{~uint64_t{0}};
 
-// Where the nodes of a link count ids each by itself, those of side B have this bit.
+// If both nodes of a link have `kCapabilityLocalIds`, each takes new ids from a counter of its own.
+// The node on side B then sets this bit in its ids, so that they differ from those of side A.
 inline constexpr uint64_t kSideBIdBit = uint64_t{1} << 63;
 
 constexpr SublinkId NextSublinkId(SublinkId id) { return SublinkId{static_cast<uint64_t>(id) + 1}; }
 
-// What a node can do, as it tells others in its handshakes.
+// The optional features of a node, as bits. Nodes tell each other their capabilities during the
+// handshake.
 using Capabilities = uint64_t;
 inline constexpr Capabilities kCapabilityLocalIds = 1;
 

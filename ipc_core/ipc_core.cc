@@ -1,4 +1,4 @@
-// The entries of the API: each checks its arguments and calls the object that they name.
+// The functions of `IpcCoreApi`. Each checks its arguments and calls the object that they name.
 
 #include "ipc_core/ipc_core.h"
 

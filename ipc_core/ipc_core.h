@@ -4,23 +4,33 @@
 #include <stddef.h>
 #include <stdint.h>
 
-// The IPC core carries parcels, which are bytes with attached handles, between pairs of portals.
-// A portal may itself be attached to a parcel and so move to another node, while parcels are under
-// way: each still arrives once and in order. This header is all that users of the core need.
+// The IPC core passes messages between processes. An application opens a pair of connected portals.
+// What it puts on one portal can be taken from the other, also if the other portal is in another
+// process.
 //
-//   1. `IpcCoreGetApi` fills the table through which everything else is called.
-//   2. `CreateNode` makes the process's node. The core knows no operating system: it gets
-//      transports, shared memory and random bytes from the `IpcCoreDriver` given there.
-//   3. `OpenPortals` gives a pair of portals on one node, `ConnectNode` gives portals whose peers
-//      are on the node at the other end of a transport. They can be used at once.
-//   4. `Put` sends, `Get` receives, and `Trap` tells when that is worth trying. Whatever isn't a
-//      portal travels in a `Box`.
-//   5. `Close` ends a portal. Its peer first gets everything that was put, then sees the closure.
+//   node     One process's part in the IPC core.
+//   link     Connects two nodes over a transport.
+//   route    Connects two portals, over as many links as needed.
+//   portal   One end of a route. The portal at the other end is its peer.
+//   parcel   One message: bytes and attached handles, which are portals and boxes.
+//   box      Lets something that isn't a portal be attached to a parcel.
+//   trap     Calls a function of the application once when a portal changes.
+//   broker   A node that names other nodes and introduces them to each other.
+//   driver   The functions through which the core uses the operating system.
 //
-// Every entry may be called on any thread, also from a trap's handler, and none blocks. An entry
-// that takes handles consumes them only when it answers `kOk`. Each record begins with its own
-// size, and one that is too small is refused. Null or wrong handles and missing out-arguments are
-// `kInvalidArgument`. Flags and options that an entry doesn't name are ignored.
+// A portal that is attached to a parcel moves to the node that receives the parcel. It can move
+// while parcels are on their way to it: each still arrives exactly once, and in order.
+//
+// 1. `IpcCoreGetApi` fills the table of functions that are used for everything else.
+// 2. `CreateNode` creates the process's node, with an `IpcCoreDriver` that provides transports,
+//    shared memory and random bytes.
+// 3. `OpenPortals` returns a pair of portals on one node. `ConnectNode` returns portals whose peers
+//    are on the node at the other end of a transport. All these portals can be used at once.
+// 4. `Put` sends a parcel, `Get` receives one, and `Trap` tells when there is something to receive.
+// 5. `Close` closes a portal. Its peer still receives everything that was put on the portal, and
+//    then learns that the portal is closed.
+//
+// Users of the core need only this header. `route/router.h` explains how the core works inside.
 namespace ipc_core {
 
 enum class Result : uint32_t {
@@ -37,18 +47,21 @@ enum class Result : uint32_t {
   kUnavailable = 14,
 };
 
-// One reference to a node, a portal, a box or a parcel.
+// Identifies a node, a portal, a box or a parcel. Whoever has a handle owns a reference to the
+// object, and releases it with `IpcCoreApi::Close`.
 using Handle = uint64_t;
 inline constexpr Handle kInvalidHandle = 0;
 
-// An object of the driver. The core only hands it back.
+// Identifies an object of the driver, such as a transport or a region of shared memory. The core
+// only passes it back to the driver's functions.
 using DriverHandle = uint64_t;
 inline constexpr DriverHandle kInvalidDriverHandle = 0;
 
-// Names a two-phase put or get between its beginning and its end.
+// Identifies a two-phase put or get. `BeginPut` and `BeginGet` return it, `EndPut` and `EndGet`
+// take it.
 using Transaction = uint64_t;
 
-// ---- What the core needs of a driver ----
+// ---- The driver, which the application provides ----
 
 struct SharedMemoryInfo {
   uint64_t size = sizeof(SharedMemoryInfo);
@@ -57,39 +70,49 @@ struct SharedMemoryInfo {
 
 struct TransportActivityOptions {
   uint64_t size = sizeof(TransportActivityOptions);
-  // Passes to the core with the message, and is closed with the parcel that came in it.
+  // An optional object of the driver that belongs to the message. The core takes ownership of it,
+  // and closes it together with the parcel that the message carried.
   DriverHandle envelope = kInvalidDriverHandle;
 };
 
-// For `DeactivateTransport`: the other node gets all the time it needs to take what was
-// transmitted. Otherwise what it doesn't take soon may be lost.
+// A flag for `DeactivateTransport`: the transport stays open until the other node has read
+// everything that was transmitted. Without this flag, messages that the other node doesn't read
+// soon may be lost.
 inline constexpr uint32_t kDeactivateAfterSending = 1;
 
-// Without a flag the activity is a message.
+// Flags for `TransportActivityHandler`. A call without a flag delivers a message. A call with this
+// flag reports that the transport has failed.
 inline constexpr uint32_t kTransportActivityError = 1;
-// The last call for a transport, made once and after all others have returned.
+// The transport is deactivated. The driver makes this call last, after all its other calls for the
+// transport have returned.
 inline constexpr uint32_t kTransportActivityDeactivated = 2;
 
-// How the driver tells the core of a transport's activity, one call at a time. `driver_handles`
-// pass to the core. Any answer but `kOk` and `kUnimplemented` refuses the message: the driver then
-// reports an error.
+// The function that the driver calls when something happens on a transport. The driver makes only
+// one call at a time for each transport. `listener` is the handle that the core gave to
+// `ActivateTransport`. The core takes ownership of `driver_handles`.
+//
+// If the function returns anything but `kOk` or `kUnimplemented`, the core has rejected the
+// message. The driver then calls again with `kTransportActivityError`.
 using TransportActivityHandler = Result (*)(Handle listener, const void* data, size_t num_bytes,
                                             const DriverHandle* driver_handles,
                                             size_t num_driver_handles, uint32_t flags,
                                             const TransportActivityOptions* options);
 
-// All thirteen entries are required, and may be called on any thread. The table must outlive every
-// node that was given it.
+// The functions through which the core uses the operating system. All thirteen are required, and
+// the core calls them on any thread. The table must outlive every node that was created with it.
 struct IpcCoreDriver {
   uint64_t size = sizeof(IpcCoreDriver);
 
   Result (*Close)(DriverHandle handle, uint32_t flags, const void* options);
 
-  // Turns an object into bytes and handles that `transport` can carry, and consumes it.
-  // `kResourceExhausted` with the needed counts if there is too little room; a null count reads as
-  // 0 and isn't written. `kAborted` for a serializable object if no transport is given,
-  // `kInvalidArgument` for one that isn't serializable. Any other answer to a call without room
-  // means that this transport can't carry the object, which then goes through the broker.
+  // Turns an object of the driver into bytes and handles that `transport` can carry, and consumes
+  // the object. Returns one of these if the object wasn't serialized:
+  // - `kResourceExhausted`: there is too little room. The needed counts are written to `num_bytes`
+  //   and `num_handles`. A null pointer stands for a count of 0.
+  // - `kAborted`: no transport was given, and the object can be serialized.
+  // - `kInvalidArgument`: the object can't be serialized for any transport.
+  // - Anything else, in a call without room: `transport` can't carry this object. The core then
+  //   sends the object through the broker.
   Result (*Serialize)(DriverHandle handle, DriverHandle transport, uint32_t flags,
                       const void* options, void* data, size_t* num_bytes, DriverHandle* handles,
                       size_t* num_handles);
@@ -97,7 +120,9 @@ struct IpcCoreDriver {
                         size_t num_handles, DriverHandle transport, uint32_t flags,
                         const void* options, DriverHandle* handle);
 
-  // Makes two joined transports, for the nodes at the far ends of `transport0` and `transport1`.
+  // Creates two transports that are connected to each other. `new_transport0` is for the node at
+  // the other end of `transport0`, and `new_transport1` for the node at the other end of
+  // `transport1`.
   Result (*CreateTransports)(DriverHandle transport0, DriverHandle transport1, uint32_t flags,
                              const void* options, DriverHandle* new_transport0,
                              DriverHandle* new_transport1);
@@ -106,13 +131,14 @@ struct IpcCoreDriver {
                               const void* options);
   Result (*DeactivateTransport)(DriverHandle transport, uint32_t flags, const void* options);
 
-  // Sends one message and consumes `handles`. Messages arrive whole and in order; before the
-  // transport is activated they wait.
+  // Sends one message and consumes `handles`. Messages arrive whole and in order. Messages that are
+  // sent before `transport` is activated wait until then.
   Result (*Transmit)(DriverHandle transport, const void* data, size_t num_bytes,
                      const DriverHandle* handles, size_t num_handles, uint32_t flags,
                      const void* options);
 
-  // The application has rejected a parcel that came over `transport`; `context` is its own.
+  // Reports that the application has rejected a parcel that came over `transport`. `context` is the
+  // value that the application passed to `IpcCoreApi::Reject`.
   Result (*ReportBadTransportActivity)(DriverHandle transport, uint64_t context, uint32_t flags,
                                        const void* options);
 
@@ -122,7 +148,7 @@ struct IpcCoreDriver {
                                 SharedMemoryInfo* info);
   Result (*DuplicateSharedMemory)(DriverHandle memory, uint32_t flags, const void* options,
                                   DriverHandle* new_memory);
-  // Maps the whole region for reading and writing, until `mapping` is closed.
+  // Maps the whole region for reading and writing. It stays mapped until `mapping` is closed.
   Result (*MapSharedMemory)(DriverHandle memory, uint32_t flags, const void* options,
                             void** address, DriverHandle* mapping);
 
@@ -134,10 +160,12 @@ struct IpcCoreDriver {
 
 inline constexpr uint32_t kCreateNodeAsBroker = 1;
 
-// The node never adds shared memory to a link for the sake of payloads.
+// A flag for `CreateNodeOptions::memory_flags`: the node never adds shared memory to a link to make
+// room for the bytes of parcels.
 inline constexpr uint32_t kMemoryFixedParcelCapacity = 1;
 
-// Where both nodes of a link have it, each draws ids by itself and not from shared counters.
+// A feature for `CreateNodeOptions`. If both nodes of a link have it, each takes new ids from a
+// counter of its own instead of a counter in shared memory.
 inline constexpr uint32_t kFeatureLocalIdAllocation = 0xA110C002;
 
 struct CreateNodeOptions {
@@ -145,65 +173,76 @@ struct CreateNodeOptions {
   uint32_t memory_flags = 0;
   const uint32_t* enabled_features = nullptr;
   uint64_t num_enabled_features = 0;
-  // Holds over `enabled_features`.
+  // Features that stay disabled even if `enabled_features` lists them.
   const uint32_t* disabled_features = nullptr;
   uint64_t num_disabled_features = 0;
 };
 
 inline constexpr size_t kMaxInitialPortals = 12;
 
-// The other node is a broker.
+// Flags for `ConnectNode`. This one says that the other node is a broker.
 inline constexpr uint32_t kConnectNodeToBroker = 1;
-// This node gets its broker from the other one, which says `kConnectNodeShareBroker`.
+// The other node's broker becomes this node's broker too. The other node must connect with
+// `kConnectNodeShareBroker`.
 inline constexpr uint32_t kConnectNodeInheritBroker = 2;
+// This node's broker becomes the other node's broker too. The other node must connect with
+// `kConnectNodeInheritBroker`.
 inline constexpr uint32_t kConnectNodeShareBroker = 4;
-// The broker allocates shared memory for this node.
+// The broker allocates the shared memory that this node needs. For processes that can't do so
+// themselves.
 inline constexpr uint32_t kConnectNodeToAllocationDelegate = 8;
-// Anybody may be at the other end. Their name is not believed, they are introduced to nobody, and
-// the link ends when they make us hold too much.
+// The other process is untrusted. This node ignores the name that the other node claims, and
+// introduces that node to nobody. The link ends when the other node exceeds one of the
+// `UntrustedPeerLimits`.
 inline constexpr uint32_t kConnectNodeToUntrustedPeer = 16;
 
 // ---- Portals ----
 
-// The other end is gone, and every parcel that it sent is here.
+// The peer is closed or can't be reached any more, and no further parcel will arrive.
 inline constexpr uint32_t kPortalStatusPeerClosed = 1;
-// And all of them have been taken.
+// No further parcel will arrive, and all that have arrived were taken.
 inline constexpr uint32_t kPortalStatusDead = 2;
 
 struct PortalStatus {
   uint64_t size = sizeof(PortalStatus);
   uint32_t flags = 0;
-  // What can be taken now.
+  // The number of parcels that can be taken now.
   uint64_t num_local_parcels = 0;
+  // The number of bytes in these parcels.
   uint64_t num_local_bytes = 0;
 };
 
-// Less room than was asked for will do.
+// For `BeginPut`: reserves fewer bytes than requested if there is no room for all of them.
 inline constexpr uint32_t kBeginPutAllowPartial = 1;
+// For `EndPut`: discards the parcel instead of sending it.
 inline constexpr uint32_t kEndPutAbort = 1;
-// Takes as much as fits. The rest is lost, unless the parcel is asked for as well.
+// For `Get`: takes as many bytes and handles as fit into the caller's buffers. The rest is lost,
+// unless the caller also asks for a handle to the parcel.
 inline constexpr uint32_t kGetPartial = 1;
-// Takes as many handles as fit.
+// For `BeginGet`: takes as many handles as fit into the caller's buffer.
 inline constexpr uint32_t kBeginGetPartial = 1;
-// Takes the parcel out of the portal at once, so that further gets can begin.
+// For `BeginGet`: removes the parcel from the portal at once, so that further gets can begin before
+// this one ends.
 inline constexpr uint32_t kBeginGetOverlapped = 2;
-// Leaves the parcel in the portal. That of an overlapped get is lost.
+// For `EndGet`: leaves the parcel in the portal. After an overlapped get, destroys the parcel.
 inline constexpr uint32_t kEndGetAbort = 1;
 
 // ---- Traps ----
 
-// Only in events: the portal was closed or sent away. Every trap gets this unless it has fired.
+// Conditions of a trap, and flags of its event. `kTrapRemoved` is set only in events: the portal
+// was closed, merged or sent to another node before the trap's condition became true.
 inline constexpr uint32_t kTrapRemoved = 1;
 inline constexpr uint32_t kTrapPeerClosed = 2;
 inline constexpr uint32_t kTrapDead = 4;
 inline constexpr uint32_t kTrapAboveMinLocalParcels = 8;
 inline constexpr uint32_t kTrapAboveMinLocalBytes = 16;
-// Never holds already when the trap is installed.
+// A new parcel has arrived. When a trap is installed, this condition is always false.
 inline constexpr uint32_t kTrapNewLocalParcel = 128;
-// Only in events: the handler's thread is inside an entry of the API, not one of the driver's own.
+// Set only in events: the thread that runs the handler is inside a function of `IpcCoreApi`.
+// Otherwise it is one of the driver's own threads.
 inline constexpr uint32_t kTrapWithinApiCall = 512;
 
-// For `Trap`, which then installs none.
+// A flag for `Trap`, which then removes a trap instead of installing one.
 inline constexpr uint32_t kTakeTrapBack = 1;
 
 struct TrapConditions {
@@ -217,11 +256,13 @@ struct TrapEvent {
   uint64_t size = sizeof(TrapEvent);
   uint64_t context = 0;
   uint32_t condition_flags = 0;
-  // As it was when the trap fired. Valid during the handler's call.
+  // The status of the portal when the trap fired. The pointer is valid only until the handler
+  // returns.
   const PortalStatus* status = nullptr;
 };
 
-// Runs on the thread that changed the portal, with no lock of the core held.
+// Handles the event of a trap. It runs on the thread that changed the portal, while the core holds
+// no lock.
 using TrapEventHandler = void (*)(const TrapEvent* event);
 
 // ---- Boxes ----
@@ -229,114 +270,146 @@ using TrapEventHandler = void (*)(const TrapEvent* event);
 enum class BoxType : uint32_t {
   kDriverObject = 0,
   kApplicationObject = 1,
-  // What an application object has become once it crossed to another node: a parcel's handle.
+  // The handle of a parcel. When an application object has moved to another node, its box there
+  // contains a parcel with the serialized object.
   kSubparcel = 2,
 };
 
-// Asked only when the object leaves its node. Without enough room it answers `kResourceExhausted`
-// and the needed counts; a null count reads as 0 and isn't written. With room it answers `kOk`, and
-// the handles that it wrote pass to the core. `kFailedPrecondition`: the object can't leave, which
-// breaks its route.
+// Serializes an application object. The core calls this function only when the object has to move
+// to another node. It must return one of these:
+// - `kResourceExhausted`: there is too little room. The needed counts are written to `num_bytes`
+//   and `num_handles`. A null pointer stands for a count of 0.
+// - `kOk`: the bytes and handles are written. The core takes ownership of the handles.
+// - `kFailedPrecondition`: the object can't leave this node. The core then disconnects the route
+//   over which the object was sent.
 using ApplicationObjectSerializer = Result (*)(uint64_t object, uint32_t flags, const void* options,
                                                void* data, size_t* num_bytes, Handle* handles,
                                                size_t* num_handles);
-// Runs unless the object is unboxed, also after it was serialized.
+// Destroys an application object. The core also calls it after the object was serialized, but not
+// if the object was taken out of its box with `Unbox`.
 using ApplicationObjectDestructor = void (*)(uint64_t object, uint32_t flags, const void* options);
 
 struct BoxContents {
   uint64_t size = sizeof(BoxContents);
   BoxType type = BoxType::kDriverObject;
-  // The driver's handle, the application's value or the parcel's handle.
+  // The contents of the box. Depending on `type`, this is a handle of the driver, a value of the
+  // application, or the handle of a parcel.
   uint64_t object = 0;
   ApplicationObjectSerializer serializer = nullptr;
   ApplicationObjectDestructor destructor = nullptr;
 };
 
-// Leaves the box and its contents as they are.
+// A flag for `Unbox`: describes the contents and leaves them in the box.
 inline constexpr uint32_t kUnboxPeek = 1;
 
 // ---- The API ----
 
+// The functions of the core. Rules for all of them:
+// - They may be called on any thread, also by the handler of a trap, and never block.
+// - A function that takes handles consumes them only if it returns `kOk`.
+// - The first member of each struct, `size`, is the size of the struct. A struct that is too small
+//   is refused.
+// - Null or wrong handles and missing output parameters make the function return
+//   `kInvalidArgument`.
+// - Flags and options that the comment of a function doesn't mention are ignored.
 struct IpcCoreApi {
   uint64_t size = sizeof(IpcCoreApi);
 
-  // Shuts a node down, ends a portal's route, destroys what a box or a parcel still holds.
+  // Closes a node, a portal, a box or a parcel. A node is shut down. A box or a parcel is destroyed
+  // together with what it still contains.
   Result (*Close)(Handle handle, uint32_t flags, const void* options);
 
   Result (*CreateNode)(const IpcCoreDriver* driver, uint32_t flags,
                        const CreateNodeOptions* options, Handle* node);
 
-  // Gives 1 to `kMaxInitialPortals` portals (more is `kOutOfRange`), each the peer of the other
-  // node's with the same index. Those without a peer, and all if the handshake fails, see their
-  // peer closed. `options` is null or the `ConnectNodeOptions` of node/untrusted_peer_budget.h.
+  // Connects `node` to the node at the other end of `transport`, and returns 1 to
+  // `kMaxInitialPortals` portals. For a higher number, returns `kOutOfRange`. The peer of each
+  // portal is the portal with the same index that `ConnectNode` returns to the other node. If that
+  // node asks for fewer portals, the remaining ones see their peer closed. If the handshake fails,
+  // all of them do. `options` is null or points to the `ConnectNodeOptions` of
+  // node/untrusted_peer_budget.h.
   Result (*ConnectNode)(Handle node, DriverHandle transport, size_t num_initial_portals,
                         uint32_t flags, const void* options, Handle* initial_portals);
 
   Result (*OpenPortals)(Handle node, uint32_t flags, const void* options, Handle* portal0,
                         Handle* portal1);
 
-  // Makes the peers of the two portals each other's. `kFailedPrecondition` if anything was ever
-  // put on or taken from either; `kInvalidArgument` if they are the ends of one local route.
+  // Connects the peers of two portals to each other, and consumes both portals. Returns
+  // `kFailedPrecondition` if anything was ever put on or taken from one of the portals, and
+  // `kInvalidArgument` if they are each other's peers.
   Result (*MergePortals)(Handle first, Handle second, uint32_t flags, const void* options);
 
   Result (*QueryPortalStatus)(Handle portal, uint32_t flags, const void* options,
                               PortalStatus* status);
 
-  // Sends a copy of the data with the portals and boxes in `handles`. `kNotFound` once the peer is
-  // known to be closed. `kInvalidArgument` for a handle that can't travel: one given twice, the
-  // portal itself, its local peer, a portal in the middle of a two-phase get.
+  // Sends a copy of the data together with the portals and boxes in `handles`. Returns `kNotFound`
+  // if the peer is known to be closed. Returns `kInvalidArgument` if one of the handles can't be
+  // sent: it is listed twice, is `portal` itself or its peer on this node, or is a portal on which
+  // a two-phase get hasn't ended.
   Result (*Put)(Handle portal, const void* data, size_t num_bytes, const Handle* handles,
                 size_t num_handles, uint32_t flags, const void* options);
 
-  // The same in two phases, for writing in place. `EndPut` with more bytes than were reserved is
-  // `kInvalidArgument`, and the reservation stays.
+  // Begins a two-phase put, in which the caller writes the bytes directly into the parcel.
+  // `num_bytes` holds the number of bytes to reserve, and receives the number that was reserved.
   Result (*BeginPut)(Handle portal, uint32_t flags, const void* options, void** data,
                      size_t* num_bytes, Transaction* transaction);
+  // Sends the parcel with the first `num_bytes_produced` bytes, and with `handles` as in `Put`. If
+  // fewer bytes were reserved, returns `kInvalidArgument`, and the put can still be ended.
   Result (*EndPut)(Handle portal, Transaction transaction, size_t num_bytes_produced,
                    const Handle* handles, size_t num_handles, uint32_t flags, const void* options);
 
-  // Takes the next parcel of a portal, or reads a parcel. The counts give the room, null being
-  // none, and get what was taken or, with `kResourceExhausted`, what is needed. `parcel`, if
-  // given, gets a handle to the parcel. `kUnavailable` if nothing is there yet, `kNotFound` if
-  // nothing will come, `kAlreadyExists` during a two-phase get that isn't overlapped.
+  // Takes the next parcel from a portal, or reads a parcel that has a handle of its own.
+  // `num_bytes` and `num_handles` hold the sizes of the caller's buffers. They receive what was
+  // taken or, with `kResourceExhausted`, what is needed. A null pointer stands for a size of 0. If
+  // `parcel` isn't null, it receives a handle to the parcel.
+  //
+  // Returns `kUnavailable` if no parcel has arrived, `kNotFound` if none will arrive any more, and
+  // `kAlreadyExists` during a two-phase get that isn't overlapped.
   Result (*Get)(Handle source, uint32_t flags, const void* options, void* data, size_t* num_bytes,
                 Handle* handles, size_t* num_handles, Handle* parcel);
 
-  // The same in two phases, for reading in place; `kUnavailable` also if nothing will come. The
-  // data may lie in memory that the sender can still change: copy it before checking it.
+  // Begins a two-phase get, in which the caller reads the bytes where they are. Returns the same
+  // results as `Get`, but `kUnavailable` also if no parcel will arrive any more. The sender may
+  // still be able to change the bytes: copy them before checking them.
   Result (*BeginGet)(Handle source, uint32_t flags, const void* options, const void** data,
                      size_t* num_bytes, Handle* handles, size_t* num_handles,
                      Transaction* transaction);
+  // Ends a two-phase get and removes the parcel from the portal. If `parcel` isn't null, it
+  // receives a handle to the parcel.
   Result (*EndGet)(Handle source, Transaction transaction, uint32_t flags, const void* options,
                    Handle* parcel);
 
-  // Calls `handler` exactly once: when one of the conditions comes true, or with `kTrapRemoved`.
-  // If one holds already, nothing is installed and the answer is `kFailedPrecondition`, with the
-  // two optional out-arguments written.
+  // Installs a trap. The core calls `handler` exactly once: when one of the conditions becomes
+  // true, or with `kTrapRemoved`. If a condition is already true, installs nothing and returns
+  // `kFailedPrecondition`. `satisfied_flags` and `status` then receive the conditions that are true
+  // and the portal's status. Both may be null.
   //
-  // With `kTakeTrapBack` the trap that has this handler and context goes without a call.
-  // `kNotFound` if there is none: it has had its call, or another thread is about to make it.
+  // With `kTakeTrapBack`, removes the trap that was installed with this `handler` and `context`,
+  // without calling the handler. Returns `kNotFound` if there is no such trap. Its handler was then
+  // already called, or another thread is about to call it.
   Result (*Trap)(Handle portal, const TrapConditions* conditions, TrapEventHandler handler,
                  uint64_t context, uint32_t flags, const void* options, uint32_t* satisfied_flags,
                  PortalStatus* status);
 
-  // Tells the driver that the parcel's sender misbehaves. `kFailedPrecondition` if the parcel
-  // came over no transport. The handle stays with the caller.
+  // Tells the driver that the process that sent this parcel misbehaves. Returns
+  // `kFailedPrecondition` if the parcel came from this process. The caller keeps the handle.
   Result (*Reject)(Handle parcel, uint64_t context, uint32_t flags, const void* options);
 
-  // Takes a driver object or an application object over. Other types are `kUnimplemented`.
+  // Creates a box that contains a driver object or an application object, and takes ownership of
+  // the object. Returns `kUnimplemented` for other types.
   Result (*Box)(Handle node, const BoxContents* contents, uint32_t flags, const void* options,
                 Handle* box);
-  // Hands the contents to the caller and consumes the box, also an empty one.
+  // Gives the contents of a box to the caller and destroys the box. An empty box is destroyed too.
   Result (*Unbox)(Handle box, uint32_t flags, const void* options, BoxContents* contents);
 };
 
-// Fills `api`, whose `size` the caller has set.
+// Fills `api` with the functions of the core. The caller must have set `api->size`.
 Result IpcCoreGetApi(IpcCoreApi* api);
 
-// Whether this process still has a part in routes whose portals it has closed, merged or sent away.
-// That ends by itself once the other nodes have answered, while the driver keeps delivering. What
-// was put on such a portal may be lost if the process ends before.
+// Returns true while this process still forwards parcels for portals that it has closed, merged or
+// sent to another node. That work ends by itself once the other nodes have answered, provided that
+// the driver still delivers messages. If the process exits earlier, parcels that it has put on
+// these portals may be lost.
 bool HasUnfinishedRoutes();
 
 static_assert(sizeof(SharedMemoryInfo) == 16 && sizeof(TransportActivityOptions) == 16 &&

@@ -1,4 +1,4 @@
-// The API on one node.
+// Tests `IpcCoreApi` on a single node.
 
 #include "ipc_core/ipc_core.h"
 
@@ -16,7 +16,7 @@ namespace {
 
 using enum Result;
 
-// The routes of a test are closed with it.
+// Opens a route from `a_` to `b_`, and closes it at the end of the test.
 class IpcCoreTest : public testing::Test {
  protected:
   IpcCoreTest() { std::tie(a_, b_) = OpenPortals(node_); }
@@ -153,7 +153,7 @@ TEST_F(IpcCoreTest, GetTakesAllOrNothingUnlessPartial) {
   Close(handles[0]);
   EXPECT_EQ(GetWithoutRoom(b_), kUnavailable);
 
-  // The parcel still has all bytes, and the other handles.
+  // The partial get has left all bytes and the other two handles in the parcel.
   EXPECT_EQ(BeginGet(parcel).result, kResourceExhausted);
   EXPECT_EQ(BeginGet(parcel, kBeginGetOverlapped).result, kInvalidArgument);
   const Lent lent = BeginGet(parcel, kBeginGetPartial);
@@ -246,7 +246,7 @@ TEST_F(IpcCoreTest, EachTrapFiresOnceWhenItsConditionComesTrue) {
   ASSERT_EQ(traps_.Add(b_, "dead", {.flags = kTrapDead}), kOk);
   ASSERT_EQ(traps_.Add(a_, "never", {.flags = kTrapNewLocalParcel}), kOk);
 
-  // With 512 for being within a call.
+  // All flags contain 512, which is `kTrapWithinApiCall`.
   ASSERT_EQ(Put(a_, "12"), kOk);
   EXPECT_EQ(traps_.Take(), "new:640 ");
   ASSERT_EQ(Put(a_, "34"), kOk);
@@ -308,7 +308,8 @@ TEST_F(IpcCoreTest, MergeJoinsThePeersOfUnusedPortals) {
   EXPECT_EQ(Api().MergePortals(c, b_, 0, nullptr), kFailedPrecondition);
   ASSERT_EQ(EndGet(b_, lent, kEndGetAbort), kOk);
 
-  // What waits at the second portal moves on although the route can't be shortened any more.
+  // A parcel waits at the second portal, and its sender is already closed. The bridge can't be
+  // bypassed any more, but still forwards the parcel.
   CloseA();
   ASSERT_EQ(traps_.Add(c, "merged", {.flags = kTrapDead}), kOk);
   ASSERT_EQ(Api().MergePortals(c, std::exchange(b_, d), 0, nullptr), kOk);
@@ -334,7 +335,7 @@ TEST_F(IpcCoreTest, ApplicationObjectIsDestroyedUnlessUnboxed) {
     EXPECT_EQ(found.object, contents.object);
     EXPECT_EQ(found.destructor, contents.destructor);
   }
-  // On its own node it needs no serializer.
+  // An application object needs no serializer as long as it stays on its node.
   ASSERT_EQ(Put(b_, "", {boxes[1]}), kOk);
   EXPECT_EQ(destroyed, 0);
   CloseA();

@@ -5,7 +5,8 @@
 
 namespace ipc_core {
 
-// Tells the two ends of a link apart, between routers or between nodes.
+// Distinguishes the two ends of a link, which may be a link between two nodes or between two
+// routers.
 enum class LinkSide : uint8_t { kA = 0, kB = 1 };
 
 constexpr LinkSide Opposite(LinkSide side) {

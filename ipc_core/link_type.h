@@ -5,19 +5,21 @@
 
 namespace ipc_core {
 
-// The role of a link in its route, as one of its two routers sees it.
+// The type of a link between two routers, as the router at one end sees it. `route/router.h` has
+// pictures of routes and their links.
 enum class LinkType : uint32_t {
-  // Joins the two halves of the route, and is the outward link of both its routers.
+  // Connects the two halves of a route. It is the outward link of both its routers.
   kCentral = 0,
-  // Leads from a proxy to the router that replaced it.
+  // Leads from a proxy inward, to the router that has replaced the proxy.
   kPeripheralInward = 1,
-  // The same link, seen from that router.
+  // The same link as seen by the other router: it leads outward, to the proxy.
   kPeripheralOutward = 2,
-  // Joins two merged portals.
+  // Connects the routers of two portals that were merged.
   kBridge = 3,
 };
 
-// Whether the link leads toward the other end of the route, so that it brings inbound parcels.
+// Returns true if the link leads outward, which is toward the other end of the route. Inbound
+// parcels come over such a link.
 constexpr bool IsOutward(LinkType type) {
   return type == LinkType::kCentral || type == LinkType::kPeripheralOutward;
 }

@@ -5,8 +5,9 @@
 
 namespace ipc_core {
 
-// The place of a parcel among those that one end of a route has sent, from 0 on. Also the length
-// of such a sequence.
+// The number of a parcel among all parcels that one end of a route has sent. The first has number
+// 0. A `SequenceNumber` can also be the length of such a sequence, which is the number that the
+// next parcel gets.
 using SequenceNumber = uint64_t;
 
 }  // namespace ipc_core

@@ -5,23 +5,29 @@
 
 namespace ipc_core {
 
-// What a peer that was connected with `kConnectNodeToUntrustedPeer` may cost us. Beyond any of
-// these the link ends, with one line in the log.
+// How much an untrusted peer may cost this process. An untrusted peer is a node that was connected
+// with `kConnectNodeToUntrustedPeer`. When it exceeds one of these limits, its link ends and one
+// line is logged.
 struct UntrustedPeerLimits {
-  // One message from the peer. The driver sees to this.
+  // The size of one message from the untrusted peer. The driver enforces this limit.
   size_t frame_bytes = 1 << 20;
 
-  // The link's shared memory, whichever node has made it.
+  // The total size of the link's shared memory buffers, whichever node has added them.
   size_t shared_memory_bytes = 4 << 20;
+  // The number of these buffers.
   size_t buffers = 32;
 
   size_t routes = 256;
 
-  // What is held for the peer. The core counts its parcels until they are destroyed, and the driver
-  // the frames for which its port has no room. No message from it may bring more descriptors.
+  // The number of file descriptors that this process holds for the untrusted peer, and that one
+  // message from this peer may contain. The core counts those in parcels until the parcels are
+  // destroyed. The driver counts those in messages that wait because the untrusted peer's port is
+  // full.
   size_t held_descriptors = 16;
+  // The number of bytes that this process holds for the untrusted peer, counted in the same way.
   size_t held_bytes = 8 << 20;
-  // Each thing that is held counts at least this much, for the bookkeeping around it.
+  // Each held parcel or message counts as at least this many bytes, because it also needs memory
+  // for bookkeeping.
   size_t min_held_bytes = 256;
 };
 

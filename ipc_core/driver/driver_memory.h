@@ -11,7 +11,7 @@
 
 namespace ipc_core {
 
-// Keeps a region of shared memory mapped, whatever becomes of its `DriverMemory`.
+// Keeps a region of shared memory mapped, even after the `DriverMemory` was destroyed.
 class DriverMemoryMapping {
  public:
   DriverMemoryMapping() = default;
@@ -26,14 +26,15 @@ class DriverMemoryMapping {
   std::span<uint8_t> bytes_;
 };
 
-// A region of shared memory. Whatever fails gives an empty result.
+// A region of shared memory. Functions that fail return an empty object, for which `is_valid` is
+// false.
 class DriverMemory {
  public:
   DriverMemory() = default;
-  // Closes `object` if it isn't shared memory.
+  // Takes ownership of `object`. If it isn't shared memory, closes it, and this object is empty.
   explicit DriverMemory(DriverObject object);
 
-  // The region is filled with zeros.
+  // Allocates a region that is filled with zeros.
   static DriverMemory Allocate(const IpcCoreDriver& driver, size_t size);
 
   bool is_valid() const { return object_.is_valid(); }
@@ -41,7 +42,7 @@ class DriverMemory {
 
   DriverObject TakeDriverObject() { return std::move(object_); }
 
-  // Another handle to the same region. This one must not be empty.
+  // Returns another handle to the same region. This object must not be empty.
   DriverMemory Clone() const;
   DriverMemoryMapping Map() const;
 

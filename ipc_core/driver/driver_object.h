@@ -13,7 +13,8 @@ namespace ipc_core {
 
 class DriverTransport;
 
-// Owns one handle of a driver, and closes it unless it is released or serialized.
+// Owns a handle of the driver. The destructor closes the handle, unless it was released or
+// serialized.
 class DriverObject {
  public:
   struct SerializedDimensions {
@@ -22,14 +23,15 @@ class DriverObject {
   };
 
   DriverObject() = default;
-  // `kInvalidDriverHandle` gives an empty object.
+  // If `handle` is `kInvalidDriverHandle`, the object is empty.
   DriverObject(const IpcCoreDriver& driver, DriverHandle handle)
       : driver_(&driver), handle_(handle) {}
   DriverObject(DriverObject&& other) noexcept : driver_(other.driver_), handle_(other.release()) {}
   DriverObject& operator=(DriverObject&& other) noexcept;
   ~DriverObject() { reset(); }
 
-  // Rebuilds what `Serialize` made on the other node, and consumes `handles`. Empty on failure.
+  // Creates the object again that the other node has turned into `data` and `handles` with
+  // `Serialize`. Consumes `handles`. Returns an empty object if that fails.
   static DriverObject Deserialize(const DriverTransport& transport, std::span<const uint8_t> data,
                                   std::span<const DriverHandle> handles);
 
@@ -40,14 +42,16 @@ class DriverObject {
   void reset();
   [[nodiscard]] DriverHandle release() { return std::exchange(handle_, kInvalidDriverHandle); }
 
-  // Whether any transport, and whether this one, can carry it. Both are false if it is empty.
+  // `IsSerializable` returns true if at least some transport can carry the object, and
+  // `CanTransmitOn` if `transport` can. Both return false for an empty object.
   bool IsSerializable() const;
   bool CanTransmitOn(const DriverTransport& transport) const;
 
-  // The room that `Serialize` needs. The object must not be empty.
+  // Returns the sizes of the buffers that `Serialize` needs. The object must not be empty.
   SerializedDimensions GetSerializedDimensions(const DriverTransport& transport) const;
 
-  // On success the object lives on in `data` and `handles`, and this one is empty.
+  // Writes the object to `data` and `handles`, which then own it. This object is empty afterwards.
+  // If that fails, returns false.
   [[nodiscard]] bool Serialize(const DriverTransport& transport, std::span<uint8_t> data,
                                std::span<DriverHandle> handles);
 
@@ -58,7 +62,7 @@ class DriverObject {
   DriverHandle handle_ = kInvalidDriverHandle;
 };
 
-// Skips those that are invalid.
+// Closes all `handles` that are valid.
 void CloseDriverHandles(const IpcCoreDriver& driver, std::span<const DriverHandle> handles);
 
 }  // namespace ipc_core

@@ -31,7 +31,7 @@ Result DriverTransport::Activate(base::scoped_refptr<NodeMessageListener> listen
     state_ = State::kActivating;
     listener_ = std::move(listener);
   }
-  // The driver's reference, until `OnDeactivated`.
+  // This reference belongs to the driver. `OnDeactivated` releases it.
   AddRef();
   const Result result =
       driver().ActivateTransport(transport_.handle(), handle(), &OnActivity, 0, nullptr);
@@ -46,14 +46,16 @@ Result DriverTransport::Activate(base::scoped_refptr<NodeMessageListener> listen
       return Result::kOk;
     }
   }
-  // `Deactivate` came in between, when the driver might not have understood it yet.
+  // `Deactivate` was called while the driver was still activating the transport. The driver might
+  // not have been ready for a deactivation then, so it is told now.
   driver().DeactivateTransport(transport_.handle(), 0, nullptr);
   return Result::kOk;
 }
 
 void DriverTransport::ReplaceListener(base::scoped_refptr<NodeMessageListener> listener) {
   base::AutoLock lock(lock_);
-  // Once the driver has let go, nobody would release the new one.
+  // If there is no listener any more, the driver has already made its last call, and nothing would
+  // ever release the new listener.
   if (listener_) std::swap(listener_, listener);
 }
 
@@ -120,8 +122,8 @@ void DriverTransport::OnDeactivated() {
     state_ = State::kDeactivated;
     std::swap(listener, listener_);
   }
-  // The driver may give up by itself, as when its thread ends. A listener that is done already
-  // makes nothing of this.
+  // The driver may deactivate the transport without being asked, for example when its thread ends.
+  // So the listener gets an error. A listener that has already finished ignores it.
   if (listener) listener->OnTransportError();
   listener.reset();
   Release();

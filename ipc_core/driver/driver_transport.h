@@ -17,49 +17,56 @@ namespace ipc_core {
 class NodeMessage;
 class NodeMessageListener;
 
-// A message as the driver delivers it. Whoever gets this owns the handles.
+// A message as the driver delivers it. The function that receives a `RawMessage` takes ownership of
+// the handles.
 struct RawMessage {
   std::span<const uint8_t> data;
   std::span<const DriverHandle> handles;
 };
 
-// One end of a driver's transport. It is an API object so that the driver can name it in its
-// calls. May be used on any thread.
+// One end of a transport. The driver identifies it by a handle in its calls to the core, so it is
+// an `APIObject`. May be used on any thread.
 class DriverTransport final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kTransport;
 
-  // The most that a driver has to carry in one message. This leaves it room for a header.
+  // The size of the largest message that a driver must be able to carry. The 64 bytes are left for
+  // a header that the driver may add.
   static constexpr size_t kMaxMessageBytes = (256 << 20) - 64;
   static constexpr size_t kMaxMessageHandles = 1024;
 
   explicit DriverTransport(DriverObject transport);
 
-  // Two joined transports, for the nodes at the far ends of `a` and `b`. Both are empty if the
-  // driver can't make them.
+  // Creates two transports that are connected to each other. The first is for the node at the other
+  // end of `a`, and the second for the node at the other end of `b`. Both are empty if the driver
+  // can't create them.
   static std::pair<DriverObject, DriverObject> CreatePair(const DriverTransport& a,
                                                           const DriverTransport& b);
 
   const DriverObject& driver_object() const { return transport_; }
   const IpcCoreDriver& driver() const { return *transport_.driver(); }
 
-  // Gives away a transport that was never activated and that nobody else uses.
+  // Gives up ownership of the driver's transport. It must never have been activated, and nothing
+  // else may be using it.
   DriverObject TakeDriverObject() { return std::move(transport_); }
 
-  // Lets messages and errors flow to `listener`, which is kept until the driver has confirmed the
-  // deactivation. Works once, and not after `Deactivate`. The last thing that the listener gets is
-  // an error, also if the driver refuses the activation.
+  // Starts to deliver messages and errors to `listener`. Works only once, and not after
+  // `Deactivate`. The transport keeps a reference to the listener until the driver has confirmed
+  // the deactivation. The listener's last call is an error, even if the driver refuses the
+  // activation.
   [[nodiscard]] Result Activate(base::scoped_refptr<NodeMessageListener> listener);
 
-  // Hands an active transport on. Called within a delivery, it holds from the next one.
+  // Replaces the listener of an active transport. If this is called while a message is being
+  // delivered, the new listener gets the next message.
   void ReplaceListener(base::scoped_refptr<NodeMessageListener> listener);
 
-  // May be called at any time, and again; only the first call's flags count, which are the
-  // driver's. Deliveries that are under way still arrive.
+  // Deactivates the transport. `flags` are those of `IpcCoreDriver::DeactivateTransport`. May be
+  // called at any time and several times, but only the first call has an effect. Messages that are
+  // already being delivered still reach the listener.
   Result Deactivate(uint32_t flags = 0);
 
-  // Uses the message's driver objects up. `kFailedPrecondition` if they can't be packed,
-  // `kResourceExhausted` if the message is too large.
+  // Sends `message` and consumes its driver objects. Returns `kFailedPrecondition` if the driver
+  // objects can't be serialized, and `kResourceExhausted` if the message is too large.
   Result Transmit(NodeMessage& message);
 
   // APIObject:

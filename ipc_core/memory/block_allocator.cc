@@ -7,10 +7,12 @@
 namespace ipc_core {
 namespace {
 
-// The first word of block 0 and of every free block has, in its upper half, the distance to the
-// next free block less one. So a region of zeros is almost a list already. Index 0 ends the list.
-// The lower half of block 0's word counts changes, so that a swap fails even if the same block has
-// come to the front again.
+// The list of free blocks. The first 32 bits of block 0 and of every free block are a header:
+//
+//   upper 16 bits  The distance to the next free block, minus 1. With this encoding, a region
+//                  of zeros already links each block to the next. Block 0 ends the list.
+//   lower 16 bits  Only in block 0: counts the changes of the list. A compare-and-swap then fails
+//                  even if the same block has become the first one again in the meantime.
 
 int NextFreeBlock(int index, uint32_t header) {
   return index + 1 + static_cast<int16_t>(header >> 16);
@@ -22,7 +24,8 @@ uint32_t NewFront(uint32_t old_front, int first_free) {
   return LinkBetween(0, first_free) | ((old_front + 1) & 0xffff);
 }
 
-// Honest contention never gets near this, but a peer could keep us trying for as long as it likes.
+// How often a change of the list is tried. Correct processes never need nearly as many attempts,
+// but a malicious one could make every attempt fail.
 constexpr int kMaxAttempts = 4096;
 
 }  // namespace
@@ -48,7 +51,8 @@ uint8_t* BlockAllocator::Allocate() const {
 
     const int next = NextFreeBlock(index, HeaderOf(index).load(std::memory_order_acquire));
     if (next < 0 || next >= num_blocks_) {
-      // The list is damaged, unless somebody has just taken the block and written to it.
+      // Either the list is damaged, or another thread has just allocated the block and overwritten
+      // its header. In the second case, the front of the list has changed.
       const uint32_t current = HeaderOf(0).load(std::memory_order_acquire);
       if (current == front) return nullptr;
       front = current;
@@ -61,7 +65,7 @@ uint8_t* BlockAllocator::Allocate() const {
 }
 
 bool BlockAllocator::Free(const uint8_t* block) const {
-  // An address before the region wraps to an index far beyond it.
+  // For an address before the region, the subtraction wraps around and gives a very large index.
   const uint64_t wide_index =
       (reinterpret_cast<uintptr_t>(block) - reinterpret_cast<uintptr_t>(region_.data())) /
       block_size_;

@@ -9,31 +9,35 @@
 
 namespace ipc_core {
 
-// Hands out the blocks of a region that two processes share. The list of free blocks lies in the
-// region itself and changes by single compare-and-swaps, so any thread of either process may
-// allocate and free at any time, and none waits for another.
+// Allocates blocks of equal size in a region of memory that two processes share. Any thread of
+// either process may allocate and free blocks at any time. No thread ever waits for another: the
+// list of free blocks lies in the region itself, and each change of the list is a single
+// compare-and-swap.
 //
-// The other process may write anything there. Calls may then fail or give a block twice, but they
-// end, and they never leave the region.
+// The other process can write anything into the region. Functions may then fail, and one block may
+// be allocated twice. But the functions always return, and never access memory outside the region.
 class BlockAllocator {
  public:
   static constexpr size_t kMaxBlocks = 32767;
 
-  // `region` is aligned to 8 and holds 2 to `kMaxBlocks` blocks, of which the first is the list's.
+  // `region` must be aligned to 8 bytes and consist of 2 to `kMaxBlocks` blocks. The first block
+  // contains the list of free blocks and is never allocated.
   BlockAllocator(std::span<uint8_t> region, uint32_t block_size);
 
   std::span<uint8_t> region() const { return region_; }
   uint32_t block_size() const { return block_size_; }
-  // The bytes that can be handed out.
+  // Returns the number of bytes in all blocks that can be allocated.
   size_t capacity() const { return static_cast<size_t>(num_blocks_ - 1) * block_size_; }
 
-  // Makes all blocks free. One process does this, before the other sees the region.
+  // Makes all blocks free. One of the two processes must call this before the other gets the
+  // region.
   void InitializeRegion() const;
 
-  // Null if none is free. The block holds whatever was there.
+  // Returns a block, or null if none is free. The block isn't cleared.
   uint8_t* Allocate() const;
 
-  // False for an address outside the blocks, or if the list is damaged.
+  // Frees a block. Returns false if `block` isn't the address of a block, or if the list is
+  // damaged.
   bool Free(const uint8_t* block) const;
 
  private:

@@ -57,7 +57,7 @@ TEST(BlockAllocatorTest, UsesEveryBlockOfTheLargestRegionAgainAndAgain) {
 }
 
 TEST(BlockAllocatorTest, RefusesAddressesThatAreNoBlocks) {
-  // Block 65537 would be block 1 if the index had 16 bits.
+  // If the allocator stored the index in 16 bits, it would take block 65537 for block 1.
   std::vector<uint8_t> memory(65540 * 8);
   const BlockAllocator allocator({&memory[8], 4 * 8}, 8);
   allocator.InitializeRegion();

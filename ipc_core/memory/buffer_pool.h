@@ -15,34 +15,40 @@
 
 namespace ipc_core {
 
-// The buffers of one link that are mapped here, and the blocks in them. A buffer stays as long as
-// the pool. May be used on any thread; callbacks run, and are destroyed, without its lock.
+// The shared memory buffers of one node link, and the blocks in them. Buffers are never removed.
+// May be used on any thread. Callbacks are run and destroyed without the pool's lock.
 class BufferPool {
  public:
-  // Adds a buffer and runs the callbacks that wait for it, oldest first. False, and nothing
-  // changes, if the id is taken, the buffer is too large for 32-bit offsets, an allocator lies
-  // outside it, or the block sizes aren't distinct powers of two.
+  // Adds a buffer, and runs the callbacks that wait for it, oldest first. Returns false and changes
+  // nothing in these cases:
+  // - The id is already used.
+  // - The buffer is too large for 32-bit offsets.
+  // - The region of an allocator isn't within the buffer.
+  // - The allocators' block sizes aren't different powers of two.
   bool AddBlockBuffer(BufferId id, DriverMemoryMapping mapping,
                       std::span<const BlockAllocator> allocators);
 
-  // Pending if the buffer is unknown, null if the range doesn't lie within it.
+  // Returns the fragment that `descriptor` names. It is pending if the buffer hasn't arrived, and
+  // null if the range isn't within the buffer.
   Fragment GetFragment(const FragmentDescriptor& descriptor);
 
-  // A block of the smallest existing block size that holds `size`. Null if all those are taken.
+  // Allocates a block of the smallest available block size that is at least `size`. Returns null if
+  // no block of that size is free.
   Fragment AllocateBlock(size_t size);
   bool FreeBlock(const Fragment& fragment);
 
-  // The bytes in blocks of this size, free or not.
+  // Returns the number of bytes in all blocks of this size, whether they are free or not.
   size_t GetTotalBlockCapacity(size_t block_size);
 
-  // Runs `callback` when the buffer is there, which may be now.
+  // Runs `callback` when the buffer has arrived, which may be at once.
   void WaitForBufferAsync(BufferId id, base::OnceClosure callback);
 
-  // No further buffer will come: callbacks that wait, now or later, are destroyed without running.
+  // To be called when no further buffer will arrive. Callbacks that wait for a buffer, now or
+  // later, are destroyed without being run.
   void CancelBufferWaits();
 
  private:
-  // All blocks of one size.
+  // The blocks of one size in all buffers.
   class BlockAllocatorPool {
    public:
     void Add(BufferId id, uint8_t* buffer, const BlockAllocator& allocator);
@@ -59,7 +65,7 @@ class BufferPool {
 
     std::vector<Entry> entries_;
     std::map<BufferId, size_t> index_of_buffer_;
-    // The entry that had a free block last.
+    // The index of the entry that had a free block most recently.
     size_t active_ = 0;
     size_t capacity_ = 0;
   };

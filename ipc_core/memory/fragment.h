@@ -9,7 +9,8 @@
 
 namespace ipc_core {
 
-// Names a range of a link's shared memory so that both nodes understand it. Part of messages.
+// Identifies a range in the shared memory of a node link. Both nodes understand it, so it is used
+// in messages.
 struct FragmentDescriptor {
   BufferId buffer_id = kNullBufferId;
   uint32_t offset = 0;
@@ -21,8 +22,9 @@ struct FragmentDescriptor {
 };
 static_assert(sizeof(FragmentDescriptor) == 16);
 
-// A descriptor and where its range lies in this process. It owns nothing. A fragment is null, or
-// pending while its buffer hasn't arrived, or resolved.
+// A descriptor together with the address of its range in this process. A fragment is in one of
+// three states: null, pending (the buffer that contains it hasn't arrived yet) or resolved. It
+// doesn't own the memory.
 class Fragment {
  public:
   Fragment() = default;
@@ -38,7 +40,8 @@ class Fragment {
   uint32_t offset() const { return descriptor_.offset; }
   uint32_t size() const { return descriptor_.size; }
 
-  // The other node can write there at any time. Null or empty unless resolved.
+  // The address and the bytes of a resolved fragment. Otherwise, the address is null and there are
+  // no bytes. The other node can change the bytes at any time.
   uint8_t* address() const { return address_; }
   std::span<uint8_t> bytes() const { return {address_, address_ ? size() : 0}; }
 

@@ -8,17 +8,19 @@ namespace ipc_core {
 
 class NodeLinkMemory;
 
-// A counted reference to a fragment whose first 32 bits are the count, shared by both nodes.
-// Whichever node lets go last frees the block.
+// A reference to a reference-counted fragment. Both nodes of a link can have references to it. The
+// reference count is the first 32 bits of the fragment. The node that releases the last reference
+// frees the fragment.
 //
-// To give the other node a reference, put `FragmentRef(ref).Release()` into a message; that node
-// adopts it. The count of a pending fragment can't be reached, so copies and their ends leave it
-// alone.
+// To give the other node a reference, put `FragmentRef(ref).Release()` into a message. The other
+// node then creates its `FragmentRef` from the descriptor. Nobody can change the reference count of
+// a pending fragment, because its memory hasn't arrived. So copying and destroying a reference to
+// it changes nothing.
 class FragmentRef {
  public:
   FragmentRef();
-  // Adopts a reference that is already counted. Without `memory` the fragment is one that lasts
-  // as long as its link, and nothing is counted.
+  // Takes ownership of a reference that is already counted. If `memory` is null, the fragment
+  // exists as long as its node link, and references to it aren't counted.
   FragmentRef(base::scoped_refptr<NodeLinkMemory> memory, const Fragment& fragment);
   FragmentRef(const FragmentRef& other);
   FragmentRef(FragmentRef&& other) noexcept;
@@ -30,7 +32,7 @@ class FragmentRef {
   const Fragment& fragment() const { return fragment_; }
   const FragmentDescriptor& descriptor() const { return fragment_.descriptor(); }
 
-  // Null unless resolved.
+  // Returns the fragment's address as a `T*`, or null unless the fragment is resolved.
   template <typename T>
   T* As() const {
     return reinterpret_cast<T*>(fragment_.address());
@@ -38,7 +40,8 @@ class FragmentRef {
 
   void reset();
 
-  // Becomes null and leaves its reference counted, for whoever adopts the descriptor.
+  // Makes this object null without decreasing the reference count. The returned descriptor then
+  // stands for the reference, and its receiver has to take ownership.
   [[nodiscard]] FragmentDescriptor Release() &&;
 
  private:

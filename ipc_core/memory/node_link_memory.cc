@@ -15,7 +15,7 @@
 namespace ipc_core {
 namespace {
 
-// The layout of the primary buffer.
+// The layout of the primary buffer. Both nodes must use the same one.
 constexpr size_t kNextBufferIdOffset = 0;
 constexpr size_t kNextSublinkIdOffset = 8;
 constexpr size_t kInitialLinkStatesOffset = 256;
@@ -31,11 +31,12 @@ constexpr struct {
 constexpr uint64_t kFirstBufferId = 1;
 constexpr uint64_t kFirstSublinkId = kMaxInitialPortals;
 
-// An added buffer has at least this many blocks, and is a multiple of this many bytes if we make
-// it.
+// An added buffer must have at least this many blocks.
 constexpr size_t kMinBlocksPerBuffer = 8;
+// The size of a buffer that this node creates is a multiple of this.
 constexpr size_t kBufferGranularity = 64 << 10;
-// Payloads get no further buffer once their block size has this many bytes.
+// No buffer is added for the bytes of parcels if the blocks of the needed size already have this
+// many bytes.
 constexpr size_t kPayloadCapacityPerBlockSize = 2 << 20;
 constexpr size_t kMinBestEffortSize = 4096;
 
@@ -96,7 +97,8 @@ NodeLinkMemory::NodeLinkMemory(base::scoped_refptr<Node> node, LinkSide side,
     : node_(std::move(node)),
       side_(side),
       counts_ids_locally_(node_->capabilities() & remote_capabilities & kCapabilityLocalIds),
-      // What we added for our own convenience would be missing from an untrusted peer's allowance.
+      // Buffers that this node adds also count toward an untrusted peer's limit. So none are added
+      // only to send parcels faster.
       grows_for_payloads_(!(node_->memory_flags() & kMemoryFixedParcelCapacity) && !budget),
       primary_buffer_(primary_buffer),
       budget_(std::move(budget)),
@@ -271,7 +273,8 @@ void NodeLinkMemory::OnMemoryAllocated(base::scoped_refptr<NodeLink> link, size_
 
   const BlockAllocator allocator(mapping.bytes(), static_cast<uint32_t>(block_size));
   allocator.InitializeRegion();
-  // The other node hears of the buffer before any thread here can send it a block of it.
+  // The other node is told about the buffer before any thread here can allocate a block in it.
+  // Otherwise, a message could name a block in a buffer that the other node doesn't know.
   const BufferId id = AllocateBufferId();
   FinishGrowth(block_size,
                id != kNullBufferId &&

@@ -24,67 +24,77 @@ class Node;
 class NodeLink;
 class UntrustedPeerBudget;
 
-// One node's view of the memory that it shares with the other node of a link: the primary buffer
-// from the handshake, and buffers of equal blocks that either node adds when blocks run out. In
-// them lie the counters for ids, the states of routes' links, and payloads that are read in place.
+// The memory that the two nodes of a link share, as one of them sees it. It contains counters for
+// ids, the states of links between routers, and the bytes of parcels, which the receiver reads in
+// place.
 //
-// May be used on any thread. Nothing here waits for memory: an allocation that finds no block fails
-// at once, and may start growth for the next one.
+// It consists of buffers. The first is the primary buffer, which one node sends to the other during
+// the handshake. When blocks run out, either node may add further buffers, each with blocks of one
+// size.
+//
+// May be used on any thread. No function blocks: if there is no free block, an allocation fails at
+// once. It may then request another buffer, so that later allocations succeed.
 class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
  public:
   static constexpr size_t kPrimaryBufferSize = 128 << 10;
   static constexpr size_t kMinBlockSize = 64;
   static constexpr size_t kMaxFragmentSize = 1 << 20;
 
-  // A fresh primary buffer, or an empty result.
+  // Allocates and initializes a primary buffer. Returns an empty object if that fails.
   static DriverMemory AllocateMemory(const IpcCoreDriver& driver);
 
-  // Null if `primary_buffer` is empty or too small, or beyond `budget`, which only the link to a
-  // untrusted peer has.
+  // Returns null if `primary_buffer` is empty, too small, or too large for `budget`. Only a link to
+  // an untrusted peer has a budget.
   static base::scoped_refptr<NodeLinkMemory> Create(
       base::scoped_refptr<Node> node, LinkSide side, Capabilities remote_capabilities,
       const DriverMemory& primary_buffer,
       base::scoped_refptr<UntrustedPeerBudget> budget = nullptr);
 
-  // The link over which new buffers are announced. Growth waits until there is one. Null ends
-  // growth for good: what waits for it, and every later request, fails.
+  // Sets the link over which the other node is told about new buffers. No buffer is added before
+  // that. After a call with null, no buffer is ever added again, and all current and later requests
+  // for one fail.
   void SetNodeLink(base::scoped_refptr<NodeLink> link);
 
-  // The first of `count` consecutive ids that neither node has used.
+  // Returns the first of `count` consecutive ids that neither node has used yet.
   SublinkId AllocateSublinkIds(size_t count);
   BufferId AllocateBufferId();
 
-  // Pending if the buffer hasn't arrived, null if the range doesn't lie within it.
+  // Returns the fragment that `descriptor` names. It is pending if its buffer hasn't arrived, and
+  // null if the range isn't within the buffer.
   Fragment GetFragment(const FragmentDescriptor& descriptor);
 
-  // A block of at least `size` bytes, or null.
+  // Allocates a block of at least `size` bytes. Returns null if none is free.
   Fragment AllocateFragment(size_t size);
-  // The same, but less will do, down to 4096 bytes. Null for sizes up to 2048.
+  // Allocates a block for `size` bytes, or the largest smaller block that is free. Never returns a
+  // block of less than 4096 bytes, and returns null if `size` is 2048 or less.
   Fragment AllocateFragmentBestEffort(size_t size);
-  // Either node may free a block, whichever has allocated it.
+  // Frees a block, whichever of the two nodes has allocated it.
   bool FreeFragment(const Fragment& fragment);
 
-  // The state of the initial portals with this index, which is below `kMaxInitialPortals`.
+  // Returns the state of the link between the initial portals with this index, which must be below
+  // `kMaxInitialPortals`.
   FragmentRef GetInitialRouterLinkState(size_t index);
 
-  // A fresh `RouterLinkState`, or null. Call it without the lock of any router: growth sends a
-  // message and answers those who wait for it.
+  // Returns a new `RouterLinkState`, or null if no block is free. The caller must not hold the lock
+  // of any router, because this function may send a message and run callbacks.
   FragmentRef TryAllocateRouterLinkState();
-  // The same, with the answer now or after growth. Null means that memory can't be had: asking
-  // again is pointless.
+  // Passes a new `RouterLinkState` to `callback`, at once or when another buffer was added. Passes
+  // null if there is no memory for it. Another attempt would then fail too.
   void AllocateRouterLinkState(base::OnceCallback<void(FragmentRef)> callback);
 
-  // Takes over the reference that came in a message. It may be pending. Null if the descriptor
-  // can't be that of a `RouterLinkState`.
+  // Takes ownership of a reference that came in a message. The result may be pending. Returns null
+  // if `descriptor` can't belong to a `RouterLinkState`.
   FragmentRef AdoptRouterLinkState(const FragmentDescriptor& descriptor);
 
-  // Adds a buffer that the other node has made, as one region of blocks. False if it is unusable.
+  // Adds a buffer that the other node has created. All its blocks have the size `block_size`.
+  // Returns false if the buffer can't be used.
   bool AddBlockBuffer(BufferId id, size_t block_size, const DriverMemory& memory);
 
-  // Adds a buffer of such blocks, unless one is already on its way, and tells whether it came.
+  // Adds a buffer with blocks of this size, unless one is already being added. Then tells
+  // `callback` whether that has succeeded.
   void RequestBlockCapacity(size_t block_size, base::OnceCallback<void(bool)> callback);
 
-  // See `BufferPool`.
+  // These functions call those of `BufferPool` with the same names.
   void WaitForBufferAsync(BufferId id, base::OnceClosure callback);
   void CancelBufferWaits();
 
@@ -100,7 +110,7 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   FragmentRef NewRouterLinkStateIfRoom();
   DriverMemoryMapping MapBlockBuffer(size_t block_size, const DriverMemory& memory);
 
-  // Growth, in the order in which it runs.
+  // The steps in which a buffer is added, in their order.
   void StartGrowth(base::scoped_refptr<NodeLink> link, size_t block_size);
   void OnMemoryAllocated(base::scoped_refptr<NodeLink> link, size_t block_size,
                          DriverMemory memory);
@@ -120,7 +130,7 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   base::Lock lock_;
   base::scoped_refptr<NodeLink> link_;
   bool link_ended_ = false;
-  // By block size.
+  // The callbacks that wait for another buffer, by the size of its blocks.
   std::map<size_t, std::vector<base::OnceCallback<void(bool)>>> capacity_requests_;
 };
 

@@ -18,7 +18,7 @@ constexpr size_t kLinkStatesInPrimaryBuffer = 94976 / 64 - 1;
 
 class NodeLinkMemoryTest : public testing::Test {
  protected:
-  // A broker on side A, and a non-broker on side B.
+  // Connects a broker, on side A, with a non-broker on side B.
   void Connect(const CreateNodeOptions* options_a, const CreateNodeOptions* options_b,
                uint32_t flags_b = 0) {
     const Handle a = network_.AddBroker(options_a);
@@ -30,7 +30,7 @@ class NodeLinkMemoryTest : public testing::Test {
     b_ = &LinkBetween(b, a)->memory();
   }
 
-  // Uses up the link states of the primary buffer, and asks for one more.
+  // Allocates all link states of the primary buffer, and requests one more.
   void AskForOneStateTooMany(NodeLinkMemory& memory) {
     while (!memory.AllocateFragment(64).is_null()) {
     }
@@ -94,7 +94,7 @@ TEST_F(NodeLinkMemoryTest, GrowsForPayloadsUpToALimitAndReusesOlderBuffers) {
   for (int i = 0; i < 100; ++i) {
     if (const Fragment got = a_->AllocateFragment(kSize); !got.is_null()) fragments.push_back(got);
   }
-  // Buffers of 7 usable blocks are added until there are 2 MiB.
+  // Each added buffer has 7 usable blocks. No more buffers are added once they have 2 MiB.
   ASSERT_EQ(fragments.size(), 35u);
 
   const FragmentDescriptor first = fragments[0].descriptor();
@@ -128,7 +128,7 @@ TEST_F(NodeLinkMemoryTest, ALinkStateIsFreedOnceByWhicheverNodeLetsGoLast) {
 TEST_F(NodeLinkMemoryTest, ADelegateAllocatesForANodeThatMayNot) {
   Connect(&kFixedCapacity, &kFixedCapacity, kConnectNodeToAllocationDelegate);
   AskForOneStateTooMany(*b_);
-  // This one joins the request that is under way.
+  // This request doesn't start another allocation, because one is already running.
   EXPECT_TRUE(b_->TryAllocateRouterLinkState().is_null());
   EXPECT_FALSE(answer_);
   network_.DeliverAll();

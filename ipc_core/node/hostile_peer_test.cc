@@ -22,8 +22,8 @@ constexpr CreateNodeOptions kFixedCapacity{.memory_flags = kMemoryFixedParcelCap
 constexpr NodeName kSomebody{1, 2};
 constexpr SublinkId kUnknownSublink{999};
 
-// A server with two clients, of which one attacks. Whatever that one does, the other must still be
-// served at the end, and the network sees to it that nothing leaks.
+// A server with two clients. One of them attacks the server in some way. At the end, the server
+// must still serve the other one, and the network checks that nothing has leaked.
 struct Scene {
   explicit Scene(uint32_t server_flags, uint64_t seed = 1)
       : network(seed), attacked(network.Connect(server, attacker, server_flags)) {
@@ -64,7 +64,7 @@ struct Scene {
   const Handle client = network.AddBroker(&kFixedCapacity);
   const TestNetwork::Connection served = network.Connect(server, client);
   const TestNetwork::Connection attacked;
-  // The attacker's end.
+  // The attacker's end of its link to the server.
   base::scoped_refptr<NodeLink> link;
   std::vector<Handle> portals;
 };
@@ -217,7 +217,8 @@ TEST(HostilePeerTest, NobodyIsAskedForWhatIsABrokersBusiness) {
   } kAttacks[] = {
       {[](NodeLink& link) { link.RequestIntroduction(kSomebody); }},
       {[](NodeLink& link) { link.Send(msg::RelayRequest{kSomebody}); }},
-      // Of two brokers the one on side A introduces others for both.
+      // Between two brokers, only the one on side A accepts this request. The test sends the
+      // request to the other one.
       {[](NodeLink& link) {
          link.Send(msg::IndirectIntroductionRequest{kSomebody, kSomebody});
        },
@@ -276,7 +277,8 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
     size_t allowed;
     void (*step)(Scene&, size_t index);
   } kLimits[] = {
-      // The primary buffer counts, and so does the route of the initial portals.
+      // One buffer and one route already count before the first step: the primary buffer, and the
+      // route of the initial portals.
       {"32 shared buffers", 31, [](Scene& s, size_t i) { s.ShareBuffer(1 + i, 64, 512); }},
       {"4194304 bytes of shared memory", 2,
        [](Scene& s, size_t i) { s.ShareBuffer(1 + i, 4096, (2 << 20) - (64 << 10)); }},
@@ -293,7 +295,8 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
       {"8388608 bytes held", 8,
        [](Scene& s, size_t) { Put(s.attacked.portal_b, std::string((1 << 20) - 104, 'x')); }},
       {"8388608 bytes held", 32768, [](Scene& s, size_t) { Put(s.attacked.portal_b, ""); }},
-      // Beyond a gap, incomplete, or waiting for a buffer, a parcel counts all the same.
+      // A parcel also counts if an earlier one is missing, if it is incomplete, or if its buffer
+      // hasn't arrived.
       {"8388608 bytes held", 32768,
        [](Scene& s, size_t i) { s.Send({{.sequence_number = i + 1}}); }},
       {"8388608 bytes held", 32768,
@@ -304,12 +307,13 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
        [](Scene& s, size_t i) {
          s.Send({{.parcel_fragment = {BufferId{1 + i}, 64, 64}}});
        }},
-      // So does a payload that lies in shared memory.
+      // A payload in shared memory counts too.
       {"8388608 bytes held", 8,
        [](Scene& s, size_t) {
          s.Send({{.parcel_fragment = {BufferId{1}, 0, (1 << 20) - 96}}});
        }},
-      // The route goes, but its state's buffer is still waited for.
+      // The route ends, but the server still waits for the buffer that contains the state of its
+      // link.
       {"8388608 bytes held", 32000,
        [](Scene& s, size_t i) {
          for (size_t n = 0; n < (i < 32000 ? 1 : 1000); ++n) {
@@ -344,7 +348,7 @@ TEST(UntrustedPeerTest, PortalsWithoutARouteCountAsWhatTheyTakeHere) {
   constexpr RouterDescriptor kClosed = {.new_sublink = SublinkId{50},
                                         .flags = RouterDescriptor::kPeerClosed};
   Scene scene(kConnectNodeToUntrustedPeer);
-  // On the wire each thousand takes a hundred kilobytes.
+  // A message with a thousand portals has only about 100 KB, but the portals take much more memory.
   for (SequenceNumber thousands = 0; thousands < 30; ++thousands) {
     scene.Send({.params = {.sequence_number = thousands},
                 .types = std::vector(1000, kPortal),
@@ -393,7 +397,8 @@ TEST(UntrustedPeerTest, ParcelsShareTheBudgetWithWhatTheDriverHolds) {
 TEST(UntrustedPeerTest, ABorrowedNameTakesNothingFromItsOwner) {
   Scene scene(0);
   const auto owners_link = LinkBetween(scene.server, scene.client);
-  // The same node may well be the one who claims the name.
+  // The node that owns the name connects a second time, as an untrusted peer. That connection must
+  // not replace the first one either.
   const auto borrowed =
       scene.network.Connect(scene.server, scene.client, kConnectNodeToUntrustedPeer);
   Put(borrowed.portal_b, "hello");
@@ -419,7 +424,8 @@ TEST(UntrustedPeerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
   EXPECT_EQ(num_sent_to_untrusted_peer, 0u);
   EXPECT_FALSE(LinkBetween(scene.client, scene.attacker));
 
-  // A route between the untrusted peer and another node could only be shortened by an introduction.
+  // The server would have to introduce the untrusted peer to the other client to shorten this
+  // route. So the route is disconnected.
   const auto [stays, moves] = OpenPortals(scene.client);
   Put(scene.served.portal_b, "", {moves});
   scene.network.DeliverAll();
@@ -429,7 +435,8 @@ TEST(UntrustedPeerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
   Close(stays);
 }
 
-// Two portals in each other's queues would keep each other, and these blobs, for ever.
+// If two portals were in parcels in each other's queues, they would keep each other alive forever,
+// together with the blobs in these parcels.
 TEST(UntrustedPeerTest, CannotPutPortalsIntoEachOther) {
   const auto portal_on = [](Scene& s, msg::DeliverParcel params, uint64_t new_sublink) {
     s.Send({.params = params,
@@ -450,8 +457,8 @@ TEST(UntrustedPeerTest, CannotPutPortalsIntoEachOther) {
 
 TEST(UntrustedPeerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
   Scene scene(kConnectNodeToUntrustedPeer);
-  // The second portal is the peer of the first, which still gets one parcel through the untrusted
-  // peer.
+  // The second portal becomes the peer of the first. The first portal still expects one parcel that
+  // comes through the untrusted peer.
   scene.Send({.types = {kPortal, kPortal},
               .routers = {{.new_sublink = SublinkId{50}},
                           {.new_sublink = SublinkId{51},
@@ -491,7 +498,7 @@ TEST(UntrustedPeerTest, CannotKeepAPortalOpenByHidingItsPeerInIt) {
   EXPECT_TRUE(IsPeerClosed(scene.attacked.portal_a));
 }
 
-// ---- Damage at random ----
+// ---- Random damage ----
 
 #ifdef TARVEL_SANITIZE
 constexpr int kRuns = 300;
@@ -499,7 +506,8 @@ constexpr int kRuns = 300;
 constexpr int kRuns = 1500;
 #endif
 
-// Both ends send payloads, objects and portals, send these back, and close them.
+// On both nodes, random portals send data, driver objects and portals. Received portals are sent
+// back or closed.
 void RunTraffic(Scene& scene, std::mt19937& random, const std::function<void()>& after_step) {
   struct Side {
     Handle node;
@@ -523,7 +531,8 @@ void RunTraffic(Scene& scene, std::mt19937& random, const std::function<void()>&
         attached = {BoxDriverObject(node, scene.Blob())};
         break;
       case 2:
-        // Only over the initial route, or the portal might end up inside itself.
+        // The portal is sent only over the initial route. Over another route, it might end up
+        // inside itself.
         if (!portals.empty() && Put(initial, "", {portals.back()}) == Result::kOk) {
           portals.pop_back();
         }
@@ -574,7 +583,8 @@ TEST(HostilePeerTest, MutatedTrafficHarmsOnlyItsLink) {
             byte = random();
             return;
           default:
-            // Small changes to a word make other sublinks, lengths and counts that look real.
+            // A small change to a 32-bit number turns it into another sublink, length or count that
+            // looks valid.
             bytes[(&byte - bytes.data()) & ~3] += random() % 7 - 3;
         }
       });
@@ -597,7 +607,8 @@ TEST(HostilePeerTest, OverwrittenLinkMemoryHarmsOnlyItsLink) {
           scene.link->memory().GetFragment({kPrimaryBufferId, 0, 131072}).bytes();
       RunTraffic(scene, random, [&] {
         if (random() % 4 != 0) return;
-        // The counters, the first link state, and the starts of the blocks that are in use.
+        // The positions of the counters, of the first link state, and of the blocks that are in
+        // use.
         constexpr size_t kPlaces[] = {0, 8, 256, 1024, 96000, 98304, 102400, 106496, 114688};
         size_t offset = kPlaces[random() % std::size(kPlaces)];
         if (random() % 2) offset = 1024 + 64 * (random() % 16);

@@ -152,7 +152,7 @@ void Node::WaitForBrokerLink(LinkCallback callback) {
   std::move(callback).Run(std::move(link));
 }
 
-// With a broker's link there are no waiters.
+// Passes null to all callbacks that wait for a link to a broker.
 void Node::StopWaitingForBrokerLink() {
   decltype(broker_link_waiters_) waiters;
   {
@@ -172,7 +172,7 @@ void Node::AddConnection(NodeConnection connection) {
     base::AutoLock lock(lock_);
     is_closed = is_closed_;
     if (is_closed) {
-      // Deactivated below.
+      // The link is deactivated below, after the lock was released.
     } else if (link->is_untrusted_peer()) {
       unlisted_connections_.emplace(link.get(), std::move(connection));
     } else {
@@ -262,9 +262,12 @@ void Node::EstablishLinkWithoutAsking(const NodeLink* asker, const NodeName& nam
   first_broker->RequestIntroduction(name);
 }
 
-// Two nodes that ask for each other should come to the same broker, since two could give them
-// different links. So those that we only know from an introduction come last: who made it mostly
-// knows the wanted node as well.
+// Returns the brokers that can be asked for a link to another node, in the order in which they
+// should be asked. Leaves out `asker`, from which the request came.
+//
+// If two nodes ask for each other at the same time, both should ask the same broker, because two
+// brokers could give them different links. So the brokers that this node knows only from an
+// introduction come last: the broker that has introduced them usually knows the wanted node too.
 std::vector<LinkRef> Node::BrokersToAskLocked(const NodeLink* asker) const {
   if (broker_link_) return {broker_link_};
   std::vector<LinkRef> brokers;
@@ -297,7 +300,8 @@ void Node::AcceptIntroduction(NodeLink& broker, LinkRef link) {
 
 void Node::NotifyIntroductionFailed(NodeLink& broker, const NodeName& name) {
   if (type_ == NodeType::kBroker) return StopWaitingFor(broker, name);
-  // There is only one request, which our broker may have left to another one.
+  // A non-broker asks only its own broker, so there is no other one to ask. The rejection may still
+  // come from another broker, to which its own has passed the request.
   FinishIntroduction(name, nullptr);
 }
 
@@ -336,8 +340,9 @@ void Node::FinishIntroduction(const NodeName& name, const LinkRef& link) {
 
 void Node::HandleIntroductionRequest(NodeLink& from, const NodeName& target) {
   const std::optional<NodeConnection> connection = GetConnection(target);
-  // A broker's request may be our own, come round through others. If that broker waited for us
-  // while we wait for them, nobody would ever answer.
+  // If a broker asks for the node for which this broker is asking too, the request may be this
+  // broker's own, passed on by others. It must be rejected. Otherwise, the brokers would wait for
+  // each other forever.
   if (target == from.remote_node_name() ||
       (!connection && LeadsToBroker(from) && IsAskingFor(target))) {
     return from.SendIntroductionRejected(target);
@@ -350,8 +355,8 @@ void Node::HandleIntroductionRequest(NodeLink& from, const NodeName& target) {
     return EstablishLinkWithoutAsking(&from, target, base::BindOnce(std::move(resume)));
   }
 
-  // The target's own broker may be getting the opposite request. The one on side A makes both
-  // introductions, so that the two nodes keep the same link.
+  // The target's own broker may be handling the opposite request at the same time. So the broker on
+  // side A makes the introduction for both requests, and the two nodes keep the same link.
   const auto& [link, broker] = *connection;
   if (broker && broker != link && broker->IsListed() && broker->link_side() == LinkSide::kB &&
       !LeadsToBroker(from)) {
@@ -383,7 +388,9 @@ void Node::IntroduceRemoteNodes(NodeLink& side_a, NodeLink& side_b) {
   const std::pair<NodeName, NodeName> names =
       std::minmax(side_a.remote_node_name(), side_b.remote_node_name());
   {
-    // Two at once could reach the nodes in different orders, and each keeps only the first.
+    // If two threads introduced the same two nodes at the same time, the introductions could reach
+    // the nodes in different orders. Each node keeps only the first link, so the nodes would keep
+    // different ones.
     base::AutoLock lock(lock_);
     if (!introductions_in_progress_.insert(names).second) return;
   }
@@ -410,7 +417,8 @@ void Node::RelayMessage(const NodeName& source, NodeMessage& request) {
   const auto params = request.params<msg::RelayRequest>();
   const LinkRef link = GetLink(params.destination);
   const std::span<const uint8_t> data = request.GetArrayBytes(params.data);
-  // The receiver would blame us for this, and end with the link to its broker.
+  // A request without a complete message is dropped. The receiver would hold this broker
+  // responsible for it, and end the link to its broker.
   if (!link || data.size() < sizeof(NodeMessageHeader)) return;
 
   NodeMessage relayed(msg::RelayedMessage{});

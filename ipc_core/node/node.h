@@ -25,29 +25,30 @@ namespace ipc_core {
 class NodeLink;
 class NodeMessage;
 
+// A link to another node, together with the broker from which this node has it.
 struct NodeConnection {
   base::scoped_refptr<NodeLink> link;
-  // The broker through which we know that node: `link` itself if we connected to it as a broker,
-  // null if we are its broker.
+  // The broker through which this node knows the other one. This is `link` itself if this node has
+  // connected to the other one as its broker, and null if this node is the other one's broker.
   base::scoped_refptr<NodeLink> broker;
 };
 
-// A process's part in the IPC core: its name, its links to other nodes, and what it does to get
-// further links.
+// A process's part in the IPC core. A node has a name and links to other nodes. It gets further
+// links from brokers, which introduce nodes to each other.
 //
-// One link for each name is listed, and only that one is ever found by the name. Links that a newer
-// one has displaced, and links to untrusted peers, serve their routes and end with the last of
-// them.
+// For each name, only one link is listed, which means that it can be found by this name. Two kinds
+// of links aren't listed: links that a newer link to the same name has replaced, and links to
+// untrusted peers. They continue to carry their routes, and end with the last of these.
 //
-// May be used on any thread. It calls nobody while it holds its lock.
+// May be used on any thread. A node calls no other object while it holds its lock.
 class Node final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kNode;
 
-  // Gets null if there is no link to be had.
+  // Receives a link, or null if there is no way to get one.
   using LinkCallback = base::OnceCallback<void(base::scoped_refptr<NodeLink>)>;
 
-  // `options` may be null, and are not kept.
+  // `options` may be null, and is used only during this call.
   Node(NodeType type, const IpcCoreDriver& driver, const CreateNodeOptions* options);
 
   NodeType type() const { return type_; }
@@ -55,68 +56,80 @@ class Node final : public APIObject {
   uint32_t memory_flags() const { return memory_flags_; }
   Capabilities capabilities() const { return capabilities_; }
 
-  // APIObject. Shuts the node down for good.
+  // From `APIObject`. Shuts the node down for good.
   Result Close() override;
 
-  // Starts a handshake and fills `initial_portals`, if it answers `kOk`. The transport is taken
-  // over whatever the answer.
+  // Starts a handshake over `transport`, and fills `initial_portals` if it returns `kOk`. Takes
+  // ownership of the transport even if it fails.
   Result ConnectNode(DriverHandle transport, uint32_t flags, const ConnectNodeOptions* options,
                      std::span<Handle> initial_portals);
 
-  // A non-broker has none until it is connected to its broker, and no node after its shutdown.
+  // Returns the node's name. The name is invalid while a non-broker isn't connected to its broker,
+  // and after any node was shut down.
   NodeName GetAssignedName();
-  // Not valid if the driver has no random bytes.
+  // Returns an invalid name if the driver can't provide random bytes.
   NodeName GenerateRandomName() const;
 
   base::scoped_refptr<NodeLink> GetBrokerLink();
   std::optional<NodeConnection> GetConnection(const NodeName& name);
   base::scoped_refptr<NodeLink> GetLink(const NodeName& name);
 
-  // Runs `callback` with the broker's link as soon as there is one, or with null if a broker can't
-  // be reached or the node shuts down before.
+  // Passes the link to the broker to `callback` as soon as there is one. Passes null if the broker
+  // can't be reached, or if the node shuts down first.
   void WaitForBrokerLink(LinkCallback callback);
 
-  // Runs `callback` with the link to `name`: now, or when the brokers have answered.
+  // Passes the link to the node `name` to `callback`. If there is none, asks the brokers for an
+  // introduction first.
   void EstablishLink(const NodeName& name, LinkCallback callback);
 
-  // Takes the link that a handshake has made. A non-broker's link to a broker becomes its broker's
-  // link and gives it its name. A closed node deactivates the link instead.
+  // Adds the link that a handshake has created. If this node isn't a broker and the link leads to
+  // one, that broker becomes this node's broker and gives this node its name. If this node is
+  // closed, deactivates the link instead.
   void AddConnection(NodeConnection connection);
 
-  // Forgets a link that has ended. A non-broker shuts down with its broker's link.
+  // Removes a link that has ended. A non-broker shuts down when the link to its broker ends.
   void DropConnection(NodeLink& link);
 
-  // From now on the node at the other end allocates shared memory for this one.
+  // From now on, the node at the other end of `link` allocates shared memory for this one.
   void SetAllocationDelegate(base::scoped_refptr<NodeLink> link);
-  // `callback` may run at once, and gets empty memory on failure.
+  // Passes new shared memory to `callback`, possibly at once. Passes an empty object if there is
+  // none.
   void AllocateSharedMemory(size_t size, base::OnceCallback<void(DriverMemory)> callback);
 
-  // Ends every link and fails every pending introduction.
+  // Ends all links, and passes null to all callbacks that wait for one.
   void ShutDown();
 
-  // ---- What links receive for the node ----
+  // ---- Messages that the links receive for the node ----
 
-  // On a broker. Each request is answered, with an introduction or a rejection.
+  // Only on a broker. Handles a request for a link to `target`. The reply is an introduction or a
+  // rejection.
   void HandleIntroductionRequest(NodeLink& from, const NodeName& target);
+  // Only on a broker. Introduces two nodes to each other because another broker has asked for it,
+  // or sends them a rejection.
   void HandleIndirectIntroductionRequest(const NodeName& source, const NodeName& target);
 
-  // Lists and activates `link`, which is inactive, unless its node is connected already.
+  // Lists and activates `link`, which `broker` has sent in an introduction. If there already is a
+  // link to the same node, drops the new one.
   //
-  // Where four or more brokers are connected in a row, two of them may introduce the same pair at
-  // once. Each of the pair may then keep another link: both links end, and the routes that were
-  // just being moved to them are disconnected.
+  // If four or more brokers are connected in a row, two of them may introduce the same two nodes at
+  // the same time. Each of the two nodes may then keep a different link. In that case both links
+  // end, and routes that were just being moved to them are disconnected.
   void AcceptIntroduction(NodeLink& broker, base::scoped_refptr<NodeLink> link);
+  // Handles a broker's rejection of a request for a link to the node `name`.
   void NotifyIntroductionFailed(NodeLink& broker, const NodeName& name);
 
-  // A `RelayRequest` on a broker, and the `RelayedMessage` that the broker makes of it. Both are
-  // dropped if the node that they name isn't connected. False if there is no inner message; one
-  // that is malformed ends the link to its sender.
+  // Only on a broker. Passes the message in a `RelayRequest` on to its destination. Drops the
+  // message if the destination isn't connected.
   void RelayMessage(const NodeName& source, NodeMessage& request);
+  // Handles the message in a `RelayedMessage`, as if it had come over the link to its sender. Drops
+  // it if the sender isn't connected. If the message is malformed, the link to its sender ends.
+  // Returns false if there is no message in `message`.
   bool AcceptRelayedMessage(NodeMessage& message);
 
  private:
   struct PendingIntroduction {
-    // The first has been asked. If that one refuses or goes, it is the next one's turn.
+    // The first of these brokers was asked for the link. If it refuses or its link ends, it is
+    // removed from the list, and the next one is asked.
     std::vector<base::scoped_refptr<NodeLink>> brokers;
     std::vector<LinkCallback> callbacks;
   };
@@ -145,7 +158,8 @@ class Node final : public APIObject {
   std::map<NodeName, NodeConnection> connections_;
   std::map<const NodeLink*, NodeConnection> unlisted_connections_;
   std::map<NodeName, PendingIntroduction> pending_introductions_;
-  // Each with the smaller name first.
+  // The pairs of nodes that this broker is introducing to each other. The smaller name comes first
+  // in each pair.
   std::set<std::pair<NodeName, NodeName>> introductions_in_progress_;
   std::vector<LinkCallback> broker_link_waiters_;
 };

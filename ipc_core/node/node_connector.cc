@@ -12,7 +12,7 @@ namespace {
 
 using LinkRef = base::scoped_refptr<NodeLink>;
 
-// A broker, for a non-broker that connects to it.
+// Used by a broker that connects to a non-broker.
 class BrokerSideConnector final : public NodeConnector {
  public:
   BrokerSideConnector(Request request, DriverMemory primary_buffer)
@@ -51,7 +51,7 @@ class BrokerSideConnector final : public NodeConnector {
   const DriverMemory primary_buffer_;
 };
 
-// A non-broker that connects to its broker.
+// Used by a non-broker that connects to its broker.
 class NonBrokerSideConnector final : public NodeConnector {
  public:
   explicit NonBrokerSideConnector(Request request) : NodeConnector(std::move(request)) {}
@@ -83,7 +83,7 @@ class NonBrokerSideConnector final : public NodeConnector {
   }
 };
 
-// Each of two brokers that connect to each other.
+// Used by both of two brokers that connect to each other.
 class BrokerPeerConnector final : public NodeConnector {
  public:
   BrokerPeerConnector(Request request, DriverMemory offered_buffer)
@@ -122,8 +122,8 @@ class BrokerPeerConnector final : public NodeConnector {
   const DriverMemory offered_buffer_;
 };
 
-// A non-broker that shares its broker with the node at the other end of the transport. It hands
-// the transport to the broker and gets a new one back.
+// Used by a non-broker that shares its broker with the node at the other end of the transport. It
+// sends the transport to the broker, and gets a new transport to that node from the broker.
 class ReferringConnector final : public NodeConnector {
  public:
   explicit ReferringConnector(Request request) : NodeConnector(std::move(request)) {}
@@ -150,7 +150,8 @@ class ReferringConnector final : public NodeConnector {
   bool OnHandshake(NodeMessage& message) override { return false; }
 };
 
-// A non-broker that is referred. Its transport ends up leading to the broker.
+// Used by a non-broker that gets its broker from the node at the other end of the transport. That
+// node sends its end to the broker, so the transport then connects this node with the broker.
 class ReferredConnector final : public NodeConnector {
  public:
   explicit ReferredConnector(Request request) : NodeConnector(std::move(request)) {}
@@ -196,15 +197,16 @@ class ReferredConnector final : public NodeConnector {
   }
 };
 
-// A broker, for a node that one of its non-brokers has referred.
+// Used by a broker when one of its non-brokers refers a new node to it.
 class ReferralConnector final : public NodeConnector {
  public:
   struct Referral {
     LinkRef referrer;
     uint64_t id;
     uint32_t num_initial_portals;
-    // For the referred node's links to us and to the referrer.
+    // The primary buffer for the link between this broker and the referred node.
     DriverMemory broker_link_buffer;
+    // The primary buffer for the link between the referrer and the referred node.
     DriverMemory referrer_link_buffer;
   };
 
@@ -281,12 +283,13 @@ bool AreValidFlags(NodeType type, uint32_t flags) {
       flags & (kConnectNodeToBroker | kConnectNodeInheritBroker | kConnectNodeShareBroker);
   if (role == kConnectNodeToBroker) return true;
   if (type == NodeType::kBroker) return role == 0;
-  // A referral makes the other node known by name, which an untrusted peer never is.
+  // After a referral, other nodes can find the new node by its name. An untrusted peer must never
+  // be found by a name.
   return (role == kConnectNodeInheritBroker || role == kConnectNodeShareBroker) &&
          !(flags & kConnectNodeToUntrustedPeer);
 }
 
-// Null if a broker gets no primary buffer.
+// Returns null if a broker can't allocate a primary buffer.
 base::scoped_refptr<NodeConnector> ChooseConnector(NodeConnector::Request request) {
   const uint32_t flags = request.flags;
   if (request.node->type() == NodeType::kNonBroker) {
@@ -336,7 +339,8 @@ uint32_t NodeConnector::num_initial_portals() const {
 }
 
 bool NodeConnector::Start() {
-  // In this order nothing that the new link sends can overtake the handshake.
+  // The first message is sent before the transport is activated. Otherwise, the new link could send
+  // a message before it.
   if (Connect() && transport().Activate(this) == Result::kOk) return true;
   Fail();
   return false;

@@ -18,31 +18,35 @@ namespace ipc_core {
 
 class Router;
 
-// Runs the handshake on a fresh transport until there is a `NodeLink`, gives that to the node and
-// connects the initial portals over it. There is one kind of connector for each way in which nodes
-// meet; each sends at most one message and waits, without a time limit, for one.
+// Runs the handshake on a new transport. When the handshake succeeds, the connector adds the new
+// `NodeLink` to the node and connects the initial portals over it. When it fails, the initial
+// portals see their peers closed.
 //
-// If the handshake fails, the initial portals see their peers closed.
+// Each kind of handshake has a subclass for each of its sides. A connector sends at most one
+// message, and then waits for one, without a timeout.
 class NodeConnector : public NodeMessageListener {
  public:
-  // What `Node::ConnectNode` was asked for.
+  // What the handshake needs to know about the connection.
   struct Request {
     base::scoped_refptr<Node> node;
     base::scoped_refptr<DriverTransport> transport;
     uint32_t flags = 0;
-    // Only if the other node is an untrusted peer.
+    // Null unless the other node is an untrusted peer.
     base::scoped_refptr<UntrustedPeerBudget> untrusted_peer_budget;
     std::vector<base::scoped_refptr<Router>> initial_routers;
-    // Optional. Gets the new link, or null.
+    // Optional. Receives the new link, or null if the handshake fails.
     Node::LinkCallback on_done;
   };
 
-  // `kInvalidArgument` for flags that don't suit each other or the node, `kResourceExhausted` if a
-  // broker gets no primary buffer, `kUnknown` if the transport doesn't work.
+  // Starts the handshake that suits the flags of `IpcCoreApi::ConnectNode`. Returns
+  // `kInvalidArgument` if the flags contradict each other or don't suit the node,
+  // `kResourceExhausted` if a broker can't allocate a primary buffer, and `kUnknown` if the
+  // transport doesn't work.
   static Result ConnectNode(Request request);
 
-  // On a broker: admits the node at the other end of `transport` and links it to `referrer`, who is
-  // told the outcome in any case. False if the transport can't be activated.
+  // Only on a broker. Accepts the node at the other end of `transport`, and links it to the node at
+  // the other end of `referrer`. The referrer is always told whether this has succeeded. Returns
+  // false if the transport can't be activated.
   static bool AcceptReferral(base::scoped_refptr<NodeLink> referrer, uint64_t referral_id,
                              uint32_t num_initial_portals,
                              base::scoped_refptr<DriverTransport> transport);
@@ -59,22 +63,25 @@ class NodeConnector : public NodeMessageListener {
 
   uint32_t num_initial_portals() const;
 
-  // Sends the first message. The answer can't come before this has returned.
+  // Sends the first message of the handshake. The reply can't arrive before this function has
+  // returned.
   virtual bool Connect() = 0;
-  // Connects and then listens on the transport.
+  // Calls `Connect`, and then listens for messages on the transport.
   virtual bool Start();
-  // Gets the first message. False rejects it, and the handshake fails.
+  // Handles the first message that arrives. If this function returns false, the message is rejected
+  // and the handshake fails.
   virtual bool OnHandshake(NodeMessage& message) = 0;
   virtual void OnFailed() {}
 
-  // Makes the link over our own transport, which takes over from the connector. Null if the
-  // buffer is unusable, or if the peer has no name or ours.
+  // Creates the link on the connector's own transport. The link then receives the transport's
+  // messages instead of the connector. Returns null if the buffer can't be used, or if the other
+  // node has no name or the same name as this node.
   base::scoped_refptr<NodeLink> CreateActiveLink(NodeLink::Ends ends,
                                                  const DriverMemory& primary_buffer);
 
   void DelegateAllocationIfAsked(const base::scoped_refptr<NodeLink>& broker);
 
-  // The two ways in which a handshake ends.
+  // Every handshake ends with a call of one of these two functions.
   void AcceptConnection(NodeConnection connection, uint32_t num_remote_portals);
   void Fail();
 

@@ -7,7 +7,7 @@
 namespace ipc_core {
 namespace {
 
-// Connects `node` to a transport whose other end the test holds.
+// Connects `node` to one end of a transport. The test itself uses the other end, `peer`.
 struct RawConnection {
   RawConnection(TestNetwork& network, Handle node, uint32_t flags) {
     const auto [near, far] = network.CreateTransports();
@@ -31,7 +31,8 @@ TEST(NodeConnectorTest, EveryKindOfHandshakeJoinsTheInitialPortals) {
     if (seed % 2) network.StartThreads(2);
     const Handle broker = network.AddBroker();
     const Handle child = network.AddNonBroker();
-    // The referral begins before the referrer knows its broker.
+    // The first connection is a referral. It begins before the referring node is connected to its
+    // broker.
     const TestNetwork::Connection connections[] = {
         network.Connect(child, network.AddNonBroker()),
         network.Connect(broker, child),
@@ -61,7 +62,7 @@ TEST(NodeConnectorTest, OfTwoBrokersTheLargerNameIsSideA) {
   network.DeliverAll();
   EXPECT_EQ(LinkBetween(a, b)->link_side() == LinkSide::kA, NameOf(a) > NameOf(b));
   EXPECT_EQ(LinkBetween(b, a)->link_side() == LinkSide::kA, NameOf(b) > NameOf(a));
-  // Only the mappings and the transports stay open.
+  // At each end of the link, only a transport and the mapping of the shared memory are still open.
   EXPECT_EQ(network.num_live_objects(), 4u);
   CloseAll({connection.portal_a, connection.portal_b});
 }

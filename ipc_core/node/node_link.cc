@@ -11,11 +11,12 @@
 namespace ipc_core {
 namespace {
 
-// Between the retired ids are those of the routes that exist, and those that were drawn and aren't
-// used, or not yet. As many gaps of the latter kind are remembered.
+// The ids of routes that have ended are stored as ranges. The ids between two ranges belong to
+// routes that still exist, or were allocated and never used. This is the number of gaps of the
+// second kind that a link remembers.
 constexpr size_t kMaxUnusedIdGaps = 10'000;
 
-// What each message about a route means to its router.
+// Each of these functions passes one kind of message to the router of its sublink.
 
 bool TellRouter(Router& router, RemoteRouterLink& link, const msg::RouteClosed& params) {
   return router.ReceiveRouteClosed(link.GetLinkType(), params.sequence_length);
@@ -113,7 +114,8 @@ void NodeLink::End(uint32_t deactivation_flags) {
     retired_sublinks_ = {};
   }
 
-  // First of all, so that nobody who is told below finds this link again.
+  // The node forgets the link first. Otherwise, the routers and callbacks that are called below
+  // could find the link again.
   is_listed_ = false;
   node_->DropConnection(*this);
   transport_->Deactivate(deactivation_flags);
@@ -143,7 +145,7 @@ void NodeLink::RemoveUser() {
 }
 
 void NodeLink::EndIfUnused() {
-  // Its routes have told their end, which the other node may not have read.
+  // The link's routes have sent their last messages, but the other node may not have read them yet.
   if (!IsListed() && num_users_ == 0) End(kDeactivateAfterSending);
 }
 
@@ -152,7 +154,8 @@ bool NodeLink::MayBypassTo(const NodeName& target) const {
 }
 
 bool NodeLink::CanBeBypassTargetFor(const NodeLink& inward) const {
-  // A node that is itself the target looks on the link over which the request came.
+  // If the proxy's two links lead to the same node, that node looks for the sublink on the node
+  // link over which the request came.
   return this == &inward || (IsListed() && !inward.is_untrusted_peer() &&
                              remote_node_name() != inward.remote_node_name());
 }
@@ -173,12 +176,13 @@ base::scoped_refptr<RemoteRouterLink> NodeLink::AddRemoteRouterLink(
   }
   if (IsOverBudget()) Deactivate();
   if (!is_added) return nullptr;
-  // What an untrusted peer has left under this id was meant for an earlier route.
+  // Subparcels that an untrusted peer has sent for this id were meant for an earlier route.
   if (is_untrusted_peer()) assembler_.DropSubparcels(sublink);
   return link;
 }
 
-// False if that is one route too many.
+// Counts one more sublink of `router`. Returns false if an untrusted peer then has more routes than
+// its budget allows.
 bool NodeLink::CountSublinkLocked(const Router& router) {
   if (!is_untrusted_peer()) return true;
   ++holdings_.num_sublinks_by_router[&router];
@@ -233,7 +237,8 @@ bool NodeLink::Transmit(NodeMessage& message) {
   if (state_ == State::kDeactivated) return false;
 
   if (!message.IsTransmittableOn(*transport_)) {
-    // The receiver will look for this link by our name.
+    // The receiver of a relayed message uses the sender's name to find the link to which the
+    // message belongs. So only a listed link can send through the broker.
     const base::scoped_refptr<NodeLink> broker = IsListed() ? node_->GetBrokerLink() : nullptr;
     return broker && broker != this && broker->RelayThroughBroker(remote_node_name(), message);
   }
@@ -318,10 +323,11 @@ void NodeLink::RequestMemory(size_t size, base::OnceCallback<void(DriverMemory)>
 // ---- Receiving ----
 
 bool NodeLink::DispatchMessage(NodeMessage& message) {
-  // The driver may not have noticed the end yet.
+  // The driver may still deliver messages after the link has ended. They are ignored.
   if (state_ == State::kDeactivated) return true;
   if (MeetsRequirementsOf(message) && HandleMessage(message) && !IsOverBudget()) return true;
-  // At once, so that nothing that the driver has already read is believed.
+  // The link ends at once. The driver may already have read further messages, and these must not be
+  // handled.
   Deactivate();
   return false;
 }
@@ -332,7 +338,8 @@ bool NodeLink::DispatchRelayedMessage(std::span<const uint8_t> data,
   const uint8_t id = data[offsetof(NodeMessageHeader, id)];
   if (id != msg::ShareBlockBuffer::kId && id != msg::DeliverParcelDriverObjects::kId) return true;
 
-  // What is wrong inside is the fault of the node at the end of this link, not of the broker.
+  // If the inner message is malformed, only this link ends. The fault is that of the node at its
+  // other end, and not that of the broker.
   NodeMessage message;
   if (!message.ParseFromRelay(data, std::move(objects)) || !DispatchMessage(message)) Deactivate();
   return true;
@@ -404,14 +411,15 @@ bool NodeLink::HandleMessage(NodeMessage& message) {
       return OnGrantMemory(message);
 
     case msg::RelayRequest::kId:
-      // The receiver would take it for a message of the link that now has the name.
+      // If a newer link has taken over the remote node's name, the receiver would assign the
+      // message to that link.
       if (IsListed()) node_->RelayMessage(remote_node_name(), message);
       return true;
     case msg::RelayedMessage::kId:
       return node_->AcceptRelayedMessage(message);
 
     default:
-      // A handshake.
+      // Only handshake messages are left, and the handshake is over.
       return false;
   }
 }
@@ -441,14 +449,15 @@ bool NodeLink::OnBypassWithLink(NodeMessage& message) {
 bool NodeLink::AcceptBypassLink(Router* router, SublinkId new_sublink,
                                 const FragmentDescriptor& state_descriptor,
                                 SequenceNumber inbound_sequence_length) {
-  // Also without a router: the reference is ours to give back.
+  // The reference in the message belongs to this node, which has to release it even if there is no
+  // router.
   FragmentRef state = memory_->AdoptRouterLinkState(state_descriptor);
   if (router && (state.is_null() || !router->ReceiveBypassLink(*this, new_sublink, std::move(state),
                                                                inbound_sequence_length))) {
     return false;
   }
-  // The other side may be using the link already. If nobody has taken it, neither that side nor
-  // parcels on it must wait for ever.
+  // The remote router may already be using the new link. If no router here has accepted it, the
+  // remote router must be told, and parcels that arrive over the link must not be kept.
   if (!GetRouter(new_sublink)) {
     Send(msg::RouteDisconnected{new_sublink});
     RemoveRemoteRouterLink(new_sublink);

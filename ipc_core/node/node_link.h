@@ -35,17 +35,20 @@ class Parcel;
 class RemoteRouterLink;
 class Router;
 
-// The connection between two nodes after their handshake. It carries any number of routes, each
-// under a `SublinkId`, and what the nodes themselves say to each other.
+// The connection between two nodes after their handshake. It carries any number of routes, each as
+// a sublink with its own `SublinkId`, and the messages between the nodes themselves.
 //
-// A link is inactive, then active, then deactivated for good. It ends with a transport error, which
-// any rejected message causes, when an untrusted peer exceeds their budget, with its node, and, if
-// it isn't listed, with its last route. Its routes are then disconnected.
+// A link is first inactive, then active, and at last deactivated. It ends, and disconnects its
+// routes, in these cases:
+// - The transport fails, or a message is rejected.
+// - An untrusted peer exceeds its budget.
+// - The node is closed.
+// - The link isn't listed (see `Node`), and its last route has ended.
 //
-// May be used on any thread. It calls nobody while it holds its lock.
+// May be used on any thread. A link calls no router, node or callback while it holds its lock.
 class NodeLink final : public NodeMessageListener {
  public:
-  // Who is at the two ends.
+  // The two nodes that a link connects.
   struct Ends {
     LinkSide side = LinkSide::kA;
     NodeName local_name;
@@ -53,7 +56,7 @@ class NodeLink final : public NodeMessageListener {
     NodeType remote_type = NodeType::kBroker;
     uint32_t remote_protocol_version = 0;
     Capabilities remote_capabilities = 0;
-    // Only if the remote node is an untrusted peer.
+    // Null unless the remote node is an untrusted peer.
     base::scoped_refptr<UntrustedPeerBudget> untrusted_peer_budget;
   };
 
@@ -62,16 +65,19 @@ class NodeLink final : public NodeMessageListener {
     base::scoped_refptr<Router> router;
   };
 
-  // Gets the inactive link to the referred node and the number of its portals, or null.
+  // Receives the inactive link to a referred node and the number of that node's initial portals.
+  // The link is null if the referral has failed.
   using ReferralCallback = base::OnceCallback<void(base::scoped_refptr<NodeLink>, uint32_t)>;
 
-  // Leaves the transport alone until `Activate`. Null if the transport is empty or the buffer
-  // unusable, or if the remote node has no name or ours.
+  // Creates a link that doesn't use the transport before `Activate`. Returns null if the transport
+  // is empty, if the buffer can't be used, or if the remote node has no name or the same name as
+  // this node.
   static base::scoped_refptr<NodeLink> CreateInactive(
       base::scoped_refptr<Node> node, const Ends& ends,
       base::scoped_refptr<DriverTransport> transport, const DriverMemory& primary_buffer);
 
-  // The same for a transport that is active already: the link replaces its listener.
+  // Creates a link on a transport that is already active. The link becomes the transport's new
+  // listener. Returns null in the same cases as `CreateInactive`.
   static base::scoped_refptr<NodeLink> CreateActive(base::scoped_refptr<Node> node,
                                                     const Ends& ends,
                                                     base::scoped_refptr<DriverTransport> transport,
@@ -87,91 +93,101 @@ class NodeLink final : public NodeMessageListener {
   DriverTransport& transport() const { return *transport_; }
   NodeLinkMemory& memory() const { return *memory_; }
 
-  // Does nothing on a link that has ended. Ends the link if the transport doesn't work.
+  // Activates the transport. If that fails, ends the link. Does nothing if the link has already
+  // ended.
   void Activate();
-  // Ends the link. Call it without the lock of any router.
+  // Ends the link. The caller must not hold the lock of any router.
   void Deactivate();
 
-  // ---- Being found by name ----
+  // ---- Finding links by name ----
 
-  // Whether the node finds this link by the remote node's name.
+  // Returns true if the node finds this link by the remote node's name.
   bool IsListed() const { return is_listed_.load(); }
-  // For the node.
+  // Called by the node when a newer link to the same name has replaced this one.
   void Unlist();
-  // For whoever has made the link, after its initial portals: until then the link doesn't end for
-  // lack of routes.
+  // Must be called once, after the initial portals were connected. Before that, the link doesn't
+  // end for lack of routes.
   void FinishSetUp() { RemoveUser(); }
 
-  // Whether the remote node may ask us to bypass it toward `target`. An untrusted peer may name
-  // only us.
+  // Returns true if the remote node may ask a router here for a bypass, with a new link to the node
+  // `target`. An untrusted peer may only ask for a link between two routers on this node.
   bool MayBypassTo(const NodeName& target) const;
 
-  // Whether a proxy here may name a sublink of this link to the node at the other end of `inward`
-  // as the target of its bypass. If not, that node would look on another link, or on none.
+  // To be called for a proxy here whose outward link is a sublink of this node link, and whose
+  // inward link is a sublink of `inward`. Returns true if the node at the other end of `inward` can
+  // bypass the proxy when it is told the remote node's name and the sublink. Otherwise, that node
+  // would look for the sublink on the wrong node link, or find none.
   bool CanBeBypassTargetFor(const NodeLink& inward) const;
 
   // ---- Routes ----
 
-  // Registers a route. Null if the link has ended, the id is taken, or an untrusted peer has too
-  // many routes, which ends it.
+  // Adds a sublink for `router`. Returns null if this node link has ended or the id is already
+  // used. Also returns null, and ends this node link, if an untrusted peer has too many routes.
   base::scoped_refptr<RemoteRouterLink> AddRemoteRouterLink(SublinkId sublink, FragmentRef state,
                                                             LinkType type, LinkSide side,
                                                             base::scoped_refptr<Router> router);
-  // Whatever still arrives for the id is dropped.
+  // Removes a sublink. Messages that still arrive for it are dropped.
   void RemoveRemoteRouterLink(SublinkId sublink);
 
   std::optional<Sublink> GetSublink(SublinkId sublink);
   base::scoped_refptr<Router> GetRouter(SublinkId sublink);
 
-  // Hands on the parcels that came for `sublink` before it was registered. An untrusted peer's
-  // aren't kept: two portals could be put into each other, and nothing would ever free them.
+  // Delivers the parcels that arrived for `sublink` before it was added. The link doesn't keep such
+  // parcels for an untrusted peer. That peer could send two portals inside each other's parcels,
+  // which nothing would ever free.
   void DeliverParkedParcels(SublinkId sublink);
 
-  // For `RemoteRouterLink`, whose end may be that of an unlisted link.
+  // Called when a `RemoteRouterLink` is created or destroyed. Without any, a link that isn't listed
+  // ends.
   void AddUser() { ++num_users_; }
   void RemoveUser();
 
-  // Counts something that the remote node makes us hold. Only an untrusted peer is ever refused,
-  // and the link ends then.
+  // Counts memory and file descriptors that this process holds for the remote node. If an untrusted
+  // peer then exceeds its limits, ends the link and returns std::nullopt. Other nodes have no
+  // limits.
   std::optional<UntrustedPeerCharge> Hold(size_t bytes, size_t descriptors);
 
   // ---- Sending ----
 
-  // Sends through the broker if the transport can't carry the driver objects. False if the message
-  // is known to be lost.
+  // Sends a message, through the broker if the transport can't carry the message's driver objects.
+  // Returns false if the message certainly doesn't arrive.
   bool Transmit(NodeMessage& message);
 
-  // For messages without arrays and driver objects.
+  // Sends a message that has no arrays and no driver objects.
   template <typename Params>
   void Send(const Params& params) {
     NodeMessage message(params);
     Transmit(message);
   }
 
-  // To our broker. `callback` runs exactly once.
+  // Asks the remote node, which is this node's broker, to accept the node at the other end of
+  // `transport`. Calls `callback` exactly once.
   void ReferNewNode(DriverObject transport, uint32_t num_initial_portals,
                     ReferralCallback callback);
 
   void RequestIntroduction(const NodeName& name);
-  // Gives the remote node a link, on which it is `side`, to the node at the other end of `other`.
+  // Gives the remote node a link to the node at the other end of `other`. On that link, the remote
+  // node is on side `side`.
   void AcceptIntroduction(const NodeLink& other, LinkSide side, DriverObject transport,
                           DriverMemory primary_buffer);
   void SendIntroductionRejected(const NodeName& name);
 
   bool ShareBlockBuffer(BufferId id, uint32_t block_size, DriverMemory memory);
 
-  // The reference `new_link_state` passes to the remote node.
+  // Offers a router on the remote node a new link. The reference in `new_link_state` passes to the
+  // remote node.
   void OfferBypassLink(const NodeName& current_peer_node, SublinkId current_peer_sublink,
                        SequenceNumber inbound_sequence_length, SublinkId new_sublink,
                        FragmentRef new_link_state);
 
-  // Has the remote node allocate `size` bytes, below 4 GiB. `callback` runs exactly once, with
-  // empty memory if that node can't or the link ends.
+  // Asks the remote node to allocate `size` bytes, which must be less than 4 GiB. Calls `callback`
+  // exactly once, with an empty object if the remote node can't allocate them or the link ends.
   void RequestMemory(size_t size, base::OnceCallback<void(DriverMemory)> callback);
 
   // ---- Receiving ----
 
-  // Handles a message that the remote node has sent through the broker.
+  // Handles a message that the remote node has sent through the broker. Returns false if `data` has
+  // no complete header.
   bool DispatchRelayedMessage(std::span<const uint8_t> data, std::vector<DriverObject> objects);
 
   // NodeMessageListener:
@@ -182,15 +198,16 @@ class NodeLink final : public NodeMessageListener {
 
   struct Arrival;
 
-  // Everything that is answered or destroyed when the link ends.
+  // What the link has to give up when it ends: routes are disconnected, parcels are destroyed, and
+  // callbacks are called without a result.
   struct Holdings {
     std::map<SublinkId, Sublink> sublinks;
-    // For an untrusted peer's limit on routes: a router has two sublinks while one replaces the
-    // other.
+    // The number of sublinks of each router, to limit the routes of an untrusted peer. A router has
+    // two sublinks while one replaces the other, but they count as one route.
     std::map<const Router*, size_t> num_sublinks_by_router;
     std::map<SublinkId, std::vector<std::unique_ptr<Parcel>>> parked_parcels;
     std::map<uint64_t, ReferralCallback> referrals;
-    // By size, oldest first.
+    // The callbacks that wait for shared memory of a certain size, oldest first.
     std::map<uint32_t, std::deque<base::OnceCallback<void(DriverMemory)>>> memory_requests;
   };
 
@@ -214,7 +231,8 @@ class NodeLink final : public NodeMessageListener {
 
   bool MeetsRequirementsOf(const NodeMessage& message) const;
   bool HandleMessage(NodeMessage& message);
-  // For the messages that name a sublink and are ignored if it is gone.
+  // Passes a message to the router of the sublink that the message names. Ignores the message if
+  // the sublink no longer exists.
   template <typename Params>
   bool HandleRouteMessage(NodeMessage& message);
 
@@ -231,7 +249,8 @@ class NodeLink final : public NodeMessageListener {
   bool AcceptBypassLink(Router* router, SublinkId new_sublink, const FragmentDescriptor& state,
                         SequenceNumber inbound_sequence_length);
 
-  // The way of a parcel, in the order in which it runs (node_link_parcels.cc). False rejects it.
+  // The steps from a received message to the router (node_link_parcels.cc), in the order in which
+  // they run. Each returns false to reject the message.
   bool OnDeliverParcel(NodeMessage& message);
   bool OnDeliverParcelDriverObjects(NodeMessage& message);
   bool RebuildAttachments(NodeMessage& message, Parcel& parcel);
@@ -249,13 +268,13 @@ class NodeLink final : public NodeMessageListener {
 
   std::atomic<uint64_t> next_outgoing_sequence_number_ = 0;
   std::atomic<bool> is_listed_;
-  // The `RemoteRouterLink`s that still exist, plus one until the link is set up. A removed one
-  // counts as long as some thread may still be sending through it.
+  // The number of `RemoteRouterLink` objects, plus one until `FinishSetUp` is called. An object
+  // that was removed from the link still counts, because another thread may be sending through it.
   std::atomic<size_t> num_users_ = 1;
   ParcelAssembler assembler_;
 
   base::Lock lock_;
-  // Changes only under the lock.
+  // Changed only while `lock_` is held.
   std::atomic<State> state_ = State::kInactive;
   Holdings holdings_;
   RetiredSublinks retired_sublinks_;

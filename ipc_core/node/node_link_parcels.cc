@@ -1,4 +1,4 @@
-// How a `NodeLink` turns messages back into parcels and hands them to routers.
+// How a `NodeLink` turns received messages into parcels, and passes these to the routers.
 
 #include <algorithm>
 #include <optional>
@@ -15,7 +15,9 @@
 namespace ipc_core {
 namespace {
 
-// A portal whose peer is closed has no route, and only this limits how many there are.
+// The memory that each portal in an untrusted peer's parcel counts. A portal whose peer is closed
+// has no route, so the limit for routes doesn't apply to it. Only this memory limits how many there
+// can be.
 constexpr size_t kHeldBytesPerPortal = sizeof(Router) + 2 * sizeof(RemoteRouterLink);
 
 struct AttachmentCounts {
@@ -25,7 +27,8 @@ struct AttachmentCounts {
   size_t subparcels = 0;
 };
 
-// Nothing if the attachments don't agree with the rest of the message.
+// Counts the attached objects of each type. Returns std::nullopt if they contradict the rest of the
+// message.
 std::optional<AttachmentCounts> CountAttachments(const NodeMessage& message,
                                                  const msg::DeliverParcel& params) {
   AttachmentCounts counts;
@@ -67,13 +70,14 @@ size_t HeldBytes(const NodeMessage& message, const msg::DeliverParcel& params,
 
 }  // namespace
 
-// A parcel that may still lack its data or its driver objects.
+// A parcel that is being received. Its data or its driver objects may still be missing.
 struct NodeLink::Arrival {
   SublinkId sublink;
   std::unique_ptr<Parcel> parcel;
   bool is_split;
-  // For an untrusted peer's parcel, the router that had `sublink` before the parcel's own portals
-  // existed. No other gets it, so a portal never ends up inside itself.
+  // Only for a parcel from an untrusted peer: the router to which `sublink` belonged before the
+  // portals in the parcel were created. If the sublink then belongs to another router, the parcel
+  // is dropped. Otherwise, a portal could end up inside itself.
   base::scoped_refptr<Router> addressee;
 };
 
@@ -148,7 +152,8 @@ void NodeLink::WaitForParcelFragment(Arrival arrival, const FragmentDescriptor& 
 }
 
 void NodeLink::OnParcelFragmentArrived(Arrival arrival, const FragmentDescriptor& descriptor) {
-  // It is too late to reject the message, which would have had the same end.
+  // The message was already accepted and can't be rejected any more. But a rejection would also
+  // have ended the link.
   if (!arrival.parcel->SetDataFromFragment(memory_, memory_->GetFragment(descriptor)) ||
       !AcceptParcelWithData(std::move(arrival))) {
     Deactivate();

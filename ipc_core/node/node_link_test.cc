@@ -29,7 +29,8 @@ class NodeLinkTest : public testing::Test {
   }
   ~NodeLinkTest() override { CloseAll({connection_.portal_a, connection_.portal_b}); }
 
-  // A box with an object that is serialized as the text "object" and `attachment`, if any.
+  // Creates a box with an application object. The object is serialized as the text "object"
+  // together with `attachment`, unless that is null.
   Handle BoxObject(Handle attachment, bool is_serializable = true) {
     BoxContents contents{.type = BoxType::kApplicationObject, .object = attachment};
     if (is_serializable) {
@@ -56,7 +57,7 @@ class NodeLinkTest : public testing::Test {
     return received;
   }
 
-  // A new route whose far end is on the receiver.
+  // Opens a route whose second portal is on the node `receiver_`.
   std::pair<Handle, Handle> OpenRemoteRoute() {
     const auto [near, far] = OpenPortals(sender_);
     Put(connection_.portal_a, "", {far});
@@ -168,8 +169,8 @@ TEST_F(NodeLinkTest, AParcelOfWhichTwoPartsNeedTheBrokerBreaksOnlyItsOwnRoute) {
   network_.DeliverAll();
   Put(near, "two parts", {BoxObject(box()), box()});
   Put(direct.portal_a, "on the same link");
-  // This transport has become that of the receiving node to its broker. So what the broker passes
-  // on arrives last.
+  // The referral has turned this transport into the one between the receiving node and its broker.
+  // While it is paused, everything that is sent directly arrives before what the broker passes on.
   network_.SetPaused(direct.end_b, true);
   network_.DeliverAll();
   network_.SetPaused(direct.end_b, false);
@@ -190,7 +191,7 @@ TEST_F(NodeLinkTest, AnEarlyParcelWaitsForItsSublinkAndALateOneIsDropped) {
   EXPECT_EQ(GetText(arrived), "early");
 
   link_->Send(msg::RouteDisconnected{SublinkId{70}});
-  // The router that was to take this one is gone already.
+  // This message offers a new link to a router that no longer exists.
   link_->Send(msg::BypassWithLink{.sublink = SublinkId{70}, .new_sublink = SublinkId{71}});
   const size_t live_before = network_.num_live_objects();
   for (const SublinkId sublink : {SublinkId{70}, SublinkId{71}}) {
@@ -270,7 +271,7 @@ TEST(RetiredSublinksTest, RemembersIdsOfBothSidesUpToANumberOfGapsEach) {
   expect(true, {0, 3, 5, kSideBIdBit, kLast});
   expect(false, {1, 4, kSideBIdBit - 1, kLast - 1});
 
-  // Filled gaps leave room for others.
+  // When the gap between two ranges is filled, they become one, and there is room for another.
   add({4, 1, 2, 7, 9});
   expect(true, {0, 1, 2, 3, 4, 5, 7, 9});
   add({11});

@@ -17,7 +17,7 @@ namespace {
 using Connection = TestNetwork::Connection;
 using LinkRef = base::scoped_refptr<NodeLink>;
 
-// A network that closes the portals of its connections itself.
+// A network whose destructor also closes the portals of the connections that `Join` has made.
 class Nodes : public TestNetwork {
  public:
   using TestNetwork::TestNetwork;
@@ -36,7 +36,8 @@ class Nodes : public TestNetwork {
     return child;
   }
 
-  // Where the answer will be.
+  // Lets the node `asker` ask for a link to the node `name`. Returns a reference to the variable
+  // that will contain the result.
   const std::optional<LinkRef>& AskFor(Handle asker, const NodeName& name) {
     std::optional<LinkRef>& answer = answers_.emplace_back();
     ObjectAs<Node>(asker)->EstablishLink(
@@ -44,7 +45,8 @@ class Nodes : public TestNetwork {
     return answer;
   }
 
-  // Sends `portal` from one portal to its peer.
+  // Sends `portal` from the portal `from` to its peer `to`, and returns the handle that arrives
+  // there.
   Handle Move(Handle portal, Handle from, Handle to) {
     EXPECT_EQ(Put(from, "", {portal}), Result::kOk);
     DeliverAll();
@@ -62,7 +64,7 @@ class Nodes : public TestNetwork {
   std::deque<std::optional<LinkRef>> answers_;
 };
 
-// Whether the two are the ends of one link, which they then share memory over.
+// Returns true if `a` and `b` are the two ends of the same link, and use the same shared memory.
 bool AreJoined(const std::optional<LinkRef>& a, const std::optional<LinkRef>& b) {
   constexpr FragmentDescriptor kStart{kPrimaryBufferId, 0, 8};
   return a && *a && b && *b && (*a)->IsListed() && (*b)->IsListed() &&
@@ -214,7 +216,8 @@ TEST(NodeTest, TheBrokerCarriesWhatADirectTransportCannot) {
     const Handle sender = nodes.AddChildOf(nodes.AddBroker());
     const Connection direct = nodes.Join(sender, nodes.AddNonBroker());
 
-    // The first large parcel adds a buffer, which the following ones can overtake.
+    // For the first large parcel, the sender adds a buffer, which has to go through the broker. The
+    // following parcels can arrive before this buffer.
     const std::string large(10000, 'x');
     for (int i = 0; i < 4; ++i) {
       const auto [kept, sent] = OpenPortals(sender);
@@ -283,7 +286,8 @@ TEST(NodeTest, ADisplacedLinkServesItsRoutesAndEndsWithTheLast) {
   const Connection newer = nodes.Join(a, b);
   EXPECT_TRUE(nodes.Carries(older.portal_a, older.portal_b));
 
-  // There and back again over the same link needs no name.
+  // The displaced link can't be found by name, but a portal can still move over it to the other
+  // node and back.
   const auto [stays, moves] = OpenPortals(a);
   const Handle back =
       nodes.Move(nodes.Move(moves, older.portal_a, older.portal_b), older.portal_b, older.portal_a);
@@ -310,7 +314,7 @@ TEST(NodeTest, ARouteIsDisconnectedRatherThanJoinedToTheWrongLink) {
     Connection back = nodes.Join(a, b);
     if (!over_older) std::swap(out, back);
 
-    // This one has the same sublink on the other link.
+    // This route uses the other link, with the same sublink id as the route that moves below.
     const auto [bystander, its_peer] = OpenPortals(a);
     const Handle moved_peer = nodes.Move(its_peer, back.portal_a, back.portal_b);
     const auto [stays, moves] = OpenPortals(a);
@@ -338,7 +342,7 @@ TEST(NodeTest, AThousandConnectionsInARowLeaveNothing) {
       Close(connection.portal_a);
     }
     nodes.DeliverAll();
-    // The two transports and mappings of the link that is listed.
+    // The link that is still listed has a transport and a memory mapping at each end.
     EXPECT_EQ(nodes.num_live_objects(), server_flags ? 0u : 4u);
   }
 }

@@ -15,22 +15,22 @@ namespace ipc_core {
 
 class Parcel;
 
-// Puts together the parcels that reach a link in several messages, in any order. May be used on
-// any thread; no parcel is destroyed under its lock.
+// Assembles parcels that arrive in several messages of one node link, in any order. May be used on
+// any thread. No parcel is destroyed while the assembler holds its lock.
 class ParcelAssembler {
  public:
-  // The two halves of a parcel whose driver objects went through the broker.
+  // The two messages of a parcel whose driver objects were sent through the broker.
   enum class Half {
-    // Has an empty attachment for each driver object.
+    // The parcel, with a null pointer in place of each box that contains a driver object.
     kMain,
-    // Has nothing but their boxes.
+    // Only these boxes.
     kDriverObjects,
   };
 
   struct Outcome {
-    // False if the piece doesn't fit those before it.
+    // False if the new piece contradicts the earlier ones.
     bool is_valid = true;
-    // Null while pieces are missing.
+    // The complete parcel, or null while pieces are missing.
     std::unique_ptr<Parcel> whole;
   };
 
@@ -39,18 +39,20 @@ class ParcelAssembler {
 
   Outcome AddHalf(SublinkId sublink, Half half, std::unique_ptr<Parcel> parcel);
 
-  // Part 0 has one placeholder for each of the other parts, which fill them in order.
+  // Adds one part of a parcel. Part 0 contains an empty box for each of the other parts. When all
+  // parts have arrived, they are put into these boxes in order.
   Outcome AddSubparcel(SublinkId sublink, std::unique_ptr<Parcel> parcel);
 
-  // Destroys the subparcels that wait on a route that is gone.
+  // Destroys the parts that wait for others, on a sublink that was removed.
   void DropSubparcels(SublinkId sublink);
 
-  // Destroys the pieces that wait, and every one that comes later.
+  // Destroys all waiting pieces, and from now on every piece that is added.
   void ShutDown();
 
  private:
   using Key = std::pair<SublinkId, SequenceNumber>;
-  // By their index. The number that a peer announces reserves nothing.
+  // The pieces of one parcel by their index. This is a map and not an array, because the other node
+  // could announce a huge number of pieces to make this process allocate memory.
   using Pieces = std::map<size_t, std::unique_ptr<Parcel>>;
 
   base::Lock lock_;

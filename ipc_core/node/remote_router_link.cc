@@ -17,14 +17,14 @@
 namespace ipc_core {
 namespace {
 
-// Null if the contents can't leave this node.
+// Turns the contents of a box into a parcel. Returns null if they can't leave this node.
 std::unique_ptr<Parcel> TakeAsSubparcel(Box& box, NodeLinkMemory& memory) {
   if (ApplicationObject* object = box.application_object()) return object->Serialize(&memory);
   if (ParcelObject* subparcel = box.subparcel()) return subparcel->TakeParcel();
   return nullptr;
 }
 
-// The objects of a parcel, sorted by the way they travel.
+// The attached objects of a parcel, sorted by the way in which they are sent.
 struct Attachments {
   std::vector<HandleType> types;
   std::vector<Router*> portals;
@@ -50,8 +50,9 @@ std::optional<Attachments> SortAttachments(Parcel& parcel, bool may_have_subparc
   return attachments;
 }
 
-// Bounds the arrays of the message, so that building it can't fail. The transport has the last
-// word.
+// Returns false if the parcel is too large for a message. Without this check, the message's arrays
+// could exceed the limit that ends the process. If this function returns true, the transport may
+// still refuse the message.
 bool MayFitIntoMessage(Parcel& parcel) {
   return parcel.data().size() + parcel.objects().size() * sizeof(RouterDescriptor) <=
          DriverTransport::kMaxMessageBytes;
@@ -84,7 +85,8 @@ RemoteRouterLink::~RemoteRouterLink() { node_link_->RemoveUser(); }
 // ---- The shared state ----
 
 void RemoteRouterLink::WaitForState(const FragmentDescriptor& descriptor) {
-  // The wait outlasts the route if the buffer never comes.
+  // If the buffer never arrives, the callback waits for it even after the route has ended. So an
+  // untrusted peer is charged for it.
   std::optional<UntrustedPeerCharge> charge = node_link_->Hold(sizeof(*this), 0);
   if (!charge) return;
   node_link_->memory().WaitForBufferAsync(
@@ -171,8 +173,9 @@ void RemoteRouterLink::AllocateParcelStorage(size_t num_bytes, bool allow_partia
 void RemoteRouterLink::SendParcel(std::unique_ptr<Parcel> parcel) {
   if (SendWithSubparcels(*parcel)) return;
 
-  // The reader would wait at this gap for ever. The router tells only the links that it still has,
-  // and a proxy has let go of this one if the parcel was its last.
+  // The receiver would wait forever for the missing parcel, so the route is disconnected. The
+  // router tells only the links that it still has. If it is a proxy and this was its last parcel,
+  // it has already dropped this link. So the link itself tells the other node.
   const auto router = node_link_->GetRouter(sublink_);
   SendRouteDisconnected();
   if (router) router->ReceiveRouteDisconnected(type_);
@@ -212,8 +215,9 @@ bool RemoteRouterLink::SendPart(Parcel& part, msg::DeliverParcel params, bool& h
   if (std::ranges::all_of(driver_objects, can_cross)) {
     params.driver_objects = message.AddDriverObjects(std::move(driver_objects));
   } else {
-    // `DeliverParcelDriverObjects` doesn't say to which part of the parcel its objects belong. With
-    // two such messages the receiver could mix them up, and would then end the whole link.
+    // `DeliverParcelDriverObjects` names only the parcel, and not the part to which the driver
+    // objects belong. If there were two such messages, the receiver could confuse them, and would
+    // then end the whole node link.
     if (std::exchange(has_relayed_part, true)) return false;
     // Only the driver objects go through the broker. The rest of the part is sent directly.
     std::ranges::replace(types, HandleType::kBoxedDriverObject,
@@ -286,7 +290,8 @@ void RemoteRouterLink::SendStopProxyingToLocalPeer(SequenceNumber outbound_lengt
 base::scoped_refptr<Router> RemoteRouterLink::GetLocalPeerRouter() { return nullptr; }
 
 void RemoteRouterLink::Deactivate() {
-  // A peer may have given the id to another route since the first call.
+  // Only the first call removes the sublink. After that, the other node may already use the id for
+  // another route.
   if (!is_deactivated_.exchange(true)) node_link_->RemoveRemoteRouterLink(sublink_);
 }
 

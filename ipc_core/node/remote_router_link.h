@@ -20,14 +20,15 @@ namespace ipc_core {
 
 class NodeLink;
 
-// Leads to a router on another node, as one sublink of a `NodeLink`. What must reach that router
-// becomes a message; what concerns the state of a central link is done in shared memory.
+// One side of a link to a router on another node. The link is a sublink of a `NodeLink`. It sends
+// messages to that router, but changes the state of a central link directly in shared memory.
 //
-// A parcel that can't be serialized, or is too large, disconnects the route at both ends.
+// If a parcel can't be sent, for example because it is too large, the route is disconnected at both
+// ends.
 class RemoteRouterLink final : public RouterLink {
  public:
-  // For `NodeLink::AddRemoteRouterLink`. Only a central link keeps `state`. If that is pending, the
-  // link works without a state until its buffer arrives.
+  // To be called only by `NodeLink::AddRemoteRouterLink`. Only a central link uses `state`. If
+  // `state` is pending, the link works without a state until its buffer arrives.
   static base::scoped_refptr<RemoteRouterLink> Create(base::scoped_refptr<NodeLink> node_link,
                                                       SublinkId sublink, FragmentRef state,
                                                       LinkType type, LinkSide side);
@@ -35,7 +36,7 @@ class RemoteRouterLink final : public RouterLink {
   NodeLink& node_link() const { return *node_link_; }
   SublinkId sublink() const { return sublink_; }
 
-  // The highest number of a parcel that has come over this link, or 0.
+  // Returns the highest number among the parcels that have come over this link, or 0.
   SequenceNumber highest_received() const { return highest_received_.load(); }
   void NoteReceived(SequenceNumber number);
 
@@ -74,9 +75,9 @@ class RemoteRouterLink final : public RouterLink {
   void PublishState(FragmentRef state);
 
   bool SendWithSubparcels(Parcel& parcel);
-  // Sends one part of a parcel. `params` holds the number of the parcel and the index of the part.
-  // `has_relayed_part` says whether driver objects of an earlier part went through the broker, and
-  // is updated. Returns false if the part can't be sent.
+  // Sends one part of a parcel. `params` says which part of which parcel it is. `has_relayed_part`
+  // is true if driver objects of an earlier part were sent through the broker, and becomes true if
+  // those of this part are. Returns false if the part can't be sent.
   bool SendPart(Parcel& part, msg::DeliverParcel params, bool& has_relayed_part);
 
   const base::scoped_refptr<NodeLink> node_link_;
@@ -87,7 +88,7 @@ class RemoteRouterLink final : public RouterLink {
   std::atomic<SequenceNumber> highest_received_ = 0;
   std::atomic<bool> is_deactivated_ = false;
   std::atomic<bool> is_marked_stable_ = false;
-  // Set at most once, under the lock. It lies in `state_fragment_`.
+  // Points into `state_fragment_`. Set only once, while `lock_` is held.
   std::atomic<RouterLinkState*> state_ = nullptr;
 
   base::Lock lock_;

@@ -42,7 +42,7 @@ std::optional<UntrustedPeerCharge> UntrustedPeerBudget::Hold(size_t bytes, size_
 }
 
 bool UntrustedPeerBudget::AddBuffer(size_t bytes) {
-  // The untrusted peer chooses the size, which must not make the sum wrap.
+  // The untrusted peer chooses the size. If it weren't capped here, the sum could overflow.
   const size_t counted = std::min(bytes, kUntrustedPeerLimits.shared_memory_bytes + 1);
   return IsWithin(++buffers_, kUntrustedPeerLimits.buffers, "shared buffers") &&
          IsWithin(buffer_bytes_ += counted, kUntrustedPeerLimits.shared_memory_bytes,

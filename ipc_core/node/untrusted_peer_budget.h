@@ -13,8 +13,8 @@ namespace ipc_core {
 
 class UntrustedPeerBudget;
 
-// Stands for something that is held for an untrusted peer, and gives the room back when it is
-// destroyed.
+// Memory and file descriptors that this process holds for an untrusted peer, and that count toward
+// its limits until this object is destroyed.
 class UntrustedPeerCharge {
  public:
   UntrustedPeerCharge();
@@ -30,14 +30,16 @@ class UntrustedPeerCharge {
   size_t descriptors_ = 0;
 };
 
-// Counts what one untrusted peer costs us against `kUntrustedPeerLimits`. The first refusal is
-// logged, and the budget is exceeded from then on: the link sees that and ends. May be used on any
-// thread, also under locks.
+// Counts what one untrusted peer costs this process, and compares it with `kUntrustedPeerLimits`.
+// When a limit is exceeded for the first time, logs that. From then on, `is_exceeded` returns true,
+// and the link to the untrusted peer ends. May be used on any thread, also while locks are held.
 class UntrustedPeerBudget : public base::RefCountedThreadSafe<UntrustedPeerBudget> {
  public:
-  // Something that is kept for the untrusted peer, however small. Nothing if that is too much.
+  // Counts something that this process holds for the untrusted peer, until the returned object is
+  // destroyed. Returns std::nullopt if a limit is exceeded.
   std::optional<UntrustedPeerCharge> Hold(size_t bytes, size_t descriptors);
-  // One more buffer of shared memory. Buffers are never given back.
+  // Counts one more buffer of shared memory. Buffers are never removed. Returns false if a limit is
+  // exceeded.
   [[nodiscard]] bool AddBuffer(size_t bytes);
   [[nodiscard]] bool AllowsRoutes(size_t count);
 
@@ -55,11 +57,12 @@ class UntrustedPeerBudget : public base::RefCountedThreadSafe<UntrustedPeerBudge
   std::atomic<bool> exceeded_ = false;
 };
 
-// Optional, for `ConnectNode` with `kConnectNodeToUntrustedPeer`.
+// Optional settings for `IpcCoreApi::ConnectNode` with `kConnectNodeToUntrustedPeer`.
 struct ConnectNodeOptions {
   uint64_t size = sizeof(ConnectNodeOptions);
-  // The budget to which the driver charges the frames that the untrusted peer hasn't read. The core
-  // takes a reference, and charges the untrusted peer's parcels to the same one.
+  // The budget to which the driver charges the messages that wait because the untrusted peer
+  // doesn't read them. The core charges the untrusted peer's parcels to the same budget, and keeps
+  // a reference to it.
   UntrustedPeerBudget* untrusted_peer_budget = nullptr;
 };
 

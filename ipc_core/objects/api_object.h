@@ -12,29 +12,31 @@ class Router;
 
 enum class ObjectKind : uint32_t { kNode = 0, kPortal = 1, kBox = 2, kTransport = 3, kParcel = 4 };
 
-// What a handle names. The handle is the object's address and stands for one reference to it.
-// Each derived class says its kind in `static constexpr ObjectKind kKind`.
+// An object that has a handle. The handle is the object's address and owns one reference to the
+// object. Each derived class sets the constant `kKind` to its kind.
 class APIObject : public base::RefCountedThreadSafe<APIObject> {
  public:
-  // Null for the invalid handle. The reference stays with the handle.
+  // Returns the object of a handle, or null for `kInvalidHandle`. The handle keeps its reference.
   static APIObject* FromHandle(Handle handle) { return reinterpret_cast<APIObject*>(handle); }
 
-  // These two turn a handle into its reference and back.
+  // Takes the reference out of a handle, which must then not be used any more.
   static base::scoped_refptr<APIObject> TakeFromHandle(Handle handle) {
     return base::scoped_refptr<APIObject>::Adopt(FromHandle(handle));
   }
+  // Returns a handle that owns the reference `object`.
   static Handle ReleaseAsHandle(base::scoped_refptr<APIObject> object) {
     return reinterpret_cast<Handle>(object.release());
   }
 
-  // Adds no reference.
+  // Returns the object's handle without adding a reference for it.
   Handle handle() const { return reinterpret_cast<Handle>(this); }
   ObjectKind kind() const { return kind_; }
 
-  // The handle's owner is done with the object, which may live on for others.
+  // Closes the object for the owner of its handle. The object may continue to exist, because other
+  // references keep it alive.
   virtual Result Close() = 0;
 
-  // Whether the object may be attached to a parcel that is put on `sender`.
+  // Returns true if the object may be attached to a parcel that is sent from the portal `sender`.
   virtual bool CanSendFrom(Router& sender) { return false; }
 
  protected:
@@ -47,7 +49,7 @@ class APIObject : public base::RefCountedThreadSafe<APIObject> {
   const ObjectKind kind_;
 };
 
-// The object as a `T`, or null if there is none or it is of another kind.
+// Returns the object as a `T`. Returns null if there is no object, or if it is of another kind.
 template <typename T>
 T* ObjectAs(APIObject* object) {
   return object && object->kind() == T::kKind ? static_cast<T*>(object) : nullptr;

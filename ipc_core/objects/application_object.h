@@ -12,10 +12,11 @@ namespace ipc_core {
 class NodeLinkMemory;
 class Parcel;
 
-// Owns a value of the application, which stays as it is until it has to leave its node.
+// Owns an object of the application that is in a box. The object isn't serialized before it has to
+// move to another node.
 class ApplicationObject {
  public:
-  // Either function may be null.
+  // Both functions may be null.
   ApplicationObject(uint64_t object, ApplicationObjectSerializer serializer,
                     ApplicationObjectDestructor destructor)
       : object_(object), serializer_(serializer), destructor_(destructor) {}
@@ -27,11 +28,11 @@ class ApplicationObject {
   ApplicationObjectSerializer serializer() const { return serializer_; }
   ApplicationObjectDestructor destructor() const { return destructor_; }
 
-  // The value is the application's again: its destructor won't be called.
+  // Gives the object back to the application, so that `destructor` won't be called.
   void Disown() { destructor_ = nullptr; }
 
-  // A new parcel with the object's bytes, in `memory` if there is room, and its handles. Null if
-  // the object can't be serialized.
+  // Returns a new parcel with the serialized object. The bytes lie in `memory` if there is room.
+  // Returns null if the object can't be serialized.
   std::unique_ptr<Parcel> Serialize(NodeLinkMemory* memory) const;
 
  private:

@@ -14,7 +14,7 @@ struct Nesting {
   base::CircularDeque<base::OnceClosure> postponed;
 };
 
-// Lies in the frame of the outermost call.
+// Points to a variable of this thread's outermost call of `RunWithBoundedNesting`, or is null.
 constinit thread_local Nesting* current_nesting = nullptr;
 
 }  // namespace

@@ -5,11 +5,12 @@
 
 namespace ipc_core {
 
-// Runs `step` at once, unless this thread is deep inside such steps already: then it runs before
-// the outermost of them returns.
+// Runs `step` at once. But if this thread is already inside many nested calls of this function,
+// `step` is postponed and runs before the outermost call returns.
 //
-// A parcel may hold a portal that holds a parcel, as deep as a peer cares to make it. Whatever
-// descends into them goes through here, so that no peer can overflow the stack.
+// A parcel may contain a portal that contains a parcel, and so on, as deep as a malicious peer
+// wants. Functions that go through such parcels recursively use this function, so that the stack
+// can't overflow.
 void RunWithBoundedNesting(base::OnceClosure step);
 
 }  // namespace ipc_core

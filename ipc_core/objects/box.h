@@ -12,7 +12,8 @@
 
 namespace ipc_core {
 
-// Lets something that isn't a portal be attached to a parcel. Used by one thread at a time.
+// Lets an object that isn't a portal be attached to a parcel. May be used by only one thread at a
+// time.
 class Box final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kBox;
@@ -22,14 +23,16 @@ class Box final : public APIObject {
   explicit Box(base::scoped_refptr<ParcelObject> subparcel)
       : APIObject(kKind), contents_(std::move(subparcel)) {}
 
-  // Each is null unless that is what the box holds.
+  // Each of these functions returns the contents if they are of its type, and otherwise null.
   DriverObject* driver_object() { return std::get_if<DriverObject>(&contents_); }
   ApplicationObject* application_object() { return std::get_if<ApplicationObject>(&contents_); }
   ParcelObject* subparcel();
 
-  // Describes the contents, which stay in the box. `kInvalidArgument` if it is empty.
+  // Describes the contents and leaves them in the box. Returns `kInvalidArgument` if the box is
+  // empty.
   Result Peek(BoxContents& contents);
-  // The same, but they pass to the caller.
+  // Describes the contents and gives them to the caller. Returns `kInvalidArgument` if the box is
+  // empty.
   Result Unbox(BoxContents& contents);
 
   // Destroys the contents.

@@ -12,7 +12,7 @@
 namespace ipc_core {
 namespace {
 
-// What stands before the bytes in a block of shared memory.
+// The first bytes of a block of shared memory that contains a parcel's data. The data follows.
 struct FragmentHeader {
   std::atomic<uint32_t> size;
   std::atomic<uint32_t> reserved;
@@ -30,8 +30,8 @@ void CloseAll(Parcel::Objects objects) {
   }
 }
 
-// Decides how many of `available` things are taken, and writes that, or what is needed, to
-// `count`. False if the caller has too little room.
+// Decides how many of the `available` bytes or handles are taken. Writes that number, or the number
+// for which room is needed, to `count`. Returns false if the caller has too little room.
 bool Fit(size_t available, bool partial, size_t* count, size_t& taken) {
   const size_t room = count ? *count : 0;
   taken = partial ? std::min(available, room) : available;

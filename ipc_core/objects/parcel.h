@@ -20,13 +20,15 @@ namespace ipc_core {
 class NodeLink;
 class NodeLinkMemory;
 
-// One unit that travels along a route: bytes and attached objects. It has one owner at a time.
+// One message that travels along a route: bytes and attached objects. A parcel has one owner at a
+// time.
 //
-// The bytes lie where they need the fewest copies: in a block of a node link's shared memory, which
-// is freed by whichever node destroys the parcel, in the message that brought them, or on the heap.
+// Its bytes lie where they have to be copied least: in a block of the shared memory of a node link,
+// in the message that brought them, or on the heap. A block is freed by the node that destroys the
+// parcel, whichever node has allocated it.
 //
-// Destroying a parcel closes the objects that are still in it, and that runs handlers of the
-// application: never do it under a lock.
+// Destroying a parcel closes the objects that are still in it, which may call handlers of the
+// application. So no parcel may be destroyed while a lock is held.
 class Parcel {
  public:
   // Entries may be null.
@@ -40,70 +42,79 @@ class Parcel {
   SequenceNumber sequence_number() const { return sequence_number_; }
   void set_sequence_number(SequenceNumber number) { sequence_number_ = number; }
 
-  // A parcel that carries others crosses a node link in parts, of which it is itself part 0.
+  // A parcel with boxes that contain application objects or parcels crosses a node link in several
+  // parts. Part 0 is the parcel itself, and the others are its subparcels. `num_subparcels` is the
+  // number of all parts, with part 0.
   uint64_t num_subparcels() const { return num_subparcels_; }
   void set_num_subparcels(uint64_t count) { num_subparcels_ = count; }
   uint64_t subparcel_index() const { return subparcel_index_; }
   void set_subparcel_index(uint64_t index) { subparcel_index_ = index; }
 
-  // The link over which it came, or null if it was made on this node.
+  // The node link over which the parcel came, or null if the parcel was made on this node.
   NodeLink* remote_source() const { return remote_source_.get(); }
   void set_remote_source(base::scoped_refptr<NodeLink> link);
 
-  // Both are kept until the parcel is destroyed.
+  // The envelope of the message that brought the parcel (see `TransportActivityOptions`), and what
+  // the parcel counts toward an untrusted peer's limits. The parcel keeps both until it is
+  // destroyed.
   void SetEnvelope(DriverObject envelope) { envelope_ = std::move(envelope); }
   void SetCharge(UntrustedPeerCharge charge) { charge_ = std::move(charge); }
 
-  // ---- The bytes. Whatever sets them drops the previous ones. ----
+  // ---- The bytes. Each function that sets them drops the previous ones. ----
 
   std::span<uint8_t> data() const { return data_; }
 
-  // Room for `size` bytes, in `memory` if that is given and has a block, else zeros on the heap.
-  // With `allow_partial` a block may be smaller.
+  // Allocates room for `size` bytes: a block in `memory`, or zeros on the heap if `memory` is null
+  // or has no free block. With `allow_partial`, the block may be smaller than `size`.
   void AllocateData(size_t size, bool allow_partial, NodeLinkMemory* memory);
 
-  // The first `size` of the allocated bytes have been written, and the others don't count.
+  // Sets the size of the parcel's data to `size`, after so many of the allocated bytes were
+  // written.
   void CommitData(size_t size);
 
-  // `data` lies within `message`.
+  // Takes ownership of a received message. `data` is the part of it that contains the parcel's
+  // bytes.
   void SetInlinedData(std::vector<uint8_t> message, std::span<const uint8_t> data);
 
-  // Takes over a block that the other node has filled. False, and nothing changes, if it is pending
-  // or malformed.
+  // Takes ownership of a block that the other node has filled. Returns false and changes nothing if
+  // the block's buffer hasn't arrived or if the block is malformed.
   [[nodiscard]] bool SetDataFromFragment(base::scoped_refptr<NodeLinkMemory> memory,
                                          const Fragment& fragment);
 
-  // Null unless the bytes lie in a block, which is then `data_fragment`.
+  // The shared memory that contains the bytes, in the block `data_fragment`. Null if the bytes lie
+  // elsewhere.
   NodeLinkMemory* data_memory() const { return memory_.get(); }
   const Fragment& data_fragment() const { return fragment_; }
 
-  // Forgets the block without freeing it, since the other node takes it over.
+  // Drops the block without freeing it, because it now belongs to the other node.
   void ReleaseDataFragment();
 
   // ---- The objects ----
 
-  // Those that haven't been taken.
+  // The attached objects that `ConsumeHandles` hasn't taken yet.
   std::span<base::scoped_refptr<APIObject>> objects() {
     return std::span(objects_).subspan(num_objects_taken_);
   }
 
-  // The previous ones are let go without being closed.
+  // Replaces the attached objects. The previous ones are released without being closed.
   void SetObjects(Objects objects);
 
-  // Takes the first `handles.size()` objects.
+  // Moves the first `handles.size()` objects out of the parcel, and writes their handles to
+  // `handles`.
   void ConsumeHandles(std::span<Handle> handles);
 
-  // ---- What `IpcCoreApi::Get` and `BeginGet` do with their arguments ----
+  // ---- Helpers for `IpcCoreApi::Get` and `BeginGet` ----
 
-  // Whether a caller says that there is room and gives no buffer.
+  // Returns true if a caller passes a size above 0 but no buffer.
   static bool LacksBuffer(const void* buffer, const size_t* count) {
     return !buffer && count && *count > 0;
   }
 
-  // Stands for the parcel between the two phases of a get or a put.
+  // Identifies the parcel between the two phases of a get or a put.
   Transaction transaction() const { return reinterpret_cast<Transaction>(this); }
 
-  // Both take nothing unless they answer `kOk`. The first copies the bytes, the second shows them.
+  // `Read` copies the bytes to `data`, and `ReadInPlace` sets `data` to where they are. Both also
+  // take the handles. If they don't return `kOk`, they have taken nothing.
   Result Read(bool partial, void* data, size_t* num_bytes, Handle* handles, size_t* num_handles);
   Result ReadInPlace(bool partial, const void** data, size_t* num_bytes, Handle* handles,
                      size_t* num_handles);
@@ -118,7 +129,7 @@ class Parcel {
   DriverObject envelope_;
   UntrustedPeerCharge charge_;
 
-  // `data_` lies in `fragment_` if there is a `memory_`, else in `buffer_`.
+  // Lies in `fragment_` if `memory_` isn't null, and otherwise in `buffer_`.
   std::span<uint8_t> data_;
   base::scoped_refptr<NodeLinkMemory> memory_;
   Fragment fragment_;

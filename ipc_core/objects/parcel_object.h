@@ -12,14 +12,14 @@
 
 namespace ipc_core {
 
-// A parcel with a handle of its own: one that was taken from a portal, or that travels in a box.
-// Used by one thread at a time.
+// A parcel that has a handle: it was taken from a portal, or is in a box. May be used by only one
+// thread at a time.
 class ParcelObject final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kParcel;
 
-  // It lacks its parcel only while a node link sends it or puts it together, when the application
-  // has no handle to it.
+  // `parcel` is null only while a node link sends the parcel or assembles it from its parts. The
+  // application has no handle to the object during that time.
   explicit ParcelObject(std::unique_ptr<Parcel> parcel = nullptr)
       : APIObject(kKind), parcel_(std::move(parcel)) {}
 
@@ -27,7 +27,8 @@ class ParcelObject final : public APIObject {
   void SetParcel(std::unique_ptr<Parcel> parcel) { parcel_ = std::move(parcel); }
   std::unique_ptr<Parcel> TakeParcel() { return std::move(parcel_); }
 
-  // The entries of `IpcCoreApi` with these names. The bytes can be read again, the handles not.
+  // The functions of `IpcCoreApi` for a parcel's handle. The bytes can be read several times, but
+  // each attached handle can be taken only once.
   Result Get(uint32_t flags, void* data, size_t* num_bytes, Handle* handles, size_t* num_handles,
              Handle* parcel);
   Result BeginGet(uint32_t flags, const void** data, size_t* num_bytes, Handle* handles,

@@ -90,7 +90,8 @@ void LocalRouterLink::SendParcel(std::unique_ptr<Parcel> parcel) {
 
 void LocalRouterLink::SendRouteClosed(SequenceNumber sequence_length) {
   const base::scoped_refptr<Router> peer = GetLocalPeerRouter();
-  // The two count differently if another node has lied about their sequences before it joined them.
+  // The peer refuses the length if it counts the parcels differently. That happens if another node
+  // has lied about the lengths of their sequences before these two routers were connected.
   if (peer && !peer->ReceiveRouteClosed(GetLinkType(), sequence_length)) SendRouteDisconnected();
 }
 

@@ -10,18 +10,19 @@
 
 namespace ipc_core {
 
-// One side of a link between two routers of the same node. Sending is a call of the other router,
-// on the sender's thread.
+// One side of a link between two routers on the same node. It sends something by calling the other
+// router on the sender's thread.
 //
-// The pair keeps each router alive until its side is deactivated or both sides are released. What
-// is sent to a deactivated side is dropped.
+// The link keeps each of the two routers alive until that router's side is deactivated, or both
+// sides are destroyed. What is sent to a deactivated side is dropped.
 class LocalRouterLink final : public RouterLink {
  public:
   using Pair = std::pair<base::scoped_refptr<RouterLink>, base::scoped_refptr<RouterLink>>;
 
   enum class InitialState { kUnstable, kStable };
 
-  // Side A for `a` and side B for `b`, which the caller gives to them. `type` is central or bridge.
+  // Returns side A, which the caller must give to `a`, and side B, which it must give to `b`.
+  // `type` is `kCentral` or `kBridge`.
   static Pair CreatePair(LinkType type, Router& a, Router& b, InitialState initial_state);
 
   // RouterLink:

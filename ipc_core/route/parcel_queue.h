@@ -15,50 +15,58 @@
 
 namespace ipc_core {
 
-// Takes the parcels of one sequence in any order and hands them out in theirs. It holds memory only
-// for the parcels that it has, whatever their numbers, and destroys none before it is itself
-// destroyed, since its user holds a lock. Not thread-safe.
+// Puts the parcels of one sequence in order: they may be added in any order, and are taken out by
+// their numbers. The queue needs memory only for the parcels that it contains, however high their
+// numbers are. The router uses the queue under its lock, so the queue destroys no parcel before it
+// is itself destroyed. Not thread-safe.
 class ParcelQueue {
  public:
-  // How far beyond `base` a parcel's number or the final length may lie.
+  // The highest difference that is allowed between `base` and a parcel's number or the final
+  // length.
   static constexpr uint64_t kWindow = 1'000'000;
 
   enum class Outcome {
     kAccepted,
-    // It contradicts what the queue has already been told.
+    // The parcel or length contradicts what is already in the queue. For example, the number is
+    // already taken.
     kRefused,
     kTooFarAhead,
   };
 
   explicit ParcelQueue(SequenceNumber base = 0) : base_(base) {}
 
-  // The number of the next parcel to hand out.
+  // Returns the number of the parcel that `Pop` returns next.
   SequenceNumber base() const { return base_; }
 
-  // The parcels that can be popped now, one after the other.
+  // Returns how many parcels `Pop` can return before it comes to a missing one.
   size_t available_count() const { return available_.size(); }
+  // Returns the number of bytes in these parcels.
   uint64_t available_bytes() const { return available_bytes_; }
 
-  // The length of the sequence as far as it has come without a gap.
+  // Returns the length of the sequence up to the first missing parcel.
   SequenceNumber current_length() const { return base_ + available_.size(); }
   const std::optional<SequenceNumber>& final_length() const { return final_length_; }
   bool ExpectsMore() const { return final_length_ != current_length(); }
   bool IsFullyConsumed() const { return final_length_ == base_; }
 
-  // Takes `parcel` in under its sequence number. Unless it is accepted the caller keeps it.
+  // Adds `parcel` at the place that its sequence number says. If the parcel isn't accepted, it
+  // stays with the caller.
   [[nodiscard]] Outcome Push(std::unique_ptr<Parcel>& parcel);
 
-  // Null if none is available. The size of a parcel's data must not change while it is here.
+  // Returns the next parcel, or null if it hasn't arrived. The size of its data must not change
+  // while it is in the queue.
   Parcel* head() const { return available_.empty() ? nullptr : available_.front().get(); }
   std::unique_ptr<Parcel> Pop();
 
-  // Counts the next parcel as pushed and popped. False if the queue holds any, or expects none.
+  // Skips the number of the next parcel, as if the parcel had been added and taken out. Returns
+  // false and does nothing if the queue contains a parcel or the sequence has ended.
   [[nodiscard]] bool TrySkipNext();
 
-  // Accepted once, and only if no parcel lies beyond it.
+  // Sets the length at which the sequence ends. This is accepted only once, and only if all parcels
+  // in the queue have lower numbers.
   [[nodiscard]] Outcome SetFinalLength(SequenceNumber length);
 
-  // Ends the sequence at its first gap, and returns the parcels beyond.
+  // Ends the sequence at the first missing parcel. Removes and returns the parcels after it.
   [[nodiscard]] std::vector<std::unique_ptr<Parcel>> TerminateAtCurrentLength();
 
  private:

@@ -1,5 +1,5 @@
-// Puts, moves, merges and closes portals at random on several nodes, and compares all that arrives
-// with a model that knows nothing of routers.
+// Sends, moves, merges and closes portals at random on several nodes. Compares everything that
+// arrives with a simple model, which knows only portals and no routers.
 
 #include <gtest/gtest.h>
 
@@ -16,20 +16,21 @@
 namespace ipc_core {
 namespace {
 
-// Runs with threads take a fifth as many.
+// The number of runs for each topology. The test with several threads makes a fifth as many.
 constexpr uint64_t kSeeds = 30;
 
 struct Topology {
   const char* name;
-  // 'B' for a broker, 'S' for a broker whom the others take for an untrusted peer, 'n' for another
-  // node.
+  // One letter for each node: 'B' is a broker, 'S' is a broker that the others treat as an
+  // untrusted peer, and 'n' is a node that isn't a broker.
   std::string_view nodes;
   std::vector<std::pair<size_t, size_t>> connections;
-  // Buffers go through the broker, so that link states and payloads can be late.
+  // Shared memory buffers are sent through the broker, so that link states and payloads may arrive
+  // late.
   bool relays = false;
   bool cuts_a_connection = false;
-  // Where two brokers introduce the same pair at once, each of the pair may keep another link, and
-  // both are lost. Routes may break then, but only at both ends.
+  // True if routes may break, but then at both ends. That also happens if two brokers introduce the
+  // same two nodes at the same time: each node may keep a different link, and then both links end.
   bool may_break = cuts_a_connection;
 };
 
@@ -57,9 +58,10 @@ struct End {
   enum class State { kHeld, kInParcel, kClosed };
 
   State state = State::kHeld;
-  // A thread is using the handle.
+  // True while a thread uses the handle.
   bool is_busy = false;
-  // Stays where it is to the last, so that portals can always move.
+  // True if the portal is never moved, merged or closed, so that other portals can always be sent
+  // over it.
   bool is_pinned = false;
   size_t node = 0;
   Handle handle = kInvalidHandle;
@@ -68,7 +70,7 @@ struct End {
   uint64_t received = 0;
 };
 
-// What a parcel begins with.
+// The first bytes of every parcel that this test sends.
 struct Label {
   const End* sender;
   uint64_t number;
@@ -94,7 +96,7 @@ class RandomRun {
 
   TestNetwork& network() { return network_; }
 
-  // Any number of threads may do this at once.
+  // May be called by several threads at the same time.
   void Step(std::mt19937_64& random) {
     std::unique_lock lock(mutex_);
     if (++num_steps_ == 300 && topology_.cuts_a_connection) network_.Cut(last_transport_);
@@ -135,7 +137,8 @@ class RandomRun {
  private:
   using Lock = std::unique_lock<std::mutex>;
 
-  // The model changes before the core is called, and other threads go on meanwhile.
+  // Calls `function`, which calls the core, without the lock, so that other threads can continue.
+  // The caller must have changed the model before.
   template <typename Function>
   static auto Unlocked(Lock& lock, Function function) {
     lock.unlock();
@@ -190,7 +193,8 @@ class RandomRun {
     Label label = {&end, end.sent++, {}};
     std::vector<Handle> handles;
     for (End*& attached : label.attached) {
-      // A portal that got into its own queue, by whatever way, could never be reached again.
+      // Nothing is attached while the peer of `end` is itself in a parcel. Otherwise, a portal
+      // could end up in its own queue, where nobody could ever reach it.
       if (random() % 2 || end.peer->state == End::State::kInParcel) break;
       attached = Claim(random, [&](const End& other) {
         return other.node == end.node && !other.is_pinned && &other != end.peer;
@@ -252,7 +256,8 @@ class RandomRun {
     EXPECT_EQ(Unlocked(lock, [&] { return Api().Close(end.handle, 0, nullptr); }), Result::kOk);
   }
 
-  // Lets everything arrive. What is still in a parcel then was lost with a closed portal.
+  // Delivers and receives everything. Portals that are still in a parcel afterwards were lost
+  // together with a closed portal.
   void Settle(Lock& lock) {
     for (bool is_moving = true; is_moving;) {
       network_.DeliverAll();
@@ -290,7 +295,8 @@ TEST_P(RandomRoutesTest, EverythingArrivesInWhateverOrderTheLinksDeliver) {
     SCOPED_TRACE(seed);
     RandomRun run(seed, GetParam());
     std::mt19937_64 random(seed);
-    // From a network that lags far behind to one that is always up to date.
+    // Depending on the seed, messages are delivered much more slowly than they are sent, or almost
+    // at once.
     const uint64_t deliveries_per_step = 2 + seed % 7;
     for (int step = 0; step < 500; ++step) {
       run.Step(random);

@@ -1,4 +1,4 @@
-// The flow of parcels through a router, and how it ends.
+// How a router forwards parcels, and how routes are closed or disconnected.
 
 #include "ipc_core/route/router.h"
 
@@ -18,14 +18,16 @@ using Outcome = ParcelQueue::Outcome;
 
 constinit std::atomic<size_t> num_given_up = 0;
 
-// An edge has at most one link unless a route is being shortened, and then it isn't closed.
+// Takes the link of an edge that is being closed. An edge has a second link only while the route is
+// being shortened, and isn't closed during that time.
 base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
   return edge.current_link() ? edge.TakeCurrentLink() : edge.TakeRetiringLink();
 }
 
-// A sound neighbour leaves no parcel beyond a gap when its link retires. One that was left could
-// hold this portal's new peer, and nothing would ever end the route, not even the neighbour's
-// death.
+// Returns true if a parcel that came over `retired_link` still waits for an earlier one that is
+// missing. A correct neighbour sends all parcels before its link retires. The waiting parcel could
+// contain this portal's new peer. Then nothing would ever close the route, not even the end of the
+// neighbour's process.
 bool HasLeftAGap(RouterLink* retired_link, const ParcelQueue& queue) {
   const RemoteRouterLink* link = retired_link ? retired_link->GetRemoteLink() : nullptr;
   return link && link->highest_received() > queue.current_length();
@@ -33,9 +35,11 @@ bool HasLeftAGap(RouterLink* retired_link, const ParcelQueue& queue) {
 
 }  // namespace
 
-// What a flush has decided under the lock, and does without it.
+// What `Flush` has decided to do while it held the lock. `Perform` does it after the lock was
+// released.
 struct Router::FlushWork {
-  // First, so that handlers run after everything else is done.
+  // Declared first, so that it is destroyed last: its destructor calls the application's handlers,
+  // and everything else must be done by then.
   PendingTrapEvents events;
   Deliveries deliveries;
   std::vector<std::unique_ptr<Parcel>> undeliverable;
@@ -45,7 +49,8 @@ struct Router::FlushWork {
   LinkRef retired_bridge_link;
   bool became_stable = false;
 
-  // Links that have carried their last parcel, and the lengths to tell over them.
+  // Links that have carried their last parcel, and the lengths of the sequences that the neighbours
+  // at their other ends have to be told.
   LinkRef dead_outward_link;
   std::optional<SequenceNumber> final_outbound_length;
   LinkRef dead_inward_link;
@@ -53,7 +58,7 @@ struct Router::FlushWork {
   SequenceNumber final_inbound_length = 0;
   bool must_disconnect = false;
 
-  // The outward link, if it is central, stays, and may have become lockable.
+  // The outward link, if it is central, stays in use, and may have become lockable.
   LinkRef lockable_link;
   bool is_proxy = false;
   bool is_settled_bridge = false;
@@ -77,8 +82,8 @@ Router::MultiLock::~MultiLock() {
 Router::Router() : APIObject(kKind) {}
 
 Router::~Router() {
-  // One thread may have added a trap while another was closing the portal, and may now be taking it
-  // back.
+  // Another thread may have added a trap while the portal was being closed, and may now be removing
+  // that trap. So the traps are removed under the lock.
   PendingTrapEvents events;
   base::AutoLock hold(lock_);
   traps_.RemoveAll(events);
@@ -113,7 +118,8 @@ void Router::SetOutwardLink(LinkRef link) {
   Flush(FlushMode::kForceBypassAttempt);
 }
 
-// False if the route takes no more parcels. The caller then keeps this one.
+// Sends a parcel that the application has put on this portal. Returns false if the route takes no
+// more parcels. `parcel` then stays with the caller.
 bool Router::SubmitOutboundParcel(std::unique_ptr<Parcel>& parcel) {
   LinkRef link;
   Outcome outcome = Outcome::kAccepted;
@@ -148,7 +154,7 @@ bool Router::ReceiveInboundParcel(std::unique_ptr<Parcel> parcel) {
     outcome = inbound_parcels_.Push(parcel);
     if (inbound_parcels_.available_count() > available_before)
       traps_.NotifyNewLocalParcel(StatusLocked(), events);
-    // The common case: a portal on a route at rest has nothing more to do.
+    // The common case: the route isn't being changed, and a portal has nothing to forward.
     if (outcome == Outcome::kAccepted && IsPortalLocked() && outward_edge_.is_settled() &&
         !peer_closure_received_) {
       return true;
@@ -193,7 +199,8 @@ Outcome Router::EndSequence(LinkType link_type, SequenceNumber length) {
   base::AutoLock hold(lock_);
   ParcelQueue& queue = IsOutward(link_type) ? inbound_parcels_ : outbound_parcels_;
   if (queue.final_length()) {
-    // A disconnection may have cut the sequence short while the notice was on its way.
+    // The closure is harmless if the sequence has already ended earlier: the route may have been
+    // disconnected while the closure was on its way.
     const bool is_harmless = link_type != LinkType::kBridge && length >= *queue.final_length();
     return is_harmless ? Outcome::kAccepted : Outcome::kRefused;
   }
@@ -238,16 +245,19 @@ void Router::ReceiveLinkDisconnected(const RouterLink& link) {
     if (link.is_finished()) return;
     RouterLink* retiring_link = outward_edge_.retiring_link();
     if (retiring_link == &link) {
-      // A proxy's node may end as soon as it has passed everything on. How much that was, the new
-      // neighbour may still have to tell, unless this router is being bypassed itself.
+      // `link` leads to a proxy that is being bypassed. The proxy's process may exit as soon as it
+      // has forwarded everything, so perhaps no parcel is missing. To find out, this router may
+      // have to wait until its new neighbour tells how many parcels came through the proxy. A
+      // router that is being bypassed itself gets no new neighbour.
       const bool is_being_bypassed =
           inward_edge_ ? inward_edge_->is_retiring() : bridge_edge_ && bridge_edge_->is_retiring();
       may_be_complete =
           !is_being_bypassed && outward_edge_.LinkFor(outbound_parcels_.base()) != &link;
       if (may_be_complete) outward_edge_.set_retiring_link_lost();
     } else if (retiring_link && !retiring_link->GetRemoteLink()) {
-      // The proxy or bridge that `link` was to bypass either has all its parcels and passes them
-      // on, or loses the same node link and tells us.
+      // `link` is the new outward link. The retiring one leads to a proxy or bridge on this node.
+      // That router either has all its parcels and still forwards them, or has lost the same node
+      // link and will report the disconnection.
       disconnects_after_retiring_ = true;
       return;
     }
@@ -263,7 +273,7 @@ void Router::DisconnectLink(RouterLink* link) {
 }
 
 void Router::Flush(FlushMode mode) {
-  // The links that are dropped may hold the last references.
+  // The links that are dropped below may hold the last references to this router.
   const RouterRef self = this;
   FlushWork work;
   {
@@ -327,8 +337,13 @@ void Router::CollectRetiredLinksLocked(FlushWork& work) {
 
 void Router::CollectClosuresLocked(FlushWork& work) {
   if (outward_edge_.is_retiring()) {
-    // Nobody can close a link before this side is stable on it. Had a neighbour's word for that
-    // been taken, the routers around the retiring link would wait for each other for ever.
+    // A link can't be closed before both sides have marked it as stable, and this side does so only
+    // after the old link has retired. So a neighbour that closes the link now is lying. If this
+    // router waited for the old link all the same, it and the routers around that link would wait
+    // for each other forever.
+    //
+    // The route is also disconnected if the old link is lost, and the number of parcels that should
+    // have come over it shows that some are missing.
     work.must_disconnect =
         !inbound_parcels_.ExpectsMore() ||
         (outward_edge_.is_retiring_link_lost() && !outward_edge_.awaits_length_from());
@@ -345,7 +360,8 @@ void Router::CollectClosuresLocked(FlushWork& work) {
     work.final_outbound_length = outbound_parcels_.final_length();
   } else if (!inbound_parcels_.ExpectsMore()) {
     work.dead_outward_link = outward_edge_.TakeCurrentLink();
-    // Nobody will read what still waits for a link, and the portals in it have peers to tell.
+    // The peer has closed, so nobody will read the parcels that still wait for a link. They are
+    // destroyed, because the portals in them have peers that must learn of it.
     while (outbound_parcels_.head()) work.undeliverable.push_back(outbound_parcels_.Pop());
   }
 
@@ -369,8 +385,9 @@ void Router::Perform(FlushWork& work) {
     if (work.final_outbound_length) {
       work.dead_outward_link->SendRouteClosed(*work.final_outbound_length);
     } else if (!work.dead_outward_link->GetRemoteLink()) {
-      // A peer that has closed makes nothing of this. But another node may have ended the sequence
-      // over a link that was retiring, and then the peer would wait for ever.
+      // If the peer has closed, it ignores this message. But the peer may also be open: another
+      // node may have sent a false closure over a link that was retiring. Without the message, the
+      // peer would then wait forever.
       work.dead_outward_link->SendRouteDisconnected();
     }
     work.dead_outward_link->Deactivate();
@@ -379,7 +396,8 @@ void Router::Perform(FlushWork& work) {
     work.dead_inward_link->SendRouteClosed(work.final_inbound_length);
     work.dead_inward_link->Deactivate();
   }
-  // The two routers of a bridge each drop their side, which frees the link.
+  // A bridge link needs no `Deactivate`: it is destroyed when both routers of the bridge have
+  // released their side.
   if (work.dead_bridge_link) work.dead_bridge_link->SendRouteClosed(work.final_inbound_length);
 
   if (work.is_settled_bridge) TryBypassBridge();
@@ -387,7 +405,8 @@ void Router::Perform(FlushWork& work) {
     work.lockable_link->WakeOtherSideIfWaiting();
 }
 
-// True if this router is on a central link and has no link that retires.
+// Marks this side of the central link as stable, and returns true, if the router's outward link is
+// central and none of its links is retiring.
 bool Router::MarkStableIfSettledLocked() {
   if (!outward_edge_.is_settled() || (inward_edge_ && inward_edge_->is_retiring())) return false;
   RouterLink& link = *outward_edge_.current_link();

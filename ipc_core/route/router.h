@@ -34,44 +34,70 @@ class RemoteRouterLink;
 
 enum class FlushMode {
   kNormal = 0,
-  // The outward link may have become lockable: a proxy tries to have itself bypassed, and a
-  // neighbour that waits for the link is woken.
+  // `Flush` also uses the lock on the outward link, which may have become available: a proxy tries
+  // to have itself bypassed, and a neighbour that waits for the lock is woken.
   kForceBypassAttempt = 1,
 };
 
-// One station of a route. The routers at its two ends are the portals, and mostly there are no
-// others:
+// A router is one element of a route, which is a chain of routers that carries parcels between two
+// portals. The words that are used in all of `ipc_core/`:
 //
-//   portal ══ portal                           ══ is the central link
+//   node       A process's part in the IPC core (`Node`).
+//   node link  The connection between two nodes (`NodeLink`). It carries many routes.
+//   parcel     A message that travels along a route: bytes and attached objects (`Parcel`).
+//   portal     The router at one end of a route. The application has a handle to it. The portal at
+//              the other end is its peer.
+//   link       Connects two neighbouring routers (`RouterLink`).
+//   sublink    A link between routers on two nodes, as one of the many in a node link.
 //
-// A portal that is sent to another node leaves its router behind as a proxy, and two portals that
-// are merged stay as a bridge:
+// A new route has two routers. The link between them is the central link (══):
 //
-//   portal ══ proxy ── portal                  portal ══ router ~ router ══ portal
+//   portal ══ portal
 //
-// Both forward parcels until their neighbours have a central link of their own and everything that
-// was under way has passed. Parcels may overtake each other meanwhile, so they are numbered, and
-// every router puts them in order. "Outward" is toward the central link, "inward" away from it;
-// inbound parcels travel inward.
+// When the application sends the right portal to another node, that node creates a new router,
+// which is the portal from then on. The old router stays as a proxy, which forwards parcels over a
+// peripheral link (──):
 //
-// Any thread may call a router, but with no lock held: it may call other routers, node links and
-// the application's handlers before it returns. It does none of this, and lets go of no parcel,
-// link or router, under its own lock.
+//   portal ══ proxy ── portal
 //
-// An operation for a neighbour's message answers false if no sound neighbour would have sent that.
+// When the application merges two portals, their routers become a bridge (~~) between the routes:
+//
+//   portal ══ router ~~ router ══ portal
+//
+// Proxies and bridges are bypassed as soon as possible: their two neighbours get a new central link
+// to each other. The old links are then retiring, or "decaying": they only carry the parcels that
+// were already sent toward the proxy or bridge, which is destroyed afterwards. Parcels on the new
+// link can overtake those on the old links. So parcels are numbered, and every router puts them in
+// order.
+//
+// Directions are relative to the central link. Outward is toward the central link, and inward is
+// away from it, toward the portal in the router's own half of the route. Inbound parcels travel
+// inward, and outbound parcels outward:
+//
+//              ── outward ──▶           ◀── outward ──
+//   portal ────── proxy ═══════════════════ proxy ────── portal
+//              ◀── inward ───           ─── inward ──▶
+//
+// A router may be used on any thread. The caller must hold no lock, because the router may call
+// other routers, node links and the application's handlers before it returns. While a router holds
+// its own lock, it calls none of them, and destroys no parcel, link or router.
+//
+// A function that handles a message from a neighbour returns false if the message is invalid: a
+// correct neighbour would never send it. The node link over which it came then ends.
 class Router final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kPortal;
 
   using Pair = std::pair<base::scoped_refptr<Router>, base::scoped_refptr<Router>>;
 
-  // A portal that keeps what is put on it until it has an outward link.
+  // Creates a portal without an outward link. Until it gets one, it keeps the parcels that the
+  // application puts on it.
   Router();
 
-  // The two portals of a new route.
+  // Creates a route on this node and returns its two portals.
   static Pair OpenPair();
 
-  // ---- The portal: the entries of `IpcCoreApi` (router_portal.cc) ----
+  // ---- The functions of `IpcCoreApi` for portals (router_portal.cc) ----
 
   Result Close() override;
   bool CanSendFrom(Router& sender) override;
@@ -89,74 +115,90 @@ class Router final : public APIObject {
                  uint32_t* satisfied_flags, PortalStatus* status);
   Result TakeTrapBack(TrapEventHandler handler, uint64_t context);
 
-  // ---- The flow of parcels, and its end (router.cc) ----
+  // ---- Forwarding parcels and closing routes (router.cc) ----
 
-  // Whether any router still exists that the application has given up: closed, merged or sent away.
+  // Returns true if a router still exists whose portal the application has closed, merged or sent
+  // to another node.
   static bool IsAnyGivenUp();
 
-  // For a router without one. If it is disconnected, so is `link`.
+  // Sets the outward link of a router that has none. If the router is disconnected, disconnects
+  // `link` as well.
   void SetOutwardLink(base::scoped_refptr<RouterLink> link);
 
-  // A parcel from the outward link, and one from the inward or bridge link. One that has no place
-  // in its sequence is dropped; one that is too far ahead disconnects the route. Always true.
+  // Takes a parcel that came over the outward link. Drops the parcel if its number was already used
+  // or lies beyond the end of the sequence. Disconnects the route if the number is too high (see
+  // `ParcelQueue::kWindow`). Always returns true.
   bool ReceiveInboundParcel(std::unique_ptr<Parcel> parcel);
+  // Takes a parcel that came over the inward link or over the bridge, and otherwise does the same
+  // as `ReceiveInboundParcel`.
   bool ReceiveOutboundParcel(std::unique_ptr<Parcel> parcel);
 
-  // The sequence that comes over a link of this type ends at `sequence_length`.
+  // Handles the closure of the portal in the direction of a link of this type. That portal has sent
+  // `sequence_length` parcels in all, some of which may still be on their way.
   bool ReceiveRouteClosed(LinkType link_type, SequenceNumber sequence_length);
 
-  // The route is broken beyond a link of this type. All neighbours are told, after the parcels that
-  // other threads are still handing to them. A portal keeps what it has without a gap. Always true.
+  // Disconnects this router, because the route is broken beyond a link of this type. All neighbours
+  // are told, but only after other threads have finished sending parcels to them. A portal keeps
+  // the parcels that have arrived, up to the first missing one. Always returns true.
   //
-  // `source` is this router's link to the node that says so, if one does. Once the router has
-  // finished with that link, it breaks nothing.
+  // `source` is the link over which another node has reported the disconnection, if one has. If the
+  // router has finished with that link, this function does nothing.
   bool ReceiveRouteDisconnected(LinkType link_type, const RouterLink* source = nullptr);
 
-  // The node link that carried `link` is gone. What it has delivered still reaches the portal, and
-  // if the router has finished with `link`, nothing is broken.
+  // Handles the end of the node link that carried `link`. Parcels that have arrived over `link`
+  // still reach the portal. If the router has finished with `link`, the route stays connected.
   void ReceiveLinkDisconnected(const RouterLink& link);
 
-  // Does whatever has become possible: sends parcels, drops links that have retired, passes a
-  // closure on, begins to shorten the route.
+  // Does everything that has become possible: sends parcels, drops links that have finished
+  // retiring, passes on a closure, and begins to shorten the route.
   void Flush(FlushMode mode = FlushMode::kNormal);
 
   // ---- Moving a portal to another node (router_transfer.cc) ----
 
-  // Prepares this portal for being replaced by a router at the other end of `node_link`. One of the
-  // next two must follow: the first after the descriptor was transmitted, the second, which
-  // disconnects the route, if it won't be.
+  // Prepares this portal for its move to the node at the other end of `node_link`. Returns the
+  // description from which that node creates the new router. The caller must then send the
+  // descriptor and call `StartProxying`, or call `CancelTransfer`.
   RouterDescriptor DescribeForTransfer(NodeLink& node_link);
+  // Makes this router a proxy for the new router. To be called after the descriptor was sent.
   void StartProxying();
+  // Disconnects the route, because the descriptor can't be sent.
   void CancelTransfer();
 
-  // The router that takes over, for a descriptor that came in a parcel for `arrival_sublink`. Null
-  // if the descriptor is unsound.
+  // Creates the router that takes over from a portal on another node. `descriptor` came over
+  // `node_link`, in a parcel for the sublink `arrival_sublink`. Returns null if the descriptor is
+  // invalid.
   static base::scoped_refptr<Router> CreateFromDescriptor(const RouterDescriptor& descriptor,
                                                           NodeLink& node_link,
                                                           SublinkId arrival_sublink);
 
   // ---- Shortening a route (router_reduction.cc) ----
 
-  // Makes a bridge of this portal and `other`.
+  // Makes this portal and `other` the two routers of a bridge.
   Result Merge(Router& other);
 
-  // The proxy at the other end of `requester` wants this router to link to the one beyond it, which
-  // has `target_sublink` on the link between `target_node` and the proxy's node.
+  // Handles a proxy's request to be bypassed. The proxy is at the other end of `requester`. This
+  // router is to get a link to the router on the other side of the proxy. That router is on
+  // `target_node`, and `target_sublink` is its link to the proxy.
   bool ReceiveBypassRequest(RemoteRouterLink& requester, const NodeName& target_node,
                             SublinkId target_sublink);
 
-  // `new_sublink` of `node_link` is to replace the outward link, over which the parcels below
-  // `inbound_length` still come.
+  // Handles the offer of a new link, which is to replace the outward link: the sublink
+  // `new_sublink` of `node_link`. Parcels with numbers below `inbound_length` still come over the
+  // old link.
   bool ReceiveBypassLink(NodeLink& node_link, SublinkId new_sublink, FragmentRef new_link_state,
                          SequenceNumber inbound_length);
 
-  // To a proxy or bridge whose neighbours have their new link: how far each sequence passes through
-  // it. In the second form one neighbour is on its own node, so it knows the other length.
+  // Tells a proxy or bridge, whose neighbours now have a link to each other, how many parcels it
+  // still has to forward: the inbound ones with numbers below `inbound_length` and the outbound
+  // ones with numbers below `outbound_length`.
   bool ReceiveStopProxying(SequenceNumber inbound_length, SequenceNumber outbound_length);
+  // Does the same if one neighbour of the proxy or bridge is on this node. The other length is then
+  // already known here.
   bool ReceiveStopProxyingToLocalPeer(SequenceNumber outbound_length);
 
-  // The answer to `offered_link`, which this router has offered: how far the proxy still forwards
-  // to it.
+  // Handles the reply to a link that this router has offered, `offered_link`. The bypassed proxy
+  // forwards only the parcels with numbers below `inbound_length` to this router. All others come
+  // over the new link.
   bool ReceiveProxyStopping(const RouterLink& offered_link, SequenceNumber inbound_length);
 
  private:
@@ -165,8 +207,8 @@ class Router final : public APIObject {
   using Deliveries = std::vector<std::pair<LinkRef, std::unique_ptr<Parcel>>>;
   using LentParcels = std::map<Transaction, std::unique_ptr<Parcel>>;
 
-  // Holds the locks of up to four routers, taken in the order of their addresses. A router may be
-  // named twice.
+  // Holds the locks of up to four routers. It acquires them in the order of the routers' addresses,
+  // so that two threads can't deadlock. The same router may be listed twice.
   class [[nodiscard]] MultiLock {
    public:
     MultiLock(std::initializer_list<Router*> routers);
@@ -179,14 +221,17 @@ class Router final : public APIObject {
     size_t count_ = 0;
   };
 
-  // The links to the router that replaces this one. Nothing may be sent over them before its
-  // descriptor has been. Either is null if the node link refused it.
+  // The links to the new router on another node, which `DescribeForTransfer` has prepared. Nothing
+  // may be sent over them before the descriptor was sent. A link is null if the node link has
+  // refused it.
   struct Departure {
     LinkRef inward_link;
-    // Set if the peer is on this node, and gets a link of its own to the new router.
+    // The portal's peer, if it is on this node. It then gets its own link to the new router,
+    // `peer_link`.
     RouterRef local_peer;
     LinkRef peer_link;
-    // The new router's reference to the state of `peer_link`.
+    // A reference to the state of `peer_link`. It belongs to the new router, which gets it with the
+    // descriptor.
     FragmentRef shared_state;
   };
 
@@ -194,7 +239,8 @@ class Router final : public APIObject {
 
   ~Router() override;
 
-  // Functions whose names end in `Locked` need the locks of all routers that they touch.
+  // To call a function whose name ends in `Locked`, the caller must hold the locks of all routers
+  // that the function uses.
 
   // router_portal.cc
   bool CollectAttachments(std::span<const Handle> handles, Parcel::Objects& objects);
@@ -215,7 +261,8 @@ class Router final : public APIObject {
   PortalStatus StatusLocked() const;
   void UpdateStatusLocked(PendingTrapEvents& events);
   bool MarkStableIfSettledLocked();
-  // Takes the parcels that have a link to go on. `Deliver` must follow, without the lock.
+  // Removes the parcels that can be forwarded now from their queues, and returns them with their
+  // links. The caller must then release the lock and call `Deliver`.
   [[nodiscard]] Deliveries TakeDeliveriesLocked();
   void Deliver(Deliveries deliveries);
   void CollectRetiredLinksLocked(FlushWork& work);
@@ -256,35 +303,41 @@ class Router final : public APIObject {
   void BypassBridgeFromLocalPeer(RouterRef partner, RouterRef peer, LinkRef partner_link,
                                  FragmentRef state);
 
-  // Guards all below.
+  // Guards all members below.
   base::Lock lock_;
 
-  // The inbound sequence got its end while this was a portal.
+  // True if the end of the inbound sequence has become known while this router was a portal.
   bool peer_closure_received_ = false;
   bool is_disconnected_ = false;
   bool is_given_up_ = false;
-  // The new outward link has broken while a neighbour on this node still passes on older parcels.
+  // True if the new outward link has broken while the retiring one, which leads to a router on this
+  // node, still brings older parcels. The route is disconnected once they have arrived.
   bool disconnects_after_retiring_ = false;
   uint32_t status_flags_ = 0;
   TrapList traps_;
 
   LinkEdge outward_edge_;
-  // A proxy has the first, each router of a bridge the second.
+  // A proxy has an `inward_edge_`, and each router of a bridge a `bridge_edge_`. A portal has
+  // neither.
   std::optional<LinkEdge> inward_edge_;
   std::optional<LinkEdge> bridge_edge_;
-  // From `DescribeForTransfer` until the descriptor has left.
+  // Exists from `DescribeForTransfer` until `StartProxying` or `CancelTransfer`.
   std::unique_ptr<Departure> departure_;
 
   ParcelQueue inbound_parcels_;
   ParcelQueue outbound_parcels_;
-  // Calls of `Deliver` that are due or running, and the links that the last of them disconnects.
+  // The number of calls of `Deliver` that are running or still have to be made.
   size_t num_deliveries_ = 0;
+  // The links that the last of these calls disconnects. Otherwise the disconnection could overtake
+  // parcels that other threads are sending.
   std::vector<LinkRef> links_to_disconnect_;
 
-  // A two-phase get reads the head of `inbound_parcels_`, which stays there.
+  // True during a two-phase get that isn't overlapped. The application then reads the first parcel
+  // of `inbound_parcels_`, which stays in the queue.
   bool get_in_place_ = false;
-  // The parcels of overlapped gets, and of two-phase puts.
+  // The parcels of overlapped two-phase gets.
   LentParcels pending_gets_;
+  // The parcels of two-phase puts.
   LentParcels pending_puts_;
 };
 

@@ -11,30 +11,34 @@
 
 namespace ipc_core {
 
-// How a portal crosses a node link: all that the other node needs to make the router that takes
-// over. These are the bytes on the wire. The new sublinks are on the link that carries them.
+// Describes a portal that moves to another node. From this description, the other node creates the
+// router that takes over. The struct is sent byte by byte, so its layout must not change. The new
+// sublinks belong to the node link over which the descriptor is sent.
 struct RouterDescriptor {
+  // A value of `flags`: the portal's peer is closed.
   static constexpr uint8_t kPeerClosed = 1;
-  // The portal's peer was on the old node, and has a central link to the new router already.
+  // A value of `flags`: the portal's peer is on the old node, and already has a central link to the
+  // new router.
   static constexpr uint8_t kProxyAlreadyBypassed = 2;
 
-  // With `kPeerClosed`: how many parcels the peer has sent.
+  // If `kPeerClosed` is set, the number of parcels that the peer has sent in all.
   SequenceNumber closed_peer_sequence_length = 0;
-  // The new router's outward link.
+  // The sublink of the new router's outward link.
   SublinkId new_sublink{};
-  // With `kProxyAlreadyBypassed`, and null without: the state of `new_sublink`. One of its
-  // references is the receiver's.
+  // If `kProxyAlreadyBypassed` is set, the shared state of the link `new_sublink`. One reference to
+  // this state belongs to the receiver. Otherwise null.
   FragmentDescriptor new_link_state_fragment;
-  // With `kProxyAlreadyBypassed`: the link over which the old router passes on what it still has.
+  // If `kProxyAlreadyBypassed` is set, the sublink over which the old router forwards the parcels
+  // that it still has. This link retires from the beginning.
   SublinkId new_decaying_sublink{};
   SequenceNumber next_outgoing_sequence_number = 0;
   SequenceNumber next_incoming_sequence_number = 0;
-  // Inbound parcels below this come over `new_decaying_sublink`.
+  // Inbound parcels with numbers below this come over `new_decaying_sublink`.
   SequenceNumber decaying_incoming_sequence_length = 0;
   uint8_t flags = 0;
   uint8_t padding[7] = {};
-  // Unless all zero: the new router is to bypass the old one at once, toward this node, where the
-  // peer has that sublink on the link to the old node.
+  // If this is a valid name, the new router has to bypass the old one at once. The old router's
+  // outward neighbour is on this node, and `proxy_peer_sublink` is its link to the old router.
   NodeName proxy_peer_node_name;
   SublinkId proxy_peer_sublink{};
 };

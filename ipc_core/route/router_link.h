@@ -20,64 +20,72 @@ class RemoteRouterLink;
 class Router;
 class RouterLinkState;
 
-// How a router reaches a neighbour, on its own node or another. Any thread may use it.
+// Connects a router to one of its neighbours, on the same node or on another. Each of the two
+// routers has a `RouterLink` object for its own side. May be used on any thread.
 class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
  public:
-  // ---- These reach no router and no node link, so a router calls them with its lock held. ----
+  // ---- These functions call no router and no node link. A router may call them under its lock.
+  // ----
 
   virtual LinkType GetLinkType() const = 0;
 
-  // Null for a peripheral link, and while the memory in which it lies hasn't arrived. The
-  // operations on the state then answer false; only being stable is remembered.
+  // Returns the state that the two routers of a central link share. Returns null for a peripheral
+  // link, and while the shared memory that contains the state hasn't arrived. Without a state, the
+  // functions below that use it return false. Only `MarkOwnSideStable` takes effect later, when the
+  // state arrives.
   virtual RouterLinkState* GetSharedState() const = 0;
 
-  // The neighbour, if it is on this node and hasn't deactivated its side.
+  // Returns the neighbour if it is on this node and hasn't deactivated its side. Otherwise returns
+  // null.
   virtual base::scoped_refptr<Router> GetLocalPeerRouter() = 0;
-  // Null for a local link.
+  // Returns this link, or null if the neighbour is on this node.
   virtual RemoteRouterLink* GetRemoteLink() = 0;
 
-  // The operations of `RouterLinkState`, for this side.
+  // These functions call the function of `RouterLinkState` with a similar name, for this side.
   virtual void MarkOwnSideStable() = 0;
   [[nodiscard]] virtual bool TryLockStateForBypass(const NodeName& requester) = 0;
   [[nodiscard]] virtual bool TryLockStateForClosure() = 0;
   virtual void UnlockState() = 0;
   virtual bool AcceptsBypassRequestFrom(const NodeName& requester) = 0;
 
-  // Whether this side's router has finished with the link. Until it is deactivated the router may
-  // still hear of its end, which is then no longer that of the route.
+  // Returns true if this side's router needs the link no longer. Until the link is deactivated, the
+  // router may still be told that the link has ended, and must then keep its route.
   bool is_finished() const { return is_finished_; }
   void set_finished() { is_finished_ = true; }
 
-  // ---- These may call any router, also the caller: no lock may be held. ----
+  // ---- These functions may call any router, even the caller. The caller must hold no lock. ----
 
-  // Runs `callback` at once if there is a state, else when it arrives.
+  // Runs `callback` when there is a shared state, which may be at once.
   virtual void WhenSharedStateReady(base::OnceClosure callback) = 0;
 
-  // `Parcel::AllocateData`, in the place from where this link sends fastest.
+  // Calls `Parcel::AllocateData` with the memory from which this link sends fastest.
   virtual void AllocateParcelStorage(size_t num_bytes, bool allow_partial, Parcel& parcel) = 0;
 
   virtual void SendParcel(std::unique_ptr<Parcel> parcel) = 0;
-  // The sequence that travels toward the neighbour ends at this length.
+  // Tells the neighbour that this side sends no more than `sequence_length` parcels in all.
   virtual void SendRouteClosed(SequenceNumber sequence_length) = 0;
   virtual void SendRouteDisconnected() = 0;
 
-  // If the neighbour waits to lock the link and now can, has it flushed and answers true.
+  // If the neighbour waits for the lock on this link and can now get it, flushes the neighbour and
+  // returns true.
   virtual bool WakeOtherSideIfWaiting() = 0;
 
-  // The messages of route reduction; see `Router::ReceiveBypassRequest` and those after it. A local
-  // link needs none of them.
+  // The messages that shorten a route. `Router` has a function for each of them, which explains it:
+  // see `Router::ReceiveBypassRequest` and the functions after it. A link within a node needs none
+  // of these messages.
   virtual void RequestPeerBypass(const NodeName& target_node, SublinkId target_sublink) = 0;
   virtual void SendStopProxying(SequenceNumber inbound_length, SequenceNumber outbound_length) = 0;
   virtual void SendProxyStopping(SequenceNumber inbound_length) = 0;
-  // `new_link_state` is the receiver's reference.
+  // The reference in `new_link_state` passes to the receiver.
   virtual void SendBypassWithLink(SublinkId new_sublink, FragmentRef new_link_state,
                                   SequenceNumber inbound_length) = 0;
   virtual void SendStopProxyingToLocalPeer(SequenceNumber outbound_length) = 0;
 
-  // Nothing more reaches this side's router over the link, which no longer keeps it alive.
+  // Ends this side of the link: nothing more reaches this side's router over the link, and the link
+  // no longer keeps that router alive.
   virtual void Deactivate() = 0;
 
-  // One line for logs.
+  // Returns a description for logs, in one line.
   virtual std::string Describe() const = 0;
 
  protected:

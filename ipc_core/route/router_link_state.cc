@@ -8,8 +8,9 @@ using State = RouterLinkState;
 constexpr uint32_t kBothStable = State::kSideAStable | State::kSideBStable;
 constexpr uint32_t kLocked = State::kLockedBySideA | State::kLockedBySideB;
 
-// A sound neighbour changes the word a few times in a link's life. One who makes this many swaps
-// fail in a row is trying to keep us here.
+// How often a function tries to change `status_`. Correct neighbours change it only a few times
+// during the life of a link. If so many attempts fail, the other process changes the word all the
+// time to keep this thread busy.
 constexpr int kMaxSwaps = 100;
 
 constexpr uint32_t StableBit(LinkSide side) {
@@ -29,8 +30,8 @@ constexpr bool IsLockable(uint32_t status) {
 }  // namespace
 
 RouterLinkState* RouterLinkState::Initialize(void* block) {
-  // Not constructed in place: an allocator that is about to lose a race may still read the block's
-  // first word, so it takes atomic stores.
+  // The members are set by atomic stores, and not by a constructor. Another thread may have tried
+  // to allocate the same block, and may still be reading its first word.
   auto* state = static_cast<RouterLinkState*>(block);
   state->ref_count_ = 1;
   state->status_ = 0;

@@ -10,12 +10,14 @@
 
 namespace ipc_core {
 
-// What the two routers of a central link share, so that only one of them ever replaces or closes
-// it. A side is stable once it has finished with the links that this one replaced. When both are,
-// either may lock the link.
+// The state that the two routers of a central link share. With it they make sure that only one of
+// them replaces or closes the link. Each side marks itself as stable once it has finished with the
+// older links that this link has replaced. When both sides are stable, either of them can lock the
+// link.
 //
-// Between nodes it lies in shared memory, where all zeros is a state as good as a new one. The
-// other side may write anything there: no operation then faults or takes long.
+// If the routers are on different nodes, the state lies in shared memory. A block of zeros is a
+// valid new state. The other process can write anything there. The functions may then return wrong
+// results, but they never crash and never take long.
 class RouterLinkState {
  public:
   static constexpr uint32_t kSideAStable = 1;
@@ -25,27 +27,30 @@ class RouterLinkState {
   static constexpr uint32_t kLockedBySideA = 16;
   static constexpr uint32_t kLockedBySideB = 32;
 
-  // Makes a new state, with one reference, of a 64-byte block of shared memory.
+  // Turns a 64-byte block of shared memory into a new state with one reference.
   static RouterLinkState* Initialize(void* block);
 
   uint32_t status() const { return status_.load(); }
 
   void MarkSideStable(LinkSide side);
 
-  // If all that stands in the way is that the other side isn't stable, `side` is noted as waiting.
+  // Locks the link for `side` if possible. If only the other side isn't stable yet, marks `side` as
+  // waiting.
   [[nodiscard]] bool TryLock(LinkSide side);
-  // The same, and `requester` is the one node that may then offer the other side a new link.
+  // Locks the link like `TryLock`, because `side` is to be bypassed. After that, only the node
+  // `requester` may offer the other side a new link.
   [[nodiscard]] bool TryLockForBypass(LinkSide side, const NodeName& requester);
   void Unlock(LinkSide side);
 
-  // True if `side` was waiting and could lock the link now: the caller must wake it.
+  // Returns true if `side` was marked as waiting and can lock the link now. Removes the mark, and
+  // the caller must then wake the router on `side`.
   [[nodiscard]] bool ClearWaitingIfStable(LinkSide side);
 
-  // Whether the opposite of `side` has locked the link for a bypass by `requester`.
+  // Returns true if the other side has locked the link for a bypass by `requester`.
   bool AcceptsBypassRequestFrom(LinkSide side, const NodeName& requester) const;
 
  private:
-  // `FragmentRef` keeps this.
+  // The number of references, which `FragmentRef` changes.
   std::atomic<uint32_t> ref_count_ = 1;
   std::atomic<uint32_t> status_ = 0;
   std::atomic<uint64_t> allowed_bypass_requester_[2] = {};

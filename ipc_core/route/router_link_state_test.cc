@@ -7,7 +7,8 @@ namespace {
 
 using enum LinkSide;
 
-// The numbers are what another process sees in shared memory.
+// The test compares numbers instead of constants, because other processes use these numbers in
+// shared memory.
 TEST(RouterLinkStateTest, OneSideLocksOnceBothAreStable) {
   RouterLinkState state;
   EXPECT_FALSE(state.TryLock(kA));

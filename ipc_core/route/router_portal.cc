@@ -1,4 +1,4 @@
-// What the application does with a portal.
+// The functions of `IpcCoreApi` that the application calls on a portal.
 
 #include <algorithm>
 #include <vector>
@@ -16,7 +16,7 @@ bool HasDuplicates(std::span<const Handle> handles) {
   return std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end();
 }
 
-// Gives the application a handle to `parcel` if it wants one, and else destroys it.
+// If `handle` isn't null, sets it to a new handle to `parcel`. Otherwise destroys the parcel.
 void HandOver(std::unique_ptr<Parcel> parcel, Handle* handle) {
   if (handle)
     *handle = APIObject::ReleaseAsHandle(base::MakeRefCounted<ParcelObject>(std::move(parcel)));
@@ -94,7 +94,7 @@ bool Router::CollectAttachments(std::span<const Handle> handles, Parcel::Objects
   return true;
 }
 
-// Null if the peer is closed.
+// Returns a new parcel with room for `num_bytes`, or null if the peer is closed.
 std::unique_ptr<Parcel> Router::AllocateOutboundParcel(size_t num_bytes, bool allow_partial) {
   LinkRef link;
   {
@@ -111,12 +111,13 @@ std::unique_ptr<Parcel> Router::AllocateOutboundParcel(size_t num_bytes, bool al
   return parcel;
 }
 
-// `objects` are further references to what `handles` name.
+// Attaches `objects` to the parcel and sends it. `objects` holds one more reference to each of the
+// objects in `handles`.
 Result Router::SendWithAttachments(std::unique_ptr<Parcel> parcel, Parcel::Objects objects,
                                    std::span<const Handle> handles) {
   parcel->SetObjects(std::move(objects));
   if (!SubmitOutboundParcel(parcel)) {
-    // They stay the caller's, and open.
+    // The caller keeps its handles, so the objects mustn't be closed together with the parcel.
     parcel->SetObjects({});
     return Result::kNotFound;
   }

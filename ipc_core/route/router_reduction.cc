@@ -1,12 +1,15 @@
-// How proxies and bridges take themselves out of a route.
+// How routes become shorter: proxies and bridges are bypassed.
 //
-// The router that is to go locks its central link, so that nothing else happens to that. Its two
-// neighbours get a new central link, and all links through it begin to retire. Each neighbour sends
-// over the new link from then on, and says how many parcels it has sent over the old one: when
-// those have passed, in both directions, the old links are dropped.
+// 1. The router that is to be bypassed locks its central link (see `RouterLinkState`), so that no
+//    other router replaces or closes that link.
+// 2. Its two neighbours get a new central link to each other. The links that lead through the
+//    bypassed router begin to retire.
+// 3. Each neighbour sends all further parcels over the new link, and tells how many it has sent
+//    over the old one.
+// 4. When these parcels have passed in both directions, the old links are dropped.
 //
-// The lock lies in memory that another node can forge. So no step relies on it: each looks, under
-// the routers' own locks, whether the edges are as it needs them.
+// The lock lies in shared memory, where another node can forge it. So no step relies on the lock:
+// each step checks, under the routers' own locks, that the edges are in the state that it needs.
 
 #include "base/functional/bind.h"
 #include "ipc_core/memory/node_link_memory.h"
@@ -23,18 +26,19 @@ constexpr std::nullopt_t kUnknown = std::nullopt;
 
 NodeLink& NodeLinkOf(RouterLink& remote_link) { return remote_link.GetRemoteLink()->node_link(); }
 
-// No name for a local link.
+// Returns the name of the node at the other end of `link`, or no name if that is this node.
 NodeName RemoteNodeOf(RouterLink& link) {
   return link.GetRemoteLink() ? NodeLinkOf(link).remote_node_name() : NodeName();
 }
 
-// A sublink that the other node hasn't been told of yet.
+// A new link to a router on another node, which hasn't been told of the link yet.
 struct NewLink {
   SublinkId sublink{};
   base::scoped_refptr<RouterLink> link;
 };
 
-// `link` is null if there is no state or the node link has ended.
+// Adds a central link from `router` to the node at the other end of `node_link`. In the result,
+// `link` is null if `state` is null or the node link has ended.
 NewLink AddCentralLink(NodeLink& node_link, const FragmentRef& state, Router& router) {
   if (state.is_null()) return {};
   const SublinkId sublink = node_link.memory().AllocateSublinkIds(1);
@@ -42,8 +46,10 @@ NewLink AddCentralLink(NodeLink& node_link, const FragmentRef& state, Router& ro
           node_link.AddRemoteRouterLink(sublink, state, LinkType::kCentral, LinkSide::kA, &router)};
 }
 
-// The node that has our neighbour may always replace the link to it. Another may if that one has
-// named it, which counts only for a node whose name is believed.
+// Returns true if the node at the other end of `node_link` may replace `link`, a router's outward
+// link. The node to which `link` leads always may. Another node may if the neighbour at the other
+// end of `link` has named it. An untrusted peer never counts as the named node, because it can
+// claim any name.
 bool MayBeReplacedFrom(RouterLink& link, NodeLink& node_link) {
   if (!link.GetRemoteLink()) return false;
   return &NodeLinkOf(link) == &node_link ||
@@ -60,7 +66,8 @@ void SetLengths(LinkEdge& edge, SequenceNumber length_to, SequenceNumber length_
 
 // ---- At a proxy ----
 
-// True if the outward link is locked for it, and so of no interest to the other side any more.
+// Tries to have this proxy bypassed. Returns true if the proxy has locked its outward link. The
+// neighbour at the other end of that link then can't lock it, and needn't be woken.
 bool Router::TryBypassSelf() {
   LinkRef inward_link;
   LinkRef outward_link;
@@ -92,7 +99,8 @@ bool Router::TryBypassSelf() {
     inward_link->RequestPeerBypass(RemoteNodeOf(*outward_link),
                                    outward_link->GetRemoteLink()->sublink());
   } else {
-    // A closure travels outward only over a central link, so a proxy can't stay.
+    // The proxy can't be bypassed, and it can't stay either: the closure of a portal travels
+    // outward only over a central link, and the portal behind a proxy has none.
     Disconnect();
   }
   return true;
@@ -188,7 +196,9 @@ bool Router::BypassProxyLocally(RemoteRouterLink& requester, SublinkId target_su
   {
     MultiLock hold{this, &peer};
     if (!outward_edge_.current_link() || !peer.outward_edge_.current_link()) return true;
-    // The requester may join only what leads to itself, and not reach past a proxy of ours.
+    // The requester may only connect two routers whose outward links both lead to the requester's
+    // node. Otherwise it could name the inward link of a proxy on this node, and change a route
+    // beyond that proxy.
     if (&peer == this || !IsSettledOnLocked(requester) ||
         !peer.IsSettledOnLocked(*target->router_link)) {
       return false;
@@ -203,6 +213,7 @@ bool Router::BypassProxyLocally(RemoteRouterLink& requester, SublinkId target_su
   return true;
 }
 
+// Connects two routers on this node by a new central link, and lets their old outward links retire.
 // Both outward edges must be settled.
 void Router::JoinLocallyLocked(Router& a, Router& b) {
   a.outward_edge_.BeginRetiring(a.outbound_parcels_.base(), b.outbound_parcels_.base());
@@ -234,7 +245,8 @@ void Router::BypassProxyToNode(LinkRef requester, SublinkId target_sublink,
     }
   }
   if (!length) return new_link->Deactivate();
-  // The link becomes ours only now, so that nothing is sent over it ahead of the offer.
+  // This router starts to use the new link only after the offer was sent. Otherwise parcels could
+  // arrive before the offer.
   node_link->OfferBypassLink(RemoteNodeOf(*requester), target_sublink, *length, sublink,
                              std::move(state));
   SetOutwardLink(new_link);
@@ -244,7 +256,8 @@ bool Router::ReceiveProxyStopping(const RouterLink& offered_link, SequenceNumber
   {
     base::AutoLock hold(lock_);
     if (!outward_edge_.awaits_length_from()) return is_disconnected_;
-    // Other routers wait for this length too, but must all get it at once.
+    // This message may only set the length for a proxy on another node. If the proxy is on this
+    // node, other routers here wait for the same length, and all of them must get it at once.
     RouterLink* link_to_proxy = outward_edge_.retiring_link();
     if (!link_to_proxy || !link_to_proxy->GetRemoteLink() || link_to_proxy == &offered_link ||
         offered_link.GetLinkType() != LinkType::kCentral) {
@@ -279,7 +292,8 @@ bool Router::ReceiveBypassLink(NodeLink& node_link, SublinkId new_sublink,
     }
   }
   if (!length) {
-    // The other side uses the new link already, and what it sends there must not wait for ever.
+    // The router at the other end already uses the new link. Without this message, it would wait
+    // forever for replies to what it sends there.
     DisconnectLink(new_link.get());
     if (old_link) Disconnect();
     return true;
@@ -305,7 +319,8 @@ Result Router::Merge(Router& other) {
     PendingTrapEvents events;
     MultiLock hold{this, &other};
     if (!IsPortalLocked() || !other.IsPortalLocked()) return Result::kInvalidArgument;
-    // A bridge keeps the parcels' numbers, so both routes must count from the same place.
+    // A bridge forwards parcels without changing their numbers, so both routes must begin with the
+    // same number.
     for (const Router* router : {this, &other}) {
       if (router->inbound_parcels_.base() != 0 || router->get_in_place_ ||
           router->outbound_parcels_.current_length() != 0) {
@@ -318,7 +333,8 @@ Result Router::Merge(Router& other) {
     other.bridge_edge_.emplace().SetCurrentLink(std::move(link_b));
     GiveUpLocked(events);
     other.GiveUpLocked(events);
-    // Under these locks, or a disconnection could cross the bridge ahead of them.
+    // The parcels are taken while the locks are still held. Otherwise another thread could
+    // disconnect the bridge before they have crossed it.
     own_parcels = TakeDeliveriesLocked();
     other_parcels = other.TakeDeliveriesLocked();
   }
@@ -352,7 +368,8 @@ void Router::TryBypassBridge() {
     partner_link = partner->outward_edge_.current_link();
     peer = link->GetLocalPeerRouter();
     partner_peer = partner_link->GetLocalPeerRouter();
-    // A local peer that is gone has a closure or a disconnection on its way here.
+    // If a neighbour on this node is gone, its closure or disconnection is about to reach this
+    // bridge.
     if ((!peer && !link->GetRemoteLink()) || (!partner_peer && !partner_link->GetRemoteLink()))
       return;
 
@@ -375,7 +392,8 @@ void Router::TryBypassBridge() {
   }
 }
 
-// Both neighbours are on this node, so all lengths are known at once.
+// Bypasses a bridge whose two neighbours are both on this node. So the lengths of both sequences
+// are known at once.
 void Router::BypassBridgeLocally(Router& partner, Router& peer, Router& partner_peer) {
   {
     MultiLock hold{this, &partner, &peer, &partner_peer};
@@ -394,7 +412,8 @@ void Router::BypassBridgeLocally(Router& partner, Router& peer, Router& partner_
   for (Router* router : {this, &partner, &peer, &partner_peer}) router->Flush();
 }
 
-// Neither is: to them the bridge is a proxy like any other.
+// Bypasses a bridge whose two neighbours are both on other nodes. They treat the bridge like a
+// proxy.
 void Router::BypassBridgeRemotely(Router& partner, RemoteRouterLink& link,
                                   RemoteRouterLink& partner_link) {
   if (!link.node_link().CanBeBypassTargetFor(partner_link.node_link())) return Disconnect();
@@ -429,7 +448,8 @@ bool Router::StopBridging(Router& partner, SequenceNumber inbound_length,
   return true;
 }
 
-// This router's neighbour `peer` is on this node, and that of `partner` is beyond `partner_link`.
+// Bypasses a bridge that has one neighbour on this node and one on another. `peer` is this router's
+// neighbour. The neighbour of `partner` is at the other end of `partner_link`.
 void Router::BypassBridgeFromLocalPeer(RouterRef partner, RouterRef peer, LinkRef partner_link,
                                        FragmentRef state) {
   const auto [sublink, new_link] = AddCentralLink(NodeLinkOf(*partner_link), state, *peer);
@@ -449,7 +469,7 @@ void Router::BypassBridgeFromLocalPeer(RouterRef partner, RouterRef peer, LinkRe
     }
   }
   if (!peer_length) {
-    // A neighbour has ignored the locks, or the route is breaking anyway.
+    // A neighbour has ignored the locks, or the route is being disconnected.
     new_link->Deactivate();
     return Disconnect();
   }
@@ -457,7 +477,9 @@ void Router::BypassBridgeFromLocalPeer(RouterRef partner, RouterRef peer, LinkRe
   peer->SetOutwardLink(new_link);
 }
 
-// The answer to that, at the other router of the bridge.
+// Handles the reply to the message that `BypassBridgeFromLocalPeer` has sent. It arrives at the
+// router of the bridge whose neighbour is on the other node. `partner` is the other router of the
+// bridge.
 bool Router::StopBridgingToLocalPeer(Router& partner, SequenceNumber length) {
   const RouterRef peer = partner.RetiringOutwardPeer();
   if (!peer) return partner.IsDisconnected() || IsDisconnected();
@@ -478,7 +500,7 @@ bool Router::StopBridgingToLocalPeer(Router& partner, SequenceNumber length) {
   return true;
 }
 
-// ---- Looking around ----
+// ---- Queries ----
 
 bool Router::IsSettledOnLocked(const RouterLink& outward_link) const {
   return outward_edge_.is_settled() && outward_edge_.current_link() == &outward_link;

@@ -1,4 +1,5 @@
-// A portal whose neighbour is the test: parcels and notices come in any order.
+// Tests a single portal. The test takes the role of its neighbour, and delivers parcels and
+// messages in any order.
 
 #include "ipc_core/route/router.h"
 

@@ -1,7 +1,8 @@
 // How a portal moves to another node.
 //
-// Links are registered with their node link before the routers are locked, and withdrawn if these
-// turn out to have no use for them: a node link may end within any call, and then calls routers.
+// A node link may end during any call to it, and then calls routers. So new links are added to
+// their node link before any router is locked. If the routers then turn out not to need these
+// links, they are removed again.
 
 #include <stdint.h>
 
@@ -17,7 +18,8 @@
 namespace ipc_core {
 namespace {
 
-// No route gets this far, and a sequence that begins below it never wraps.
+// The highest number with which a sequence in a descriptor may begin. No real route gets this far,
+// and a sequence that begins below this number never overflows.
 constexpr SequenceNumber kMaxFirstSequenceNumber = INT64_MAX;
 
 bool IsWellFormed(const RouterDescriptor& descriptor, SublinkId arrival_sublink) {
@@ -54,8 +56,9 @@ RouterDescriptor Router::DescribeForTransfer(NodeLink& node_link) {
   return descriptor;
 }
 
-// The short way: `peer` gets a central link to the new router at once, and this one only passes on
-// what `peer` has sent so far. False, and nothing has changed, if that can't be had.
+// Describes a portal whose peer is on this node. The peer immediately gets a central link to the
+// new router, so this router only has to forward the parcels that the peer has already sent.
+// Returns false and changes nothing if such a link can't be made.
 bool Router::DescribeWithLocalPeer(NodeLink& node_link, RouterRef peer,
                                    RouterDescriptor& descriptor) {
   const FragmentRef state = node_link.memory().TryAllocateRouterLinkState();
@@ -67,11 +70,12 @@ bool Router::DescribeWithLocalPeer(NodeLink& node_link, RouterRef peer,
       NextSublinkId(sublink), {}, LinkType::kPeripheralInward, LinkSide::kA, this);
 
   if (peer_link && inward_link) {
-    // The old link isn't deactivated: parcels that other threads are sending must still arrive.
+    // The old links aren't deactivated, because other threads may still be sending parcels over
+    // them.
     LinkRef old_links[2];
     MultiLock hold{this, peer.get()};
-    // With this side of it locked, the old link changes only by a disconnection. Parcels that
-    // still wait for it would have no way out.
+    // This side of the old link is locked, so only a disconnection can have changed it. But if
+    // parcels still wait in this router to be sent over the old link, that link must stay.
     if (outward_edge_.is_settled() && peer->outward_edge_.is_settled() &&
         !outbound_parcels_.head()) {
       const SequenceNumber peer_length = peer->outbound_parcels_.base();
@@ -107,7 +111,7 @@ void Router::DescribeForTransferAsProxy(NodeLink& node_link, bool locked_for_byp
   DescribeSequencesLocked(descriptor);
 
   if (peer_closure_received_) {
-    // Nothing is left to do but to pass on the peer's last parcels.
+    // The peer has closed. This router only has to forward the peer's last parcels.
     inward_edge_->BeginRetiring(inbound_parcels_.final_length(), outbound_parcels_.base());
     return;
   }
@@ -115,7 +119,7 @@ void Router::DescribeForTransferAsProxy(NodeLink& node_link, bool locked_for_byp
 
   RemoteRouterLink* outward_link = outward_edge_.current_link()->GetRemoteLink();
   if (!outward_link || !outward_link->node_link().CanBeBypassTargetFor(node_link)) {
-    // `TryBypassSelf` sees to these, once there is an inward link.
+    // `TryBypassSelf` handles these cases once there is an inward link.
     outward_edge_.current_link()->UnlockState();
     return;
   }
@@ -140,13 +144,14 @@ void Router::StartProxying() {
   {
     base::AutoLock hold(lock_);
     departure = std::move(departure_);
-    // A portal that was disconnected before it left still owes its unread parcels to the new one.
-    // A disconnection since then has ended the retiring.
+    // If the route was disconnected before `DescribeForTransfer`, this router still has to forward
+    // its unread parcels, and its inward edge is retiring. If the route was disconnected after
+    // that, the edge isn't retiring any more.
     is_attached = departure->inward_link && !outbound_parcels_.final_length() &&
                   (!is_disconnected_ || inward_edge_->is_retiring());
     if (is_attached) inward_edge_->SetCurrentLink(departure->inward_link);
   }
-  // This reference has left with the descriptor.
+  // This reference now belongs to the new router, which got it with the descriptor.
   std::ignore = std::move(departure->shared_state).Release();
   if (!is_attached) return AbandonDeparture(*departure);
 
@@ -191,7 +196,7 @@ Router::RouterRef Router::CreateFromDescriptor(const RouterDescriptor& descripto
   return router;
 }
 
-// Nobody else knows the router yet.
+// Needs no lock, because no other thread knows the new router yet.
 bool Router::RestoreSequences(const RouterDescriptor& descriptor) {
   outbound_parcels_ = ParcelQueue(descriptor.next_outgoing_sequence_number);
   inbound_parcels_ = ParcelQueue(descriptor.next_incoming_sequence_number);

@@ -1,4 +1,5 @@
-// Routes across nodes: what a random run doesn't come upon, or can't judge.
+// Tests of routes between nodes, for cases that random_routes_test.cc rarely reaches or can't
+// check.
 
 #include <gtest/gtest.h>
 
@@ -28,7 +29,8 @@ std::vector<FragmentRef> TakeFreeLinkStates(NodeLinkMemory& memory) {
   return states;
 }
 
-// Two brokers, as the updater's processes are. No router may be left at the end.
+// Connects two brokers, because all processes of the updater are brokers. At the end, no router may
+// exist any more.
 class RouterTransferTest : public testing::Test {
  protected:
   RouterTransferTest() { network_.DeliverAll(); }
@@ -42,7 +44,8 @@ class RouterTransferTest : public testing::Test {
     return {routers_.Add(first), routers_.Add(second)};
   }
 
-  // Sends `portal` through `from`, and returns it as `to` gets it.
+  // Sends `portal` from the portal `from` to its peer `to`, and returns the handle that arrives
+  // there.
   Handle Move(Handle portal, Handle from, Handle to) {
     EXPECT_EQ(Put(from, "", {portal}), Result::kOk);
     network_.DeliverAll();
@@ -128,7 +131,7 @@ TEST_F(RouterTransferTest, NodeThatEndsHarmsNoRouteThatItHasPassedOn) {
     ASSERT_EQ(Put(staying, "first"), Result::kOk);
     ASSERT_EQ(Put(to_a.portal_a, "", {passing}), Result::kOk);
 
-    // What the other two say to each other may come last.
+    // In every second run, messages from `b_` to `a_` arrive last.
     network_.SetPaused(ab_.end_a, i % 2);
     for (int step = 0; step < moment; ++step) network_.DeliverOne();
     if (moment == kAllIsDone) network_.DeliverAll();
@@ -154,7 +157,8 @@ TEST_F(RouterTransferTest, NodeThatEndsHarmsNoRouteThatItHasPassedOn) {
   }
 }
 
-// The test plays the thread that has found the route just before the link was deactivated.
+// When a node link ends, its thread may have found a route just before another thread deactivated
+// the route's link. The test does what the first thread then does.
 TEST_F(RouterTransferTest, EndOfALinkThatHasRetiredBreaksNothing) {
   const auto [staying, moving] = Open(a_);
   Router& router = *ObjectAs<Router>(staying);
@@ -172,7 +176,8 @@ TEST_F(RouterTransferTest, EndOfALinkThatHasRetiredBreaksNothing) {
   router.ReceiveRouteDisconnected(link->GetLinkType(), link.get());
   ExpectJoined(staying, back);
 
-  // Also while the portal moves on, and its old router still passes parcels on.
+  // The end of the old link must also be ignored while the portal moves on, and its previous router
+  // still forwards parcels.
   network_.RefuseMemory(true);
   const std::vector<FragmentRef> taken = TakeFreeLinkStates(LinkBetween(a_, b_)->memory());
   network_.RefuseMemory(false);
@@ -276,7 +281,8 @@ TEST_F(RouterTransferTest, LinkThatBreaksAtAnyMomentOfAMoveLeavesNobodyWaiting) 
     network_.Cut(moment % 2 ? onward.end_a : onward.end_b);
     network_.DeliverAll();
 
-    // It has arrived and works, or not: either way its end is heard of.
+    // Either the portal has arrived and is closed here, or it was lost. In both cases, `staying`
+    // must see its peer closed.
     if (const auto parcel = Get(onward.portal_b)) Close(routers_.Add(parcel->handles.at(0)));
     CloseAll({onward.portal_a, onward.portal_b});
     EXPECT_EQ(CountRouters(), 1u);
@@ -285,7 +291,8 @@ TEST_F(RouterTransferTest, LinkThatBreaksAtAnyMomentOfAMoveLeavesNobodyWaiting) 
   }
 }
 
-// The trap's handler plays the thread that goes on while the one that forwards is held up.
+// The trap's handler runs in the middle of `MergePortals`, while parcels are being forwarded. It
+// does what another thread could do at this moment.
 TEST_F(RouterTransferTest, EndOfALinkNeverOvertakesWhatABridgeIsPassingOn) {
   for (int steps_of_bypass = 0; steps_of_bypass < 6; ++steps_of_bypass) {
     SCOPED_TRACE(steps_of_bypass);
@@ -342,7 +349,7 @@ TEST_F(RouterTransferTest, UnsoundDescriptorsMakeNoRouter) {
     EXPECT_FALSE(Router::CreateFromDescriptor(descriptor, *link, kArrival)) << &descriptor - kCases;
     EXPECT_FALSE(link->GetRouter(kNew) || link->GetRouter(kOther));
   }
-  // A sublink that is in use stays with its route.
+  // A descriptor can't take over a sublink that another route uses.
   EXPECT_FALSE(Router::CreateFromDescriptor(bypassed(kArrival, state(), kOther), *link, kNew));
   EXPECT_FALSE(link->GetRouter(kOther));
   ExpectJoined(ab_.portal_a, ab_.portal_b);
@@ -387,7 +394,8 @@ TEST_F(RouterTransferTest, UntrustedPeerCannotAnswerToTheNameThatTheNeighbourHas
   CloseAll({parcel, connection.portal_a, connection.portal_b});
 }
 
-// A neighbour who says things of the right form at the wrong time, and forges the shared states.
+// An untrusted neighbour sends valid messages at the wrong time, and overwrites the shared states
+// of links.
 TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyItsOwnLink) {
   for (uint64_t seed = 0; seed < 2000 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
@@ -397,7 +405,8 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyItsOwnLink) {
     network_.DeliverAll();
     const auto link = LinkBetween(liar, a_);
 
-    // A bridge, proxies for local peers, and one for a peer on a third node.
+    // Sends the untrusted node portals that leave different routers behind: a bridge, proxies whose
+    // peer is on this node, and a proxy whose peer is on a third node.
     const auto [merged, inner] = Open(a_);
     const auto [first, second] = Open(a_);
     const auto [third, far] = Open(a_);
@@ -468,7 +477,7 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyItsOwnLink) {
               *link);
           break;
         case 10:
-          // We send the liar's portals back.
+          // Sends portals that came from the untrusted node back to it.
           if (const std::optional<Received> received = Get(random() % 2 ? merged : local)) {
             for (const Handle handle : received->handles) routers_.Add(handle);
             if (Put(merged, "", received->handles) != Result::kOk) CloseAll(received->handles);
@@ -483,7 +492,8 @@ TEST_F(RouterTransferTest, LyingNeighbourHarmsOnlyItsOwnLink) {
     network_.CloseNode(liar);
     network_.DeliverAll();
 
-    // The liar may have joined these to each other, or to a portal that is still unread.
+    // The untrusted node may have connected these portals to each other, or to a portal that nobody
+    // has received yet.
     for (const Handle portal : {merged, local, on_b}) {
       while (const std::optional<Received> received = Get(portal)) CloseAll(received->handles);
     }

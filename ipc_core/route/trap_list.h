@@ -9,7 +9,8 @@
 
 namespace ipc_core {
 
-// Marks its thread as inside an entry of the API, which events then tell their handlers.
+// While this object exists, its thread counts as being inside a function of `IpcCoreApi`. Events
+// that are raised on this thread then have the flag `kTrapWithinApiCall`.
 class WithinApiCall {
  public:
   WithinApiCall();
@@ -21,8 +22,9 @@ class WithinApiCall {
   const bool was_within_;
 };
 
-// The events that an operation raises under a router's lock. They are delivered in order when this
-// is destroyed, so it is declared before the lock is taken.
+// Collects the events that an operation raises while it holds a router's lock. The destructor
+// delivers them in order. So this object must be declared before the lock is acquired: it is then
+// destroyed after the lock was released.
 class PendingTrapEvents {
  public:
   PendingTrapEvents() = default;
@@ -43,20 +45,23 @@ class PendingTrapEvents {
   std::vector<Event> events_;
 };
 
-// The traps of one portal. Each leaves the list with its one event, unless it is removed by itself.
-// Not thread-safe.
+// The traps of one portal. A trap is removed from the list when it fires. Not thread-safe.
 class TrapList {
  public:
-  // Answers 0 if the trap is installed, else those of its conditions that hold already.
+  // Installs the trap and returns 0. If some of its conditions are already true, returns these and
+  // installs nothing.
   [[nodiscard]] uint32_t Add(const TrapConditions& conditions, TrapEventHandler handler,
                              uint64_t context, const PortalStatus& status);
 
-  // These fire the traps whose conditions hold, in the order in which they were installed.
+  // Both functions fire the traps whose conditions are now true, in the order in which they were
+  // installed.
   void NotifyStatusChange(const PortalStatus& status, PendingTrapEvents& events);
   void NotifyNewLocalParcel(const PortalStatus& status, PendingTrapEvents& events);
 
-  // Without an event. False if there is no such trap.
+  // Removes a trap without an event. Returns false if there is no trap with this handler and
+  // context.
   [[nodiscard]] bool Remove(TrapEventHandler handler, uint64_t context);
+  // Removes all traps, each with an event that has the flag `kTrapRemoved`.
   void RemoveAll(PendingTrapEvents& events);
 
  private:

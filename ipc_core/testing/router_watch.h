@@ -10,18 +10,18 @@
 
 namespace ipc_core {
 
-// Tells whether the routers behind portals are ever let go, by holding a reference to each and
-// looking whether that has become the last. Not thread-safe.
+// Checks whether the routers of portals are released when they are no longer needed. It holds a
+// reference to each router, and looks whether that is the only one left. Not thread-safe.
 class RouterWatch {
  public:
-  // Returns `portal`.
+  // Adds the router of `portal`, and returns `portal`.
   Handle Add(Handle portal) {
     routers_.emplace(portal, APIObject::FromHandle(portal));
     return portal;
   }
 
-  // Destroys the routers that nobody else refers to, which closes the portals in their parcels.
-  // True if there were any.
+  // Destroys the routers to which nothing else refers, which closes the portals in their parcels.
+  // Returns true if there were any.
   bool ForgetUnused() {
     return std::erase_if(routers_, [](const auto& entry) { return entry.second->HasOneRef(); }) > 0;
   }

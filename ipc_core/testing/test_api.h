@@ -11,7 +11,8 @@
 
 #include "ipc_core/ipc_core.h"
 
-// Short forms of the API's entries. Those without a result fail the test unless they succeed.
+// Short forms of the functions in `IpcCoreApi`. A function here that doesn't return a `Result`
+// makes the test fail if the call fails.
 namespace ipc_core {
 
 const IpcCoreApi& Api();
@@ -27,13 +28,15 @@ Result Put(Handle portal, std::string_view data, const std::vector<Handle>& hand
 
 struct Received {
   std::string data;
-  // The caller's.
+  // The caller owns these handles, and must close them.
   std::vector<Handle> handles;
 };
 
-// The next parcel of a portal, or what a parcel holds. Nothing if there is none.
+// Takes the next parcel from a portal, or reads the contents of a parcel's handle. Returns
+// std::nullopt if there is no parcel.
 std::optional<Received> Get(Handle source);
-// Only its bytes, or "(nothing)". Attachments are closed.
+// Takes the next parcel and returns only its bytes, or "(nothing)" if there is none. Closes the
+// attached objects.
 std::string GetText(Handle source);
 
 bool IsPeerClosed(Handle portal);

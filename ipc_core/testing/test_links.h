@@ -12,18 +12,21 @@
 #include "ipc_core/route/router_descriptor.h"
 #include "ipc_core/wire/messages.h"
 
-// For tests that look beneath the API, or say what no router would.
+// Helpers for tests that look behind the API, or that send messages which a correct node would
+// never send.
 namespace ipc_core {
 
 NodeName NameOf(Handle node);
 
-// The link that `from` has listed under the name of `to`, or null.
+// Returns the link that `from` has listed under the name of the node `to`, or null.
 base::scoped_refptr<NodeLink> LinkBetween(Handle from, Handle to);
 
-// How many link states could be allocated now. The node needs `kMemoryFixedParcelCapacity`.
+// Returns the number of link states that can be allocated. The node must have been created with
+// `kMemoryFixedParcelCapacity`, because this function tries to allocate more blocks than there are.
 size_t CountFreeLinkStates(NodeLinkMemory& memory);
 
-// A `DeliverParcel` whose parts need not agree.
+// A `DeliverParcel` message that a test builds field by field. The fields may contradict each
+// other.
 struct HandMadeParcel {
   msg::DeliverParcel params;
   std::string_view data;

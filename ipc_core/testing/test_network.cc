@@ -15,7 +15,7 @@
 namespace ipc_core {
 namespace {
 
-// The driver's entries get no context.
+// The driver's functions find the network here, because they have no parameter for it.
 TestNetwork* g_network = nullptr;
 
 }  // namespace
@@ -23,7 +23,7 @@ TestNetwork* g_network = nullptr;
 struct TestNetwork::Object {
   enum class Kind : uint32_t { kTransport, kMemory, kMapping, kBlob };
 
-  // Null unless `handle` is of this kind.
+  // Returns null unless `handle` is of this kind.
   static Object* From(DriverHandle handle, Kind kind) {
     Object* const object = From(handle);
     return object && object->kind == kind ? object : nullptr;
@@ -36,7 +36,8 @@ struct TestNetwork::Object {
   std::string contents;
 };
 
-// An object travels as its kind in four bytes, and its own handle.
+// The functions in the driver's table. An object is serialized as its kind, in four bytes, and its
+// own handle.
 struct TestNetwork::Entries {
   using Kind = Object::Kind;
 
@@ -158,7 +159,7 @@ struct TestNetwork::Entries {
     return Result::kOk;
   }
 
-  // Seeded, so that a run can be repeated.
+  // The bytes come from a seeded generator, so that a test run can be repeated.
   static Result GenerateRandomBytes(size_t num_bytes, uint32_t, const void*, void* buffer) {
     std::lock_guard lock(g_network->mutex_);
     std::generate_n(static_cast<uint8_t*>(buffer), num_bytes, std::ref(g_network->random_));
@@ -202,7 +203,7 @@ TestNetwork::~TestNetwork() {
   while (!nodes_.empty()) CloseNode(nodes_.back());
   for (auto& [id, end] : ends_) {
     end.is_paused = false;
-    // Nothing else ends a handshake that is never answered.
+    // A handshake that gets no reply ends only when the other end of the transport is gone.
     end.is_peer_gone = true;
   }
   DeliverAll();
@@ -341,7 +342,7 @@ void TestNetwork::DeliverTo(End& end, std::unique_lock<std::mutex>& lock) {
 
   ++num_deliveries_running_;
   if (end.is_deactivated) {
-    // The end may be closed within this call.
+    // The call below may close `end`, so nothing may use `end` after it.
     end.handler = nullptr;
     notify(kTransportActivityDeactivated);
   } else {
@@ -407,7 +408,7 @@ void TestNetwork::SetPaused(TransportId id, bool paused) {
   changed_.notify_all();
 }
 
-// ---- Trouble ----
+// ---- Faults ----
 
 void TestNetwork::Cut(TransportId id) {
   std::vector<DriverHandle> lost;

@@ -20,7 +20,8 @@
 
 namespace ipc_core {
 
-// One end of a transport. Unlike its handle, this stays meaningful when the end is closed.
+// Identifies one end of a transport. Unlike the end's handle, the id can still be used after the
+// end was closed.
 enum class TransportId : uint64_t {};
 
 struct TestTransport {
@@ -28,16 +29,17 @@ struct TestTransport {
   TransportId id;
 };
 
-// A driver that joins any number of nodes in one process: transports are queues, shared memory is
-// heap. Nothing arrives until the test says so.
+// A driver that connects any number of nodes within one process. Its transports are queues, and its
+// shared memory is on the heap. Messages arrive only when the test delivers them:
 //
 //   TestNetwork network;
 //   const auto connection = network.Connect(network.AddBroker(), network.AddNonBroker());
 //   Put(connection.portal_a, "hello");
 //   network.DeliverAll();
 //
-// There is one at a time. When it goes it closes its nodes, and the test fails if a driver object
-// is left: close every portal and box before. It may be used on any thread.
+// Only one network may exist at a time. The destructor closes the nodes, and then makes the test
+// fail if a driver object is still open. So the test must close all portals and boxes first. May be
+// used on any thread.
 class TestNetwork {
  public:
   struct Connection {
@@ -47,10 +49,11 @@ class TestNetwork {
     TransportId end_b;
   };
 
-  // May change a message that is sent toward `to`. Runs under the network's lock.
+  // Called for each message, before it is added to the queue of the end `to`. May change the
+  // message. The network holds its lock during the call.
   using Interceptor = std::function<void(TransportId to, std::vector<uint8_t>& bytes)>;
 
-  // `seed` decides in which order the transports get their turns.
+  // `seed` determines the random order in which the transports deliver their messages.
   explicit TestNetwork(uint64_t seed = 1);
   ~TestNetwork();
 
@@ -62,52 +65,55 @@ class TestNetwork {
   Handle AddNonBroker(const CreateNodeOptions* options = nullptr);
   void CloseNode(Handle node);
 
-  // Starts the handshake that suits the nodes' types, with one portal each. Of two non-brokers `a`
-  // shares its broker. The flags are added to those that this takes.
+  // Starts the handshake that suits the types of the two nodes, with one initial portal for each.
+  // If neither of them is a broker, `a` shares its broker with `b`. `flags_a` and `flags_b` are
+  // added to the flags that this handshake needs.
   Connection Connect(Handle a, Handle b, uint32_t flags_a = 0, uint32_t flags_b = 0);
 
   // ---- Driver objects ----
 
   std::pair<TestTransport, TestTransport> CreateTransports();
-  // Something that can only be sent and closed, and counts as one descriptor.
+  // Creates a driver object that can only be sent and closed. It counts as one file descriptor.
   DriverHandle CreateBlob(std::string contents);
   static const std::string& BlobContents(DriverHandle blob);
 
-  // Transports, regions, mappings and blobs that aren't closed.
+  // Returns the number of transports, memory regions, mappings and blobs that haven't been closed.
   size_t num_live_objects() const { return num_live_objects_; }
 
   // ---- Delivery ----
 
-  // Gives one transport, chosen at random, its next message or notice. False if none has any.
+  // Chooses one transport at random, and delivers its next message, error or deactivation. Returns
+  // false if there is nothing to deliver.
   bool DeliverOne();
-  // Until none has any, and no other thread is delivering.
+  // Delivers messages until there are none left, and no other thread is delivering one.
   void DeliverAll();
-  // From now on threads of the network deliver as well, as soon as they can.
+  // Starts threads that deliver messages as soon as they are sent.
   void StartThreads(size_t count);
 
-  // While an end is paused, what is sent to it waits.
+  // Messages to a paused end wait until it is no longer paused.
   void SetPaused(TransportId end, bool paused);
 
-  // ---- Trouble ----
+  // ---- Faults ----
 
-  // Both ends get an error, and lose what was under way.
+  // Breaks a transport. Both ends get an error, and messages that haven't been delivered are lost.
   void Cut(TransportId end);
-  // Whether the end has neither failed nor been deactivated or closed.
+  // Returns true unless the end has failed, was deactivated or was closed.
   bool IsOpen(TransportId end);
 
-  // As if the other end had sent this.
+  // Sends these bytes to the end `to`, as if they came from the other end.
   void Inject(TransportId to, std::span<const uint8_t> bytes);
   void SetInterceptor(Interceptor interceptor);
 
   void RefuseMemory(bool refuse) { refuses_memory_ = refuse; }
-  // Transports that brokers make from now on carry no driver objects, which have to be relayed.
+  // From now on, transports that brokers create for other nodes can't carry driver objects. These
+  // must then be sent through a broker.
   void RefuseObjectsBetweenNonBrokers() { introduced_transports_refuse_objects_ = true; }
-  // Nor does this end from now on.
+  // From now on, this end of a transport can't send driver objects.
   void RefuseObjectsFrom(TransportId end);
 
  private:
   struct Object;
-  // The entries of the driver's table.
+  // The functions in the driver's table.
   struct Entries;
 
   struct Message {
@@ -119,7 +125,7 @@ class TestNetwork {
     TransportId peer;
     bool carries_objects = true;
     Handle listener = kInvalidHandle;
-    // Set from the activation until the deactivation is confirmed.
+    // Set when the transport is activated, until the core was told that it is deactivated.
     TransportActivityHandler handler = nullptr;
     std::deque<Message> inbox;
     bool is_paused = false;
@@ -137,7 +143,8 @@ class TestNetwork {
   End* ChooseEndLocked();
   void DeliverTo(End& end, std::unique_lock<std::mutex>& lock);
   void Enqueue(TransportId to, Message message);
-  // Tells the peer, and drops what waits.
+  // Deactivates one end of a transport. The other end gets an error, and messages that wait for
+  // this end are dropped.
   void HangUp(TransportId id, bool is_closed);
 
   std::atomic<size_t> num_live_objects_ = 0;

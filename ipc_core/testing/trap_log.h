@@ -12,7 +12,8 @@
 
 namespace ipc_core {
 
-// Installs traps, and writes "name:flags " for each that fires. It must outlive their portals.
+// Installs traps. For each trap that fires, writes its name and its event's flags to a log, for
+// example "closed:2 ". This object must outlive the portals.
 class TrapLog {
  public:
   Result Add(Handle portal, std::string name, const TrapConditions& conditions,
@@ -29,7 +30,7 @@ class TrapLog {
                       nullptr, nullptr, nullptr);
   }
 
-  // What was written since the last call.
+  // Returns what was written to the log since the last call.
   std::string Take() { return std::exchange(text_, {}); }
 
  private:

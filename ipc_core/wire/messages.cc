@@ -25,7 +25,7 @@ constexpr MessageDescription Describe(uint8_t link_requirements = 0, Fields... f
   return {Params::kId, sizeof(Params), sizeof(Params), link_requirements, {fields...}};
 }
 
-// For the messages whose version 1 has added capabilities at `offset`.
+// Describes a message to which version 1 has added the field with the capabilities, at `offset`.
 template <typename Params, typename... Fields>
 constexpr MessageDescription DescribeWithCapabilities(uint8_t offset, uint8_t link_requirements = 0,
                                                       Fields... fields) {

@@ -10,36 +10,40 @@
 #include "ipc_core/memory/fragment.h"
 #include "ipc_core/sequence_number.h"
 
-// Everything that two nodes say to each other. Each record is a message's parameter block as it
-// is on the wire, without the block's own header. Fields marked "since version 1" are missing in
-// the messages of older nodes, and then read as they are initialised here.
+// The messages that two nodes send to each other. Each struct is the parameter block of one
+// message, exactly as it is sent, but without the block's header. Older nodes send messages without
+// the fields that are marked "since version 1". The receiver then uses the values with which these
+// fields are initialised here.
 namespace ipc_core {
 
-// Where an array begins, counted from the start of the message. An empty array is `kNoArray`.
+// The position at which an array begins, counted from the start of the message. `kNoArray` stands
+// for an empty array.
 enum class ArrayOffset : uint32_t {};
 inline constexpr ArrayOffset kNoArray{0};
 
-// One of the message's driver objects, and a run of them.
+// The index of a driver object among those of the message.
 enum class ObjectIndex : uint32_t {};
 inline constexpr ObjectIndex kNoObject{0xffffffff};
+// Several consecutive driver objects of a message.
 struct ObjectRange {
   uint32_t first = 0;
   uint32_t count = 0;
 };
 
-// What an attachment of a parcel is, and so where the message has it.
+// The type of an object that is attached to a parcel. It also tells where the receiver finds the
+// object.
 enum class HandleType : uint32_t {
-  // The next of `new_routers`.
+  // A portal, described by the next element of `new_routers`.
   kPortal = 0,
-  // The next of `driver_objects`.
+  // A box with the next element of `driver_objects`.
   kBoxedDriverObject = 1,
-  // The next object of the parcel's `DeliverParcelDriverObjects`.
+  // A box with the next driver object of the separate message `DeliverParcelDriverObjects`.
   kRelayedBoxedDriverObject = 2,
-  // The next subparcel.
+  // A box with the next subparcel.
   kBoxedSubparcel = 3,
 };
 
-// Including the main parcel.
+// The highest number of parts that a parcel may have. The main parcel counts as one of them.
 inline constexpr uint32_t kMaxSubparcels = 1024;
 
 namespace msg {
@@ -66,7 +70,7 @@ struct NonBrokerHandshake {
   uint32_t reserved = 0;
 };
 
-// Asks the broker to admit the node at the other end of `transport`.
+// Asks the broker to accept the node at the other end of `transport`.
 struct ReferNewNode {
   static constexpr uint8_t kId = 2;
   uint64_t referral_id = 0;
@@ -82,7 +86,8 @@ struct ReferredNodeHandshake {
   uint32_t reserved = 0;
 };
 
-// Gives a referred node its name, its link to the broker and its link to the referrer.
+// Gives a referred node its name, its link to the broker, and its link to the node that has
+// referred it.
 struct ReferredNodeWelcome {
   static constexpr uint8_t kId = 4;
   NodeName assigned_name;
@@ -98,7 +103,7 @@ struct ReferredNodeWelcome {
   ArrayOffset referrer_capabilities = kNoArray;  // Since version 1.
 };
 
-// Gives the referrer its link to the referred node.
+// Gives the node that has referred another one its link to that node.
 struct ReferralAccepted {
   static constexpr uint8_t kId = 5;
   uint64_t referral_id = 0;
@@ -116,7 +121,8 @@ struct ReferralRejected {
   uint64_t referral_id = 0;
 };
 
-// Both brokers offer a buffer. That of the larger name is used.
+// Sent by each of two brokers that connect to each other. Each offers a primary buffer. The one
+// from the broker with the larger name is used.
 struct BrokerPeerHandshake {
   static constexpr uint8_t kId = 7;
   NodeName broker_name;
@@ -135,7 +141,8 @@ struct IntroductionRequest {
   NodeName target_name;
 };
 
-// Gives the receiver a link to `remote_name`, on which it is `link_side`.
+// Gives the receiver a link to the node `remote_name`. The receiver is on side `link_side` of this
+// link.
 struct Introduction {
   static constexpr uint8_t kId = 11;
   NodeName remote_name;
@@ -154,7 +161,8 @@ struct IntroductionRejected {
   NodeName target_name;
 };
 
-// Leaves an introduction to the broker on side A, so that two brokers don't both make it.
+// Asks the broker on side A to introduce two nodes to each other, so that two brokers don't both do
+// it.
 struct IndirectIntroductionRequest {
   static constexpr uint8_t kId = 13;
   NodeName source_name;
@@ -170,25 +178,26 @@ struct ShareBlockBuffer {
   ObjectIndex buffer = kNoObject;
 };
 
-// A parcel, or one of its subparcels, which have its sequence number.
+// A parcel or one of its subparcels. The subparcels have the same sequence number as their parcel.
 struct DeliverParcel {
   static constexpr uint8_t kId = 20;
   SublinkId sublink{};
   SequenceNumber sequence_number{};
   uint32_t subparcel_index = 0;
   uint32_t num_subparcels = 1;
-  // The payload is in `parcel_data` if this is null.
+  // The block of shared memory with the parcel's bytes. If this is null, the bytes are in
+  // `parcel_data`.
   FragmentDescriptor parcel_fragment;
   ArrayOffset parcel_data = kNoArray;
-  // Of `HandleType`, one for each attachment.
+  // An array of `HandleType`, with one element for each attached object.
   ArrayOffset handle_types = kNoArray;
-  // Of `RouterDescriptor`.
+  // An array of `RouterDescriptor`.
   ArrayOffset new_routers = kNoArray;
   uint32_t reserved = 0;
   ObjectRange driver_objects;
 };
 
-// The driver objects of a parcel, when they have to go through the broker.
+// The driver objects of a parcel, if they have to be sent through the broker.
 struct DeliverParcelDriverObjects {
   static constexpr uint8_t kId = 21;
   SublinkId sublink{};
@@ -207,7 +216,7 @@ struct RouteDisconnected {
   SublinkId sublink{};
 };
 
-// ---- Shortening routes: see `RouterLink` ----
+// ---- Shortening routes: `Router` explains each of these messages ----
 
 struct BypassPeer {
   static constexpr uint8_t kId = 30;
@@ -217,8 +226,8 @@ struct BypassPeer {
   SublinkId bypass_target_sublink{};
 };
 
-// Offers `new_sublink` to the router that has `current_peer_sublink` on the receiver's link to
-// `current_peer_node`.
+// Offers a new link, `new_sublink`, to a router on the receiving node. That router has the sublink
+// `current_peer_sublink` on the receiver's link to the node `current_peer_node`.
 struct OfferBypassLink {
   static constexpr uint8_t kId = 31;
   NodeName current_peer_node;
@@ -260,7 +269,7 @@ struct FlushRouter {
   SublinkId sublink{};
 };
 
-// ---- What one node does for another ----
+// ---- Services of one node for another ----
 
 struct RequestMemory {
   static constexpr uint8_t kId = 64;
@@ -268,14 +277,15 @@ struct RequestMemory {
   uint32_t reserved = 0;
 };
 
-// Answers the oldest request for `size`, without a buffer if there is none.
+// The reply to the oldest request for `size` bytes. If there is no memory, it has no buffer.
 struct GrantMemory {
   static constexpr uint8_t kId = 65;
   uint32_t size = 0;
   ObjectIndex buffer = kNoObject;
 };
 
-// Carries a whole message whose driver objects the direct transport can't carry.
+// Asks a broker to pass on a message in `data`, because the direct transport can't carry the
+// message's driver objects.
 struct RelayRequest {
   static constexpr uint8_t kId = 66;
   NodeName destination;
@@ -284,6 +294,7 @@ struct RelayRequest {
   ObjectRange driver_objects;
 };
 
+// A message that the broker passes on for the node `source`.
 struct RelayedMessage {
   static constexpr uint8_t kId = 67;
   NodeName source;
@@ -294,18 +305,20 @@ struct RelayedMessage {
 
 }  // namespace msg
 
-// A field that must be checked before anybody may use it.
+// A field of a message that must be checked before it is used.
 struct ParamDescriptor {
   enum class Kind : uint8_t { kNone, kBounded, kArray, kObject, kObjectRange };
 
   Kind kind = Kind::kNone;
-  // Within the message's record.
+  // The position of the field within the message's struct.
   uint8_t offset = 0;
-  // The largest value of a bounded field, which is one byte, or the size of an array's elements.
+  // For `kBounded`, a field of one byte: its highest value. For `kArray`: the size of the array's
+  // elements.
   uint8_t bound = 0;
 };
 
-// What must hold for the link on which a message arrives. The values are bits.
+// Conditions for the link over which a message arrives. If one of them isn't met, the message is
+// rejected. Each value is one bit.
 enum LinkRequirement : uint8_t {
   kFromBroker = 1,
   kFromNonBroker = 2,
@@ -316,14 +329,15 @@ enum LinkRequirement : uint8_t {
 
 struct MessageDescription {
   uint8_t id = 0;
-  // Of the record, and of the part of it that version 0 has.
+  // The size of the message's struct.
   uint8_t size = 0;
+  // The size of the part of the struct that already existed in version 0.
   uint8_t version0_size = 0;
   uint8_t link_requirements = 0;
   ParamDescriptor fields[5];
 };
 
-// Null for an unknown id.
+// Returns the description of the message with this id, or null if the id is unknown.
 const MessageDescription* DescribeMessage(uint8_t id);
 
 }  // namespace ipc_core

@@ -12,19 +12,19 @@ namespace {
 static_assert(std::endian::native == std::endian::little, "Records are sent as they are.");
 
 struct ParamBlockHeader {
-  // Including this header, and a multiple of 8.
+  // The size of the whole block, which includes this header. A multiple of 8.
   uint32_t size;
-  // Nobody reads it: the size tells which fields there are.
+  // Not used by the receiver, which can tell from `size` which fields the block has.
   uint32_t version;
 };
 
 struct ArrayBlockHeader {
-  // Including this header and the padding to a multiple of 8.
+  // The size of the whole array, which includes this header and the padding to a multiple of 8.
   uint32_t num_bytes;
   uint32_t num_elements;
 };
 
-// An element of the driver object table.
+// An element of the header's `driver_object_table`, which describes one driver object.
 struct SerializedObjectEntry {
   ArrayOffset data;
   uint16_t first_handle;
@@ -35,7 +35,8 @@ size_t PositionOf(ArrayOffset offset) { return static_cast<uint32_t>(offset); }
 
 size_t PaddedTo8(size_t size) { return (size + 7) & ~size_t{7}; }
 
-// Marks a run of objects as belonging to one field. False if one is missing or already marked.
+// Marks `count` driver objects as used by one field. Returns false if one of them doesn't exist or
+// is already marked.
 bool Claim(std::vector<bool>& claimed, size_t first, size_t count) {
   if (first > claimed.size() || count > claimed.size() - first) return false;
   for (size_t i = first; i < first + count; ++i) {
@@ -62,7 +63,8 @@ void NodeMessage::GrowTo(size_t size) {
     std::fill(inline_ + size_, inline_ + size, 0);
   } else {
     if (heap_.empty()) {
-      // A large payload is usually followed by a few small arrays, which shouldn't move it.
+      // After a large payload, a few small arrays usually follow. The reserved room makes sure that
+      // the payload isn't copied again for them.
       heap_.reserve(size + sizeof(inline_) * 4);
       heap_.assign(inline_, inline_ + size_);
     }
@@ -185,7 +187,8 @@ bool NodeMessage::IsValidArray(ArrayOffset offset, size_t element_size) const {
          header.num_elements <= (header.num_bytes - kBlockHeaderSize) / element_size;
 }
 
-// Each of `handles` that an object takes is made invalid.
+// Creates the message's driver objects. Sets each of the `handles` that now belongs to one of them
+// to `kInvalidDriverHandle`.
 bool NodeMessage::RebuildDriverObjects(const DriverTransport& transport,
                                        std::span<DriverHandle> handles) {
   const ArrayOffset table_offset = Read<NodeMessageHeader>(0).driver_object_table;

@@ -18,24 +18,24 @@ namespace ipc_core {
 class DriverTransport;
 struct RawMessage;
 
-// The bytes of a received message. Moving them keeps views into them valid.
+// The bytes of a received message. Pointers into them stay valid when they are moved.
 using ReceivedData = std::vector<uint8_t>;
 
 struct NodeMessageHeader {
   uint8_t size = sizeof(NodeMessageHeader);
-  // A later version may have a larger header.
+  // Messages of later versions may have a larger header.
   uint8_t version = 0;
   uint8_t id = 0;
   uint8_t reserved0[5] = {};
-  // Counts the messages of a link. Nobody reads it.
+  // The number of the message among those of its link. The receiver ignores it.
   uint64_t sequence_number = 0;
   ArrayOffset driver_object_table = kNoArray;
   uint32_t reserved1 = 0;
 };
 static_assert(sizeof(NodeMessageHeader) == 24);
 
-// The elements of an array in a message. A peer may have put them at any alignment, so they are
-// read by copying.
+// The elements of an array in a message. The sender may have put the array at an address that isn't
+// aligned for `T`, so each element is copied when it is read.
 template <typename T>
 class ArrayView {
  public:
@@ -53,21 +53,23 @@ class ArrayView {
   std::span<const uint8_t> bytes_;
 };
 
-// One message between nodes: a header, a parameter block (see messages.h), arrays, and driver
-// objects, which it closes unless they are sent or taken out.
+// A message from one node to another. It consists of a header, a parameter block (one of the
+// structs in messages.h), arrays and driver objects. The destructor closes the driver objects that
+// were neither sent nor taken out. To send a message:
 //
 //   NodeMessage message(msg::GrantMemory{});
 //   message.SetParams(msg::GrantMemory{size, message.AddDriverObject(std::move(buffer))});
 //   link.Transmit(message);
 //
-// Once a `Parse` function has accepted a message, every array and driver object that its parameters
-// name exists, and no two fields name the same object.
+// When one of the `Parse` functions has returned true, every array and driver object that the
+// parameters name exists, and no driver object is named by two fields.
 class NodeMessage {
  public:
-  // The most that one array may hold. Asking for more ends the process.
+  // The highest number of bytes in one array. The process is terminated if a larger one is
+  // requested.
   static constexpr size_t kMaxArrayBytes = size_t{1} << 30;
 
-  // For parsing into.
+  // Creates an empty message for one of the `Parse` functions.
   NodeMessage() = default;
 
   template <typename Params>
@@ -94,7 +96,7 @@ class NodeMessage {
 
   void SetSequenceNumber(uint64_t number);
 
-  // Appends an array of zeros, or nothing if `count` is 0.
+  // Appends an array of `count` zeros. Appends nothing and returns `kNoArray` if `count` is 0.
   ArrayOffset AllocateArray(size_t element_size, size_t count);
 
   template <typename T>
@@ -103,7 +105,7 @@ class NodeMessage {
   }
   ArrayOffset AppendWordArray(uint64_t word) { return AppendArray<uint64_t>({&word, 1}); }
 
-  // `kNoObject` for an empty one.
+  // Adds `object` to the message. Returns `kNoObject` if `object` is empty.
   ObjectIndex AddDriverObject(DriverObject object);
   ObjectRange AddDriverObjects(std::vector<DriverObject> objects);
 
@@ -111,18 +113,20 @@ class NodeMessage {
 
   bool IsTransmittableOn(const DriverTransport& transport) const;
 
-  // Turns the driver objects into arrays of the message and `handles`, which then travel with its
-  // bytes. On failure all of them are closed.
+  // Serializes the driver objects into arrays of the message and into `handles`, which must be sent
+  // together with the message's bytes. Returns false if that fails. All driver objects are then
+  // closed.
   [[nodiscard]] bool PackDriverObjects(const DriverTransport& transport,
                                        std::vector<DriverHandle>& handles);
 
   // ---- Receiving ----
 
-  // Copies and checks a delivery, and rebuilds its driver objects. Handles that none of them uses
-  // are closed. A message with an unknown id has only its header and objects checked.
+  // Copies and checks a received message, and creates its driver objects. Closes the handles that
+  // belong to no driver object. If the message's id is unknown, checks only the header and the
+  // driver objects.
   [[nodiscard]] bool ParseFromTransport(const RawMessage& raw, const DriverTransport& transport);
 
-  // The same for a message that came inside another, whose objects are already rebuilt.
+  // Copies and checks a message that the broker has passed on. Its driver objects already exist.
   [[nodiscard]] bool ParseFromRelay(std::span<const uint8_t> data,
                                     std::vector<DriverObject> objects);
 
@@ -135,31 +139,34 @@ class NodeMessage {
     return params;
   }
 
-  // `offset` is a field of this message, and `T` the type of its elements.
+  // Returns the array that begins at `offset`, which must be the value of one of this message's
+  // fields. `T` must be the type of the array's elements.
   template <typename T>
   ArrayView<T> GetArray(ArrayOffset offset) const {
     return ArrayView<T>(GetArrayBytes(offset, sizeof(T)));
   }
   std::span<const uint8_t> GetArrayBytes(ArrayOffset offset, size_t element_size = 1) const;
-  // 0 if the array is empty.
+  // Returns the first element of an array of 64-bit numbers, or 0 if the array is empty.
   uint64_t GetFirstArrayWord(ArrayOffset offset) const;
 
   size_t num_driver_objects() const { return objects_.size(); }
-  // How many handles the transport has delivered with the message.
+  // Returns the number of handles that the transport has delivered together with the message.
   size_t num_transport_handles() const { return num_transport_handles_; }
 
-  // Empty for `kNoObject`. The other objects keep their indexes.
+  // Takes a driver object out of the message. Returns an empty object for `kNoObject`. The indexes
+  // of the other driver objects stay the same.
   DriverObject ExtractDriverObject(ObjectIndex index);
   std::vector<DriverObject> TakeDriverObjects() { return std::exchange(objects_, {}); }
 
-  // Leaves the message without bytes.
+  // Takes the bytes out of the message, which is empty afterwards.
   ReceivedData TakeReceivedData();
 
   void SetEnvelope(DriverObject envelope) { envelope_ = std::move(envelope); }
   DriverObject TakeEnvelope() { return std::move(envelope_); }
 
  private:
-  // Of the parameter block and of an array: two 32-bit words, the first being the block's size.
+  // The size of the header that the parameter block and each array have: two 32-bit numbers, of
+  // which the first is the size of the whole block.
   static constexpr size_t kBlockHeaderSize = 8;
 
   uint8_t* data() { return heap_.empty() ? inline_ : heap_.data(); }
@@ -186,10 +193,12 @@ class NodeMessage {
   bool HasValidParams() const;
   bool IsValidField(const ParamDescriptor& field, size_t offset, std::vector<bool>& claimed) const;
   size_t header_size() const { return bytes()[0]; }
-  // The versions of the record that the parameter block holds whole.
+  // Returns the parameters that the message contains. If the sender uses an older version, these
+  // are only the fields of version 0.
   std::span<const uint8_t> PresentParams() const;
 
-  // A message that is built here stays in `inline_` as long as it fits.
+  // Contains the bytes of a message that is built here and has room in it. Otherwise, the bytes are
+  // in `heap_`.
   uint8_t inline_[128];
   std::vector<uint8_t> heap_;
   size_t size_ = 0;

@@ -10,22 +10,24 @@ class DriverTransport;
 class NodeMessage;
 struct RawMessage;
 
-// Gets what arrives on a transport, one call at a time.
+// Receives the messages and errors of a transport, one at a time.
 class NodeMessageListener : public base::RefCountedThreadSafe<NodeMessageListener> {
  public:
-  // Decodes a delivery and dispatches it. False rejects it, which the driver answers with an
-  // error. A well-formed message with an unknown id is accepted and ignored.
+  // Parses a message and passes it to `DispatchMessage`. Returns false if the message is rejected.
+  // The driver then reports an error. A valid message with an unknown id is ignored, and the
+  // function returns true.
   bool OnTransportMessage(const RawMessage& raw, const DriverTransport& transport,
                           DriverObject envelope);
 
-  // May come more than once, and messages may still follow.
+  // The transport has failed. May be called more than once, and messages may still arrive
+  // afterwards.
   virtual void OnTransportError() = 0;
 
  protected:
   friend class base::RefCountedThreadSafe<NodeMessageListener>;
   virtual ~NodeMessageListener() = default;
 
-  // Gets every well-formed message with a known id.
+  // Handles a valid message with a known id. Returns false to reject it.
   virtual bool DispatchMessage(NodeMessage& message) = 0;
 };
 

@@ -31,7 +31,8 @@ class NodeMessageTest : public testing::Test {
     return DriverObject(network_.driver(), network_.CreateBlob(std::move(contents)));
   }
 
-  // The handles are blobs that hold their index.
+  // Parses `words` as a received message with `num_handles` handles. Each handle is a blob that
+  // contains its index.
   bool Parse(NodeMessage& message, const Words& words, size_t num_bytes, int num_handles) {
     std::vector<DriverHandle> handles;
     for (int i = 0; i < num_handles; ++i) handles.push_back(Blob(std::to_string(i)).release());
@@ -43,18 +44,20 @@ class NodeMessageTest : public testing::Test {
   base::scoped_refptr<DriverTransport> transport_;
 };
 
+// An `Introduction` message as 32-bit words. Each comment begins with the index of its line's first
+// word.
 // clang-format off
 const Words kIntroduction = {
     0x000b0018, 0, 0, 0, 88, 0,  //  0: the header
     48, 0,                       //  6: the parameter block
     1, 0, 2, 0,                  //  8: the name
     0x0101, 7,                   // 12: side, type and protocol version
-    0, 1,                        // 14: transport and buffer
-    72, 0,                       // 16: capabilities
-    16, 1, 5, 0,                 // 18: their array
+    0, 1,                        // 14: indexes of the transport and the buffer
+    72, 0,                       // 16: where the capabilities are
+    16, 1, 5, 0,                 // 18: the array with the capabilities
     24, 2,                       // 22: the table of driver objects
-    112, 0x10000, 128, 0x10001,  // 24: its entries
-    16, 4, 3, 0,                 // 28: what the driver has written for each
+    112, 0x10000, 128, 0x10001,  // 24: the entries of this table
+    16, 4, 3, 0,                 // 28: the two serialized driver objects
     16, 4, 3, 0,
 };
 // clang-format on
@@ -147,7 +150,8 @@ TEST_F(NodeMessageTest, ChecksEveryOffsetCountAndIndex) {
 }
 
 TEST_F(NodeMessageTest, ReadsMessagesOfOlderAndNewerNodes) {
-  // Version 0 ends before the capabilities, so what stands there isn't looked at.
+  // In version 0, the parameters end before the capabilities, so the value at that position is
+  // ignored.
   Words older = kIntroduction;
   older[6] = 40;
   older[16] = 0xdeadbeef;
