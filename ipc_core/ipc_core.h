@@ -8,15 +8,15 @@
 // What it puts on one portal can be taken from the other, also if the other portal is in another
 // process.
 //
-//   node     One process's part in the IPC core.
-//   link     Connects two nodes over a transport.
-//   route    Connects two portals, over as many links as needed.
-//   portal   One end of a route. The portal at the other end is its peer.
-//   parcel   One message: bytes and attached handles, which are portals and boxes.
-//   box      Lets something that isn't a portal be attached to a parcel.
-//   trap     Calls a function of the application once when a portal changes.
-//   broker   A node that names other nodes and introduces them to each other.
-//   driver   The functions through which the core uses the operating system.
+//   node       One process's part in the IPC core.
+//   node link  Connects two nodes over a transport.
+//   route      Connects two portals, over as many node links as needed.
+//   portal     One end of a route. The portal at the other end is its peer.
+//   parcel     One message: bytes and attached handles, which are portals and boxes.
+//   box        Lets something that isn't a portal be attached to a parcel.
+//   trap       Calls a function of the application once when a portal changes.
+//   broker     A node that names other nodes and introduces them to each other.
+//   driver     The functions through which the core uses the operating system.
 //
 // A portal that is attached to a parcel moves to the node that receives the parcel. It can move
 // while parcels are on their way to it: each still arrives exactly once, and in order.
@@ -160,12 +160,12 @@ struct IpcCoreDriver {
 
 inline constexpr uint32_t kCreateNodeAsBroker = 1;
 
-// A flag for `CreateNodeOptions::memory_flags`: the node never adds shared memory to a link to make
-// room for the bytes of parcels.
+// A flag for `CreateNodeOptions::memory_flags`: the node never adds shared memory to a node link to
+// make room for the bytes of parcels.
 inline constexpr uint32_t kMemoryFixedParcelCapacity = 1;
 
-// A feature for `CreateNodeOptions`. If both nodes of a link have it, each takes new ids from a
-// counter of its own instead of a counter in shared memory.
+// A feature for `CreateNodeOptions`. If both nodes of a node link have it, each takes new ids from
+// a counter of its own instead of a counter in shared memory.
 inline constexpr uint32_t kFeatureLocalIdAllocation = 0xA110C002;
 
 struct CreateNodeOptions {
@@ -192,7 +192,7 @@ inline constexpr uint32_t kConnectNodeShareBroker = 4;
 // themselves.
 inline constexpr uint32_t kConnectNodeToAllocationDelegate = 8;
 // The other process is untrusted. This node ignores the name that the other node claims, and
-// introduces that node to nobody. The link ends when the other node exceeds one of the
+// introduces that node to nobody. The node link ends when the other node exceeds one of the
 // `UntrustedPeerLimits`.
 inline constexpr uint32_t kConnectNodeToUntrustedPeer = 16;
 

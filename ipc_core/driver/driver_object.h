@@ -30,8 +30,8 @@ class DriverObject {
   DriverObject& operator=(DriverObject&& other) noexcept;
   ~DriverObject() { reset(); }
 
-  // Creates the object again that the other node has turned into `data` and `handles` with
-  // `Serialize`. Consumes `handles`. Returns an empty object if that fails.
+  // Rebuilds an object that the other node has turned into `data` and `handles` with `Serialize`.
+  // Consumes `handles`. Returns an empty object if that fails.
   static DriverObject Deserialize(const DriverTransport& transport, std::span<const uint8_t> data,
                                   std::span<const DriverHandle> handles);
 

@@ -424,8 +424,8 @@ TEST(UntrustedPeerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
   EXPECT_EQ(num_sent_to_untrusted_peer, 0u);
   EXPECT_FALSE(LinkBetween(scene.client, scene.attacker));
 
-  // The server would have to introduce the untrusted peer to the other client to shorten this
-  // route. So the route is disconnected.
+  // To shorten this route, the server would have to introduce the untrusted peer to the other
+  // client. It doesn't do so, and disconnects the route.
   const auto [stays, moves] = OpenPortals(scene.client);
   Put(scene.served.portal_b, "", {moves});
   scene.network.DeliverAll();

@@ -340,9 +340,9 @@ void Node::FinishIntroduction(const NodeName& name, const LinkRef& link) {
 
 void Node::HandleIntroductionRequest(NodeLink& from, const NodeName& target) {
   const std::optional<NodeConnection> connection = GetConnection(target);
-  // If a broker asks for the node for which this broker is asking too, the request may be this
-  // broker's own, passed on by others. It must be rejected. Otherwise, the brokers would wait for
-  // each other forever.
+  // Another broker may ask for the same node that this broker is looking for. That can be this
+  // broker's own request, which others have passed on. It must be rejected, because otherwise the
+  // brokers would wait for each other forever.
   if (target == from.remote_node_name() ||
       (!connection && LeadsToBroker(from) && IsAskingFor(target))) {
     return from.SendIntroductionRejected(target);
@@ -417,8 +417,8 @@ void Node::RelayMessage(const NodeName& source, NodeMessage& request) {
   const auto params = request.params<msg::RelayRequest>();
   const LinkRef link = GetLink(params.destination);
   const std::span<const uint8_t> data = request.GetArrayBytes(params.data);
-  // A request without a complete message is dropped. The receiver would hold this broker
-  // responsible for it, and end the link to its broker.
+  // Drops a request that contains no complete message. If the broker passed it on, the receiver
+  // would end its link to the broker.
   if (!link || data.size() < sizeof(NodeMessageHeader)) return;
 
   NodeMessage relayed(msg::RelayedMessage{});

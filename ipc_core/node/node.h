@@ -25,11 +25,12 @@ namespace ipc_core {
 class NodeLink;
 class NodeMessage;
 
-// A link to another node, together with the broker from which this node has it.
+// A link to another node, and the way in which this node got to know that node.
 struct NodeConnection {
   base::scoped_refptr<NodeLink> link;
-  // The broker through which this node knows the other one. This is `link` itself if this node has
-  // connected to the other one as its broker, and null if this node is the other one's broker.
+  // The link to the broker through which this node knows the other one. If the other node is itself
+  // a broker to which this node has connected, this is `link`. If this node is the other node's
+  // broker, this is null.
   base::scoped_refptr<NodeLink> broker;
 };
 

@@ -154,8 +154,8 @@ bool NodeLink::MayBypassTo(const NodeName& target) const {
 }
 
 bool NodeLink::CanBeBypassTargetFor(const NodeLink& inward) const {
-  // If the proxy's two links lead to the same node, that node looks for the sublink on the node
-  // link over which the request came.
+  // If both links of the proxy lead to the same node, that node looks for the sublink on the node
+  // link `inward`. So the proxy's outward link must be on `inward` as well.
   return this == &inward || (IsListed() && !inward.is_untrusted_peer() &&
                              remote_node_name() != inward.remote_node_name());
 }
@@ -176,7 +176,8 @@ base::scoped_refptr<RemoteRouterLink> NodeLink::AddRemoteRouterLink(
   }
   if (IsOverBudget()) Deactivate();
   if (!is_added) return nullptr;
-  // Subparcels that an untrusted peer has sent for this id were meant for an earlier route.
+  // If an untrusted peer has already sent subparcels for this id, they were meant for an earlier
+  // route, and are dropped.
   if (is_untrusted_peer()) assembler_.DropSubparcels(sublink);
   return link;
 }
@@ -338,8 +339,8 @@ bool NodeLink::DispatchRelayedMessage(std::span<const uint8_t> data,
   const uint8_t id = data[offsetof(NodeMessageHeader, id)];
   if (id != msg::ShareBlockBuffer::kId && id != msg::DeliverParcelDriverObjects::kId) return true;
 
-  // If the inner message is malformed, only this link ends. The fault is that of the node at its
-  // other end, and not that of the broker.
+  // If the inner message is malformed, only this link ends. The node at its other end has sent the
+  // message, and the broker has only passed it on.
   NodeMessage message;
   if (!message.ParseFromRelay(data, std::move(objects)) || !DispatchMessage(message)) Deactivate();
   return true;
@@ -411,8 +412,8 @@ bool NodeLink::HandleMessage(NodeMessage& message) {
       return OnGrantMemory(message);
 
     case msg::RelayRequest::kId:
-      // If a newer link has taken over the remote node's name, the receiver would assign the
-      // message to that link.
+      // If a newer link has taken over the remote node's name, the receiver would think that the
+      // message belongs to the newer link.
       if (IsListed()) node_->RelayMessage(remote_node_name(), message);
       return true;
     case msg::RelayedMessage::kId:

@@ -109,14 +109,15 @@ class NodeLink final : public NodeMessageListener {
   // end for lack of routes.
   void FinishSetUp() { RemoveUser(); }
 
-  // Returns true if the remote node may ask a router here for a bypass, with a new link to the node
-  // `target`. An untrusted peer may only ask for a link between two routers on this node.
+  // The remote node can ask a router on this node to replace its link by a link to the node
+  // `target`. Returns true if it may do so. An untrusted peer may only name this node as the
+  // target.
   bool MayBypassTo(const NodeName& target) const;
 
-  // To be called for a proxy here whose outward link is a sublink of this node link, and whose
-  // inward link is a sublink of `inward`. Returns true if the node at the other end of `inward` can
-  // bypass the proxy when it is told the remote node's name and the sublink. Otherwise, that node
-  // would look for the sublink on the wrong node link, or find none.
+  // Decides whether a proxy on this node can be bypassed. The proxy's outward link is a sublink of
+  // this node link, and its inward link is a sublink of `inward`. The node at the other end of
+  // `inward` is told only the remote node's name and the sublink. Returns false if that node would
+  // then look on the wrong node link, or find none.
   bool CanBeBypassTargetFor(const NodeLink& inward) const;
 
   // ---- Routes ----
@@ -137,8 +138,8 @@ class NodeLink final : public NodeMessageListener {
   // which nothing would ever free.
   void DeliverParkedParcels(SublinkId sublink);
 
-  // Called when a `RemoteRouterLink` is created or destroyed. Without any, a link that isn't listed
-  // ends.
+  // Called when a `RemoteRouterLink` of this node link is created or destroyed. If this node link
+  // isn't listed, it ends with the last of them.
   void AddUser() { ++num_users_; }
   void RemoveUser();
 

@@ -15,9 +15,9 @@
 namespace ipc_core {
 namespace {
 
-// The memory that each portal in an untrusted peer's parcel counts. A portal whose peer is closed
-// has no route, so the limit for routes doesn't apply to it. Only this memory limits how many there
-// can be.
+// The number of bytes that each portal in a parcel counts toward an untrusted peer's limit. A
+// portal whose peer is closed has no route, so the limit for routes doesn't apply to it. Only this
+// number limits how many such portals there can be.
 constexpr size_t kHeldBytesPerPortal = sizeof(Router) + 2 * sizeof(RemoteRouterLink);
 
 struct AttachmentCounts {
@@ -152,8 +152,8 @@ void NodeLink::WaitForParcelFragment(Arrival arrival, const FragmentDescriptor& 
 }
 
 void NodeLink::OnParcelFragmentArrived(Arrival arrival, const FragmentDescriptor& descriptor) {
-  // The message was already accepted and can't be rejected any more. But a rejection would also
-  // have ended the link.
+  // The message was already accepted. Ending the link now has the same effect as rejecting the
+  // message.
   if (!arrival.parcel->SetDataFromFragment(memory_, memory_->GetFragment(descriptor)) ||
       !AcceptParcelWithData(std::move(arrival))) {
     Deactivate();

@@ -271,7 +271,7 @@ TEST(RetiredSublinksTest, RemembersIdsOfBothSidesUpToANumberOfGapsEach) {
   expect(true, {0, 3, 5, kSideBIdBit, kLast});
   expect(false, {1, 4, kSideBIdBit - 1, kLast - 1});
 
-  // When the gap between two ranges is filled, they become one, and there is room for another.
+  // When the gap between two ranges is filled, they become one range, which makes room for another.
   add({4, 1, 2, 7, 9});
   expect(true, {0, 1, 2, 3, 4, 5, 7, 9});
   add({11});

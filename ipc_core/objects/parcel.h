@@ -68,8 +68,8 @@ class Parcel {
   // or has no free block. With `allow_partial`, the block may be smaller than `size`.
   void AllocateData(size_t size, bool allow_partial, NodeLinkMemory* memory);
 
-  // Sets the size of the parcel's data to `size`, after so many of the allocated bytes were
-  // written.
+  // To be called after the allocated bytes were written. From then on, the parcel's data consists
+  // of the first `size` bytes.
   void CommitData(size_t size);
 
   // Takes ownership of a received message. `data` is the part of it that contains the parcel's
@@ -129,7 +129,8 @@ class Parcel {
   DriverObject envelope_;
   UntrustedPeerCharge charge_;
 
-  // Lies in `fragment_` if `memory_` isn't null, and otherwise in `buffer_`.
+  // The parcel's bytes. They lie in `fragment_` if `memory_` isn't null, and otherwise in
+  // `buffer_`.
   std::span<uint8_t> data_;
   base::scoped_refptr<NodeLinkMemory> memory_;
   Fragment fragment_;

@@ -29,8 +29,9 @@ struct Topology {
   // late.
   bool relays = false;
   bool cuts_a_connection = false;
-  // True if routes may break, but then at both ends. That also happens if two brokers introduce the
-  // same two nodes at the same time: each node may keep a different link, and then both links end.
+  // True if routes may break, but then at both ends. One reason is that two brokers may introduce
+  // the same two nodes at the same time. Each node may then keep a different link, and both links
+  // end.
   bool may_break = cuts_a_connection;
 };
 
@@ -137,8 +138,8 @@ class RandomRun {
  private:
   using Lock = std::unique_lock<std::mutex>;
 
-  // Calls `function`, which calls the core, without the lock, so that other threads can continue.
-  // The caller must have changed the model before.
+  // Releases the lock while it calls `function`. `function` calls the core, and other threads can
+  // continue during that time. The caller must have changed the model before.
   template <typename Function>
   static auto Unlocked(Lock& lock, Function function) {
     lock.unlock();

@@ -58,7 +58,8 @@ struct Router::FlushWork {
   SequenceNumber final_inbound_length = 0;
   bool must_disconnect = false;
 
-  // The outward link, if it is central, stays in use, and may have become lockable.
+  // The outward link. Null unless it is central, stays in use, and may now be locked by one of its
+  // routers.
   LinkRef lockable_link;
   bool is_proxy = false;
   bool is_settled_bridge = false;
@@ -255,9 +256,9 @@ void Router::ReceiveLinkDisconnected(const RouterLink& link) {
           !is_being_bypassed && outward_edge_.LinkFor(outbound_parcels_.base()) != &link;
       if (may_be_complete) outward_edge_.set_retiring_link_lost();
     } else if (retiring_link && !retiring_link->GetRemoteLink()) {
-      // `link` is the new outward link. The retiring one leads to a proxy or bridge on this node.
-      // That router either has all its parcels and still forwards them, or has lost the same node
-      // link and will report the disconnection.
+      // `link` is the new outward link, and the retiring one leads to a proxy or bridge on this
+      // node. Either that router still forwards its last parcels, or it has lost the same node link
+      // and will report the disconnection. This router waits for that.
       disconnects_after_retiring_ = true;
       return;
     }
@@ -337,13 +338,13 @@ void Router::CollectRetiredLinksLocked(FlushWork& work) {
 
 void Router::CollectClosuresLocked(FlushWork& work) {
   if (outward_edge_.is_retiring()) {
-    // A link can't be closed before both sides have marked it as stable, and this side does so only
-    // after the old link has retired. So a neighbour that closes the link now is lying. If this
-    // router waited for the old link all the same, it and the routers around that link would wait
-    // for each other forever.
-    //
-    // The route is also disconnected if the old link is lost, and the number of parcels that should
-    // have come over it shows that some are missing.
+    // While a link is retiring, the route must be disconnected in two cases:
+    // - The inbound sequence has ended. A correct neighbour can't have closed the new link yet,
+    //   because this side marks it as stable only after the old link has retired. If this router
+    //   believed the closure, it and the routers around the old link would wait for each other
+    //   forever.
+    // - The old link is lost, and the number of parcels that should have come over it is known.
+    //   Some of them are missing, because otherwise the link would have finished retiring.
     work.must_disconnect =
         !inbound_parcels_.ExpectsMore() ||
         (outward_edge_.is_retiring_link_lost() && !outward_edge_.awaits_length_from());
@@ -360,8 +361,9 @@ void Router::CollectClosuresLocked(FlushWork& work) {
     work.final_outbound_length = outbound_parcels_.final_length();
   } else if (!inbound_parcels_.ExpectsMore()) {
     work.dead_outward_link = outward_edge_.TakeCurrentLink();
-    // The peer has closed, so nobody will read the parcels that still wait for a link. They are
-    // destroyed, because the portals in them have peers that must learn of it.
+    // The peer is closed, so nobody will read the parcels that still wait for a link. They are
+    // destroyed, which also closes the portals in them. Otherwise, the peers of these portals would
+    // wait forever.
     while (outbound_parcels_.head()) work.undeliverable.push_back(outbound_parcels_.Pop());
   }
 

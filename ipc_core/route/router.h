@@ -43,12 +43,13 @@ enum class FlushMode {
 // portals. The words that are used in all of `ipc_core/`:
 //
 //   node       A process's part in the IPC core (`Node`).
-//   node link  The connection between two nodes (`NodeLink`). It carries many routes.
+//   node link  The connection between two nodes (`NodeLink`). It carries many routes. Comments in
+//              `node/`, `memory/` and `wire/` often just call it a link.
 //   parcel     A message that travels along a route: bytes and attached objects (`Parcel`).
 //   portal     The router at one end of a route. The application has a handle to it. The portal at
 //              the other end is its peer.
-//   link       Connects two neighbouring routers (`RouterLink`).
-//   sublink    A link between routers on two nodes, as one of the many in a node link.
+//   link       Here in `route/`: connects two neighbouring routers (`RouterLink`).
+//   sublink    The part of a node link that carries one link between routers on the two nodes.
 //
 // A new route has two routers. The link between them is the central link (══):
 //
@@ -133,16 +134,17 @@ class Router final : public APIObject {
   // as `ReceiveInboundParcel`.
   bool ReceiveOutboundParcel(std::unique_ptr<Parcel> parcel);
 
-  // Handles the closure of the portal in the direction of a link of this type. That portal has sent
-  // `sequence_length` parcels in all, some of which may still be on their way.
+  // Handles the message that a portal of this route was closed. The message came over a link of the
+  // type `link_type`. That portal has sent `sequence_length` parcels in all, some of which may
+  // still be on their way.
   bool ReceiveRouteClosed(LinkType link_type, SequenceNumber sequence_length);
 
-  // Disconnects this router, because the route is broken beyond a link of this type. All neighbours
-  // are told, but only after other threads have finished sending parcels to them. A portal keeps
-  // the parcels that have arrived, up to the first missing one. Always returns true.
+  // Disconnects this router, because the route is broken beyond its link of the type `link_type`.
+  // All neighbours are told, but only after other threads have finished sending parcels to them. A
+  // portal keeps the parcels that have arrived, up to the first missing one. Always returns true.
   //
-  // `source` is the link over which another node has reported the disconnection, if one has. If the
-  // router has finished with that link, this function does nothing.
+  // If another node has reported the disconnection, `source` is the link over which the report
+  // came. If the router has finished with that link, this function does nothing.
   bool ReceiveRouteDisconnected(LinkType link_type, const RouterLink* source = nullptr);
 
   // Handles the end of the node link that carried `link`. Parcels that have arrived over `link`
@@ -192,8 +194,8 @@ class Router final : public APIObject {
   // still has to forward: the inbound ones with numbers below `inbound_length` and the outbound
   // ones with numbers below `outbound_length`.
   bool ReceiveStopProxying(SequenceNumber inbound_length, SequenceNumber outbound_length);
-  // Does the same if one neighbour of the proxy or bridge is on this node. The other length is then
-  // already known here.
+  // Does the same as `ReceiveStopProxying` if one neighbour of the proxy or bridge is on this node.
+  // This node then already knows one of the two lengths, so the message contains only the other.
   bool ReceiveStopProxyingToLocalPeer(SequenceNumber outbound_length);
 
   // Handles the reply to a link that this router has offered, `offered_link`. The bypassed proxy

@@ -469,7 +469,8 @@ void Router::BypassBridgeFromLocalPeer(RouterRef partner, RouterRef peer, LinkRe
     }
   }
   if (!peer_length) {
-    // A neighbour has ignored the locks, or the route is being disconnected.
+    // The edges have changed although both central links were locked. Either a neighbour has
+    // ignored the locks, or the route is being disconnected.
     new_link->Deactivate();
     return Disconnect();
   }

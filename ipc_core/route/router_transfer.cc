@@ -70,8 +70,8 @@ bool Router::DescribeWithLocalPeer(NodeLink& node_link, RouterRef peer,
       NextSublinkId(sublink), {}, LinkType::kPeripheralInward, LinkSide::kA, this);
 
   if (peer_link && inward_link) {
-    // The old links aren't deactivated, because other threads may still be sending parcels over
-    // them.
+    // Keeps both sides of the old link until the locks are released. The old link isn't
+    // deactivated, because other threads may still be sending parcels over it.
     LinkRef old_links[2];
     MultiLock hold{this, peer.get()};
     // This side of the old link is locked, so only a disconnection can have changed it. But if
@@ -119,7 +119,8 @@ void Router::DescribeForTransferAsProxy(NodeLink& node_link, bool locked_for_byp
 
   RemoteRouterLink* outward_link = outward_edge_.current_link()->GetRemoteLink();
   if (!outward_link || !outward_link->node_link().CanBeBypassTargetFor(node_link)) {
-    // `TryBypassSelf` handles these cases once there is an inward link.
+    // This proxy can't be bypassed yet. `TryBypassSelf` tries it again when the proxy has its
+    // inward link.
     outward_edge_.current_link()->UnlockState();
     return;
   }
@@ -144,9 +145,9 @@ void Router::StartProxying() {
   {
     base::AutoLock hold(lock_);
     departure = std::move(departure_);
-    // If the route was disconnected before `DescribeForTransfer`, this router still has to forward
-    // its unread parcels, and its inward edge is retiring. If the route was disconnected after
-    // that, the edge isn't retiring any more.
+    // A route that was disconnected before `DescribeForTransfer` still needs the proxy, which has
+    // to forward the unread parcels. The inward edge is then retiring. A route that was
+    // disconnected after that needs no proxy.
     is_attached = departure->inward_link && !outbound_parcels_.final_length() &&
                   (!is_disconnected_ || inward_edge_->is_retiring());
     if (is_attached) inward_edge_->SetCurrentLink(departure->inward_link);

@@ -157,8 +157,8 @@ TEST_F(RouterTransferTest, NodeThatEndsHarmsNoRouteThatItHasPassedOn) {
   }
 }
 
-// When a node link ends, its thread may have found a route just before another thread deactivated
-// the route's link. The test does what the first thread then does.
+// One thread may be deactivating a router's old link while another has already looked up the
+// router, to report that the old link has ended. The test makes this late report.
 TEST_F(RouterTransferTest, EndOfALinkThatHasRetiredBreaksNothing) {
   const auto [staying, moving] = Open(a_);
   Router& router = *ObjectAs<Router>(staying);

@@ -18,7 +18,7 @@ namespace ipc_core {
 class DriverTransport;
 struct RawMessage;
 
-// The bytes of a received message. Pointers into them stay valid when they are moved.
+// The bytes of a received message. Pointers to the bytes stay valid when the vector is moved.
 using ReceivedData = std::vector<uint8_t>;
 
 struct NodeMessageHeader {
