@@ -129,7 +129,7 @@ uint32_t ChecksumOf(std::string_view text) {
   return crc32(0, reinterpret_cast<const Bytef*>(text.data()), text.size());
 }
 
-// Converts a time of Windows, which counts tenths of microseconds since 1601.
+// Converts a Windows time, which counts tenths of microseconds since 1601, to a Unix time.
 uint32_t UnixTimeOf(uint64_t windows_time) {
   return static_cast<uint32_t>(windows_time / 10'000'000 - 11'644'473'600);
 }
@@ -197,9 +197,9 @@ std::optional<Archive> Archive::Open(int fd) {
   return archive;
 }
 
-// Without zip64 records, the stated number of entries has only 16 bits. Many packers write no zip64
-// records even for more than 65,535 entries. So the directory ends where the lower 16 bits of both
-// numbers are equal and no further entry follows.
+// Many packers state the number of entries with only 16 bits, even if there are more than 65,535
+// entries. So the end is reached when the lower 16 bits of the number of entries read are equal to
+// the stated number, and no other entry follows.
 bool Archive::IsAtEnd() const {
   return entries_read_ >= entry_count_ &&
          static_cast<uint16_t>(entries_read_ - entry_count_) == 0 &&

@@ -29,8 +29,8 @@ struct StoredEntry {
   // The local time and date of the last change, in the format of FAT file systems.
   uint16_t time = 0;
   uint16_t date = 0;
-  // The lower 32 bits of the Unix time of the last change. Most packers add them. The upper bits
-  // follow from `date`.
+  // The lower 32 bits of the Unix time of the last change, which most packers store. `date` tells
+  // the upper bits.
   std::optional<uint32_t> unix_time;
   uint32_t checksum = 0;
   uint64_t packed_size = 0;

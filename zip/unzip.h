@@ -28,13 +28,12 @@ struct ZipExtractOptions {
   bool continue_on_error = false;
 };
 
-// Makes the writer for the file at a path, which is relative to the archive. Null makes the entry
-// fail.
+// Creates the writer for a file, whose path is relative. The entry fails if this returns null.
 using WriterFactory =
     base::RepeatingCallback<std::unique_ptr<WriterDelegate>(const base::FilePath&)>;
 using DirectoryCreator = base::RepeatingCallback<bool(const base::FilePath&)>;
 
-// Passes the files of an archive to writers. Symbolic links fail.
+// Extracts an archive with the caller's functions. Entries that are symbolic links fail.
 bool UnzipWithWriters(base::PlatformFile archive, WriterFactory writer_factory,
                       DirectoryCreator directory_creator, const ZipExtractOptions& options = {});
 

@@ -43,8 +43,8 @@ class UnzipTest : public ::testing::FileFixture {
     return names;
   }
 
-  // Returns an archive that the zip program has made of a small directory tree, with the local time
-  // of a zone five hours west of Greenwich.
+  // Returns an archive of a small directory tree that the zip program has made in a time zone five
+  // hours west of Greenwich.
   std::string ZipSample(const std::string& options) {
     constexpr char kScript[] = R"(
         set -e; cd "$0"; rm -rf in made.zip; mkdir -p in/bin in/empty; cd in
@@ -58,7 +58,7 @@ class UnzipTest : public ::testing::FileFixture {
 };
 
 TEST_F(UnzipTest, ExtractsWhatTheZipProgramMakesAlsoBehindAHeader) {
-  // The header looks like the end of another archive.
+  // The second header contains another archive, which must be ignored.
   for (const std::string& header : {std::string(), "Zn24" + BuildArchive({{"forged"}})}) {
     for (const char* const options : {"", "-0", "-fz", "-P secret"}) {
       SCOPED_TRACE(options);

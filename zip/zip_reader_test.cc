@@ -87,8 +87,8 @@ TEST_F(ZipReaderTest, KnowsTheTimesThatNeedNoZone) {
 }
 
 TEST_F(ZipReaderTest, ExtractsOnlyWhatIsWholeAndWithinTheLimit) {
-  // Makes a zip64 field with a single number. Such a field has only those numbers that the header
-  // states as 0xFFFFFFFF.
+  // Returns a zip64 field with one number. Such a field contains only the numbers for which the
+  // entry's header has 0xFFFFFFFF.
   const auto zip64_field = [](uint64_t number) {
     return LittleEndian(1, 2) + LittleEndian(8, 2) + LittleEndian(number, 8);
   };

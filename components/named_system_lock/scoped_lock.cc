@@ -69,7 +69,8 @@ void ScopedLock::TakeCall() {
   const MachResult result = platform::BootstrapAccept(port_, &client);
   if (result == MachResult::kTimedOut) return;
   // Accepting the call has failed, for example because this process has too many open files. The
-  // call still waits and the port stays readable, so this function is called again at once.
+  // call still waits and the port stays readable, so this function is called again immediately. The
+  // pause avoids a busy loop.
   if (result != MachResult::kSuccess) return base::PlatformThread::Sleep(kRetryInterval);
   waiting_.push_back(std::move(client));
   if (on_wanted_) std::move(on_wanted_).Run();

@@ -18,7 +18,8 @@
 namespace prefs {
 namespace {
 
-// Returns the ending of the names of this file's metrics. It is empty for all files but these four.
+// Returns the suffix for the names of this file's metrics. Only the four files below have metrics
+// of their own. All other files have an empty suffix.
 std::string HistogramSuffix(const base::FilePath& path) {
   constexpr std::string_view kKnown[] = {"Secure_Preferences", "Preferences", "Local_State",
                                          "AccountPreferences"};

@@ -19,8 +19,8 @@
 
 namespace prefs {
 
-// The result of reading the file. The numbers between these stand for errors that occur only on
-// other operating systems.
+// The result of reading the file. The missing numbers are errors that occur only on other operating
+// systems.
 enum class PrefReadError : int32_t {
   kNone = 0,
   // The file doesn't exist. The store is empty, and its first change creates the file.

@@ -115,7 +115,7 @@ TEST_F(PrefServiceTest, WantsRegisteredPreferences) {
 }
 
 TEST_F(PrefServiceTest, UpdatesDictionariesInPlace) {
-  // A value of another type may be stored in place of the dictionary "deep.apps" or of "deep".
+  // The file may have a value of another type where the dictionary "deep.apps" or "deep" should be.
   registry_->RegisterPref("deep.apps", Value::Dict().Set("default", 1));
   for (const char* stored : {"{}", R"({"deep":"text"})", R"({"deep":{"apps":[]}})"}) {
     Write("prefs.json", stored);

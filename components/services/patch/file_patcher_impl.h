@@ -5,8 +5,8 @@
 
 namespace patch {
 
-// Applies a patch within the call, which blocks the sequence: the worker process has nothing else
-// to do. The files are closed before the reply is sent.
+// Applies each patch during the call. This blocks the sequence, but the worker process has nothing
+// else to do. The files are closed before the reply is sent.
 class FilePatcherImpl {
  public:
   using Interface = idl::FilePatcher;

@@ -68,7 +68,7 @@ ExtractedInfo GetExtractedSize(const base::File& archive) {
   ZipReader reader;
   if (!Open(archive, reader)) return info;
   while (const ZipReader::Entry* entry = reader.Next()) {
-    // As an unsigned number, a negative size is too large as well.
+    // A negative size becomes a huge unsigned number, which is refused as well.
     const auto size = static_cast<uint64_t>(entry->uncompressed_size);
     if (size > INT64_MAX - info.total_size) {
       LOG(ERROR) << "ZIP bad size info from file handle " << archive.GetPlatformFile();

@@ -7,8 +7,8 @@
 namespace unzip {
 
 // Extracts archives and decodes xz files one after another on a sequence of the thread pool.
-// `DetectEncoding` and `GetExtractedSize` run within the call and block the sequence of this
-// object.
+// `DetectEncoding` and `GetExtractedSize` do their work during the call and block the sequence of
+// this object.
 class UnzipperImpl {
  public:
   using Interface = idl::Unzipper;

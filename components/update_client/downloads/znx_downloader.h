@@ -84,8 +84,8 @@ class ZnxDownloader : public base::RefCountedThreadSafe<ZnxDownloader> {
   // The returned closure cancels it.
   virtual base::OnceClosure DoStartDownload(const GURL& url) = 0;
   void OnDownloadProgress(int64_t downloaded, int64_t total);
-  // Ends an attempt. `is_handled` must be true if the attempt has succeeded. `result` and `metrics`
-  // must both have an error or both have none.
+  // Ends an attempt. `is_handled` must be true if the attempt has succeeded or if another way of
+  // downloading wouldn't help. `result` and `metrics` must both have an error or both have none.
   void OnDownloadComplete(bool is_handled, Result result, DownloadMetrics metrics);
 
  private:

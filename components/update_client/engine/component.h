@@ -117,8 +117,8 @@ class Component {
   base::WeakPtrFactory<Component> weak_factory_{this};
 };
 
-// Returns whether the record allows updates at all, and over the current network if that is
-// metered.
+// Returns false if the record forbids updates, or if it forbids them over metered networks and the
+// current network is metered.
 bool AreUpdatesAllowed(const ZnxComponent& record, const Configurator& config);
 
 }  // namespace update_client

@@ -163,7 +163,7 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
     if (!outcome.has_value()) return EndPipeline(outcome.error());
     progress_.file = outcome.value();
     if (kind().makes_file) progress_.temporary_files.push_back(progress_.file);
-    // The steps after an installation are for another package and start without a file.
+    // The next steps belong to another package, so they start without a file.
     if (IsInstall(step())) {
       progress_.file = base::FilePath();
       progress_.package_is_cached = false;
@@ -194,7 +194,8 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   }
 
   void FallBackOrFinish(const CategorizedError& error) {
-    // If an update has failed, a later pipeline that has only "run" steps doesn't clear its error.
+    // A pipeline that has only "run" steps installs nothing. So its success doesn't clear the error
+    // of an earlier pipeline.
     if (error.is_error() || std::ranges::any_of(steps(), IsInstall)) error_ = error;
     if (error.is_error() && !cancellation_->IsCancelled() && ++current_ < pipelines_.size())
       return StartPipeline();

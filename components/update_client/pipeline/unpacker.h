@@ -20,9 +20,9 @@ namespace update_client {
 // Verifies a package and unzips it into a new temporary directory. Nothing is unzipped before all
 // signatures of the package have been verified.
 //
-// If the header of the package has verified contents, they are written to the file
-// "_metadata/verified_contents.json", unless the archive contains that file. An error in these
-// contents is ignored, and the file is left out.
+// The header of a package may contain the file "_metadata/verified_contents.json" in compressed
+// form. This file is added to the directory, unless the archive has it as well. If it can't be
+// decompressed or written, the package is unpacked without it.
 //
 // Each object unpacks one package, on a sequence that may block, and keeps itself alive until it
 // has finished.

@@ -52,7 +52,7 @@ TEST_F(ZnxCacheTest, KeepsOnePackagePerApplicationInWhicheverCase) {
   Put("NOTES", "notes 2");
   EXPECT_FALSE(base::PathExists(Path("download")));
 
-  // The metadata is on the disk while the cache still exists.
+  // `Put` writes the metadata immediately, not only when the cache is destroyed.
   base::TaskEnvironment::Flush();
   EXPECT_THAT(Read("cache/metadata.json"), ::testing::HasSubstr(HashOf("notes 2")));
 

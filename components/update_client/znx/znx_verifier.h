@@ -45,7 +45,8 @@ struct ZnxInfo {
   // These two texts are set only if the package is valid.
   std::string public_key;  // The developer's key, in base64.
   std::string package_id;
-  // May also be set if the package is invalid. No signature covers these contents.
+  // The compressed file "verified_contents.json" from the header. No signature covers it, and it
+  // may be set even if the package is invalid.
   std::optional<std::string> compressed_verified_contents;
 };
 
