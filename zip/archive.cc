@@ -286,7 +286,7 @@ void EntryData::FindData(const Archive& archive, const StoredEntry& entry) {
       if (position_ <= end && packed_left_ <= end - position_) return;
     }
   }
-  error_ = "Not where the archive states";
+  error_ = "The data isn't where the archive states";
 }
 
 size_t EntryData::Read(std::span<uint8_t> output) {

@@ -31,7 +31,8 @@ std::string HistogramSuffix(const base::FilePath& path) {
 PrefReadError SetAside(const base::FilePath& path, const std::string& reason) {
   const base::FilePath backup = path.ReplaceExtension("bad");
   const bool again = base::PathExists(backup);
-  LOG(ERROR) << path << " becomes " << backup << ": " << reason;
+  LOG(ERROR) << "Renaming " << path << " to " << backup
+             << ", since it isn't valid JSON: " << reason;
   PLOG_IF(ERROR, !base::Move(path, backup)) << "Cannot move " << path;
   return again ? PrefReadError::kNotJsonAgain : PrefReadError::kNotJson;
 }
