@@ -156,6 +156,14 @@ TEST(PartitionTest, EmptySpansKeepTheirMemoryUntilTheRingOrTheCapIsFull) {
   EXPECT_EQ(spans_kept({}), 0u);
 }
 
+TEST(PartitionTest, AFreedSlotOfAFullSpanServesBeforeSlotsThatWereNeverUsed) {
+  Partition& partition = NewPartition();
+  std::vector<void*> slots(2000);
+  for (void*& slot : slots) slot = partition.Alloc(64);
+  Partition::Free(slots[0]);
+  EXPECT_EQ(partition.Alloc(64), slots[0]);
+}
+
 TEST(PartitionTest, AlignedRequestsGiveTheirAddressSpaceBack) {
   Partition& partition = NewPartition();
   Partition::Free(partition.AlignedAlloc(2 * PartitionPageSize(), 64));
@@ -265,7 +273,7 @@ TEST_CHILD(AllocateAtTheLimit) {
     while (partition.AllocUnchecked(500 * kKiB)) continue;
     // Refused requests keep no address space.
     for (size_t i = 0; i < kSuperPagesPerPool; ++i)
-      if (partition.AllocUnchecked(500 * kKiB)) return 2;
+      if (partition.AllocUnchecked(500 * kKiB) || partition.AllocUnchecked(kMiB)) return 2;
     const size_t allocated = partition.allocated_bytes(), committed = partition.committed_bytes();
     if (partition.AllocUnchecked(kMiB) || partition.AllocZeroedUnchecked(900 * kKiB) ||
         partition.AlignedAllocUnchecked(kMiB, kMiB) || partition.ReallocUnchecked(large, 3 * kMiB))
