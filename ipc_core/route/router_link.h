@@ -48,7 +48,7 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   virtual void UnlockState() = 0;
   virtual bool AcceptsBypassRequestFrom(const NodeName& requester) = 0;
 
-  // Returns true if this side's router needs the link no longer. Until the link is deactivated, the
+  // Returns true if this side's router no longer needs the link. Until the link is deactivated, the
   // router may still be told that the link has ended, and must then keep its route.
   bool is_finished() const { return is_finished_; }
   void set_finished() { is_finished_ = true; }
