@@ -8,13 +8,13 @@
 
 namespace base {
 
-// Standard base64, padded with "=".
+// Encodes `bytes` in standard base64, padded with "=".
 std::string Base64Encode(std::span<const uint8_t> bytes);
 void Base64EncodeAppend(std::span<const uint8_t> bytes, std::string* output);
 
 enum class Base64UrlEncodePolicy { kIncludePadding, kOmitPadding };
 
-// With "-" and "_" in place of "+" and "/", to stand in URLs as it is.
+// Writes "-" and "_" instead of "+" and "/", so that the text can stand in a URL without escapes.
 void Base64UrlEncode(std::span<const uint8_t> bytes, Base64UrlEncodePolicy policy,
                      std::string* output);
 

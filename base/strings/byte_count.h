@@ -7,8 +7,8 @@
 
 namespace base {
 
-// A number of bytes for people to read: "512B", "3MiB", "1049600B (1.001MiB)". A negative number
-// ends the process.
+// Returns a number of bytes for people to read: "512B", "3MiB", "1049600B (1.001MiB)". Terminates
+// the process if `bytes` is negative.
 std::string FormatBytes(int64_t bytes);
 
 }  // namespace base

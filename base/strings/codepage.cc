@@ -9,11 +9,13 @@
 namespace base {
 namespace {
 
-// ICU's own callback writes U+001A for some encodings.
+// Writes U+FFFD for bytes that can't be decoded. ICU's own callback writes U+001A for some
+// encodings.
 void WriteReplacementCharacter(const void* context, UConverterToUnicodeArgs* arguments,
                                const char* bytes, int32_t length, UConverterCallbackReason reason,
                                UErrorCode* error) {
-  if (reason > UCNV_IRREGULAR) return;  // Resetting, closing or cloning.
+  // ICU also calls this function when the converter is reset, closed or cloned.
+  if (reason > UCNV_IRREGULAR) return;
   constexpr UChar kReplacement = 0xFFFD;
   *error = U_ZERO_ERROR;
   ucnv_cbToUWriteUChars(arguments, &kReplacement, 1, 0, error);
@@ -28,7 +30,7 @@ std::optional<std::u16string> CodepageToUTF16(std::string_view bytes, const char
                                                                      &ucnv_close);
   ucnv_setToUCallBack(converter.get(), &WriteReplacementCharacter, nullptr, nullptr, nullptr,
                       &error);
-  // One byte may stand for a surrogate pair.
+  // One byte can become two UTF-16 units (a surrogate pair).
   std::u16string text(bytes.size() * 2, 0);
   const int32_t length =
       ucnv_toUChars(converter.get(), text.data(), text.size(), bytes.data(), bytes.size(), &error);

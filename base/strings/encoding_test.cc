@@ -24,8 +24,8 @@ TEST(UtfTest, TellsWellFormedText) {
       {"", true},
       {"a\0b"s, true},
       {"\xC2\x80\xE0\xA0\x80\xED\x9F\xBF\xF0\x90\x80\x80\xF4\x8F\xBF\xBD", true},
-      {"\xC0\x80", false},          // An overlong zero.
-      {"\xE0\x9F\xBF", false},      // Overlong.
+      {"\xC0\x80", false},          // U+0000 in an overlong form.
+      {"\xE0\x9F\xBF", false},      // U+07FF in an overlong form.
       {"\xED\xA0\x80", false},      // A surrogate.
       {"\xF4\x90\x80\x80", false},  // Above U+10FFFF.
       {"\xF5\x80\x80\x80", false},
@@ -51,7 +51,7 @@ TEST(UtfTest, ReplacesEachIllFormedPartOnce) {
   EXPECT_EQ(narrow, "a\xEF\xBF\xBD\xF0\x9F\x98\x80\xEF\xBF\xBD");
 }
 
-// Bytes that form sequences, broken ones and escapes often enough.
+// Returns random text that often has valid UTF-8 sequences, broken sequences and percent escapes.
 std::string RandomText(std::mt19937& random) {
   constexpr std::string_view kBytes =
       "%%%%%%C3e2829FA0+/ \x80\x8F\x90\x9F\xA0\xBF\xBF\xC2\xDF\xE0\xE2\xED\xEF\xF0\xF1\xF4\xF5\xFF";
@@ -77,7 +77,7 @@ TEST(UtfTest, ConvertsAnyBytesLikeIcu) {
     ASSERT_EQ(wide, expected) << testing::PrintToString(text);
     ASSERT_EQ(UTF16ToUTF8(wide) == text, replaced == 0);
 
-    // The same units in a random order hold lone surrogates.
+    // Shuffling separates the two halves of surrogate pairs.
     std::shuffle(wide.begin(), wide.end(), random);
     std::string back(wide.size() * 3 + 1, 0);
     u_strToUTF8WithSub(back.data(), back.size(), &length, wide.data(), wide.size(),
@@ -144,7 +144,8 @@ TEST(EscapeTest, SurvivesAnyText) {
   std::mt19937 random(2);
   for (int round = 0; round < 50000; ++round) {
     const std::string text = RandomText(random);
-    // An exact copy on the heap, so that a read past the end is noticed.
+    // A copy on the heap of exactly this size, so that the address sanitizer notices a read past
+    // its end.
     const std::vector<char> exact(text.begin(), text.end());
     const std::string_view view(exact.data(), exact.size());
     const std::string escaped = EscapeUrlKeepingEscapes(view);

@@ -18,7 +18,7 @@ constexpr bool MustBeEscapedInUrl(char c) {
   return byte <= ' ' || byte >= 0x7F || IsOneOf("\"#%<>[\\]^`{|}", c);
 }
 
-// Code points that are invisible, look like blanks, turn the direction of text or imitate the
+// Code points that are invisible, look like spaces, change the direction of text or imitate the
 // padlock of a secure connection.
 constexpr struct {
   char32_t first, last;
@@ -48,8 +48,8 @@ bool MayUnescape(char32_t code_point, uint32_t rules) {
   return c > ' ' && (rules & kUnescapeUrlSpecialCharacters);
 }
 
-// The bytes of the escapes that follow each other from `index` on, as far as one UTF-8 character
-// may need them.
+// Returns the bytes of the consecutive escapes that begin at `index`, but at most four: no UTF-8
+// character is longer.
 std::string EscapedSequenceAt(std::string_view text, size_t index) {
   std::string bytes;
   while (bytes.size() < 4) {

@@ -8,24 +8,25 @@
 #include <string>
 #include <string_view>
 
-// Percent escapes ("%2F").
+// Functions for percent escapes in URLs, such as "%2F" for "/".
 namespace base {
 
-// Appends "%" and two upper-case digits.
+// Appends the escape of `byte`, with upper-case digits.
 void AppendEscapedByte(uint8_t byte, std::string* output);
 
-// The byte that an escape at `index` stands for, if a complete one is there.
+// Returns the byte that the escape at `index` stands for, or std::nullopt if there is no complete
+// escape at `index`.
 std::optional<char> EscapedByteAt(std::string_view text, size_t index);
 
-// Escapes what may not stand in a URL, also "%" unless two hexadecimal digits follow it. A space
-// becomes "%20".
+// Escapes the characters that may not stand in a URL, and keeps the escapes that `text` already
+// has. "%" is escaped only if it isn't followed by two hexadecimal digits.
 std::string EscapeUrlKeepingEscapes(std::string_view text);
 
-// What `UnescapeURLComponent` may unescape; the values are bits to be combined.
+// What `UnescapeURLComponent` may unescape. The values are bits and can be combined.
 enum UnescapeRule : uint32_t {
   kUnescapeNone = 0,
-  // Letters, digits and harmless punctuation, and all text beyond ASCII that can't deceive a
-  // reader. Part of every other choice.
+  // Letters, digits and harmless punctuation, and all non-ASCII characters except invisible and
+  // misleading ones. All values below include this one.
   kUnescapeNormal = 1,
   kUnescapeSpaces = 2,
   // "/" and "\".
@@ -36,15 +37,17 @@ enum UnescapeRule : uint32_t {
   kUnescapeReplacePlus = 16,
 };
 
-// For text that is shown or interpreted. Control characters and invisible or misleading ones stay
-// escaped. Escapes that form no UTF-8 become raw bytes, so the result need not be valid UTF-8.
+// Unescapes text that will be shown or interpreted. Control characters and invisible or misleading
+// characters stay escaped. Escapes that aren't valid UTF-8 become raw bytes, so the result may be
+// invalid UTF-8.
 std::string UnescapeURLComponent(std::string_view escaped, uint32_t rules);
 
-// For binary data: unescapes every byte. Of the rules only `kUnescapeReplacePlus` matters.
+// Unescapes every byte, as binary data needs it. `kUnescapeReplacePlus` is the only rule that has
+// an effect.
 std::string UnescapeBinaryURLComponent(std::string_view escaped, uint32_t rules = kUnescapeNormal);
 
-// The same, but returns false and clears `output` when a control character is escaped, or on
-// request when "/" or "\" is.
+// Like `UnescapeBinaryURLComponent`, but returns false and clears `output` if `escaped` has the
+// escape of a control character (below 0x20) or, with `fail_on_path_separators`, of "/" or "\".
 bool UnescapeBinaryURLComponentSafe(std::string_view escaped, bool fail_on_path_separators,
                                     std::string* output);
 

@@ -15,36 +15,37 @@ std::string NumberToString(uint32_t value);
 std::string NumberToString(int64_t value);
 std::string NumberToString(uint64_t value);
 
-// The shortest text that reads back as the same number: "3", "0.1", "1e-7", "1.5e+12". Empty for
-// infinities and for what is not a number.
+// Returns the shortest text that reads back as the same number: "3", "0.1", "1e-7", "1.5e+12".
+// Returns an empty string for infinities and NaN.
 std::string NumberToString(double value);
 
-// Rounded to `digits` digits after the point and never with an exponent. Empty where
-// `NumberToString` is, from 1e60 on, and for more than 100 digits.
+// Returns `value` rounded to `digits` digits after the point, never with an exponent. Returns an
+// empty string for infinities, NaN, absolute values of at least 1e60, and more than 100 digits.
 std::string NumberToStringWithFixedPrecision(double value, int digits);
 
 constexpr std::string_view BoolToString(bool value) { return value ? "true" : "false"; }
 
-// The parsers return true only when the whole text is a number in range, without whitespace
-// around it. `output` is set in any case: to the number read before the first wrong character, to
-// the nearest limit on overflow, to 0 when there is no number.
+// These parsers return true only if the whole text is a number in range, without whitespace around
+// it. They set `output` in any case: to the number before the first wrong character, to the nearest
+// limit on overflow, or to 0 if the text has no number.
 bool StringToInt(std::string_view text, int32_t* output);
 bool StringToUint(std::string_view text, uint32_t* output);
 bool StringToInt64(std::string_view text, int64_t* output);
 bool StringToDouble(std::string_view text, double* output);
 
-// Hexadecimal digits of either case after an optional sign and "0x".
+// Like `StringToInt`, for hexadecimal digits of either case. "0x" may stand before the digits.
 bool HexStringToInt(std::string_view text, int32_t* output);
 
-// Two digits for each byte, in upper and in lower case.
+// Returns two hexadecimal digits for each byte. `HexEncode` writes upper-case digits.
 std::string HexEncode(std::span<const uint8_t> bytes);
 std::string HexEncodeLower(std::span<const uint8_t> bytes);
 
-// The reverse, for digits of either case. Empty text is an error, and so is one that doesn't fill
-// `output` exactly. The bytes before a wrong digit are written.
+// Decodes pairs of hexadecimal digits of either case. Returns false if `text` is empty, if its
+// bytes don't fill `output` exactly, or if it has a character that is no digit. The bytes before
+// such a character are written nevertheless.
 bool HexStringToSpan(std::string_view text, std::span<uint8_t> output);
 
-// Appends to `output` instead.
+// Like `HexStringToSpan`, but appends any number of bytes to `output`.
 bool HexStringToBytes(std::string_view text, std::vector<uint8_t>* output);
 
 }  // namespace base

@@ -7,7 +7,8 @@
 namespace base {
 namespace {
 
-// Splits where `find` finds a separator of `separator_length` bytes at or after a position.
+// Splits `input` at its separators, which are `separator_length` bytes long. `find(start)` returns
+// the position of the first separator at or after `start`, or npos.
 template <typename Segment, typename Find>
 std::vector<Segment> Split(std::string_view input, size_t separator_length,
                            WhitespaceHandling whitespace, SplitResult result, Find find) {

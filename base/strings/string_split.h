@@ -7,38 +7,43 @@
 #include <utility>
 #include <vector>
 
-// Splitting text. The functions that return views point into their input.
+// Functions that split text. The views that they return point into `input`.
 namespace base {
 
 enum class WhitespaceHandling { kKeep, kTrim };
 
-// Whether segments that are empty (after trimming) are left out.
+// Whether the result includes empty segments. Segments are trimmed first, if they are to be
+// trimmed.
 enum class SplitResult { kAll, kNonEmpty };
 
-// Splits at every byte of `separators`. Empty input has no segments at all; "a," has two.
+// Splits `input` at every byte that is one of `separators`. Empty input has no segments, but "a,"
+// has two: "a" and "".
 std::vector<std::string> SplitString(std::string_view input, std::string_view separators,
                                      WhitespaceHandling whitespace, SplitResult result);
 std::vector<std::string_view> SplitStringToViews(std::string_view input,
                                                  std::string_view separators,
                                                  WhitespaceHandling whitespace, SplitResult result);
 
-// Splits at every occurrence of the whole `delimiter`. With an empty one the untouched input is the
-// only segment.
+// Splits `input` at every occurrence of the whole `delimiter`. If `delimiter` is empty, the
+// unchanged input is the only segment.
 std::vector<std::string_view> SplitStringToViewsBySubstring(std::string_view input,
                                                             std::string_view delimiter,
                                                             WhitespaceHandling whitespace,
                                                             SplitResult result);
 
-// What stands before and after the first byte of `separators`; nothing when there is none.
+// Returns what stands before and after the first byte that is one of `separators`, or std::nullopt
+// if `input` has no such byte.
 std::optional<std::pair<std::string_view, std::string_view>> SplitStringOnce(
     std::string_view input, std::string_view separators);
 
-// Reads "key=value;key=value" with any two delimiters. Whitespace around pairs is dropped, and so
-// are empty pairs. A value begins after all delimiters that follow its key ("a==b" is a and b).
-// Returns false when a pair has no value; it is in `pairs` nevertheless, and without a delimiter
-// also its key is empty.
 using StringPairs = std::vector<std::pair<std::string, std::string>>;
 using StringViewPairs = std::vector<std::pair<std::string_view, std::string_view>>;
+// Reads text such as "key=value;key=value", with any two delimiters. Ignores whitespace around
+// pairs, and empty pairs. All delimiters between a key and its value are skipped: "a==b" has the
+// key "a" and the value "b".
+//
+// Returns false if a pair has no value. `pairs` includes this pair nevertheless. If the pair
+// doesn't even have a `key_value_delimiter`, its key is empty, too.
 bool SplitStringIntoKeyValuePairs(std::string_view input, char key_value_delimiter,
                                   char pair_delimiter, StringPairs* pairs);
 bool SplitStringIntoKeyValueViews(std::string_view input, char key_value_delimiter,

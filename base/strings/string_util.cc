@@ -21,7 +21,7 @@ std::string Converted(std::string_view text, Convert convert) {
   return result;
 }
 
-// Whether `count` words of memory hold only units below 0x80.
+// Returns whether the `count` 64-bit words at `units` have only ASCII characters.
 template <typename Unit>
 bool AreWordsASCII(const Unit* units, size_t count) {
   constexpr uint64_t kOnes = ~uint64_t{0} / static_cast<Unit>(-1);

@@ -9,11 +9,12 @@
 #include <string>
 #include <string_view>
 
-// Byte strings: trimming, ASCII case, prefixes, joining, replacing. Text is UTF-8 by convention,
-// but nothing here depends on it: bytes from 0x80 on are never whitespace, letters or digits.
+// Functions for byte strings: trimming, ASCII case, prefixes, joining, replacing. Most text is
+// UTF-8, but nothing here depends on that: bytes from 0x80 on are never whitespace, letters or
+// digits.
 namespace base {
 
-// The bytes that count as whitespace everywhere, also for splitting and for number parsing.
+// The bytes that count as whitespace, also when text is split and when numbers are parsed.
 inline constexpr std::string_view kWhitespaceASCII = "\t\v\f \n\r";
 
 constexpr bool IsAsciiWhitespace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
@@ -25,7 +26,7 @@ constexpr bool IsHexDigit(char c) {
   return IsAsciiDigit(c) || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f');
 }
 
-// The value of a character that `IsHexDigit` accepts.
+// Returns the value of a hexadecimal digit. `IsHexDigit(c)` must be true.
 constexpr int HexDigitToInt(char c) {
   return IsAsciiDigit(c) ? c - '0' : IsAsciiUpper(c) ? c - 'A' + 10 : c - 'a' + 10;
 }
@@ -35,7 +36,7 @@ constexpr char ToUpperASCII(char c) { return IsAsciiLower(c) ? static_cast<char>
 std::string ToLowerASCII(std::string_view text);
 std::string ToUpperASCII(std::string_view text);
 
-// The same memory as the other kind of view.
+// These convert between views of characters and views of bytes, without copying the text.
 inline std::span<const uint8_t> AsByteSpan(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
@@ -43,19 +44,21 @@ inline std::string_view AsStringView(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// One empty string for functions that return a reference to something that may be missing.
+// Returns an empty string that lives forever. Functions that return a reference use it when they
+// have nothing to refer to.
 const std::string& EmptyString();
 
-// Ends of a text; the values are bits.
+// The ends of a text that are to be trimmed or have been trimmed. The values are bits.
 enum class TrimPositions { kNone = 0, kLeading = 1, kTrailing = 2, kAll = 3 };
 
-// The part of `input` that is left without the bytes of `set` at the given ends.
+// Returns `input` without the bytes of `set` that stand at the given ends.
 std::string_view TrimString(std::string_view input, std::string_view set, TrimPositions positions);
 std::string_view TrimWhitespaceASCII(std::string_view input,
                                      TrimPositions positions = TrimPositions::kAll);
 
-// The same into `output`, which may be what `input` views. Returns the ends that lost bytes: none
-// for empty input, all the requested ones when nothing is left.
+// These store the trimmed text in `output`, which may be the string that `input` views. They return
+// the ends where bytes were removed: `kNone` for empty input, and all of `positions` if nothing is
+// left.
 TrimPositions TrimString(std::string_view input, std::string_view set, TrimPositions positions,
                          std::string* output);
 TrimPositions TrimWhitespaceASCII(std::string_view input, TrimPositions positions,
@@ -71,31 +74,34 @@ bool EndsWith(std::string_view text, std::string_view search,
 bool StartsWith(std::u16string_view text, std::u16string_view search);
 bool EndsWith(std::u16string_view text, std::u16string_view search);
 
-// Whether every unit is below 0x80. Reads whole words: cheap enough to ask before slower work.
+// Returns whether all characters are ASCII. Reads eight bytes at a time, so callers gain time if
+// they check this first and skip slower work for ASCII text.
 bool IsStringASCII(std::string_view text);
 bool IsStringASCII(std::u16string_view text);
 bool IsStringASCII(std::u32string_view text);
 
-// The parts with `separator` between them.
+// Returns the parts with `separator` between them.
 std::string JoinString(std::span<const std::string> parts, std::string_view separator);
 std::string JoinString(std::span<const std::string_view> parts, std::string_view separator);
 std::string JoinString(std::initializer_list<std::string_view> parts, std::string_view separator);
 
-// Concatenation with one allocation: StrCat({directory, "/", name}). The pieces must not view the
-// string that is appended to.
+// Concatenates the pieces with one allocation: `StrCat({directory, "/", name})`. The pieces must
+// not be views of `destination`, whose memory may move.
 std::string StrCat(std::initializer_list<std::string_view> pieces);
 void StrAppend(std::string* destination, std::initializer_list<std::string_view> pieces);
 
-// Writes `input` to `output`, which may be the same string, with every byte of `set` replaced by
-// `replacement`. Returns whether there was one.
+// Writes `input` to `output`, which may be the same string, and replaces every byte that is in
+// `set` by `replacement`. Returns whether anything was replaced.
 bool ReplaceChars(std::string_view input, std::string_view set, std::string_view replacement,
                   std::string* output);
 
-// Replaces the first occurrence of a non-empty `pattern` at or after `start_offset`, if any.
+// Replaces the first occurrence of `pattern` at or after `start_offset`, if there is one. Does
+// nothing if `pattern` is empty.
 void ReplaceFirstSubstringAfterOffset(std::string* text, size_t start_offset,
                                       std::string_view pattern, std::string_view replacement);
 
-// Copies as much of `source` as fits and always ends it with a zero, unless `size` is 0.
+// Copies as much of `source` as fits into `size` bytes. The copy ends with a zero byte unless
+// `size` is 0.
 void strlcpy(char* destination, const char* source, size_t size);
 
 }  // namespace base

@@ -46,7 +46,8 @@ TEST(StringUtilTest, OnlyAsciiLettersHaveCase) {
   EXPECT_FALSE(EqualsCaseInsensitiveASCII("[", "{"));
 }
 
-// The scan takes blocks, words and single units: the odd one is found in each of them.
+// `IsStringASCII` reads blocks of words, then single words, then single characters. Puts `odd` at
+// every position of a text, so that it has to be found in each of these steps.
 template <typename Char>
 void ExpectOddUnitIsFoundAnywhere(Char odd) {
   std::basic_string<Char> text(300, 0x7F);

@@ -8,7 +8,8 @@
 namespace base {
 namespace {
 
-// A text that fits the buffer on the stack is formatted once.
+// Formats the text in a buffer on the stack. Only if the text is too long for it, formats it a
+// second time, directly into `output`.
 void AppendFormatted(std::string* output, const char* format, va_list arguments) {
   char buffer[1024];
   va_list again;
@@ -20,7 +21,7 @@ void AppendFormatted(std::string* output, const char* format, va_list arguments)
   } else {
     const size_t start = output->size();
     output->resize(start + length);
-    // The zero at the end lands on the string's own.
+    // The terminating zero overwrites the one that every std::string has after its last character.
     vsnprintf(output->data() + start, length + 1, format, again);
   }
   va_end(again);

@@ -14,7 +14,8 @@ constexpr bool IsNoncharacter(char32_t code_point) {
   return (code_point >= 0xFDD0 && code_point <= 0xFDEF) || (code_point & 0xFFFE) == 0xFFFE;
 }
 
-// How many continuation bytes a lead byte takes; 0 for a byte that starts no sequence.
+// Returns the number of continuation bytes that follow a lead byte, or 0 if no sequence of several
+// bytes starts with `lead`.
 constexpr int ContinuationsOf(uint8_t lead) {
   if (lead < 0xC2 || lead > 0xF4) return 0;
   return lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
@@ -52,7 +53,8 @@ char16_t* WriteUTF16(char32_t code_point, char16_t* to) {
   return to;
 }
 
-// Makes room for the longest result first, so that it is allocated once and cut once.
+// Converts `text`, each unit of which becomes at most `units_per_unit` units. Allocates memory for
+// the longest possible result and shrinks it at the end, instead of letting the result grow.
 template <typename From, typename To, typename Write>
 bool Convert(std::basic_string_view<From> text, size_t units_per_unit, Write write,
              std::basic_string<To>* output) {
@@ -94,7 +96,7 @@ bool ReadUnicodeCharacter(std::string_view text, size_t* index, char32_t* code_p
   }
   const int continuations = ContinuationsOf(lead);
   if (continuations == 0) return false;
-  // The second byte is what excludes overlong forms, surrogates and too large values.
+  // The range of the second byte excludes overlong forms, surrogates and values above U+10FFFF.
   uint8_t lowest = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
   uint8_t highest = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
   char32_t value = lead & (0x3F >> continuations);

@@ -6,31 +6,33 @@
 #include <string>
 #include <string_view>
 
-// Unicode text in its three encodings. Conversions never fail: whatever is ill-formed becomes
-// U+FFFD, one for each maximal ill-formed part of a UTF-8 sequence, and the result says so.
+// Conversions between UTF-8, UTF-16 and UTF-32. They never fail: U+FFFD takes the place of
+// ill-formed text, and the return value tells whether that happened. The bytes of an incomplete
+// UTF-8 sequence become a single U+FFFD.
 namespace base {
 
 inline constexpr char32_t kReplacementCharacter = 0xFFFD;
 
-// No surrogate, and not above U+10FFFF.
+// Returns whether `code_point` is at most U+10FFFF and isn't a surrogate.
 constexpr bool IsValidCodePoint(char32_t code_point) {
   return code_point < 0xD800 || (code_point >= 0xE000 && code_point <= 0x10FFFF);
 }
 
-// Whether `text` is well-formed and free of noncharacters. Zero bytes are fine.
+// Returns whether `text` is well-formed and has no noncharacters (such as U+FFFE). Zero bytes are
+// allowed.
 bool IsStringUTF8(std::string_view text);
 
-// Reads the character that starts at `index` and leaves `index` on its last unit, so that a loop
-// goes on with the next one. Returns false and reads U+FFFD for an ill-formed sequence, or when
-// `index` is past the end. Noncharacters are valid here.
+// Reads the character that starts at `index`, and sets `index` to the last unit of this character,
+// so that `++index` leads a loop to the next one. Returns false and reads U+FFFD if the sequence is
+// ill-formed or `index` is past the end. Noncharacters are valid here.
 bool ReadUnicodeCharacter(std::string_view text, size_t* index, char32_t* code_point);
 bool ReadUnicodeCharacter(std::u16string_view text, size_t* index, char32_t* code_point);
 bool ReadUnicodeCharacter(std::u32string_view text, size_t* index, char32_t* code_point);
 
-// Appends a valid code point as UTF-8 and returns the number of bytes.
+// Appends a valid code point as UTF-8. Returns the number of appended bytes.
 size_t WriteUnicodeCharacter(char32_t code_point, std::string* output);
 
-// These return whether nothing had to be replaced.
+// These return true if the text was well-formed, so that nothing became U+FFFD.
 bool UTF8ToUTF16(std::string_view text, std::u16string* output);
 bool UTF16ToUTF8(std::u16string_view text, std::string* output);
 bool WideToUTF8(std::u32string_view text, std::string* output);
