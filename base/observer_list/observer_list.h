@@ -22,16 +22,19 @@ enum class ObserverListPolicy {
 
 enum class ObserverListReentrancy {
   kAllowed,
-  // A notification inside another one is reported, and done.
+  // If an observer calls `Notify` while it is being notified, the call is reported as a fault of
+  // the program, but is carried out.
   kReported,
 };
 
-// Objects that want to be told about something. Observers may add and remove themselves and others,
-// notify again and even destroy the list while they are being told. They must be removed before
-// they go: finding one that is gone ends the process if it was a `CheckedObserver`. Used on one
-// sequence.
+// A list of observers that are notified of events:
 //
 //   observers_.Notify(&Observer::OnStateChanged, state);
+//
+// While they are being notified, observers may add and remove themselves and others, call `Notify`
+// again, and even destroy the list. An observer must be removed before it is destroyed. A list of
+// `CheckedObserver`s terminates the process if it finds an observer that was destroyed too early.
+// All calls must come from the same sequence.
 template <typename Observer>
 class ObserverList {
  public:
@@ -44,7 +47,7 @@ class ObserverList {
     for (Notification* n = innermost_; n; n = n->outer) n->list = nullptr;
   }
 
-  // Adding an observer twice is reported and changes nothing.
+  // If the observer is already in the list, reports a fault of the program and changes nothing.
   void AddObserver(Observer* observer) {
     if (HasObserver(observer)) {
       DUMP_WILL_BE_NOTREACHED() << "Observers can only be added once!";
@@ -53,11 +56,12 @@ class ObserverList {
     observers_.emplace_back(observer);
   }
 
-  // Does nothing for somebody who isn't in the list.
+  // Does nothing if the observer isn't in the list.
   void RemoveObserver(Observer* observer) {
     const auto found = std::ranges::find(observers_, observer, &Entry::Get);
     if (found == observers_.end()) return;
-    // Places stay the same while a notification counts them.
+    // A running notification goes through the list by index, so no entry may move now. The entry is
+    // only marked, and is erased when the notification ends.
     found->MarkForRemoval();
     if (!innermost_) observers_.erase(found);
   }
@@ -67,8 +71,8 @@ class ObserverList {
   }
   bool empty() const { return std::ranges::all_of(observers_, &Entry::IsMarkedForRemoval); }
 
-  // Calls the method, or any function that takes a pointer to an observer first, for each observer
-  // in the order in which they were added.
+  // Calls `method` for each observer, in the order in which they were added. `method` is a member
+  // function of `Observer`, or any function whose first parameter is a pointer to an observer.
   template <typename Method, typename... Args>
   void Notify(Method method, const Args&... args) {
     if (observers_.empty()) return;
@@ -111,7 +115,7 @@ class ObserverList {
       return nullptr;
     }
 
-    // Null once the list is gone.
+    // Null if the list was destroyed during the notification.
     ObserverList* list;
     Notification* const outer;
     size_t next = 0;
@@ -120,7 +124,8 @@ class ObserverList {
 
   const ObserverListPolicy policy_;
   const ObserverListReentrancy reentrancy_;
-  // Those that were removed during a notification are only marked until it ends.
+  // An observer that is removed during a notification stays here, marked for removal, until the
+  // notification ends.
   std::vector<Entry> observers_;
   Notification* innermost_ = nullptr;
 };

@@ -14,7 +14,7 @@
 namespace base {
 namespace {
 
-// Notes its name in a log, and then does what the test wants.
+// An observer that adds its name and the event to a log, and then calls `then`.
 class Observer {
  public:
   Observer(
@@ -43,7 +43,7 @@ TEST(ObserverListTest, ToleratesChangesDuringANotification) {
       list.RemoveObserver(&first);
       list.RemoveObserver(&*second);
       list.AddObserver(&added);
-      // Not its old place, which the notification has passed.
+      // The observer is added at the end of the list, and doesn't get back its old place.
       list.AddObserver(&*second);
     });
     second.emplace(log, 'b');

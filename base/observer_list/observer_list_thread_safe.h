@@ -13,18 +13,19 @@
 
 namespace base {
 
-// Observers of which each is told on its own sequence: the one that added it, which must have a
-// default runner. An observer is removed there too, and then isn't told any more; what was
-// announced before an observer was added doesn't reach it either. Any thread may notify.
+// A list of observers that any thread may notify. Each observer is called on its own sequence: the
+// one on which it was added, which must have a default task runner. An observer must be removed on
+// the same sequence, and isn't called any more after that. It isn't notified of events that
+// happened before it was added.
 template <typename Observer>
 class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSafe<Observer>> {
  public:
   explicit ObserverListThreadSafe(ObserverListPolicy policy = ObserverListPolicy::kAll)
       : policy_(policy) {}
 
-  // Returns whether there were observers before. Adding one again moves it to this sequence. An
-  // observer that is added while this thread tells another one is told the same, unless the policy
-  // is kExistingOnly.
+  // Returns whether the list had observers before. Adding an observer again moves it to the current
+  // sequence. If the caller is an observer that is just being notified, the new observer gets the
+  // same notification, unless the policy is `kExistingOnly`.
   bool AddObserver(Observer* observer) {
     Registration registration = {SequencedTaskRunner::GetCurrentDefault(), 0};
     const AutoLock hold(lock_);
@@ -32,12 +33,13 @@ class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSaf
     registration.number = ++last_number_;
     if (policy_ == ObserverListPolicy::kAll && t_current && t_current->list == this)
       Post(observer, registration, t_current->from_here, t_current->call);
-    // What was there before goes after the lock.
+    // `registration` receives the observer's previous registration, if there was one. It is
+    // destroyed after the lock has been released.
     std::swap(observers_[observer], registration);
     return had_observers;
   }
 
-  // Returns whether there still are observers.
+  // Returns whether the list still has observers.
   bool RemoveObserver(Observer* observer) {
     Registration removed;
     const AutoLock hold(lock_);
@@ -48,7 +50,7 @@ class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSaf
     return !observers_.empty();
   }
 
-  // Has `method` called with copies of the arguments for each observer.
+  // Posts a task for each observer. The task calls `method` with copies of the arguments.
   template <typename Method, typename... Args>
   void Notify(const Location& from_here, Method method, Args... args) {
     const Call call =
@@ -64,7 +66,8 @@ class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSaf
 
   struct Registration {
     scoped_refptr<SequencedTaskRunner> runner;
-    // Another one each time that the observer is added.
+    // An observer gets a new number each time it is added. Notifications that were posted before,
+    // with the old number, are then ignored.
     uint64_t number = 0;
   };
 
@@ -94,7 +97,7 @@ class ObserverListThreadSafe : public RefCountedThreadSafe<ObserverListThreadSaf
     t_current = previous;
   }
 
-  // What this thread is telling an observer right now.
+  // The notification that this thread is delivering to an observer at the moment, or null.
   constinit static inline thread_local const Notification* t_current = nullptr;
 
   const ObserverListPolicy policy_;

@@ -14,13 +14,13 @@ class PowerSuspendObserver {
   virtual ~PowerSuspendObserver() = default;
 };
 
-// Knows who wants to be told when the machine goes to sleep and wakes up. Our programs give it no
-// source of such news, so nobody is ever called. May be used on any thread.
+// The list of observers that want to know when the machine goes to sleep and wakes up. Nothing in
+// this project reports these events to the list, so the observers are never called. Thread-safe.
 class PowerMonitor {
  public:
   static PowerMonitor& GetInstance();
 
-  // As in `ObserverListThreadSafe`.
+  // These work like the functions of `ObserverListThreadSafe`.
   bool AddPowerSuspendObserver(PowerSuspendObserver* observer);
   void RemovePowerSuspendObserver(PowerSuspendObserver* observer);
 
@@ -31,7 +31,7 @@ class PowerMonitor {
       MakeRefCounted<ObserverListThreadSafe<PowerSuspendObserver>>();
 };
 
-// Tells the loop of one thread whether the machine is going to sleep.
+// Tells the task loop of one thread whether the machine is going to sleep.
 class ThreadPowerObserver : public PowerSuspendObserver {
  public:
   ThreadPowerObserver() = default;
@@ -39,7 +39,8 @@ class ThreadPowerObserver : public PowerSuspendObserver {
   ThreadPowerObserver(const ThreadPowerObserver&) = delete;
   ThreadPowerObserver& operator=(const ThreadPowerObserver&) = delete;
 
-  // Called once the thread has a default runner. May be called again, on another thread.
+  // Must be called once the thread has a default task runner. A later call on another thread moves
+  // the observer there.
   void BindToCurrentThread();
 
   bool IsProcessInPowerSuspendState() const { return false; }

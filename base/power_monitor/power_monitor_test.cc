@@ -13,7 +13,7 @@ TEST(PowerMonitorTest, KeepsEachThreadsObserverOnce) {
   const auto runner = MakeRefCounted<FakeTaskRunner>();
   const SequencedTaskRunner::CurrentDefaultHandle current_default(runner);
   std::optional<ThreadPowerObserver> observer(std::in_place);
-  observer.emplace();  // One that was never bound goes.
+  observer.emplace();  // Destroys an observer that was never bound.
   observer->BindToCurrentThread();
   observer->BindToCurrentThread();
   EXPECT_FALSE(observer->IsProcessInPowerSuspendState());

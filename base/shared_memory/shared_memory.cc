@@ -17,7 +17,8 @@
 namespace base {
 namespace {
 
-// Without these, another process could cut the memory off and so end everyone who uses it.
+// These seals fix the size of the memory. Otherwise another process could shrink it, and the kernel
+// would kill every process that then reads beyond the new end.
 constexpr int kFixedSize = F_SEAL_SHRINK | F_SEAL_GROW;
 constexpr int kReadOnlySeals = F_SEAL_WRITE | F_SEAL_FUTURE_WRITE;
 
@@ -32,7 +33,8 @@ using Mode = PlatformSharedMemoryRegion::Mode;
 using TakeError = PlatformSharedMemoryRegion::TakeError;
 
 std::optional<TakeError> FindMismatch(Mode mode, const ScopedFD& fd, uint64_t size) {
-  // Only memory has seals, and memory of huge pages can't be unmapped like any other.
+  // Only memory files have seals. Memory files with huge pages aren't on a tmpfs, and are refused:
+  // `munmap` accepts only multiples of the huge page size for them.
   const int seals = fcntl(fd.get(), F_GET_SEALS);
   struct statfs system;
   struct stat status;

@@ -13,15 +13,16 @@
 #include "base/core/scoped_fd.h"
 #include "base/system/identifiers.h"
 
-// Memory that processes share. One of them creates a region, maps it and sends its descriptor to
-// others. Regions and mappings are used by one thread at a time.
+// Memory that several processes share. One process creates a region, maps it, and sends its file
+// descriptor to the others. Regions and mappings are not thread-safe.
 namespace base {
 
-// Maps regions in another way than the usual one, for example at chosen addresses. It lives longer
-// than its mappings.
+// Maps regions in a special way, for example at chosen addresses. A mapper must outlive its
+// mappings.
 class SharedMemoryMapper {
  public:
-  // `offset` is a multiple of the page size. Returns the address of `size` bytes, or null.
+  // Maps `size` bytes of the file, from `offset` on, which is a multiple of the page size. Returns
+  // the address, or null after an error.
   virtual uint8_t* Map(int fd, bool writable, uint64_t offset, size_t size) = 0;
   virtual void Unmap(std::span<uint8_t> pages) = 0;
 
@@ -29,10 +30,12 @@ class SharedMemoryMapper {
   ~SharedMemoryMapper() = default;
 };
 
-// A region's bytes in this process, unmapped when the object goes. Needs no region any more.
+// The memory of a region, mapped into this process. The destructor unmaps it. The region may be
+// destroyed before its mappings.
 class SharedMemoryMapping {
  public:
-  // No memory, as after a failure and after being moved from.
+  // Makes an invalid mapping, which has no memory. A mapping is also invalid after mapping has
+  // failed, and after it was moved from.
   SharedMemoryMapping() = default;
   SharedMemoryMapping(SharedMemoryMapping&& other) noexcept
       : pages_(std::exchange(other.pages_, nullptr)),
@@ -53,11 +56,11 @@ class SharedMemoryMapping {
 
   bool IsValid() const { return pages_ != nullptr; }
 
-  // Other processes may change it at any moment: read what matters only once. Writing to memory of
-  // a read-only region ends the process.
+  // Returns the mapped memory. Other processes may change it at any moment, so copy a value before
+  // you check and use it. Writing to the memory of a read-only region terminates the process.
   std::span<uint8_t> memory() const { return {pages_.get() + start_, length_ - start_}; }
 
-  // That of its region. For valid mappings only.
+  // Returns the GUID of the region. The mapping must be valid.
   const UnguessableToken& guid() const { return *guid_; }
 
  private:
@@ -66,7 +69,7 @@ class SharedMemoryMapping {
   SharedMemoryMapping(std::span<uint8_t> pages, size_t start, const UnguessableToken& guid,
                       SharedMemoryMapper* mapper);
 
-  // From the beginning of the first page on.
+  // The mapping has to begin at a page boundary. `memory()` begins `start_` bytes after it.
   raw_ptr<uint8_t> pages_;
   size_t length_ = 0;
   size_t start_ = 0;
@@ -74,26 +77,27 @@ class SharedMemoryMapping {
   raw_ptr<SharedMemoryMapper> mapper_;
 };
 
-// Memory that can be mapped, here and in every process that gets its descriptor. Its size never
-// changes.
+// Memory that can be mapped in this process and in every process that gets its file descriptor. Its
+// size never changes.
 class PlatformSharedMemoryRegion {
  public:
-  // The numbers appear in messages.
+  // The numbers are sent to other processes, so they must not change.
   enum class Mode : int32_t {
     kReadOnly = 0,
-    // Written by a single process so far, which can still choose one of the others.
+    // So far only one process can write to the memory. It can still convert the region to one of
+    // the other modes.
     kWritable = 1,
-    // Written by several processes, none of which can rely on what it reads.
+    // Several processes can write to the memory, so none of them can rely on what it reads.
     kUnsafe = 2,
   };
 
   static constexpr uint64_t kMaxSize = 0x7FFFFFFF;
 
-  // Invalid, as after being moved from.
+  // Makes an invalid region. A region is also invalid after it was moved from.
   PlatformSharedMemoryRegion() = default;
 
-  // A new region full of zeroes. Invalid when it would be empty or larger than `kMaxSize`, or when
-  // the system has no room for it.
+  // Creates a region full of zero bytes. Returns an invalid region if `size` is 0 or above
+  // `kMaxSize`, or if the kernel can't provide the memory.
   static PlatformSharedMemoryRegion CreateWritable(uint64_t size) {
     return Create(Mode::kWritable, size);
   }
@@ -101,12 +105,14 @@ class PlatformSharedMemoryRegion {
     return Create(Mode::kUnsafe, size);
   }
 
-  // A region that came from another process. Invalid unless the descriptor stands for memory that
-  // has at least this size, will always have it, and can be used as `mode` says and not otherwise.
+  // Takes a region that came from another process. Returns an invalid region unless the descriptor
+  // refers to shared memory that has at least `size` bytes, can't change its size, and gives
+  // exactly the access that `mode` names: a read-only region must not be writable.
   static PlatformSharedMemoryRegion Take(ScopedFD fd, Mode mode, uint64_t size,
                                          const UnguessableToken& guid);
-  // The same, but says what is wrong with the descriptor. Without one, and for a size that no
-  // region has, the answer is an invalid region.
+  // Like `Take`, but returns an error that tells what is wrong with the descriptor. If there is no
+  // descriptor, or if `size` is 0 or above `kMaxSize`, returns an invalid region instead of an
+  // error.
   enum class TakeError { kNotReadOnly = 0, kNotWritable = 1, kNoSuchMemory = 2 };
   static Expected<PlatformSharedMemoryRegion, TakeError> TakeOrFail(ScopedFD fd, Mode mode,
                                                                     uint64_t size,
@@ -115,23 +121,27 @@ class PlatformSharedMemoryRegion {
   bool IsValid() const { return fd_.is_valid(); }
   Mode mode() const { return mode_; }
   uint64_t size() const { return size_; }
-  // Names the memory in all processes that share it. For valid regions only.
+  // The GUID identifies the memory in all processes that share it. The region must be valid.
   const UnguessableToken& guid() const { return *guid_; }
 
-  // For sending the region to another process.
+  // Releases the descriptor, which can then be sent to another process. The region becomes invalid.
   ScopedFD TakeDescriptor() { return std::move(fd_); }
 
-  // The same memory again. A writable region can't be duplicated: that ends the process.
+  // Returns another region object for the same memory. Terminates the process if the mode is
+  // `kWritable`.
   PlatformSharedMemoryRegion Duplicate() const;
 
-  // These take writable regions only; any other ends the process, but for an invalid one, which
-  // gives false. After the first one nobody can map the memory for writing, while the mappings that
-  // exist stay writable. The region is invalid when that failed.
+  // Both convert a region whose mode is `kWritable`, and terminate the process if it has another
+  // mode. They return false if the region is invalid, or becomes invalid because the conversion has
+  // failed.
+  //
+  // After `ConvertToReadOnly`, no process can map the memory for writing any more. Existing
+  // mappings stay writable.
   bool ConvertToReadOnly();
   bool ConvertToUnsafe();
 
-  // Maps a part of the region, or all of it. The result is invalid when there is no such part, and
-  // when this process would have 32 GiB of mappings.
+  // Maps a part of the region, or all of it. Returns an invalid mapping if the region has no such
+  // part, or if all mappings of this process together would reach 32 GiB.
   SharedMemoryMapping MapAt(uint64_t offset, uint64_t size,
                             SharedMemoryMapper* mapper = nullptr) const;
   SharedMemoryMapping Map() const { return MapAt(0, size_); }

@@ -20,7 +20,8 @@ using Mode = PlatformSharedMemoryRegion::Mode;
 
 constexpr int kRegionFd = 3, kReadyFd = 4, kGoFd = 5;
 
-// Whether nobody could get at the memory for writing through this descriptor.
+// Tries all ways to get write access to the memory through this descriptor. Returns whether all of
+// them fail.
 bool IsReadOnly(int fd) {
   const std::string link = "/proc/self/fd/" + std::to_string(fd);
   const ScopedFD reopened(open(link.c_str(), O_RDWR | O_CLOEXEC));
@@ -82,7 +83,7 @@ ScopedFD Memory(uint64_t size, int seals, int flags = O_RDWR) {
   return ScopedFD(open(link.c_str(), flags | O_CLOEXEC));
 }
 
-// None where the system doesn't know huge pages.
+// Returns memory with huge pages, or an invalid descriptor if the kernel has none.
 ScopedFD HugePages(int seals) {
   ScopedFD memory(memfd_create("test", MFD_CLOEXEC | MFD_ALLOW_SEALING | MFD_HUGETLB));
   const bool is_made = ftruncate(memory.get(), 1 << 30) == 0;

@@ -11,18 +11,20 @@
 
 namespace base {
 
-// Knows the live mappings of shared memory, for memory dumps. Any thread may call anything.
+// Lists all mappings of shared memory in the memory dumps of this process. Thread-safe.
 class SharedMemoryTracker final : public trace_event::MemoryDumpProvider {
  public:
-  // The first call registers it as a provider.
+  // The first call creates the tracker and registers it as a provider of memory dumps.
   static SharedMemoryTracker* GetInstance();
 
-  // A valid mapping reports itself after it is mapped, and before it is unmapped.
+  // Each valid `SharedMemoryMapping` calls `Add` after the memory was mapped, and `Remove` before
+  // it is unmapped.
   void Add(const SharedMemoryMapping& mapping);
   void Remove(const SharedMemoryMapping& mapping);
 
-  // Each mapped region gets a dump "shared_memory/GUID" with the "size" that is resident and the
-  // "virtual_size" of its first mapping. That dump owns a global one, the same in every process.
+  // Adds a dump "shared_memory/GUID" for each mapped region. If a region has several mappings, the
+  // dump describes the first: "size" is the number of resident bytes, and "virtual_size" the size
+  // of the mapping. The dump owns a global dump, which has the same id in every process.
   bool OnMemoryDump(trace_event::ProcessMemoryDump* dump) override;
 
  private:

@@ -12,13 +12,14 @@ namespace base {
 
 using WritableSharedMemoryMapping = SharedMemoryMapping;
 
-// A `PlatformSharedMemoryRegion` whose type tells its mode, so that a function can ask for it.
+// A `PlatformSharedMemoryRegion` whose mode is a part of its type, so that functions can require a
+// certain mode.
 template <PlatformSharedMemoryRegion::Mode kMode>
 class TypedSharedMemoryRegion {
  public:
-  // Invalid, as after being moved from.
+  // Makes an invalid region. A region is also invalid after it was moved from.
   TypedSharedMemoryRegion() = default;
-  // A valid region of another mode ends the process.
+  // Terminates the process if `region` is valid but has another mode.
   explicit TypedSharedMemoryRegion(PlatformSharedMemoryRegion region) : region_(std::move(region)) {
     CHECK(!region_.IsValid() || region_.mode() == kMode);
   }
@@ -43,7 +44,7 @@ class TypedSharedMemoryRegion {
     return region_.MapAt(offset, size, mapper);
   }
 
-  // For sending it to another process.
+  // Returns the untyped region, which can be sent to another process.
   friend PlatformSharedMemoryRegion TakePlatformSharedMemoryRegion(TypedSharedMemoryRegion typed) {
     return std::move(typed.region_);
   }

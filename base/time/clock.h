@@ -5,17 +5,17 @@
 
 namespace base {
 
-// A source of wall-clock time that can be exchanged, for instance for one that a test moves on.
+// A source of wall-clock time. Tests can pass a clock of their own to code that takes a `Clock`.
 class Clock {
  public:
   virtual ~Clock() = default;
   virtual Time Now() const = 0;
 };
 
-// `Time::Now` as a clock.
+// The clock that shows `Time::Now`.
 class DefaultClock : public Clock {
  public:
-  // Lives until the process ends.
+  // Returns an object that is never destroyed.
   static const DefaultClock* GetInstance();
   Time Now() const override { return Time::Now(); }
 };

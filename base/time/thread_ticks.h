@@ -11,7 +11,8 @@ class ThreadTicks : public TimePoint<ThreadTicks> {
   static ThreadTicks Now();
 };
 
-// The clock behind it. It can be replaced as a whole, before other threads run.
+// The function that `ThreadTicks::Now` calls. It can be replaced for the whole process, before
+// other threads run.
 using ThreadTicksNowFunction = ThreadTicks (*)();
 extern ThreadTicksNowFunction g_thread_ticks_now_function;
 

@@ -5,17 +5,17 @@
 
 namespace base {
 
-// A source of monotonic time that can be exchanged, for instance for one that a test moves on.
+// A source of monotonic time. Tests can pass a clock of their own to code that takes a `TickClock`.
 class TickClock {
  public:
   virtual ~TickClock() = default;
   virtual TimeTicks NowTicks() const = 0;
 };
 
-// `TimeTicks::Now` as a clock.
+// The clock that shows `TimeTicks::Now`.
 class DefaultTickClock : public TickClock {
  public:
-  // Lives until the process ends.
+  // Returns an object that is never destroyed.
   static const DefaultTickClock* GetInstance();
   TimeTicks NowTicks() const override { return TimeTicks::Now(); }
 };

@@ -51,7 +51,8 @@ bool Time::FromExploded(bool is_local, const Exploded& exploded, Time* time) {
   if (__builtin_sub_overflow(exploded.month, 1, &fields.tm_mon) ||
       __builtin_sub_overflow(exploded.year, 1900, &fields.tm_year))
     return false;
-  // -1 is an error or the second before 1970; the comparison below tells.
+  // `mktime` and `timegm` return -1 after an error, but also for the second before 1970. The
+  // comparison at the end of this function tells these cases apart.
   const int64_t seconds = is_local ? mktime(&fields) : timegm(&fields);
   int64_t milliseconds = 0;
   Time result;
@@ -60,7 +61,8 @@ bool Time::FromExploded(bool is_local, const Exploded& exploded, Time* time) {
       !FromMillisecondsSinceUnixEpoch(milliseconds, &result))
     return false;
 
-  // The C library rolls impossible fields over instead of refusing them.
+  // The C library accepts impossible dates: it turns 31 April into 1 May. So the result is
+  // converted back and must be the same as `exploded`.
   Exploded check;
   result.Explode(is_local, &check);
   const auto without_weekday = [](const Exploded& e) {

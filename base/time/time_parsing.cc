@@ -26,12 +26,13 @@ constexpr std::string_view kMonths[] = {"jan", "feb", "mar", "apr", "may", "jun"
                                         "jul", "aug", "sep", "oct", "nov", "dec"};
 
 // Finds the calendar fields of a date written in one of many ways. Goes through the text token by
-// token: each is judged by its first character and may fill fields that are still missing.
+// token. The first character of a token tells how to read it, and a token fills only fields that
+// are still missing.
 class DateScanner {
  public:
   explicit DateScanner(std::string_view text) : text_(text.substr(0, text.find('\0'))) {}
 
-  // Whether the day, the month and the year were found.
+  // Reads the text. Returns whether it has a day, a month and a year.
   bool Scan() {
     constexpr int kMaxTokens = 1001;
     for (int tokens = 0; At(position_) != '\0'; ++tokens) {
@@ -42,7 +43,8 @@ class DateScanner {
     return month_ != kMissing && day_ != kMissing && year_ != kMissing && year_ <= 32767;
   }
 
-  // Where no time zone is named, the moment depends on what is meant then.
+  // Returns the moment that the fields describe. If the text has no time zone, `default_is_local`
+  // chooses between local time and UTC.
   Time Assemble(bool default_is_local) const {
     tm fields = {.tm_sec = second_,
                  .tm_min = minute_,
@@ -51,7 +53,8 @@ class DateScanner {
                  .tm_mon = month_ - 1,
                  .tm_year = year_ - 1900,
                  .tm_isdst = 0};
-    int64_t seconds = timegm(&fields);  // Also rolls over fields that are too large.
+    // `timegm` also accepts fields that are too large: 31 April becomes 1 May.
+    int64_t seconds = timegm(&fields);
     if (has_offset_)
       seconds -= offset_minutes_ * 60;
     else if (zone_)
@@ -63,7 +66,7 @@ class DateScanner {
 
  private:
   struct Number {
-    int value = 0;  // Of at most the first six digits.
+    int value = 0;  // Made of the first six digits.
     int digits = 0;
 
     bool HasDigits(std::initializer_list<int> allowed) const {
@@ -71,7 +74,9 @@ class DateScanner {
     }
   };
 
-  // The rules of daylight saving hold from 1970 on; before, the zone's offset of that time does.
+  // Converts local time to seconds since 1970. `mktime` knows when daylight saving applies, but is
+  // used only for years from 1970 on. Earlier dates get the offset that the time zone had at the
+  // beginning of 1970.
   static int64_t FromLocal(tm fields, int64_t seconds_as_utc) {
     fields.tm_isdst = -1;
     const time_t seconds = fields.tm_year > 69 ? mktime(&fields) : -1;
@@ -92,7 +97,8 @@ class DateScanner {
         text_.substr(std::min(position, text_.size()), lower_case.size()), lower_case);
   }
 
-  // Reads digits and moves `position` behind them.
+  // Reads digits and moves `position` behind them. Counts all digits, even those that `value`
+  // ignores.
   Number ReadDigits(size_t& position) const {
     Number number;
     for (; IsAsciiDigit(At(position)); ++position) {
@@ -108,7 +114,8 @@ class DateScanner {
     if (IsAsciiDigit(first)) ReadNumber();
   }
 
-  // A name is known by its first three letters. Names of weekdays say nothing new.
+  // Reads the name of a month or of a time zone, and ignores other names, such as those of
+  // weekdays. The first three letters identify a name.
   void ReadName() {
     const auto is_here = [&](std::string_view name) { return Matches(position_, name); };
     const auto month = std::ranges::find_if(kMonths, is_here);
@@ -147,7 +154,7 @@ class DateScanner {
       TakeDayOrYear(number);
   }
 
-  // "7:28", "07:28:00", "07:28:00.5Z", "7:28 pm"
+  // Reads a time such as "7:28", "07:28:00", "07:28:00.5Z" or "7:28 pm".
   void ReadTime() {
     if (has_time_) return;
     size_t end = position_;
@@ -183,7 +190,7 @@ class DateScanner {
     if (Matches(next, "am") && hour_ == 12) hour_ = 0;
   }
 
-  // "2015-10-21", "10/21/2015", "21/10/15"
+  // Reads a date such as "2015-10-21", "10/21/2015" or "21/10/15".
   void ReadDate() {
     if (month_ != kMissing) return;
     size_t end = position_;
@@ -223,7 +230,7 @@ class DateScanner {
     }
   }
 
-  // The "T" between date and time.
+  // Returns whether the character at `position` is the "T" between a date and a time.
   bool IsTimeMark(size_t position) const {
     return At(position) == 'T' && IsAsciiDigit(At(position + 1));
   }
@@ -239,7 +246,8 @@ class DateScanner {
     if (IsTimeMark(position_)) ++position_;
   }
 
-  // Whether a "-" only joins words, as in "21-Oct-2015", and is no sign.
+  // Returns whether the character at `position` is a "-" that joins words, as in "21-Oct-2015".
+  // Otherwise "-" is the sign of a time zone's offset, as in "-0700".
   bool IsHyphen(size_t position) const {
     if (At(position) != '-') return false;
     const bool after_name = position > 0 && IsAsciiAlpha(At(position - 1)) && year_ == kMissing;
@@ -268,13 +276,14 @@ struct Unit {
   std::string_view name;
   TimeDelta length;
 };
-// In the order of testing: "ms" is no "m".
+// `TakeDuration` takes the first unit that fits, so "ms" has to stand before "m".
 constexpr Unit kUnits[] = {
     {"ns", TimeDelta()}, {"us", Microseconds(1)}, {"ms", Milliseconds(1)}, {"s", Seconds(1)},
     {"m", Minutes(1)},   {"h", Hours(1)},         {"d", Days(1)},
 };
 
-// Takes the digits off the front of `text`. Nothing when their number has more than 64 bits.
+// Removes the digits at the front of `text` and returns their value. Returns std::nullopt if the
+// value doesn't fit into 64 bits.
 std::optional<int64_t> TakeInteger(std::string_view& text) {
   int64_t value = 0;
   for (; !text.empty() && IsAsciiDigit(text[0]); text.remove_prefix(1)) {
@@ -285,7 +294,8 @@ std::optional<int64_t> TakeInteger(std::string_view& text) {
   return value;
 }
 
-// The same for digits after a point, of which the first 18 count.
+// Removes the digits after a decimal point from the front of `text`. Returns their value, which is
+// below 1. Ignores all digits after the 18th.
 double TakeFraction(std::string_view& text) {
   int64_t value = 0, scale = 1;
   for (; !text.empty() && IsAsciiDigit(text[0]); text.remove_prefix(1)) {
@@ -296,7 +306,8 @@ double TakeFraction(std::string_view& text) {
   return static_cast<double>(value) / static_cast<double>(scale);
 }
 
-// Takes one number with its unit off the front of `text`.
+// Removes a number with its unit, such as "1.5s", from the front of `text`. Returns this duration,
+// multiplied by `sign`.
 std::optional<TimeDelta> TakeDuration(std::string_view& text, int sign) {
   const size_t size = text.size();
   const std::optional<int64_t> whole = TakeInteger(text);

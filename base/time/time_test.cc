@@ -13,12 +13,12 @@
 
 namespace base {
 
-// Shows moments in failure messages.
+// Makes the failure messages of these tests show readable times.
 void PrintTo(const Time& time, std::ostream* out) { *out << time; }
 
 namespace {
 
-// Runs a test in another time zone.
+// Changes the local time zone while it exists.
 class ScopedTimeZone {
  public:
   explicit ScopedTimeZone(const char* name) {
@@ -39,7 +39,7 @@ TEST(TimeTest, ConvertsCalendarFieldsBothWays) {
   const struct {
     const char* zone;
     Time::Exploded fields;
-    Time time;  // Null where there is no such moment.
+    Time time;  // Null if no such date and time exists.
   } cases[] = {
       {"UTC", {1969, 12, 3, 31, 23, 59, 59, 999}, At(-1, 999000)},
       {"UTC", {1969, 12, 3, 31, 23, 59, 59, 0}, At(-1)},
@@ -52,7 +52,8 @@ TEST(TimeTest, ConvertsCalendarFieldsBothWays) {
       {"UTC", {INT32_MIN, INT32_MIN, 0, 1, 0, 0, 0, 0}, Time()},
       {"America/New_York", {2024, 2, 4, 29, 7, 0, 0, 0}, At(1709208000)},
       {"America/New_York", {2024, 3, 0, 10, 1, 59, 59, 0}, At(1710053999)},
-      {"America/New_York", {2024, 3, 0, 10, 2, 30, 0, 0}, Time()},  // Skipped in spring.
+      // Skipped when daylight saving begins.
+      {"America/New_York", {2024, 3, 0, 10, 2, 30, 0, 0}, Time()},
       {"America/New_York", {2024, 3, 0, 10, 3, 0, 0, 0}, At(1710054000)},
       {"America/New_York", {1969, 12, 3, 31, 18, 59, 59, 0}, At(-1)},
   };

@@ -24,7 +24,7 @@ struct LocationHash {
   }
 };
 
-// The id of `key` among the entries of `field`. `add(id)` is called when it is new.
+// Returns the id of `key` among the values of `field`. If the key is new, calls `add(id)` first.
 template <typename Key, typename Hash = std::hash<Key>>
 uint64_t Intern(TracePacket& packet, uint32_t field, Key key, const auto& add) {
   using Index = std::unordered_map<Key, uint64_t, Hash>;

@@ -9,13 +9,16 @@
 #include "base/profiler/module_cache.h"
 #include "platform/trace/trace_kit.h"
 
-// Long values that recur are written once for each incremental state, and events carry their ids.
-// The ids of each kind count from 1. `Get` answers a value's id, and for a new value calls `Add`,
-// which writes the definition.
+// Interned data are long values that many trace events refer to, such as source locations. Each
+// trace writer (there is one for each thread and trace) writes a value once, together with an id.
+// The events only contain the id. The ids of each kind of value count from 1.
+//
+// `Get` returns the id of a value. If the writer hasn't written the value yet, `Get` calls `Add`,
+// which does so.
 namespace base::trace_event {
 
 struct InternedSourceLocation {
-  // Its texts are constants, or null, and are told apart by their addresses.
+  // The texts are constants or null. They are compared by their addresses.
   struct Value {
     const char* function_name;
     const char* file_name;
@@ -37,15 +40,16 @@ using InternedBuildId = InternedText<16>;
 using InternedMappingPath = InternedText<17>;
 using InternedLogMessage = InternedText<20>;
 
-// The module lives as long as the incremental state.
+// A program file or library that is mapped into the process. `module` must live as long as the
+// packet's incremental state.
 struct InternedMapping {
   static uint64_t Get(platform::TracePacket& packet, const ModuleCache::Module* module);
   static void Add(platform::TracePacket& packet, uint64_t id, const ModuleCache::Module* module);
 };
 
-// A code address, as a mapping and an offset into it.
+// A code address, written as a mapping (see above) and the offset from the module's base address.
 struct InternedUnsymbolizedSourceLocation {
-  // Nothing when the address lies in no module.
+  // Returns std::nullopt if no module contains the address.
   static std::optional<uint64_t> Get(platform::TracePacket& packet, uintptr_t address);
 };
 

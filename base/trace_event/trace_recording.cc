@@ -18,7 +18,8 @@ enum EventField {
   kStartedFlows = 5,
   kPostedFromId = 6,
   kLogMessage = 7,
-  // The entries of a dictionary have the same number.
+  // The entries of an argument that is a dictionary are in a field with the same number, so
+  // `BeginArgument` can also write them.
   kArguments = 8,
   kEndedFlows = 47,
 };

@@ -9,19 +9,21 @@
 
 namespace base::trace_event {
 
-// Records the trace events (base/core/trace_event.h) of all threads, from its construction until it
-// is stopped or destroyed. The threads need not be at rest for either. A second recording at the
-// same time ends the process.
+// Records the trace events (see base/core/trace_event.h) of all threads, from the constructor until
+// `Stop` or the destructor. Other threads may emit events all the time. Only one recording can run
+// at a time: the constructor of a second one terminates the process.
 class [[nodiscard]] TraceRecording {
  public:
-  // Only the named categories are on. Events beyond `max_bytes` are dropped and counted.
+  // Records only events of the given categories. The first event that doesn't fit into `max_bytes`
+  // is dropped, and so are all later ones. The recording contains their number.
   explicit TraceRecording(const std::vector<std::string_view>& categories,
                           size_t max_bytes = 16 << 20);
   ~TraceRecording() { Stop(); }
   TraceRecording(const TraceRecording&) = delete;
   TraceRecording& operator=(const TraceRecording&) = delete;
 
-  // A `Trace` message of platform/trace/trace.proto. Empty the second time.
+  // Ends the recording and returns it as a `Trace` message of platform/trace/trace.proto. Returns
+  // an empty string if the recording has already ended.
   std::string Stop();
 
  private:

@@ -48,8 +48,8 @@ std::vector<Packet> Named(const Trace& trace, std::string_view name) {
   return packets;
 }
 
-// The line at which the task of each event that has one was posted. Every writer must define each
-// place once, and not after its first use.
+// Returns the lines at which tasks were posted, for all events that refer to such a place. Checks
+// that every writer defines each source location once, and not after its first use.
 std::vector<int> PostedFromLines(const Trace& trace) {
   std::map<uint64_t, std::vector<int>> lines_by_writer;
   std::set<std::tuple<uint64_t, std::string, int>> defined;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t kTextSize = 4 << 20;
 
-// A list of application records as an update server sends them.
+// Returns a list of application records, like those that the update server sends.
 std::string ApplicationRecords() {
   std::mt19937_64 random(1);
   const auto number = [&random](int limit) { return static_cast<int>(random() % limit); };

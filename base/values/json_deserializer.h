@@ -12,24 +12,24 @@
 
 namespace base {
 
-// Error codes of Deserialize.
+// The error codes of `ValueDeserializer::Deserialize`.
 enum JsonDeserializerError {
   kJsonErrorInvalidFormat = 1,
-  kJsonErrorCannotReadFile = 1001,  // It exists.
+  kJsonErrorCannotReadFile = 1001,  // The file is there, but can't be opened or read.
   kJsonErrorNoSuchFile = 1003,
 };
 
-// Something that can be read as a value.
+// A source from which a `Value` can be read.
 class ValueDeserializer {
  public:
   virtual ~ValueDeserializer() = default;
 
-  // Null on an error, which is then described in `error_code` and `error_message`. Both may be
-  // null, and neither is touched on success.
+  // Returns null after an error, and describes the error in `error_code` and `error_message`.
+  // Either pointer may be null. Neither variable is changed on success.
   virtual std::unique_ptr<Value> Deserialize(int* error_code, std::string* error_message) = 0;
 };
 
-// Reads JSON text, which must outlive this object, with JsonReadOptions.
+// Reads JSON text, which must outlive this object. `options` are `JsonReadOptions`.
 class JSONStringValueDeserializer : public ValueDeserializer {
  public:
   JSONStringValueDeserializer(std::string_view json, int options)
@@ -42,15 +42,15 @@ class JSONStringValueDeserializer : public ValueDeserializer {
   const int options_;
 };
 
-// Reads a JSON file with JsonReadOptions. Blocks.
+// Reads a JSON file. `options` are `JsonReadOptions`. `Deserialize` blocks while it reads the file.
 class JSONFileValueDeserializer : public ValueDeserializer {
  public:
   JSONFileValueDeserializer(const FilePath& path, int options) : path_(path), options_(options) {}
 
   std::unique_ptr<Value> Deserialize(int* error_code, std::string* error_message) override;
 
-  // The size of the file that the last Deserialize read, also when it was no JSON; 0 when it
-  // could not be read.
+  // Returns the size of the file that the last `Deserialize` read, even if the file wasn't valid
+  // JSON. Returns 0 if the file couldn't be read.
   size_t LastReadSize() const { return last_read_size_; }
 
  private:

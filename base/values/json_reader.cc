@@ -30,8 +30,8 @@ std::vector<T> TakeFrom(size_t first, std::vector<T>* elements) {
   return taken;
 }
 
-// One pass over the text. Functions that return a bool stop at the first fault: they call Fail and
-// everything above them returns false.
+// Reads the text in one pass. A `Read` function that finds an error calls `Fail` and returns false,
+// and then all its callers return false, too.
 class Parser {
  public:
   Parser(std::string_view text, int options) : text_(text), options_(options) {}
@@ -76,7 +76,7 @@ class Parser {
   }
   bool SkipComment();
 
-  // `depth` is how many more lists and dictionaries may be opened.
+  // `depth` is the number of lists and dictionaries that may still be nested in each other here.
   bool ReadValue(Value* value, int depth);
   bool ReadDict(Value* value, int depth);
   bool ReadList(Value* value, int depth);
@@ -94,8 +94,9 @@ class Parser {
   size_t position_ = 0;
   const char* fault_ = nullptr;
 
-  // What the lists and dictionaries that are still open hold. One that closes takes its own off
-  // the end, into memory of just the right size.
+  // The elements and members of all lists and dictionaries that are still being read. When one of
+  // them ends, its own elements or members are the last ones here. They are moved to a vector of
+  // just the right size.
   std::vector<Value> elements_;
   std::vector<Value::Dict::Member> members_;
 };
@@ -105,14 +106,15 @@ JSONReader::Error Parser::Error() const {
     return count > size_t{std::numeric_limits<int>::max()} ? -1 : static_cast<int>(count);
   };
   const std::string_view before = text_.substr(0, position_);
-  const size_t line_start = before.rfind('\n') + 1;  // 0 when there is none.
+  const size_t line_start = before.rfind('\n') + 1;  // 0 on the first line.
   const int line = clamped(std::ranges::count(before, '\n') + 1);
   const int column = clamped(position_ - line_start + 1);
   return {StrCat({fault_, " at line ", NumberToString(line), " column ", NumberToString(column)}),
           line, column};
 }
 
-// An unfinished comment stays, and is then found where something else should be.
+// Skips a comment, if there is one here. Doesn't skip a block comment that has no end, so that its
+// "/" causes an error where something else is expected.
 bool Parser::SkipComment() {
   const bool is_block = rest().starts_with("/*");
   if (!is_block && !rest().starts_with("//")) return false;
@@ -166,7 +168,8 @@ bool Parser::ReadDict(Value* value, int depth) {
   const size_t first = members_.size();
   const auto read_member = [&] {
     auto& [key, owned] = members_.emplace_back(std::string(), std::make_unique<Value>());
-    Value* const member = owned.get();  // Unlike `key` it stays in place while others are added.
+    // Unlike `key`, this value doesn't move when `members_` grows.
+    Value* const member = owned.get();
     SkipSpace();
     if (!ReadString(&key)) return false;
     if (depth <= 0) return Fail("recursion limit exceeded");
@@ -228,7 +231,7 @@ bool Parser::ReadNumber(Value* value) {
 
 bool Parser::ReadString(std::string* string) {
   if (!Take('"')) return Fail("expected a string");
-  size_t copied = position_;  // Everything before it is in `string`.
+  size_t copied = position_;  // The text before this position is already in `string`.
   const auto copy_to_here = [&] { string->append(text_, copied, position_ - copied); };
   for (;;) {
     position_ += PlainTextLength<'"', '\\'>(rest());

@@ -10,7 +10,7 @@
 
 namespace base {
 
-// What the reader accepts beyond the JSON of RFC 8259; the values are bits to be combined.
+// What the reader accepts beyond the JSON of RFC 8259. The values are bits and can be combined.
 enum JsonReadOptions {
   kJsonParseStrict = 0,
   // One comma after the last member of a list or dictionary.
@@ -29,17 +29,19 @@ enum JsonReadOptions {
   kJsonParseExtensions = kJsonAllowComments | kJsonAllowHexEscape | kJsonAllowNewlinesInStrings,
 };
 
-// Reads JSON text in UTF-8, after a byte-order mark if there is one, into a tree of values.
+// Reads JSON text in UTF-8 into a tree of values. Skips a byte-order mark at the beginning.
 //
-// Whole numbers become ints if they fit and doubles otherwise; numbers with a fraction or an
-// exponent are always doubles, and those beyond the range of a double are errors. Of members with
-// the same key the last one counts. Lists and dictionaries may be nested `max_depth` - 1 deep, and
-// an empty dictionary one deeper; `max_depth` is at most kJsonMaxDepth.
+// - Whole numbers become ints if they fit, and doubles otherwise. Numbers with a fraction or an
+//   exponent always become doubles. A number beyond the range of a double is an error.
+// - If several members of a dictionary have the same key, the last one counts.
+// - Lists and dictionaries may be nested `max_depth` - 1 levels deep, and the innermost may contain
+//   an empty dictionary. `max_depth` may be at most `kJsonMaxDepth`.
 class JSONReader {
  public:
   struct Error {
-    std::string message;  // For people; ends with the place.
-    // The place of the error: both count from 1, columns in bytes. -1 when above the int range.
+    std::string message;  // For people. Ends with the line and the column.
+    // The place of the error. Lines and columns count from 1, and a column is one byte. A number
+    // that is too large for an int becomes -1.
     int line = 0;
     int column = 0;
   };
@@ -47,11 +49,11 @@ class JSONReader {
   static std::variant<Value, Error> ReadWithError(std::string_view json, int options,
                                                   int max_depth = kJsonMaxDepth);
 
-  // Nothing when the text has an error.
+  // Returns std::nullopt if the text has an error.
   static std::optional<Value> Read(std::string_view json, int options,
                                    int max_depth = kJsonMaxDepth);
 
-  // Nothing also when the text is no dictionary.
+  // Returns std::nullopt if the text has an error or isn't a dictionary.
   static std::optional<Value::Dict> ReadDict(std::string_view json, int options,
                                              int max_depth = kJsonMaxDepth);
 };

@@ -24,7 +24,8 @@ std::string Nested(int levels, std::string_view innermost = "") {
   return Repeated(levels, "[") + std::string(innermost) + Repeated(levels, "]");
 }
 
-// The text read and written again, or the place of the error as "line:column".
+// Reads `json` and writes the result as JSON again. Returns this text, or the place of the error in
+// `json` as "line:column".
 std::string ReadAndWrite(std::string_view json, int options, int max_depth = kJsonMaxDepth) {
   const auto result = JSONReader::ReadWithError(json, options, max_depth);
   if (const auto* error = std::get_if<JSONReader::Error>(&result)) {
@@ -43,7 +44,7 @@ struct Case {
 
 TEST(JsonTest, ReadsStrictJsonAndWritesItBack) {
   const Case kCases[] = {
-      // White space, and what may stand at the top.
+      // White space, and the values that a whole text can consist of.
       {" null ", "null"},
       {"true", "true"},
       {"\"a\"", "\"a\""},
@@ -185,13 +186,15 @@ TEST(JsonTest, WhateverIsNotTooDeepToReadCanBeWritten) {
   EXPECT_NE(WriteJson(too_deep.GetList()[0]), std::nullopt);
 }
 
-// Damaged text is refused, or read as something that is written and read back the same.
+// The reader must refuse damaged text, or read it as a value that can be written and read back
+// unchanged.
 TEST(JsonTest, SurvivesDamagedText) {
   const std::string text =
       "\xEF\xBB\xBF/*c*/{\"a\":[1,-2.5e+3,true,null,{\"\\u00e9\\uD83D\\uDE00\":\"\u00e9\\x41\n\"}],"
       "\"long key of a member\":\"https://example.com/\u20ac\"} // end";
   const auto check = [](const std::string& damaged, int options) {
-    // A copy of its own size lets the sanitizers see every read beyond the end.
+    // A copy on the heap of exactly this size, so that the address sanitizer notices a read past
+    // its end.
     const std::vector<char> exact(damaged.begin(), damaged.end());
     const auto value = JSONReader::Read({exact.data(), exact.size()}, options);
     if (!value) return;

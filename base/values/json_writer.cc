@@ -21,9 +21,9 @@ bool IsIntegerOf64Bits(double number) {
   return number >= -0x1p63 && number < 0x1p63 && trunc(number) == number;
 }
 
-// Writes one tree. `depth` is how many more lists and dictionaries may be opened, `indent` the
-// number of dictionaries around the node. Everything stops at the first value that can't be
-// written: the functions then return false.
+// Writes a tree of values. `depth` is the number of lists and dictionaries that may still be nested
+// in each other, and `indent` the number of dictionaries around the current value. At a value that
+// can't be written, the functions return false and writing stops.
 class Writer {
  public:
   Writer(int options, std::string* json) : options_(options), json_(*json) {}
@@ -77,7 +77,7 @@ bool Writer::WriteContent(double value, int, int) {
     return WriteText(NumberToString(static_cast<int64_t>(value)));
   const std::string text = NumberToString(value);
   WriteText(text);
-  // Without these it would be read back as an int.
+  // Without a "." or an "e", the number would be read back as an int.
   return text.find_first_of(".e") != text.npos || WriteText(".0");
 }
 
@@ -160,7 +160,7 @@ bool EscapeJSONString(std::string_view text, bool put_in_quotes, std::string* ou
   constexpr char32_t kLineSeparator = 0x2028, kParagraphSeparator = 0x2029;
   if (put_in_quotes) *output += '"';
   bool is_valid = true;
-  size_t copied = 0;  // Everything before it is in `output`.
+  size_t copied = 0;  // The text before this position is already in `output`.
   size_t position = 0;
   while ((position += PlainTextLength<'"', '\\', '<'>(text.substr(position))) < text.size()) {
     size_t last = position;

@@ -10,8 +10,8 @@
 
 namespace base {
 
-// The number of bytes before the first one that is a control character (below 0x20), beyond ASCII
-// (from 0x80) or one of `kSpecial`. Looks at eight bytes at a time.
+// Returns the number of bytes before the first control character (below 0x20), non-ASCII byte (from
+// 0x80) or byte that is one of `kSpecial`. Looks at eight bytes at a time.
 template <char... kSpecial>
 size_t PlainTextLength(std::string_view text) {
   static_assert(std::endian::native == std::endian::little);
@@ -20,8 +20,9 @@ size_t PlainTextLength(std::string_view text) {
   for (; text.size() - length >= 8; length += 8) {
     uint64_t bytes;
     memcpy(&bytes, text.data() + length, 8);
-    // The top bit of each byte tells whether it ends the run. A borrow can raise false ones, but
-    // only above a true one, and the lowest counts.
+    // In `ends`, the top bit of each byte tells whether the search ends at this byte. A subtraction
+    // that borrows from the next byte can set that byte's bit wrongly, but only after a byte whose
+    // bit is right. So the lowest bit that is set is always right.
     const uint64_t ends = (bytes | (bytes - kOnes * 0x20) |
                            (((bytes ^ (kOnes * static_cast<uint8_t>(kSpecial))) - kOnes) | ...)) &
                           (kOnes * 0x80);

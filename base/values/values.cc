@@ -16,8 +16,8 @@ namespace {
 constexpr const char* kTypeNames[] = {"null",   "boolean", "integer",    "double",
                                       "string", "binary",  "dictionary", "list"};
 
-// Moves `from` into `to` also when `from` lies inside of what `to` holds: the old content goes
-// last.
+// Moves `from` into `to`. `from` may be a part of `to`, so its content is saved before the old
+// content of `to` is destroyed.
 template <typename T>
 void Replace(T& to, T&& from) {
   T taken(std::move(from));
@@ -41,7 +41,7 @@ const char* NotNull(const char* text) {
   return text;
 }
 
-// The path without the "." that may end it.
+// Returns the path without the "." at its end, if it has one.
 std::string_view WithoutLastDot(std::string_view path) {
   return path.ends_with('.') ? path.substr(0, path.size() - 1) : path;
 }
@@ -129,7 +129,8 @@ Value::Dict::Dict(std::vector<Member> members) : members_(std::move(members)) {
   constexpr auto kKey = &Member::first;
   if (std::ranges::is_sorted(members_, std::ranges::less_equal(), kKey)) return;
   std::ranges::stable_sort(members_, {}, kKey);
-  // Of equal keys the last is wanted, which is the first one from behind.
+  // If members have the same key, the last one has to stay. `std::unique` keeps the first one that
+  // it finds, so it goes through the members from the end.
   const auto kept =
       std::unique(members_.rbegin(), members_.rend(),
                   [](const Member& a, const Member& b) { return a.first == b.first; });

@@ -16,15 +16,16 @@
 
 namespace base {
 
-// How deep reading and writing JSON follow lists and dictionaries unless told less: 199 may be
-// nested, and an empty dictionary may stand in the innermost.
+// The largest `max_depth` that `JSONReader` and `JSONWriter` accept, which is also the default. It
+// allows 199 nested lists and dictionaries, and an empty dictionary in the innermost.
 inline constexpr int kJsonMaxDepth = 200;
 
-// A tree of the data that JSON can hold: what requests, responses, preferences and policies are
-// built and inspected as. A value owns everything below it. It is moved or cloned, never copied
-// by accident, and is used by one sequence at a time.
+// A tree of the data that JSON can hold. Requests, responses, preferences and policies are built
+// and read in this form. A value owns everything below it. It can be moved and cloned, but not
+// copied, and only one sequence may use it at a time.
 //
-// A value that was moved from keeps its type; a text or container in it is then empty.
+// A value that was moved from keeps its type. If it held a string or a container, this is then
+// empty.
 class Value {
  public:
   enum class Type : uint8_t {
@@ -40,13 +41,14 @@ class Value {
 
   class List;
 
-  // Values by key. The keys are unique and kept in byte order, which is also the order of iteration
-  // and of written JSON. Pointers to values stay valid while other keys come and go.
+  // Maps keys to values. The keys are unique and kept in byte order, which is also the order of
+  // iteration and of written JSON. Pointers to values stay valid while other keys are added and
+  // removed.
   class Dict {
    public:
     using Member = std::pair<std::string, std::unique_ptr<Value>>;
 
-    // Goes through the members in key order: for (auto [key, value] : dict).
+    // Goes through the members in key order: `for (auto [key, value] : dict)`.
     template <typename MemberIterator, typename ValueType>
     class Iterator {
      public:
@@ -67,10 +69,11 @@ class Value {
     using const_iterator = Iterator<std::vector<Member>::const_iterator, const Value>;
 
     Dict() = default;
-    // Members in any order. The last one of several with the same key stays. No value may be null.
+    // Takes members in any order. If several have the same key, the last one stays. No value may be
+    // null.
     explicit Dict(std::vector<Member> members);
     Dict(Dict&&) noexcept = default;
-    // The source may be a part of this dictionary.
+    // The moved dictionary may be a part of this one.
     Dict& operator=(Dict&&) noexcept;
 
     Dict Clone() const;
@@ -82,12 +85,12 @@ class Value {
     const_iterator begin() const { return const_iterator(members_.begin()); }
     const_iterator end() const { return const_iterator(members_.end()); }
 
-    // Null or nothing when the key is absent or holds another type.
+    // These return null or std::nullopt if the key is absent or its value has another type.
     Value* Find(std::string_view key);
     const Value* Find(std::string_view key) const;
     std::optional<bool> FindBool(std::string_view key) const;
     std::optional<int> FindInt(std::string_view key) const;
-    std::optional<double> FindDouble(std::string_view key) const;  // Also takes an int.
+    std::optional<double> FindDouble(std::string_view key) const;  // Also converts an int.
     const std::string* FindString(std::string_view key) const;
     Dict* FindDict(std::string_view key);
     const Dict* FindDict(std::string_view key) const;
@@ -95,26 +98,29 @@ class Value {
     const List* FindList(std::string_view key) const;
     bool contains(std::string_view key) const { return Find(key) != nullptr; }
 
-    // Inserts or replaces, and returns the stored value. On a temporary it returns the dictionary,
-    // to build one in a single expression: Value::Dict().Set("a", 1).Set("b", "text").
+    // Adds a value, or replaces the one that the key has, and returns the stored value. For a
+    // temporary dictionary, returns the dictionary instead, so that it can be built in a single
+    // expression: `Value::Dict().Set("a", 1).Set("b", "text")`.
     Value* Set(std::string_view key, Value value) &;
     Dict&& Set(std::string_view key, Value value) &&;
 
-    // The dictionary at the key. Anything else there is replaced by an empty one.
+    // Returns the dictionary at the key. If the key is absent or has another value, first stores an
+    // empty dictionary there.
     Dict& EnsureDict(std::string_view key);
 
-    // Whether the key was there.
+    // Both remove the key. `Remove` returns whether the key was there, and `Extract` returns its
+    // value.
     bool Remove(std::string_view key);
     std::optional<Value> Extract(std::string_view key);
 
-    // The same through nested dictionaries, with their keys joined by ".". Finding and setting
-    // ignore a "." at the path's end.
+    // These take a path through nested dictionaries: "a.b" is the key "b" of the dictionary at the
+    // key "a". `FindByDottedPath` and `SetByDottedPath` ignore a "." at the end of the path.
     Value* FindByDottedPath(std::string_view path);
     const Value* FindByDottedPath(std::string_view path) const;
-    // Creates the dictionaries that are missing on the way. Null, with nothing changed, when
-    // something else than a dictionary is in the way.
+    // Creates dictionaries that are missing on the path. If the path leads through a value of
+    // another type, changes nothing and returns null.
     Value* SetByDottedPath(std::string_view path, Value value);
-    // These two also remove the dictionaries on the way that become empty.
+    // These two also remove dictionaries on the path that become empty.
     bool RemoveByDottedPath(std::string_view path);
     std::optional<Value> ExtractByDottedPath(std::string_view path);
 
@@ -137,7 +143,7 @@ class Value {
     List() = default;
     explicit List(std::vector<Value> values) : values_(std::move(values)) {}
     List(List&&) noexcept = default;
-    // The source may be a part of this list.
+    // The moved list may be a part of this one.
     List& operator=(List&&) noexcept;
 
     List Clone() const;
@@ -149,7 +155,7 @@ class Value {
     const_iterator begin() const { return values_.begin(); }
     const_iterator end() const { return values_.end(); }
 
-    // An index beyond the end ends the process, and so does the last value of an empty list.
+    // These terminate the process if `index` is beyond the end, or if the list is empty.
     Value& operator[](size_t index);
     const Value& operator[](size_t index) const;
     Value& back();
@@ -165,16 +171,17 @@ class Value {
   };
 
   Value() = default;
-  // The empty value of a type: false, 0, no text, no members.
+  // Makes the empty value of a type: false, 0, an empty string or an empty container.
   explicit Value(Type type);
 
-  // Everything that a value can hold converts to one, so that containers take it directly:
-  // dict.Set("retries", 3). Numbers wider than an int don't: they are kept as a double or as text
-  // (Int64ToValue).
+  // Everything that a value can hold converts to `Value` implicitly, for calls such as
+  // `dict.Set("retries", 3)`. Integers wider than an int don't: store them as a double, or as text
+  // with `Int64ToValue`.
   template <std::same_as<bool> T>
   Value(T value) : payload_(value) {}
   Value(int value) : payload_(value) {}
-  // JSON has no infinities and no NaN: they are reported as a fault of the program, and 0 is kept.
+  // JSON has no infinities and no NaN. These are reported as a fault of the program, and 0 is
+  // stored.
   Value(double value);
   Value(const char* text);  // Must not be null.
   Value(std::string_view text) : payload_(std::in_place_type<std::string>, text) {}
@@ -183,7 +190,7 @@ class Value {
   Value(List&& list) : payload_(std::move(list)) {}
 
   Value(Value&&) noexcept;
-  // The source may be a part of this value.
+  // The moved value may be a part of this one.
   Value& operator=(Value&&) noexcept;
   ~Value();
 
@@ -191,7 +198,7 @@ class Value {
 
   Type type() const { return static_cast<Type>(payload_.index()); }
 
-  // The content. Asking for another type than the value has ends the process.
+  // These return the content. They terminate the process if the value has another type.
   bool GetBool() const;
   int GetInt() const;
   const std::string& GetString() const;
@@ -201,11 +208,11 @@ class Value {
   const List& GetList() const;
   Dict TakeDict();
 
-  // Null for other types.
+  // These return null if the value isn't a dictionary.
   Dict* GetIfDict();
   const Dict* GetIfDict() const;
 
-  // Equal in type and content: 1 and 1.0 differ.
+  // Compares the types and the contents: 1 and 1.0 differ.
   bool operator==(const Value& other) const;
 
  private:
@@ -214,7 +221,7 @@ class Value {
   template <typename T>
   const T& Get() const;
 
-  // In the order of Type.
+  // One alternative for each `Type`, in that order.
   std::variant<std::monostate, bool, int, double, std::string, std::vector<uint8_t>, Dict, List>
       payload_;
 };
@@ -222,17 +229,18 @@ class Value {
 // Writes the type's name, such as "dictionary".
 std::ostream& operator<<(std::ostream& out, Value::Type type);
 
-// Numbers too wide for an int are kept as their decimal text. Reading one back from anything else
-// gives nothing; `value` may be null.
+// `Int64ToValue` stores a number as decimal text, since it may be too wide for an int.
+// `ValueToInt64` reads this text. It returns std::nullopt if `value` is null or holds anything
+// else.
 Value Int64ToValue(int64_t number);
 std::optional<int64_t> ValueToInt64(const Value* value);
 inline std::optional<int64_t> ValueToInt64(const Value& value) { return ValueToInt64(&value); }
 
-// Looks at a value, or at a bare dictionary or list, without owning it. Valid as long as what it
-// looks at.
+// A view of a value, or of a dictionary or list that is in no value. It owns nothing, and must not
+// outlive what it refers to.
 class ValueView {
  public:
-  // One alternative for each Value::Type, in that order.
+  // One alternative for each `Value::Type`, in that order.
   using Content = std::variant<std::monostate, bool, int, double, std::string_view,
                                const std::vector<uint8_t>*, const Value::Dict*, const Value::List*>;
 

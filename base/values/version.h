@@ -11,26 +11,26 @@
 
 namespace base {
 
-// A version number such as "1.2.10": numbers of up to 32 bits joined by dots.
+// A version number such as "1.2.10": numbers of up to 32 bits, joined by dots.
 //
-// Comparison goes number by number, and missing ones count as 0: 1.2 equals 1.2.0 and is below
-// 1.10. Ask IsValid first: an invalid version compares like 0.
+// Versions are compared number by number, and missing numbers count as 0: 1.2 equals 1.2.0 and is
+// below 1.10. An invalid version compares like 0, so check `IsValid` first.
 class Version {
  public:
-  // An invalid version.
+  // Makes an invalid version.
   Version() = default;
 
-  // Invalid unless `text` is made of decimal numbers and dots alone. Only the first number may not
-  // have leading zeros.
+  // The version is invalid unless `text` consists of decimal numbers and dots. The first number
+  // must not have leading zeros, but the others may.
   explicit Version(std::string_view text);
 
   bool IsValid() const { return !components_.empty(); }
   const std::vector<uint32_t>& components() const { return components_; }
 
-  // Without leading zeros; "invalid" for an invalid version.
+  // Returns the version without leading zeros, or "invalid" for an invalid version.
   std::string GetString() const;
 
-  // -1, 0 or 1: below, equal to or above `other`.
+  // Returns -1, 0 or 1 if this version is below, equal to or above `other`.
   int CompareTo(const Version& other) const;
 
   friend bool operator==(const Version& a, const Version& b) { return a.CompareTo(b) == 0; }

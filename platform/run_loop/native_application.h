@@ -9,32 +9,34 @@
 
 namespace platform {
 
-// The application object of macOS, without windows: a queue of events on top of the main thread's
-// run loop. There is one for the process, and it belongs to that thread.
+// Stands in for the application object of macOS, without windows. It is a queue of events, which
+// the main thread handles in its run loop. The process has one application object, and only the
+// main thread may use it.
 class NativeApplication {
  public:
   struct Event {
-    // What sending it does. Null for an event that only wakes whoever waits for one.
+    // `SendEvent` runs this. Null for an event that only wakes up the main thread.
     base::OnceClosure action;
   };
 
-  // Made on first use, and never destroyed.
+  // The object is created on first use and never destroyed.
   static NativeApplication& Shared();
 
-  // Sends events as they come until `Stop`. Must not be running already.
+  // Waits for events and sends them, until `Stop` is called. Must not be called while it is already
+  // running.
   void Run();
-  // Ends `Run` when control is back there. Does nothing outside of it.
+  // Makes `Run` return after the current event. Has no effect if `Run` isn't running.
   void Stop();
   bool is_running() const { return is_running_; }
 
   void PostEvent(Event event, bool at_start = false);
-  // Runs the thread's loop once, which sleeps only if no event waits, and takes the first event.
-  // There may be none: the loop also ends for other sources.
+  // Runs the thread's run loop once, and then returns the first event. The loop sleeps only if no
+  // event is waiting. Returns std::nullopt if another source than an event has ended the run.
   std::optional<Event> NextEvent();
   void SendEvent(Event event);
   bool is_handling_send_event() const { return is_handling_send_event_; }
 
-  // Set by whoever runs a loop for a question that the user has to answer first.
+  // Set while a nested loop waits for the user to answer a question, as a modal dialog does.
   void set_modal(bool is_modal) { is_modal_ = is_modal; }
   bool is_modal() const { return is_modal_; }
 
@@ -42,7 +44,7 @@ class NativeApplication {
   NativeApplication();
 
   std::deque<Event> events_;
-  // Ends the current run of the loop.
+  // Signalled to end the current run of the run loop.
   NativeRunLoop::Source source_;
   bool is_running_ = false;
   bool should_stop_ = false;

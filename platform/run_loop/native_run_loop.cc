@@ -7,7 +7,8 @@ namespace {
 
 using base::TimeTicks;
 
-// Finds its place anew after each call, which may have changed anything.
+// Calls `function` for each member. `function` may add and remove members, so the next one is
+// looked up again after each call.
 void ForEach(const auto& members, auto function) {
   for (auto entry = members.begin(); entry != members.end();) {
     const auto place = entry->first;

@@ -14,12 +14,13 @@
 
 namespace platform {
 
-// The loop that every thread has on macOS: it sleeps until one of its sources is signalled or one
-// of its timers is due, calls their handlers, and tells its observers what it is doing.
+// Stands in for the run loop that every thread has on macOS. The loop sleeps until one of its
+// sources is signalled or one of its timers is due. It calls their handlers, and tells its
+// observers what it is doing.
 //
-// Sources, timers and observers belong to the loop of the thread that makes them, and go on that
-// thread. Their handlers may make and destroy any of them, and may run the loop again. Only
-// `WakeUp` and `Source::Signal` are for other threads.
+// Sources, timers and observers belong to the loop of the thread that creates them, and must be
+// destroyed on this thread. Handlers may create and destroy sources, timers and observers, and may
+// run the loop again. Other threads may only call `WakeUp` and `Source::Signal`.
 class NativeRunLoop {
  public:
   enum class Activity { kEntry, kBeforeSources, kBeforeWaiting, kAfterWaiting, kExit };
@@ -28,23 +29,25 @@ class NativeRunLoop {
   class Timer;
   class Observer;
 
-  // Made on first use. Lives as long as the thread does or anybody refers to it.
+  // Returns the loop of the current thread, which is created on first use. The loop lives until the
+  // thread has ended and nothing refers to the loop any more.
   static const std::shared_ptr<NativeRunLoop>& Current();
 
-  // Runs until a source has been handled, or until `deadline`; timers alone don't end it. Observers
-  // hear of waiting unless the deadline has passed, also when there turns out to be no need to.
+  // Runs until the handler of a source has been called, or until `deadline`. A timer that fires
+  // doesn't end the run. If no source is signalled and the deadline hasn't passed, the loop tells
+  // observers that it is going to wait, even if a timer is already due.
   void RunOnce(base::TimeTicks deadline = base::TimeTicks::Max());
 
-  // Makes a sleeping loop look at its sources again.
+  // Wakes up the loop if it sleeps, so that it checks its sources again.
   void WakeUp() { wake_up_.Raise(); }
 
  private:
-  // The order, and then the age.
+  // The order of a member, and then its number, which is higher for members that were added later.
   using Place = std::pair<int, uint64_t>;
   template <typename T>
   using Members = std::map<Place, T*>;
 
-  // Keeps an object among the members of the current thread's loop.
+  // Adds an object to the loop of the current thread, and removes it in the destructor.
   template <typename T>
   class Membership {
    public:
@@ -62,7 +65,7 @@ class NativeRunLoop {
   };
 
   void Notify(Activity activity);
-  // Whether there was one.
+  // Returns whether any source was signalled.
   bool HandleSignalledSources();
   void Sleep(base::TimeTicks deadline);
   void FireDueTimers();
@@ -76,11 +79,13 @@ class NativeRunLoop {
 
 class NativeRunLoop::Source {
  public:
-  // Those of lower order are handled first.
+  // If several sources are signalled, the one with the lowest `order` is handled first.
   Source(int order, base::RepeatingClosure handler)
       : handler_(std::move(handler)), membership_(&NativeRunLoop::sources_, this, order) {}
 
-  // Signals count as one until the handler starts. Another thread wakes the loop afterwards.
+  // Makes the loop call the handler. If the source is signalled several times before the handler
+  // starts, the handler is called once. Another thread than the loop's has to call `WakeUp`
+  // afterwards.
   void Signal() { is_signalled_.exchange(true); }
 
  private:
@@ -96,7 +101,8 @@ class NativeRunLoop::Timer {
   explicit Timer(base::RepeatingClosure handler)
       : handler_(std::move(handler)), membership_(&NativeRunLoop::timers_, this) {}
 
-  // It fires once for each call. The maximum, which it has at first, means never.
+  // Makes the timer fire once at this time. `TimeTicks::Max()`, which is also the initial value,
+  // means never.
   void SetFireTime(base::TimeTicks time) { fire_time_ = time; }
 
  private:

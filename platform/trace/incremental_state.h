@@ -9,24 +9,25 @@
 
 namespace platform {
 
-// What one writer has told its trace so far, so that it need not be said again. Used on the
-// writer's thread only.
+// Remembers what one trace writer has already written to its trace, so that the writer doesn't
+// write it again. Only the writer's thread may use this object.
 class IncrementalState {
  public:
-  // The index of the entries in this field of the interned data, made on first use.
+  // Returns the index of the values that were written to this field of the interned data. The index
+  // is created on first use.
   template <typename Index>
   Index& InternedIndex(uint32_t field) {
     return Get<Index>(field);
   }
 
-  // The state's one object of this type, made on first use.
+  // Returns the object of type `T` that belongs to this state. The object is created on first use.
   template <typename T>
   T& UserData() {
     return Get<T>(0);
   }
 
  private:
-  // Its address stands for the type.
+  // The address of this variable identifies the type `T`.
   template <typename T>
   static inline char type_tag_;
 

@@ -13,23 +13,23 @@ namespace platform {
 // Writes the fields of one protobuf message, in the order of the calls.
 class ProtoWriter {
  public:
-  // Also for booleans, enumerators and signed numbers.
+  // Also writes booleans, enumerators and signed numbers.
   void AppendVarint(uint32_t field, uint64_t value);
   void AppendDouble(uint32_t field, double value);
-  // Also for a message that is written already.
+  // Also writes a message that is already serialized.
   void AppendString(uint32_t field, std::string_view value);
 
-  // What is appended between the two belongs to a nested message.
+  // The fields that are appended between these two calls belong to a nested message.
   void BeginMessage(uint32_t field);
   void EndMessage();
 
-  // Every nested message must have ended.
+  // Returns the written message. All nested messages must have been ended.
   std::string_view bytes() const;
   void Clear();
 
  private:
   std::string bytes_;
-  // Where the contents of the unfinished messages begin.
+  // The positions in `bytes_` at which the contents of the unfinished nested messages begin.
   std::vector<size_t> open_messages_;
 };
 

@@ -19,14 +19,15 @@ enum PacketField { kWriterId = 1, kThreadId = 2, kTime = 3, kInternedData = 4, k
 struct Recording {
   const size_t max_bytes;
   std::string bytes;
-  // A dropped packet may have defined ids, so those after it could not be read.
+  // Set when a packet doesn't fit. This packet and all later ones are dropped, since the later ones
+  // may use ids that the first one has defined.
   bool is_full = false;
 };
 
 constinit base::Lock g_lock;
 constinit Recording* g_recording = nullptr;
 constinit uint64_t g_traces_started = 0;
-// The number of the trace that is being recorded, or 0. Changes under the lock.
+// The number of the trace that is being recorded, or 0. Changes only while `g_lock` is held.
 constinit std::atomic<uint64_t> g_trace_number = 0;
 
 constinit std::atomic<uint64_t> g_dropped_packets = 0;
@@ -58,11 +59,13 @@ void AddToTrace(uint64_t trace_number, std::string_view packet) {
 
 }  // namespace
 
-// Belongs to its thread alone, so that a trace can stop while packets are being written.
+// Writes the packets of one thread for one trace. No other thread uses it, so a trace can be
+// stopped while packets are being written.
 class TraceWriter {
  public:
   static TraceWriter& ForCurrentThread(uint64_t trace_number) {
-    // Unlike a `thread_local` object it can be made again for what an ending thread traces last.
+    // A thread can still emit trace events while it ends. A `thread_local` writer may be destroyed
+    // by then, but a writer that belongs to a pthread key can be created again.
     static const pthread_key_t key = [] {
       pthread_key_t made;
       CHECK(pthread_key_create(&made, [](void* w) { delete static_cast<TraceWriter*>(w); }) == 0);

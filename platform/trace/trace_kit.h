@@ -11,22 +11,24 @@
 #include "platform/trace/incremental_state.h"
 #include "platform/trace/proto_writer.h"
 
-// Collects the packets of all threads into one trace, a `Trace` message of trace.proto. A process
-// records one trace at a time. Any thread may call anything, at any time.
+// Collects the packets of all threads in one trace, which is a `Trace` message of trace.proto. A
+// process can record one trace at a time. Thread-safe.
 namespace platform {
 
-// Switches these categories on (base/core/trace_event.h); unknown ones mean nothing. The packet
-// that would make the trace longer than `max_bytes` is dropped and counted, and so are all after
-// it. False when a trace is being recorded already.
+// Starts a trace and enables the given categories (see base/core/trace_event.h). Ignores unknown
+// categories. The first packet that would make the trace longer than `max_bytes` is dropped, and so
+// are all later ones. The trace contains their number. Returns false if a trace is already being
+// recorded.
 [[nodiscard]] bool StartTrace(const std::vector<std::string_view>& categories, size_t max_bytes);
 
-// Switches all categories off and hands the trace over, without the packets that are still being
-// written. Empty when none was started.
+// Disables all categories and returns the trace, without packets that are still being written.
+// Returns an empty string if no trace is being recorded.
 std::string StopTrace();
 
 class TraceWriter;
 
-// A packet of the calling thread's writer, added to the trace when it goes.
+// A packet of the current thread, which holds one event. The destructor adds the packet to the
+// trace.
 class [[nodiscard]] TracePacket {
  public:
   TracePacket();
@@ -34,17 +36,18 @@ class [[nodiscard]] TracePacket {
   TracePacket(const TracePacket&) = delete;
   TracePacket& operator=(const TracePacket&) = delete;
 
-  // False when no trace is being recorded, and inside another packet of this thread, which counts
-  // as a dropped one. Nothing else may be called then.
+  // Returns false if no trace is being recorded. Also returns false if this thread is already
+  // writing a packet; the new one then counts as dropped. No other function of an invalid packet
+  // may be called.
   bool is_valid() const { return writer_; }
 
-  // In the place of the time at which the packet was begun.
+  // Replaces the time of the packet, which is that of its construction.
   void set_time(base::TimeTicks time) { time_ = time; }
 
   ProtoWriter& event();
-  // The definitions of the ids that this packet is the first to use.
+  // The definitions of ids that no earlier packet of this thread has used.
   ProtoWriter& interned_data();
-  // A new one for each thread and each trace.
+  // Each thread gets a new state for each trace.
   IncrementalState& incremental_state();
 
  private:

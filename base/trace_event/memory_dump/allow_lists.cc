@@ -13,7 +13,8 @@ static_assert(std::ranges::is_sorted(kProviders));
 
 constexpr std::string_view kPrefixesOfIds[] = {"global/", "shared_memory/"};
 
-// In their normal form. All our dumps are named by ids.
+// The allowed names, in their normal form. There are none yet, since all dumps of this project are
+// named by ids.
 constexpr std::array<std::string_view, 0> kDumpNames = {};
 static_assert(std::ranges::is_sorted(kDumpNames));
 

@@ -4,17 +4,18 @@
 #include <string>
 #include <string_view>
 
-// A dump in the background is made without the user's asking, so it holds only names that are known
-// to say nothing about them.
+// A background memory dump is made without a request by the user. So it may only contain names that
+// are known to reveal nothing about the user.
 namespace base::trace_event {
 
 bool IsMemoryDumpProviderInAllowList(std::string_view name);
 
-// "global/" and "shared_memory/" with nothing but hexadecimal digits behind, and the names whose
-// normal form is listed.
+// Returns true for "global/" and "shared_memory/" if only hexadecimal digits follow, and for names
+// whose normal form is in the list.
 bool IsMemoryAllocatorDumpNameInAllowList(std::string_view name);
 
-// Has "0x?" in the place of each "0x" with the hexadecimal digits behind it.
+// Returns the normal form of a name, in which "0x?" replaces every hexadecimal number:
+// "heap/0x1A2B" becomes "heap/0x?".
 std::string NormalizeAllocatorDumpName(std::string_view name);
 
 }  // namespace base::trace_event

@@ -17,16 +17,17 @@ namespace base::trace_event {
 
 class ProcessMemoryDump;
 
-// Describes the memory of one component.
+// Describes the memory of one component in memory dumps.
 class MemoryDumpProvider {
  public:
   virtual ~MemoryDumpProvider() = default;
 
-  // False when it has failed.
+  // Adds the component's memory to `dump`. Returns false after an error.
   virtual bool OnMemoryDump(ProcessMemoryDump* dump) = 0;
 };
 
-// A registration. The fields that change belong to whoever asks the provider for dumps.
+// The registration of a provider. The fields that aren't constant are for the code that requests
+// memory dumps from the providers.
 struct MemoryDumpProviderInfo : RefCountedThreadSafe<MemoryDumpProviderInfo> {
   MemoryDumpProviderInfo(MemoryDumpProvider* provider, std::string name,
                          scoped_refptr<SequencedTaskRunner> task_runner, uint8_t options);
@@ -34,27 +35,29 @@ struct MemoryDumpProviderInfo : RefCountedThreadSafe<MemoryDumpProviderInfo> {
   const raw_ptr<MemoryDumpProvider> provider;
   const uint8_t options;
   const std::string name;
-  // Where the provider is to be asked; null for anywhere.
+  // The sequence on which the provider must be called. Null if any thread may call it.
   const scoped_refptr<SequencedTaskRunner> task_runner;
   const bool allowed_in_background_mode;
 
   int consecutive_failures = 0;
   bool disabled = false;
-  // The provider, if it is to go with this record.
+  // Holds the provider if it has to be destroyed together with this registration, and is null
+  // otherwise.
   std::unique_ptr<MemoryDumpProvider> owned_provider;
 };
 
-// Knows the dump providers of the process. Any thread may call anything.
+// The list of all dump providers in the process. Thread-safe.
 class MemoryDumpManager {
  public:
   static MemoryDumpManager* GetInstance();
 
-  // For the rest of the process, which `provider` must live for. Registering it again with the same
-  // runner does nothing.
+  // Registers `provider`, which must live until the process ends. Does nothing if the provider is
+  // already registered with the same task runner.
   void RegisterDumpProvider(MemoryDumpProvider* provider, std::string name,
                             scoped_refptr<SequencedTaskRunner> task_runner, uint8_t options);
 
-  // Those of one runner stand together, and those without any come last.
+  // Returns the registrations of all providers. Those with the same task runner stand together, and
+  // those without a task runner come last.
   std::vector<scoped_refptr<MemoryDumpProviderInfo>> GetDumpProviders() const;
 
  private:

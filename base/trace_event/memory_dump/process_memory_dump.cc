@@ -15,7 +15,7 @@ std::string GlobalDumpName(MemoryAllocatorDumpId id) { return "global/" + Uint64
 
 std::optional<size_t> ProcessMemoryDump::CountResidentBytesInSharedMemory(const void* start,
                                                                           size_t size) {
-  // No page is touched: reading one that isn't in memory would bring it there.
+  // Asks the kernel instead of reading the pages, since reading a page would load it into memory.
   const VMRegionTopInfo info = GetVMRegionTopInfo(reinterpret_cast<uintptr_t>(start), size);
   if (info.result == VMRegionResult::kError) {
     LOG(ERROR) << "CountResidentBytesInSharedMemory failed. The resident size is invalid";

@@ -19,10 +19,11 @@ enum class MemoryDumpLevelOfDetail { kBackground = 0, kDetailed = 1 };
 
 using MemoryAllocatorDumpId = uint64_t;
 
-// What is known about one piece of memory.
+// The part of a memory dump that describes one piece of memory: its name, and values such as its
+// size.
 class MemoryAllocatorDump {
  public:
-  // Counts only if another process has the same dump without this flag.
+  // A dump with this flag counts only if another process has the same dump without the flag.
   static constexpr uint32_t kWeak = 1;
 
   struct Entry {
@@ -58,15 +59,16 @@ class MemoryAllocatorDump {
   std::vector<Entry> entries_;
 };
 
-// The memory of this process at one moment, as the dump providers describe it: dumps whose names
-// form a tree, and who owns what. It owns the dumps that it hands out, and is used by one thread at
-// a time.
+// Describes the memory of this process at one moment. The dump providers fill it with a
+// `MemoryAllocatorDump` for each piece of memory, and with edges that tell which dump owns which
+// other one. The names of the dumps form a tree, as paths do. The object owns all dumps that it
+// returns, and is not thread-safe.
 class ProcessMemoryDump {
  public:
   struct OwnershipEdge {
     MemoryAllocatorDumpId source;
     MemoryAllocatorDumpId target;
-    // Of several owners the most important one is charged.
+    // If a dump has several owners, its memory is charged to the one with the highest importance.
     int importance;
     bool overridable;
 
@@ -74,30 +76,32 @@ class ProcessMemoryDump {
   };
   using AllocatorDumps = std::map<std::string, std::unique_ptr<MemoryAllocatorDump>, std::less<>>;
 
-  // The token keeps the ids of this process's dumps apart from those of others.
+  // The ids of dumps are made from `process_token`, so that different processes have different ids.
   ProcessMemoryDump(const Token& process_token, MemoryDumpLevelOfDetail level_of_detail)
       : process_token_(process_token), level_of_detail_(level_of_detail) {}
 
-  // How much is in memory of the pages that these bytes lie on: 0 when they aren't mapped, and
-  // nothing, with an error in the log, when the system won't say.
+  // Returns the size of those pages in the given range that are in physical memory. Returns 0 if
+  // the range isn't mapped. If the kernel can't tell, logs an error and returns std::nullopt.
   static std::optional<size_t> CountResidentBytesInSharedMemory(const void* start, size_t size);
 
-  // The dump of that name, which is made unless it exists. In the background a name that isn't
-  // allowed (allow_lists.h) gets a dump "discarded" that is listed nowhere.
+  // Returns the dump with this name, and creates it if there is none. If this is a background dump
+  // and the name isn't allowed (see allow_lists.h), returns a dump "discarded", which
+  // `allocator_dumps()` doesn't contain.
   MemoryAllocatorDump* CreateAllocatorDump(std::string_view absolute_name);
-  // Null when there is none.
+  // Returns null if there is no dump with this name.
   MemoryAllocatorDump* GetAllocatorDump(std::string_view absolute_name) const;
 
-  // The same for memory that has this id in all processes. Creating it ends its being weak.
+  // The same for memory that has this id in all processes. `CreateSharedGlobalAllocatorDump` also
+  // clears the flag `kWeak` of the dump.
   MemoryAllocatorDump* CreateSharedGlobalAllocatorDump(MemoryAllocatorDumpId id);
   MemoryAllocatorDump* GetSharedGlobalAllocatorDump(MemoryAllocatorDumpId id) const;
 
-  // Does nothing when `source` owns something already.
+  // Makes `source` the owner of `target`. Does nothing if `source` already owns a dump.
   void AddOverridableOwnershipEdge(MemoryAllocatorDumpId source, MemoryAllocatorDumpId target,
                                    int importance);
 
   const AllocatorDumps& allocator_dumps() const { return allocator_dumps_; }
-  // By their sources.
+  // The ownership edges by the ids of their sources.
   const std::map<MemoryAllocatorDumpId, OwnershipEdge>& edges() const { return edges_; }
 
  private:
