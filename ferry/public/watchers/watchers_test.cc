@@ -204,6 +204,24 @@ TEST_F(SyncWatcherTest, AWatcherThatHadToStandBackRunsWhenItsWaitIsInnermostAgai
   EXPECT_EQ(order, "outer inner outer ");
 }
 
+TEST_F(SyncWatcherTest, ANestedWaitReturnsThoughItsSignalCameBeforeIt) {
+  bool outer_done = false, inner_done = false;
+  Watcher inner(base::BindRepeating([&] { inner_done = true; }));
+  inner.SignalEvent();
+  base::WaitableEvent event;
+  event.Signal();
+  int runs = 0;
+  // Both waits run this callback again and again, since nobody resets `event`. By the third run,
+  // the outer wait has also seen that `inner` is signalled, and that nobody waits with `inner` yet.
+  SyncEventWatcher outer(&event, base::BindRepeating([&] {
+    ++runs;
+    if (runs == 3) outer_done = inner.SyncWatch(&inner_done);
+    if (runs == 20) inner_done = true;
+  }));
+  EXPECT_TRUE(outer.SyncWatch({&outer_done}));
+  EXPECT_LT(runs, 20) << "The nested wait has missed its signal.";
+}
+
 TEST_F(SyncWatcherTest, AWatcherThatIsDestroyedInANestedWaitEndsItsOwnAndNeverRuns) {
   const bool never = false;
   bool inner_done = false;
