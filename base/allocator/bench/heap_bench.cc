@@ -1,4 +1,5 @@
-// The same program with the shim and with the C library's heap: see heap_work.cc.
+// Compares the heap with that of the C library: runs heap_work.cc once with the shim and once
+// without.
 
 #include <stdio.h>
 

@@ -1,4 +1,5 @@
-// Allocates as the updater does, for long enough that the start of the process doesn't count.
+// Allocates memory in the way the updater does. Runs so long that the time to start the process
+// hardly matters.
 
 #include <stdlib.h>
 #include <string.h>
@@ -37,6 +38,7 @@ void FillAndFreeBuffers() {
 
 int main(int argc, char** argv) {
   CHECK(argc == 2);
-  std::thread([] {}).join();  // The C library takes no locks before.
+  // The C library's heap takes no locks until a process has started its first thread.
+  std::thread([] {}).join();
   strcmp(argv[1], "json") == 0 ? ReadAndDropJson() : FillAndFreeBuffers();
 }

@@ -1,5 +1,6 @@
-// Replaces random ones of 4,096 live blocks of 16 to 512 bytes: through `malloc` on one thread, or
-// with CACHED on two threads, in a partition with thread caches.
+// Keeps 4,096 blocks of 16 to 512 bytes, and replaces a random one of them again and again. With
+// CACHED=false, one thread does this with `malloc`. With CACHED=true, two threads do it in a
+// partition with thread caches.
 
 #include <stdint.h>
 #include <stdlib.h>

@@ -7,7 +7,8 @@
 namespace base {
 namespace {
 
-// So far from the next sample that a muted thread doesn't even get near it.
+// Subtracted from the counted bytes of a muted thread, so that the thread never reaches the next
+// sample.
 constexpr int64_t kMutedOffset = 0x20000000;
 
 }  // namespace

@@ -5,11 +5,11 @@ namespace base {
 
 struct SamplerThreadState;
 
-// The part of the allocation sampler that each thread has. No program installs the hooks that
-// would take samples.
+// The part of an allocation sampler that belongs to each thread. A sampler would record the stack
+// of one allocation now and then, but no program installs the hooks for that.
 class PoissonAllocationSampler {
  public:
-  // No allocation of the calling thread is sampled during this scope. Scopes may nest.
+  // Prevents samples of the calling thread's allocations during a scope. Scopes may be nested.
   class [[nodiscard]] ScopedMuteThreadSamples {
    public:
     ScopedMuteThreadSamples() : was_muted_(MuteThreadSamples()) {}
@@ -20,7 +20,8 @@ class PoissonAllocationSampler {
     const bool was_muted_;
   };
 
-  // Answers whether the thread was muted already, which the second one takes.
+  // Mutes the calling thread. Returns whether it was muted before; pass this to
+  // `UnmuteThreadSamples`.
   static bool MuteThreadSamples();
   static void UnmuteThreadSamples(bool was_muted);
 

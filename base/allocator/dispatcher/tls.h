@@ -10,25 +10,28 @@
 
 namespace base {
 
-// What the allocation sampler knows about a thread.
+// The allocation sampler's data about one thread.
 struct SamplerThreadState {
-  // Towards the next sample.
+  // The bytes that the thread has allocated since its last sample.
   int64_t accumulated_bytes = 0;
   int64_t saved_accumulated_bytes = 0;
   bool muted = false;
 };
 
-// One `SamplerThreadState` for each thread, in memory that comes straight from the kernel, so that
-// it can be asked for in the middle of an allocation. It lives as long as the process.
+// Provides one `SamplerThreadState` for each thread. Its memory comes directly from the kernel and
+// not from `malloc`, so it can be used in the middle of an allocation. The memory is never given
+// back.
 class TlsSystem {
  public:
   static constexpr size_t kSlotsPerChunk = 511;
 
-  // The crash key `name`, a literal, tells the thread-specific key, by which a slot can be found.
+  // Sets the crash key `name` (a string literal) to the number of the thread-specific key. With
+  // this number, the slot of a thread can be found in a core dump.
   explicit TlsSystem(const char* name);
   TlsSystem(const TlsSystem&) = delete;
 
-  // Cleared when the thread first asks. Another thread gets the slot after this one has ended.
+  // Returns the calling thread's state, which is cleared when the thread first calls this. When the
+  // thread has ended, another thread may get the same slot.
   SamplerThreadState& GetThreadSlot();
 
  private:

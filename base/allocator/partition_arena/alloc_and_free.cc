@@ -1,4 +1,4 @@
-// The roads of a request through a partition.
+// How a partition allocates, resizes and frees slots.
 
 #include <string.h>
 
@@ -11,8 +11,13 @@
 namespace partition_arena {
 namespace {
 
-// Ends the process for memory that isn't the heap's. A free mostly waits for these loads, so the
-// usual pool is guessed. The entry of any page leads to the owner, without the way over its span.
+// Returns the metadata entry of the partition page that contains `pointer`. Ends the process if the
+// memory doesn't belong to the heap.
+//
+// A free spends most of its time waiting until metadata is loaded. So the address of the entry is
+// computed for the regular pool, which most pointers belong to, before the pool is checked. And the
+// caller gets the entry of this page, not that of the span's first page: each entry leads to the
+// partition.
 [[gnu::always_inline]] inline PageEntry* Locate(const void* pointer) {
   const uintptr_t address = AddressOf(pointer);
   PageEntry* entry = PageEntry::Of(address, PoolHandle::kRegular);
@@ -35,7 +40,7 @@ namespace {
 
 [[gnu::noinline]] void* Partition::AllocateUnderLock(unsigned flags, size_t raw_size,
                                                      size_t span_alignment) {
-  // Spans start at any partition page, direct maps where they are asked to.
+  // Slot spans are only aligned to the partition page. A request for more needs a direct map.
   Bucket& bucket = buckets_[span_alignment > PartitionPageSize() ? kSentinelBucketIndex
                                                                  : BucketIndexFor(raw_size)];
   bool fresh = false;
@@ -99,8 +104,8 @@ void* Partition::AllocZeroedUnchecked(size_t size) {
 
 void* Partition::AllocateAligned(unsigned flags, size_t alignment, size_t size) {
   Require(std::has_single_bit(alignment) && alignment <= kMaxAlignment);
-  // Spans and direct maps start at a partition page, so slots whose size is a power of two are
-  // aligned to that size, up to the partition page.
+  // Slot spans and direct maps start at a partition page. So if the size of a slot is a power of
+  // two, up to a partition page, the slot is aligned to its size.
   const size_t raw_size = RawSizeOf(size);
   if (alignment > kSlotAlignment && alignment <= PartitionPageSize() &&
       raw_size <= kMaxBucketedSize) {

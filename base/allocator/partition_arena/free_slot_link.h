@@ -9,12 +9,13 @@
 
 namespace partition_arena {
 
-// The first 16 bytes of a free slot, which lead to the next one. The link is an offset in the pool
-// with its bytes reversed, so that it is no address to whoever reads freed memory, and a partial
-// overwrite can't point it somewhere nearby. Its complement follows. A link that has been written
-// over ends the process with a report that names `slot_size`.
+// The first 16 bytes of a free slot, which say where the next free slot is. The first 8 bytes are
+// the offset of that slot in the pool, with the bytes in reverse order. So the link is no valid
+// address for code that reads freed memory, and code that overwrites a part of the link can't make
+// it point to a place nearby. The other 8 bytes are the complement of the first 8.
 //
-// `pool_mask` is the pool's `PoolSpace::BaseMask`.
+// If a link has been overwritten, reading it ends the process with a report that names `slot_size`.
+// `pool_mask` is always `PoolSpace::BaseMask` of the slot's pool.
 class [[gnu::may_alias]] FreeSlotLink {
  public:
   static FreeSlotLink* At(uintptr_t slot) { return PointerTo<FreeSlotLink>(slot); }
@@ -25,11 +26,11 @@ class [[gnu::may_alias]] FreeSlotLink {
     shadow_ = ~encoded_next_;
   }
 
-  // For the list of a slot span, which stays within one super page.
+  // Returns the next slot in the freelist of a slot span. It must lie in the same super page.
   FreeSlotLink* NextInSpan(uintptr_t pool_mask, size_t slot_size) const {
     return Next(pool_mask, /*shared_bits=*/-kSuperPageSize, slot_size);
   }
-  // For the lists of a thread cache.
+  // Returns the next slot in a list of a thread cache. It may lie anywhere in the pool.
   FreeSlotLink* NextInPool(uintptr_t pool_mask, size_t slot_size) const {
     return Next(pool_mask, /*shared_bits=*/pool_mask, slot_size);
   }
@@ -37,7 +38,8 @@ class [[gnu::may_alias]] FreeSlotLink {
   void Clear() { encoded_next_ = shadow_ = 0; }
 
  private:
-  // Where a list ends can't be guessed, so that is decided by a mask and not by branches.
+  // Uses a mask instead of a branch to handle the end of the list, which the processor can't
+  // predict.
   FreeSlotLink* Next(uintptr_t pool_mask, uintptr_t shared_bits, size_t slot_size) const {
     const uintptr_t offset = __builtin_bswap64(encoded_next_);
     const uintptr_t next = (AddressOf(this) & pool_mask) ^ offset;

@@ -68,7 +68,7 @@ HeapLogMessage& HeapLogMessage::operator<<(int number) {
 
 HeapMachLogMessage::~HeapMachLogMessage() {
   char ending[256];
-  // Unlike `strerror` this looks for no translation, which would allocate.
+  // `strerror` would look for a translation of the text, which allocates memory.
   const char* const description = strerrordesc_np(error_);
   SafeFormat(ending, sizeof(ending), error_ < 256 ? ": %s (%d)" : ": %s (0x%08x)",
              {description ? description : "Unknown error", error_});

@@ -3,17 +3,20 @@
 
 #include <stddef.h>
 
-// The heap's own way to standard error. The logging of `base` allocates, and lies above it.
+// Writes the heap's log messages to standard error. The heap can't use the logging of `base`, which
+// allocates memory.
 namespace partition_arena {
 
-// Severities; negative ones are verbose.
+// The severities. A negative severity means a verbose message, which isn't written.
 constexpr int kLogInfo = 0, kLogWarning = 1, kLogError = 2, kLogFatal = 3;
 
-// Writes `text`, and a line feed if it doesn't end with one. Ignores null and verbose texts.
+// Writes `text`, and a line feed if `text` doesn't end with one. Does nothing if `text` is null or
+// `severity` is negative.
 void RawWriteToStandardError(int severity, const char* text);
 
-// One line, "[ERROR:file.cc(92)] text", cut at 255 characters and written when the object goes. A
-// fatal one then ends the process. Keeps `errno`.
+// Collects one line, such as "[ERROR:file.cc(92)] text", and writes it when the object is
+// destroyed. The line is cut off after 255 characters. If the severity is `kLogFatal`, the process
+// then ends. Leaves `errno` unchanged.
 class HeapLogMessage {
  public:
   HeapLogMessage(const char* file, int line, int severity);
@@ -30,7 +33,8 @@ class HeapLogMessage {
   char text_[256];
 };
 
-// A line that ends with what the kernel answered: ": Cannot allocate memory (12)".
+// A message that ends with the description of the error number `error`, such as ": Cannot allocate
+// memory (12)".
 class HeapMachLogMessage : public HeapLogMessage {
  public:
   HeapMachLogMessage(const char* file, int line, int severity, int error)

@@ -9,13 +9,13 @@
 
 namespace partition_arena {
 
-// Memory for the heap's own needs. It comes from `InternalPartition`, never from `malloc`, which
-// may be the caller.
+// Allocate and free memory for the heap's own data. The memory comes from `InternalPartition`, not
+// from `malloc`, which may be what called the heap.
 void* InternalAlloc(size_t size);
 void InternalFree(void* memory);
 
-// A growing array of plain records in such memory. It has no destructor, so that it can be a
-// global: call `Reset`.
+// A growing array of plain records. Its memory comes from `InternalAlloc`. It has no destructor, so
+// that it can be a global variable: call `Reset` to free the memory.
 template <typename T>
 class InternalVector {
  public:
@@ -36,7 +36,7 @@ class InternalVector {
   }
   T TakeLast() { return entries_[--size_]; }
 
-  // Drops the entries and their storage.
+  // Removes all entries and frees the memory.
   void Reset() {
     InternalFree(entries_);
     *this = {};

@@ -7,11 +7,11 @@
 
 #include <bit>
 
-// The units in which the heap measures address space, all powers of two:
+// The units in which the heap measures address space. All are powers of two:
 //
-//   system page      what the kernel commits; 4 or 16 KiB
-//   partition page   4 system pages; slot spans consist of them
-//   super page       2 MiB; pools hand them out. The first and last partition page are guards
+//   system page      the kernel's page: 4 or 16 KiB
+//   partition page   4 system pages. A slot span takes whole partition pages
+//   super page       2 MiB. Its first and last partition page are guards: nobody can access them
 //   pool             16 GiB
 namespace partition_arena {
 
@@ -32,12 +32,12 @@ constexpr size_t kSuperPageSize = size_t{1} << kSuperPageShift;
 constexpr size_t kPoolSize = size_t{16} << 30;
 constexpr size_t kSuperPagesPerPool = kPoolSize / kSuperPageSize;
 
-// Every slot is aligned to this.
+// The address of every slot is a multiple of this.
 constexpr size_t kSlotAlignment = 16;
 constexpr size_t kMaxAlignment = kSuperPageSize / 2;
-// Larger requests than this get a mapping of their own, a direct map...
+// Requests for more bytes than this get a direct map instead of a slot in a slot span.
 constexpr size_t kMaxBucketedSize = 0xF0000;
-// ...and larger ones than this are refused.
+// Requests for more bytes than this fail.
 constexpr size_t kMaxDirectMappedSize = 0x7FE00000;
 
 constexpr uintptr_t RoundDown(uintptr_t value, size_t unit) { return value & ~(unit - 1); }
@@ -51,7 +51,8 @@ T* PointerTo(uintptr_t address) {
   return reinterpret_cast<T*>(address);
 }
 
-// Ends the process unless `condition` holds. The heap lies below the checks of `base/core`.
+// Ends the process unless `condition` is true. The heap can't use `CHECK` of `base/core`, which is
+// built on top of the heap.
 [[gnu::always_inline]] inline void Require(bool condition) {
   if (!condition) [[unlikely]]
     __builtin_trap();

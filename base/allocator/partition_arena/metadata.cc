@@ -5,8 +5,9 @@ namespace {
 
 constexpr size_t kMaxSystemPagesPerSmallSpan = 4 * kSystemPagesPerPartitionPage;
 
-// The span size that wastes the least: bytes after the last slot, and the page table entries for
-// the unused rest of the last partition page.
+// Returns the number of system pages for a span with slots of `slot_size`, so that the smallest
+// part of the span is wasted. The waste is the rest after the last slot, and 8 bytes (a page table
+// entry) for each unused system page at the end of the last partition page.
 size_t BestSystemPagesPerSpan(size_t slot_size) {
   size_t best_pages = 0;
   double best_ratio = 1.0;

@@ -9,49 +9,57 @@
 #include "base/allocator/partition_arena/layout.h"
 #include "base/allocator/partition_arena/pool_space.h"
 
-// What the heap knows about its memory. Each super page has one system page of metadata: a
-// `SuperPageHeader`, then a `PageEntry` for every further partition page. The entry of a slot
-// span's first page is the `SlotSpan`, which leads to its `Bucket`.
+// The heap's records about its memory. partition.h shows how super pages, slot spans and slots
+// contain each other.
 //
-// Lists and counters need the lock of the partition. What leads from a slot to its span, bucket,
-// size and partition doesn't change while the slot is allocated, and is read without.
+// Each super page has one system page of metadata: a `SuperPageHeader`, followed by a `PageEntry`
+// for each partition page except the first. The entry of a slot span's first page is the
+// `SlotSpan`, which points to its `Bucket`.
+//
+// To use lists and counters, a thread must hold the partition's lock. But the slot's span, bucket,
+// size and partition don't change while the slot is allocated, so they are read without the lock.
 namespace partition_arena {
 
 class Partition;
 struct Bucket;
 
-// What a request does when memory is short.
+// Options of a request. Without `kReturnNull`, the process ends when memory runs out.
 enum AllocationFlags : unsigned {
   kOrDie = 0,
   kReturnNull = 1 << 0,
   kZeroFill = 1 << 1,
-  // Answers null rather than ask the kernel for anything.
+  // Makes a request return null where it would need more memory from the kernel.
   kFastPathOnly = 1 << 5,
 };
 
 struct SuperPageHeader {
   Partition* partition;
   SuperPageHeader* next;
-  // 1, or 0 for a direct map.
+  // 1 for a super page with slot spans, 0 for a direct map.
   uint16_t super_page_count;
-  // Those that are neither empty nor decommitted.
+  // The number of slot spans that have an allocated slot.
   uint16_t non_empty_spans;
 };
 
-// A run of partition pages that is cut into equal slots. It is in one of four states:
+// A run of partition pages that is cut into slots of the same size. It is in one of four states:
 //
-//   active        has allocated slots, and free or unprovisioned ones
-//   full          has only allocated slots
-//   empty         has none, but still its memory; waits in the partition's ring of empty spans
-//   decommitted   has given its memory back
+//   active        some slots are allocated, others are free or unprovisioned
+//   full          all slots are allocated
+//   empty         no slot is allocated, but the pages are still committed. The span waits in the
+//                 partition's ring of empty spans to be used again
+//   decommitted   no slot is allocated, and the pages are decommitted
 //
-// Slots are unprovisioned until their system page is first needed, which keeps it untouched.
+// The slots of a new span are unprovisioned, which means that they are on no freelist yet. When the
+// freelist is empty, only as many slots as fit into the next system page are provisioned. So the
+// kernel needn't provide memory for pages before they are used.
 struct SlotSpan {
   constexpr SlotSpan() {}
 
-  // Where an active list without spans points. It has no free slot and can't be written.
+  // Returns the sentinel, a span without slots. A bucket without active spans points to the
+  // sentinel instead of null, so that an allocation needs one check less. It can't be written.
   static SlotSpan* Sentinel();
-  // `address` lies in a span, or is the start of a direct map's slot.
+  // Returns the span of `address`, which must lie in a slot span or be the start of a direct-mapped
+  // slot.
   static SlotSpan* Of(uintptr_t address, PoolHandle pool);
 
   void Init(Bucket* owner);
@@ -63,29 +71,34 @@ struct SlotSpan {
   Partition& partition() const { return *super_page().partition; }
 
   bool is_empty() const { return !allocated_slots && freelist_head; }
-  // The bytes that have been written to, in whole system pages.
+  // The size of all provisioned slots, rounded up to whole system pages. The kernel may have
+  // provided memory for these pages.
   size_t DirtySize() const;
 
-  // The size of the request, if the bucket `has_raw_size`. Kept in the span's second entry.
+  // The raw size of the request (see `Partition::RawSizeOf`) that the span's only slot serves.
+  // Exists only if the bucket `has_raw_size`, and is stored in the metadata entry of the span's
+  // second page.
   size_t raw_size() const {
     size_t size;
     memcpy(&size, SecondEntry(), sizeof(size));
     return size;
   }
   void set_raw_size(size_t size) { memcpy(SecondEntry(), &size, sizeof(size)); }
-  // That if there is one, else the size of a slot.
+  // Returns `raw_size()` if the bucket `has_raw_size`, else the size of a slot.
   size_t UtilizedSlotSize() const;
 
-  // Allocates the head of the freelist.
+  // Allocates the first slot of the freelist.
   uintptr_t PopFreeSlot(uintptr_t pool_mask);
-  // For a span with an empty freelist: allocates the next unprovisioned slot, and puts those on the
-  // freelist that end in the same system page.
+  // Allocates the first unprovisioned slot. Puts the slots after it on the freelist, up to the last
+  // one that ends in the same system page. The freelist must be empty.
   uintptr_t ProvisionAndAllocOne(PoolHandle pool);
 
-  // After a free that left the span empty or no longer full. Releases a direct map, for which it
-  // lets go of the lock for a while; the span is then gone.
+  // Must be called after a free that left the span empty, or that made room in a span which was
+  // marked full. If the span is a direct map, releases the lock for a while, and the span no longer
+  // exists afterwards.
   void FreeSlowPath();
-  // Takes the span out of the ring of empty spans, where it may have been used again.
+  // Takes the span out of the ring of empty spans. Decommits it, unless it has been used again
+  // since it joined the ring.
   void DecommitIfEmpty(Partition& partition);
 
   FreeSlotLink* freelist_head = nullptr;
@@ -93,7 +106,8 @@ struct SlotSpan {
   Bucket* bucket = nullptr;
   uint32_t allocated_slots : 15 = 0;
   uint32_t unprovisioned_slots : 15 = 0;
-  // A full span is on no list, once its bucket has noticed.
+  // Set when the bucket has noticed that the span is full, and has removed it from the list of
+  // active spans. The span is then on no list.
   uint32_t marked_full : 1 = 0;
   uint16_t : 0;
   uint16_t freelist_is_sorted : 1 = 0;
@@ -106,7 +120,8 @@ struct SlotSpan {
   void JoinEmptyRing(Partition& partition);
 };
 
-// Only in the first page of a span is the `SlotSpan` one. This byte lies in its padding.
+// The metadata of one partition page. The `SlotSpan` part is only valid in the entry of a span's
+// first page. `page` lies in the padding of `SlotSpan`, so an entry is no larger than a `SlotSpan`.
 struct PageEntry : SlotSpan {
   static PageEntry* Of(uintptr_t address, PoolHandle pool) {
     const uintptr_t first = RoundDown(address, kSuperPageSize) + PoolSpace::MetadataOffset(pool);
@@ -116,46 +131,53 @@ struct PageEntry : SlotSpan {
   SlotSpan* span() { return this - page.offset; }
 
   struct Page {
-    // In entries, back to the span's first. In the padding of a direct map, forward to its slot's.
+    // The number of entries from the entry of the span's first page to this one. There is one
+    // exception: if a direct map has padding, the entry of its first partition page holds the
+    // number of entries from there to the entry of the slot.
     uint8_t offset : 6;
-    // The page belongs to a span.
+    // Whether the page belongs to a span.
     uint8_t valid : 1;
-    // The page was skipped to align a direct map.
+    // Whether the page is padding in front of a direct-mapped slot.
     uint8_t has_valid_span_after : 1;
   } page;
 };
 static_assert(sizeof(SlotSpan) == 32 && sizeof(PageEntry) == 32);
 
-// The slots of one size in a partition.
+// All slot spans of a partition that have the same slot size.
 struct Bucket {
   static constexpr int kReciprocalShift = 42;
 
   void Init(size_t size);
 
-  // Also true for the sentinel bucket, which stands for all direct maps to come.
+  // True for the bucket of a direct map, and for the sentinel bucket, which stands for requests
+  // that need a new direct map.
   bool is_direct_map() const { return system_pages_per_span == 0; }
   size_t SpanSize() const { return size_t{system_pages_per_span} << SystemPageShift(); }
   size_t SlotsPerSpan() const { return DivideBySlotSize(SpanSize()); }
-  // For up to a super page.
+  // Returns `bytes / slot_size` without a slow division. `bytes` is at most `kSuperPageSize`.
   size_t DivideBySlotSize(size_t bytes) const { return bytes * reciprocal >> kReciprocalShift; }
 
-  // Sorts spans out of the active list until its head can serve a request. False if none can.
+  // Removes full, empty and decommitted spans from `active_spans` until the first span of the list
+  // can serve a request. Returns false if no span of the list can.
   bool SelectActiveSpan();
-  // Makes the head of the active list a span that can serve a request, and returns it; or null if
-  // `flags` allow. Sets `fresh` if its next slot reads as zero.
+  // Returns a span that can serve a request, and makes it the first of `active_spans`. Returns null
+  // if there is no such span and `flags` allow the request to fail. Sets `fresh` if the span's next
+  // slot contains only zeros.
   SlotSpan* FindUsableSpan(Partition& partition, unsigned flags, bool& fresh);
   void PushActiveSpan(SlotSpan* span);
 
-  // Also holds spans that have become full, empty or decommitted since the list was last walked.
+  // The active spans. Spans that have become full, empty or decommitted also stay on this list
+  // until `SelectActiveSpan` removes them.
   SlotSpan* active_spans = SlotSpan::Sentinel();
-  // Also holds spans that have been decommitted since.
+  // The empty spans. Some of them may have been decommitted since they were put on this list.
   SlotSpan* empty_spans = nullptr;
   SlotSpan* decommitted_spans = nullptr;
   uint32_t slot_size = 0;
   uint32_t full_spans = 0;
   uint64_t reciprocal = 0;
   uint8_t system_pages_per_span = 0;
-  // Spans hold one slot and remember how much of it was asked for.
+  // Whether each span has a single slot and records the raw size of the request that the slot
+  // serves.
   bool has_raw_size = true;
 
  private:
@@ -164,8 +186,9 @@ struct Bucket {
   SlotSpan* AllocNewSpan(Partition& partition, unsigned flags);
 };
 
-// The metadata of a direct map, from the entry of its slot's first page on. It looks like a span
-// with one slot, so freeing and measuring need no special case.
+// The metadata of a direct map. It begins at the entry of the slot's first partition page, and
+// looks like the metadata of a slot span with one slot. So freeing and measuring a slot need no
+// special case for direct maps.
 struct DirectMapHeader {
   static DirectMapHeader& Of(SlotSpan* span) {
     return *PointerTo<DirectMapHeader>(AddressOf(span));
@@ -173,12 +196,12 @@ struct DirectMapHeader {
 
   PageEntry span;
   PageEntry second_page;
-  // Its slot size is what is committed.
+  // `bucket.slot_size` is the number of bytes that are committed.
   Bucket bucket;
   DirectMapHeader* next;
   DirectMapHeader* previous;
   size_t reservation_size;
-  // Between the reservation's first partition page and the slot.
+  // The number of bytes that are skipped between the first guard and the slot, to align the slot.
   size_t padding;
 };
 
@@ -187,7 +210,7 @@ struct SlotBounds {
   size_t size = 0;
 };
 
-// The slot that holds `address` of `pool`, wherever in it; zeros if there is none.
+// Returns the slot of `pool` that contains `address`, or zeros if no slot does.
 SlotBounds FindSlotStart(uintptr_t address, PoolHandle pool);
 
 inline SlotSpan* SlotSpan::Sentinel() {

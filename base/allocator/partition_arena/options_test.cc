@@ -1,4 +1,5 @@
-// What a partition can switch on: zeroing, reference counts, thread caches and the quarantine.
+// Tests of what can be switched on for a partition: zeroing, reference counts, thread caches and
+// quarantines.
 
 #include <gtest/gtest.h>
 
@@ -45,7 +46,8 @@ TEST(ZeroOnFreeTest, LeavesOnlyTheLink) {
 TEST(RefCountTest, AFreedObjectIsPoisonedAndKeptWhileAPointerRemains) {
   Partition& partition = NewPartition({.brp = true});
   for (const size_t size : {1, 56, 100000, 3 << 20}) {
-    // The first slot of a span has its count elsewhere than the second.
+    // The first slot of a span has its reference count in a table, the second has it at its own
+    // end.
     for (void* const object : AllocMany(partition, 2, size)) {
       SCOPED_TRACE(size);
       const size_t usable_size = Partition::UsableSize(object);
@@ -123,7 +125,8 @@ TEST(RefCountDeathTest, ASecondFreeIsFoundInTheCacheOfTheThread) {
   EXPECT_DEATH(free_again(1000), "refcount=0 slotsize=1024 entrypos=2 end") << "too large for it";
 }
 
-// An index is given away for good, so the tests share these two, each on a thread of its own.
+// All tests share these two partitions, because no two partitions may have the same
+// `thread_cache_index`. Each test uses them on a new thread, whose caches are empty.
 Partition& QuarantiningPartition() {
   static Partition& partition = NewPartition({.thread_cache = true,
                                               .thread_cache_index = 0,
@@ -170,7 +173,7 @@ TEST(ThreadCacheTest, GivesEachSlotBackForItsOwnSizeAndCountsIt) {
   Partition& partition = CachingPartition();
   std::thread([&] {
     constexpr size_t kSizes[] = {16, 48, 512, 640, 2 << 20};
-    // The second time it knows the pages.
+    // In the second round, the cache already has a `PageNote` for each page.
     for (int round = 0; round < 2; ++round) {
       std::vector<void*> slots;
       for (const size_t size : kSizes) slots.push_back(partition.Alloc(size));
@@ -213,10 +216,11 @@ TEST(ThreadCacheDeathTest, ChecksItsLinks) {
 }
 
 TEST(ThreadCacheDeathTest, NoticesASlotThatWasFreedTwice) {
-  // Frees one of two slots again, allocates, and purges.
+  // Frees two slots, frees `slots[again]` once more, allocates, and purges the cache.
   const auto misuse = [](size_t again, size_t allocations) {
     ShowReportOnTrap();
-    // Most stay allocated, or their span would notice that it gets more back than it gave.
+    // Most slots stay allocated. Otherwise the span would notice first that it gets back more slots
+    // than were allocated.
     const std::vector<void*> slots = AllocMany(CachingPartition(), 10, 48);
     ThreadCache::PurgeCurrentThread();
     for (void* const slot : {slots[0], slots[1], slots[again]}) Partition::Free(slot);
@@ -225,7 +229,7 @@ TEST(ThreadCacheDeathTest, NoticesASlotThatWasFreedTwice) {
   };
   EXPECT_DEATH(misuse(1, 0), "slotsize=48 entrypos=0 end");
   EXPECT_DEATH(misuse(0, 0), "slotsize=48 end");
-  // The list is a circle, which yields more slots than were counted.
+  // The double free has made the cached list a circle, which yields more slots than were cached.
   EXPECT_DEATH(misuse(0, 4), "slotsize=48 end");
 }
 
@@ -267,7 +271,7 @@ TEST(QuarantineTest, ZappingSparesWhatTheHeapKeepsInASlot) {
 TEST(QuarantineTest, TakesASlotThatAsksForItFromItsLastReference) {
   Partition& partition =
       NewPartition({.brp = true, .first_quarantine = {.capacity_in_bytes = 64, .enabled = true}});
-  // The second doesn't start a page, so its count is in its last bytes.
+  // The second slot doesn't start at a system page, so its reference count is in its last 4 bytes.
   char* const slot = static_cast<char*>(AllocMany(partition, 2, 56)[1]);
   raw_ptr<char> reference = slot;
   *reinterpret_cast<uint32_t*>(slot + 60) |= 0x80000000;
@@ -296,7 +300,7 @@ TEST(QuarantineTest, AThreadHoldsSlotsUntilItsOutermostTaskEnds) {
     }
     EXPECT_EQ(stats.slots, 0u);
 
-    // Or until the thread ends.
+    // A quarantine that isn't limited to tasks holds its slots until the thread ends.
     branch.Configure(partition.quarantine_stats(), {.capacity_in_bytes = 64, .enabled = true});
     branch.Quarantine(partition.Alloc(64));
     EXPECT_EQ(stats.slots, 1u);

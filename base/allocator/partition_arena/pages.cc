@@ -38,12 +38,13 @@ bool TrySetPagesAccess(uintptr_t address, size_t length, PageAccess access) {
   return TEMP_FAILURE_RETRY(mprotect(PointerTo(address), length, ProtectionFor(access))) == 0;
 }
 
-// The first address from `address` on that lies `offset` after a multiple of `alignment`.
+// Returns the first address at or after `address` that lies `offset` bytes after a multiple of
+// `alignment`.
 uintptr_t NextAligned(uintptr_t address, size_t alignment, size_t offset) {
   return address + ((offset - address) & (alignment - 1));
 }
 
-// Maps so much that an aligned range must lie within, and gives back the rest.
+// Maps a range that is large enough to contain an aligned one, and unmaps the rest.
 uintptr_t ReserveWithSlack(size_t length, size_t alignment, PageAccess access, size_t offset) {
   size_t padded_length;
   Require(!__builtin_add_overflow(length, alignment - SystemPageSize(), &padded_length));

@@ -4,44 +4,51 @@
 #include <stddef.h>
 #include <stdint.h>
 
-// How the heap gets memory from the kernel. Addresses and lengths are multiples of the system
-// page. Any thread may call; nothing here allocates. A failure that a function doesn't return ends
-// the process.
+// Gets memory from the kernel and gives it back. "Reserve", "commit" and "decommit" are explained
+// in partition.h. Addresses and lengths are multiples of the system page size.
+//
+// All functions are thread-safe and don't allocate. If a function fails and can't say so by its
+// result, it ends the process.
 namespace partition_arena {
 
 enum class PageAccess { kNone, kRead, kReadWrite, kReadExecute, kReadWriteExecute };
 
-// Whether decommitted pages stay accessible, so that they are recommitted by touching them.
+// Whether decommitted pages stay accessible. If they do, the kernel provides new memory when a page
+// is next accessed.
 enum class KeepAccess : bool { kNo, kYes };
 
-// Fresh private memory, at `hint` if the kernel agrees, or 0.
+// Maps new private memory, at the address `hint` if that is free. Returns 0 on failure.
 uintptr_t MapPages(uintptr_t hint, size_t length, PageAccess access);
-// The same with a second attempt.
+// Does the same as `MapPages`, but tries a second time if the first attempt fails.
 uintptr_t TryMapPagesOnce(uintptr_t hint, size_t length, PageAccess access);
-// The `errno` of the last mapping that failed.
+// Returns the `errno` of the last mapping that failed.
 int LastMappingError();
 
-// Memory that starts `offset` bytes after a multiple of `alignment`, at a random place unless
-// `preferred` is given and free, or 0.
+// Maps memory whose address lies `offset` bytes after a multiple of `alignment`. Tries `preferred`
+// first if it isn't 0, then random addresses. Returns 0 on failure.
 uintptr_t ReservePagesAligned(size_t length, size_t alignment, PageAccess access, size_t offset = 0,
                               uintptr_t preferred = 0);
 
 void UnmapPages(uintptr_t address, size_t length);
 void SetPagesAccess(uintptr_t address, size_t length, PageAccess access);
 
-// Gives the memory back and keeps the addresses.
+// Gives the memory of the pages back to the kernel, and keeps their addresses reserved.
 void DecommitPages(uintptr_t address, size_t length, KeepAccess keep_access);
-// The same by a new inaccessible mapping. False when the process has too many mappings.
+// Does the same as `DecommitPages` by mapping new, inaccessible pages in place of the old ones.
+// Returns false if the process already has as many mappings as the kernel allows.
 [[nodiscard]] bool DecommitAndRemapInaccessible(uintptr_t address, size_t length);
-// One of the two, so that the pages read as zero when they are next committed. Keeps `errno`.
+// Calls `DecommitAndRemapInaccessible`, or `DecommitPages` if that fails. In both cases the pages
+// contain only zeros when they are next committed. Leaves `errno` unchanged.
 void DiscardPages(uintptr_t address, size_t length);
 
-// Makes reserved or decommitted pages usable. `keep_access` is what they were decommitted with.
+// Makes pages usable that are reserved or decommitted. `keep_access` is the value that was passed
+// when the pages were decommitted; for reserved pages it is `kNo`.
 [[nodiscard]] bool TryRecommitPages(uintptr_t address, size_t length, PageAccess access,
                                     KeepAccess keep_access);
 void RecommitPages(uintptr_t address, size_t length, PageAccess access, KeepAccess keep_access);
 
-// A page in the 256 GiB from 1 TiB on, far from what the loader and the stacks use.
+// Returns the address of a random page between 1 TiB and 1.25 TiB. The kernel places the program,
+// its libraries and the stacks far away from there.
 uintptr_t RandomPageBase();
 
 }  // namespace partition_arena

@@ -41,7 +41,8 @@ void Partition::Init() {
   pool_mask_ = PoolSpace::BaseMask(pool_);
   if (config_.brp) {
     extras_ = config_.extra_in_slot_bytes + kRefCountBytes;
-    // In the smallest slot the link of the freelist would lie over the count.
+    // A free slot begins with a `FreeSlotLink`. In a smaller slot, that link would overlap the
+    // reference count at the end of the slot.
     least_size_ = sizeof(FreeSlotLink);
   }
   integrity_word_ = ~AddressOf(this);
@@ -58,7 +59,7 @@ void Partition::Init() {
     if (next_) next_->previous_ = this;
     g_newest = this;
   }
-  // Last, because from here on other threads find the partition by themselves.
+  // This must be the last step, since other threads can find and use the partition afterwards.
   if (config_.thread_cache) ThreadCache::Init(*this);
 }
 
@@ -68,9 +69,12 @@ void Partition::FailRequest(unsigned flags, OutOfMemoryReport report, size_t siz
   report({super_page_bytes() + direct_mapped_bytes(), allocated_bytes(), committed_bytes()}, size);
 }
 
-// Whoever holds one of these locks waits only for those that come later here.
+// All other code acquires these locks in the same order: a thread that holds one of them only waits
+// for locks that come later here. So a fork can't cause a deadlock.
 void Partition::LockAllForFork() {
-  // Whoever made it later would need the list while holding one of the other locks.
+  // Creates the internal partition if it doesn't exist yet. Otherwise another thread could create
+  // it while this function runs: that thread would hold one of the locks below and wait for
+  // `g_list_lock`, which this function has already acquired.
   InternalPartition();
   ThreadStackRegistry::Instance().lock().Acquire();
   g_list_lock.Acquire();

@@ -13,89 +13,124 @@
 #include "base/allocator/partition_arena/reports.h"
 #include "base/allocator/partition_arena/size_classes.h"
 
-// The heap. A `Partition` serves requests of up to `kMaxBucketedSize` bytes from buckets of equal
-// slots (size_classes.h, metadata.h) and larger ones from direct maps, all within pools that the
-// process reserves once (pool_space.h). `malloc` and `new` come here through base/allocator/shim.
+// The heap. In the installed programs, `malloc` and `new` call it by way of base/allocator/shim.
 //
-// This folder uses nothing but the C library, and of that nothing that allocates.
+// A `Partition` is one independent heap. It takes address space from a pool and divides it like
+// this:
+//
+//   pool         | super page | super page | direct map                 | super page | unused ... |
+//   super page   | guard | slot span | slot span | slot span | unused ...                 | guard |
+//   slot span    | slot | slot | slot | slot | slot | slot |
+//
+//   pool         16 GiB of address space that the process reserves once (pool_space.h)
+//   super page   2 MiB of a pool. A partition reserves one after the other, and keeps them for ever
+//   guard        pages at both ends of a super page that nobody can read or write
+//   slot span    a few pages that are cut into slots of one size (`SlotSpan` in metadata.h)
+//   slot         the memory of one allocation, of up to 960 KiB
+//   bucket       all slot spans of a partition with the same slot size (`Bucket` in metadata.h)
+//   direct map   one or more super pages for a single allocation of more than 960 KiB. They return
+//                to the pool when the allocation is freed
+//
+// Address space that is only reserved can't be accessed. To commit pages means to make them usable.
+// To decommit them means to give their memory back to the kernel while the addresses stay reserved.
+//
+// The code in this folder must not call `malloc`, which may be its own caller. So it includes
+// nothing from other folders, and avoids functions of the C library that allocate.
 namespace partition_arena {
 
+// The largest `PartitionConfig::empty_ring_size`.
 constexpr size_t kMaxEmptyRingSize = 1024;
 
 struct PartitionConfig {
-  // Serves small requests without a lock. The index, 0 to 3, is this partition's for good.
+  // Gives each thread a `ThreadCache`, which serves small requests without a lock. The index is 0
+  // to 3, and no two partitions of a process may ever have the same one.
   bool thread_cache = false;
   int thread_cache_index = -1;
-  // Slots count the `raw_ptr`s to them, in 8 bytes and these further ones at their end.
+  // Counts the `raw_ptr`s that point to each slot, so that a freed slot isn't reused before the
+  // last of them is gone. The count takes 8 bytes at the end of each slot.
   bool brp = false;
+  // Takes memory from `PoolHandle::kConfigurable` if the process has that pool.
   bool configurable_pool = false;
+  // With `brp`, the heap keeps this many bytes more at the end of each slot.
   uint32_t extra_in_slot_bytes = 0;
 
+  // The quarantines hold freed slots back for a while (quarantine.h). The partition has two, and
+  // each thread cache has one.
   SchedulerLoopQuarantineConfig first_quarantine;
   SchedulerLoopQuarantineConfig thread_quarantine;
   SchedulerLoopQuarantineConfig second_quarantine;
 
-  // Clears freed slots that share their span with others.
+  // Overwrites a freed slot with zeros, unless it is the only slot of its span.
   bool zero_on_free = false;
-  // With both, `FreeWithSize` ends the process when the size doesn't fit the slot.
+  // If both are true, `FreeWithSize` ends the process when a request of that size would have got a
+  // slot of another size.
   bool use_free_size = false;
   bool strict_free_size_check = true;
 
-  // How many empty spans keep their memory, and how many bytes they may always keep; beyond that,
-  // an eighth of what is committed.
+  // The number of empty slot spans that stay committed, so that they can be reused without a call
+  // to the kernel. When one more span becomes empty, the oldest of them is decommitted.
   size_t empty_ring_size = 16;
+  // Empty spans are also decommitted, the oldest first, when all of them together hold more bytes
+  // than this and more than an eighth of the partition's committed bytes.
   size_t least_dirty_cap = 0;
 };
 
-// One independent heap, for any thread. It lives as long as the process.
+// One independent heap. Any thread may use it. A partition is never destroyed.
 //
-// When memory runs out, or a size exceeds `kMaxDirectMappedSize`, the "Unchecked" functions answer
-// null and change nothing; the others end the process with a report. So does a damaged freelist,
-// and freeing the slot again that was the last to be freed in its span.
+// When memory runs out, or a size exceeds `kMaxDirectMappedSize`, the functions with "Unchecked" in
+// their name return null and change nothing. The others end the process with a report (reports.h).
+//
+// The process also ends when the heap notices that a freelist has been overwritten, or that the
+// slot which was freed last in its span is freed a second time.
 class Partition {
  public:
   explicit Partition(const PartitionConfig& config = {});
   Partition(const Partition&) = delete;
   ~Partition() = delete;
 
-  // All memory is aligned to 16 bytes. A size of 0 counts as 1.
+  // The returned memory is aligned to 16 bytes. A size of 0 counts as 1.
   void* Alloc(size_t size);
   void* AllocUnchecked(size_t size);
   void* AllocZeroed(size_t size);
   void* AllocZeroedUnchecked(size_t size);
-  // `alignment` is a power of two up to `kMaxAlignment`. One above the partition page takes a
-  // direct map, and so at least a super page of address space.
+  // `alignment` is a power of two up to `kMaxAlignment`. An alignment above `PartitionPageSize()`
+  // needs a direct map, which takes at least 2 MiB of address space.
   void* AlignedAlloc(size_t alignment, size_t size);
   void* AlignedAllocUnchecked(size_t alignment, size_t size);
-  // Like `realloc`: null allocates, and a size of 0 frees and answers null.
+  // Behaves like `realloc`: if `pointer` is null, allocates. If `new_size` is 0, frees `pointer`
+  // and returns null.
   void* Realloc(void* pointer, size_t new_size);
   void* ReallocUnchecked(void* pointer, size_t new_size);
 
-  // These take null, or what any partition has allocated.
+  // `pointer` is null or was allocated by any partition.
   static void Free(void* pointer);
   static void FreeWithSize(void* pointer, size_t size);
   static void FreeWithSizeAndAlignment(void* pointer, size_t, size_t) { Free(pointer); }
   static void FreeForRealloc(void* pointer) { Free(pointer); }
   static size_t UsableSize(const void* pointer);
-  // The same for what this one has allocated.
+  // Does the same as `Free`, but ends the process if `pointer` lies in another pool than this
+  // partition's.
   void FreeInPartition(void* pointer);
 
-  // The size to ask for that wastes nothing.
+  // Returns the largest size that fits into the slot which `Alloc(size)` would return.
   size_t UsableSizeForRequest(size_t size) const;
 
-  // Gives the memory of empty spans back until they keep at most `target` bytes.
+  // Decommits empty slot spans, the oldest first, until the remaining ones hold at most `target`
+  // bytes.
   void DecommitEmptySpans(size_t target = 0);
 
-  // The slots that are allocated, cached by threads, or held back.
+  // The total size of all slots that aren't free for the next request. This includes freed slots
+  // that are in a thread cache or in quarantine, or to which a `raw_ptr` still points.
   size_t allocated_bytes() const { return allocated_bytes_.load(std::memory_order_relaxed); }
   size_t peak_allocated_bytes() const { return peak_bytes_.load(std::memory_order_relaxed); }
-  // Spans and direct-mapped slots that have memory.
+  // The total size of all slot spans and direct-mapped slots that are committed.
   size_t committed_bytes() const { return committed_bytes_; }
-  // Address space.
+  // The address space that is reserved for slot spans, and for direct maps.
   size_t super_page_bytes() const { return super_page_bytes_; }
   size_t direct_mapped_bytes() const { return direct_mapped_bytes_; }
 
-  // Slots that were freed while references to them remained.
+  // Counts the slots that have been freed, but can't be reused because a `raw_ptr` still points to
+  // them. The cumulative numbers never decrease.
   struct HeldForReferences {
     std::atomic<uint64_t> bytes = 0;
     std::atomic<uint64_t> slots = 0;
@@ -110,11 +145,12 @@ class Partition {
 
   const PartitionConfig& config() const { return config_; }
   PoolHandle pool() const { return pool_; }
-  // The bytes at the end of each slot that are the heap's.
+  // The number of bytes that the heap keeps for itself at the end of each slot.
   size_t extras() const { return extras_; }
 
-  // Around a fork: takes every lock of the heap, so that the child finds nothing half done. The
-  // parent releases them, the child resets them.
+  // `LockAllForFork` acquires every lock of the heap before a fork. Otherwise the child could
+  // inherit a lock that another thread holds, or data that another thread is just changing. After
+  // the fork, the parent calls `UnlockAllAfterFork` and the child `ResetLocksAfterFork`.
   static void LockAllForFork();
   static void UnlockAllAfterFork();
   static void ResetLocksAfterFork();
@@ -128,13 +164,17 @@ class Partition {
 
   using OutOfMemoryReport = void (*)(const PartitionUsage&, size_t);
 
-  // partition.cc
+  // Defined in partition.cc:
   void Init();
   static void UnlockAll(void (PartitionLock::*unlock)());
-  // With the lock held: returns if `flags` allow the request to fail.
+  // Returns if `flags` allow the request to fail. Otherwise ends the process with `report`. The
+  // caller must hold `lock_`.
   void FailRequest(unsigned flags, OutOfMemoryReport report, size_t size);
 
-  // alloc_and_free.cc
+  // Defined in alloc_and_free.cc:
+  //
+  // Returns the raw size of a request: `size` plus the bytes that the heap keeps at the end of the
+  // slot.
   size_t RawSizeOf(size_t size) const;
   void* Allocate(unsigned flags, size_t size, size_t span_alignment);
   void* AllocateWithCache(unsigned flags, size_t raw_size, size_t span_alignment);
@@ -144,10 +184,13 @@ class Partition {
   void* Reallocate(unsigned flags, void* pointer, size_t new_size);
   bool TryResizeInPlace(SlotSpan* span, size_t new_size);
   void FreeSlot(uintptr_t slot, PageEntry* entry);
+  // Frees a slot to which no `raw_ptr` points.
   void FreeUnreferenced(uintptr_t slot, SlotSpan* span);
   bool TryFreeToCache(uintptr_t slot);
   void FreeUnderLock(uintptr_t slot, SlotSpan* span);
-  // These need the lock.
+  // The caller must hold `lock_` for the next five functions. The first two return 0 if there is no
+  // memory and `flags` allow the request to fail. They set `fresh` if the slot comes straight from
+  // the kernel, and so contains only zeros.
   uintptr_t AllocFromBucket(Bucket& bucket, unsigned flags, size_t raw_size, size_t span_alignment,
                             bool& fresh);
   uintptr_t AllocSlowPath(Bucket& bucket, unsigned flags, size_t raw_size, size_t span_alignment,
@@ -155,42 +198,48 @@ class Partition {
   void FreeToSpan(uintptr_t slot, SlotSpan* span);
   void AddAllocatedBytes(size_t size);
   void SubtractAllocatedBytes(size_t size);
-  // Whether the metadata of `span` still names a partition.
+  // Returns whether the metadata of `span` still leads to a partition. If it doesn't, it has been
+  // overwritten. The caller needn't hold `lock_`.
   static bool CheckSpanIntegrity(const SlotSpan* span);
 
-  // span_lifecycle.cc; with the lock held.
+  // Defined in span_lifecycle.cc. The caller must hold `lock_`.
   void DecommitEmptySpansLocked(size_t target);
 
-  // reservations.cc; with the lock held, which the functions for direct maps let go of for a while.
+  // Defined in reservations.cc. The caller must hold `lock_`. `DirectMapAlloc` and
+  // `DirectMapRelease` release it while they call the kernel, and acquire it again before they
+  // return.
   bool AllocNewSuperPage(unsigned flags);
   SlotSpan* DirectMapAlloc(unsigned flags, size_t raw_size, size_t alignment);
   void DirectMapRelease(SlotSpan* span);
   bool TryResizeDirectMapInPlace(SlotSpan* span, size_t new_size);
   bool Commit(uintptr_t address, size_t length);
-  // With or without.
+  // The caller may hold `lock_`, but needn't.
   bool CommitMetadata(uintptr_t reservation);
   void ReleaseReservation(uintptr_t reservation, size_t size);
-  // Without.
+  // The caller must not hold `lock_`.
   bool CommitDirectMap(uintptr_t reservation, uintptr_t slot, size_t slot_size);
 
-  // slot_ref_count.cc
+  // Defined in slot_ref_count.cc:
   static void InitRefCount(uintptr_t slot, size_t slot_size);
-  // The owner lets go. False if references keep the slot.
+  // Marks a slot as freed by its owner. Returns false if a `raw_ptr` still points to the slot,
+  // which therefore can't be reused yet.
   bool ReleaseByOwner(uintptr_t slot, SlotSpan* span);
   [[noreturn]] void ReportDoubleFreeOrCorruption(uint32_t count, uintptr_t slot, SlotSpan* span);
 
-  // Never changed after `Init`.
+  // These members don't change after `Init`.
   const PartitionConfig config_;
   PoolHandle pool_ = PoolHandle::kNone;
   uintptr_t pool_mask_ = 0;
   size_t extras_ = 0;
+  // Smaller requests count as requests for this many bytes.
   size_t least_size_ = 1;
-  // The complement of `this`.
+  // The bitwise complement of `this`, by which `CheckSpanIntegrity` recognises a partition.
   uintptr_t integrity_word_ = 0;
 
-  // Apart from what threads with a cache read all the time.
+  // The lock begins a new cache line. Threads with a cache read the members above for every
+  // request, and would be slowed down if other threads kept changing the same cache line.
   alignas(64) PartitionLock lock_;
-  // Changed under the lock, read without.
+  // Changed only with `lock_` held, but read without it.
   std::atomic<size_t> allocated_bytes_ = 0;
   std::atomic<size_t> peak_bytes_ = 0;
   alignas(64) Bucket buckets_[kBucketCount + 1];
@@ -199,16 +248,19 @@ class Partition {
   std::atomic<size_t> super_page_bytes_ = 0;
   std::atomic<size_t> direct_mapped_bytes_ = 0;
 
-  // Where the next super page would best lie, and what is left of the current one.
+  // The address at which the next super page is placed, if it is free there.
   uintptr_t next_super_page_ = 0;
+  // The unused part of the current super page, where the next slot span begins.
   uintptr_t next_partition_page_ = 0;
   uintptr_t next_partition_page_end_ = 0;
   SuperPageHeader* first_super_page_ = nullptr;
   SuperPageHeader* current_super_page_ = nullptr;
   DirectMapHeader* direct_maps_ = nullptr;
 
-  // The `DirtySize` of all empty spans.
+  // The sum of `SlotSpan::DirtySize` over all empty spans.
   size_t dirty_empty_bytes_ = 0;
+  // The spans that became empty last, and therefore stay committed. Some may be in use again. The
+  // next empty span takes the position `empty_ring_index_`, from which it drives out the oldest.
   size_t empty_ring_index_ = 0;
   SlotSpan* empty_ring_[kMaxEmptyRingSize] = {};
 
@@ -217,15 +269,16 @@ class Partition {
   SchedulerLoopQuarantineStats quarantine_stats_ = {this};
   SchedulerLoopQuarantine quarantines_[2];
 
-  // In the list of all partitions, the newest first.
+  // The neighbours in the list of all partitions, which begins with the newest.
   Partition* next_ = nullptr;
   Partition* previous_ = nullptr;
 };
 
-// A global partition that is made when it is first needed, which may be before any constructor.
+// A global partition that is created when it is first used. That may be before the constructor of
+// any global object runs.
 class LazyPartition {
  public:
-  // Only the first `config` counts.
+  // Returns the partition. The first call creates it with `config`; later calls ignore `config`.
   Partition& Get(const PartitionConfig& config) {
     Partition* const partition = GetIfMade();
     return partition ? *partition : Make(config);
@@ -240,7 +293,7 @@ class LazyPartition {
   alignas(Partition) unsigned char storage_[sizeof(Partition)] = {};
 };
 
-// Where the heap's own components allocate.
+// The partition in which the heap allocates memory for its own data.
 Partition& InternalPartition();
 
 inline void Partition::AddAllocatedBytes(size_t size) {

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kMaxSpins = 64;
 constexpr int kMaxBackoff = 16;
-// For a sleeper that `Release` has missed.
+// After this time a sleeping thread tries again by itself, since `Release` may have missed it.
 constexpr timespec kLongestSleep = {.tv_nsec = 1'000'000};
 
 enum class FutexOperation { kWaitPrivate = 128, kWakePrivate = 129 };

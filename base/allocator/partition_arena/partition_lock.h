@@ -7,24 +7,28 @@
 
 namespace partition_arena {
 
-// The lock of everything in the heap: it spins briefly, then sleeps in the kernel. It is neither
-// fair nor re-entrant, needs no construction at run time, and leaves `errno` alone.
+// The lock that the heap uses everywhere. A thread that has to wait spins for a short time and then
+// sleeps in the kernel. The lock is neither fair nor re-entrant, needs no constructor at run time,
+// and doesn't change `errno`.
 class PartitionLock {
  public:
   void Acquire() {
     if (!Try()) [[unlikely]]
       AcquireContended();
   }
-  // Every allocation and every free ends here, and an atomic exchange would be a quarter of their
-  // time. The price: the processor may look for sleepers before others see the lock free, and miss
-  // one that lies down in that instant. The next release wakes it, or else its own alarm.
+  // Releases the lock with a plain store. Every allocation and every free ends here, and an atomic
+  // exchange would take a quarter of their time.
+  //
+  // In return, a thread that is just going to sleep may be missed: the processor may read
+  // `has_sleepers_` before other threads can see that the lock is free. The next release wakes that
+  // thread, or it wakes by itself after a millisecond.
   void Release() {
     is_held_.store(false, std::memory_order_release);
     std::atomic_signal_fence(std::memory_order_seq_cst);
     if (has_sleepers_.load(std::memory_order_relaxed)) [[unlikely]]
       WakeSleeper();
   }
-  // For the child of a fork, in which nobody is there to be woken.
+  // Releases the lock in the child of a fork, where no other thread exists that could be woken.
   void ResetAfterFork() {
     is_held_.store(false, std::memory_order_relaxed);
     has_sleepers_.store(false, std::memory_order_relaxed);
@@ -36,7 +40,8 @@ class PartitionLock {
   void WakeSleeper();
 
   std::atomic<uint32_t> is_held_ = false;
-  // The word that they sleep on. Cleared when one is woken, which sets it again for the others.
+  // Whether threads may be sleeping; also the word that they sleep on (a futex). Cleared when one
+  // thread is woken. That thread sets it again, because others may still be sleeping.
   std::atomic<uint32_t> has_sleepers_ = false;
 };
 
@@ -50,7 +55,7 @@ class [[nodiscard]] ScopedLock {
   PartitionLock& lock_;
 };
 
-// Lets go of a held lock for a scope.
+// Releases a lock for the duration of a scope. The caller must hold the lock.
 class [[nodiscard]] ScopedUnlock {
  public:
   explicit ScopedUnlock(PartitionLock& lock) : lock_(lock) { lock_.Release(); }

@@ -79,7 +79,8 @@ TEST(PartitionTest, LeadsFromAnyAddressToItsSlot) {
 
 TEST(PartitionTest, AddressesBetweenSpansAreInNoSlot) {
   const uintptr_t super_page = RoundDown(AddressOf(NewPartition().Alloc(64)), kSuperPageSize);
-  // The first guard, what is not used yet, the last guard, and a super page that nobody has.
+  // In the first guard, in the unused part, in the last guard, and in a super page that isn't
+  // reserved.
   for (const uintptr_t address : {super_page, super_page + kMiB, super_page + kSuperPageSize - 1,
                                   super_page | (kPoolSize - 1)})
     EXPECT_FALSE(IsOutsideAllocation(PointerTo(address), kMiB)) << address - super_page;
@@ -144,7 +145,7 @@ TEST(PartitionTest, EmptySpansKeepTheirMemoryUntilTheRingOrTheCapIsFull) {
       for (void* slot : slots) Partition::Free(slot);
     }
     const size_t kept = partition.committed_bytes() / kSize;
-    // All of them serve again.
+    // All spans can be used again, also those that were decommitted.
     const size_t reserved = partition.super_page_bytes();
     for (void*& slot : slots) slot = partition.Alloc(kSize);
     EXPECT_EQ(partition.super_page_bytes(), reserved);
@@ -170,7 +171,8 @@ TEST(PartitionTest, AlignedRequestsGiveTheirAddressSpaceBack) {
   EXPECT_EQ(partition.super_page_bytes() + partition.direct_mapped_bytes(), 0u);
 }
 
-// Threads take blocks from a common stock, so they also resize and free each other's.
+// Lets several threads allocate, resize and free blocks that they share. So each thread also frees
+// what others have allocated.
 void Churn(Partition& partition) {
   struct Block {
     std::mutex mutex;
@@ -215,7 +217,8 @@ void Churn(Partition& partition) {
 }
 
 TEST(PartitionTest, ManyThreadsNeverShareMemoryAndGiveAllOfItBack) {
-  // Made once, since the index of a cache is given away for good.
+  // Created only once, also if the test is repeated: no two partitions may have the same
+  // `thread_cache_index`.
   static Partition* const partitions[] = {
       &NewPartition(),
       &NewPartition({.zero_on_free = true, .empty_ring_size = 1024, .least_dirty_cap = 16 * kMiB}),
@@ -235,7 +238,7 @@ TEST(PartitionTest, ManyThreadsNeverShareMemoryAndGiveAllOfItBack) {
   }
 }
 
-// Most of these are held too briefly for a real fork to run into them.
+// These locks are held so briefly that a test with real forks would hardly ever find one held.
 TEST(PartitionTest, AForkTakesAndFreesTheLocksBesideThoseOfPartitions) {
   Partition& partition = NewPartition();
   const PartitionLock* const locks[] = {&ThreadStackRegistry::Instance().lock(),
@@ -257,7 +260,7 @@ TEST(PartitionTest, AForkTakesAndFreesTheLocksBesideThoseOfPartitions) {
   }
 }
 
-#ifndef TARVEL_SANITIZE  // The sanitizers can't live with the limit.
+#ifndef TARVEL_SANITIZE  // The sanitizers need more memory than this test allows.
 TEST_CHILD(AllocateAtTheLimit) {
   Partition& partition = NewPartition();
   void* const large = partition.Alloc(2 * kMiB);
@@ -265,13 +268,15 @@ TEST_CHILD(AllocateAtTheLimit) {
   getrlimit(RLIMIT_DATA, &limit);
   const rlimit normal = limit;
 
-  // At first not even metadata can be committed, later only that.
+  // With the first limit, the kernel provides no memory at all. With the second it provides some,
+  // which the `while` loop uses up: afterwards there is only enough for metadata.
   for (const rlim_t bytes : {size_t{1}, 64 * kMiB}) {
     limit.rlim_cur = bytes;
     setrlimit(RLIMIT_DATA, &limit);
     if (partition.AllocUnchecked(128 * kMiB)) return 1;
     while (partition.AllocUnchecked(500 * kKiB)) continue;
-    // Refused requests keep no address space.
+    // A request that fails must give its address space back. Otherwise this loop would use up the
+    // pool, and the allocations at the end of this function would fail.
     for (size_t i = 0; i < kSuperPagesPerPool; ++i)
       if (partition.AllocUnchecked(500 * kKiB) || partition.AllocUnchecked(kMiB)) return 2;
     const size_t allocated = partition.allocated_bytes(), committed = partition.committed_bytes();
@@ -295,14 +300,16 @@ TEST(PartitionTest, UncheckedRequestsAnswerNullWhileMemoryIsShort) {
 
 constexpr size_t kMostMappingsToUseUp = 1 << 18;
 
-// Afterwards the kernel refuses every further mapping, until the range is unmapped.
+// Uses up the mappings that the kernel allows to this process. Afterwards every further mapping
+// fails, until the caller unmaps the returned range.
 std::span<char> UseUpMappings() {
   const size_t page = SystemPageSize(), length = 2 * kMostMappingsToUseUp * page;
   char* const range =
       static_cast<char*>(mmap(nullptr, length, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
   for (size_t offset = page; offset < length; offset += 2 * page)
     if (mprotect(range + offset, page, PROT_READ) != 0) break;
-  // These get a little further than splitting does, and never merge.
+  // Each call of `mprotect` above took two more mappings, so there may be one left. Shared mappings
+  // use it up, because the kernel never merges them.
   for (int i = 0; i < 8; ++i) mmap(nullptr, page, PROT_NONE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   return {range, length};
 }
@@ -319,7 +326,8 @@ TEST_CHILD(ShrinkAndFreeWithoutMappings) {
   if (errno != EDOM) return 3;
 
   munmap(ballast.data(), ballast.size());
-  // Neither its bytes nor its metadata may show in what takes its place.
+  // A new direct map takes the place of `freed`. It must not contain the old bytes or the old
+  // metadata.
   void* const aligned = partition.AlignedAlloc(kMiB, 4 * kMiB);
   if (RoundDown(AddressOf(aligned), kSuperPageSize) != RoundDown(AddressOf(freed), kSuperPageSize))
     return 4;
@@ -356,7 +364,7 @@ TEST(PartitionDeathTest, NothingAroundADirectMapCanBeWritten) {
 }
 
 TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
-  // `a` is the head of its span's freelist, and leads to `b`.
+  // `a` is the first slot in the freelist of its span, and `b` is the second.
   static constexpr struct {
     const char* report;
     void (*misuse)(Partition& partition, uint64_t* a, uint64_t* b);
@@ -365,7 +373,8 @@ TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
        [](Partition&, uint64_t* a, uint64_t*) { Partition::Free(a); }},
       {"slotsize=64 end",
        [](Partition&, uint64_t*, uint64_t* b) {
-         Partition::Free(b);  // Passes for the free of the one slot that is allocated.
+         // The heap only notices the next free, since one slot was still allocated.
+         Partition::Free(b);
          Partition::Free(b + 8);
        }},
       {"second=5 slotsize=64 end",

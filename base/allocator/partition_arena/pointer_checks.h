@@ -4,39 +4,41 @@
 #include <stddef.h>
 #include <stdint.h>
 
-// What the heap can tell about any pointer. Any thread may ask, and no lock is taken. Nearly every
-// file includes this one: it stays small.
+// What the heap can tell about any pointer. The functions are thread-safe and take no lock. This
+// file must stay small, since nearly every file of the project includes it.
 namespace partition_arena {
 
-// Whether `length` bytes from `pointer` on reach beyond the usable end of the slot that holds
-// `pointer`. False for memory that isn't the heap's, and for no bytes.
+// Returns whether the `length` bytes at `pointer` reach beyond the usable end of the slot that
+// contains `pointer`. Returns false if `length` is 0 or the memory doesn't belong to the heap.
 bool IsOutsideAllocation(const void* pointer, size_t length) noexcept;
 
-// All ones until the pools exist.
+// The start of the BRP pool, whose slots count the `raw_ptr`s to them. All ones until it exists.
 extern uintptr_t g_brp_pool_base;
 
-// Whether `address` lies in the pool whose slots count references.
+// Returns whether `address` lies in the BRP pool.
 inline bool IsInBrpPool(uintptr_t address) {
   constexpr uintptr_t kBaseMask = ~uintptr_t{0} << 34;
   return (address & kBaseMask) == __atomic_load_n(&g_brp_pool_base, __ATOMIC_RELAXED);
 }
 
-// The references to the slots of a partition that counts them. A slot that is freed while it has
-// some is filled with 0xEF, and is reused only after the last one has gone. Addresses anywhere in
-// a slot will do, and those outside the pool are ignored.
+// Counts the references to slots in the BRP pool. If a slot is freed while there are references to
+// it, the heap fills the slot with 0xEF and doesn't reuse it until the last reference is gone.
+// `address` may lie anywhere in a slot. Addresses outside the BRP pool are ignored.
 class SlotRefCount {
  public:
-  // Ends the process if the slot is neither allocated nor referenced, or has too many references.
+  // Ends the process if the slot is free and has no references, or if it already has the largest
+  // possible number of references.
   [[gnu::cold]] static void Acquire(uintptr_t address) noexcept;
   [[gnu::cold]] static void Release(uintptr_t address) noexcept;
 };
 
-// Ends the process if `address`, of that pool, lies in a slot, and `new_address` neither in the
-// usable part of the same nor at its end.
+// Checks pointer arithmetic. `address` lies in the BRP pool. If it lies in a slot, `new_address`
+// must lie in the usable part of the same slot or directly behind that part; otherwise the process
+// ends.
 [[gnu::cold]] void CheckSameAllocation(uintptr_t address, uintptr_t new_address) noexcept;
 
-// Where a callback is about to use a pointer that it doesn't own. Does nothing: the check for
-// dangling pointers is off in every program.
+// Called before a callback uses a pointer that it doesn't own. Does nothing, because no program has
+// the check for dangling pointers switched on.
 inline void CheckUnretainedPointeeAlive(uintptr_t address) {}
 
 }  // namespace partition_arena

@@ -12,19 +12,20 @@
 
 namespace partition_arena {
 
-// Hands out the super pages of the pools. Addresses and lengths are multiples of the super page.
-// Any thread may call, also with the lock of a partition held.
+// Hands out the super pages of the pools. Addresses and lengths are multiples of `kSuperPageSize`.
+// Thread-safe; the caller may hold the lock of a partition.
 class PoolManager {
  public:
-  // Which super pages of one range are taken. Touches no memory.
+  // Records which super pages of an address range are reserved. Doesn't access the range itself.
   class Pool {
    public:
-    // Once, with at most `kPoolSize` bytes.
+    // Must be called once. `length` is at most `kPoolSize`.
     void Init(uintptr_t base, size_t length);
 
-    // Takes exactly this run, if it is free and in the pool.
+    // Reserves exactly this range. Returns false if a part of it is reserved already or lies
+    // outside the pool.
     bool TryReserveAt(uintptr_t address, size_t length);
-    // Takes the lowest free run; 0 if there is none.
+    // Reserves the lowest free range of this length. Returns 0 if there is none.
     uintptr_t ReserveFirstFit(size_t length);
     void Release(uintptr_t address, size_t length);
 
@@ -35,7 +36,7 @@ class PoolManager {
 
     PartitionLock lock_;
     std::bitset<kSuperPagesPerPool> reserved_;
-    // All super pages below it are reserved.
+    // All super pages with a lower index than this are reserved.
     size_t hint_ = 0;
     size_t total_ = 0;
     uintptr_t base_ = 0;
@@ -45,10 +46,10 @@ class PoolManager {
 
   static void Add(PoolHandle pool, uintptr_t base, size_t length) { Get(pool).Init(base, length); }
 
-  // A run at `preferred` if that isn't 0 and is free, else the lowest one, else 0. It reads as zero
-  // once it is committed.
+  // Reserves a range at `preferred`, or the lowest free range if `preferred` is 0 or taken. Returns
+  // 0 if no range is free. The range contains only zeros once it is committed.
   static uintptr_t Reserve(PoolHandle pool, uintptr_t preferred, size_t length);
-  // Takes the run back, and gives its memory to the kernel.
+  // Gives the range back to the pool, and its memory to the kernel.
   static void Release(PoolHandle pool, uintptr_t address, size_t length);
 };
 

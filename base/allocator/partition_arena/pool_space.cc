@@ -25,7 +25,8 @@ constinit uintptr_t g_brp_pool_base = ~uintptr_t{0};
 constinit ReservationOffsets PoolSpace::offsets_[3];
 
 void PoolSpace::Init() {
-  // Without the lock, which a fork may have caught held.
+  // This first check takes no lock: in the child of a fork, `g_init_lock` may be held by a thread
+  // that exists only in the parent.
   if (Of(PoolHandle::kRegular).base.load(std::memory_order_acquire) != kUnset) return;
   const ScopedLock hold(g_init_lock);
   if (IsAvailable(PoolHandle::kRegular)) return;
@@ -36,7 +37,9 @@ void PoolSpace::Init() {
   PoolManager::Add(PoolHandle::kRegular, regular, kPoolSize);
   PoolManager::Add(PoolHandle::kBrp, brp, kPoolSize);
 
-  // The two pools share the region, each metadata page between inaccessible ones.
+  // Both pools have their metadata in this region. In each 2 MiB of it, the second system page
+  // belongs to a super page of the regular pool, and the fourth to one of the BRP pool. The pages
+  // around them are inaccessible.
   const uintptr_t metadata = ReserveOrDie(kPoolSize, SystemPageSize());
   Of(PoolHandle::kRegular).metadata_offset = metadata - regular + SystemPageSize();
   Of(PoolHandle::kBrp).metadata_offset = metadata - brp + 3 * SystemPageSize();
@@ -47,7 +50,8 @@ void PoolSpace::Init() {
   Of(PoolHandle::kRegular).base = regular;
 }
 
-// The kernel puts nothing there unasked, so there are no holes to fill.
+// The kernel never chooses addresses below the watermark by itself. So nothing has to be reserved
+// there to keep the pools above it.
 void PoolSpace::ReserveLowAddressSpace() { low_address_watermark_ = 0x100100000; }
 
 }  // namespace partition_arena

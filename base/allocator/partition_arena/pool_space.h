@@ -14,16 +14,18 @@ namespace partition_arena {
 enum class PoolHandle : uint32_t {
   kNone,
   kRegular,
-  kBrp,           // For partitions whose slots count references.
-  kConfigurable,  // For a range that a program would bring along. None does.
+  kBrp,           // For partitions that count the `raw_ptr`s to their slots.
+  kConfigurable,  // For an address range that the program provides. No program does.
 };
 
-// What the super pages of a pool are used for. Only who has reserved a super page writes its entry.
+// Records for each super page of a pool what it is used for. Only the thread that has reserved a
+// super page writes its entry.
 class ReservationOffsets {
  public:
   static constexpr uint16_t kNotReserved = 0xFFFF;
   static constexpr uint16_t kNormalBuckets = 0xFFFE;
-  // Any other entry says how many super pages lower a direct map's reservation starts.
+  // Any other value means that the super page belongs to a direct map. The value is the number of
+  // super pages from the start of the direct map to this one.
 
   constexpr ReservationOffsets() { entries_.fill(kNotReserved); }
 
@@ -33,13 +35,15 @@ class ReservationOffsets {
   std::array<uint16_t, kSuperPagesPerPool> entries_ = {};
 };
 
-// Where the pools lie. All slots of the heap are in them, so a few masks tell whether an address is
-// the heap's, and where its metadata is: not beside the slots, where an overflow could reach it,
-// but in a region of its own. All questions are free of locks, and may be asked before `Init`.
+// The addresses of the pools. Every slot lies in a pool, so a few masks are enough to tell whether
+// an address belongs to the heap, and where its metadata is. The metadata has an address range of
+// its own, where code that writes beyond the end of a slot can't reach it.
+//
+// All functions except `Init` take no lock, and may be called before `Init`.
 class PoolSpace {
  public:
-  // Reserves 32 GiB for the regular and the BRP pool and 16 GiB for their metadata, or ends the
-  // process. Only the first call does anything.
+  // Reserves 32 GiB of address space for the regular pool and the BRP pool, and 16 GiB for their
+  // metadata. Ends the process if that fails. Only the first call has an effect.
   static void Init();
 
   static bool IsInCorePools(uintptr_t address) {
@@ -56,15 +60,15 @@ class PoolSpace {
 
   static bool IsAvailable(PoolHandle pool) { return Base(pool) != kUnset; }
   static uintptr_t Base(PoolHandle pool) { return Of(pool).base.load(std::memory_order_relaxed); }
-  // The bits that all addresses of the pool have in common.
+  // Returns a mask of the upper address bits, which are the same in the whole pool.
   static uintptr_t BaseMask(PoolHandle pool) { return Of(pool).base_mask; }
-  // From a super page to the system page with its metadata.
+  // Returns the distance from the start of a super page to the system page with its metadata.
   static uintptr_t MetadataOffset(PoolHandle pool) { return Of(pool).metadata_offset; }
   static ReservationOffsets& Offsets(PoolHandle pool) {
     return offsets_[static_cast<size_t>(pool) - 1];
   }
 
-  // Up to where no pool can lie.
+  // All pools lie above this address.
   static uintptr_t low_address_watermark() { return low_address_watermark_; }
 
  private:

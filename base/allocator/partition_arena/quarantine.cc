@@ -15,7 +15,7 @@ constexpr size_t kSlotsPerBatch = 16;
 
 }  // namespace
 
-// Locks the branch unless it belongs to one thread.
+// Holds the lock of a quarantine, unless only one thread uses the quarantine.
 class SchedulerLoopQuarantine::ScopedAccess {
  public:
   explicit ScopedAccess(SchedulerLoopQuarantine& branch)
@@ -73,7 +73,7 @@ bool SchedulerLoopQuarantine::TryHold(uintptr_t slot, size_t size) {
   ++stats_->cumulative_slots;
   stats_->bytes += size;
   stats_->cumulative_bytes += size;
-  // A reference count at the end must go on saying that the slot is free.
+  // Leaves the reference count at the end of the slot unchanged: it says that the slot is free.
   if (config_.zap) memset(PointerTo(slot), kZapByte, size - partition_->extras());
   return true;
 }
@@ -101,7 +101,8 @@ void SchedulerLoopQuarantine::PurgeLocked(size_t limit) {
     stats_->bytes -= size;
     --stats_->slots;
     if (cache_ && cache_->TryFree(slot)) continue;
-    // Takes the page fault, if there is one, before the partition is locked.
+    // Touches the slot before the partition is locked. If the kernel first has to provide the page,
+    // other threads needn't wait for that.
     memset(PointerTo(slot), 0, sizeof(uintptr_t));
     batch[batch_size++] = slot;
     if (batch_size == kSlotsPerBatch) free_batch();

@@ -19,51 +19,56 @@ class ThreadCache;
 
 struct SchedulerLoopQuarantineConfig {
   size_t capacity_in_bytes = 0;
-  // A thread that ends doesn't free what its branch holds.
+  // Whether the slots in a thread's quarantine are never freed once the thread ends.
   bool leak_on_destruction = false;
   bool enabled = false;
-  // Fills held slots with 0xCD.
+  // Whether slots in quarantine are filled with the byte 0xCD.
   bool zap = false;
-  // These two are for the branches of threads.
+  // The next two only affect the quarantines of threads. The first frees all slots when the
+  // thread's outermost task ends. The second sends slots to the quarantine only while a task runs.
   bool purge_at_task_end = false;
   bool inside_tasks_only = false;
   size_t largest_slot_size = kMaxBucketedSize;
 };
 
-// Of all branches of one partition.
+// Counts the slots in all quarantines of one partition.
 struct SchedulerLoopQuarantineStats {
   const Partition* const partition;
   std::atomic<uint64_t> bytes = 0;
   std::atomic<uint64_t> slots = 0;
   std::atomic<uint64_t> cumulative_slots = 0;
   std::atomic<uint64_t> cumulative_bytes = 0;
-  // Slots that were larger than the whole capacity.
+  // The number of slots that were freed at once because they were larger than the whole quarantine.
   std::atomic<uint64_t> misses = 0;
 };
 
-// One branch of the quarantine: it holds freed slots back for a while, so that a stale pointer
-// finds a dead slot rather than a new object, and frees them in random order when it needs room.
-// A partition has two branches, which any thread may use, and each thread cache has one for its
-// thread alone. All are off in the programs.
+// A quarantine holds freed slots back for a while. If the program still uses a pointer to such a
+// slot by mistake, it finds a dead slot there and not a new object. When the quarantine is full, it
+// frees slots in random order.
+//
+// A partition has two quarantines, which any thread may use. Each thread cache has another one,
+// which only its thread may use. In the installed programs all quarantines are switched off.
 class SchedulerLoopQuarantine {
  public:
-  // `cache` is null for a branch of the partition itself. The branch is off until configured.
+  // `cache` is the thread cache to which the quarantine belongs, or null if it belongs to the
+  // partition itself. The quarantine is switched off until `Configure` is called.
   void Init(Partition& partition, ThreadCache* cache);
-  // Frees what the branch holds first.
+  // Changes the settings. Frees all slots in the quarantine first.
   void Configure(SchedulerLoopQuarantineStats& stats, const SchedulerLoopQuarantineConfig& config);
 
-  // Takes an allocated slot of the partition that nobody uses or references any more. Frees it at
-  // once if the branch is off or the slot too large.
+  // Takes an allocated slot of the partition that the program has freed and to which no `raw_ptr`
+  // points. Frees the slot at once if the quarantine is switched off or the slot is too large.
   void Quarantine(void* slot);
-  // Frees slots until at most `limit` bytes are held.
+  // Frees slots until the quarantine holds at most `limit` bytes.
   void Purge(size_t limit);
 
-  // For the branches of threads. Tasks may nest.
+  // Only for the quarantine of a thread: must be called when a task of the thread begins, when it
+  // ends, and when the thread ends. Tasks may be nested.
   void OnTaskEntry() { ++task_depth_; }
   void OnTaskExit();
   void OnThreadExit();
 
-  // For forks.
+  // `Partition::LockAllForFork` acquires this lock.
   PartitionLock& lock() { return lock_; }
 
  private:
@@ -88,8 +93,9 @@ class SchedulerLoopQuarantine {
   size_t bytes_ = 0;
 };
 
-// Stands around each task and tells the branch of the calling thread, if the partition with the
-// first thread-cache index exists and the hooks are switched on. No program switches them on.
+// Tells the calling thread's quarantine that a task begins and ends with this scope. Does nothing
+// unless `SetEnabled(true)` has been called and a partition with the `thread_cache_index` 0 exists.
+// No installed program calls `SetEnabled`.
 class [[nodiscard]] ScopedQuarantineTask {
  public:
   static void SetEnabled(bool enabled) { enabled_.store(enabled, std::memory_order_relaxed); }

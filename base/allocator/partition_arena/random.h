@@ -8,16 +8,16 @@
 
 namespace partition_arena {
 
-// Fills `buffer` with the kernel's entropy, or ends the process.
+// Fills `buffer` with random bytes from the kernel. Ends the process if that fails.
 void GetRandomBytes(void* buffer, size_t length);
 
-// A fast generator (xorshift128+) for addresses and orders that should be hard to guess. Not for
-// keys.
+// A fast random number generator (xorshift128+), for addresses and orders that should be hard to
+// guess. Not for cryptographic keys.
 class PartitionRandom {
  public:
-  // From the generator of the process, on any thread.
+  // Returns a number from a generator that all threads share.
   static uint32_t Next();
-  // What `Next` takes, for forks.
+  // The lock of that generator. `Partition::LockAllForFork` acquires it.
   static PartitionLock& lock();
 
   void Seed() { GetRandomBytes(state_, sizeof(state_)); }

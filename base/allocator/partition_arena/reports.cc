@@ -7,7 +7,8 @@
 
 #include "base/allocator/partition_arena/heap_log.h"
 
-// Keeps the compiler from inlining a report, or merging it with one that has the same code.
+// Prevents the compiler from inlining a report function, and from merging two functions that have
+// the same code.
 #if defined(__clang__)
 #define OWN_FRAME [[gnu::noinline, gnu::cold]]
 #else

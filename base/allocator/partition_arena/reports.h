@@ -6,9 +6,10 @@
 
 #include <span>
 
-// How the heap ends the process. Each report leaves the numbers that tell an exhausted heap from a
-// corrupted one, and traps. Each has a frame of its own, so the stack says which it was. None
-// allocates or locks.
+// The functions with which the heap ends the process. Each records some numbers for the crash
+// report, from which one can tell an exhausted heap from a corrupted one, and then traps. Each
+// function has its own stack frame, so the stack of the crash shows which one was called. None of
+// them allocates or takes a lock.
 namespace partition_arena {
 
 struct ReportedValue {
@@ -16,15 +17,16 @@ struct ReportedValue {
   uint64_t value;
 };
 
-// What the reports of this process have left, for its crash report. Safe in signal handlers. The
-// name of an entry that another thread is just writing is null.
+// Returns the values that the functions below have recorded in this process. Safe in signal
+// handlers. If another thread is just writing an entry, the name of that entry is null.
 std::span<const ReportedValue> ReportedValues();
 
-// A number for whoever looks at the crash: it stands in `ReportedValues` for good, so make one only
-// on the way to a report, and on the stack, where a core dump shows it beside its name.
+// Records a number for the person who examines the crash. Create this object only when the process
+// is about to end, because `ReportedValues` keeps the number for ever. Create it on the stack, so
+// that a core dump shows the number beside its name.
 class DebugKeyValue {
  public:
-  // `name` is a literal of at most 8 characters.
+  // `name` is a string literal of at most 8 characters.
   DebugKeyValue(const char* name, uint64_t value);
 
  private:
@@ -32,29 +34,29 @@ class DebugKeyValue {
   uint64_t value_;
 };
 
-// The bytes of a partition.
+// How much memory a partition uses, in bytes.
 struct PartitionUsage {
   size_t reserved;
   size_t allocated;
   size_t committed;
 };
 
-// Leaves `size` as "oom_size".
+// These two record `size` as "oom_size".
 [[noreturn]] void TerminateOutOfMemory(size_t size);
 [[noreturn]] void ReportExcessiveSize(size_t size);
 
-// These leave "va_size", "alloc", "commit" and "size".
+// These three record "va_size", "alloc" and "commit" (the members of `usage`), and "size".
 [[noreturn]] void ReportPartitionOutOfMemory(const PartitionUsage& usage, size_t size);
 [[noreturn]] void ReportCommitFailure(const PartitionUsage& usage, size_t size);
 [[noreturn]] void ReportMappingFailure(const PartitionUsage& usage, size_t size);
 
-// Leaves "slotsize", and the two words of the link as "first" and "second".
+// Records "slotsize", and the two words of the damaged `FreeSlotLink` as "first" and "second".
 [[noreturn]] void ReportFreelistCorruption(size_t slot_size, uint64_t first, uint64_t second);
-// Leaves "slotsize", and as "entrypos" where in a freelist the slot already is.
+// Records "slotsize", and as "entrypos" the position in a freelist at which the slot already is.
 [[noreturn]] void ReportDoubleFree(size_t slot_size, size_t position);
 [[noreturn]] void ReportUnspecifiedCorruption(size_t slot_size);
 
-// These leave "error". The first also says on standard error why the program can't run.
+// These two record "error". The first also writes to standard error why the program can't run.
 [[noreturn]] void ReportPoolReservationFailure(int error);
 [[noreturn]] void ReportSystemCallFailure(int error);
 

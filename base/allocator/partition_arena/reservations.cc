@@ -1,5 +1,6 @@
-// How a partition grows: by spans from its current super page, by super pages, and by direct maps.
-// Memory is committed before anything is written down, so a request that fails leaves no trace.
+// How a partition gets more memory: new slot spans from its current super page, new super pages,
+// and direct maps. Pages are committed before any record is changed, so that a request that fails
+// changes nothing.
 
 #include <new>
 
@@ -16,7 +17,7 @@ bool TryCommit(uintptr_t address, size_t length) {
   return TryRecommitPages(address, length, PageAccess::kReadWrite, KeepAccess::kNo);
 }
 
-// With a guard at either end.
+// Returns the address space that a slot of `size` bytes needs, with a guard before and after it.
 size_t ReservationSizeFor(size_t size) {
   return RoundUp(size + 2 * PartitionPageSize(), kSuperPageSize);
 }
@@ -25,7 +26,7 @@ SuperPageHeader& HeaderOf(uintptr_t super_page, PoolHandle pool) {
   return *PointerTo<SuperPageHeader>(super_page + PoolSpace::MetadataOffset(pool));
 }
 
-// Makes the committed `slot` the one free slot of a span.
+// Writes the metadata of a direct map: a span with one free slot. `slot` must be committed.
 DirectMapHeader& DescribeDirectMap(Partition& partition, uintptr_t slot, size_t slot_size,
                                    size_t reservation_size) {
   const PoolHandle pool = partition.pool();
@@ -70,7 +71,7 @@ bool Partition::CommitMetadata(uintptr_t reservation) {
 void Partition::ReleaseReservation(uintptr_t reservation, size_t size) {
   for (size_t offset = 0; offset < size; offset += kSuperPageSize)
     PoolSpace::Offsets(pool_).EntryOf(reservation + offset) = ReservationOffsets::kNotReserved;
-  // The next owner counts on zeros there.
+  // The next partition that reserves these super pages expects their metadata to be all zeros.
   DiscardPages(reservation + PoolSpace::MetadataOffset(pool_), SystemPageSize());
   PoolManager::Release(pool_, reservation, size);
 }
@@ -109,7 +110,9 @@ SlotSpan* Bucket::AllocNewSpan(Partition& partition, unsigned flags) {
   if (room() < reserved_size && !partition.AllocNewSuperPage(flags)) return nullptr;
   Require(room() >= reserved_size);
 
-  // Unused pages at the end are committed too: each hole would cost two of the process's mappings.
+  // Commits whole partition pages, also the system pages at the end that the span doesn't use. Each
+  // inaccessible hole would cost two more mappings, and the kernel limits the mappings of a
+  // process.
   const uintptr_t start = partition.next_partition_page_;
   if (!partition.Commit(start, reserved_size)) {
     if (flags & kReturnNull) return nullptr;
@@ -148,7 +151,7 @@ SlotSpan* Partition::DirectMapAlloc(unsigned flags, size_t raw_size, size_t alig
   uintptr_t reservation = 0;
   DirectMapHeader* header = nullptr;
   {
-    // Other threads needn't wait for the kernel.
+    // Releases the lock, so that other threads can allocate while the kernel works.
     const ScopedUnlock unlock(lock_);
     reservation = PoolManager::Reserve(pool_, 0, reservation_size);
     if (reservation && CommitDirectMap(reservation, reservation + alignment, slot_size)) {
@@ -193,7 +196,8 @@ bool Partition::TryResizeDirectMapInPlace(SlotSpan* span, size_t new_size) {
 
   const uintptr_t slot = span->Start(pool_);
   if (new_slot_size < old_slot_size) {
-    // Only taking the access away would end a process that has no mapping to spare.
+    // Only making the pages inaccessible isn't enough: `SetPagesAccess` ends the process if it has
+    // no mapping left, and `DiscardPages` doesn't.
     DiscardPages(slot + new_slot_size, old_slot_size - new_slot_size);
   } else if (!Commit(slot + old_slot_size, new_slot_size - old_slot_size)) {
     return false;

@@ -12,7 +12,7 @@ using Kind = FormatArgument::Kind;
 
 constexpr size_t kMaxLength = SSIZE_MAX - 1;
 
-// Counts all characters and keeps those that fit.
+// Stores the characters that fit into the buffer, and counts all of them.
 class Output {
  public:
   Output(char* buffer, size_t size) : buffer_(buffer), capacity_(size - 1) {}
@@ -25,7 +25,7 @@ class Output {
   void Add(std::string_view text) {
     for (const char c : text) Add(c);
   }
-  // Adds what `length` characters lack to `width`.
+  // Adds the padding that a text of `length` characters needs to be `width` characters wide.
   void Pad(char c, size_t width, size_t length) { Repeat(c, width - std::min(width, length)); }
 
   ssize_t Finish() {
@@ -46,7 +46,7 @@ struct Conversion {
   char letter = '\0';
 };
 
-// Reads what follows a "%". Stays in front of the end of the format.
+// Reads the width and the letter that follow a "%". Doesn't move `format` beyond its final zero.
 Conversion ReadConversion(const char*& format) {
   Conversion conversion = {.zeros = *format == '0'};
   for (; *format >= '0' && *format <= '9'; ++format) {
@@ -93,7 +93,7 @@ void AddNumber(Output& output, const Conversion& conversion, const FormatArgumen
   output.Add(number);
 }
 
-// False when the text ends here.
+// Returns false if the whole text ends here, because a "%c" has added the character 0.
 bool AddArgument(Output& output, const Conversion& conversion, const FormatArgument& argument) {
   if (conversion.letter == 'c') {
     output.Pad(' ', conversion.width, 1);

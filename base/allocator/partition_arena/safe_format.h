@@ -10,7 +10,7 @@
 
 namespace partition_arena {
 
-// An argument of `SafeFormat`, which knows its own type.
+// An argument of `SafeFormat`, together with its type.
 struct FormatArgument {
   enum class Kind { kSigned, kUnsigned, kString, kPointer };
 
@@ -28,12 +28,13 @@ struct FormatArgument {
   Kind kind = Kind::kPointer;
 };
 
-// Like `snprintf`, but without allocation, locale or `errno`. Knows "%%" and the letters c, s, d,
-// x, X, o and p, each with an optional width that pads with zeros if it begins with one. A
-// conversion that is unknown or doesn't fit its argument is written as "%" and its letter.
+// Does the same as `snprintf`, but never allocates, ignores the locale, and leaves `errno`
+// unchanged. Supports "%%" and the conversions c, s, d, x, X, o and p. A width may precede the
+// letter; if it begins with 0, numbers are padded with zeros. An unknown conversion, or one that
+// doesn't fit the type of its argument, is written as "%" and its letter.
 //
-// Stores at most `size` - 1 characters and a zero, and returns the length of the whole text; -1
-// when `size` is 0.
+// Writes at most `size` - 1 characters and a zero byte. Returns the length that the whole text has,
+// or -1 if `size` is 0.
 ssize_t SafeFormat(char* buffer, size_t size, const char* format,
                    std::initializer_list<FormatArgument> arguments);
 

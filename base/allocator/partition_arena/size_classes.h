@@ -9,12 +9,14 @@
 
 #include "base/allocator/partition_arena/layout.h"
 
-// Which bucket serves which size: steps of 16 up to 256 bytes, then eight sizes to each power of
-// two, of which every second one is used.
+// The slot sizes, and which bucket serves which request. Up to 256 bytes, slot sizes grow in steps
+// of 16. Above that there are eight sizes between two powers of two, but requests only use every
+// second one: 320, 384, 448, 512, 640, 768 and so on.
 namespace partition_arena {
 
 constexpr size_t kBucketCount = 111;
-// Stands for everything above `kMaxBucketedSize`.
+// The index of the sentinel bucket, which stands for all requests above `kMaxBucketedSize`. They
+// get direct maps.
 constexpr size_t kSentinelBucketIndex = kBucketCount;
 
 constexpr size_t SlotSizeOfBucket(size_t index) {
@@ -31,7 +33,8 @@ constexpr size_t ComputeBucketIndex(size_t raw_size) {
   return index == kBucketCount - 1 ? index : index | 1;
 }
 
-// Small sizes vary so much that the processor would guess the branches above wrong.
+// The result of `ComputeBucketIndex` for each size up to 1 KiB, in steps of 16. Small sizes vary so
+// much that the processor would mispredict the branches of that function.
 inline constexpr auto kSmallBucketIndices = [] {
   std::array<uint8_t, 64> indices = {};
   for (size_t i = 0; i < indices.size(); ++i)
@@ -39,7 +42,7 @@ inline constexpr auto kSmallBucketIndices = [] {
   return indices;
 }();
 
-// `raw_size` is at least 1.
+// Returns the index of the bucket that serves requests of `raw_size`, which must be at least 1.
 constexpr size_t BucketIndexFor(size_t raw_size) {
   const size_t step = (raw_size - 1) / 16;
   if (step < kSmallBucketIndices.size()) [[likely]]

@@ -1,4 +1,4 @@
-// The reference counts of slots, and the other questions of pointer_checks.h.
+// The reference counts of slots, and the other functions of pointer_checks.h.
 
 #include <string.h>
 
@@ -11,17 +11,20 @@
 namespace partition_arena {
 namespace {
 
-// The bits of a count. Whoever takes the last of the first two away frees the slot.
+// The bits of a reference count. A slot is in use while `kAllocated` is set or there are
+// references. The thread that removes the last of them frees the slot.
 constexpr uint32_t kAllocated = 1;
 constexpr uint32_t kReferences = 0x7FFFFFFE;
-constexpr uint32_t kQuarantineRequest = 0x80000000;  // Reserved: nothing sets it.
+// Sends the slot to the quarantine after its last reference. Only a test sets this bit.
+constexpr uint32_t kQuarantineRequest = 0x80000000;
 
 constexpr uint32_t kOneReference = 2;
 constexpr uint32_t kMostReferences = 0x3FFFFFFE;
 constexpr int kFreedByte = 0xEF;
 
-// In the slot's last bytes. For a slot that starts a system page those may lie in a page that
-// nobody else would touch, so its count is in a table, the third system page of the super page.
+// Returns the reference count of a slot. It is in the last 4 bytes of the slot, unless the slot
+// starts at a system page: these bytes might then be the only ones used in their page. Such slots
+// have their counts in a table, in the third system page of the super page.
 std::atomic_ref<uint32_t> CountOf(uintptr_t slot, size_t slot_size) {
   const size_t page = SystemPageSize();
   if (slot % page != 0)
@@ -73,7 +76,8 @@ void SlotRefCount::Release(uintptr_t address) noexcept {
 }
 
 bool Partition::ReleaseByOwner(uintptr_t slot, SlotSpan* span) {
-  // Once the bit is cleared, the last reference may free the slot at any moment, and its span.
+  // The span must be read before `kAllocated` is cleared. Afterwards another thread may drop the
+  // last reference at any moment, and so free the slot and its span.
   const size_t slot_size = span->bucket->slot_size;
   const std::atomic_ref<uint32_t> count = CountOf(slot, slot_size);
   const bool poisoned = count.load() & kReferences;
@@ -91,7 +95,8 @@ bool Partition::ReleaseByOwner(uintptr_t slot, SlotSpan* span) {
 }
 
 void Partition::ReportDoubleFreeOrCorruption(uint32_t count, uintptr_t slot, SlotSpan* span) {
-  lock_.Acquire();  // For good: nobody shall change what the crash shows.
+  // Never releases the lock, so that no other thread changes the heap before the process has ended.
+  lock_.Acquire();
   const DebugKeyValue record("refcount", count);
   const Bucket& bucket = *span->bucket;
   if (bucket.is_direct_map()) ReportUnspecifiedCorruption(bucket.slot_size);

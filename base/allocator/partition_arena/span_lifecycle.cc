@@ -1,5 +1,5 @@
-// How slot spans move between their four states and the lists of their bucket. Everything here
-// runs under the lock of the partition.
+// How slot spans change between the four states that `SlotSpan` describes, and move between the
+// lists of their bucket. Everything here runs with the partition's lock held.
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@ namespace partition_arena {
 namespace {
 
 constexpr uint32_t kMaxFullSpans = (1 << 24) - 1;
-// Empty spans may keep an eighth of what is committed.
+// Empty spans may keep an eighth (1 / 2^3) of the committed bytes.
 constexpr int kDirtyBytesShift = 3;
 
 void Push(SlotSpan*& list, SlotSpan* span) {
@@ -31,7 +31,8 @@ void Bucket::PushActiveSpan(SlotSpan* span) {
   active_spans = span;
 }
 
-// Prefers a span with a free slot to those that would have to touch a new page.
+// Prefers spans with a free slot to spans with only unprovisioned slots, because provisioning makes
+// the kernel provide another page.
 bool Bucket::SelectActiveSpan() {
   if (active_spans == SlotSpan::Sentinel()) return false;
   SlotSpan* to_provision = nullptr;
@@ -85,7 +86,7 @@ SlotSpan* Bucket::ReuseEmptySpan(Partition& partition) {
   return nullptr;
 }
 
-// Spans stay accessible when they are decommitted, so this can't fail.
+// This can't fail, because decommitted spans stay accessible.
 SlotSpan* Bucket::RecommitSpan(Partition& partition) {
   SlotSpan* const span = Pop(decommitted_spans);
   RecommitPages(span->Start(partition.pool_), SpanSize(), PageAccess::kReadWrite, KeepAccess::kYes);
@@ -144,7 +145,7 @@ void Partition::DecommitEmptySpans(size_t target) {
   DecommitEmptySpansLocked(target);
 }
 
-// The oldest first.
+// Begins with the span that became empty first.
 void Partition::DecommitEmptySpansLocked(size_t target) {
   const size_t ring_size = config_.empty_ring_size;
   for (size_t i = 0; i < ring_size && dirty_empty_bytes_ > target; ++i) {

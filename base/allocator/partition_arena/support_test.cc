@@ -1,4 +1,5 @@
-// What the partitions stand on: pages, pools, the log; and the registry of stacks.
+// Tests of what partitions are built on (pages, pools, locks, random numbers and the log), and of
+// the registry of stacks.
 
 #include <gtest/gtest.h>
 #include <limits.h>
@@ -41,9 +42,10 @@ TEST(PagesTest, ReservesAtAnOffsetFromAnAlignment) {
   }
 }
 
-#ifndef TARVEL_SANITIZE  // Their shadow memory lies there.
+#ifndef TARVEL_SANITIZE  // The sanitizers have their shadow memory at that address.
 TEST(PagesTest, ReservesWhereEveryHintIsTaken) {
-  // Only one multiple of this is tried.
+  // The alignment is so large that all random hints are rounded up to the same address. The test
+  // occupies that address.
   constexpr size_t kAlignment = size_t{1} << 45, kLength = 1 << 20;
   const auto mapped_pages = [] {
     size_t pages = 0;
@@ -101,7 +103,7 @@ TEST(PartitionLockTest, ASleeperThatNobodyWakesGetsTheLockAllTheSame) {
   });
   usleep(50'000);
   EXPECT_FALSE(got_it);
-  // Like a release that has missed it.
+  // Releases the lock without waking the sleeping thread, as if `Release` had missed it.
   lock.ResetAfterFork();
   ASSERT_TRUE(testing::Eventually([&] { return got_it.load(); }));
   sleeper.join();

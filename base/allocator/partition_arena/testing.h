@@ -9,7 +9,7 @@
 #include "base/allocator/partition_arena/partition.h"
 #include "base/allocator/partition_arena/reports.h"
 
-// What the tests of the heap share.
+// Helpers for the tests of the heap.
 namespace partition_arena {
 
 inline Partition& NewPartition(const PartitionConfig& config = {}) {
@@ -21,7 +21,8 @@ inline bool IsFilledWith(const void* memory, size_t size, uint8_t byte) {
   return size == 0 || (bytes[0] == byte && memcmp(bytes, bytes + 1, size - 1) == 0);
 }
 
-// For death tests: a trap writes "name=value " for each reported value, then "end".
+// For death tests. When the process traps, it now writes "name=value " for each of `ReportedValues`
+// to standard error, and then "end".
 inline void ShowReportOnTrap() {
   for (const int trap : {SIGILL, SIGTRAP}) {
     signal(trap, [](int) {

@@ -10,7 +10,7 @@ namespace partition_arena {
 namespace {
 
 constexpr size_t kMaxLimit = 128;
-// A fill takes this fraction of the limit.
+// An empty cache bucket is refilled with `limit / kFillDivisor` slots.
 constexpr size_t kFillDivisor = 8;
 
 struct Registry {
@@ -22,7 +22,7 @@ constinit bool g_has_key = false;
 constinit pthread_key_t g_key = 0;
 constinit std::atomic<Partition*> g_owners[ThreadCache::kMaxPartitions] = {};
 
-// Lets tools that search the memory of a process find the registry.
+// Tools that search the memory of a process find the registry between these two markers.
 constexpr uint64_t kFirstMarker = 0x7A1B'CAC4'E5F0'0D01, kSecondMarker = 0x10D0'0F5E'4CAC'B1A7;
 constinit const volatile struct {
   uint64_t first_marker = kFirstMarker;
@@ -41,7 +41,7 @@ void ThreadCache::Init(Partition& partition) {
   const int index = partition.config_.thread_cache_index;
   Require(index >= 0 && index < kMaxPartitions);
   EnsureKey();
-  // Only those of pages in use ever get memory.
+  // The kernel only provides memory for notes that are written, which means for pages in use.
   all_page_notes_[index] =
       static_cast<PageNote*>(InternalPartition().AllocZeroed(kPoolSize >> PartitionPageShift()));
   Partition* unused = nullptr;
@@ -65,7 +65,8 @@ ThreadCache* ThreadCache::Create(Partition& partition) {
   if (AddressOf(t_block_) == kNoMoreCaches) return nullptr;
   Require(g_locator.first_marker == kFirstMarker);
   if (!t_block_) {
-    // The C library may allocate for the key, and so come back here.
+    // `pthread_setspecific` may allocate memory, and so call this function again. `kNoMoreCaches`
+    // lets that allocation go directly to the partition.
     t_block_ = PointerTo<ThreadCache>(kNoMoreCaches);
     auto* const block =
         static_cast<ThreadCache*>(InternalAlloc(kMaxPartitions * sizeof(ThreadCache)));
@@ -101,7 +102,8 @@ void ThreadCache::Attach(Partition& partition) {
 }
 
 void ThreadCache::OnThreadExit(void* block) {
-  // Destructors that run later go to the partition: nobody would empty a new cache.
+  // Other destructors of the thread may still run, and allocate or free memory. They must use the
+  // partition directly, since nobody would empty a new cache.
   t_block_ = PointerTo<ThreadCache>(kNoMoreCaches);
   for (ThreadCache& cache : std::span(static_cast<ThreadCache*>(block), kMaxPartitions))
     if (cache.partition_) cache.Detach();
@@ -150,9 +152,10 @@ void ThreadCache::FillBucket(size_t bucket_index) {
 
 void ThreadCache::ClearBucket(CacheBucket& bucket, size_t limit) {
   if (bucket.count <= limit) return;
-  // The whole list is read and checked before the partition is locked.
+  // Reads and checks the whole list first, so that the partition is locked only for a short time.
   FreeSlotLink* slots[kMaxLimit + 1];
-  // The count wraps around when a damaged list yields more slots than it was given.
+  // If the list is damaged, it may have yielded more slots than were put into it. Then the unsigned
+  // count has wrapped around below 0.
   if (bucket.count > std::size(slots)) ReportUnspecifiedCorruption(bucket.slot_size);
   FreeSlotLink* link = bucket.head;
   for (size_t i = 0; i < bucket.count; ++i) {
@@ -160,7 +163,7 @@ void ThreadCache::ClearBucket(CacheBucket& bucket, size_t limit) {
     slots[i] = link;
     link = link->NextInPool(pool_mask_, bucket.slot_size);
   }
-  // A slot that was freed twice makes the list a circle.
+  // The list must end here. If a slot was freed twice, the list is a circle and goes on.
   if (link) ReportUnspecifiedCorruption(bucket.slot_size);
 
   if (limit == 0) {

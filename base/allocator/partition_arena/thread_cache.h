@@ -12,11 +12,12 @@
 
 namespace partition_arena {
 
-// Some free slots of up to 512 bytes that one thread keeps for itself, so that most of its requests
-// to one partition take no lock. It is made by the thread's first allocation and emptied when the
-// thread ends; only that thread may use it. For the partition, cached slots are allocated.
+// Free slots of up to 512 bytes that a thread keeps for its next requests to one partition, so that
+// most of these requests need no lock. The first allocation of a thread creates its cache, and the
+// cache is emptied when the thread ends. Only this thread may use the cache. The partition counts
+// cached slots as allocated.
 //
-// Up to four partitions can have caches. Those of the programs have none.
+// Up to four partitions can have thread caches. In the installed programs no partition has them.
 class ThreadCache {
  public:
   static constexpr int kMaxPartitions = 4;
@@ -32,24 +33,29 @@ class ThreadCache {
     uint64_t frees_cached = 0;
     uint64_t frees_too_large = 0;
     uint64_t batch_fills = 0;
-    // Through the cache or past it, in usable bytes.
+    // The next four members count all requests of the thread, including those that the partition
+    // served. Only frees of direct maps aren't counted. The sizes are usable bytes.
     uint64_t allocations = 0;
     uint64_t allocated_bytes = 0;
     uint64_t deallocations = 0;
     uint64_t deallocated_bytes = 0;
   };
 
-  // Gives `partition` its index, which must be unused.
+  // Reserves the `thread_cache_index` of `partition`, which no other partition may have.
   static void Init(Partition& partition);
-  // Prepares for threads that end. Every new partition calls it.
+  // Makes sure that the caches of each thread are emptied when it ends. Every new partition calls
+  // this.
   static void EnsureKey();
 
-  // Whether a partition has the index 0, and the calling thread's cache for it, or null.
+  // Returns whether a partition with the `thread_cache_index` 0 exists.
   static bool IsEnabled();
+  // Returns the calling thread's cache for the partition with the `thread_cache_index` 0. Returns
+  // null if there is no such partition, or if the thread is about to end.
   static ThreadCache* GetOrCreateForCurrentThread();
 
-  // The calling thread's cache for `partition`, which has caches. A thread that has begun to end
-  // gets no new one.
+  // Return the calling thread's cache for `partition`, which must have thread caches. `Get` returns
+  // null if the thread has no cache yet. `GetOrCreate` returns null only if the thread is about to
+  // end, or is just creating its caches.
   static ThreadCache* Get(const Partition& partition) {
     if (AddressOf(t_block_) <= kNoMoreCaches) return nullptr;
     ThreadCache* const cache = &t_block_[partition.config_.thread_cache_index];
@@ -60,23 +66,25 @@ class ThreadCache {
     return cache ? cache : Create(partition);
   }
 
-  // Gives back what all caches of the calling thread hold.
+  // Gives all slots in the calling thread's caches back to their partitions.
   static void PurgeCurrentThread();
+  // Gives all slots in this cache back to the partition.
   void Purge();
-  // From any thread: has the next free into this cache purge it.
+  // Makes the thread that owns this cache purge it when it next frees a slot. Any thread may call
+  // this.
   void RequestPurge() { purge_requested_.store(true, std::memory_order_relaxed); }
 
-  // A slot of that bucket, or 0 if the partition has to serve the request, which the caller then
-  // counts.
+  // Returns a slot of the bucket. Returns 0 if the partition has to serve the request; the caller
+  // must then call `CountAllocation`.
   uintptr_t TryAlloc(size_t bucket_index);
   void CountAllocation(size_t usable_size) {
     ++stats_.allocations;
     stats_.allocated_bytes += usable_size;
   }
-  // False if the slot is too large to be cached.
+  // Takes a slot that is being freed into the cache. Returns false if the slot is too large.
   bool TryFree(uintptr_t slot);
 
-  // Ends the process with the report of a double free if the cache holds `slot`.
+  // If `slot` is in the cache, ends the process with the report of a double free.
   void ReportIfCached(uintptr_t slot, size_t bucket_index) const;
 
   Partition& partition() const { return *partition_; }
@@ -84,15 +92,19 @@ class ThreadCache {
   const Stats& stats() const { return stats_; }
   SchedulerLoopQuarantine& quarantine() { return quarantine_; }
 
-  // For forks, which may have caught other threads in the middle of a change.
+  // The lock of the list of all caches. `Partition::LockAllForFork` acquires it.
   static PartitionLock& registry_lock();
+  // Must be called in the child of a fork. Computes `cached_bytes` of all caches anew, since the
+  // fork may have interrupted another thread between a change of its cache and that of the number.
   static void RecountAfterFork();
 
  private:
-  // In place of a block.
+  // `t_block_` has this value while a thread's caches are being created, and once they are gone.
+  // Such a thread allocates without a cache.
   static constexpr uintptr_t kNoMoreCaches = 1;
 
-  // Has its own copy of the sizes: other threads keep changing the cache line of the partition's.
+  // The cached slots of one size. The sizes are copied here because other threads keep changing the
+  // cache line that holds the partition's `Bucket`.
   struct CacheBucket {
     FreeSlotLink* head = nullptr;
     uint8_t count = 0;
@@ -101,9 +113,12 @@ class ThreadCache {
     uint16_t usable_size = 0;
   };
 
-  // The index of a partition page's bucket plus 1, or 0 until a slot of that page has been cached.
-  // A span keeps its bucket for ever. Its metadata says the same, but in a cache line that other
-  // threads change whenever they fill or clear a bucket.
+  // Says to which bucket the slots of a partition page belong: the index of the bucket plus 1, or 0
+  // if no slot of the page has been cached yet. A note stays true, since a span never changes its
+  // bucket.
+  //
+  // The span's metadata says the same. But other threads change that cache line whenever they get
+  // slots from the partition or give them back.
   using PageNote = std::atomic<uint8_t>;
 
   [[gnu::cold]] static ThreadCache* Create(Partition& partition);
@@ -111,7 +126,8 @@ class ThreadCache {
   void Attach(Partition& partition);
   void Detach();
 
-  // For a slot that is being freed. One that is too large is counted instead.
+  // Writes the bucket of a slot that is being freed to `note`. Returns false if the slot is too
+  // large for the cache. Then it only counts the free, unless the slot is a direct map.
   bool NoteBucketIfCached(uintptr_t slot, PageNote& note);
   void CountFree(size_t usable_size) {
     ++stats_.frees_tried;
@@ -120,26 +136,27 @@ class ThreadCache {
   }
   void Push(CacheBucket& bucket, uintptr_t slot);
   void FillBucket(size_t bucket_index);
-  // Keeps the `limit` slots that were freed last.
+  // Gives slots back to the partition until only the `limit` slots that were freed last are left.
   void ClearBucket(CacheBucket& bucket, size_t limit);
 
-  // By the index of their partition.
+  // The notes of each partition, by its `thread_cache_index`.
   static inline constinit PageNote* all_page_notes_[kMaxPartitions] = {};
-  // The thread's `kMaxPartitions` caches.
+  // The calling thread's array of `kMaxPartitions` caches, or null, or `kNoMoreCaches`.
   [[gnu::tls_model("initial-exec")]] static inline constinit thread_local ThreadCache* t_block_ =
       nullptr;
 
-  // Null while the cache is unused.
+  // Null until the thread needs a cache for the partition with this index.
   Partition* partition_ = nullptr;
   uintptr_t pool_mask_ = 0;
-  // For every page of the pool; shared by all caches of the partition.
+  // One note for each partition page of the pool. All caches of the partition share these notes.
   PageNote* page_notes_ = nullptr;
   uint32_t cached_bytes_ = 0;
   std::atomic<bool> purge_requested_ = false;
   Stats stats_;
   CacheBucket buckets_[kLargestCachedIndex + 1];
 
-  // For debuggers, which find all caches through the registry.
+  // The thread that owns the cache, and the neighbours in the list of all caches. They let a
+  // debugger find every cached slot.
   pid_t thread_id_ = 0;
   ThreadCache* next_ = nullptr;
   ThreadCache* previous_ = nullptr;
@@ -171,8 +188,10 @@ inline uintptr_t ThreadCache::TryAlloc(size_t bucket_index) {
 }
 
 [[gnu::always_inline]] inline void ThreadCache::Push(CacheBucket& bucket, uintptr_t slot) {
-  // Poisons the rest of the cache line that the link is about to dirty anyway, but leaves a
-  // reference count alone. The last chunk may be written several times, which spares the branches.
+  // Overwrites the rest of the slot's first cache line, so that a use after free shows. This costs
+  // little, because the link has to be written to the same cache line. A reference count at the end
+  // of the slot isn't touched. The loop always writes three times, in a small slot repeatedly to
+  // the same place, since branches would take longer.
   constexpr uint64_t kPoison[] = {0xBADBAD00BADBAD00, 0xBADBAD00BADBAD00};
   constexpr size_t kCacheLine = 64;
   const size_t length =
@@ -198,7 +217,8 @@ inline uintptr_t ThreadCache::TryAlloc(size_t bucket_index) {
     ReportDoubleFree(bucket.slot_size, 0);
   Push(bucket, slot);
   ++stats_.frees_cached;
-  // Halving keeps frees and allocations in turn from taking the lock every time.
+  // Gives half of the slots back, not only one. Otherwise a thread that frees and allocates in turn
+  // would need the lock every time.
   if (bucket.count > bucket.limit) [[unlikely]]
     ClearBucket(bucket, bucket.limit / 2);
   if (purge_requested_.load(std::memory_order_relaxed)) [[unlikely]]

@@ -8,22 +8,22 @@
 
 namespace partition_arena {
 
-// An address just below the caller's frame.
+// Returns an address on the calling thread's stack, just below the stack frame of the caller.
 void* CurrentStackAddress();
 
-// Where the stacks of the threads begin that `base` has started. For any thread.
+// Records where the stacks of threads begin, for the threads that `base` has started. Thread-safe.
 class ThreadStackRegistry {
  public:
   static ThreadStackRegistry& Instance();
 
-  // Of the calling thread. The first registration stays.
+  // Registers the start of the calling thread's stack. Does nothing if the thread is registered.
   void Register(void* stack_top);
   void Unregister();
 
-  // Null for a thread that isn't registered.
+  // Returns null if the thread isn't registered.
   void* StackTopOf(pid_t thread_id);
 
-  // For forks.
+  // `Partition::LockAllForFork` acquires this lock.
   PartitionLock& lock() { return lock_; }
 
  private:
@@ -32,12 +32,12 @@ class ThreadStackRegistry {
     void* stack_top;
   };
 
-  // Where the entry of `thread_id` is or belongs.
+  // Returns the entry of `thread_id`, or the place where it would have to be inserted.
   Entry* PlaceOf(pid_t thread_id);
   Entry* Find(pid_t thread_id);
 
   PartitionLock lock_;
-  // Sorted by thread.
+  // Sorted by `thread_id`.
   InternalVector<Entry> entries_;
 };
 

@@ -9,15 +9,15 @@
 #include "base/allocator/partition_arena/partition.h"
 #include "base/allocator/partition_arena/thread_cache.h"
 
-// The C library's heap, by the names that the shim doesn't take.
+// The functions of the C library's heap. The shim doesn't replace them under these names.
 extern "C" void __libc_free(void* pointer);
 extern "C" void* __libc_realloc(void* pointer, size_t size);
 
 namespace partition_arena {
 namespace {
 
-// Pages that were given back are dear to touch again, so empty spans stay until a thread has been
-// idle, unless they are many.
+// It takes long to use a decommitted page again, because the kernel has to provide it anew. So
+// empty spans stay committed until a thread calls `ReturnUnusedMemory`, unless there are very many.
 constexpr PartitionConfig kMallocConfig = {.empty_ring_size = kMaxEmptyRingSize,
                                            .least_dirty_cap = 16 << 20};
 
@@ -110,7 +110,7 @@ constexpr AllocationDispatch kPartitionArenaDispatch = {
         },
     .batch_free = [](void** pointers,
                      unsigned count) { std::for_each_n(pointers, count, PartitionArenaFree); },
-    // There is only one other heap that could own the pointer.
+    // The C library's heap is the only other heap, so there is no need to search for the owner.
     .try_free_default = PartitionArenaFree,
     .aligned_allocate = AlignedAllocate,
     .aligned_allocate_unchecked = AlignedAllocateUnchecked,

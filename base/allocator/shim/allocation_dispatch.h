@@ -3,19 +3,21 @@
 
 #include <stddef.h>
 
-// How a program's allocations reach the heap. A program that links `base_allocator_shim` has
-// `malloc`, `new` and all their kin replaced, also for its libraries (entry_points.cc). They call
-// the head of a chain of tables, at whose end is the malloc partition. Memory that is not the
-// heap's goes back to the C library.
+// Connects `malloc` and `new` with the heap. If a program links `base_allocator_shim`, all
+// allocation functions of C and C++ are replaced in the program and its libraries
+// (entry_points.cc). They call the first table of a chain of function tables. The last table calls
+// the malloc partition, which is the `Partition` that serves `malloc`. Memory that was allocated by
+// the C library's heap is passed back to the C library.
 //
-// The functions here work in any program, but only with the shim is the malloc partition what
-// `malloc` uses.
+// Programs without the shim can call these functions too. Their `malloc` still uses the C library's
+// heap.
 namespace partition_arena {
 
 class Partition;
 
-// When memory runs out the "unchecked" operations answer null, and the others end the process. So
-// does an alignment that is no power of two or above 1 MiB, and a product that overflows.
+// A table of allocation functions. When memory runs out, functions with "unchecked" in their name
+// return null, and the others end the process. All of them end the process if an alignment isn't a
+// power of two or is above 1 MiB, or if `count` * `size` overflows.
 struct AllocationDispatch {
   void* (*allocate)(size_t size);
   void* (*allocate_unchecked)(size_t size);
@@ -28,7 +30,7 @@ struct AllocationDispatch {
   void (*free_with_size)(void* pointer, size_t size);
   void (*free_with_alignment)(void* pointer, size_t alignment);
   void (*free_with_size_and_alignment)(void* pointer, size_t size, size_t alignment);
-  // 0 for memory that is not the heap's.
+  // Returns 0 for memory that doesn't belong to the heap.
   size_t (*get_size_estimate)(void* pointer);
   size_t (*good_size)(size_t size);
   bool (*claimed_address)(void* pointer);
@@ -37,7 +39,7 @@ struct AllocationDispatch {
   void (*try_free_default)(void* pointer);
   void* (*aligned_allocate)(size_t size, size_t alignment);
   void* (*aligned_allocate_unchecked)(size_t size, size_t alignment);
-  // These two take only null or what the heap has allocated.
+  // For the next two functions, `pointer` must be null or memory of the heap.
   void* (*aligned_reallocate)(void* pointer, size_t size, size_t alignment);
   void* (*aligned_reallocate_unchecked)(void* pointer, size_t size, size_t alignment);
   void (*aligned_free)(void* pointer);
@@ -45,25 +47,28 @@ struct AllocationDispatch {
 };
 
 struct AllocationDispatchChain {
-  // Hands every call on to `default_dispatch`.
+  // Forwards every call to `default_dispatch`.
   const AllocationDispatch* head;
   const AllocationDispatch* default_dispatch;
 };
 extern const AllocationDispatchChain kDispatchChain;
 
+// The partition that serves `malloc` and `new`. Created by the first call.
 Partition& MallocPartition();
 
-// Makes running out of memory end the process with the heap's report wherever it is noticed. The
-// first thing that a main function calls.
+// Makes the process end with a report of the heap whenever memory runs out, also in `malloc`. Must
+// be the first call of a main function.
 void InterceptSystemAllocations();
-// Whether that has happened, and so a failed `malloc` asks the new-handler.
+// Returns whether `InterceptSystemAllocations` has been called. If so, a `malloc` that fails calls
+// the new-handler.
 bool CallsNewHandlerOnFailure();
 
-// For a thread that has been idle for a while: gives back what its caches and the empty spans of
-// the malloc partition hold.
+// Gives the unused memory in the calling thread's caches and in the empty spans of the malloc
+// partition back to the kernel. Call it when a thread has been idle for a while.
 void ReturnUnusedMemory();
 
-// For callers that can go on without the memory: these answer null, and leave the old block.
+// For callers that can continue without the memory. If memory runs out, these functions return null
+// and leave the block at `pointer` as it is.
 void* ReallocUnchecked(void* pointer, size_t size);
 void* AlignedAllocUnchecked(size_t size, size_t alignment);
 void* AlignedReallocUnchecked(void* pointer, size_t size, size_t alignment);

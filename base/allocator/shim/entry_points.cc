@@ -1,6 +1,6 @@
-// The allocation functions of C and C++. Defined in the program, they take the place of the
-// libraries' own for the whole process, from the loader's first request on. One that was missing
-// here would leave the process with two heaps.
+// The allocation functions of C and C++. A program that defines them replaces those of the C
+// library and of the C++ library in the whole process, from the first request of the dynamic loader
+// on. All of them must be defined here: if one were missing, the process would have two heaps.
 
 #include <errno.h>
 #include <malloc.h>
@@ -23,15 +23,16 @@ const AllocationDispatch& Head() { return *kDispatchChain.head; }
   return nullptr;
 }
 
-// False if there is none.
+// Returns false if no new-handler is installed.
 bool CallNewHandler() {
   const std::new_handler handler = std::get_new_handler();
   if (handler) handler();
   return handler;
 }
 
-// For the C functions. They refuse what no amount of memory could satisfy: callers pass on sizes
-// that came from outside, and count on null for those.
+// Allocates for the C functions. Returns null at once if the size is larger than the heap can ever
+// provide: callers of `malloc` may pass a size that comes from untrusted data, and expect null
+// then.
 template <typename Allocate>
 void* AllocateForC(size_t size, Allocate allocate) {
   if (size > kMaxDirectMappedSize) [[unlikely]]
@@ -58,11 +59,13 @@ void* AllocateForNew(size_t size, Allocate allocate) {
   }
 }
 
-// Runs before the constructors of the program and its libraries. The first fork handlers to be
-// registered are the innermost, so all others may allocate.
+// Runs before the constructors of the program and its libraries, so the heap's fork handlers are
+// registered first. `fork` calls them last before the process is copied, and first afterwards. So
+// all other fork handlers may allocate.
 void RegisterPartitionArenaZone(int, char**, char**) {
   MallocPartition();
-  InternalPartition();  // So that no fork finds it half made.
+  // Created now, because a fork could interrupt another thread that creates it later.
+  InternalPartition();
   Require(pthread_atfork(&Partition::LockAllForFork, &Partition::UnlockAllAfterFork,
                          &Partition::ResetLocksAfterFork) == 0);
 }
@@ -118,7 +121,8 @@ int posix_memalign(void** result, size_t alignment, size_t size) noexcept {
 void* valloc(size_t size) noexcept { return AllocateAlignedForC(SystemPageSize(), size); }
 
 void* pvalloc(size_t size) noexcept {
-  // The maximum keeps a size whose rounding wraps around too large.
+  // If `RoundUp` overflows, its result is small. `size` itself is then too large, and the request
+  // fails.
   return valloc(std::max(size, partition_arena::RoundUp(size, SystemPageSize())));
 }
 
@@ -157,7 +161,7 @@ void operator delete(void* pointer, align_val_t alignment, const nothrow_t&) noe
   operator delete(pointer, alignment);
 }
 
-// Arrays are no different.
+// Arrays are allocated in the same way as single objects.
 void* operator new[](size_t size) { return operator new(size); }
 void* operator new[](size_t size, align_val_t alignment) { return operator new(size, alignment); }
 void* operator new[](size_t size, const nothrow_t& tag) noexcept { return operator new(size, tag); }

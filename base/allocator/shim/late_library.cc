@@ -1,4 +1,4 @@
-// What the test loads once it runs.
+// The library that shim_test.cc loads while it runs.
 
 #include <stdlib.h>
 

@@ -19,7 +19,7 @@ extern "C" void* __libc_malloc(size_t size);
 namespace partition_arena {
 namespace {
 
-// Where the compiler doesn't see it.
+// Volatile, so that the compiler can't see the values and warn about impossible arguments.
 volatile size_t g_huge = SIZE_MAX;
 volatile size_t g_no_power_of_two = 24;
 volatile size_t g_nothing = 0;
