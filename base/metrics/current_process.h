@@ -7,7 +7,8 @@
 
 namespace base {
 
-// The kind of process that records a metric. None of our programs names one, so theirs is 0.
+// The type of the process that records a metric. No program of this project sets a type, so
+// `GetInstance` always has type 0.
 class CurrentProcess {
  public:
   static constexpr int32_t kShortTypeCount = 13;
@@ -19,7 +20,8 @@ class CurrentProcess {
 
   explicit constexpr CurrentProcess(uint32_t type) : type_(type) {}
 
-  // Few enough values for a histogram: rare types share one. A type above 41 ends the process.
+  // Maps the type to one of `kShortTypeCount` values, so that a histogram can have a bucket for
+  // each. All rare types share one value. Terminates the process if the type is above 41.
   int32_t GetShortType() const {
     CHECK(type_ <= 41);
     if (type_ <= 9) return static_cast<int32_t>(type_);

@@ -20,7 +20,8 @@ namespace {
 constinit std::atomic<GlobalHistogramAllocator*> g_allocator = nullptr;
 constinit thread_local bool t_importing = false;
 
-// Keeps other processes from moving, making or initialising the files of a directory.
+// While a process holds this lock, no other process moves, creates or initialises the files in the
+// directory.
 class DirectoryLock {
  public:
   explicit DirectoryLock(const FilePath& directory)
@@ -28,7 +29,8 @@ class DirectoryLock {
     const ScopedBlockingCall blocking_call(FROM_HERE, BlockingType::kMayBlock);
     if (is_held() && TEMP_FAILURE_RETRY(flock(fd_.get(), LOCK_EX)) != 0) fd_.reset();
   }
-  // Closing wouldn't do if a child had inherited the descriptor meanwhile.
+  // Closing the descriptor doesn't release the lock if a child process has inherited a copy of it.
+  // So this releases the lock explicitly.
   ~DirectoryLock() {
     if (is_held()) flock(fd_.get(), LOCK_UN);
   }
@@ -70,7 +72,7 @@ void GlobalHistogramAllocator::Set(std::unique_ptr<PersistentMemoryAllocator> me
   const std::string_view name = memory->Name();
   CHECK(!g_allocator.exchange(new GlobalHistogramAllocator(std::move(memory), location)));
 
-  // These stay on the heap.
+  // Histograms that were created before this call stay on the heap.
   const size_t early_histograms = StatisticsRecorder::GetHistogramCount();
   if (early_histograms == 0 || name.empty()) return;
   UmaHistogramCounts100(StrCat({"UMA.PersistentAllocator.EarlyHistograms.", name}),
@@ -88,7 +90,8 @@ bool GlobalHistogramAllocator::CreateWithActiveFile(const FilePath& base, const 
                                                     std::string_view name) {
   const DirectoryLock lock(active.DirName());
   if (!lock.is_held()) return false;
-  // An older file must not pass for that of the last run.
+  // If the last run has left no file, or if its file can't be moved, a file at `base` is from an
+  // earlier run. It is deleted, so that it isn't mistaken for the last run's.
   if (!ReplaceFile(active, base, nullptr)) DeleteFile(base);
   if (PathExists(active)) return false;
   if (!spare.empty() && !IsLink(spare)) ReplaceFile(spare, active, nullptr);
@@ -120,7 +123,8 @@ GlobalHistogramAllocator* GlobalHistogramAllocator::ExchangeForTesting(
 }
 
 void GlobalHistogramAllocator::ImportHistogramsToStatisticsRecorder() {
-  // Importing a histogram records a sample, whose look-up would import the next one, and so on.
+  // Importing a histogram can record a sample. To find the histogram for this sample, the recorder
+  // calls this function again, which would import the next histogram, and so on without limit.
   if (std::exchange(t_importing, true)) return;
   const RecordRef registered_already = last_created();
   while (const RecordRef ref = import_iterator_.GetNextOfType(PersistentHistogramData::kTypeId)) {

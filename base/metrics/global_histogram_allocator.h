@@ -9,45 +9,48 @@
 
 namespace base {
 
-// The process's persistent segment, if it has one. Histograms are made in it from the moment that
-// it is set, and the `StatisticsRecorder` takes over those that others have left there. It is set
-// at most once and never destroyed.
+// The persistent memory of this process, if it has any (see histogram_base.h for the terms). Once
+// the allocator is set, new histograms are created in this memory. The `StatisticsRecorder` also
+// registers the histograms that other processes have created there. The allocator can be set only
+// once and is never destroyed.
 class GlobalHistogramAllocator final : public PersistentHistogramAllocator {
  public:
-  // Null if there is none.
+  // Returns null if the process has no persistent memory.
   static GlobalHistogramAllocator* Get();
   static void Set(std::unique_ptr<PersistentMemoryAllocator> memory,
                   const FilePath& location = FilePath());
 
-  // These set the allocator and return true, or change nothing in the process. They may block.
-  // Any number of processes may call them at once.
+  // The three functions below map a file and set it as the persistent memory of the process. They
+  // return false after an error, and the process then has no persistent memory. They may block.
+  // Several processes may call them at the same time.
   //
-  // Works on in the file, or makes one of `size` bytes, with `id` and `name`, if there is none.
-  // Fails for a symbolic link.
+  // Uses the file at `path` with the histograms that it has. If there is no file, creates one of
+  // `size` bytes with `id` and `name`. Fails if `path` is a symbolic link.
   static bool CreateWithFile(const FilePath& path, size_t size, uint64_t id, std::string_view name);
-  // Keeps what the last run left in `active` as `base`, and begins anew in `active`, which is the
-  // file `spare` if there is one that is no link. `spare` may be empty. All three lie in one
-  // directory.
+  // Moves the file that the last run has left at `active` to `base`, and uses another file at
+  // `active`. This is the one from `spare`, if there is a file that isn't a symbolic link, and
+  // otherwise a new one. `spare` may be empty. All paths must be in the same directory.
   static bool CreateWithActiveFile(const FilePath& base, const FilePath& active,
                                    const FilePath& spare, size_t size, uint64_t id,
                                    std::string_view name);
-  // The same with the three paths below. The directory must exist.
+  // Calls `CreateWithActiveFile` with the three paths that the functions below return. The
+  // directory must exist.
   static bool CreateWithActiveFileInDir(const FilePath& directory, size_t size, uint64_t id,
                                         std::string_view name);
 
-  // "<name>.pma", "<name>-active.pma" and "<name>-spare.pma".
+  // The paths of "<name>.pma", "<name>-active.pma" and "<name>-spare.pma" in the directory.
   static FilePath BaseFilePath(const FilePath& directory, std::string_view name);
   static FilePath ActiveFilePath(const FilePath& directory, std::string_view name);
   static FilePath SpareFilePath(const FilePath& directory, std::string_view name);
 
-  // Returns the allocator that was set before.
+  // Sets another allocator and returns the previous one.
   static GlobalHistogramAllocator* ExchangeForTesting(GlobalHistogramAllocator* allocator);
 
-  // Registers the segment's histograms that are new since the last call. Stops at one that isn't
-  // sound, behind which the next call goes on.
+  // Registers the histograms that were added to the persistent memory since the last call. Stops at
+  // a record that isn't a valid histogram. The next call continues after this record.
   void ImportHistogramsToStatisticsRecorder();
 
-  // The segment's file; empty if it is none.
+  // The file that is used as persistent memory. Empty if the memory isn't a file.
   const FilePath& GetPersistentLocation() const { return location_; }
   bool HasPersistentLocation() const { return !location_.empty(); }
 

@@ -17,9 +17,10 @@ using Sample = HistogramBase::Sample;
 constexpr Sample kLargestSample = HistogramBase::kSampleMax - 1;
 constexpr size_t kMinBuckets = 3;
 constexpr size_t kMaxBuckets = 1002;
-// The histograms with this prefix may have more.
+// Histograms whose names have this prefix may have more buckets.
 constexpr std::string_view kPrefixOfLargeHistograms = "Usage.Enumerate.";
-// Sum, count and buckets change one after the other, so a snapshot may find them this far apart.
+// The sum, the count and the buckets of a histogram change one after the other. So a snapshot that
+// is taken meanwhile may have a count that is a few samples off.
 constexpr int32_t kToleratedCountDifference = 5;
 
 std::unique_ptr<BucketRanges> ExponentialRanges(const HistogramFactory& factory) {
@@ -65,7 +66,8 @@ constexpr HistogramKind kLinear = {HistogramType::kLinear, &LinearRanges,
 constexpr HistogramKind kBoolean = {HistogramType::kBoolean, &LinearRanges,
                                     &HeapAlloc<BooleanHistogram>};
 
-// Moves the limits into their range. Returns the first thing that is wrong, or null.
+// Moves the limits into the allowed range. Returns a name for the first fault of the arguments, or
+// null if they are valid.
 const char* InspectConstructionArguments(HistogramFactory& factory) {
   const bool is_swapped = factory.minimum > factory.maximum;
   factory.minimum = std::max(factory.minimum, 1);
@@ -86,7 +88,8 @@ HistogramBase* FactoryGetInternal(HistogramFactory factory) {
   if (!fault) return factory.Build();
 
   UmaHistogramSparse("Histogram.BadConstructionArguments", factory.hash_as_sample());
-  // Each kind has its own report of the day.
+  // Each location is reported at most once a day. Linear histograms have a location of their own,
+  // so that both kinds can be reported on the same day.
   Location location = FROM_HERE;
   if (factory.kind.type == HistogramType::kLinear) location = FROM_HERE;
   ReportInconsistency({location,
@@ -232,7 +235,8 @@ void Histogram::SerializeInfoImpl(Pickle* pickle) const {
 
 HistogramBase* LinearHistogram::FactoryGet(std::string_view name, Sample minimum, Sample maximum,
                                            size_t bucket_count, int32_t flags) {
-  // An enumeration with one value needs a bucket that it doesn't use.
+  // An enumeration with a single value needs only two buckets. It gets a third one, which stays
+  // empty, since that is the minimum.
   if (maximum == 1 && bucket_count == 2) {
     maximum = 2;
     bucket_count = kMinBuckets;

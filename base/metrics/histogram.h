@@ -7,25 +7,26 @@
 #include "base/metrics/histogram_base.h"
 #include "base/metrics/samples/sample_vector.h"
 
-// Histograms with buckets. Their factories find the histogram of a name or make it, on any thread:
+// Histograms with a fixed number of buckets. The `FactoryGet` functions return the histogram with
+// the given name, and create it if there is none. They are thread-safe:
 //
 //   static HistogramBase* const sizes =
 //       Histogram::FactoryGet("Cache.FileSize", 1, 1'000'000, 50, HistogramBase::kUmaTargeted);
 //   sizes->Add(size);
 //
-// The first bucket takes the samples below `minimum`, which is at least 1, and the last those from
-// `maximum` on, which is at most 2^31 - 2; limits beyond these are moved there. There are 3 to 1002
-// buckets, and no more than values to put into them.
+// The first bucket counts the samples below `minimum`, and the last bucket those from `maximum` on.
+// `minimum` is at least 1, and `maximum` at most 2^31 - 2. Limits outside of this range are moved
+// into it. There are 3 to 1002 buckets, but never more than different values to count.
 //
-// The result is never null and never deleted. Arguments that make no sense, or that differ from
-// those which the name was first used with, are reported and yield the `DummyHistogram`. A name
-// that is given as a pointer must not be null.
+// The functions never return null, and histograms are never deleted. If the arguments are invalid,
+// or differ from those with which the histogram was created, the functions report this and return
+// the `DummyHistogram`. A name that is passed as a pointer must not be null.
 namespace base {
 
-// Its buckets grow exponentially. Recording takes no lock.
+// A histogram whose buckets become exponentially wider. Recording a sample usually takes no lock.
 class Histogram : public HistogramBase {
  public:
-  // Where a persistent histogram's parts lie. All of them outlive it.
+  // The parts of a histogram in persistent memory. All of them must outlive the histogram.
   struct PersistentParts {
     std::string_view name;
     uint64_t id;
@@ -40,7 +41,8 @@ class Histogram : public HistogramBase {
                                    size_t bucket_count, int32_t flags);
   static HistogramBase* FactoryGetWithCString(const char* name, Sample minimum, Sample maximum,
                                               size_t bucket_count, int32_t flags);
-  // For `AddTime` and `AddTimeMicrosecondsGranularity`. The limits are below 2^31 of their units.
+  // For times that are recorded with `AddTime` or `AddTimeMicrosecondsGranularity`. The limits must
+  // be below 2^31 milliseconds or microseconds.
   static HistogramBase* FactoryTimeGet(std::string_view name, TimeDelta minimum, TimeDelta maximum,
                                        size_t bucket_count, int32_t flags);
   static HistogramBase* FactoryMicrosecondsTimeGet(const char* name, TimeDelta minimum,
@@ -50,11 +52,12 @@ class Histogram : public HistogramBase {
                                                            TimeDelta maximum, size_t bucket_count,
                                                            int32_t flags);
 
-  // A histogram of `type` that nobody has registered, or null if that isn't a type with buckets.
+  // Creates a histogram of `type` and doesn't register it. Returns null if this isn't a type with a
+  // fixed number of buckets.
   static std::unique_ptr<HistogramBase> PersistentCreate(HistogramType type,
                                                          const PersistentParts& parts);
 
-  // On the heap. `name` and `ranges` must outlive it.
+  // Keeps the samples on the heap. `name` and `ranges` must outlive the histogram.
   Histogram(std::string_view name, uint64_t id, const BucketRanges* ranges);
   explicit Histogram(const PersistentParts& parts);
 
@@ -68,7 +71,7 @@ class Histogram : public HistogramBase {
   uint64_t name_hash() const final { return id_; }
   HistogramType GetHistogramType() const override { return HistogramType::kExponential; }
   bool HasConstructionArguments(Sample minimum, Sample maximum, size_t bucket_count) const final;
-  // The sample is moved into the range from 0 to 2^31 - 2.
+  // Samples below 0 and above 2^31 - 2 are recorded as 0 and 2^31 - 2.
   void AddCount(Sample sample, Count count) final;
   bool AddSamples(const HistogramSamples& samples) final;
   bool AddSamplesFromPickle(PickleIterator* pickle) final;
@@ -86,7 +89,7 @@ class Histogram : public HistogramBase {
   const std::unique_ptr<SampleVectorBase> logged_;
 };
 
-// Its buckets are equally wide.
+// A histogram whose buckets are equally wide.
 class LinearHistogram : public Histogram {
  public:
   static HistogramBase* FactoryGet(std::string_view name, Sample minimum, Sample maximum,
@@ -98,7 +101,7 @@ class LinearHistogram : public Histogram {
   HistogramType GetHistogramType() const override { return HistogramType::kLinear; }
 };
 
-// Counts false and true.
+// A histogram that counts how often false and true were recorded.
 class BooleanHistogram final : public Histogram {
  public:
   static HistogramBase* FactoryGet(std::string_view name, int32_t flags);
@@ -108,7 +111,8 @@ class BooleanHistogram final : public Histogram {
   HistogramType GetHistogramType() const override { return HistogramType::kBoolean; }
 };
 
-// Its boundaries follow no rule. Only files bring these.
+// A histogram with arbitrary boundaries between its buckets. No `FactoryGet` function creates one,
+// but persistent memory may contain some.
 class CustomHistogram final : public Histogram {
  public:
   using Histogram::Histogram;

@@ -18,7 +18,7 @@ namespace base {
 class Pickle;
 class PickleIterator;
 
-// Files hold these numbers.
+// The numbers are stored in files, so they must not change.
 enum class HistogramType : int32_t {
   kExponential = 0,
   kLinear = 1,
@@ -28,15 +28,26 @@ enum class HistogramType : int32_t {
   kDummy = 5,
 };
 
-// "HISTOGRAM", "LINEAR_HISTOGRAM" and so on.
+// Returns "HISTOGRAM", "LINEAR_HISTOGRAM" and so on.
 std::string_view HistogramTypeToString(HistogramType type);
 
-// A named collection of samples. The factories of histogram.h and sparse_histogram.h find or make
-// the one histogram of a name, which then lives as long as the process. Code that records often
-// keeps it; all other code uses base/core/histogram_functions.h.
+// A histogram has a name and counts the values that were recorded under this name. The factory
+// functions in histogram.h and sparse_histogram.h return the histogram for a name, and create it if
+// there is none. It then lives as long as the process. Code that records often keeps the pointer.
+// All other code uses base/core/histogram_functions.h, which looks up the histogram each time. All
+// functions are thread-safe.
 //
-// A sample is "unlogged" until somebody has taken it as part of a delta. Everything may be called
-// on any thread.
+// These terms have the same meaning everywhere in base/metrics/:
+//
+//   sample             one recorded value, a 32-bit number
+//   bucket             counts the samples in one range of values
+//   range              the values of one bucket: from one boundary to just below the next
+//   delta              a copy of the samples that were recorded since the previous delta was taken
+//   logged samples     those that were already part of a delta; all others are unlogged
+//   persistent memory  memory that outlives the process, usually a mapped file. Histograms can be
+//                      kept there, and several processes can use them at the same time
+//   record             a piece of persistent memory that was allocated for one object
+//   iterable record    a record that is complete, so that all processes may find and use it
 class HistogramBase {
  public:
   using Sample = int32_t;
@@ -46,7 +57,7 @@ class HistogramBase {
 
   enum Flags : int32_t {
     kNoFlags = 0,
-    kUmaTargeted = 0x01,  // Only carried along.
+    kUmaTargeted = 0x01,  // Only stored. It has no effect here.
     kCallbackExists = 0x20,
     kIsPersistent = 0x40,
     kLeftOutOfGraphs = 0x80,
@@ -59,54 +70,58 @@ class HistogramBase {
     kCountLowError = 0x8,
   };
 
-  // A copy of `name` that lives as long as the process.
+  // Returns a copy of `name` that lives as long as the process.
   static std::string_view GetPermanentName(std::string_view name);
 
   HistogramBase(const HistogramBase&) = delete;
   HistogramBase& operator=(const HistogramBase&) = delete;
   virtual ~HistogramBase() = default;
 
-  // At most 65535 bytes of it.
+  // The name, of which only the first 65535 bytes are kept.
   std::string_view histogram_name() const { return name_; }
   virtual uint64_t name_hash() const = 0;
   virtual HistogramType GetHistogramType() const = 0;
   virtual bool HasConstructionArguments(Sample minimum, Sample maximum,
                                         size_t bucket_count) const = 0;
 
-  // Only the low 16 bits are kept, and none is ever cleared.
+  // Only the low 16 bits are stored. A flag that is set can't be cleared.
   int32_t flags() const { return flags_.load(std::memory_order_relaxed); }
   void SetFlags(int32_t mask) { flags_ |= static_cast<uint16_t>(mask); }
   bool HasFlags(int32_t mask) const { return (flags() & mask) == mask; }
 
-  // `count` must be at least 1.
+  // Records the same sample `count` times. `count` must be at least 1.
   virtual void AddCount(Sample sample, Count count) = 0;
   void Add(Sample sample) { AddCount(sample, 1); }
   void AddBoolean(bool sample) { Add(sample); }
-  // In whole milliseconds or microseconds, and no more of them than a sample can hold.
+  // Record whole milliseconds or microseconds. A time that is too long for a sample is recorded as
+  // the largest possible sample.
   void AddTime(TimeDelta time);
   void AddTimeMicrosecondsGranularity(TimeDelta time);
-  // False if the samples have buckets that this histogram lacks.
+  // Both return false if the samples are in buckets that this histogram doesn't have.
   virtual bool AddSamples(const HistogramSamples& samples) = 0;
   virtual bool AddSamplesFromPickle(PickleIterator* pickle) = 0;
 
-  // Copies of all samples and of the unlogged ones.
+  // These return copies of all samples, or only of the unlogged ones.
   virtual std::unique_ptr<HistogramSamples> SnapshotSamples() const = 0;
   virtual std::unique_ptr<HistogramSamples> SnapshotUnloggedSamples() const = 0;
   virtual void MarkSamplesAsLogged(const HistogramSamples& samples) = 0;
-  // The unlogged samples, which are logged from now on. Each sample is in exactly one delta.
+  // Returns a copy of the unlogged samples, which are then logged. So each sample is in exactly one
+  // delta.
   virtual std::unique_ptr<HistogramSamples> SnapshotDelta() = 0;
-  // The last delta changes nothing, and so works on memory that is only read.
+  // Returns the last delta that is ever taken. It doesn't mark the samples as logged, and so works
+  // even if the persistent memory is read-only.
   std::unique_ptr<HistogramSamples> SnapshotFinalDelta() const { return SnapshotUnloggedSamples(); }
-  // The `Inconsistency` bits of the histogram and of a snapshot of it.
+  // Checks the histogram and a snapshot of it. Returns `Inconsistency` bits for the faults.
   virtual uint32_t FindCorruption(const HistogramSamples& samples) const { return 0; }
 
-  // Appends a header line and a bar for each bucket.
+  // Appends the histogram as text: a header line, and then a line with a bar for each bucket.
   virtual void WriteAscii(std::string* output) const;
-  // The same texts as "name", "header" and "body".
+  // Returns the lines that `WriteAscii` writes as "header" and "body", and the histogram's "name".
   virtual Value::Dict ToGraphDict() const;
-  // "type" and, if there are buckets, "min", "max" and "bucket_count".
+  // Returns the "type" and, if the number of buckets is fixed, "min", "max" and "bucket_count".
   virtual Value::Dict GetParameters() const;
-  // Name, flags, and what else it takes to make such a histogram.
+  // Writes the name, the flags, and all other arguments that are needed to create the same
+  // histogram in another process.
   virtual void SerializeInfoImpl(Pickle* pickle) const;
 
  protected:
@@ -118,7 +133,8 @@ class HistogramBase {
   std::atomic<uint16_t> flags_ = 0;
 };
 
-// What factories return when they can't or mustn't make a histogram. It discards everything.
+// The factory functions return this histogram if they can't or must not create the requested one.
+// It discards all samples.
 class DummyHistogram final : public HistogramBase {
  public:
   static DummyHistogram* GetInstance();
@@ -144,7 +160,8 @@ class DummyHistogram final : public HistogramBase {
   DummyHistogram() : HistogramBase("dummy_histogram") {}
 };
 
-// What a thread says about the samples that it records, for the process's sample callback to read.
+// A value that a thread can attach to the samples that it records. The callback that was set with
+// `StatisticsRecorder::SetSampleCallback` receives it with each sample.
 using HistogramContext = std::optional<const void*>;
 HistogramContext GetThreadLocalHistogramContext();
 void SetThreadLocalHistogramContext(HistogramContext context);

@@ -1,4 +1,5 @@
-// Varied samples into a histogram that the caller keeps, beside one atomic increment each.
+// Records varied samples in a histogram whose pointer the caller keeps. Compares this with as many
+// atomic increments of a counter.
 
 #include <atomic>
 #include <vector>
@@ -9,7 +10,7 @@
 
 int main() {
   constexpr int kPasses = 20;
-  // Too many for the processor to learn, and of all magnitudes.
+  // The samples are of all magnitudes, and are too many for the processor to learn their order.
   std::vector<int32_t> samples(1 << 16);
   base::InsecureRandomGenerator random(1, 2);
   for (int32_t& sample : samples)

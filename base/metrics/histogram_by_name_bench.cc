@@ -1,4 +1,5 @@
-// Samples that name their histogram each time, beside one atomic increment each.
+// Records samples in a histogram that is looked up by its name each time. Compares this with as
+// many atomic increments of a counter.
 
 #include <atomic>
 #include <thread>
@@ -14,7 +15,7 @@ int main() {
   constexpr char kName[] = "Scheduling.ThreadController.Bench.Any.Other";
   const base::AtExitManager at_exit;
   base::StatisticsRecorder::Install();
-  // Locks are cheaper in a process that never had a second thread.
+  // Locks are cheaper in a process that never had a second thread, so the benchmark starts one.
   std::thread([] {}).join();
 
   std::atomic<int32_t> counter = 0;

@@ -13,7 +13,8 @@ namespace {
 
 constexpr char kMismatchHistogram[] = "Histogram.MismatchedConstructionArguments";
 
-// For these, it is worth a crash report to learn who uses them wrongly.
+// If code requests one of these histograms with wrong arguments, a crash report is written, which
+// shows where that code is.
 constexpr std::string_view kWatchedNames[] = {"Inspector.Action",  "Inspector.Error",
                                               "Inspector.Launch",  "Inspector.Panel",
                                               "Inspector.Setting", "Inspector.Shortcut"};
@@ -54,7 +55,8 @@ bool Matches(const HistogramBase& histogram, const HistogramFactory& factory) {
 }
 
 void ReportMismatch(const HistogramFactory& factory) {
-  // A file may hold even this one in another shape, which would be reported without end.
+  // Persistent memory may contain even this histogram with other arguments. To record a mismatch
+  // there would then be the next mismatch, and so on without end.
   if (factory.name == kMismatchHistogram) return;
   UmaHistogramSparse(kMismatchHistogram, factory.hash_as_sample());
   if (std::ranges::count(kWatchedNames, factory.name))

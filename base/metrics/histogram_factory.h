@@ -8,26 +8,27 @@
 #include "base/metrics/histogram_base.h"
 #include "base/metrics/samples/bucket_ranges.h"
 
-// What the factories of all kinds of histogram share. Not for other code.
+// Code that the factory functions of all kinds of histograms share. Other code must not use it.
 namespace base {
 
 struct HistogramFactory;
 
 struct HistogramKind {
   HistogramType type;
-  // Null for the kind without buckets.
+  // Null for sparse histograms, which have no fixed buckets.
   std::unique_ptr<BucketRanges> (*create_ranges)(const HistogramFactory&);
   std::unique_ptr<HistogramBase> (*heap_alloc)(std::string_view permanent_name, uint64_t id,
                                                const BucketRanges*);
 };
 
-// One request for a histogram, with arguments that make sense.
+// A request for a histogram, with valid arguments.
 struct HistogramFactory {
-  // The registered histogram of the name, which is made if there is none: in the process's
-  // persistent segment if possible. The dummy if it is of another shape or isn't to be recorded.
+  // Returns the registered histogram with this name. If there is none, creates it, in persistent
+  // memory if possible. Returns the `DummyHistogram` if the registered one has another type or
+  // other buckets, or if this histogram must not be recorded.
   HistogramBase* Build() const;
 
-  // How reports name the histogram.
+  // The hash of the name, which is recorded as a sample in histograms that count faulty requests.
   int32_t hash_as_sample() const { return static_cast<int32_t>(name_hash); }
 
   const HistogramKind& kind;

@@ -36,7 +36,7 @@ int32_t CountIn(std::string_view name, int32_t sample) {
   return Find(name) ? Find(name)->SnapshotSamples()->GetCount(sample) : 0;
 }
 
-// How often the diagnostic histogram `report` names the histogram `name`.
+// Returns how often the diagnostic histogram `report` has counted the histogram `name`.
 int32_t Reports(std::string_view report, std::string_view name) {
   return CountIn(report, static_cast<int32_t>(HashMetricName(name)));
 }
@@ -77,7 +77,7 @@ TEST_F(HistogramTest, BoundariesFollowTheirKind) {
   EXPECT_EQ(&one_value->bucket_ranges(), &boolean->bucket_ranges());
 }
 
-// In a process of its own, since there is only one such report a day.
+// Runs in a process of its own, since a process writes this report only once a day.
 TEST_CHILD(ReportOfBadArguments) {
   static std::string validity;
   InitializeCrashKeys();
@@ -132,7 +132,7 @@ TEST_F(HistogramTest, ANameKeepsItsFirstShape) {
   EXPECT_NE(BooleanHistogram::FactoryGet("C", 0), DummyHistogram::GetInstance());
 }
 
-// Also in a process of its own.
+// Runs in a process of its own, since a process writes this report only once a day.
 TEST_CHILD(ReportOfMismatch) {
   static bool is_reported = false;
   InitializeCrashKeys();
@@ -329,7 +329,7 @@ void FillFromManyThreadsWhileTakingDeltas() {
       for (int i = 0; i < kNames; ++i) {
         start.arrive_and_wait();
         mine.push_back(get(i));
-        // The first ones fit into the single sample.
+        // The first half goes to one bucket, and so fits into the `AtomicSingleSample`.
         for (int n = 0; n < kSamples; ++n) mine.back()->Add(n < kSamples / 2 ? 1 : 999);
         ++finished;
       }
@@ -384,7 +384,7 @@ TEST_F(HistogramTest, WaitsForLocksAreRecordedOnceTheThreadHasAName) {
     recorder.Flush();
     ASSERT_EQ(CountIn(kName, 2'000'000), 256);
 
-    // Sooner or later the lock is found taken.
+    // Tries again until the other thread happens to hold the lock.
     EXPECT_TRUE(testing::Eventually([&] {
       { const AutoLock hold(lock); }
       recorder.Flush();

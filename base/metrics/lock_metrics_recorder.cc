@@ -15,10 +15,11 @@
 namespace base {
 namespace {
 
-// By `LockType`.
+// Indexed by `LockType`.
 constexpr std::string_view kLockNames[] = {"BaseLock", "PartitionArenaLock"};
 
-// Owns the recorder. It isn't asked while a lock is wanted: the storage has a lock of its own.
+// Deletes the recorder of a thread that ends. `WaitForLock` reads `t_recorder` instead, since
+// access to this slot takes a lock.
 constinit ThreadLocalStorage::Slot g_owner;
 constinit thread_local LockMetricsRecorder* t_recorder = nullptr;
 

@@ -14,21 +14,22 @@ namespace base {
 
 class HistogramBase;
 
-// Measures how long one thread waits for locks that others hold, once in a thousand waits. The
-// times are kept aside, since histograms take locks themselves, until the thread has nothing to do.
-// They go to "Scheduling.ContendedLockAcquisitionTime.<kind of lock>.<thread's name>".
+// Measures how long one thread waits for locks that other threads hold, for one in a thousand
+// waits. Histograms take locks themselves, so the times are first collected here. When the thread
+// has nothing to do, `Flush` records them in the histograms
+// "Scheduling.ContendedLockAcquisitionTime.<kind of lock>.<thread's name>".
 class LockMetricsRecorder {
  public:
   enum class LockType { kBaseLock, kPartitionArenaLock };
 
-  // Gives the calling thread a recorder until it ends.
+  // Creates a recorder for the calling thread. The recorder is deleted when the thread ends.
   static void EnableForCurrentThread(double probability = 0.001);
-  // Null for a thread that has none.
+  // Returns null if the thread has no recorder.
   static LockMetricsRecorder* ForCurrentThread();
 
-  // Of each type the last 256 are kept.
+  // Collects a time. Only the last 256 times of each lock type are kept.
   void RecordLockAcquisitionTime(TimeDelta time, LockType type);
-  // Moves what is kept into the histograms, unless the thread has no name yet.
+  // Moves the collected times to the histograms. Does nothing while the thread has no name yet.
   void Flush();
 
  private:

@@ -37,7 +37,8 @@ int32_t CountIn(std::string_view name, int32_t sample) {
   return Find(name) ? Find(name)->SnapshotSamples()->GetCount(sample) : -1;
 }
 
-// One histogram that stays with its single sample, one that has counters, and a sparse one.
+// Records samples in three histograms. "Single" needs only an `AtomicSingleSample`, "Counters"
+// needs counters for its buckets, and "Sparse" is a sparse histogram.
 void RecordOneOfEach() {
   UmaHistogramBoolean("Single", true);
   for (const int32_t sample : {1, 2}) {
@@ -72,7 +73,8 @@ PersistentHistogramData& RecordOf(std::vector<uint8_t>& segment, std::string_vie
   return *reinterpret_cast<PersistentHistogramData*>(found - 80);
 }
 
-// Records into the file argv[0], also under the name argv[1], and is killed if that says so.
+// Records samples in the file argv[0], the last of them in the histogram argv[1]. If argv[1] is
+// "Killed", the process then kills itself.
 TEST_CHILD(RecordIntoFile) {
   const ScopedRecorder recorder;
   if (!Allocator::CreateWithFile(FilePath(argv[0]), kFileSize, 0, "Test")) return 1;
@@ -91,7 +93,7 @@ TEST_CHILD(BeginActiveFile) {
 
 class PersistenceTest : public testing::FileFixture {
  protected:
-  // How often `RecordOneOfEach` was called for the file; -1 for never.
+  // Returns how often `RecordOneOfEach` was called for the file, or -1 if it was never called.
   int32_t RoundsIn(std::string_view file) {
     const ScopedRecorder recorder;
     EXPECT_TRUE(PathExists(Path(file)) && Allocator::CreateWithFile(Path(file), 0, 0, ""));
@@ -192,7 +194,7 @@ TEST_F(PersistenceTest, NoFileIsMovedWhileAnotherHasTheDirectory) {
   ASSERT_EQ(flock(directory.get(), LOCK_EX), 0);
   std::jthread second(
       [&] { EXPECT_TRUE(Allocator::CreateWithActiveFileInDir(Path(""), kFileSize, 0, "M")); });
-  // However long this takes, nothing may happen meanwhile.
+  // The other thread has to wait for the lock, however long that takes.
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_FALSE(PathExists(Path("M.pma")));
   EXPECT_EQ(flock(directory.get(), LOCK_UN), 0);
@@ -321,7 +323,8 @@ TEST_F(PersistenceTest, AReportThatFailsToBeCountedEnds) {
   UmaHistogramBoolean("Other", true);
   RecordOf(segment, kStatus).counts_ref = 8;
   RecordOf(segment, "Other").counts_ref = 8;
-  // Mounting its counters is reported, and counting that report mounts the others.
+  // "Other" can't mount its counters, which causes a report. Counting this report mounts the
+  // counters of `kStatus`, which fails as well, but must not cause another report.
   UmaHistogramBoolean("Other", false);
   EXPECT_EQ(CountIn(kStatus, 0), 1);
   EXPECT_TRUE(CountIn("Other", 0) == 1 && CountIn("Other", 1) == 1);
@@ -344,13 +347,14 @@ TEST_F(PersistenceTest, NoDamageKeepsAProcessFromRecording) {
   };
   uint32_t used;
   memcpy(&used, &sound[40], sizeof(used));
-  // The logs of thousands of corrupt segments help nobody.
+  // Each corrupt segment is logged. Nobody needs these thousands of lines, so they are discarded.
   testing::StderrOf([&] {
     for (size_t size = 64; size <= used + 400; size += 8) use({sound.data(), sound.data() + size});
     for (size_t at = 0; at < used; at += 4) {
       uint32_t old;
       memcpy(&old, &sound[at], sizeof(old));
-      // 88 is the first histogram's record, which makes links into circles.
+      // 88 refers to the first histogram's record. If it replaces a later record's link to the next
+      // one, the records form a circle.
       for (const uint32_t word : {0u, 48u, 88u, old ^ 1, old + 8, old / 2, ~old, ~7u, 1u << 31}) {
         std::vector<uint8_t> segment = sound;
         memcpy(&segment[at], &word, sizeof(word));

@@ -12,31 +12,35 @@
 
 namespace base {
 
-// A histogram as files hold it.
+// The record of a histogram in persistent memory. Files have this layout, so it must not change.
 struct PersistentHistogramData {
   static constexpr uint32_t kTypeId = 0xf1645913;
 
   std::atomic<HistogramType> histogram_type;
   std::atomic<int32_t> flags;
-  // These are 0 for a sparse histogram, whose counts are records of their own.
+  // The fields from here to `counts_ref` are 0 for a sparse histogram, which has a separate record
+  // for each value that it counts.
   std::atomic<int32_t> minimum;
   std::atomic<int32_t> maximum;
   std::atomic<uint32_t> bucket_count;
-  // The boundaries, shared by the histograms that have the same.
+  // The record with the boundaries of the buckets. Histograms with the same boundaries share it.
   std::atomic<RecordRef> ranges_ref;
   std::atomic<uint32_t> ranges_checksum;
-  // The unlogged counts and then the logged ones; 0 while the single samples suffice.
+  // The record with a count for each bucket: first the counts of unlogged samples, and then those
+  // of logged ones. 0 as long as the `AtomicSingleSample`s in the metadata are enough.
   std::atomic<RecordRef> counts_ref;
 
   HistogramSamples::Metadata samples_metadata;
   HistogramSamples::Metadata logged_metadata;
-  // Goes on for as long as it takes, and ends with a zero.
+  // The name, which ends with a zero byte. If it is longer than this array, it continues after the
+  // end of this struct.
   char name[8];
 };
 static_assert(sizeof(PersistentHistogramData) == 88);
 
-// Keeps histograms in a persistent segment, where their samples outlive the process and others can
-// read and add to them. The allocator must outlive its histograms. From any thread.
+// Keeps histograms in persistent memory, where their samples outlive the process. Other processes
+// can read these histograms and record samples in them. The allocator must outlive its histograms.
+// Thread-safe.
 class PersistentHistogramAllocator {
  public:
   explicit PersistentHistogramAllocator(std::unique_ptr<PersistentMemoryAllocator> memory);
@@ -44,22 +48,25 @@ class PersistentHistogramAllocator {
 
   PersistentMemoryAllocator& memory_allocator() const { return *memory_; }
 
-  // A histogram in a new record, or null if the segment is full or corrupt. `ranges` is null for a
-  // sparse one. If `ref` is set afterwards, `FinalizeHistogram` must follow.
+  // Creates a histogram in a new record. Returns null if the memory is full or corrupt. `ranges` is
+  // null for a sparse histogram. If this function sets `ref`, `FinalizeHistogram` must be called
+  // next.
   std::unique_ptr<HistogramBase> AllocateHistogram(HistogramType type, std::string_view name,
                                                    uint64_t name_hash, int32_t minimum,
                                                    int32_t maximum, const BucketRanges* ranges,
                                                    int32_t flags, RecordRef* ref);
-  // Lets readers find the record if its histogram was `registered`, and otherwise gives it up.
+  // Makes the record iterable if its histogram was registered. Otherwise the record is never used
+  // again.
   void FinalizeHistogram(RecordRef ref, bool registered);
 
-  // The histogram of a record that anybody may have written, or null if that isn't sound.
+  // Returns the histogram of a record that any process may have written, or null if the record
+  // isn't valid.
   std::unique_ptr<HistogramBase> GetHistogram(RecordRef ref);
 
   PersistentSampleMapRecords GetSampleMapRecords(uint64_t id) { return {&sparse_data_, id}; }
 
-  // Makes "UMA.PersistentAllocator.<name>.UsedPct" the segment's usage histogram, unless the name
-  // is empty or the segment is only read.
+  // Creates the histogram "UMA.PersistentAllocator.<name>.UsedPct" and sets it as the usage
+  // histogram of the memory. Does nothing if `name` is empty or the memory is read-only.
   void CreateTrackingHistograms(std::string_view name);
 
  protected:

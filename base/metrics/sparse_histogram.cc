@@ -12,7 +12,8 @@
 namespace base {
 namespace {
 
-// Holds a histogram's lock. What its maps have to report waits until the lock is free.
+// Holds a histogram's lock. Reports about its samples are delayed until the lock has been released,
+// since a report may record a sample in the same histogram.
 class [[nodiscard]] ScopedAccess {
  public:
   explicit ScopedAccess(Lock& lock) : hold_(lock) {}
@@ -38,7 +39,8 @@ HistogramBase* SparseHistogram::FactoryGet(std::string_view name, int32_t flags)
 std::unique_ptr<HistogramBase> SparseHistogram::PersistentCreate(
     PersistentHistogramAllocator* allocator, std::string_view name, uint64_t id,
     HistogramSamples::Metadata* meta, HistogramSamples::Metadata* logged_meta) {
-  // The two maps find their records by different ids.
+  // The logged samples have another id than the unlogged ones, so that each map finds only its own
+  // records.
   const auto make_map = [&](uint64_t map_id, HistogramSamples::Metadata* map_meta) {
     return std::make_unique<PersistentSampleMap>(map_id, allocator->GetSampleMapRecords(map_id),
                                                  map_meta);

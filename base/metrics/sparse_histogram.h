@@ -11,14 +11,15 @@ namespace base {
 
 class PersistentHistogramAllocator;
 
-// Counts each value by itself, for samples that are few but lie anywhere: error codes, hashes.
-// Recording takes the histogram's lock.
+// Counts each value separately. This suits samples that have few different values, which can be any
+// numbers: error codes, hashes. Recording a sample takes the histogram's lock.
 class SparseHistogram final : public HistogramBase {
  public:
-  // Never null and never deleted: the `DummyHistogram` if the name belongs to another kind.
+  // Returns the histogram with this name, and creates it if there is none. Never returns null. If
+  // the name belongs to another kind of histogram, returns the `DummyHistogram`.
   static HistogramBase* FactoryGet(std::string_view name, int32_t flags);
 
-  // A histogram that nobody has registered. All arguments must outlive it.
+  // Creates a histogram and doesn't register it. All arguments must outlive the histogram.
   static std::unique_ptr<HistogramBase> PersistentCreate(PersistentHistogramAllocator* allocator,
                                                          std::string_view name, uint64_t id,
                                                          HistogramSamples::Metadata* meta,

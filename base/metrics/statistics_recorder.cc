@@ -20,7 +20,8 @@ namespace {
 
 using Observers = ObserverListThreadSafe<StatisticsRecorder::SampleObserver>;
 
-// Nothing is deleted, reported, logged or posted under it: all of these may record a sample.
+// While this lock is held, nothing may be deleted, reported, logged or posted. All of these may
+// record a sample, which takes this lock again.
 constinit Lock g_lock;
 
 HistogramBase* HistogramFor(const NamedSample& sample) {
@@ -79,7 +80,8 @@ HistogramBase* StatisticsRecorder::RegisterOrDeleteDuplicate(
     std::unique_ptr<HistogramBase> histogram) {
   CHECK(histogram);
   const uint64_t hash = histogram->name_hash();
-  // A duplicate goes with the argument, after the lock.
+  // If the argument is a duplicate, it is deleted when the function has returned and the lock has
+  // been released.
   const AutoLock hold(g_lock);
   Registry& registry = GetRegistry();
   HistogramBase*& registered = registry.histograms[hash];
@@ -123,7 +125,8 @@ size_t StatisticsRecorder::GetHistogramCount() {
 void StatisticsRecorder::WriteGraph(std::string_view query, std::string* output) {
   *output += query.empty() ? "Collections of all histograms\n"
                            : StrCat({"Collections of histograms for ", query, "\n"});
-  // The names are copied: those in a file may change while they are sorted.
+  // Copies the names, since another process could change those in persistent memory while they are
+  // being sorted.
   std::vector<std::pair<std::string, const HistogramBase*>> matching;
   for (const HistogramBase* const histogram :
        GetHistograms(/*include_persistent=*/true, HistogramBase::kLeftOutOfGraphs)) {
@@ -209,7 +212,8 @@ StatisticsRecorder::ScopedForTesting::ScopedForTesting()
 
 StatisticsRecorder::ScopedForTesting::~ScopedForTesting() {
   SetHistogramRecorder(previous_recorder_);
-  // Whoever has kept one of the scope's histograms may go on using it.
+  // The histograms of this scope are never deleted, since other code may still have pointers to
+  // them.
   static auto& kept = *new std::vector<const void*>;
   kept.push_back(GlobalHistogramAllocator::ExchangeForTesting(previous_allocator_));
   kept.push_back(std::exchange(registry_, previous_registry_));

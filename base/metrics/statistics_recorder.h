@@ -18,16 +18,18 @@ namespace base {
 
 class GlobalHistogramAllocator;
 
-// Knows all histograms of the process: one for each name, kept for ever. If the process has a
-// persistent segment, the histograms that others have put there join them with every look-up.
+// The list of all histograms in the process. There is one for each name, and it is never deleted.
+// If the process has persistent memory, each search also finds the histograms that other processes
+// have created there.
 //
-// A program calls `Install` once; then the functions of base/core/histogram_functions.h record.
-// With the switch "--vmodule=statistics_recorder=1" the log shows all histograms at exit.
+// A program calls `Install` once. From then on, the functions of base/core/histogram_functions.h
+// record samples. With the switch "--vmodule=statistics_recorder=1", all histograms are logged when
+// the program exits.
 //
-// Everything may be called on any thread.
+// All functions are thread-safe.
 class StatisticsRecorder {
  public:
-  // Is told of the samples of one histogram, on the sequence that added it.
+  // Is notified of every sample of one histogram, on the sequence on which the observer was added.
   class SampleObserver {
    public:
     virtual void OnSample(std::string_view name, uint64_t name_hash, int32_t sample) = 0;
@@ -36,47 +38,49 @@ class StatisticsRecorder {
     virtual ~SampleObserver() = default;
   };
 
-  // Gets the samples of all histograms, on the thread that records them.
+  // Is called for every sample of every histogram, on the thread that records the sample.
   using SampleCallback = void (*)(std::string_view name, uint64_t name_hash, int32_t sample,
                                   HistogramContext context);
-  // Whether the histogram with this short name hash is to be made.
+  // Returns whether the histogram with this short name hash may be created.
   using RecordChecker = bool (*)(uint32_t name_hash);
 
-  // For a test: within the scope samples are recorded, and the process begins without histograms
-  // and without a persistent segment. No other thread may record while it begins and ends.
+  // For tests. While the object exists, samples are recorded in histograms that are separate from
+  // all earlier ones. At first there are none, and no persistent memory. No other thread may record
+  // samples while the object is created or destroyed.
   class ScopedForTesting;
 
   StatisticsRecorder() = delete;
 
-  // Needs an `AtExitManager`, and logging that is initialised.
+  // Must be called after an `AtExitManager` was created and logging was initialised.
   static void Install();
 
-  // Both return what is registered afterwards: the argument, or an earlier one with the same name
-  // or the same boundaries.
+  // Both return the object that is now registered. This is the argument, unless a histogram with
+  // the same name, or an object with the same boundaries, was registered before.
   static HistogramBase* RegisterOrDeleteDuplicate(std::unique_ptr<HistogramBase> histogram);
   static const BucketRanges* RegisterOrDeleteDuplicateRanges(std::unique_ptr<BucketRanges> ranges);
 
-  // Null if there is none.
+  // Returns null if there is no histogram with this name.
   static HistogramBase* FindHistogram(uint64_t name_hash);
-  // In no particular order.
+  // Returns the histograms in no particular order.
   static std::vector<HistogramBase*> GetHistograms(bool include_persistent = true,
                                                    int32_t excluded_flags = 0);
   static size_t GetHistogramCount();
 
-  // Appends the text of the histograms whose name contains `query`, in the order of their names.
+  // Appends the texts of all histograms whose names contain `query`, sorted by name.
   static void WriteGraph(std::string_view query, std::string* output);
 
-  // Without a checker everything is recorded.
+  // If no checker is set, all histograms are recorded.
   static void SetRecordChecker(RecordChecker checker);
   static bool ShouldRecordHistogram(uint32_t name_hash);
 
-  // Null for none.
+  // Sets the only callback, or removes it if `callback` is null.
   static void SetSampleCallback(SampleCallback callback);
-  // The histogram need not exist yet. An observer is removed on its sequence before it goes.
+  // The histogram with this name need not exist yet. An observer must be removed on the sequence on
+  // which it was added, before it is destroyed.
   static void AddObserver(std::string_view name, SampleObserver* observer);
   static void RemoveObserver(std::string_view name, SampleObserver* observer);
 
-  // For histograms, after each sample and without a lock.
+  // Histograms call this after each sample. They must not hold a lock then.
   static void RunCallbacksIfAny(const HistogramBase& histogram, int32_t sample) {
     if (callbacks_are_active_.load(std::memory_order_relaxed)) [[unlikely]]
       FindAndRunHistogramCallbacks(histogram, sample);
@@ -85,7 +89,7 @@ class StatisticsRecorder {
  private:
   struct Registry;
 
-  // Under the lock.
+  // The caller must hold the recorder's lock.
   static Registry& GetRegistry();
   static void FindAndRunHistogramCallbacks(const HistogramBase& histogram, int32_t sample);
 

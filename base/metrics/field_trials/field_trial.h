@@ -13,9 +13,9 @@
 #include "base/core/lock.h"
 #include "base/metrics/storage/persistent_memory_allocator.h"
 
-// A field trial is an experiment: it puts the process into a named group, which may have
-// parameters. None of our programs makes a trial or their list. Everything here may be called on
-// any thread.
+// A field trial is an experiment that puts the process into a named group. The group may have
+// parameters. No program of this project creates a trial or a `FieldTrialList`. All functions are
+// thread-safe.
 namespace base {
 
 using FieldTrialParams = std::map<std::string, std::string>;
@@ -24,7 +24,8 @@ class FieldTrial {
  public:
   struct Options {
     bool is_overridden = false;
-    // So few take part that only some observers may know.
+    // So few users take part in the trial that their group could identify them. Only some observers
+    // may know the group.
     bool is_low_anonymity = false;
   };
 
@@ -35,22 +36,23 @@ class FieldTrial {
     bool is_overridden;
   };
 
-  // Its only group is the default one, which is called "0" if it has no name.
+  // The trial has only one group, the default group. If `default_group_name` is empty, the group is
+  // called "0".
   FieldTrial(std::string_view trial_name, std::string_view default_group_name, Options options);
   FieldTrial(const FieldTrial&) = delete;
   FieldTrial& operator=(const FieldTrial&) = delete;
 
   const std::string& trial_name() const { return trial_name_; }
 
-  // The first time, the list announces the group, if the trial is registered there.
+  // If the trial is registered in the list, the first call notifies the list's observers.
   void ActivateGroup();
-  // Activates it too.
+  // Also activates the group.
   const std::string& GetGroupName();
 
  private:
   friend class FieldTrialList;
 
-  // Under the list's lock.
+  // The caller must hold the list's lock.
   State GetState() const {
     return {&trial_name_, &group_name_, is_reported_, options_.is_overridden};
   }
@@ -59,17 +61,19 @@ class FieldTrial {
   const std::string group_name_;
   const Options options_;
   std::atomic<bool> is_registered_ = false;
-  // Under the list's lock.
+  // The list's lock protects these two.
   bool is_reported_ = false;
   RecordRef record_ = 0;
 };
 
-// A trial as other processes find it in the list's allocator. A pickle follows: the names of trial
-// and group, whether it is overridden, and then each parameter's key and value.
+// The record of a trial in the memory of the list's allocator, where other processes can read it. A
+// pickle follows this struct. It contains the names of the trial and of the group, whether the
+// trial is overridden, and then the key and the value of each parameter.
 struct FieldTrialEntry {
   static constexpr uint32_t kTypeId = 0xABA17E16;
 
-  // `usable_size` is the record's. False if it is malformed; what was read until then stays.
+  // `usable_size` is the size of the record. Returns false if the record is malformed. `params`
+  // then contains the parameters before the error.
   bool GetParams(size_t usable_size, FieldTrialParams* params) const;
 
   std::atomic<uint32_t> activated;
@@ -77,10 +81,10 @@ struct FieldTrialEntry {
   std::atomic<uint64_t> pickle_size;
 };
 
-// The trials of the process. There is at most one list at a time.
+// The list of the process's trials. There is at most one list at a time.
 class FieldTrialList {
  public:
-  // Is told on the thread that activates a trial.
+  // Is notified on the thread that activates a trial.
   class Observer {
    public:
     virtual void OnFieldTrialGroupFinalized(const FieldTrial& trial,
@@ -90,8 +94,9 @@ class FieldTrialList {
     virtual ~Observer() = default;
   };
 
-  // Trials that are activated are written to `allocator`, which may be null or only readable, and
-  // otherwise must have room for them. It outlives the list, as do trials and observers.
+  // Writes a record to `allocator` for each trial that is activated. `allocator` may be null or
+  // read-only; otherwise it must have room for all records. The allocator, the trials and the
+  // observers must outlive the list.
   explicit FieldTrialList(PersistentMemoryAllocator* allocator = nullptr);
   FieldTrialList(const FieldTrialList&) = delete;
   FieldTrialList& operator=(const FieldTrialList&) = delete;
@@ -100,17 +105,19 @@ class FieldTrialList {
   void Register(FieldTrial* trial) { trial->is_registered_ = true; }
   void AddObserver(Observer* observer, bool includes_low_anonymity);
 
-  // Lets other processes read the trial's parameters before it is activated.
+  // Writes the trial's record even though the trial isn't activated yet, so that other processes
+  // can read its parameters.
   void AddToAllocator(FieldTrial* trial);
 
-  // False without a list, and for a trial that has no sound record.
+  // Returns false if there is no list, or if the trial has no valid record.
   static bool GetParamsFromSharedMemory(const FieldTrial& trial, FieldTrialParams* params);
 
  private:
   friend class FieldTrial;
 
   void Announce(FieldTrial& trial);
-  // Under the lock: makes the trial's record, or marks the one it has.
+  // Writes the trial's record. If there already is one, only updates whether the trial is
+  // activated. The caller must hold `lock_`.
   void WriteRecord(FieldTrial& trial);
 
   PersistentMemoryAllocator* const allocator_;
@@ -120,7 +127,7 @@ class FieldTrialList {
   std::vector<Observer*> observers_including_low_anonymity_;
 };
 
-// Knows the parameters of groups.
+// Stores the parameters of groups.
 class FieldTrialParamAssociator {
  public:
   static FieldTrialParamAssociator* GetInstance();
@@ -128,8 +135,9 @@ class FieldTrialParamAssociator {
   void AssociateFieldTrialParams(std::string_view trial_name, std::string_view group_name,
                                  FieldTrialParams params);
 
-  // Those of the trial's group, which is activated; failing that, those in its record. False if
-  // there are none or `trial` is null.
+  // Activates the trial and returns the parameters of its group. If none are stored for the group,
+  // reads them from the trial's record. Returns false if there are no parameters, or if `trial` is
+  // null.
   bool GetFieldTrialParams(FieldTrial* trial, FieldTrialParams* params);
   bool GetFieldTrialParamsWithoutFallback(const std::string& trial_name,
                                           const std::string& group_name, FieldTrialParams* params);

@@ -8,18 +8,20 @@
 #include "base/core/time_delta.h"
 #include "base/feature_list.h"
 
-// Values that a feature's trial may set. Our programs have no trials, so they get the defaults.
-// Each call counts as a question about the feature, and may be made on any thread.
+// Parameters of features. A feature's field trial can set them. The programs of this project have
+// no trials, so they get the default values. Each call activates the feature's trial, as
+// `FeatureList::IsEnabled` does. All functions are thread-safe.
 namespace base {
 
-// Empty unless the feature is on and the group of its trial has the parameter.
+// Returns an empty string unless the feature is enabled and the group of its trial has this
+// parameter.
 std::string GetFieldTrialParamValueByFeature(Feature& feature, std::string_view name);
 
-// A text that isn't a duration like "1m30s" is reported, and counts as none.
+// If the parameter isn't a duration like "1m30s", reports this and returns the default value.
 TimeDelta GetFieldTrialParamByFeatureAsTimeDelta(Feature& feature, std::string_view name,
                                                  TimeDelta default_value);
 
-// Whether callers may read a parameter once and keep it.
+// Returns whether callers may read a parameter once and keep its value.
 bool IsFeatureParamWithCacheEnabled();
 
 template <typename T>
@@ -33,7 +35,7 @@ struct FeatureParam<TimeDelta> {
   mutable std::once_flag first_read = {};
   mutable TimeDelta cached_value = {};
 
-  // What the first call found, as long as that is allowed.
+  // Returns the value that the first call has read, as long as values may be kept.
   TimeDelta Get() const {
     if (!IsFeatureParamWithCacheEnabled()) return GetWithoutCache();
     std::call_once(first_read, [this] { cached_value = GetWithoutCache(); });

@@ -14,17 +14,19 @@
 
 namespace base {
 
-// Continues the CRC-32 `sum`, without the usual inversions before and after.
+// Continues the CRC-32 checksum `sum` with `bytes`. Unlike the usual CRC-32, doesn't invert the
+// checksum at the beginning and at the end.
 uint32_t Crc32(uint32_t sum, std::span<const uint8_t> bytes);
 
-// The boundaries of a histogram's buckets: bucket i has the samples from boundary i to below
-// boundary i + 1. Those of a histogram begin with 0 and end with 2^31 - 1, so that its first and
-// last bucket take what lies outside its limits.
+// The boundaries between a histogram's buckets. Bucket i counts the samples from boundary i to just
+// below boundary i + 1. The first boundary of a histogram is 0 and the last one is 2^31 - 1, so
+// that its first and last buckets count everything that is outside of its limits.
 class BucketRanges {
  public:
-  // This many zeroes, to be set one by one before `ResetChecksum`.
+  // Makes `size` boundaries that are all 0. The caller must set each of them, and then call
+  // `ResetChecksum`.
   explicit BucketRanges(size_t size) : ranges_(size) {}
-  // Empty unless the values aren't negative and strictly increase.
+  // The object has no boundaries if a value is negative, or not greater than the value before it.
   explicit BucketRanges(std::vector<int32_t> values);
 
   // The number of boundaries.
@@ -48,7 +50,7 @@ class BucketRanges {
     return checksum_ == other.checksum_ && ranges_ == other.ranges_;
   }
 
-  // The record that holds a persistent copy, or 0. From any thread.
+  // The record in persistent memory with a copy of these boundaries, or 0. Thread-safe.
   uint32_t persistent_reference() const { return persistent_reference_; }
   void set_persistent_reference(uint32_t ref) const { persistent_reference_ = ref; }
 
@@ -60,13 +62,14 @@ class BucketRanges {
   mutable std::atomic<uint32_t> persistent_reference_ = 0;
 };
 
-// Keeps one of each set of boundaries, for all histograms that have it. Not thread-safe.
+// Makes histograms with the same boundaries share one `BucketRanges` object. Not thread-safe.
 class RangesManager {
  public:
-  // Takes `ranges` over unless it has equal ones, and returns those that it has now.
+  // Returns the object that has the same boundaries as `ranges`. If there is none yet, stores and
+  // returns `ranges`.
   const BucketRanges* GetOrRegisterCanonicalRanges(std::unique_ptr<BucketRanges>& ranges);
   std::vector<const BucketRanges*> GetBucketRanges() const;
-  // Deletes them all.
+  // Deletes all objects.
   void ReleaseBucketRanges() { by_checksum_.clear(); }
 
  private:

@@ -141,7 +141,8 @@ std::string HistogramSamples::GetAsciiBody() const {
   for (const auto bucket = Iterator(); !bucket->Done(); bucket->Next()) {
     bucket->Get(&min, &max, &count);
     WriteAsciiLabel(min, column_width, &body);
-    // A count that has grown since it was measured gets no longer bar.
+    // The count may have grown since `largest_count` was found. The bar doesn't become longer than
+    // a line nevertheless.
     WriteAsciiBucketGraph(std::min(count, largest_count) * scale, kLineLength, &body);
     WriteAsciiBucketValue(count, scaled_total, &body);
     body += '\n';

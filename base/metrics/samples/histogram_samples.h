@@ -15,22 +15,24 @@ namespace base {
 
 class PickleIterator;
 
-// Walks the buckets of a container that aren't empty, in ascending order. The container must
-// outlive it.
+// Goes through the buckets of a container that aren't empty, in ascending order. The container must
+// outlive the iterator.
 class SampleCountIterator {
  public:
   virtual ~SampleCountIterator() = default;
 
   virtual bool Done() const = 0;
 
-  // These only while not done. The bucket has the samples from `min` to below `max`.
+  // Both may be called only while `Done` returns false. The bucket counts the samples from `min` to
+  // just below `max`.
   virtual void Next() = 0;
   virtual void Get(int32_t* min, int64_t* max, int32_t* count) = 0;
-  // False if the container doesn't number its buckets.
+  // Returns false if the buckets of this container have no indexes.
   virtual bool GetBucketIndex(size_t* index) const { return false; }
 };
 
-// The iterator of a container that has one bucket in use, or with a count of 0 none.
+// The iterator of a container in which only one bucket has samples. If `count` is 0, no bucket has
+// any.
 class SingleSampleIterator final : public SampleCountIterator {
  public:
   static constexpr size_t kUnknownBucket = SIZE_MAX;
@@ -51,8 +53,9 @@ class SingleSampleIterator final : public SampleCountIterator {
   size_t bucket_ = kUnknownBucket;
 };
 
-// One bucket and its count in one word. Many histograms never see a second bucket, and so need no
-// counters. Once they do, the word is disabled for good.
+// Stores the index and the count of one bucket in a single 32-bit word. Many histograms only ever
+// get samples for one bucket, and so need no memory for other counters. When samples for a second
+// bucket arrive, the word is disabled for ever, and the container uses a counter for each bucket.
 class AtomicSingleSample {
  public:
   struct Sample {
@@ -60,15 +63,16 @@ class AtomicSingleSample {
     uint16_t count = 0;
   };
 
-  // A disabled word counts as empty.
+  // Returns a count of 0 if the word is disabled.
   Sample Load() const;
-  // Both return what the word held, and leave it empty or disabled.
+  // Both return what the word contains. `Extract` then empties the word, and `ExtractAndDisable`
+  // disables it.
   Sample Extract();
   Sample ExtractAndDisable();
   bool IsDisabled() const { return word_ == kDisabled; }
 
-  // False, without any change, if the word is disabled, is used for another bucket, or can't hold
-  // the result. `count` may be negative.
+  // Adds `count`, which may be negative, to the count of `bucket`. Changes nothing and returns
+  // false if the word is disabled, is used for another bucket, or can't hold the new count.
   [[nodiscard]] bool Accumulate(size_t bucket, int32_t count);
 
  private:
@@ -79,16 +83,16 @@ class AtomicSingleSample {
   std::atomic<uint32_t> word_ = 0;
 };
 
-// What all containers of samples share. Counts and sums that overflow wrap around.
+// The base class of all containers of samples. If a count or a sum overflows, it wraps around.
 class HistogramSamples {
  public:
-  // Part of the files' format. The fields change one after the other, so a reader may find them a
-  // few samples apart.
+  // Files contain this struct, so its layout must not change. The fields change one after the
+  // other. So while samples are being recorded, the fields may be a few samples apart.
   struct Metadata {
     // The hash of the histogram's name.
     std::atomic<uint64_t> id = 0;
     std::atomic<int64_t> sum = 0;
-    // What the buckets should add up to.
+    // The number of samples. If nothing is corrupt, the counts of all buckets add up to it.
     std::atomic<int32_t> redundant_count = 0;
     AtomicSingleSample single_sample;
   };
@@ -100,39 +104,43 @@ class HistogramSamples {
   virtual ~HistogramSamples() = default;
 
   virtual void Accumulate(int32_t value, int32_t count) = 0;
-  // The count of the bucket that `value` belongs to.
+  // Returns the count of the bucket to which `value` belongs.
   virtual int32_t GetCount(int32_t value) const = 0;
   virtual int32_t TotalCount() const = 0;
   virtual std::unique_ptr<SampleCountIterator> Iterator() const = 0;
-  // Empties each bucket as it is read.
+  // Returns an iterator that empties each bucket when `Get` has read it.
   virtual std::unique_ptr<SampleCountIterator> ExtractingIterator() = 0;
-  // A quick test that may miss. Asking a persistent container ends the process.
+  // A quick test, which may return false for an empty container. Must not be called if the samples
+  // are in persistent memory: this terminates the process.
   virtual bool IsDefinitelyEmpty() const { return sum() == 0 && redundant_count() == 0; }
 
-  // These are false at the first bucket that this container doesn't have. The buckets before it,
-  // the sum and the redundant count are changed all the same.
+  // Both return false at the first bucket that this container doesn't have. The buckets before that
+  // one, the sum and the redundant count have changed nevertheless.
   bool Add(const HistogramSamples& other);
   bool Subtract(const HistogramSamples& other);
-  // Moves the samples here. What is recorded meanwhile is moved or stays, and is never lost.
+  // Moves the samples of `other` to this container. If samples are recorded in `other` at the same
+  // time, each of them is moved or stays, but none is lost.
   bool Extract(HistogramSamples& other);
-  // Reads the sum (64 bits) and the redundant count, and then each bucket's minimum, maximum (64
-  // bits) and count for as long as the pickle has them.
+  // Adds the samples of a pickle. It contains the sum (64 bits) and the redundant count, and then
+  // the minimum, the maximum (64 bits) and the count of each bucket.
   bool AddFromPickle(PickleIterator* pickle);
 
   uint64_t id() const { return meta_->id.load(std::memory_order_relaxed); }
   int64_t sum() const { return meta_->sum.load(std::memory_order_relaxed); }
   int32_t redundant_count() const { return meta_->redundant_count.load(std::memory_order_relaxed); }
 
-  // The samples as text: "name", a "header" line, and a "body" with a bar for each bucket.
+  // Returns the samples as text: the "name", a "header" line, and a "body" with a bar for each
+  // bucket.
   Value::Dict ToGraphDictImpl(std::string_view name, int32_t flags) const;
 
  protected:
   static constexpr int32_t kLineLength = 72;
 
-  // Without `meta` the container has its own. Metadata that has an id keeps it and isn't written.
+  // If `meta` is null, the container has metadata of its own. If `meta` already has an id, this id
+  // stays and `id` is ignored.
   explicit HistogramSamples(uint64_t id, Metadata* meta = nullptr);
 
-  // Changes the buckets only.
+  // Changes only the buckets, not the sum and the redundant count.
   virtual bool AddSubtractImpl(SampleCountIterator* iterator, Operator op) = 0;
   static int32_t Signed(int32_t count, Operator op) {
     return op == ADD ? count : static_cast<int32_t>(-int64_t{count});
@@ -142,19 +150,20 @@ class HistogramSamples {
     meta_->sum.fetch_add(sum, std::memory_order_relaxed);
     meta_->redundant_count.fetch_add(count, std::memory_order_relaxed);
   }
-  // False, without any change, if the single sample can't take it.
+  // Changes nothing and returns false if the single sample can't store these samples.
   bool AccumulateSingleSample(int32_t value, int32_t count, size_t bucket);
   AtomicSingleSample& single_sample() const { return meta_->single_sample; }
 
   virtual std::string GetAsciiHeader(std::string_view name, int32_t flags) const;
   virtual std::string GetAsciiBody() const;
 
-  // The pieces of the text. `details` stand between the header's count and its flags.
+  // These write the parts of the text. In the header, `details` stand between the count and the
+  // flags.
   std::string ComposeAsciiHeader(std::string_view name, std::string_view details,
                                  int32_t flags) const;
   static std::string GetSimpleAsciiBucketRange(int32_t sample);
   static void WriteAsciiLabel(int32_t sample, size_t column_width, std::string* output);
-  // What makes the longest bar fit a line.
+  // Returns the factor that shortens all bars so that the longest one fits into a line.
   static double ScaleFor(int32_t largest_count);
   static void WriteAsciiBucketGraph(double scaled_count, int line_length, std::string* output);
   static void WriteAsciiBucketValue(int32_t count, double scaled_total, std::string* output);
@@ -166,7 +175,7 @@ class HistogramSamples {
 
 static_assert(sizeof(HistogramSamples::Metadata) == 24);
 
-// Takes everything and keeps nothing.
+// Discards all samples.
 class DummySampleVector final : public HistogramSamples {
  public:
   DummySampleVector() : HistogramSamples(0) {}

@@ -15,7 +15,8 @@ struct SampleRecord {
 };
 static_assert(sizeof(SampleRecord) == 16);
 
-// Whoever has taken the lock reads a few records, for the sake of the next one.
+// `GetNextRecords` reads at least this many records while it holds the lock. Later calls for other
+// maps then find their records already sorted.
 constexpr size_t kMinRecordsToLoad = 10;
 
 }  // namespace

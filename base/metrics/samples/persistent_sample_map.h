@@ -11,8 +11,9 @@
 
 namespace base {
 
-// Sorts the sample records of a segment by the map that they belong to, so that the segment is
-// walked once for all maps. From any thread.
+// Finds the records in persistent memory that hold the counters of sparse histograms. Sorts them by
+// the `PersistentSampleMap` to which they belong, so that the memory is searched only once for all
+// of these maps. Thread-safe.
 class PersistentSparseHistogramDataManager {
  public:
   explicit PersistentSparseHistogramDataManager(PersistentMemoryAllocator* allocator)
@@ -32,7 +33,7 @@ class PersistentSparseHistogramDataManager {
   std::map<uint64_t, std::vector<Entry>> found_by_id_;
 };
 
-// The sample records of one map. Used by one thread at a time.
+// The records with the counters of one map. Not thread-safe.
 class PersistentSampleMapRecords {
  public:
   using Entry = PersistentSparseHistogramDataManager::Entry;
@@ -41,12 +42,12 @@ class PersistentSampleMapRecords {
   PersistentSampleMapRecords(PersistentSparseHistogramDataManager* manager, uint64_t id)
       : manager_(*manager), id_(id) {}
 
-  // Some records that weren't handed out yet, and none behind the first for `until`. Empty when
-  // there are no more.
+  // Returns some of the records that it hasn't returned before, or none if there are no more. If it
+  // finds the record for the value `until`, it returns this one as the last.
   std::vector<Entry> GetNextRecords(std::optional<int32_t> until);
-  // An iterable record with a count of 0, or 0 if the segment is full or corrupt.
+  // Creates an iterable record with a count of 0. Returns 0 if the memory is full or corrupt.
   RecordRef CreateNew(int32_t value);
-  // Null if the record can't be read.
+  // Returns null if the record isn't valid.
   SampleMap::Counter* GetCounter(RecordRef ref) const;
 
  private:
@@ -55,8 +56,9 @@ class PersistentSampleMapRecords {
   size_t seen_ = 0;
 };
 
-// A map whose counters are records of a persistent segment, shared with all maps of the same id in
-// any process. Values for which the segment has no room are counted on the heap.
+// A map whose counters are records in persistent memory. All maps with the same id share these
+// records, even if they are in different processes. If the memory has no room for the counter of a
+// value, the counter is on the heap.
 class PersistentSampleMap final : public SampleMap {
  public:
   PersistentSampleMap(uint64_t id, PersistentSampleMapRecords records, Metadata* meta)

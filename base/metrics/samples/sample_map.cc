@@ -89,7 +89,8 @@ SampleMap::Counter* SampleMap::FindCounter(int32_t value) const {
 
 SampleMap::Counter& SampleMap::FindOrCreateCounter(int32_t value) {
   if (Counter* const counter = FindCounter(value)) return *counter;
-  // Others may create one for the value too. Everybody uses the one that is imported first.
+  // Other processes may create a counter for the same value at the same time. All processes use the
+  // one that `ImportCounters` finds first.
   CreateCounter(value);
   if (Counter* const counter = FindCounter(value)) return *counter;
   return *(counters_[value] = &heap_counters_.emplace_front(0));

@@ -11,7 +11,7 @@
 
 namespace base {
 
-// A counter for each value that was recorded. Used by one thread at a time.
+// Has a counter for each value that was recorded. Not thread-safe.
 class SampleMap : public HistogramSamples {
  public:
   using Counter = std::atomic<int32_t>;
@@ -29,9 +29,11 @@ class SampleMap : public HistogramSamples {
  protected:
   SampleMap(uint64_t id, Metadata* meta) : HistogramSamples(id, meta) {}
 
-  // For counters that are kept elsewhere: adds those that are new, all or up to that of `until`.
+  // Adds counters to `counters` that a subclass keeps somewhere else, if they are new there. Adds
+  // all of them, or stops after the one for the value `until`.
   virtual void ImportCounters(Counters& counters, std::optional<int32_t> until) const {}
-  // Tries to make one there, for the next import. Failing that it is made on the heap.
+  // Tries to create a counter where the subclass keeps them, so that the next `ImportCounters`
+  // finds it. If this fails, the counter is created on the heap.
   virtual void CreateCounter(int32_t value) {}
 
  private:

@@ -16,7 +16,7 @@ namespace {
 using Counter = SampleVectorBase::Counter;
 constexpr auto kRelaxed = std::memory_order_relaxed;
 
-// Mounting is so rare that all vectors share one.
+// Counters are mounted so rarely that all vectors can share this lock.
 constinit Lock g_mounting_lock;
 
 class SampleVectorIterator final : public SampleCountIterator {
@@ -81,7 +81,8 @@ SampleVectorBase::SampleVectorBase(uint64_t id, const BucketRanges* ranges, Meta
 size_t SampleVectorBase::FindBucketIndex(int32_t value) const {
   CHECK(value >= boundaries_.front() && value < boundaries_.back());
   if (has_unit_buckets_) return std::min(static_cast<size_t>(value), counts_size() - 1);
-  // Without a branch on the value, which no processor could predict.
+  // This binary search has no branch that depends on `value`, since the processor couldn't predict
+  // it.
   size_t first = 0;
   for (size_t candidates = counts_size(); candidates > 1;) {
     const size_t half = candidates / 2;
@@ -248,7 +249,7 @@ PersistentSampleVector::PersistentSampleVector(std::string_view name, uint64_t i
                                                const DelayedPersistentAllocation& counts)
     : SampleVectorBase(id, ranges, meta), persistent_counts_(counts) {
   if (!single_sample().IsDisabled()) return;
-  // Somebody has mounted counters before.
+  // The single sample is disabled, so another vector has already mounted counters for this memory.
   enum Result { kMounted, kNothingToMount, kFailed };
   const RecordRef ref = counts.reference();
   const Result result = !ref ? kNothingToMount : MountExistingCountsStorage() ? kMounted : kFailed;
@@ -263,8 +264,9 @@ PersistentSampleVector::PersistentSampleVector(std::string_view name, uint64_t i
 Counter* PersistentSampleVector::MountExistingCountsStorage() const {
   if (is_mounted() || !persistent_counts_.reference()) return mounted_counts();
   Counter* const counts = GetPersistentCounts();
-  // The record may have been made for the vector that has its other half. As long as the single
-  // sample is in use, nothing may be recorded past it: readers would see only one of the two.
+  // The record holds the counters of the unlogged and of the logged samples, and may have been
+  // allocated for the other ones. As long as this vector's single sample is in use, the counters
+  // must not be mounted. Otherwise samples would be in both places, and readers look only at one.
   return counts && single_sample().IsDisabled() ? Mount(counts) : counts;
 }
 

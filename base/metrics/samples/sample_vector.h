@@ -13,11 +13,12 @@
 
 namespace base {
 
-// A counter for each bucket of some ranges. As long as the single sample suffices there are no
-// counters; then they are mounted, once, and the single sample moves into them.
+// Has a counter for each bucket. As long as an `AtomicSingleSample` is enough, no memory is used
+// for these counters. When they are needed, they are "mounted": their memory is allocated, or found
+// if another process has already allocated it. The single sample is then moved to the counters.
 //
-// Any number of threads may record and read at once. Only the mounting takes a lock. A value that
-// is recorded or asked for must lie within the ranges.
+// Any number of threads may record and read samples at the same time. Only mounting takes a lock.
+// Values that are recorded or looked up must lie between the first and the last boundary.
 class SampleVectorBase : public HistogramSamples {
  public:
   using Counter = std::atomic<int32_t>;
@@ -36,13 +37,15 @@ class SampleVectorBase : public HistogramSamples {
   // `ranges` must outlive the vector.
   SampleVectorBase(uint64_t id, const BucketRanges* ranges, Metadata* meta);
 
-  // The counters if somebody has made them already, otherwise null.
+  // Returns the counters if they already exist, and null otherwise.
   virtual Counter* MountExistingCountsStorage() const { return mounted_counts(); }
-  // Called once, under the lock. These are on the heap.
+  // Allocates the counters. Is called only once, while the mounting lock is held. This
+  // implementation allocates them on the heap.
   virtual Counter* CreateCountsStorageWhileLocked();
 
   Counter* mounted_counts() const { return counts_.load(std::memory_order_acquire); }
-  // Returns the counters that are mounted now: `counts`, unless others came first.
+  // Mounts `counts`, unless other counters were mounted before. Returns the counters that are
+  // mounted now.
   Counter* Mount(Counter* counts) const;
 
   size_t counts_size() const { return boundaries_.size() - 1; }
@@ -50,24 +53,26 @@ class SampleVectorBase : public HistogramSamples {
 
  private:
   bool AddSubtractImpl(SampleCountIterator* iterator, Operator op) final;
-  // The index and the count of the iterator's bucket, if this vector has such a one.
+  // Returns the index and the count of the iterator's bucket, or std::nullopt if this vector has no
+  // such bucket.
   std::optional<std::pair<size_t, int32_t>> ReadBucket(SampleCountIterator& iterator) const;
 
   Counter* MountCountsStorageAndMoveSingleSample();
-  // For counters that were mounted while this thread wrote the single sample.
+  // Must be called after the single sample was changed. Another thread may have mounted the
+  // counters at the same time, and then nobody would read the single sample any more.
   void MoveSingleSampleIfMounted();
   std::unique_ptr<SampleCountIterator> IteratorFor(AtomicSingleSample::Sample single,
                                                    bool extracts) const;
 
   const BucketRanges& ranges_;
   const std::span<const int32_t> boundaries_;
-  // Whether all buckets but the last hold one value each, which is their index.
+  // Whether every bucket except the last one counts only one value, which is equal to its index.
   const bool has_unit_buckets_;
   mutable std::atomic<Counter*> counts_ = nullptr;
   std::unique_ptr<Counter[]> heap_counts_;
 };
 
-// Lives on the heap. Its text also shows the mean and the empty buckets.
+// Keeps the samples on the heap. The text also shows the mean and the empty buckets.
 class SampleVector final : public SampleVectorBase {
  public:
   SampleVector(uint64_t id, const BucketRanges* ranges) : SampleVectorBase(id, ranges, nullptr) {}
@@ -79,11 +84,11 @@ class SampleVector final : public SampleVectorBase {
   std::string GetAsciiBody() const override;
 };
 
-// Lives in a persistent segment, where other processes may record too. If the segment has no room
-// for the counters, they are on the heap.
+// Keeps the samples in persistent memory, where other processes may record samples, too. If the
+// memory has no room for the counters, they are on the heap.
 class PersistentSampleVector final : public SampleVectorBase {
  public:
-  // `counts` yields at least a counter for each bucket. `name` is for reports.
+  // `counts` must have room for a counter for each bucket. `name` is only used in reports.
   PersistentSampleVector(std::string_view name, uint64_t id, const BucketRanges* ranges,
                          Metadata* meta, const DelayedPersistentAllocation& counts);
 

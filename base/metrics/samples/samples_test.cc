@@ -108,7 +108,7 @@ TEST(SampleVectorTest, TakesOnlyItsOwnBucketsFromAPickle) {
     pickle.WriteInt(min);
     pickle.WriteInt64(max);
     pickle.WriteInt(4);
-    pickle.WriteInt(5);  // A bucket that was cut off.
+    pickle.WriteInt(5);  // The beginning of another bucket, whose rest is missing.
     PickleIterator reader(pickle.bytes());
     SampleVector vector(1, &ranges);
     EXPECT_EQ(vector.AddFromPickle(&reader), fits) << min;

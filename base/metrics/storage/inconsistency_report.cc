@@ -10,12 +10,12 @@
 namespace base {
 namespace {
 
-// Only one thread at a time may set a crash key.
+// Only one thread at a time may set crash keys.
 constinit Lock g_keys_lock;
 constinit thread_local bool t_reporting = false;
 constinit thread_local std::vector<InconsistencyReport>* t_deferred = nullptr;
 
-// Under the lock.
+// The caller must hold `g_keys_lock`.
 CrashKeyString* FindOrAllocate(const InconsistencyReport::Key& key) {
   static auto& keys = *new std::map<std::string_view, CrashKeyString*>;
   CrashKeyString*& found = keys[key.name];

@@ -7,31 +7,32 @@
 #include "base/core/location.h"
 #include "base/diagnostics/crash_key.h"
 
-// Metrics never fail visibly. What shouldn't have happened becomes a crash report of the running
-// process, and the caller carries on.
+// Reports inconsistent data in the metrics. This must not disturb the program. So a crash report of
+// the running process is written, and the caller carries on.
 namespace base {
 
 struct InconsistencyReport {
   struct Key {
-    const char* name;  // A literal.
+    const char* name;  // Must be a string literal.
     std::string value;
     CrashKeySize size = CrashKeySize::k32;
   };
 
-  // Each location is reported once a day at most.
+  // At most one report a day is written for each location.
   Location location;
-  // Set for this report only.
+  // The crash keys of this report. They are cleared after it was written.
   std::vector<Key> keys;
-  // If not empty, the report is that of a failed check, with this text in the log.
+  // If this isn't empty, the report is written as that of a failed check, and the text is logged.
   std::string not_reached_text;
 };
 
-// From any thread. Taking a report records a sample; what goes wrong with that one isn't reported
-// in turn.
+// Writes a report. Thread-safe. Writing a report also records a sample. Inconsistencies that are
+// found while this is done are not reported.
 void ReportInconsistency(InconsistencyReport report);
 
-// Holds this thread's reports back until the outermost such scope ends. Stands around the locks
-// that recording a sample may need, which a report would otherwise wait for.
+// Delays the reports of this thread until the outermost object of this class is destroyed. Code
+// that takes a lock which is also needed to record a sample creates this object first. Otherwise a
+// report could wait for the lock that its own thread holds: a deadlock.
 class [[nodiscard]] ScopedDeferredReports {
  public:
   ScopedDeferredReports();

@@ -16,12 +16,14 @@
 
 namespace base {
 
-// All fields are atomic: others may write any of them at any time.
+// All fields are atomic, since other processes may write to them at any time.
 struct PersistentMemoryAllocator::BlockHeader {
-  std::atomic<uint32_t> size;  // With this header.
+  std::atomic<uint32_t> size;  // Includes this header.
   std::atomic<uint32_t> cookie;
   std::atomic<uint32_t> type_id;
-  std::atomic<RecordRef> next;  // 0 unless iterable. The last record points to the queue's head.
+  // The next iterable record, or 0 if this record isn't iterable. The last one refers to the head
+  // of the queue.
+  std::atomic<RecordRef> next;
 
   bool IsZero() const { return size == 0 && cookie == 0 && type_id == 0 && next == 0; }
 };
@@ -75,7 +77,8 @@ bool IsMemoryAcceptable(std::span<const uint8_t> memory, size_t page_size, bool 
          IsSizeAcceptable(memory.size(), page_size ? page_size : memory.size(), read_only);
 }
 
-// A file that can't provide a page shall fail here, and not wherever the record is used.
+// Writes to every page of a new record. If the file can't provide a page, for example because the
+// disk is full, the process fails here and not in the code that uses the record.
 void TouchPages(uint8_t* start, uint8_t* end) {
   const size_t page_size = GetPageSize();
   const size_t size = static_cast<size_t>(end - start);
@@ -99,7 +102,8 @@ PersistentMemoryAllocator::RecordIterator::RecordIterator(
 RecordRef PersistentMemoryAllocator::RecordIterator::GetNextOfType(uint32_t type_id,
                                                                    size_t* usable_size) {
   for (;;) {
-    // Read first, so that it counts no record that lies behind the free pointer read below.
+    // The counter must be read before the free pointer below. Otherwise it could include records
+    // that were allocated after the free pointer was read, and would seem too high.
     const uint32_t count = record_count_;
     RecordRef last = last_record_;
     const BlockHeader* const last_block = allocator_->GetQueueEntry(last);
@@ -231,13 +235,13 @@ RecordRef PersistentMemoryAllocator::Reserve(uint32_t& size, size_t requested, u
       return 0;
     }
     if (size > left_in_page) {
-      // First, since the report may allocate here as well.
+      // This has to come before the report, which may also allocate a record in this segment.
       WastePageTail(start, left_in_page);
       DumpWithoutCrashing(start, type_id, requested, /*read_header=*/false,
                           {{"PMA-DBG-file_name", file_name_, CrashKeySize::k256}});
       continue;
     }
-    // The segment is made of whole pages, so this stays inside.
+    // The segment consists of whole pages, so the block ends within the segment.
     const uint32_t taken = left_in_page - size < kMinBlockSize ? left_in_page : size;
     if (header().freeptr.compare_exchange_strong(start, start + taken)) {
       size = taken;
@@ -270,14 +274,16 @@ void PersistentMemoryAllocator::MakeIterable(RecordRef ref) {
   RecordRef not_queued = 0;
   if (!block || !block->next.compare_exchange_strong(not_queued, kReferenceQueue)) return;
 
-  // Each failed attempt gets one record further, so more attempts than records mean a circle.
+  // Each failed attempt gets one record further in the queue. If there are more attempts than
+  // records, the queue is a circle.
   for (uint32_t attempt = 0; attempt <= size_ / kMinBlockSize; ++attempt) {
     RecordRef tail = header().tailptr;
     BlockHeader* const tail_block = GetQueueEntry(tail);
     if (!tail_block) break;
     RecordRef next = kReferenceQueue;
     const bool is_appended = tail_block->next.compare_exchange_strong(next, ref);
-    // Everybody moves the tail on: whoever appended the last record may have been killed.
+    // Moves the tail on even if another process has appended the last record, since that process
+    // may have been killed before it could do so.
     header().tailptr.compare_exchange_strong(tail, is_appended ? ref : next);
     if (is_appended) return;
   }
@@ -423,7 +429,8 @@ std::span<uint8_t> DelayedPersistentAllocation::Get() const {
 
 void DelayedPersistentAllocation::ReportUnusable(RecordRef ref, bool was_found,
                                                  bool has_raced) const {
-  // If a block's header was written over the slot, its neighbours tell which.
+  // The slot contains the cookie of a block header if such a header was written over it. The
+  // neighbouring values then show which block this is.
   const auto neighbour = [&](int distance) -> std::string {
     return ref == kBlockCookieAllocated ? NumberToString(slot_[distance].load()) : "N/A";
   };

@@ -17,39 +17,43 @@ namespace base {
 class HistogramBase;
 class MemoryMappedFile;
 
-// Where a record's header lies in its segment; 0 for none.
+// The position of a record's header in its segment. 0 stands for no record.
 using RecordRef = uint32_t;
 
-// Hands out typed records from one segment of memory that outlives the process, and in which all
-// bookkeeping lies. Records are never freed, only given another type. Those that were made
-// iterable can be found again, in that order, by whoever maps the segment.
+// Allocates records in a segment, which is a block of persistent memory that also contains all
+// bookkeeping. It is usually a mapped file, and so outlives the process. Each record has a type.
+// Records are never freed, but their type can change.
 //
-// Any number of threads and processes may use a segment at once; there are no locks. Nothing in it
-// is trusted: every reference is checked, and a segment that contradicts itself is marked corrupt
-// for good, after which every allocation and look-up fails. The content of records is for their
-// readers to distrust.
+// A process fills a record and then makes it iterable. From then on, every process that maps the
+// segment can find the record with a `RecordIterator`.
+//
+// Any number of threads and processes may use a segment at the same time, without locks. The
+// content of a segment isn't trusted: every reference is checked. A segment that contradicts itself
+// is marked as corrupt for ever, and all further allocations and look-ups fail. Code that reads a
+// record must check the record's data itself.
 class PersistentMemoryAllocator {
  public:
   enum class AccessMode : uint32_t {
     kReadOnly,
-    kReadWrite,          // Initialises a segment of zeroes.
-    kReadWriteExisting,  // Takes a segment that isn't initialised for corrupt.
+    kReadWrite,          // Initialises a segment that is full of zeros.
+    kReadWriteExisting,  // Treats a segment that isn't initialised as corrupt.
   };
 
   static constexpr size_t kAllocAlignment = 8;
   static constexpr size_t kSegmentMinSize = 64;
   static constexpr size_t kSegmentMaxSize = 1 << 30;
-  // For look-ups that accept every type or size.
+  // Look-ups with these values accept every type or size.
   static constexpr uint32_t kTypeIdAny = 0;
   static constexpr size_t kSizeAny = 1;
 
-  // Walks the iterable records. Threads may share one: each record is handed out once. When it has
-  // reached the end, it still finds the records that come later.
+  // Goes through the iterable records, in the order in which they became iterable. Several threads
+  // may share an iterator, and each record is then returned to only one of them. After an iterator
+  // has reached the end, it still finds records that become iterable later.
   class RecordIterator {
    public:
     explicit RecordIterator(const PersistentMemoryAllocator* allocator);
 
-    // 0 when there is no further record of that type.
+    // Returns 0 if there is no further record of this type.
     RecordRef GetNextOfType(uint32_t type_id, size_t* usable_size = nullptr);
 
    private:
@@ -58,53 +62,62 @@ class PersistentMemoryAllocator {
     std::atomic<uint32_t> record_count_ = 0;
   };
 
-  // `segment` must outlive the allocator, be aligned, and have a size within the limits above that
-  // is, unless it is only read, a multiple of the alignment and of `page_size`. No record crosses a
-  // multiple of `page_size`; 0 makes the whole segment one page. `id` and `name` are stored in a
-  // new segment. Only one caller at a time may find a segment new.
+  // `segment` must be aligned and must outlive the allocator. Its size must be within the limits
+  // above. Unless the segment is only read, the size must also be a multiple of the alignment and
+  // of `page_size`.
+  //
+  // No record crosses a multiple of `page_size`. If `page_size` is 0, the whole segment is one
+  // page. `id` and `name` are stored in a segment that this constructor initialises. Two callers
+  // must not initialise the same segment at the same time.
   PersistentMemoryAllocator(std::span<uint8_t> segment, size_t page_size, uint64_t id,
                             std::string_view name, AccessMode mode);
   PersistentMemoryAllocator(const PersistentMemoryAllocator&) = delete;
   PersistentMemoryAllocator& operator=(const PersistentMemoryAllocator&) = delete;
   virtual ~PersistentMemoryAllocator() = default;
 
-  // A record of at least `size` zeroes, or 0. A size of 0 or of more than a page is also reported.
+  // Allocates a record of at least `size` zero bytes. Returns 0 if this fails. A size that is 0 or
+  // too large for a page is also reported.
   RecordRef Allocate(size_t size, uint32_t type_id, size_t* usable_size = nullptr);
 
-  // The record's data if it has that type and at least that size, otherwise null.
+  // Returns the data of the record, or null if the record has another type or is smaller than
+  // `size`.
   void* GetBlockData(RecordRef ref, uint32_t type_id, size_t size,
                      size_t* usable_size = nullptr) const;
   template <typename T>
   T* GetAsObject(RecordRef ref, size_t* usable_size = nullptr) const {
     return static_cast<T*>(GetBlockData(ref, T::kTypeId, sizeof(T), usable_size));
   }
-  // The record of that type whose data starts at `data`, or 0.
+  // Returns the record of this type whose data begins at `data`, or 0 if there is none.
   RecordRef GetAsReference(const void* data, uint32_t type_id) const;
 
-  // Lets iterators find the record, with all that was written to it before. Counts only once.
+  // Makes a record iterable. Processes that find the record also see everything that was written to
+  // it before this call. A second call for the same record has no effect.
   void MakeIterable(RecordRef ref);
-  // Whether the record had the type `from`. Its data stays.
+  // Changes the type of a record, and keeps its data. Returns false if the type wasn't `from`.
   bool ChangeType(RecordRef ref, uint32_t to, uint32_t from);
 
-  // Whether some record didn't fit. Smaller ones still may.
+  // Returns whether there was no room for some record. There may still be room for smaller ones.
   bool IsFull() const;
   bool IsCorrupt() const;
-  // `allow_write` lets the segment's other users know as well.
+  // Marks the segment as corrupt for this process and, if `allow_write` is true, also for all
+  // others.
   void SetCorrupt(bool allow_write = true) const;
   bool IsReadOnly() const { return mode_ == AccessMode::kReadOnly; }
 
-  // Empty if the segment has none.
+  // Returns an empty string if the segment has no name.
   std::string_view Name() const;
 
-  // Takes a crash report that describes the segment and, if `read_header`, the record.
+  // Writes a crash report that describes the segment and, if `read_header` is true, the record.
   void DumpWithoutCrashing(RecordRef ref, uint32_t expected_type, size_t expected_size,
                            bool read_header,
                            std::vector<InconsistencyReport::Key> further_keys = {}) const;
 
-  // Has the first `length` bytes written to where they are kept, and waits for that if `sync`.
+  // If the segment is a file, writes its first `length` bytes to the disk. If `sync` is true, waits
+  // until this is done.
   virtual void FlushPartial(size_t length, bool sync) {}
 
-  // Both are set before other threads use the allocator. The file's name is for crash reports.
+  // Both must be set before other threads use the allocator. The name of the file is only used in
+  // crash reports.
   void set_file_name(std::string name) { file_name_ = std::move(name); }
   void set_usage_histogram(HistogramBase* histogram) { usage_histogram_ = histogram; }
   HistogramBase* usage_histogram() const { return usage_histogram_; }
@@ -117,8 +130,9 @@ class PersistentMemoryAllocator {
   void Initialize(uint64_t id, std::string_view name);
   bool LooksUnused() const;
 
-  // Moves the free pointer behind a new block of `size` bytes, which may grow by what its page
-  // couldn't use otherwise. `requested` and `type_id` are for reports.
+  // Reserves a block of `size` bytes by moving the free pointer behind it. If the rest of the page
+  // would be too small for another block, the block gets this rest, too, and `size` becomes larger.
+  // `requested` and `type_id` are only used in reports.
   RecordRef Reserve(uint32_t& size, size_t requested, uint32_t type_id);
   void WastePageTail(uint32_t start, uint32_t size);
 
@@ -126,7 +140,8 @@ class PersistentMemoryAllocator {
   BlockHeader& BlockAt(RecordRef ref) const;
   BlockHeader* GetBlock(RecordRef ref, uint32_t type_id, size_t size,
                         size_t* usable_size = nullptr) const;
-  // The same for any record, and for the head of the queue.
+  // Like `GetBlock`, but accepts records of all types, and also the head of the queue of iterable
+  // records.
   BlockHeader* GetQueueEntry(RecordRef ref) const;
 
   uint8_t* const base_;
@@ -143,7 +158,8 @@ class FilePersistentMemoryAllocator final : public PersistentMemoryAllocator {
  public:
   static bool IsFileAcceptable(const MemoryMappedFile& file, bool read_only);
 
-  // `file` must be acceptable. Its first `max_size` bytes are used, or all of it for 0.
+  // `IsFileAcceptable` must be true for `file`. The segment consists of the first `max_size` bytes
+  // of the file, or of the whole file if `max_size` is 0.
   FilePersistentMemoryAllocator(std::unique_ptr<MemoryMappedFile> file, size_t max_size,
                                 uint64_t id, std::string_view name, AccessMode mode);
   ~FilePersistentMemoryAllocator() override;
@@ -154,18 +170,19 @@ class FilePersistentMemoryAllocator final : public PersistentMemoryAllocator {
   const std::unique_ptr<MemoryMappedFile> file_;
 };
 
-// A record that is allocated when it is first needed. Its reference is kept in `slot`, which lies
-// in another record. Several of these, also of different processes, may share a slot and thereby
-// the record.
+// A record that is allocated when it is first needed. The reference to it is stored in `slot`,
+// which is a part of another record. Several of these objects, even in different processes, may
+// share a slot and so also the record.
 class DelayedPersistentAllocation {
  public:
   DelayedPersistentAllocation(PersistentMemoryAllocator* allocator, std::atomic<RecordRef>* slot,
                               uint32_t type_id, size_t size, size_t offset = 0);
 
-  // The record's bytes from `offset` to `size`; none if it can't be had.
+  // Returns the record's bytes from `offset` to `size`. Allocates the record if this hasn't been
+  // done yet. Returns an empty span if the record can't be allocated or isn't valid.
   std::span<uint8_t> Get() const;
 
-  // 0 as long as nobody has needed the record.
+  // Returns 0 if the record hasn't been allocated yet.
   RecordRef reference() const { return slot_->load(std::memory_order_acquire); }
 
  private:

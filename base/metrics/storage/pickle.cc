@@ -17,7 +17,8 @@ constexpr size_t RoundUp(size_t size, size_t unit) { return (size + unit - 1) / 
 
 size_t GrownCapacity(size_t capacity, size_t needed) {
   size_t doubled = 2 * capacity;
-  // Together with the header, a large buffer stays within whole pages.
+  // A large buffer ends a little before the end of a page, so that the header needs no further
+  // page.
   if (doubled > kPageSize) doubled = RoundUp(doubled, kPageSize) - kCapacityUnit;
   return RoundUp(std::max(doubled, needed), kCapacityUnit);
 }
@@ -60,7 +61,7 @@ bool PickleIterator::ReadBool(bool* value) {
 bool PickleIterator::ReadData(std::string_view* data) {
   int32_t length;
   if (!ReadInt(&length)) return false;
-  // A negative length becomes one that no pickle has.
+  // A negative length becomes a number that is larger than any pickle.
   const auto size = static_cast<size_t>(length);
   const uint8_t* const start = Take(size);
   if (start) *data = {reinterpret_cast<const char*>(start), size};

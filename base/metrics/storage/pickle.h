@@ -10,9 +10,9 @@
 
 namespace base {
 
-// A few plain values in a row: the payload's length as 32 bits, then each value, little-endian and
-// padded with zeroes to a multiple of four bytes. Nothing says what the values are; the reader
-// must know.
+// A sequence of values in binary form. It begins with the length of the payload, in 32 bits. Each
+// value is little-endian and padded with zeros to a multiple of four bytes. The types of the values
+// aren't stored, so the reader must know them.
 class Pickle {
  public:
   Pickle();
@@ -20,10 +20,10 @@ class Pickle {
   void WriteInt(int32_t value) { Append(&value, sizeof(value)); }
   void WriteInt64(int64_t value) { Append(&value, sizeof(value)); }
   void WriteBool(bool value) { WriteInt(value); }
-  // The length, which must be below 2^31, and then the bytes.
+  // Writes the length, which must be below 2^31, and then the bytes.
   void WriteData(std::string_view data);
 
-  // Header and payload. Valid until the next write.
+  // The header and the payload. Valid until the next write.
   std::span<const uint8_t> bytes() const { return {buffer_.data(), kHeaderSize + payload_size_}; }
   size_t payload_capacity() const { return buffer_.size() - kHeaderSize; }
 
@@ -36,10 +36,12 @@ class Pickle {
   size_t payload_size_ = 0;
 };
 
-// Reads a pickle, which may be hostile. After one read has failed, all do.
+// Reads a pickle, which may come from an untrusted process. After a read has failed, all further
+// reads fail, too.
 class PickleIterator {
  public:
-  // `pickle` must outlive the iterator. If its header doesn't fit its size, it counts as empty.
+  // `pickle` must outlive the iterator. If the length in its header doesn't fit its size, the
+  // pickle is treated as empty.
   explicit PickleIterator(std::span<const uint8_t> pickle);
 
   [[nodiscard]] bool ReadInt(int32_t* value) { return ReadFixed(value, sizeof(*value)); }
@@ -49,7 +51,7 @@ class PickleIterator {
   [[nodiscard]] bool ReadData(std::string_view* data);
 
  private:
-  // The next `size` bytes, or null. Moves on behind their padding.
+  // Returns the next `size` bytes and skips their padding. Returns null if there are fewer bytes.
   const uint8_t* Take(size_t size);
   bool ReadFixed(void* value, size_t size);
 

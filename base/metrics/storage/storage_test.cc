@@ -15,7 +15,7 @@
 #include "base/strings/string_number_conversions.h"
 #include "testing/file_fixture.h"
 
-// The lengths and flags that it was called with.
+// The lengths and flags of all calls of `msync`, which the function below replaces.
 static std::vector<std::pair<size_t, int>> g_flushes;
 
 extern "C" int msync(void*, size_t length, int flags) {
@@ -75,10 +75,10 @@ TEST(PickleTest, NothingIsReadBehindWhatIsMalformed) {
 class SegmentTest : public testing::Test {
  protected:
   static constexpr size_t kSize = 1 << 16;
-  // Places in the segment's header.
+  // The offsets of some fields in the segment's header.
   static constexpr size_t kInitialized = 0, kStoredSize = 4, kPageSize = 8, kVersion = 12,
                           kFlags = 36, kFree = 40, kTail = 44, kQueue = 48;
-  // And in a record's.
+  // The offsets of some fields in a record's header.
   static constexpr size_t kCookie = 4, kType = 8, kNext = 12;
 
   PersistentMemoryAllocator Open(PersistentMemoryAllocator::AccessMode mode = kReadWrite,
@@ -170,7 +170,7 @@ TEST_F(SegmentTest, RecordsStayWithinPagesUntilAllAreFull) {
   EXPECT_EQ(allocator.Allocate(40, 1), 4096u);
   EXPECT_EQ(At(4064), 32u);
   EXPECT_EQ(At(4064 + kCookie), 0x4b594f52u);
-  // Nothing could use the 16 bytes behind this one.
+  // The page has 16 more bytes, which are too few for another record. So this record gets them.
   EXPECT_EQ(allocator.Allocate(4008, 1, &usable), 4152u);
   EXPECT_EQ(usable, 4024u);
   for (const size_t impossible : {size_t{0}, size_t{4081}, SIZE_MAX})
@@ -276,7 +276,9 @@ TEST_F(SegmentTest, WhoLosesTheRaceForADelayedRecordGivesUpTheirOwn) {
   const RecordRef winner = At(kFree);
   const uint32_t type = winner;
   ASSERT_EQ(allocator.Allocate(8, type), winner);
-  // With the type of the next record as the slot, allocating that names the winner just too late.
+  // The slot is the type field of the record that will be allocated next. So the slot is empty at
+  // first, but contains `winner` as soon as that record is allocated. This looks as if another
+  // process had just been faster.
   const RecordRef loser = At(kFree);
   auto* const slot = reinterpret_cast<std::atomic<RecordRef>*>(&At(loser + kType));
   EXPECT_EQ(DelayedPersistentAllocation(&allocator, slot, type, 8, 0).Get().data(),
