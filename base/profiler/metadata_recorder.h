@@ -13,18 +13,18 @@
 
 namespace base {
 
-// Values that say what the process is busy with, for profile builders to put beside their samples.
-// They can be read while a thread is stopped, even one that was writing them. Any thread may call
-// anything.
+// Stores values that tell what the process is doing, so that profiles can contain them beside the
+// samples. The values can be read while a thread is stopped, even if this thread was just changing
+// one. Thread-safe.
 class MetadataRecorder {
  public:
   static constexpr size_t kMaxItems = 50;
 
-  // Known by all but its value.
+  // Two items are the same if all fields except `value` are equal.
   struct Item {
     uint64_t name_hash = 0;
     std::optional<int64_t> key;
-    // None when it is about all threads.
+    // std::nullopt if the item concerns all threads.
     std::optional<PlatformThreadId> thread_id;
     int64_t value = 0;
 
@@ -32,13 +32,15 @@ class MetadataRecorder {
   };
   using Items = std::array<Item, kMaxItems>;
 
-  // Made before the thread is stopped, and destroyed after it runs again.
+  // Reads the items while a thread is stopped. The constructor takes a lock, so it must be called
+  // before the thread is stopped. The object must be destroyed after the thread runs again.
   class MetadataProvider {
    public:
     MetadataProvider(MetadataRecorder* recorder, PlatformThreadId thread_id)
         : recorder_(*recorder), thread_id_(thread_id), hold_(recorder->read_lock_) {}
 
-    // Copies the items that concern the thread, and counts them. Neither allocates nor locks.
+    // Copies the items that concern the thread to `items`, and returns their number. Neither
+    // allocates memory nor takes a lock.
     size_t GetItems(Items* items) const;
 
    private:
@@ -47,14 +49,14 @@ class MetadataRecorder {
     const AutoLock hold_;
   };
 
-  // Adds the item or changes its value. One more than there is room for is dropped.
+  // Adds the item or changes its value. Does nothing if the item is new and there is no more room.
   void Set(const Item& item);
   void Remove(const Item& item);
 
  private:
   struct Slot {
     std::atomic<bool> is_active = false;
-    // Has no value. Changes only while no reader can look at it.
+    // The item without its value. It changes only while no `MetadataProvider` can read this slot.
     Item identity;
     std::atomic<int64_t> value = 0;
   };
@@ -65,11 +67,11 @@ class MetadataRecorder {
   std::array<Slot, kMaxItems> slots_;
   std::atomic<size_t> slots_used_ = 0;
   Lock write_lock_;
-  // Keeps slots from being given to other items.
+  // Each `MetadataProvider` holds this lock, so that no slot gets another item meanwhile.
   Lock read_lock_;
 };
 
-// That of the process.
+// Returns the recorder of this process.
 MetadataRecorder* GetProfilerMetadataRecorder();
 
 }  // namespace base

@@ -14,44 +14,45 @@
 
 namespace base {
 
-// Says which module holds a code address. Each loaded image is examined once, and its module lives
-// as long as the cache. Look-ups come from one thread at a time.
+// Finds the module that contains a code address. Each loaded file is examined only once, and its
+// module lives as long as the cache. Only one thread at a time may look up addresses.
 class ModuleCache {
  public:
-  // Covers `GetSize` bytes from its base address on.
+  // The program, a shared library, or code that was generated at run time. A module covers
+  // `GetSize` bytes from its base address on.
   class Module {
    public:
     virtual ~Module() = default;
 
     virtual uintptr_t GetBaseAddress() const = 0;
-    // Finds the module's symbols. Empty when unknown.
+    // The id with which tools find the symbols of the module. Empty if it is unknown.
     virtual std::string GetId() const = 0;
-    // The last component of its file's path.
+    // The name of the module's file, without the directory.
     virtual FilePath GetDebugBasename() const = 0;
     virtual size_t GetSize() const = 0;
-    // Whether it is a loaded image: the program or a shared library.
+    // Whether the module is the program or a shared library.
     virtual bool IsNative() const = 0;
   };
 
-  // Is asked about addresses that lie in no loaded image.
+  // Creates modules for addresses that are neither in the program nor in a shared library.
   class AuxiliaryModuleProvider {
    public:
     virtual ~AuxiliaryModuleProvider() = default;
     virtual std::unique_ptr<const Module> TryCreateModuleForAddress(uintptr_t address) = 0;
   };
 
-  // Null when there is none, which isn't remembered.
+  // Returns null if no module contains the address. This result isn't cached.
   const Module* GetModuleForAddress(uintptr_t address);
 
-  // For code that is made at run time. These modules don't overlap, and hide the native ones. Any
-  // thread may add them.
+  // Adds a module for code that was generated at run time. These modules must not overlap. They are
+  // found before a native module at the same address. Thread-safe.
   void AddNonNativeModule(std::unique_ptr<const Module> module);
 
-  // The provider, or null for none, lives as long as there are look-ups.
+  // `provider` may be null. Otherwise it must live until the last look-up.
   void set_auxiliary_module_provider(AuxiliaryModuleProvider* provider) { provider_ = provider; }
 
  private:
-  // By their base addresses.
+  // The modules by their base addresses.
   using Modules = std::map<uintptr_t, std::unique_ptr<const Module>>;
 
   static const Module* Find(const Modules& modules, uintptr_t address);

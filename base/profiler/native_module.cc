@@ -15,7 +15,7 @@ constexpr size_t kIdBytes = 16;
 
 std::string FormatId(std::span<const uint8_t> build_id) {
   if (build_id.empty()) return {};
-  // Some linkers make shorter ones.
+  // Some linkers write build ids of less than 16 bytes.
   std::string digits = HexEncode(build_id);
   digits.resize(2 * kIdBytes, '0');
   return digits + "0";
@@ -32,7 +32,7 @@ std::string ReadImageId(const dl_phdr_info& image) {
 }
 
 FilePath ImagePath(const dl_phdr_info& image) {
-  // The loader has no name for the program itself.
+  // The dynamic loader returns an empty name for the program itself.
   const bool is_program = !*image.dlpi_name;
   return FilePath(is_program ? reinterpret_cast<const char*>(getauxval(AT_EXECFN))
                              : image.dlpi_name);

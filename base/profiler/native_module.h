@@ -10,7 +10,8 @@
 
 namespace base {
 
-// A loaded image, from its lowest segment to the end of its highest.
+// The program or a shared library. It covers the memory from its lowest segment to the end of its
+// highest one.
 class NativeModule final : public ModuleCache::Module {
  public:
   NativeModule(uintptr_t base_address, std::string id, FilePath debug_basename, size_t size)
@@ -32,12 +33,12 @@ class NativeModule final : public ModuleCache::Module {
   const size_t size_;
 };
 
-// Null when no loaded image holds the address.
+// Returns null if the address is neither in the program nor in a shared library.
 std::unique_ptr<NativeModule> CreateModuleForAddress(uintptr_t address);
 
-// The first 16 bytes of the build id in a segment of notes, in upper-case digits, and "0". A
-// shorter one is filled with zeroes. Empty when there is none, and when the notes before it are
-// malformed.
+// Finds the build id in the notes of an ELF file. Returns its first 16 bytes as upper-case
+// hexadecimal digits, with a "0" at the end. A shorter build id is padded with zeros. Returns an
+// empty string if there is no build id, or if the notes before it are malformed.
 std::string ReadModuleId(std::span<const uint8_t> notes, size_t alignment);
 
 }  // namespace base

@@ -5,8 +5,9 @@
 
 namespace base {
 
-// Spreads collections of one length over time so that they take this fraction of it: each period
-// has one, whole, at a random place.
+// Decides when samples are collected. Every collection takes `sampling_duration`, and all
+// collections together take `fraction` of the time. For this, time is divided into equal periods.
+// Each period contains one whole collection, which begins at a random moment.
 class PeriodicSamplingScheduler {
  public:
   PeriodicSamplingScheduler(TimeDelta sampling_duration, double fraction, TimeTicks start_time)
@@ -15,7 +16,8 @@ class PeriodicSamplingScheduler {
         period_start_(start_time) {}
   virtual ~PeriodicSamplingScheduler() = default;
 
-  // Each call answers for the next period, which doesn't begin before now.
+  // Returns how long to wait until the next collection. Each call moves on to the next period. If
+  // that should have begun already, it begins now.
   virtual TimeDelta GetTimeToNextCollection();
 
  protected:

@@ -9,23 +9,25 @@
 
 namespace base {
 
-// Makes a profile of one thread's samples. Called on the sampling thread, but for `GetModuleCache`,
-// and destroyed on any.
+// Builds a profile from the samples of one thread. All functions except `GetModuleCache` are called
+// on the sampling thread. Any thread may destroy the builder.
 class ProfileBuilder {
  public:
   virtual ~ProfileBuilder() = default;
 
-  // Has the modules of the frames. It lives as long as the builder, and is used while unwinding.
+  // The cache that finds the modules of the frames. It is used while stacks are unwound, and must
+  // live as long as the builder.
   virtual ModuleCache* GetModuleCache() = 0;
 
-  // The thread is stopped: nothing may be allocated or locked.
+  // Called while the sampled thread is stopped. Must not allocate memory or take a lock, since the
+  // stopped thread may hold any lock.
   virtual void RecordMetadata(const MetadataRecorder::MetadataProvider& provider) {}
-  // About the whole profile.
+  // Adds an item that concerns the whole profile.
   virtual void AddProfileMetadata(const MetadataRecorder::Item& item) {}
 
-  // The innermost frame is the first. There are none when the stack could not be copied.
+  // The first frame is the innermost one. `frames` is empty if the stack could not be copied.
   virtual void OnSampleCompleted(std::vector<Frame> frames, TimeTicks timestamp) = 0;
-  // The last call.
+  // No other function is called after this one.
   virtual void OnProfileCompleted(TimeDelta profile_duration, TimeDelta sampling_interval) = 0;
 };
 

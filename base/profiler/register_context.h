@@ -12,7 +12,8 @@ struct RegisterContext {
   uintptr_t rip, rflags, cs, fs, gs;
 };
 
-// Those that may hold addresses in the stack across calls.
+// The registers that keep their values across function calls. They may contain addresses in the
+// stack, which must be adjusted when the stack is copied.
 inline constexpr uintptr_t RegisterContext::*kRewritableRegisters[] = {
     &RegisterContext::rbx, &RegisterContext::rbp, &RegisterContext::rsp, &RegisterContext::r12,
     &RegisterContext::r13, &RegisterContext::r14, &RegisterContext::r15};

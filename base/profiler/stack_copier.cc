@@ -62,8 +62,8 @@ std::unique_ptr<StackBuffer> CloneStack(const StackBuffer& stack_buffer, uintptr
   return clone;
 }
 
-// Another thread's stack is not for the sanitizers' eyes. Reading it as volatile keeps the compiler
-// from calling `memcpy`, which they watch.
+// The sanitizers would report that this function reads another thread's stack. Without "volatile",
+// the compiler could call `memcpy`, which the sanitizers check in any case.
 __attribute__((no_sanitize("address", "thread"))) uintptr_t CopyStackContentsAndRewritePointers(
     uintptr_t bottom, uintptr_t top, size_t alignment, uintptr_t* destination) {
   const uintptr_t copy_bottom = reinterpret_cast<uintptr_t>(destination) + bottom % alignment;

@@ -12,17 +12,18 @@
 #include "base/profiler/register_context.h"
 #include "base/profiler/suspendable_thread_delegate.h"
 
-// A thread is stopped only for as long as it takes to copy its stack. Whatever points into the
-// stack, in the copy or in a register, is then made to point into the copy, which can be unwound at
-// leisure. The bottom of a stack is its lowest address; the top is the one above it.
+// Copies the stack of another thread, which is stopped only while this is done. Addresses that
+// point into the stack, from the stack itself or from a register, are changed to point into the
+// copy. So the copy can be unwound while the thread is already running again. The bottom of a stack
+// is its lowest address, and its top is the first address above the stack.
 namespace base {
 
 inline constexpr size_t kPlatformStackAlignment = 16;
 
-// Room for a stack, aligned like one.
+// Memory for the copy of a stack, aligned like a stack.
 class StackBuffer {
  public:
-  // Whole words only, and at least one.
+  // The size is rounded down to whole words. It must be at least one word.
   explicit StackBuffer(size_t size_in_bytes);
   ~StackBuffer() { free(buffer_); }
   StackBuffer(const StackBuffer&) = delete;
@@ -37,14 +38,15 @@ class StackBuffer {
   uintptr_t* const buffer_;
 };
 
-// Enough for a thread with the default stack.
+// Returns a size that is enough for every thread with the default stack size.
 size_t GetStackBufferSize();
 
 class StackCopier {
  public:
   class Delegate {
    public:
-    // The thread is stopped: nothing may be allocated or locked.
+    // Called while the thread is stopped. Must not allocate memory or take a lock, since the
+    // stopped thread may hold any lock.
     virtual void OnStackCopy() = 0;
 
    protected:
@@ -53,8 +55,10 @@ class StackCopier {
 
   virtual ~StackCopier() = default;
 
-  // Afterwards the copy reaches from the context's stack pointer to `stack_top`. False when the
-  // thread can't be stopped, isn't on its own stack, or needs more room. In any case it runs again.
+  // Stops the thread, copies its stack to `stack_buffer`, and lets the thread run again. The copy
+  // then extends from the stack pointer in `context` to `stack_top`. Returns false if the thread
+  // can't be stopped, is using another stack than its own, or has more on its stack than fits into
+  // the buffer.
   virtual bool CopyStack(StackBuffer* stack_buffer, uintptr_t* stack_top, TimeTicks* timestamp,
                          RegisterContext* context, Delegate* delegate) = 0;
 };
@@ -71,8 +75,9 @@ class StackCopierSuspend final : public StackCopier {
   const std::unique_ptr<SuspendableThreadDelegate> thread_;
 };
 
-// Copies what `CopyStack` has left in `stack_buffer` once more, so that this is free for the next
-// sample. `stack_top` and `context` move along.
+// Copies the stack that `CopyStack` has stored in `stack_buffer` to a new buffer, so that
+// `stack_buffer` can be used for the next sample. `stack_top` and `context` are changed to point
+// into the new buffer.
 std::unique_ptr<StackBuffer> CloneStack(const StackBuffer& stack_buffer, uintptr_t* stack_top,
                                         RegisterContext* context);
 
@@ -82,8 +87,9 @@ std::unique_ptr<StackBuffer> CloneStack(const StackBuffer& stack_buffer, uintptr
   return bottom <= value && value < top ? value - bottom + copy_bottom : value;
 }
 
-// Returns the bottom of the copy, which lies `bottom` modulo `alignment` into `destination`. `top`
-// is a multiple of the word size.
+// Copies the memory from `bottom` to `top`, and changes addresses in it that point into this
+// memory. `top` must be a multiple of the word size. Returns the bottom of the copy, which is
+// `bottom % alignment` bytes after `destination`, so that the copy is aligned like the original.
 uintptr_t CopyStackContentsAndRewritePointers(uintptr_t bottom, uintptr_t top, size_t alignment,
                                               uintptr_t* destination);
 

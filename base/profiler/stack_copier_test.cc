@@ -16,7 +16,7 @@
 namespace base {
 namespace {
 
-// A stack of six words, with its pointer at the second.
+// Simulates a thread with a stack of six words. Its stack pointer refers to the second word.
 class StackCopierTest : public ::testing::Test, public StackCopier::Delegate {
  protected:
   struct FakeThread : SuspendableThreadDelegate {

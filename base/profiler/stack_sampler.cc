@@ -51,13 +51,14 @@ UnwinderSnapshot StackUnwindData::CreateUnwinderSnapshot() const {
 }
 
 struct StackSampler::Sample {
-  // Before the snapshot, whose states must go before their unwinders.
+  // Owns the unwinders. It has to stand before `unwinders`, so that the states there are destroyed
+  // before the unwinders are.
   scoped_refptr<StackUnwindData> unwind_data;
   UnwinderSnapshot unwinders;
   TimeTicks timestamp = TimeTicks();
   RegisterContext context = {};
   uintptr_t stack_top = 0;
-  // Only when it leaves the sampling thread.
+  // A separate copy of the stack. Null if the sampling thread unwinds the stack itself.
   std::unique_ptr<StackBuffer> own_stack;
 };
 
@@ -158,7 +159,9 @@ void StackSampler::Deliver(TimeTicks timestamp, OnceClosure done, std::vector<Fr
 void StackSampler::Stop(OnceClosure done) {
   CHECK(done);
   if (!is_unwinding_runner_ready_) return std::move(done).Run();
-  // A pool that shuts down destroys the replies that it drops, and keeps those that it refuses.
+  // `done` must also run if the thread pool shuts down. When the pool drops the reply, it destroys
+  // it, and this runs `done`. When the pool doesn't accept the task at all, it doesn't destroy the
+  // reply, so `done` is called here.
   const auto run_at_last = std::make_shared<ScopedClosureRunner>(std::move(done));
   if (!unwinding_runner_->PostTaskAndReply(FROM_HERE, DoNothing(),
                                            DoNothingWithBoundArgs(run_at_last)))

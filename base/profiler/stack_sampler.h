@@ -12,19 +12,21 @@
 
 namespace base {
 
-// The unwinders by falling priority, each with what it keeps of one sample.
+// An unwinder, and the state that it has captured for one sample. A snapshot lists the unwinders by
+// falling priority.
 struct UnwinderCapture {
   raw_ptr<Unwinder> unwinder;
   std::unique_ptr<UnwinderStateCapture> state;
 };
 using UnwinderSnapshot = std::vector<UnwinderCapture>;
 
-// What unwinding needs. Samples under way keep it beyond the end of their sampler.
+// The objects that are needed to unwind stacks. They outlive the sampler if some of its samples are
+// still being unwound.
 class StackUnwindData : public RefCountedThreadSafe<StackUnwindData> {
  public:
   explicit StackUnwindData(std::unique_ptr<ProfileBuilder> profile_builder);
 
-  // `unwinders` are in the order of rising priority.
+  // `unwinders` must be sorted by rising priority.
   void Initialize(std::vector<std::unique_ptr<Unwinder>> unwinders);
   UnwinderSnapshot CreateUnwinderSnapshot() const;
 
@@ -43,16 +45,19 @@ class StackUnwindData : public RefCountedThreadSafe<StackUnwindData> {
 class StackSamplerTestDelegate {
  public:
   virtual ~StackSamplerTestDelegate() = default;
-  // The stack is copied and its thread runs again.
+  // Called when the stack has been copied and its thread is running again.
   virtual void OnPreStackWalk() = 0;
 };
 
-// Takes samples of one thread for a profile builder. It is made anywhere and then lives on the
-// sampling thread. Unwinding is slow, so it moves to a sequence of the thread pool, which must
-// exist, as soon as that has shown that it runs.
+// Takes samples of one thread for a profile builder. A sampler can be created on any thread. All
+// its functions must then be called on the sampling thread.
+//
+// Unwinding a stack is slow, so it is done in the thread pool, which must exist. Until the pool has
+// run a first task for this sampler, the sampling thread unwinds the stacks itself.
 class StackSampler {
  public:
-  // `record_sample_callback` runs before each sample. It may be null, as may `test_delegate`.
+  // `record_sample_callback` is called before each sample. It may be null, and so may
+  // `test_delegate`.
   static std::unique_ptr<StackSampler> Create(const SamplingProfilerThreadToken& thread,
                                               scoped_refptr<StackUnwindData> unwind_data,
                                               UnwindersFactory core_unwinders_factory,
@@ -64,20 +69,22 @@ class StackSampler {
 
   static std::unique_ptr<StackBuffer> CreateStackBuffer();
 
-  // Once, before the first sample.
+  // Must be called once, before the first sample.
   void Initialize();
 
-  // Takes one sample. `stack_buffer` is free again when this returns. `done` runs when the builder
-  // has the sample, perhaps at once, and may destroy the sampler. It doesn't run for a sample that
-  // the pool drops because it shuts down.
+  // Takes one sample. `stack_buffer` can be used again when this function returns. `done` is called
+  // when the builder has received the sample, which may be before this function returns. `done` may
+  // destroy the sampler. It isn't called if the thread pool shuts down and drops the sample.
   void RecordStackFrames(StackBuffer* stack_buffer, PlatformThreadId thread_id, OnceClosure done);
 
-  // `done` runs when no sample is under way any more, perhaps at once, and may destroy the sampler.
+  // Calls `done` when no sample is being unwound any more, which may be before this function
+  // returns. `done` may destroy the sampler.
   void Stop(OnceClosure done);
 
   ProfileBuilder& profile_builder() const { return unwind_data_->profile_builder(); }
 
-  // The frame of `context` and all its callers that the unwinders find, taking turns.
+  // Returns the frame of `context` and all its callers that can be found. If an unwinder doesn't
+  // recognise a frame, another one may continue from there.
   static std::vector<Frame> WalkStack(ModuleCache* module_cache, RegisterContext* context,
                                       uintptr_t stack_top, const UnwinderSnapshot& unwinders);
 

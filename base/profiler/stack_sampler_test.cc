@@ -11,7 +11,7 @@
 namespace base {
 namespace {
 
-// What happens to a sample, in its order.
+// The steps of a sample, in the order in which they happen.
 std::string g_log;
 
 struct Copier : StackCopier {

@@ -24,7 +24,7 @@ constinit std::atomic<int32_t> g_next_collection_id = 0;
 using ScopedAllowThreadRecallForStackSamplingProfiler =
     ScopedAllowBaseSyncPrimitivesOutsideBlockingScope;
 
-// A profile that is being made.
+// The state of a profile that is being made.
 struct CollectionContext {
   const int32_t id;
   const PlatformThreadId thread_id;
@@ -54,9 +54,10 @@ class StackSamplingProfiler::SamplingThread {
   void SetIdleShutdownDelay(TimeDelta delay);
 
  private:
-  // Null unless the thread runs and isn't about to end.
+  // Returns null if the thread isn't running or is about to end.
   scoped_refptr<SingleThreadTaskRunner> GetTaskRunner();
-  // False, leaving `add_collection`, when there is no such thread.
+  // Returns false and doesn't change `add_collection` if the thread isn't running or is about to
+  // end.
   bool PostIfRunning(OnceClosure& add_collection);
   void StartThread();
 
@@ -70,19 +71,21 @@ class StackSamplingProfiler::SamplingThread {
   void ScheduleShutdownIfIdle();
   void ShutdownTask(uint32_t add_events);
 
-  // For joining and starting the thread. Its last tasks may need `lock_`, so that isn't held then.
+  // Held while the thread is joined and started. `lock_` must not be held then, since the last
+  // tasks of the thread may need it.
   Lock start_lock_;
   Thread thread_{"StackSamplingProfiler"};
 
-  // These belong to the thread while it runs.
+  // Only the sampling thread uses these while it is running.
   std::unique_ptr<StackBuffer> stack_buffer_;
   std::map<int32_t, std::unique_ptr<CollectionContext>> active_collections_;
 
-  // Guards the rest.
+  // Guards the members below.
   Lock lock_;
   scoped_refptr<SingleThreadTaskRunner> task_runner_;
   TimeDelta idle_shutdown_delay_ = Seconds(60);
-  // Any change cancels the shutdown that is scheduled.
+  // Changes when a collection is added. A shutdown that was scheduled before the change is
+  // cancelled.
   uint32_t add_events_ = 0;
 };
 
@@ -93,7 +96,7 @@ int32_t StackSamplingProfiler::SamplingThread::Add(std::unique_ptr<CollectionCon
   const AutoLock one_starter(start_lock_);
   if (!PostIfRunning(add_collection)) {
     StartThread();
-    // Only after a collection does the thread end.
+    // This can't fail, since the thread doesn't end before it has had a collection.
     PostIfRunning(add_collection);
   }
   return id;
@@ -121,8 +124,9 @@ scoped_refptr<SingleThreadTaskRunner> StackSamplingProfiler::SamplingThread::Get
   return task_runner_;
 }
 
-// The lock keeps a shutdown from being scheduled after the count has changed and yet before the
-// task, which would come too late to cancel it.
+// The lock is held from the change of `add_events_` until the task is posted. Otherwise a shutdown
+// could be scheduled in between. It would know the new value of `add_events_`, so the new
+// collection wouldn't cancel it.
 bool StackSamplingProfiler::SamplingThread::PostIfRunning(OnceClosure& add_collection) {
   const AutoLock hold(lock_);
   if (!task_runner_) return false;
@@ -145,12 +149,12 @@ void StackSamplingProfiler::SamplingThread::StartThread() {
 void StackSamplingProfiler::SamplingThread::AddCollectionTask(
     std::unique_ptr<CollectionContext> collection) {
   const int32_t id = collection->id;
-  // For a profile that is stopped before its first sample.
+  // This is only used if the profile is stopped before its first sample.
   collection->profile_start_time = TimeTicks::Now();
   collection->sampler->Initialize();
   ScheduleSample(id, collection->params.initial_delay);
   active_collections_.emplace(id, std::move(collection));
-  // A shutdown may have been scheduled since `Add`.
+  // Cancels a shutdown that was scheduled after `Add` had posted this task.
   const AutoLock hold(lock_);
   ++add_events_;
 }
@@ -170,7 +174,8 @@ void StackSamplingProfiler::SamplingThread::RecordSampleTask(int32_t id) {
     collection.profile_start_time = collection.next_sample_time = TimeTicks::Now();
 
   if (++collection.sample_count >= collection.params.samples_per_profile) {
-    // A sample that fails overtakes those that are being unwound, and they must be waited for.
+    // If the stack can't be copied, this last sample is finished while earlier ones are still being
+    // unwound. `RemoveCollectionTask` waits for these.
     return collection.sampler->RecordStackFrames(
         stack_buffer_.get(), collection.thread_id,
         BindOnce(&SamplingThread::RemoveCollectionTask, Unretained(this), id));

@@ -12,40 +12,41 @@
 namespace base {
 
 struct SamplingParams {
-  // Before the first sample.
+  // The delay before the first sample.
   TimeDelta initial_delay;
-  // There is at least one.
+  // A profile has at least one sample, even if this number is lower.
   int32_t samples_per_profile = 300;
   TimeDelta sampling_interval = Milliseconds(100);
 };
 
-// Makes one profile of a thread: from `Start` on it stops the thread at regular intervals and gives
-// its call stack to the builder, until there are enough samples or it is stopped. Then the builder
-// is told that the profile is complete.
+// Makes one profile of a thread. From `Start` on, the thread is stopped at regular intervals and
+// its call stack is passed to the profile builder. This ends when there are enough samples, or when
+// `Stop` is called. The builder is then told that the profile is complete.
 //
-// All profilers share the thread "StackSamplingProfiler", which ends a minute after the last
-// profile and starts again when it is needed. A profiler is used by one other thread at a time. The
-// thread that it samples, and the thread pool, must outlive it.
+// All profilers share one sampling thread, which is called "StackSamplingProfiler". It ends a
+// minute after the last profile, and starts again when it is needed. Only one other thread at a
+// time may use a profiler. The sampled thread and the thread pool must outlive the profiler.
 class StackSamplingProfiler {
  public:
-  // The last three as for `StackSampler::Create`.
+  // The last three parameters are passed to `StackSampler::Create`.
   StackSamplingProfiler(const SamplingProfilerThreadToken& thread, const SamplingParams& params,
                         std::unique_ptr<ProfileBuilder> profile_builder,
                         UnwindersFactory core_unwinders_factory,
                         RepeatingClosure record_sample_callback = {},
                         StackSamplerTestDelegate* test_delegate = nullptr);
-  // Stops, and waits until the profile is complete.
+  // Stops the profiler, and blocks until the profile is complete.
   ~StackSamplingProfiler();
 
-  // Does nothing the second time.
+  // A second call has no effect.
   void Start();
-  // Returns at once; a few more samples may arrive.
+  // Returns immediately. The builder may still receive a few samples.
   void Stop();
 
-  // Tells the builders of the profiles that are being made of this thread.
+  // Adds an item to all unfinished profiles of this thread.
   static void AddProfileMetadata(std::string_view name, int64_t value, PlatformThreadId thread_id);
 
-  // In the place of the minute. With `TimeDelta::Max` the sampling thread never ends.
+  // Sets the time after which the idle sampling thread ends, which is normally a minute. With
+  // `TimeDelta::Max`, the thread never ends.
   static void SetIdleShutdownDelayForTesting(TimeDelta delay);
 
  private:
@@ -55,15 +56,16 @@ class StackSamplingProfiler {
 
   const SamplingProfilerThreadToken thread_;
   const SamplingParams params_;
-  // Until it goes to the sampling thread.
+  // Null after `Start`, which moves the sampler to the sampling thread.
   std::unique_ptr<StackSampler> sampler_;
   WaitableEvent profiling_inactive_{WaitableEvent::ResetPolicy::kManual,
                                     WaitableEvent::InitialState::kSignaled};
   int32_t profiler_id_ = kNoProfilerId;
 };
 
-// Samples keep to the grid of the first one: after a late one the next is due at the first point of
-// the grid that is at least half an interval from `now`.
+// Returns when the next sample is due. All samples are taken a multiple of `interval` after the
+// first one. If the current sample was late, the next one is due at the first of these times that
+// is at least half an interval after `now`.
 TimeTicks GetNextSampleTime(TimeTicks scheduled_current_sample_time, TimeDelta interval,
                             TimeTicks now);
 

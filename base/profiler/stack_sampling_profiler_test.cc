@@ -16,7 +16,8 @@
 #include "base/task/thread_pool.h"
 #include "testing/eventually.h"
 
-// Exported, so that `dladdr` knows it. It holds the heap's lock much of the time.
+// Is exported, so that `dladdr` finds this function. It holds the lock of the heap most of the
+// time.
 extern "C" [[gnu::noinline]] void AllocateUntil(const std::atomic<bool>& done) {
   while (!done) {
     void* volatile memory = malloc(5000);
@@ -131,7 +132,8 @@ TEST_F(StackSamplingProfilerTest, FindsTheFunctionThatAllocates) {
   const Item ours = {.name_hash = 1, .thread_id = token_.id, .value = 5};
   const Item others = {.name_hash = 1, .thread_id = token_.id + 1};
   for (const Item& item : {others, ours}) GetProfilerMetadataRecorder()->Set(item);
-  // On a busy machine the thread may stand still inside the heap for a whole profile.
+  // On a busy machine, the thread may be inside of a heap function for a whole profile, and then
+  // this profile doesn't show `AllocateUntil`. So the test tries again.
   Profile profile;
   for (int tries = 0; tries < 20 && profile.samples_in_known_function == 0; ++tries) {
     Run run(token_, {.samples_per_profile = 1000, .sampling_interval = Microseconds(100)});
@@ -141,7 +143,7 @@ TEST_F(StackSamplingProfilerTest, FindsTheFunctionThatAllocates) {
   for (const Item& item : {others, ours}) GetProfilerMetadataRecorder()->Remove(item);
 
   EXPECT_EQ(profile.samples, 1000);
-  // The C library has no frame pointers.
+  // Not every sample shows the function, since the C library has no frame pointers.
   EXPECT_GT(profile.samples_in_known_function, 0);
   EXPECT_EQ(profile.sample_metadata_count, 1u);
   EXPECT_EQ(profile.sample_metadata[0], ours);
@@ -184,13 +186,13 @@ TEST_F(StackSamplingProfilerTest, TheSamplingThreadEndsWhenIdleAndComesBack) {
 
   StackSamplingProfiler::SetIdleShutdownDelayForTesting(TimeDelta());
   {
-    // One that is still being made keeps it.
+    // An unfinished profile keeps the sampling thread running.
     Run waiting(token_, {.initial_delay = Days(1)});
     EXPECT_EQ(sample_once(), first);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(sample_once(), first);
   }
-  // These meet the thread at every stage of its ending.
+  // The thread is ending again and again here. These profiles start at every stage of that.
   for (int i = 0; i < 50; ++i) sample_once();
   const std::string last = "/proc/self/task/" + std::to_string(sample_once());
   EXPECT_TRUE(Eventually([&] { return access(last.c_str(), F_OK) != 0; }));
@@ -207,7 +209,7 @@ TEST(NextSampleTimeTest, KeepsToTheGridAndHalfAnIntervalAway) {
 }
 
 TEST(WalkStackTest, UnwindersTakeTurnsWhileTheyFindFrames) {
-  // Goes on from the frames in a range, with one at `next`, if that isn't 0.
+  // Can unwind from the frames `from` to `to`. Appends a frame at `next`, unless that is 0.
   struct Step : Unwinder {
     Step(uintptr_t from, uintptr_t to, uintptr_t next, UnwindResult result)
         : from(from), to(to), next(next), result(result) {}
@@ -263,7 +265,8 @@ TEST(MetadataRecorderTest, AFullTableGivesAwayOnlyTheSlotsOfRemovedItems) {
 TEST(ProfiledThreadPoolTest, WorkersMayEndDuringACollection) {
   struct Client : ThreadGroupProfilerClient {
     SamplingParams GetSamplingParams() override {
-      // The first answer makes collections come soon, the later ones make them last.
+      // The first call is for the scheduler, which starts collections soon if they are short. The
+      // later calls make the collections themselves long.
       return {.samples_per_profile = has_started ? INT32_MAX : 1,
               .sampling_interval = Milliseconds(5)};
     }
@@ -290,7 +293,8 @@ TEST(ProfiledThreadPoolTest, WorkersMayEndDuringACollection) {
   ThreadPoolInstance::Get()->Start(params);
   client.has_started = true;
 
-  // Blocked tasks bring surplus workers, which end once they are let go.
+  // While these tasks block, the pool starts additional workers. They end when the tasks have
+  // ended.
   WaitableEvent go;
   for (int i = 0; i < 4; ++i) ThreadPool::PostTask(FROM_HERE, {}, BindOnce([&] { go.Wait(); }));
   EXPECT_TRUE(Eventually([&] { return client.started >= 4; }));

@@ -14,23 +14,24 @@
 #include "base/core/lock.h"
 #include "base/core/time_point.h"
 
-// Every function of a library is bound when the program starts, so nothing here needs the loader's
-// lock, which the stopped thread may hold.
+// The program is linked so that all library functions are bound when it starts. So no call here
+// needs the lock of the dynamic loader, which the stopped thread may hold.
 namespace base {
 namespace {
 
 constexpr TimeDelta kAnswerTimeout = Seconds(1);
 
-// Private to the process; the C library has no header for them.
+// FUTEX_WAIT and FUTEX_WAKE with FUTEX_PRIVATE_FLAG. The C library has no header for them.
 constexpr int kFutexWait = 128;
 constexpr int kFutexWake = 129;
 
-// The state is the id of the thread that is asked to stop, or 0, with one of these added as it
-// answers. So a handler that comes late, or wakes up late, sees that it isn't meant.
+// `g_state` is 0, or the id of the thread that has to stop. The thread's signal handler first adds
+// `kAnswering` to the id, and then replaces that by `kStopped`. If the handler starts too late or
+// wakes up too late, it finds another state, and returns.
 constexpr uint32_t kAnswering = 1u << 30;
 constexpr uint32_t kStopped = 1u << 31;
 
-// One thread is stopped at a time.
+// Held while a thread is stopped, so that there is only one at a time.
 constinit Lock g_suspension_lock;
 constinit std::atomic<uint32_t> g_state = 0;
 constinit std::optional<RegisterContext> g_registers;
@@ -40,7 +41,7 @@ void SetState(uint32_t state) {
   syscall(SYS_futex, &g_state, kFutexWake, INT_MAX);
 }
 
-// False when the time was up first.
+// Returns false if the timeout expires first.
 bool WaitWhileStateIs(uint32_t state, TimeDelta timeout = TimeDelta::Max()) {
   const TimeDelta deadline = ReadSystemClock(CLOCK_MONOTONIC) + timeout;
   while (g_state == state) {
@@ -78,13 +79,13 @@ void StopHereIfAsked(int, siginfo_t*, void* context) {
   errno = saved_errno;
 }
 
-// Its handler stays for ever, since a signal may come at any time after it was sent.
+// The signal handler is never removed, since a signal may arrive long after it was sent.
 int SuspendSignal() {
   static const int signal_number = [] {
     struct sigaction action = {};
     action.sa_sigaction = &StopHereIfAsked;
     action.sa_flags = SA_SIGINFO | SA_RESTART;
-    // No other handler runs on a stopped thread.
+    // Blocks all signals, so that no other handler runs on the stopped thread.
     sigfillset(&action.sa_mask);
     CHECK(sigaction(SIGRTMIN, &action, nullptr) == 0);
     return SIGRTMIN;
@@ -118,7 +119,7 @@ class SuspendedBySignal final : public SuspendableThreadDelegate::ScopedSuspendT
 SuspendableThreadDelegateMac::SuspendableThreadDelegateMac(
     const SamplingProfilerThreadToken& thread)
     : thread_id_(thread.id) {
-  // Without the bounds no stack is ever copied.
+  // If the bounds of the stack can't be found, they stay 0, and the stack is never copied.
   pthread_attr_t attributes;
   if (pthread_getattr_np(thread.handle, &attributes) != 0) return;
   void* limit;
@@ -132,7 +133,7 @@ SuspendableThreadDelegateMac::SuspendableThreadDelegateMac(
 
 std::unique_ptr<SuspendableThreadDelegate::ScopedSuspendThread>
 SuspendableThreadDelegateMac::CreateScopedSuspendThread() {
-  // Nobody would be left to let it go on.
+  // A thread that stopped itself could never continue.
   CHECK(thread_id_ != PlatformThreadIdentity::CurrentId());
   return std::make_unique<SuspendedBySignal>(static_cast<uint32_t>(thread_id_));
 }

@@ -11,7 +11,8 @@
 
 namespace base {
 
-// Names a thread that can be sampled. The thread must outlive whatever is made from its token.
+// Identifies a thread that can be sampled. The thread must outlive everything that is created with
+// its token.
 struct SamplingProfilerThreadToken {
   static SamplingProfilerThreadToken ForCurrentThread() {
     return {PlatformThreadIdentity::CurrentId(), pthread_self()};
@@ -21,11 +22,12 @@ struct SamplingProfilerThreadToken {
   pthread_t handle;
 };
 
-// A thread, as another one that stops it sees it.
+// A thread that another thread can stop and examine.
 class SuspendableThreadDelegate {
  public:
-  // The thread stands still while this lives, and may hold any lock, also that of the heap: whoever
-  // has stopped it neither allocates nor locks.
+  // The thread is stopped while this object exists. It may hold any lock, also that of the heap. So
+  // the thread that has created this object must not allocate memory or take a lock until it has
+  // destroyed the object. Otherwise there could be a deadlock.
   class ScopedSuspendThread {
    public:
     virtual ~ScopedSuspendThread() = default;
@@ -35,18 +37,18 @@ class SuspendableThreadDelegate {
   virtual ~SuspendableThreadDelegate() = default;
 
   virtual PlatformThreadId GetThreadId() const = 0;
-  // The address above its stack, which grows downwards.
+  // The first address above the thread's stack, which grows downwards.
   virtual uintptr_t GetStackBaseAddress() const = 0;
   virtual std::unique_ptr<ScopedSuspendThread> CreateScopedSuspendThread() = 0;
-  // Only while it is suspended.
+  // May be called only while the thread is stopped.
   virtual bool GetThreadContext(RegisterContext* context) = 0;
-  // Whether all from `stack_pointer` up to the base can be read.
+  // Returns whether the memory from `stack_pointer` up to the stack's base address can be read.
   virtual bool CanCopyStack(uintptr_t stack_pointer) = 0;
 };
 
-// Stops a thread of this process inside the handler of a real-time signal. That fails when the
-// thread doesn't answer within a second. The thread keeps its errno, but its system calls that
-// can't be restarted end with EINTR. Only on x86-64 is there a context.
+// Stops a thread of this process by sending it a real-time signal, whose handler then waits. This
+// fails if the handler doesn't start within a second. The thread keeps its errno, but system calls
+// that can't be restarted fail with EINTR. `GetThreadContext` works only on x86-64.
 class SuspendableThreadDelegateMac final : public SuspendableThreadDelegate {
  public:
   explicit SuspendableThreadDelegateMac(const SamplingProfilerThreadToken& thread);
@@ -55,7 +57,7 @@ class SuspendableThreadDelegateMac final : public SuspendableThreadDelegate {
   uintptr_t GetStackBaseAddress() const override { return stack_base_; }
   std::unique_ptr<ScopedSuspendThread> CreateScopedSuspendThread() override;
   bool GetThreadContext(RegisterContext* context) override;
-  // False on any other stack, such as that for signals.
+  // Returns false if the thread is using another stack, such as one for signal handlers.
   bool CanCopyStack(uintptr_t stack_pointer) override {
     return stack_limit_ <= stack_pointer && stack_pointer < stack_base_;
   }

@@ -51,7 +51,8 @@ class DefaultSamplingProfiler final : public SamplingProfiler {
 
 }  // namespace
 
-// Ends when its last profile is complete or, while it has none, when its time is up.
+// A collection ends when its last profile is complete. If it has no profile, it ends when its time
+// is up.
 class ThreadGroupProfiler::ActiveCollection {
  public:
   ActiveCollection(ThreadGroupProfiler& group, const SamplingParams& params)
@@ -90,7 +91,8 @@ class ThreadGroupProfiler::ActiveCollection {
                                               token.id);
   }
 
-  // Also comes for a worker that has been removed, which must not end the collection early.
+  // Is also called for a worker that has already been removed. This must not end the collection
+  // early.
   void OnProfileCompleted(WorkerId worker) {
     if (profilers_.erase(worker) && profilers_.empty()) group_.EndActiveCollectionTask();
   }
@@ -158,7 +160,8 @@ void ThreadGroupProfiler::OnWorkerThreadExiting(WorkerId worker) {
 }
 
 void ThreadGroupProfiler::Shutdown() {
-  // Otherwise its tasks would race with this, and signal the events of workers that have left.
+  // The task runner must have stopped. Otherwise its tasks could run at the same time as this
+  // function, and could signal the `removed` event of a worker whose thread has already ended.
   CHECK(!task_runner_->PostTask(FROM_HERE, DoNothing()));
   active_collection_ = nullptr;
   shutdown_started_.Signal();

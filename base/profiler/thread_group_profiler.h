@@ -11,32 +11,36 @@
 
 namespace base {
 
-// What a program supplies that wants its thread pool profiled. None of ours does.
+// Implemented by programs that want their thread pool to be profiled. No program of this project
+// does this.
 class ThreadGroupProfilerClient {
  public:
   virtual ~ThreadGroupProfilerClient() = default;
 
-  // A collection lasts as long as such a profile.
+  // The parameters of the profiles. A collection takes as long as a profile with these parameters.
   virtual SamplingParams GetSamplingParams() = 0;
-  // The builder runs `on_completed` when its profile is complete.
+  // The builder must call `on_completed` when its profile is complete.
   virtual std::unique_ptr<ProfileBuilder> CreateProfileBuilder(OnceClosure on_completed) = 0;
   virtual UnwindersFactory GetUnwindersFactory() = 0;
   virtual bool IsProfilerEnabledForCurrentProcess() = 0;
 };
 
-// A `StackSamplingProfiler`, as far as the class below needs one. Destroying it ends the sampling.
+// The functions of `StackSamplingProfiler` that `ThreadGroupProfiler` needs. Tests implement them
+// in another way. The destructor ends the sampling.
 class SamplingProfiler {
  public:
   virtual ~SamplingProfiler() = default;
   virtual void Start() = 0;
 };
 
-// Samples the workers of one group of the thread pool for 2 % of the time. At random moments it
-// opens a collection, in which each worker gets a profile that is busy then, or becomes so while a
-// second or more is left. Profiles have the metadata "ThreadGroupType".
+// Samples the worker threads of one group of the thread pool for 2 % of the time. It starts a
+// collection at random moments. During a collection, each worker that is busy gets a profile.
+// Workers that become busy later get one too, if the collection still takes at least a second. All
+// profiles have the metadata "ThreadGroupType".
 //
-// The group reports what its workers do, each on its own thread. All else happens on `task_runner`,
-// which must have ended when the group calls `Shutdown`. After that the object may go.
+// Each worker calls the `OnWorkerThread` functions on its own thread. Everything else happens on
+// `task_runner`. Before the thread group calls `Shutdown`, this task runner must have stopped.
+// After `Shutdown`, the profiler can be destroyed.
 class ThreadGroupProfiler {
  public:
   using WorkerId = const void*;
@@ -44,9 +48,11 @@ class ThreadGroupProfiler {
       const SamplingProfilerThreadToken&, const SamplingParams&, std::unique_ptr<ProfileBuilder>,
       UnwindersFactory)>;
 
-  // Before the pool starts. The client, or null for none, outlives the pool.
+  // Must be called before the thread pool starts. `client` may be null. Otherwise it must outlive
+  // the pool.
   static void SetClient(ThreadGroupProfilerClient* client);
-  // Whether there is a client and it says so. Only then may one of these be made.
+  // Returns whether a client has enabled profiling for this process. If not, no
+  // `ThreadGroupProfiler` may be created.
   static bool IsProfilingEnabled();
 
   static ProfilerFactory GetDefaultProfilerFactory();
@@ -56,14 +62,14 @@ class ThreadGroupProfiler {
                       ProfilerFactory profiler_factory = GetDefaultProfilerFactory());
   ~ThreadGroupProfiler();
 
-  // A new worker is idle.
+  // A new worker counts as idle.
   void OnWorkerThreadStarted(WorkerId worker);
   void OnWorkerThreadActive(WorkerId worker);
   void OnWorkerThreadIdle(WorkerId worker);
-  // Waits until the worker is no longer sampled, so that its thread may end.
+  // Blocks until the worker isn't sampled any more, so that its thread can end.
   void OnWorkerThreadExiting(WorkerId worker);
 
-  // Ends all sampling and waits for that.
+  // Ends all sampling, and blocks until that is done.
   void Shutdown();
 
  private:

@@ -11,7 +11,7 @@
 namespace base {
 namespace {
 
-// Its collections last 30 s, and each begins 100 s after the end of the one before.
+// In these tests, a collection takes 30 seconds, and the next one begins 100 seconds after its end.
 class ThreadGroupProfilerTest : public ::testing::Test, public ThreadGroupProfilerClient {
  protected:
   struct Runner : FakeTaskRunner {
@@ -67,7 +67,7 @@ class ThreadGroupProfilerTest : public ::testing::Test, public ThreadGroupProfil
                                                  UnwindersFactory) {
     return std::make_unique<Profiler>(log_, params.samples_per_profile);
   }
-  // What happens in this time.
+  // Moves the clock on by `time`, and returns what the profiler has logged meanwhile.
   std::string After(TimeDelta time) {
     runner_->RunTasks(time);
     return std::exchange(log_, "");

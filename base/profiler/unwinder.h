@@ -16,46 +16,50 @@ namespace base {
 
 struct Frame {
   uintptr_t instruction_pointer;
-  // Null when unknown.
+  // Null if no module contains the frame's code.
   raw_ptr<const ModuleCache::Module> module;
-  // Only where an unwinder knows it.
+  // Empty unless the unwinder knows the name.
   std::string function_name;
 };
 
 enum class UnwindResult {
   kCompleted = 0,
-  // Another unwinder may go on from the last frame.
+  // Another unwinder may continue from the last frame.
   kUnrecognizedFrame = 1,
   kAborted = 2,
 };
 
-// What an unwinder keeps of one sample until it unwinds it.
+// The data that an unwinder captures while the thread is stopped, and that it needs to unwind this
+// sample later.
 class UnwinderStateCapture {
  public:
   virtual ~UnwinderStateCapture() = default;
 };
 
-// Finds the callers of one kind of code. For each sample its functions are called in the order in
-// which they stand here. The last two may be called in the thread pool, one sample at a time, while
-// the sampling thread is already calling the others for the next.
+// Finds the callers of functions in a certain kind of code. For each sample, the functions below
+// are called in the order in which they are declared. `CanUnwindFrom` and `TryUnwind` may be called
+// in the thread pool, for one sample at a time. Meanwhile the sampling thread may already be
+// calling the other functions for the next sample.
 class Unwinder {
  public:
   virtual ~Unwinder() = default;
 
-  // Once, before the first sample.
+  // Called once, before the first sample.
   void Initialize(ModuleCache* module_cache) {
     module_cache_ = module_cache;
     InitializeModules();
   }
 
   virtual std::unique_ptr<UnwinderStateCapture> CreateUnwinderStateCapture() { return nullptr; }
-  // The thread is stopped: nothing may be allocated or locked.
+  // Called while the sampled thread is stopped. Must not allocate memory or take a lock, since the
+  // stopped thread may hold any lock.
   virtual void OnStackCapture(UnwinderStateCapture* state) {}
-  // The thread runs again.
+  // Called when the sampled thread is running again.
   virtual void UpdateModules(UnwinderStateCapture* state) {}
 
   virtual bool CanUnwindFrom(const Frame& frame) const = 0;
-  // Appends the callers of the last frame, whose registers `context` has and keeps having.
+  // Appends the callers of the last frame to `frames`. `context` contains the registers of the last
+  // frame, and must be updated with each frame that is appended.
   virtual UnwindResult TryUnwind(UnwinderStateCapture* state, RegisterContext* context,
                                  uintptr_t stack_top, std::vector<Frame>* frames) = 0;
 
@@ -67,7 +71,7 @@ class Unwinder {
   raw_ptr<ModuleCache> module_cache_;
 };
 
-// Runs on the sampling thread. Of the unwinders that it makes the last is asked first.
+// Is called on the sampling thread. The last unwinder in the list has the highest priority.
 using UnwindersFactory = OnceCallback<std::vector<std::unique_ptr<Unwinder>>()>;
 
 }  // namespace base
