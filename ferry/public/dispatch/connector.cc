@@ -16,8 +16,9 @@
 
 namespace ferry {
 
-// The watcher isn't armed while a message is dispatched. This arms it when the handler runs a loop
-// of its own, which may well be waiting for the next message.
+// While a message is being dispatched, `handle_watcher_` isn't armed, so no further message is
+// read. But the code that handles the message may run a nested loop and wait there for the next
+// message. So this class arms the watcher when a nested loop begins.
 class Connector::ActiveDispatchTracker final : public base::RunLoop::NestingObserver {
  public:
   explicit ActiveDispatchTracker(const base::WeakPtr<Connector>& connector)
@@ -160,7 +161,8 @@ void Connector::ReadAllAvailableMessages() {
     }
     if (result != FerryResult::kOk) return HandleReadFailure(result);
     if (!DispatchMessage(std::move(message)) || !self) return;
-    // A sequence that is blocked runs no tasks, so there the loop goes on.
+    // During a synchronous wait the sequence runs no tasks. Then this loop has to dispatch all
+    // messages.
     if (!during_sync_handle_watcher_callback()) return ScheduleNextMessages();
   }
 }
@@ -170,7 +172,8 @@ void Connector::ScheduleNextMessages() {
   uint64_t limit = 0, queued = 0;
   FerryQueryQuota(pipe_.get(), QuotaType::kQueuedMessages, nullptr, &limit, &queued);
   if (queued == 0) return handle_watcher_->ArmOrNotify();
-  // Tasks for all of them would come before everybody else's, however many some peer sends.
+  // At most one task is posted at a time. With a task for each queued message, a peer could send
+  // many messages and so hold up all other tasks of this sequence.
   if (std::exchange(has_dispatch_task_, true)) return;
   task_runner_->PostTask(FROM_HERE,
                          base::BindOnce(&Connector::OnDispatchTask, weak_factory_.GetWeakPtr()));
@@ -224,7 +227,8 @@ void Connector::HandleError(bool force_pipe_reset, bool force_async_handler) {
   if (force_pipe_reset || async_handler) ReplacePipe(MessagePipe().handle0);
 
   if (async_handler) {
-    // The peer of the new pipe is closed, which leads back here.
+    // The other end of the new pipe is closed already. So the watcher will call this function again
+    // from a later task, which then runs the error handler.
     if (!paused_) WaitToReadMore();
     return;
   }

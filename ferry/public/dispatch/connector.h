@@ -19,13 +19,15 @@
 
 namespace ferry {
 
-// Owns one end of a message pipe. It writes the messages that it accepts, and hands those that
-// arrive, once their header is found sound, to its incoming receiver: one in each task, so that a
-// burst leaves room for other work.
+// Owns one end of a message pipe. `Accept` writes a message to the pipe. When a message arrives and
+// its header is valid, the connector passes it to the incoming receiver. Each task passes on only
+// one message. So other tasks get their turn even if many messages arrive at once.
 //
-// The connection breaks when the peer is closed and all its messages are dispatched, or when a
-// message is bad or refused. The error handler then runs, once. Both it and the receiver may
-// destroy the connector. Used on one sequence, except as `ConnectorConfig` says.
+// The connection ends when the peer has closed the pipe and all its messages were passed on, or
+// when a message is invalid or refused. Then the error handler runs once. The error handler and the
+// incoming receiver may destroy the connector.
+//
+// Must be used on one sequence. `ConnectorConfig` has the only exception.
 class Connector final : public MessageReceiver {
  public:
   enum class ConnectorConfig {
@@ -34,46 +36,50 @@ class Connector final : public MessageReceiver {
     kMultiSequenceSend,
   };
 
-  // `interface_name` is a constant text, or null.
+  // `interface_name` is a string literal or null.
   Connector(ScopedMessagePipeHandle pipe, ConnectorConfig config, const char* interface_name);
   ~Connector() override;
 
-  // Without a receiver all messages are refused.
+  // Without a receiver, the first message that arrives is refused, which ends the connection.
   void set_incoming_receiver(MessageReceiver* receiver) { incoming_receiver_ = receiver; }
   void set_connection_error_handler(base::OnceClosure handler) {
     connection_error_handler_ = std::move(handler);
   }
 
-  // Makes the sequence of `task_runner` the connector's. With `allow_woken_up_by_others`, messages
-  // are also dispatched while that sequence waits for a synchronous reply.
+  // Starts to read messages. The connector belongs to the sequence of `task_runner` from now on. If
+  // `allow_woken_up_by_others` is true, messages are also passed on while that sequence waits for
+  // the reply to a synchronous call.
   void StartReceiving(base::scoped_refptr<base::SequencedTaskRunner> task_runner,
                       bool allow_woken_up_by_others);
 
-  // False when the connection is broken or the pipe refuses the message. That the peer is closed is
-  // no failure here: its last messages are still to be read.
+  // Writes a message to the pipe. Returns false if the connection has ended or the pipe refuses the
+  // message. If the peer has closed the pipe, drops the message and returns true, since the last
+  // messages of the peer may not have been read yet.
   bool Accept(Message* message) override;
 
-  // While paused nothing is dispatched, and the error handler waits too.
+  // Holds back incoming messages and the error handler until `ResumeIncomingMethodCallProcessing`
+  // is called.
   void PauseIncomingMethodCallProcessing();
   void ResumeIncomingMethodCallProcessing();
 
-  // Resumes, blocks until a message is there and dispatches it. False when the connection is
-  // broken.
+  // Ends a pause, blocks until a message arrives and passes it on. Returns false if the connection
+  // has ended.
   bool WaitForIncomingMessage();
 
-  // Ends the connection without the error handler.
+  // Closes the pipe. The error handler doesn't run.
   void CloseMessagePipe();
 
-  // Closes the pipe now; the error handler runs in a later task.
+  // Closes the pipe at once, and lets the error handler run in a later task.
   void RaiseError();
 
-  // Later messages carry this group. An earlier one becomes its parent.
+  // Adds `group` to the messages that arrive from now on. If the connector already had a group,
+  // that becomes the parent of `group`.
   void SetConnectionGroup(ConnectionGroup::Ref group);
 
-  // For watching only. An error may close it at any time.
+  // Callers may watch this handle, but do nothing else with it. An error can close it at any time.
   FerryHandle pipe() const { return pipe_.get(); }
 
-  // Whether a synchronous wait is what dispatches the current message.
+  // Returns whether the current message is being passed on during a synchronous wait.
   bool during_sync_handle_watcher_callback() const { return sync_callback_count_ > 0; }
 
  private:
@@ -100,7 +106,7 @@ class Connector final : public MessageReceiver {
   base::scoped_refptr<base::SequencedTaskRunner> task_runner_;
   ConnectionGroup::Ref connection_group_;
 
-  // Keeps the next two still for those who send from other sequences.
+  // Guards `pipe_` and `drop_writes_`. Exists only if other sequences may call `Accept`.
   std::optional<base::Lock> lock_;
   ScopedMessagePipeHandle pipe_;
   bool drop_writes_ = false;
@@ -112,7 +118,7 @@ class Connector final : public MessageReceiver {
   bool allow_woken_up_by_others_ = false;
   size_t sync_callback_count_ = 0;
   bool has_dispatch_task_ = false;
-  // Also invalidated when the pipe is closed.
+  // Its pointers are also invalidated when `CloseMessagePipe` is called.
   base::WeakPtrFactory<Connector> weak_factory_{this};
 };
 

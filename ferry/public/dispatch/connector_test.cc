@@ -17,7 +17,7 @@ class ConnectorTest : public IpcTest, private MessageReceiver {
     connector_->StartReceiving(base::SequencedTaskRunner::GetCurrentDefault(), false);
   }
 
-  // One message for each letter.
+  // Sends a message for each letter. The letter is the name of the message.
   void Send(std::string_view names) {
     for (const char name : names) WriteWords(pipe_.handle1, Header(name) + Words{8, 0});
   }
@@ -25,7 +25,7 @@ class ConnectorTest : public IpcTest, private MessageReceiver {
   MessagePipe pipe_;
   std::unique_ptr<Connector> connector_ = std::make_unique<Connector>(
       std::move(pipe_.handle0), Connector::ConnectorConfig::kSingleSequenceSend, "Test");
-  // What the message "x" does. The message "n" is refused.
+  // Runs when the message "x" arrives. The message "n" is refused.
   std::function<void()> on_x_;
   std::string events_;
 

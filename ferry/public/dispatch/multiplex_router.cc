@@ -18,7 +18,8 @@ bool IsSyncReply(const Message& message) {
 
 }  // namespace
 
-// What the router knows of one interface id. Its lock guards the fields.
+// What the router knows about the endpoint of one interface id. The router's lock guards the
+// members.
 class MultiplexRouter::RouterEndpoint final : public base::RefCountedThreadSafe<RouterEndpoint>,
                                               public InterfaceEndpointController {
  public:
@@ -46,7 +47,8 @@ class MultiplexRouter::RouterEndpoint final : public base::RefCountedThreadSafe<
     external_sync_waiters.insert(request_id);
   }
 
-  // Wakes a synchronous wait if there is something for it to find.
+  // Signals `sync_watcher` if a synchronous wait of this endpoint has something to do: a
+  // synchronous message is queued, or the peer is gone. Otherwise resets it.
   void UpdateSyncEvent() {
     if (!sync_watcher) return;
     if (!router_->paused_ && (peer_closed || router_->sync_tasks_.contains(id))) {
@@ -62,7 +64,7 @@ class MultiplexRouter::RouterEndpoint final : public base::RefCountedThreadSafe<
   bool handle_created = false;
   std::optional<DisconnectReason> disconnect_reason;
   std::set<uint64_t> external_sync_waiters;
-  // While a client is attached. The watcher is made and destroyed on the client's sequence.
+  // Set while a client is attached. The watcher is created and destroyed on the client's sequence.
   AttachedEndpointClient* client = nullptr;
   base::scoped_refptr<base::SequencedTaskRunner> task_runner;
   std::unique_ptr<SequenceLocalSyncEventWatcher> sync_watcher;
@@ -86,7 +88,9 @@ class MultiplexRouter::RouterEndpoint final : public base::RefCountedThreadSafe<
   MultiplexRouter* const router_;
 };
 
-// A message to dispatch, or an endpoint to tell that its peer is gone, or neither any more.
+// An entry of the queue. It holds either a message that must be dispatched, or an endpoint whose
+// client must be told that the peer is gone. If a synchronous wait has already taken the message,
+// the entry holds nothing.
 struct MultiplexRouter::RouterTask {
   explicit RouterTask(Message message) : message(std::move(message)) {}
   explicit RouterTask(RouterEndpoint* endpoint) : endpoint_to_notify(endpoint) {}
@@ -103,11 +107,13 @@ void MultiplexRouter::RouterEndpoint::OnSyncEvent() {
 
   RouterTask* const task = router->TakeFirstSyncTask(id);
   if (!task) {
-    // Nothing can come any more. This ends the waits of the endpoint.
+    // If the peer is gone, no message can arrive any more. `SyncWatch` returns false when its
+    // watcher is destroyed.
     if (peer_closed) sync_watcher.reset();
     return;
   }
-  // Before the dispatch, which may wait in its turn for one of the further messages.
+  // This must come before the dispatch. The code that handles the message may itself wait for one
+  // of the messages that are still queued.
   UpdateSyncEvent();
   Message message = std::move(task->message);
   router->DispatchIncomingMessage(message, DispatchPermission::kDirectCallsForSyncOnly, nullptr);
@@ -196,7 +202,8 @@ void MultiplexRouter::CloseEndpointHandle(InterfaceId id,
   if (id == kInvalidInterfaceId) return;
   const MayAutoLock lock(lock_);
   MarkClosed(*endpoints_.at(id));
-  // The end of the primary interface is that of the pipe, which the peer sees by itself.
+  // If the primary endpoint is closed, the pipe is closed as well, and the peer notices that. So it
+  // needs a message only if there is a reason.
   if (id != kPrimaryInterfaceId || reason) {
     const MayAutoUnlock unlock(lock_);
     control_proxy_.NotifyPeerEndpointClosed(id, reason);
@@ -277,7 +284,7 @@ void MultiplexRouter::MarkPeerClosed(RouterEndpoint& endpoint) {
   if (endpoint.closed) endpoints_.erase(InterfaceId{endpoint.id});
 }
 
-// The way of a message.
+// Dispatching messages.
 
 bool MultiplexRouter::Accept(Message* message) {
   const base::scoped_refptr<MultiplexRouter> self(this);
@@ -295,7 +302,8 @@ bool MultiplexRouter::Accept(Message* message) {
 
 bool MultiplexRouter::AdmitInterfaceIds(const Message& message) {
   for (const InterfaceId id : message.payload_interface_ids()) {
-    // Nobody would ever close the records that a peer makes a single-interface router keep.
+    // Each new id in a message adds an endpoint to `endpoints_`. If there is only one interface,
+    // nothing would ever close these endpoints, and a malicious peer could use up the memory.
     if (mode_ != RouterMode::kMultiInterface) return false;
     if (static_cast<bool>(id & kInterfaceIdNamespaceBit) == set_namespace_bit_) return false;
     const RouterEndpoint& endpoint = FindOrAddEndpoint(id);
@@ -307,7 +315,8 @@ bool MultiplexRouter::AdmitInterfaceIds(const Message& message) {
 bool MultiplexRouter::MayTryNow(Message& message) {
   if (!exclusive_sync_wait_ && tasks_.empty()) return true;
 
-  // The closure is noted at once, but its notification joins the end of the queue.
+  // The peer has closed an endpoint. That can be recorded at once. The notification of the
+  // endpoint's client still goes to the end of the queue.
   if (const auto closed_id = PipeControlMessageHandler::PeerClosedIdOf(message)) {
     if (exclusive_sync_wait_ && exclusive_sync_wait_->interface_id == *closed_id)
       exclusive_sync_wait_->finished = true;
@@ -377,7 +386,7 @@ void MultiplexRouter::RunPostedTasks() {
 
 bool MultiplexRouter::DispatchIncomingMessage(Message& message, DispatchPermission permission,
                                               base::SequencedTaskRunner* current_runner) {
-  // A synchronous wait has taken it.
+  // A synchronous wait has already taken the message out of the queue.
   if (message.IsNull()) return true;
   if (PipeControlMessageHandler::IsPipeControlMessage(message)) {
     Deliver(message, nullptr);
@@ -393,7 +402,9 @@ bool MultiplexRouter::DispatchIncomingMessage(Message& message, DispatchPermissi
 
   bool may_call;
   if (message.has_flag(kFlagIsSync)) {
-    // Else a peer could have any method called in the middle of somebody's synchronous call.
+    // Without this check, a peer could have any method called while this sequence waits for the
+    // reply to a synchronous call. Only methods that are declared as synchronous must be called
+    // then.
     if (!message.has_flag(kFlagIsResponse) && !endpoint->client->IsSyncMethod(message.name())) {
       RaiseError();
       CloseEndpointsOfUndeliveredMessage(std::move(message));
@@ -414,7 +425,8 @@ bool MultiplexRouter::DispatchIncomingMessage(Message& message, DispatchPermissi
   return may_call;
 }
 
-// To the handler of pipe control messages when there is no `client`.
+// Passes the message to `client`. If `client` is null, passes it to the handler of pipe control
+// messages.
 void MultiplexRouter::Deliver(Message& queued, AttachedEndpointClient* client) {
   const MayAutoUnlock unlock(lock_);
   Message message = std::move(queued);
@@ -515,7 +527,8 @@ bool MultiplexRouter::WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe)
       base::BindRepeating(&MultiplexRouter::OnFlushPipeClosed, base::Unretained(this));
   flush_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
   flush_watcher_->Watch(flush_pipe.get(), kSignalPeerClosed, on_closed);
-  // The other end of the flush pipe may lie in a message behind this one, where nobody closes it.
+  // The pause must also end when the peer is gone. The other end of the flush pipe may be in a
+  // message that can't be read during the pause, so that nothing else would ever close it.
   peer_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
   peer_watcher_->Watch(connector_.pipe(), kSignalPeerClosed, on_closed);
   if (flush_watcher_->Arm() != FerryResult::kOk || peer_watcher_->Arm() != FerryResult::kOk) {
@@ -524,7 +537,8 @@ bool MultiplexRouter::WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe)
   }
 
   flush_pipe_ = std::move(flush_pipe);
-  // A sequence that is blocked in a synchronous call runs no tasks, and must get going again too.
+  // `flush_watcher_` needs a task to end the pause. A sequence that is blocked in a synchronous
+  // call runs no tasks, so it needs this watcher as well.
   if (mode_ != RouterMode::kSingleInterface) {
     flush_sync_watcher_.emplace(flush_pipe_.get(), kSignalPeerClosed, on_closed);
     flush_sync_watcher_->AllowWokenUpBySyncWatchOnSameThread();

@@ -16,41 +16,48 @@
 namespace ferry {
 
 enum class RouterMode : int32_t {
-  // These two serve only the primary interface, all on the router's sequence and without a lock.
+  // These two modes serve only the primary interface. Everything happens on the router's sequence,
+  // without a lock.
   kSingleInterface = 0,
   kSingleInterfaceWithSyncMethods = 1,
-  // Messages may bring further endpoints, and clients may live on other sequences.
+  // Messages can bring endpoints of further interfaces, and the clients of endpoints can live on
+  // other sequences.
   kMultiInterface = 2,
 };
 
-// Shares one message pipe among endpoints. Each message goes to the client of the endpoint that it
-// names, in the order of the pipe: at once where that is possible, else through a queue that waits
-// for the client to attach or for a task on its sequence. Only synchronous messages overtake, to
-// reach a sequence that is blocked.
+// Lets several endpoints share one message pipe. Each message contains the id of an endpoint, and
+// goes to the client of that endpoint.
 //
-// Whatever goes wrong breaks the pipe, and every client is then told, after the messages that had
-// arrived. Clients may do anything while they are called, also drop the last reference.
+// The router dispatches the messages in the order in which they arrive. If it can't call the client
+// at once, the message waits in a queue. That is so if no client is attached yet, and if the client
+// lives on another sequence. Only synchronous messages can overtake others, since a blocked
+// sequence may be waiting for them.
 //
-// Used on its own sequence, but for what `AssociatedGroupController` allows.
+// Every error closes the pipe. Each client is notified of that after it has got all its messages.
+// During a call, a client may do anything, even release the last reference to the router.
+//
+// Must be used on its own sequence, except for the functions that `AssociatedGroupController`
+// allows on every sequence.
 class MultiplexRouter final : public AssociatedGroupController,
                               private MessageReceiver,
                               private PipeControlMessageHandlerDelegate {
  public:
-  // The routers at the two ends of a pipe differ in `set_namespace_bit`. `interface_name`, that of
-  // the primary interface, is a constant text or null. Nothing is read before `StartReceiving`.
+  // The routers at the two ends of a pipe must have different values of `set_namespace_bit`.
+  // `interface_name` is the name of the primary interface. It must be a string literal, or null.
+  // Nothing is read from the pipe until `StartReceiving` is called.
   static base::scoped_refptr<MultiplexRouter> Create(
       ScopedMessagePipeHandle pipe, RouterMode mode, bool set_namespace_bit,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner, const char* interface_name);
   void StartReceiving();
-  // Both at once. Messages wait for their clients.
+  // Calls `Create` and `StartReceiving`. Messages wait until their client is attached.
   static base::scoped_refptr<MultiplexRouter> CreateAndStartReceiving(
       ScopedMessagePipeHandle pipe, RouterMode mode, bool set_namespace_bit,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner, const char* interface_name);
 
-  // Later messages carry this group.
+  // Adds `group` to the messages that arrive from now on.
   void SetConnectionGroup(ConnectionGroup::Ref group);
 
-  // Clients that are still attached are told in later tasks.
+  // Closes the pipe. Clients that are still attached are notified in later tasks.
   void CloseMessagePipe();
 
   // AssociatedGroupController:
@@ -69,7 +76,8 @@ class MultiplexRouter final : public AssociatedGroupController,
   class RouterEndpoint;
   struct RouterTask;
 
-  // Whom the router may call right now.
+  // Says which messages the router may pass to their clients directly. For all others it posts a
+  // task.
   enum class DispatchPermission { kNoDirectCalls, kDirectCallsForSyncOnly, kDirectCalls };
 
   struct ExclusiveSyncWait {
@@ -83,7 +91,7 @@ class MultiplexRouter final : public AssociatedGroupController,
                   const char* interface_name);
   ~MultiplexRouter() override;
 
-  // These take the lock themselves.
+  // These functions must be called without `lock_`. They lock it themselves.
   bool Accept(Message* message) override;
   bool OnPeerAssociatedEndpointClosed(InterfaceId id,
                                       const std::optional<DisconnectReason>& reason) override;
@@ -95,13 +103,14 @@ class MultiplexRouter final : public AssociatedGroupController,
   void OnPipeError(bool force_async);
   bool WaitExclusivelyForReply(InterfaceId id, uint64_t request_id);
 
-  // These are called with the lock held, and let go of it while they call out.
+  // The caller of the functions below must hold `lock_`. They release it while they call clients
+  // and other objects.
   bool AdmitInterfaceIds(const Message& message);
   bool MayTryNow(Message& message);
   void Enqueue(Message message);
   void ProcessTasks(DispatchPermission permission, base::SequencedTaskRunner* current_runner);
   void MaybePostToProcessTasks(base::SequencedTaskRunner* runner);
-  // False when the task has to wait.
+  // Returns false if the message has to wait in the queue.
   bool DispatchIncomingMessage(Message& message, DispatchPermission permission,
                                base::SequencedTaskRunner* current_runner);
   bool DispatchErrorNotification(RouterEndpoint& endpoint, DispatchPermission permission,
@@ -114,7 +123,8 @@ class MultiplexRouter final : public AssociatedGroupController,
   RouterEndpoint* FindEndpoint(InterfaceId id);
   RouterEndpoint& FindOrAddEndpoint(InterfaceId id);
   void QueueErrorNotification(RouterEndpoint& endpoint);
-  // Both forget the endpoint once it is closed at both ends.
+  // These two functions record that one end of the pipe has closed the endpoint. They delete the
+  // endpoint if the other end has closed it as well.
   void MarkClosed(RouterEndpoint& endpoint);
   void MarkPeerClosed(RouterEndpoint& endpoint);
 
@@ -123,20 +133,21 @@ class MultiplexRouter final : public AssociatedGroupController,
   Connector connector_;
   PipeControlMessageHandler control_handler_{this};
   PipeControlMessageProxy control_proxy_{&connector_};
-  // While a flush is awaited.
+  // These members exist only while `WaitForFlushToComplete` has paused the dispatch.
   ScopedMessagePipeHandle flush_pipe_;
   std::optional<SimpleWatcher> flush_watcher_;
   std::optional<SyncHandleWatcher> flush_sync_watcher_;
   std::optional<SimpleWatcher> peer_watcher_;
 
-  // Guards all that follows.
+  // Guards all members below. Exists only in the mode kMultiInterface.
   std::optional<base::Lock> lock_;
   std::map<InterfaceId, base::scoped_refptr<RouterEndpoint>> endpoints_;
   base::CircularDeque<std::unique_ptr<RouterTask>> tasks_;
-  // Those of `tasks_` that hold synchronous messages. No queue is empty.
+  // For each interface id, the tasks in `tasks_` that hold a synchronous message. No queue in this
+  // map is empty.
   std::map<InterfaceId, base::CircularDeque<RouterTask*>> sync_tasks_;
   std::optional<ExclusiveSyncWait> exclusive_sync_wait_;
-  // Where `RunPostedTasks` is pending, if anywhere.
+  // The task runner to which `RunPostedTasks` was posted. Null if the function isn't pending.
   base::scoped_refptr<base::SequencedTaskRunner> posted_to_;
   bool processing_tasks_ = false;
   bool encountered_error_ = false;

@@ -29,7 +29,8 @@ Words ClosedWithReason() {
          Words{24, 0, 7, 0, 8, 0} + Words{11, 3, 'b' | 'y' << 8 | 'e' << 16, 0};
 }
 
-// Command 1 pauses and 2 asks for a flush.
+// Returns a pipe control message that brings a pipe. Command 1 asks for a pause until that pipe is
+// closed. Command 2 asks that the pipe be closed when all earlier messages were dispatched.
 Words WithPipe(uint32_t command, uint32_t handle_index = 0) {
   return kControlHeader + Words{24, 0, 16, command, 8, 0, 16, 0, handle_index, 0};
 }
@@ -44,7 +45,7 @@ Words CallThatBrings(InterfaceId id, InterfaceId to = kPrimaryInterfaceId) {
   return words;
 }
 
-// Writes down the names of its messages, and "!" with the reason at the end.
+// Appends the name of each message to `events`. When the peer is gone, appends "!" and the reason.
 class Client final : public AttachedEndpointClient {
  public:
   explicit Client(ScopedInterfaceEndpointHandle endpoint)
@@ -288,7 +289,7 @@ TEST_F(MultiplexRouterTest, AnExclusiveWaitHoldsAllElseBackHoweverItEnds) {
   Start(RouterMode::kMultiInterface);
   WriteWords(peer_, Header('s', kFlagIsSync | kFlagExpectsResponse) + kNoParams);
   WriteWords(peer_, Header('q', kSyncReply, 1) + kNoParams);
-  // These two are about another endpoint.
+  // The next two messages are for another endpoint.
   WriteWords(peer_, Header('r', kSyncReply, 2, 5) + kNoParams);
   WriteWords(peer_, Closed(5));
   WriteWords(peer_, Header('r', kSyncReply, 2) + kNoParams);
@@ -310,7 +311,7 @@ TEST_F(MultiplexRouterTest, AnExclusiveWaitHoldsAllElseBackHoweverItEnds) {
   EXPECT_FALSE(primary_->controller->SyncWatchExclusive(4));
 }
 
-// What it has for the one may overtake what it has for the other.
+// Only the order of messages for the same client is fixed.
 TEST_F(MultiplexRouterTest, ServesClientsOnTwoThreadsEachInTheOrderOfThePipe) {
   constexpr size_t kRounds = 200;
   Start(RouterMode::kMultiInterface);

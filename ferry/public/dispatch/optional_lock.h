@@ -5,7 +5,8 @@
 
 #include "base/core/lock.h"
 
-// Scopes for objects that have a lock only when several sequences use them.
+// Like `AutoLock` and `AutoUnlock`, but for an object that has a lock only if several sequences use
+// it. Without a lock they do nothing.
 namespace ferry {
 
 class [[nodiscard]] MayAutoLock {

@@ -16,7 +16,8 @@ struct PauseUntilFlushed {
   ScopedMessagePipeHandle flush_pipe;
 };
 
-// Answered by closing the pipe.
+// With this message the peer asks whether all its earlier messages were dispatched. The answer is
+// that `flusher_pipe` gets closed.
 struct FlushRequest {
   ScopedMessagePipeHandle flusher_pipe;
 };
@@ -47,7 +48,9 @@ using RunOrClosePipe = Method<kPipeControlMessageName, "RunOrClosePipe", void(Pi
 
 std::optional<InterfaceId> PipeControlMessageHandler::PeerClosedIdOf(Message& message) {
   if (!IsPipeControlMessage(message) || message.name() != kPipeControlMessageName) return {};
-  // With no handles to claim, only closing events can pass. The peer is blamed later, by `Accept`.
+  // This context has no handles. So the two messages with a pipe are invalid here, and only a
+  // `PeerEndpointClosedEvent` can pass. The context has no message either, so errors aren't
+  // reported to the IPC core. `Accept` does that when it handles the message.
   ValidationContext context({message.payload(), message.payload_num_bytes()}, 0, nullptr, "");
   PipeControlInput input;
   if (!wire::ValidateRecord(RunOrClosePipe::kInfo.params, message.payload(), context) ||

@@ -9,24 +9,27 @@
 #include "ferry/public/message/message.h"
 #include "ferry/public/message/message_receiver.h"
 
-// What the routers at the two ends of a pipe tell each other about the pipe itself.
+// Pipe control messages. The routers at the two ends of a message pipe send them to each other.
+// They concern the pipe itself, not an interface.
 namespace ferry {
 
 class PipeControlMessageHandlerDelegate {
  public:
-  // False breaks the pipe.
+  // Is called when the peer has closed its endpoint `id`. Returns false to close the pipe.
   virtual bool OnPeerAssociatedEndpointClosed(InterfaceId id,
                                               const std::optional<DisconnectReason>& reason) = 0;
-  // The peer asks that nothing more be dispatched until the other end of `flush_pipe` is closed.
-  // The request holds only as long as the peer is there itself. But a sequence that is blocked in a
-  // synchronous call doesn't notice that the peer has gone while that other end stays open.
+  // Is called when the peer asks for a pause: no message may be dispatched until the other end of
+  // `flush_pipe` is closed. Returns false to close the pipe.
+  //
+  // The pause also ends when the peer is gone. But a sequence that is blocked in a synchronous call
+  // doesn't notice that as long as the other end of `flush_pipe` is open.
   virtual bool WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe) = 0;
 
  protected:
   ~PipeControlMessageHandlerDelegate() = default;
 };
 
-// Validates such messages and hands their command to the delegate.
+// Validates pipe control messages and calls the delegate.
 class PipeControlMessageHandler final : public MessageReceiver {
  public:
   explicit PipeControlMessageHandler(PipeControlMessageHandlerDelegate* delegate)
@@ -36,11 +39,12 @@ class PipeControlMessageHandler final : public MessageReceiver {
     return message.interface_id() == kInvalidInterfaceId;
   }
 
-  // The endpoint whose closure the message announces; nothing for any other message, also for a bad
-  // one. Leaves the message as it is.
+  // If `message` says that the peer has closed an endpoint, returns the id of that endpoint.
+  // Returns std::nullopt for every other message, and for an invalid one. Doesn't change the
+  // message.
   static std::optional<InterfaceId> PeerClosedIdOf(Message& message);
 
-  // Names the handler in reports of bad messages.
+  // Sets the name by which reports of invalid messages call this handler.
   void SetDescription(std::string description) { description_ = std::move(description); }
 
   bool Accept(Message* message) override;
@@ -50,7 +54,7 @@ class PipeControlMessageHandler final : public MessageReceiver {
   std::string description_;
 };
 
-// Sends them. A broken pipe just loses them.
+// Sends pipe control messages. If the pipe is closed, they are lost.
 class PipeControlMessageProxy {
  public:
   explicit PipeControlMessageProxy(MessageReceiver* pipe) : pipe_(pipe) {}

@@ -11,16 +11,17 @@
 
 namespace ferry {
 
-// Tells when a connection, with all connections that were made through it, has nothing to do.
-// Whatever keeps it busy holds a strong `Ref`: an unanswered request, a pipe that came in one of
-// its messages. References may be copied and dropped on any sequence.
+// Tells when a connection is idle, and with it all connections that were made through it.
+// Everything that keeps a connection busy holds a strong `Ref` to its group. Examples are a request
+// that hasn't been answered, and a pipe that has arrived in a message.
 class ConnectionGroup : public base::RefCountedThreadSafe<ConnectionGroup> {
  public:
-  // Null, weak (keeps only the object) or strong (also keeps the group busy).
+  // A reference to a group. It can be copied and destroyed on any sequence. It is either null, or
+  // weak (the group may be idle), or strong (the group is busy).
   class Ref {
    public:
     Ref() = default;
-    // A copy is always strong. `other` must not be null.
+    // Creates a strong reference, even if `other` is weak. `other` must not be null.
     Ref(const Ref& other);
     Ref(Ref&& other) noexcept = default;
     Ref& operator=(Ref other) noexcept;
@@ -29,13 +30,14 @@ class ConnectionGroup : public base::RefCountedThreadSafe<ConnectionGroup> {
     explicit operator bool() const { return static_cast<bool>(group_); }
     void reset() { *this = Ref(); }
 
-    // Null for a null reference.
+    // Returns a weak reference to the same group, or null if this reference is null.
     Ref WeakCopy() const { return Ref(group_); }
 
-    // Whether the group is idle. Not for a null reference.
+    // Returns whether the group is idle. This reference must not be null.
     bool HasZeroRefs() const { return group_->strong_refs_ == 0; }
 
-    // Keeps `parent` for as long as this group exists. The group must have a task runner.
+    // Lets this group own `parent` as long as the group exists. If `parent` is strong, its group
+    // stays busy for that time. This group must have a task runner.
     void SetParentGroup(Ref parent);
 
    private:
@@ -46,8 +48,11 @@ class ConnectionGroup : public base::RefCountedThreadSafe<ConnectionGroup> {
     base::scoped_refptr<ConnectionGroup> group_;
   };
 
-  // A weak reference to a new group, which is therefore idle. Whenever the last strong reference
-  // goes, `on_idle` is posted to `task_runner`, if there is one; now and then twice.
+  // Creates a group and returns a weak reference to it. So the group is idle at first.
+  //
+  // When the last strong reference is destroyed, `on_idle` is posted to `task_runner`, unless that
+  // is null. The group may be busy again before `on_idle` runs, and `on_idle` may run twice in a
+  // row.
   static Ref Create(base::RepeatingClosure on_idle,
                     base::scoped_refptr<base::SequencedTaskRunner> task_runner);
 

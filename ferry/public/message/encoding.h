@@ -5,16 +5,19 @@
 #include <stdint.h>
 #include <string.h>
 
-// The bytes of a message. Numbers are little-endian, and every object starts at a multiple of 8.
+// The format of a message's bytes. Numbers are little-endian. Every struct and array starts at a
+// multiple of 8.
 //
-//   struct    uint32 size, uint32 version, the fields
-//   array     uint32 size, uint32 count, the elements; a text is an array of bytes
-//   pointer   uint64 distance from itself to the object, which lies further on; 0 is null
-//   union     uint32 size (16, or 0 for null), uint32 tag, 8 bytes for the value
-//   handle    uint32 index into the handles that travel beside the bytes
+//   struct    uint32 size, uint32 version, then the fields
+//   array     uint32 size, uint32 count, then the elements; a text is an array of bytes
+//   pointer   uint64 distance from the pointer to its struct or array, which lies further on;
+//             0 is a null pointer
+//   union     uint32 size (16, or 0 for null), uint32 tag, then 8 bytes for the value
+//   handle    uint32 index into the list of handles that travel beside the bytes
 //
-// A message is a header, which is a struct, then the struct of the parameters and all that it
-// points to, then perhaps an array of interface ids.
+// A message consists of three parts: the header, which is a struct; the payload, which is the
+// struct of the method's parameters with everything that it points to; and perhaps an array of
+// interface ids.
 namespace ferry {
 
 inline constexpr uint32_t kObjectHeaderSize = 8;
@@ -37,7 +40,7 @@ struct UnionHeader {
   uint32_t tag;
 };
 
-// We write version 3 and read all.
+// This program writes headers of version 3, and reads headers of every version.
 struct MessageHeader {
   uint32_t num_bytes;
   uint32_t version;
@@ -47,10 +50,11 @@ struct MessageHeader {
   uint32_t trace_nonce;
   // Since version 1.
   uint64_t request_id;
-  // Since version 2. Before, the payload is all that follows the header.
+  // Since version 2: pointers to the payload and to the interface ids. In an older message,
+  // everything behind the header is the payload.
   uint64_t payload;
   uint64_t payload_interface_ids;
-  // Since version 3. Set in one message of a thousand.
+  // Since version 3. Set in one message of a thousand, and 0 in the others.
   int64_t creation_timeticks_us;
 };
 static_assert(sizeof(MessageHeader) == 56);
@@ -58,9 +62,10 @@ static_assert(sizeof(MessageHeader) == 56);
 // The bits of `MessageHeader::flags`.
 inline constexpr uint32_t kFlagExpectsResponse = 1;
 inline constexpr uint32_t kFlagIsResponse = 2;
-// The caller blocks until the reply has come, which has this flag too.
+// Marks a synchronous call, for which the caller blocks until the reply arrives. The reply has this
+// flag as well.
 inline constexpr uint32_t kFlagIsSync = 4;
-// And meanwhile dispatches nothing else.
+// Marks a synchronous call whose caller dispatches no other message while it blocks.
 inline constexpr uint32_t kFlagNoInterrupt = 8;
 
 constexpr uint64_t AlignToObject(uint64_t size) { return (size + 7) & ~uint64_t{7}; }
@@ -72,7 +77,8 @@ T Load(const uint8_t* at) {
   return value;
 }
 
-// Where the validated pointer at `at` leads, or null.
+// Returns the address to which the pointer at `at` leads, or null for a null pointer. The pointer
+// must have been validated.
 inline const uint8_t* FollowPointer(const uint8_t* at) {
   const auto distance = Load<uint64_t>(at);
   return distance ? at + distance : nullptr;

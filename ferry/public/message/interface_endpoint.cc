@@ -35,8 +35,12 @@ void AssociatedGroupController::Release() const {
     if (RefCountedThreadSafeBase::Release()) delete this;
     return;
   }
-  // The count must not reach 0 here: the owning sequence may be about to take a new reference. The
-  // runner may go with the controller before the post has returned.
+  // This isn't the controller's sequence. The reference count must not reach 0 here, since the
+  // controller's sequence could take a new reference at the same moment. So the reference is
+  // released in a task on that sequence.
+  //
+  // That task may destroy the controller with its `task_runner_` while `ReleaseSoon` is still
+  // running. So this function needs its own reference to the task runner.
   const auto task_runner = task_runner_;
   task_runner->ReleaseSoon(FROM_HERE,
                            base::scoped_refptr<const AssociatedGroupController>::Adopt(this));

@@ -11,29 +11,33 @@
 #include "base/memory/ref_counted.h"
 #include "base/task/sequenced_task_runner.h"
 
-// One pipe can carry several interfaces. Each has an endpoint at either end of the pipe, and a
-// controller looks after all endpoints of one end. These are the terms on which a controller and
-// those who use its endpoints meet.
+// One message pipe can carry the messages of several interfaces. Each of these interfaces has one
+// endpoint at either end of the pipe. Endpoints that share a pipe are called associated.
+//
+// At each end of the pipe an `AssociatedGroupController` manages the endpoints, and each endpoint
+// has a client, which sends and receives its messages. This header declares what controllers and
+// clients can ask of each other.
 namespace ferry {
 
 class AssociatedGroupController;
 class Message;
 
 using InterfaceId = uint32_t;
-// The interface for which the pipe was made.
+// The id of the interface for which the pipe was made.
 inline constexpr InterfaceId kPrimaryInterfaceId = 0;
-// No interface. Messages with this id concern the pipe itself.
+// No interface has this id. Messages with this id concern the pipe itself.
 inline constexpr InterfaceId kInvalidInterfaceId = 0xFFFFFFFF;
-// Set in the ids that the remote's end of the pipe hands out, clear in those of the receiver's.
+// Both ends of a pipe can assign ids to further interfaces. The end with the remote sets this bit
+// in its ids, and the end with the receiver doesn't. So both ends never assign the same id.
 inline constexpr InterfaceId kInterfaceIdNamespaceBit = 0x80000000;
 
-// Why the peer closed its endpoint, if it cared to say.
+// The reason that a peer can give when it closes its endpoint.
 struct DisconnectReason {
   uint32_t custom_reason = 0;
   std::string description;
 };
 
-// Owns one endpoint, or nothing, and closes it when it goes. Used on one sequence at a time.
+// Owns one endpoint or none. Closes the endpoint when destroyed. Not thread-safe.
 class ScopedInterfaceEndpointHandle {
  public:
   ScopedInterfaceEndpointHandle();
@@ -44,12 +48,12 @@ class ScopedInterfaceEndpointHandle {
   InterfaceId GetId() const { return IsValid() ? id_ : kInvalidInterfaceId; }
   AssociatedGroupController* GetGroupController() const { return controller_.get(); }
 
-  // A handle is made by its controller, so it never waits to be associated with one, and the
-  // handler that would be told of that never runs.
+  // Every handle is associated with its controller from the beginning. So this returns false, and
+  // `SetAssociationEventHandler` never runs its handler.
   bool IsPendingAssociation() const { return false; }
   void SetAssociationEventHandler(base::OnceClosure handler) {}
 
-  // Closes the endpoint now and tells the peer why.
+  // Closes the endpoint and sends the reason to the peer.
   void ResetWithReason(uint32_t custom_reason, std::string_view description);
 
  private:
@@ -62,82 +66,92 @@ class ScopedInterfaceEndpointHandle {
   base::scoped_refptr<AssociatedGroupController> controller_;
 };
 
-// The client of an endpoint, as the endpoint's controller sees it. Called on the sequence that the
-// client named when it attached, with no lock held, unless said otherwise.
+// Receives the messages of an endpoint. Unless a comment says otherwise, the controller calls these
+// functions on the sequence that was passed to `AttachEndpointClient`, and holds no lock meanwhile.
 class AttachedEndpointClient {
  public:
-  // False rejects the message, which breaks the pipe.
+  // Returns false to reject the message. The controller then closes the pipe.
   virtual bool HandleIncomingMessage(Message* message) = 0;
 
-  // The peer's endpoint, or the whole pipe, is gone. May come more than once.
+  // Is called when the peer has closed its endpoint or the whole pipe. Can be called more than
+  // once.
   virtual void NotifyError(const std::optional<DisconnectReason>& reason) = 0;
 
-  // These two are called on any sequence and under the controller's lock.
+  // Returns whether the method with this ordinal can be called synchronously. Is called on any
+  // sequence, while the controller holds its lock.
   virtual bool IsSyncMethod(uint32_t ordinal) const = 0;
+  // Is called when no reply to this request can arrive any more: on any sequence, while the
+  // controller holds its lock.
   virtual void ForgetAsyncRequest(uint64_t request_id) = 0;
 
  protected:
   ~AttachedEndpointClient() = default;
 };
 
-// An endpoint, as its client sees it. Used on the client's sequence until it detaches.
+// What the client of an endpoint can do with the endpoint. Must be used on the client's sequence,
+// and not after the client was detached.
 class InterfaceEndpointController {
  public:
-  // False when the pipe is broken.
+  // Returns false if the message can't be sent.
   virtual bool SendMessage(Message* message) = 0;
 
-  // From now on, whoever waits for a synchronous reply on this sequence also dispatches the
-  // synchronous messages of this endpoint.
+  // From now on, synchronous messages of this endpoint are dispatched during every synchronous wait
+  // on this sequence, and not only while this endpoint itself waits.
   virtual void AllowWokenUpBySyncWatchOnSameThread() = 0;
 
-  // Blocks, and dispatches synchronous messages, until `*should_stop` is true. False when no more
-  // of them can come, or the client was detached.
+  // Blocks until `*should_stop` is true, and dispatches synchronous messages meanwhile. Returns
+  // false if no more messages can arrive, or if the client was detached.
   virtual bool SyncWatch(const bool* should_stop) = 0;
 
-  // Blocks until the reply to `request_id` has been dispatched, and dispatches nothing else.
+  // Blocks until the reply to the request `request_id` has been dispatched, and dispatches no other
+  // message meanwhile. Returns false if the reply can't arrive any more.
   virtual bool SyncWatchExclusive(uint64_t request_id) = 0;
 
-  // Somebody on another sequence waits for this synchronous reply: it overtakes queued messages.
+  // Must be called if another sequence waits for the reply to a synchronous request. The controller
+  // then dispatches the reply as soon as it arrives, before messages that are still queued.
   virtual void RegisterExternalSyncWaiter(uint64_t request_id) = 0;
 
  protected:
   ~InterfaceEndpointController() = default;
 };
 
-// Looks after the endpoints of one end of a pipe. References to it are taken and dropped on any
-// sequence, but count as dropped only on its own, where it is destroyed.
+// Manages the endpoints at one end of a pipe. References to it can be taken and released on any
+// sequence. It is always destroyed on its own sequence.
 class AssociatedGroupController : private base::RefCountedThreadSafeBase {
  public:
   using RefCountedThreadSafeBase::AddRef;
   void Release() const;
 
-  // The id under which a handle that is pending association travels in a message. Any other handle
-  // is left as it is and gets `kInvalidInterfaceId`.
+  // Returns the id that stands for `handle_to_send` in a message, if that handle is pending
+  // association. Returns `kInvalidInterfaceId` for every other handle.
   virtual InterfaceId AssociateInterface(ScopedInterfaceEndpointHandle& handle_to_send) = 0;
 
-  // The one handle for `id`; an invalid one when it was handed out before or the endpoint is
-  // closed.
+  // Returns the handle of the endpoint `id`. Returns an invalid handle if the endpoint is closed,
+  // or if its handle was returned before.
   virtual ScopedInterfaceEndpointHandle CreateLocalEndpointHandle(InterfaceId id) = 0;
 
-  // Called by a handle that goes.
+  // Closes the endpoint `id`. Only the endpoint's handle calls this.
   virtual void CloseEndpointHandle(InterfaceId id,
                                    const std::optional<DisconnectReason>& reason) = 0;
 
-  // The peer of this endpoint is known to be gone. From any sequence.
+  // Must be called when the peer of the endpoint `id` is known to be gone. May be called on any
+  // sequence.
   virtual void NotifyLocalEndpointOfPeerClosure(InterfaceId id) = 0;
 
-  // From now on the endpoint's messages, also those that have waited, go to `client` on
-  // `task_runner`. The result belongs to the controller.
+  // Passes the endpoint's messages to `client` in tasks of `task_runner` from now on, including
+  // messages that have arrived before. The controller owns the returned object.
   virtual InterfaceEndpointController* AttachEndpointClient(
       const ScopedInterfaceEndpointHandle& handle, AttachedEndpointClient* client,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner) = 0;
-  // On the client's sequence, before the client goes.
+  // Must be called on the client's sequence before the client is destroyed.
   virtual void DetachEndpointClient(const ScopedInterfaceEndpointHandle& handle) = 0;
 
-  // Breaks the pipe. The clients learn of it in a later task. From any sequence.
+  // Closes the pipe because of an error. The clients are told in a later task. May be called on any
+  // sequence.
   virtual void RaiseError() = 0;
 
-  // What the `MessageReceiver` that writes to the pipe answers. From any sequence.
+  // Returns `MessageReceiver::PrefersSerializedMessages` of the receiver that writes to the pipe.
+  // May be called on any sequence.
   virtual bool PrefersSerializedMessages() = 0;
 
  protected:

@@ -154,7 +154,7 @@ bool Message::DeserializeAssociatedEndpointHandles(AssociatedGroupController& co
 }
 
 void Message::NotifyPeerClosureForSerializedHandles(AssociatedGroupController& controller) const {
-  // A pipe that refuses a message has destroyed it.
+  // A pipe that refuses a message destroys it.
   if (IsNull()) return;
   for (const InterfaceId id : payload_interface_ids())
     controller.NotifyLocalEndpointOfPeerClosure(id);

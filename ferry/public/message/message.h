@@ -21,42 +21,47 @@ namespace ferry {
 inline constexpr char kDetailTraceCategory[] = "disabled-by-default-idl";
 inline constexpr char kFlowTraceCategory[] = "toplevel.flow,idl.flow";
 
-// One call, reply or control message: bytes as encoding.h describes them, and handles. It is null,
-// being written, or received, and owns all it holds. Used by one thread at a time.
+// A request, a reply or a control message. It consists of bytes in the format that encoding.h
+// describes, and of handles. A `Message` is either null, or being written, or was received. It owns
+// everything in it. Not thread-safe.
 class Message {
  public:
   Message();
 
-  // A new message that consists of its header, with room for a payload of the estimated size.
+  // Creates a message that has a header and no payload yet. Reserves memory for a payload of
+  // `estimated_payload_size` bytes.
   Message(uint32_t name, uint32_t flags, uint64_t estimated_payload_size = 0);
 
-  // The same for a payload whose size is known, behind which come so many interface ids.
-  // `*handles`, if given, go into the message at once, as its first ones, and it is emptied.
+  // Creates a message that has a header and no payload yet. Reserves memory for a payload of
+  // `payload_size` or `estimated_payload_size` bytes, whichever is more, and for
+  // `interface_id_count` interface ids. Moves `*handles` into the message, unless `handles` is
+  // null.
   Message(uint32_t name, uint32_t flags, uint64_t payload_size, uint32_t interface_id_count,
           std::vector<ScopedHandle>* handles, uint64_t estimated_payload_size = 0);
 
-  // The source becomes null.
+  // `other` becomes null.
   Message(Message&& other) noexcept;
   Message& operator=(Message&& other) noexcept;
   ~Message();
 
-  // Takes over what was read from a pipe. When its handles can't be had, the result is null and
-  // `*object` stays. Until `MessageHeaderValidator` has accepted the message, only `bytes` may be
-  // looked at.
+  // Makes a message of `*object`, which was read from a pipe. If the handles in it are invalid,
+  // returns a null message and leaves `*object` unchanged. Until `MessageHeaderValidator` has
+  // accepted the message, only `bytes` may be called.
   static Message CreateFromMessageHandle(ScopedMessageHandle* object);
 
-  // Ends the writing: the result is for the pipe, and this becomes null.
+  // Finishes the writing of this message, and returns the object that has to be written to the
+  // pipe. This message becomes null.
   ScopedMessageHandle TakeFerryMessage();
 
   bool IsNull() const { return !object_; }
-  // Whether it consists of bytes, as every message but the null one does.
+  // Returns whether the message consists of bytes. That is so for every message that isn't null.
   bool is_serialized() const { return !IsNull(); }
   void Reset() { *this = Message(); }
 
-  // Header and all.
+  // The bytes of the whole message, including the header.
   std::span<const uint8_t> bytes() const { return buffer_.bytes(); }
 
-  // The header. What its version lacks reads as 0.
+  // The fields of the header. A field is 0 if the header's version doesn't have it.
   uint32_t version() const { return Read<uint32_t>(offsetof(MessageHeader, version)); }
   InterfaceId interface_id() const { return Read<uint32_t>(offsetof(MessageHeader, interface_id)); }
   uint32_t name() const { return Read<uint32_t>(offsetof(MessageHeader, name)); }
@@ -66,10 +71,10 @@ class Message {
   uint64_t request_id() const;
   base::TimeTicks creation_time() const;
 
-  // The same for a request and its reply.
+  // Returns an id for traces. A request and its reply have the same id.
   uint64_t GetTraceId() const { return uint64_t{name()} << 32 | trace_nonce(); }
 
-  // For a message that is being written.
+  // These functions are for a message that is being written.
   void set_interface_id(InterfaceId id) { Store(offsetof(MessageHeader, interface_id), id); }
   void set_trace_nonce(uint32_t nonce) { Store(offsetof(MessageHeader, trace_nonce), nonce); }
   void set_request_id(uint64_t id) { Store(offsetof(MessageHeader, request_id), id); }
@@ -78,7 +83,8 @@ class Message {
   size_t payload_num_bytes() const;
   std::span<const InterfaceId> payload_interface_ids() const;
 
-  // Writing: objects are allocated in turn, and then filled in by their offset.
+  // Adds `size` zero bytes to the payload and returns their offset, with which `At` and `Store` can
+  // fill them in.
   size_t Allocate(uint64_t size) { return buffer_.Allocate(size); }
   uint8_t* At(size_t offset) { return buffer_.bytes().data() + offset; }
   template <typename T>
@@ -86,32 +92,37 @@ class Message {
     memcpy(At(offset), &value, sizeof(T));
   }
 
-  // The handles beside the bytes, by the index that a field holds. `kEncodedInvalidHandle` stands
-  // for none. To take one that was never there ends the process; one that was taken before is none.
+  // Adds `handle` to the message. Returns its index, which the payload contains in place of the
+  // handle. The index of an invalid handle is `kEncodedInvalidHandle`.
   uint32_t SerializeHandle(ScopedHandle handle);
+  // Takes the handle with this index out of the message. Returns an invalid handle if the index is
+  // `kEncodedInvalidHandle`, or if the handle was taken before. Ends the process if the message
+  // never had such a handle.
   ScopedHandle DeserializeHandle(uint32_t index);
   size_t handle_count() const { return handles_.size(); }
 
-  // Makes a written message ready for the pipe.
+  // Moves the handles into the object that will be written to the pipe.
   void SerializeHandles();
 
-  // Takes a handle for each of the interface ids and strikes the id out. False when `controller`
-  // has none to give.
+  // Gets a handle from `controller` for each interface id in the message, and overwrites the id.
+  // Returns false if the controller refuses to give a handle.
   [[nodiscard]] bool DeserializeAssociatedEndpointHandles(AssociatedGroupController& controller);
 
-  // For a message that could not be sent: the endpoints in it will never have a peer.
+  // Tells `controller` that the endpoints whose ids are in this message will never have a peer. For
+  // a message that could not be sent.
   void NotifyPeerClosureForSerializedHandles(AssociatedGroupController& controller) const;
 
-  // Tells the IPC core that the sender of this message misbehaves.
+  // Tells the IPC core that the sender of this message has sent something invalid.
   void NotifyBadMessage(std::string_view error);
 
-  // Weak; null unless the connection over which the message came tracks idleness.
+  // A weak reference to the group of the connection over which this message has arrived. It is null
+  // unless that connection tracks when it is idle.
   const ConnectionGroup::Ref& receiver_connection_group() const { return connection_group_; }
   void set_receiver_connection_group(const ConnectionGroup::Ref& group) {
     connection_group_ = group.WeakCopy();
   }
 
-  // Of the endpoint that sends or has received the message. A constant text.
+  // The name of the interface to which the message belongs. It must be a string literal.
   const char* interface_name() const { return interface_name_; }
   void set_interface_name(const char* name) { interface_name_ = name; }
 

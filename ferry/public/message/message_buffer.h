@@ -11,38 +11,40 @@
 
 namespace ferry {
 
-// The bytes of a message object, which it doesn't own. Those of a message that is being written
-// grow, and may move when they do: keep offsets, not addresses.
+// The bytes of a message. While the message is being written, its bytes grow in number and may move
+// in memory. So keep offsets, not addresses. Doesn't own the message.
 class MessageBuffer {
  public:
   MessageBuffer() = default;
 
-  // Over a message that was received. It can't grow.
+  // For the bytes of a message that was received. No bytes can be added.
   explicit MessageBuffer(std::span<uint8_t> bytes)
       : data_(bytes.data()), capacity_(bytes.size()), cursor_(bytes.size()) {}
 
-  // Over the new `message`, which gets room for `expected_size` bytes at once.
+  // For a new message. Reserves memory for `expected_size` bytes.
   MessageBuffer(FerryMessageHandle message, uint64_t expected_size);
 
-  // All that was received or allocated.
+  // All bytes that were received, or allocated so far.
   std::span<uint8_t> bytes() const { return {data_, cursor_}; }
 
-  // Adds `size` zeroes, rounded up to a multiple of 8, and answers their offset. A message that
-  // can't grow, or would reach 4 GiB, ends the process.
+  // Adds `size` zero bytes, rounded up to a multiple of 8, and returns their offset. Ends the
+  // process if the message was received, or would reach 4 GiB.
   size_t Allocate(uint64_t size);
 
-  // Gives the handles to the message object and empties `handles`, or does nothing and fails.
+  // Moves `*handles` into the message. If that fails, returns false and leaves `*handles`
+  // unchanged.
   [[nodiscard]] bool AttachHandles(std::vector<ScopedHandle>* handles);
 
-  // Makes what is allocated the final size.
+  // Finishes the message. No bytes can be added afterwards.
   void Seal();
 
  private:
-  // Lengthens the message object's payload to `size`.
+  // Calls `FerryAppendMessageData` until the message has `size` bytes.
   void Append(size_t size, uint32_t flags);
 
   FerryMessageHandle message_ = nullptr;
-  // How long the message object believes its payload to be.
+  // The number of bytes that `Append` has added to the message. More can be in use, up to
+  // `capacity_`.
   size_t committed_size_ = 0;
   uint8_t* data_ = nullptr;
   size_t capacity_ = 0;

@@ -8,10 +8,12 @@
 namespace ferry {
 namespace {
 
-// A context lies on the stack of one task, so the thread's innermost one is also the sequence's.
+// The innermost context of the current sequence. It can be thread-local, since a context lives on
+// the stack of a task, and a task runs on one thread.
 constinit thread_local MessageDispatchContext* t_dispatch_context = nullptr;
 
-// Spans the sending of a message, which for a synchronous request includes the wait for its reply.
+// Records the sending of a message in the trace. For a synchronous request, also records when the
+// reply has arrived.
 class [[nodiscard]] ScopedSendTrace {
  public:
   explicit ScopedSendTrace(const Message& message)

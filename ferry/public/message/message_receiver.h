@@ -5,7 +5,8 @@
 
 #include "base/functional/callback.h"
 
-// What messages are handed to. The message stays the caller's, but may be emptied.
+// The interfaces through which messages are passed on. The caller keeps the `Message` object, but
+// the receiver may take its contents.
 namespace ferry {
 
 class Message;
@@ -14,61 +15,67 @@ class MessageReceiver {
  public:
   virtual ~MessageReceiver() = default;
 
-  // Whether it wants messages as bytes even where they could stay objects. Ours always are bytes.
+  // Returns whether this receiver wants messages as bytes, even if the sender is in the same
+  // process. It makes no difference here, since messages always consist of bytes.
   virtual bool PrefersSerializedMessages() { return false; }
 
-  // False refuses the message.
+  // Returns false if the receiver refuses the message.
   virtual bool Accept(Message* message) = 0;
 };
 
-// Sends requests.
+// Sends requests that expect a reply.
 class MessageReceiverWithResponder : public MessageReceiver {
  public:
-  // `responder` gets the reply, or is destroyed once it is certain that none will come.
+  // Passes the reply to `responder` when it arrives. Destroys `responder` once it is certain that
+  // no reply will arrive.
   virtual bool AcceptWithResponder(Message* message,
                                    std::unique_ptr<MessageReceiver> responder) = 0;
 };
 
-// Takes the reply to one request, and knows whether the caller is still there.
+// Sends the reply to one request, and can tell whether the caller is still connected.
 class MessageReceiverWithStatus : public MessageReceiver {
  public:
   virtual bool IsConnected() = 0;
-  // The same from any sequence. `callback` runs on the endpoint's.
+  // Like `IsConnected`, but may be called on any sequence. `callback` runs on the endpoint's
+  // sequence.
   virtual void IsConnectedAsync(base::OnceCallback<void(bool)> callback) = 0;
 };
 
-// Serves requests.
+// Handles requests that expect a reply.
 class MessageReceiverWithResponderStatus : public MessageReceiver {
  public:
-  // To destroy `responder` without a reply breaks the pipe.
+  // The reply has to be passed to `responder`. If `responder` is destroyed without a reply, the
+  // pipe is closed.
   virtual bool AcceptWithResponder(Message* message,
                                    std::unique_ptr<MessageReceiverWithStatus> responder) = 0;
 };
 
-// Sees the valid messages of an endpoint around their dispatch, which may nest.
+// Is called before and after an endpoint dispatches a valid message. Dispatches can be nested.
 class MessageFilter {
  public:
   virtual ~MessageFilter() = default;
 
-  // False refuses the message; there is no second call then.
+  // Returns false to refuse the message. `DidDispatchOrReject` isn't called then.
   virtual bool WillDispatch(Message* message) = 0;
   virtual void DidDispatchOrReject(Message* message, bool accepted) = 0;
-  // Comes in its place when the dispatch has destroyed the endpoint, and perhaps its owner.
+  // Is called instead of `DidDispatchOrReject` if the dispatch has destroyed the endpoint. The
+  // endpoint's owner may be destroyed as well.
   virtual void DidLoseEndpoint() {}
 };
 
-// Accepts everything: the validator of messages that need no checking.
+// A validator that accepts every message.
 class PassThroughFilter final : public MessageReceiver {
  public:
   bool Accept(Message* message) override;
 };
 
-// Hands the message over and says so in the trace.
+// These functions pass `message` to `receiver` and record that in the trace.
 void SendFerryMessage(MessageReceiver& receiver, Message& message);
 void SendFerryMessageWithResponder(MessageReceiverWithResponder& receiver, Message& message,
                                    std::unique_ptr<MessageReceiver> responder);
 
-// Marks the message that the sequence is dispatching, for a scope. Scopes nest.
+// Tells other code which message the current sequence is dispatching, as long as this object
+// exists. Such objects can be nested.
 class [[nodiscard]] MessageDispatchContext {
  public:
   explicit MessageDispatchContext(Message* message);
@@ -76,7 +83,7 @@ class [[nodiscard]] MessageDispatchContext {
   MessageDispatchContext(const MessageDispatchContext&) = delete;
   MessageDispatchContext& operator=(const MessageDispatchContext&) = delete;
 
-  // The innermost one, or null.
+  // Returns the innermost context of the current sequence, or null.
   static MessageDispatchContext* current();
 
   Message* message() const { return message_; }

@@ -130,7 +130,7 @@ TEST_F(MessageTest, BadHeadersAreRefusedAndNamed) {
   }
 }
 
-// Before the first report, which makes the key.
+// Crash keys must be initialized before the first error report, which allocates one.
 [[maybe_unused]] const bool kHasCrashKeys = (base::InitializeCrashKeys(), true);
 
 std::string HeaderInCrashReports() {

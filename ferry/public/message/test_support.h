@@ -17,10 +17,11 @@
 #include "ferry/public/system/ipc_support.h"
 #include "ferry/public/system/message_pipe.h"
 
-// For tests that write messages out by hand.
+// Helpers for tests that write the bytes of messages by hand.
 namespace ferry::test {
 
-// Pipes work, the thread has tasks, and bad messages are logged however many came before.
+// Sets up IPC and a task runner for the test's thread. Lets invalid messages be logged, however
+// many were logged before.
 class IpcTest : public testing::Test {
  protected:
   IpcTest() { base::ResetLogLimitsForTesting(); }
@@ -36,7 +37,7 @@ class IpcTest : public testing::Test {
   base::SingleThreadTaskExecutor executor_;
 };
 
-// Bytes in groups of four, so a pointer is two words.
+// The bytes of a message as 32-bit numbers. A pointer takes two of them.
 using Words = std::vector<uint32_t>;
 
 inline Words operator+(Words first, const Words& second) {
@@ -58,7 +59,7 @@ inline Words PayloadOf(const Message& message) {
   return WordsOf({message.payload(), message.payload_num_bytes()});
 }
 
-// A header of version 3 that the payload follows.
+// Returns a header of version 3. The payload has to follow it directly.
 inline Words Header(uint32_t name, uint32_t flags = 0, uint32_t request_id = 0,
                     InterfaceId interface_id = kPrimaryInterfaceId) {
   return {56, 3, interface_id, name, flags, 0, request_id, 0, 24, 0, 0, 0, 0, 0};
@@ -70,7 +71,8 @@ inline void WriteWords(const ScopedHandle& pipe, const Words& words, ScopedHandl
   WriteMessageRaw(pipe.get(), BytesOf(words), std::move(handles));
 }
 
-// The next message, without its nonce and its time, which vary. Empty when there is none.
+// Reads the next message. Returns an empty vector if there is none. The trace nonce and the
+// creation time, which vary, are replaced by 0.
 inline Words ReadWords(const ScopedHandle& pipe) {
   std::vector<uint8_t> bytes;
   if (ReadMessageRaw(pipe.get(), &bytes) != FerryResult::kOk) return {};
@@ -83,7 +85,7 @@ inline bool IsPeerClosed(const ScopedHandle& pipe) {
   return pipe.QuerySignalsState().satisfied & kSignalPeerClosed;
 }
 
-// These bytes, and as many handles, as they come out of a pipe.
+// Returns a received message with these bytes and with `handle_count` handles.
 inline Message Received(std::span<const uint8_t> bytes, size_t handle_count = 0) {
   std::vector<ScopedHandle> handles;
   while (handles.size() < handle_count) handles.push_back(MessagePipe().handle0);

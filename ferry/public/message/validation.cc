@@ -44,7 +44,7 @@ bool ValidatePayloadPointer(const uint8_t* field, ValidationContext& context) {
   constexpr int kPayloadFieldIndex = 5;
   if (Load<uint64_t>(field) == 0)
     return ReportFieldError(context, kUnexpectedNullPointer, kPayloadFieldIndex);
-  // The claim keeps the interface ids behind the start of the payload.
+  // Claims the first byte of the payload, so that the interface ids must lie behind it.
   return ValidatePointer(field, context) && context.ClaimMemory(FollowPointer(field), 1);
 }
 

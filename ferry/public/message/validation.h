@@ -10,11 +10,14 @@
 #include "ferry/public/message/message_receiver.h"
 #include "ferry/public/message/validation_context.h"
 
-// The checks from which validators are made. Each answers false once it has reported what is wrong.
-// Objects may lie anywhere, also outside the message; fields lie in an object that was claimed.
+// Functions that check the parts of a message from a peer. If something is wrong, they report it
+// and return false.
+//
+// An accepted object is also claimed: no other object of the message may overlap it. `object` may
+// point anywhere, even outside the message. `field` must point into an object that was claimed.
 namespace ferry {
 
-// A struct of any size and version.
+// Checks a struct of any size and version.
 [[nodiscard]] bool ValidateBareStructHeaderAndClaimMemory(const uint8_t* object,
                                                           ValidationContext& context);
 
@@ -23,28 +26,31 @@ struct StructVersionSize {
   uint32_t num_bytes = 0;
 };
 
-// A struct that has exactly the size of its version, or at least that of the last one listed when
-// it is newer still. `sizes` ascends and begins with version 0.
+// Checks a struct whose size depends on its version. `sizes` has an entry for each version that has
+// added fields, beginning with version 0. The struct must have the size that belongs to its
+// version. A struct that is newer than all entries may be larger than the last one.
 [[nodiscard]] bool ValidateVersionedStructHeaderAndClaimMemory(
     const uint8_t* object, std::span<const StructVersionSize> sizes, ValidationContext& context);
 
-// The same for a struct of which only version 0 is known.
+// Checks a struct of which only version 0 is known.
 [[nodiscard]] bool ValidateStructHeaderAndClaimMemory(const uint8_t* object, uint32_t expected_size,
                                                       ValidationContext& context);
 
-// An array with room for its elements, of `element_bits` each, and `fixed_count` of them if given.
+// Checks an array with elements of `element_bits` bits each. If `fixed_count` is given, the array
+// must have that many elements.
 [[nodiscard]] bool ValidateArrayHeaderAndClaimMemory(const uint8_t* object, uint32_t element_bits,
                                                      std::optional<uint32_t> fixed_count,
                                                      ValidationContext& context);
 
-// A union that lies behind a pointer.
+// Checks a union that lies behind a pointer.
 [[nodiscard]] bool ValidateUnionHeaderAndClaimMemory(const uint8_t* object,
                                                      ValidationContext& context);
 
-// Whether the pointer may be followed, at the context's depth. Its object is still to be checked.
+// Checks whether the pointer can be followed, without looking at the object behind it. Fails if the
+// pointer is nested too deeply.
 [[nodiscard]] bool ValidatePointer(const uint8_t* field, ValidationContext& context);
 
-// An absent handle passes.
+// Checks the index of a handle. Accepts `kEncodedInvalidHandle`.
 [[nodiscard]] bool ValidateAndClaimHandle(const uint8_t* field, ValidationContext& context);
 
 [[nodiscard]] bool ValidateMessageIsRequestWithoutResponse(const Message& message,
@@ -53,8 +59,8 @@ struct StructVersionSize {
                                                              ValidationContext& context);
 [[nodiscard]] bool ValidateMessageIsResponse(const Message& message, ValidationContext& context);
 
-// Accepts the messages whose header is sound. Only then may anything but `Message::bytes` be asked
-// of a message that was received. A message without bytes passes.
+// Accepts messages whose header is valid, and null messages. Until a received message was accepted,
+// only its `bytes` function may be called.
 class MessageHeaderValidator final : public MessageReceiver {
  public:
   explicit MessageHeaderValidator(std::string description) : description_(std::move(description)) {}

@@ -37,7 +37,7 @@ constexpr const char* kErrorNames[] = {
     "VALIDATION_ERROR_MAX_RECURSION_DEPTH",
 };
 
-// A crash key takes one thread at a time.
+// Crash keys aren't thread-safe.
 constinit base::Lock g_crash_key_lock;
 
 void SetHeaderCrashKey(std::string_view value) {

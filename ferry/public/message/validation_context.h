@@ -33,18 +33,18 @@ enum class ValidationError {
   kMaxRecursionDepth,
 };
 
-// "VALIDATION_ERROR_NONE" and so on.
+// Returns the name that the log shows for the error, such as "VALIDATION_ERROR_NONE".
 const char* ValidationErrorToString(ValidationError error);
 
-// One pass of checks over a message from a peer. It knows which bytes and handles nothing has
-// claimed yet. Claims only move forward, so objects can neither overlap nor be reached twice, and
-// the work is linear in the size of the message.
+// Keeps track while a message from a peer is being validated. Each object and each handle that was
+// found valid is claimed. Claims must follow each other in the order of the message. So objects
+// can't overlap, no object can be reached twice, and the time is linear in the size of the message.
 class ValidationContext {
  public:
   enum class ValidatorType { kUnspecified, kRequest, kResponse };
   static constexpr int kMaxRecursionDepth = 200;
 
-  // Counts one level of pointers for a scope.
+  // While this object exists, the validation is one pointer deeper.
   class [[nodiscard]] ScopedDepth {
    public:
     explicit ScopedDepth(ValidationContext& context) : context_(context) { ++context_.depth_; }
@@ -54,24 +54,28 @@ class ValidationContext {
     ValidationContext& context_;
   };
 
-  // Failures are reported against `message`, if there is one. `description` says in reports who
-  // checks, and outlives the context.
+  // Checks the bytes in `data` and `handle_count` handles. Errors are reported to the IPC core if
+  // `message` isn't null. `description` says in these reports what was being validated. It must
+  // outlive the context.
   ValidationContext(std::span<const uint8_t> data, size_t handle_count, Message* message,
                     std::string_view description, ValidatorType type = ValidatorType::kUnspecified);
-  // Over the payload and the handles of a message whose header is valid.
+  // Checks the payload and the handles of `message`, whose header must be valid.
   ValidationContext(Message* message, std::string_view description,
                     ValidatorType type = ValidatorType::kUnspecified);
   ValidationContext(const ValidationContext&) = delete;
   ValidationContext& operator=(const ValidationContext&) = delete;
 
-  // Whether all these bytes lie in the unclaimed range.
+  // Returns whether all these bytes belong to the message and lie behind everything that was
+  // claimed.
   bool IsValidRange(const uint8_t* position, uint64_t size) const {
     const auto begin = reinterpret_cast<uintptr_t>(position);
     return begin >= data_begin_ && begin <= data_end_ && size <= data_end_ - begin;
   }
 
-  // These fail without a report.
+  // Claims these bytes. Returns false if `IsValidRange` is false for them, but doesn't report that.
   [[nodiscard]] bool ClaimMemory(const uint8_t* position, uint64_t size);
+  // Claims this handle. Returns false if there is no such handle, or if it or a later one was
+  // claimed before, but doesn't report that.
   [[nodiscard]] bool ClaimHandle(uint32_t index);
 
   bool ExceedsMaxDepth() const { return depth_ > kMaxRecursionDepth; }
@@ -91,12 +95,13 @@ class ValidationContext {
   int depth_ = 0;
 };
 
-// Logs the error, unless there is a flood of them, and tells the IPC core of the bad message. All
-// reports answer false, which is what the check that makes them returns.
+// Logs the error, unless too many errors were logged already, and tells the IPC core that the
+// message is invalid. This and the other functions that report errors return false, so that a check
+// can return their result.
 bool ReportValidationError(ValidationContext& context, ValidationError error,
                            std::string_view text = {});
 
-// For a field that is null or has no handle. The first field is 1.
+// Reports a field that is null, or that lacks its handle. The index of the first field is 1.
 bool ReportFieldError(ValidationContext& context, ValidationError error, int field_index);
 
 struct ArrayValidationInfo {
@@ -109,7 +114,7 @@ bool ReportArrayIndexError(ValidationContext& context, ValidationError error,
 bool ReportArraySizeError(ValidationContext& context, ValidationError error,
                           const ArrayValidationInfo& info);
 
-// For a valid message whose values make no sense.
+// Reports a message that is valid, but has a value that its type refuses.
 bool ReportMessageDeserializationError(Message* message, ValidationError error,
                                        const char* interface_name, uint32_t method_ordinal,
                                        bool is_response);

@@ -1,4 +1,4 @@
-// Pipes between real processes.
+// Tests of message pipes and data pipes between real processes.
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -61,7 +61,7 @@ TEST_F(ConnectionTest, CarriesAllSizesAndManyDescriptorsBothWaysAtOnce) {
                    {70'000, 0}, {0, 253}, {8 << 20, 300}, {7, 0}};
   Peer peer("Echo");
   ScopedHandle pipe = peer.Connect();
-  // The first ones come back while the later ones are being written.
+  // The peer sends the first messages back while the later ones are being written.
   for (const auto& [bytes, files] : kMessages) {
     std::vector<ScopedHandle> handles;
     for (size_t i = 0; i < files; ++i) handles.push_back(WrappedFile(std::to_string(i)));
@@ -215,7 +215,9 @@ TEST_F(ConnectionTest, AnEventThatWaitsForAHandlerWithinACallIsWithinItToo) {
   ASSERT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kOk);
   Write(local.handle1, "");
   ASSERT_TRUE(Eventually([] { return num_events == 2; }));
-  // On a busy machine it may come too late to wait.
+  // Normally the second event has to wait for the first one's handler, and is then delivered on
+  // this thread, within the call of `Write`. On a busy machine it may arrive when the handler has
+  // already returned. Then another thread delivers it, outside any call.
   EXPECT_EQ(flags_of_last,
             thread_of_last == std::this_thread::get_id() ? kTrapEventWithinApiCall : 0);
   trap.reset();
@@ -223,7 +225,7 @@ TEST_F(ConnectionTest, AnEventThatWaitsForAHandlerWithinACallIsWithinItToo) {
   local = {};
 }
 
-// Echoes on the pipe that it is sent.
+// Receives a pipe from the parent, and sends every message that arrives on that pipe back.
 TEST_CHILD(EchoOnSentPipe) {
   const IpcSupportThread ipc;
   const ScopedHandle parent = ConnectToParent();
@@ -231,7 +233,7 @@ TEST_CHILD(EchoOnSentPipe) {
   return 0;
 }
 
-// Sends the pipe that it is sent a greeting, and waits for the answer.
+// Receives a pipe from the parent. Writes greetings to that pipe and expects each of them back.
 TEST_CHILD(GreetOnSentPipe) {
   const IpcSupportThread ipc;
   const ScopedHandle parent = ConnectToParent();
@@ -253,14 +255,19 @@ TEST_F(ConnectionTest, PipeBetweenTwoChildrenWorksAndCloses) {
   EXPECT_EQ(echo->Wait(), 0);
 }
 
-// Where a child reports to the parent, whose pipes may not work just then.
+// The file descriptor over which a child reports to its parent. The tests that use it hold up the
+// message pipes.
 constexpr int kReports = 4;
 
 void Report() { CHECK(write(kReports, "", 1) == 1); }
 
-// For a child whose last words others take only while it ends. Its time then passes only as it
-// looks at the clock, so that they have minutes: a busy machine can miss the usual second. It
-// reports once it has looked so often that it must be waiting for them.
+// An `IpcSupportThread` for a child whose last messages are read only while the child is ending.
+// Its destructor normally waits one second for that, which can be too short on a busy machine. So
+// as soon as the destructor runs, the clock of this process stands still, but for 10 microseconds
+// each time that it is read. The second then lasts for minutes.
+//
+// A child that has read its clock 200 times must be waiting for its last messages to be read. It
+// reports that to the parent.
 class PatientIpcSupport {
  public:
   PatientIpcSupport() {
@@ -288,14 +295,14 @@ class PatientIpcSupport {
   std::optional<IpcSupportThread> support_;
 };
 
-// Such a child, as its parent sees it.
+// A child that calls `Report`. The parent can wait for these reports.
 class ReportingPeer : public Peer {
  public:
   explicit ReportingPeer(const std::string& name, base::Pipe reports = {})
       : Peer(name, {}, {.fds = {{reports.write_end.get(), kReports}}}),
         reports_(std::move(reports.read_end)) {}
 
-  // False if the child has ended instead.
+  // Returns false if the child has ended without a report.
   bool WaitForReport() {
     char report;
     return read(reports_.get(), &report, 1) == 1;
@@ -321,7 +328,9 @@ TEST_CHILD(ReadLastWordsFromSentPipe) {
   const IpcSupportThread ipc;
   const ScopedHandle parent = ConnectToParent();
   const ScopedHandle first = ReadHandle(parent), second = ReadHandle(parent);
-  // The offer of a shorter way for the second pipe has gone ahead of this.
+  // This process has just offered the writer a shorter route for the second pipe. The offer and
+  // this message travel over the same connection. So the writer knows the shorter route when it
+  // reads this message.
   Write(first, "");
   return Read(second) == "over the parent" && Read(second) == "directly" && !Read(second) ? 0 : 1;
 }
@@ -332,7 +341,9 @@ TEST_F(ConnectionTest, LastWordsOnAPipeFromAThirdProcessArriveThoughTheirWaysDif
   ReportingPeer writer("WriteLastWordsToSentPipe");
   Peer reader("ReadLastWordsFromSentPipe");
   const ScopedHandle to_writer = writer.Connect(), to_reader = reader.Connect();
-  // What the writer sends after its first message waits here.
+  // The trap's handler runs when the writer's first message arrives, and blocks the thread that
+  // receives messages. So everything that the writer sends later waits in this process until
+  // `may_pass_on` is signalled.
   const ScopedTrapHandle trap = CreateTrap([](const TrapEvent* event) {
     if (event->result == kOk) may_pass_on.Wait();
   });
@@ -343,7 +354,8 @@ TEST_F(ConnectionTest, LastWordsOnAPipeFromAThirdProcessArriveThoughTheirWaysDif
   MessagePipe first, second;
   Write(to_writer, "", HandlesOf(std::move(first.handle0)));
   Write(to_reader, "", HandlesOf(std::move(first.handle1)));
-  // Then the first pipe no longer leads through this process.
+  // Waits until the first pipe connects the writer and the reader directly, and no longer through
+  // this process.
   ASSERT_TRUE(Eventually([] { return !ipc_core::HasUnfinishedRoutes(); }));
 
   Write(to_writer, "", HandlesOf(std::move(second.handle0)));
@@ -382,7 +394,8 @@ TEST_F(ConnectionTest, KilledPeerClosesEveryPipeAndLeavesNoDescriptor) {
   EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= descriptors + 1; }));
 }
 
-// Few enough for a port: what has to wait depends on the time that the reader gets.
+// The queue of a port has room for this many messages. Further messages would have to wait for the
+// reader, and an ending process waits for one second only.
 constexpr int kBurst = 200;
 
 TEST_CHILD(WriteBurstAndExit) {
@@ -414,8 +427,8 @@ TEST_F(ConnectionTest, WhatAPeerWroteBeforeTheConnectionWasMadeArrivesToo) {
   EXPECT_EQ(Read(peer.Connect()), "done");
 }
 
-// Connects again over the endpoint that it is sent, if any, and returns how many hundred messages
-// then come.
+// Makes a second connection if the parent's first message brings an endpoint. Then counts the
+// messages that arrive over the first connection, and returns their number divided by 100.
 TEST_CHILD(CountMessages) {
   const IpcSupportThread ipc;
   const ScopedHandle pipe = ConnectToParent();
@@ -458,7 +471,8 @@ TEST_F(ConnectionTest, ReaderThatStandsStillLosesNothingOfALinkThatIsNeededNoLon
   }
 }
 
-// Connects again over each endpoint that it is sent, and echoes there.
+// Makes a further connection over each endpoint that the parent sends, and sends every message that
+// arrives over that connection back.
 TEST_CHILD(EchoOnFurtherConnections) {
   const IpcSupportThread ipc;
   const ScopedHandle parent = ConnectToParent();
@@ -483,7 +497,7 @@ TEST_F(ConnectionTest, ManyConnectionsToOneProcessWorkAndLeaveNothing) {
     Write(further, "again");
     ASSERT_EQ(Read(further), "again") << i;
   }
-  // Only the latest is left beside the first, with its two ports.
+  // Besides the first connection, only the latest one is left. It has two ports.
   EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= with_first + 2; }));
 }
 
@@ -625,7 +639,8 @@ TEST_CHILD(Misbehave) {
     kept.push_back(std::move(further.handle0));
     return Write(pipe, "", HandlesOf(std::move(further.handle1)));
   };
-  // Not before the connection stands, or all would pile up here.
+  // Waits until the connection is established. Before that, everything that this process writes
+  // would pile up in this process.
   if (!Read(pipe)) return 1;
   const bool first_is_enough = how == "large" || how == "file" || how == "ring";
   while (once() == kOk && !first_is_enough) {
@@ -654,7 +669,8 @@ TEST_F(ConnectionTest, UntrustedPeerWhoAsksTooMuchIsDroppedWhileOthersAreServed)
   }
 }
 
-// A message with a context crosses as a parcel within a parcel.
+// Answers each message with one that holds a context instead of bytes. Such a message travels as a
+// parcel within a parcel.
 TEST_CHILD(SendLargeContextsOnRequest) {
   const IpcSupportThread ipc;
   const ScopedHandle pipe = ConnectToParent();
@@ -685,7 +701,8 @@ TEST_F(ConnectionTest, UntrustedPeersMessagesCountAfterTheyAreRead) {
   EXPECT_EQ(kept.size(), 8u);
 }
 
-// Stands in a channel and damages some of what the accepting side sends.
+// Sits between the two sides of a connection and forwards their messages. Damages some of the
+// messages that the accepting side sends.
 class Vandal {
  public:
   Vandal(PlatformChannelEndpoint to_accepting_side, uint32_t seed)
@@ -715,7 +732,8 @@ class Vandal {
       for (platform::MachMessage ours; Receive(from_us_, &ours);) Send(to_peer_, ours);
       to_peer_.reset();
     });
-    // A damaged link may just idle, so the peer's silence ends it too.
+    // Some damage makes both sides wait for each other for ever. So this loop also ends when the
+    // peer has been silent for 100 ms.
     while (ReceiveMachMessage(from_peer, &message, base::Milliseconds(100)) ==
            platform::MachResult::kSuccess) {
       if (random_() % 6 == 0) {
@@ -783,7 +801,7 @@ TEST(IpcSupportThreadTest, EndsThoughAPeerKeepsSending) {
   EXPECT_EQ(peer->Wait(), 0);
 }
 
-// A connection that tells when all of it has been freed.
+// A connection that can tell whether it has ended and released everything.
 class WatchedConnection {
  public:
   explicit WatchedConnection(PlatformChannelEndpoint endpoint)
@@ -802,12 +820,13 @@ class WatchedConnection {
 
 TEST(IpcSupportThreadTest, TakesItsConnectionsAlongHoweverFarTheyHaveCome) {
   Peer peer("Echo");
-  // Nobody answers at their other ends.
+  // Nobody uses the other ends of these channels, so connections over them are never established.
   PlatformChannel called, calling, abandoned;
   std::optional<IpcSupportThread> ipc(std::in_place);
   const WatchedConnection established(peer.TakeEndpoint()), greeting(called.TakeLocalEndpoint()),
       awaiting_greeting(calling.TakeRemoteEndpoint());
-  // This one is for the leak checker: its routers hold each other until the message has left.
+  // The leak sanitizer checks this connection: its routers hold references to each other until the
+  // message has been sent.
   Write(IsolatedConnection().Connect(abandoned.TakeLocalEndpoint()), "unsent");
   Write(established.pipe(), "hello");
   ASSERT_EQ(Read(established.pipe()), "hello");

@@ -5,8 +5,8 @@
 
 namespace ferry {
 
-// The two ends of a new data pipe. Both are empty when the options make no sense, or when the
-// system has no room for the ring.
+// Creates a data pipe and owns its two ends. Both ends are invalid handles if `options` are
+// invalid, or if there is no shared memory for the pipe.
 struct DataPipe {
   explicit DataPipe(const DataPipeOptions& options = {}) {
     FerryHandle writing_end, reading_end;

@@ -13,7 +13,8 @@ namespace {
 
 using enum FerryResult;
 
-// What was moved, or else the number of the result.
+// Returns the transferred bytes. If the operation has failed, returns "#" and the number of the
+// result, such as "#17" for kShouldWait.
 std::string Describe(FerryResult result, std::string_view bytes) {
   return result == kOk ? std::string(bytes) : "#" + std::to_string(static_cast<int>(result));
 }
@@ -113,7 +114,8 @@ TEST_F(DataPipeTest, SignalsFollowTheRing) {
   EXPECT_EQ(Write("x"), "#9");
 }
 
-// Asking for signals takes notices out of the portal, past whoever waits or reads.
+// The producer notifies the consumer of each write. `QuerySignalsState` removes these notices, also
+// while another thread waits for one.
 TEST_F(DataPipeTest, ReaderMissesNeitherBytesNorWakeUpsWhileAnotherThreadLooks) {
   for (int round = 0; round < 30; ++round) {
     pipe_ = DataPipe({.capacity = 8});

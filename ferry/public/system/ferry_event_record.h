@@ -10,10 +10,10 @@
 
 namespace ferry {
 
-// An argument of a trace event that says which watcher, interface or call it is about. What isn't
-// set is left out.
+// An argument for trace events: it adds the watcher, the interface or the method call that the
+// event is about. Members that aren't set are left out of the trace.
 struct FerryEventRecord {
-  // The numbers are those of platform/trace/trace.proto.
+  // The numbers are the field numbers of `FerryEvent` in platform/trace/trace.proto.
   void operator()(base::TraceEventContext& event) const {
     base::TrackEventSubRecord record(event, base::TraceSubRecordNumber::kFerryEvent);
     record.AddText(1, watcher_tag);
@@ -27,7 +27,7 @@ struct FerryEventRecord {
   const char* watcher_tag = nullptr;
   const char* interface_name = nullptr;
   uint32_t ipc_hash = 0;
-  // Of the method's description in the program.
+  // The address of the method's `MethodInfo`.
   uintptr_t method_address = 0;
   std::optional<size_t> payload_size;
   std::optional<size_t> data_size;

@@ -8,8 +8,8 @@
 
 namespace ferry {
 
-// Owns a handle of any kind, or none, and closes it when reset or destroyed. Closing may run the
-// handlers of traps.
+// Owns a handle of any kind, or no handle. Closes the handle when reset or destroyed. That may run
+// the handlers of traps that watch the handle.
 class ScopedHandle {
  public:
   ScopedHandle() = default;
@@ -30,7 +30,8 @@ class ScopedHandle {
     if (const FerryHandle old = std::exchange(handle_, handle)) FerryClose(old);
   }
 
-  // No signals for what is not the end of a pipe.
+  // Returns the signals of one end of a message pipe or data pipe. For a handle of another kind, no
+  // signal is set.
   SignalsState QuerySignalsState() const {
     SignalsState state;
     FerryQueryHandleSignalsState(handle_, &state);
@@ -41,8 +42,8 @@ class ScopedHandle {
   FerryHandle handle_ = kInvalidHandle;
 };
 
-// The same, saying what the handle is meant to be. A peer can send any kind in its place; calls
-// with it are kInvalidArgument then.
+// A `ScopedHandle` whose type says what kind of handle is expected. Nothing checks the kind: a peer
+// can send a handle of another kind instead. API functions then return kInvalidArgument for it.
 template <typename Kind>
 class ScopedHandleOf : public ScopedHandle {
  public:
@@ -58,7 +59,7 @@ using ScopedSharedBufferHandle = ScopedHandleOf<struct SharedBufferKind>;
 using ScopedTrapHandle = ScopedHandleOf<struct TrapKind>;
 using ScopedInvitationHandle = ScopedHandleOf<struct InvitationKind>;
 
-// Owns a message object.
+// Destroys the message that a `ScopedMessageHandle` owns.
 struct MessageDestroyer {
   void operator()(FerryMessageHandle message) const { FerryDestroyMessage(message); }
 };

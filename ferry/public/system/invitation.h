@@ -12,35 +12,45 @@
 #include "ferry/platform/platform_channel_endpoint.h"
 #include "ferry/public/system/handle.h"
 
-// How two processes that share a channel get their first message pipe. All of the updater's are
-// brokers, so their connections are isolated ones: one side calls `SendIsolated` and the other
-// `AcceptIsolated`, or both call `IsolatedConnection::Connect`.
+// Two processes that share a `PlatformChannel` get their first message pipe from an invitation.
+// They can send each other further pipes over the first one.
 //
-// Nothing here waits for the peer. A pipe can be written to at once; if the connection doesn't come
-// about, its peer is closed. Endpoints must not be empty.
+// All processes of the updater are brokers, so they make isolated connections. There are two ways
+// to do so:
+// - One process calls `OutgoingInvitation::SendIsolated`, and the other one
+//   `IncomingInvitation::AcceptIsolated`.
+// - Both processes call `IsolatedConnection::Connect`.
+//
+// None of these functions waits for the peer. The caller can write to the returned pipe at once. If
+// the connection fails, the pipe behaves as if the peer had closed its end. Each `endpoint` must be
+// valid.
 namespace ferry {
 
 class OutgoingInvitation {
  public:
   OutgoingInvitation();
 
-  // Invites a process that is no broker. `process` may be invalid. `on_gone`, if any, runs on some
-  // thread when the connection has ended or failed and holds nothing any more.
+  // Invites a process that isn't a broker. `process` may be invalid. `on_gone` runs on any thread
+  // when the connection has ended or failed, and has released everything that it held.
   static void Send(OutgoingInvitation invitation, const base::Process& process,
                    PlatformChannelEndpoint endpoint, base::OnceClosure on_gone = {});
 
-  // The same between two brokers, with a single pipe.
+  // Connects this broker to another broker, and returns this process's end of a message pipe
+  // between them. The other arguments are those of `Send`.
   static ScopedMessagePipeHandle SendIsolated(PlatformChannelEndpoint endpoint,
                                               std::string_view connection_name = {},
                                               const base::Process& process = {},
                                               uint32_t extra_flags = 0,
                                               base::OnceClosure on_gone = {});
 
-  // Such as kInvitationUntrustedPeer.
+  // Sets flags for `Send`, such as kInvitationUntrustedPeer.
   void set_extra_flags(uint32_t flags) { extra_flags_ = flags; }
 
-  // A pipe whose other end the peer extracts by this name; none when the name is taken. The numbers
-  // 1 to 6 must follow 0 without a gap, and all other names are the same as 0.
+  // Creates a message pipe and returns this process's end. The peer gets the other end by calling
+  // `ExtractMessagePipe` with the same name. Returns an invalid handle if the name is taken.
+  //
+  // An invitation can carry seven pipes. Their names are the numbers 0 to 6, used without a gap.
+  // Every other name means the same as 0.
   ScopedMessagePipeHandle AttachMessagePipe(std::string_view name);
   ScopedMessagePipeHandle AttachMessagePipe(uint64_t name);
 
@@ -54,13 +64,16 @@ class OutgoingInvitation {
 
 class IncomingInvitation {
  public:
-  // Answers `Send`, in a process that is no broker.
+  // Accepts an invitation that another process has sent with `Send`. For processes that aren't
+  // brokers.
   static IncomingInvitation Accept(PlatformChannelEndpoint endpoint, uint32_t flags = 0);
 
-  // Answers `SendIsolated`, in a broker.
+  // Accepts an invitation that another broker has sent with `SendIsolated`, and returns this
+  // process's end of the message pipe.
   static ScopedMessagePipeHandle AcceptIsolated(PlatformChannelEndpoint endpoint);
 
-  // None the second time.
+  // Returns the pipe that the peer has attached under this name, or an invalid handle if that pipe
+  // was extracted before.
   ScopedMessagePipeHandle ExtractMessagePipe(std::string_view name);
   ScopedMessagePipeHandle ExtractMessagePipe(uint64_t name);
 
@@ -70,7 +83,8 @@ class IncomingInvitation {
   ScopedInvitationHandle handle_;
 };
 
-// One side of a connection between equals. The pipe doesn't depend on the object.
+// Connects two brokers, both of which call `Connect`. The returned pipe stays open when this object
+// is destroyed.
 class IsolatedConnection {
  public:
   ScopedMessagePipeHandle Connect(PlatformChannelEndpoint endpoint,
@@ -78,7 +92,7 @@ class IsolatedConnection {
                                   base::OnceClosure on_gone = {});
 
  private:
-  // Names the connection.
+  // A random name for the connection.
   const base::UnguessableToken token_ = base::UnguessableToken::Create();
 };
 

@@ -35,12 +35,15 @@ IpcSupportThread::IpcSupportThread(const IpcConfiguration& configuration) {
 
 IpcSupportThread::~IpcSupportThread() {
   const base::TimeTicks deadline = base::TimeTicks::Now() + core::Channel::kShutDownGrace;
-  // While a pipe that a third process has made gets its shorter way, the last messages are on both,
-  // and the end of either would be taken for the end of the pipe.
+  // Two processes may use a pipe that a third process has made. At first the messages pass through
+  // the third process. Then the pipe's route is shortened, and during that change the last messages
+  // may be on the old route and on the new one. If either route ended now, the peer would believe
+  // that the pipe is closed, and would lose messages.
   while (ipc_core::HasUnfinishedRoutes() && base::TimeTicks::Now() < deadline)
     base::PlatformThread::Sleep(base::Milliseconds(1));
 
-  // The thread ends when it is idle, which it never is while some peer keeps sending.
+  // `thread_` ends as soon as it is idle. But it is never idle while a peer keeps sending. So its
+  // connections are shut down first.
   core::SetIpcIoTaskRunner(nullptr);
   thread_.task_runner()->PostTask(
       FROM_HERE, base::BindOnce(&core::Channel::ShutDownAllOfCurrentThread, deadline));

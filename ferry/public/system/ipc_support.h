@@ -8,40 +8,52 @@
 #include "base/scheduler/executor/thread.h"
 #include "base/task/single_thread_task_runner.h"
 
-// Setting a process up for IPC. Programs and tests just keep an `IpcSupportThread`.
+// Functions that prepare a process for IPC. Programs and tests only have to keep an
+// `IpcSupportThread`.
 namespace ferry {
 
 struct IpcConfiguration {
-  // A broker needs no other process. One that isn't joins the broker that invites it.
+  // A broker process depends on no other process. A process that isn't a broker joins the broker
+  // that invites it.
   bool is_broker_process = false;
-  // Not supported: ends the process.
+  // Must be false: IPC doesn't work without the IPC core. `core::Init` ends the process otherwise.
   bool disable_ipc_core = false;
-  // For a process that is no broker: it makes its shared memory itself instead of asking for it.
+  // For a process that isn't a broker: whether it creates its shared memory itself. Otherwise the
+  // broker creates the memory for it.
   bool allocates_shared_memory = false;
 };
 
 namespace core {
 
-// Makes the C API work within this process. Once, before any of its functions is called.
+// Initializes the Ferry C API in this process. Must be called once, before any function of the API.
 void Init(const IpcConfiguration& configuration);
 
 }  // namespace core
 
-// Names the thread, with a message pump of type kIO, on which connections made from now on receive.
-// They last until they fail or that thread ends, so there is nothing to undo.
+// Makes new connections to other processes receive their messages on the thread of
+// `io_task_runner`. That thread must have a message pump of type kIO. Existing connections stay on
+// their thread.
+//
+// A connection lasts until it fails or until its thread ends. So there is nothing for a destructor
+// to undo.
 class ScopedIPCSupport {
  public:
-  // Makes no difference.
+  // Both values have the same effect.
   enum class ShutdownPolicy : uint32_t { kClean = 0, kFast = 1 };
 
   ScopedIPCSupport(base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner,
                    ShutdownPolicy policy);
 };
 
-// All of the above, with the thread "ipc!". When the object goes, connections that are still being
-// made, pipes that have just been closed or sent away and what other processes haven't taken yet
-// get one more second, and all connections end. A later one carries on with the configuration of
-// the first.
+// Initializes the C API, starts the thread "ipc!" and makes new connections receive their messages
+// on it.
+//
+// The destructor ends all connections. First it waits, for one second at most, until unfinished
+// work is done: connections that are still being made, pipes that have just been closed or sent to
+// another process, and messages that other processes haven't read yet.
+//
+// A process can have several such objects, one after the other. All of them use the configuration
+// of the first one.
 class IpcSupportThread {
  public:
   explicit IpcSupportThread(const IpcConfiguration& configuration = {.is_broker_process = true});

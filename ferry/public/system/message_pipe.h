@@ -10,21 +10,23 @@
 
 namespace ferry {
 
-// The two ends of a new pipe. What is written to one is read from the other, wherever they are
-// sent.
+// Creates a message pipe and owns its two ends. What is written to one end is read from the other
+// one, even after an end was sent to another process.
 struct MessagePipe {
   MessagePipe();
 
   ScopedMessagePipeHandle handle0, handle1;
 };
 
-// A new, empty message.
+// Returns a new, empty message.
 ScopedMessageHandle CreateMessage();
 
-// `FerryWriteMessage` and `FerryReadMessage` for plain bytes and handles. Handles that could not be
-// written are closed. `handles` may be null for reading: those that arrive are closed then.
+// Writes a message that consists of `bytes` and `handles`. Closes the handles if that fails. The
+// results are those of `FerryWriteMessage`.
 FerryResult WriteMessageRaw(FerryHandle pipe, std::span<const uint8_t> bytes,
                             std::vector<ScopedHandle> handles = {});
+// Reads the next message. Closes its handles if `handles` is null. The results are those of
+// `FerryReadMessage`.
 FerryResult ReadMessageRaw(FerryHandle pipe, std::vector<uint8_t>* bytes,
                            std::vector<ScopedHandle>* handles = nullptr);
 

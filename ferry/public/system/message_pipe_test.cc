@@ -164,7 +164,7 @@ TEST_F(MessagePipeTest, SharedBufferStaysWhatItsFirstDuplicateMadeIt) {
   }
 }
 
-// A peer can send any handle in place of any other.
+// A peer can send a handle of any kind where another kind is expected.
 TEST_F(MessagePipeTest, HandleOfTheWrongKindIsRefused) {
   const DataPipe data;
   const FerryHandle portal = pipe_.handle0.get(), producer = data.producer.get();

@@ -1,5 +1,5 @@
-// 100 bytes from one process's main thread to another's and back, over a message pipe and over a
-// bare socket pair.
+// Measures how long 100 bytes take from the main thread of one process to the main thread of
+// another and back: over a message pipe, and over a bare socket pair.
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -20,7 +20,8 @@ namespace {
 constexpr int kRoundTrips = 5000;
 constexpr size_t kMessageSize = 100;
 
-// A process's end of the pipe. It answers from tasks of the main thread, as the bindings do.
+// One of the two processes, with its end of the message pipe. Like the bindings, it reads and
+// answers messages in tasks of the main thread.
 class Player {
  public:
   explicit Player(PlatformChannelEndpoint endpoint)
@@ -32,7 +33,8 @@ class Player {
 
   void Send() { CHECK(WriteMessageRaw(pipe_.get(), message_) == FerryResult::kOk); }
 
-  // Until so many messages have come, or the peer is gone. All but the last are answered.
+  // Runs until `count` messages have arrived, or until the peer has closed the pipe. Answers each
+  // message but the last one.
   void Receive(int64_t count) {
     base::RunLoop loop;
     loop_ = &loop;

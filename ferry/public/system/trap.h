@@ -6,7 +6,8 @@
 
 namespace ferry {
 
-// A new trap, unarmed and without triggers.
+// Returns a new trap, which isn't armed and has no triggers. `SystemThunks` explains when a trap
+// calls its handler.
 inline ScopedTrapHandle CreateTrap(TrapEventHandler handler) {
   FerryHandle trap;
   CHECK(FerryCreateTrap(handler, nullptr, &trap) == FerryResult::kOk);

@@ -31,7 +31,7 @@ class TrapTest : public testing::Test {
     return FerryAddTrigger(trap_.get(), handle.get(), signals, TriggerCondition::kSignalsSatisfied,
                            context, nullptr);
   }
-  // With room for `ready_`.
+  // Arms the trap. If a trigger's condition is already met, stores the event in `ready_` instead.
   FerryResult Arm() {
     uint32_t count = 1;
     return FerryArmTrap(trap_.get(), nullptr, &count, &ready_);
@@ -50,7 +50,7 @@ class TrapTest : public testing::Test {
   const IpcSupportThread ipc_;
   std::atomic<bool> in_handler_ = false;
   std::vector<std::pair<uintptr_t, FerryResult>> events_;
-  // Of the last event.
+  // The satisfied signals of the last event.
   Signals signalled_ = 0;
   std::function<void()> on_next_event_;
   TrapEvent ready_;
@@ -82,7 +82,8 @@ TEST_F(TrapTest, DoesNotArmForWhatIsDecidedAlready) {
   DataPipe data, ended;
   uint32_t count = 1;
   FerryWriteData(data.producer.get(), "x", &count, nullptr);
-  // The byte moves from the portal to the ring.
+  // This call removes the notice of the new byte from the consumer's queue. The trap must still
+  // know that there is a byte to read.
   data.consumer.QuerySignalsState();
   ended.producer.reset();
   const struct {
@@ -184,7 +185,8 @@ TEST_F(TrapTest, WhatTheHandlerCausesWaitsUntilItReturns) {
   on_next_event_ = [&] {
     FerryRemoveTrigger(trap_.get(), 1, nullptr);
     EXPECT_EQ(Arm(), kOk);
-    // This one is overtaken by its trigger's end.
+    // The event of this message is dropped, because its trigger is removed before the handler
+    // returns.
     Write(other.handle1, "");
     trap_.reset();
   };
@@ -192,7 +194,8 @@ TEST_F(TrapTest, WhatTheHandlerCausesWaitsUntilItReturns) {
   EXPECT_THAT(events_, ElementsAre(Pair(1, kOk), Pair(1, kCancelled), Pair(2, kCancelled)));
 }
 
-// Its handler writes to the other side as soon as that one's runs too.
+// A message pipe with a trap. When the first message arrives, the trap's handler waits until the
+// handler of the `other` side is running as well, and then writes to the other side's pipe.
 struct Side {
   FerryResult Arm() const { return FerryArmTrap(trap.get(), nullptr, nullptr, nullptr); }
 

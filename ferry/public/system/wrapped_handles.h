@@ -5,8 +5,11 @@
 #include "ferry/platform/platform_handle.h"
 #include "ferry/public/system/handle.h"
 
-// What the system hands out, as handles that messages can carry, and back. Nothing gives nothing,
-// and so does a handle of another kind, which is closed.
+// Functions that turn file descriptors, port rights and shared memory regions into Ferry handles,
+// which messages can carry, and back.
+//
+// An invalid argument gives an invalid result. So does a Ferry handle of another kind than the
+// function expects; it is closed.
 namespace ferry {
 
 ScopedHandle WrapPlatformHandle(PlatformHandle handle);

@@ -12,25 +12,28 @@
 
 namespace ferry {
 
-// Reads a data pipe to its end, on the sequence that makes it. To destroy it closes the pipe.
+// Reads a data pipe to its end, on the sequence on which the drainer was created. The destructor
+// closes the pipe.
 class DataPipeDrainer {
  public:
-  // Both calls may destroy the drainer.
+  // Gets what the drainer has read. Both functions may destroy the drainer.
   class Client {
    public:
-    // The bytes are gone when the call returns, or the drainer is destroyed. They lie in shared
-    // memory, where a hostile producer can change them while they are read: copy before checking.
+    // `bytes` are valid until this function returns or destroys the drainer. They lie in shared
+    // memory. A malicious producer can change them while this function reads them, so copy them
+    // before you check them.
     virtual void OnDataAvailable(std::span<const uint8_t> bytes) = 0;
 
-    // Nothing more will come. That is also so when the producer has died halfway, or the handle was
-    // no data pipe: whether all has arrived must be learned in another way.
+    // Is called when no more bytes will arrive. That doesn't mean that all bytes have arrived: the
+    // producer may have died halfway, and the handle may not have been a data pipe at all. So the
+    // client must check the completeness of the data in another way.
     virtual void OnDataComplete() = 0;
 
    protected:
     ~Client() = default;
   };
 
-  // `client` outlives the drainer, and is called from later tasks.
+  // `client` must outlive the drainer. Its functions are called in later tasks.
   DataPipeDrainer(Client* client, ScopedDataPipeConsumerHandle source);
 
  private:

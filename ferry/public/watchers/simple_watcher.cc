@@ -12,8 +12,8 @@
 
 namespace ferry {
 
-// What the trap, on any thread, knows of one watch. The trigger holds a reference until its last
-// event.
+// The context of the trap's trigger for one watch. The trap uses it on any thread, and holds a
+// reference to it until the trigger's last event, which is kCancelled.
 class SimpleWatcher::Context : public base::RefCountedThreadSafe<Context> {
  public:
   explicit Context(SimpleWatcher& watcher)
@@ -37,7 +37,8 @@ class SimpleWatcher::Context : public base::RefCountedThreadSafe<Context> {
 
   void Notify(const TrapEvent& event) const {
     if (!watcher_.MaybeValid()) return;
-    // Whoever is in the middle of a call of the API doesn't expect the callback.
+    // The callback may run at once only if this thread isn't inside a function of the Ferry API.
+    // The caller of such a function doesn't expect the callback to run before the function returns.
     if (!(event.flags & kTrapEventWithinApiCall) && is_default_task_runner_ &&
         task_runner_->RunsTasksInCurrentSequence()) {
       if (watcher_) watcher_->OnHandleReady(watch_id_, event.result, event.signals_state);
@@ -95,7 +96,8 @@ FerryResult SimpleWatcher::Watch(FerryHandle handle, Signals signals, ReadyCallb
 
 void SimpleWatcher::Cancel() {
   if (!IsWatching()) return;
-  // The trigger's last event arrives inside its removal and must find nobody.
+  // `FerryRemoveTrigger` causes the event kCancelled, which must not reach the callback. So the
+  // weak pointers to this watcher are invalidated first.
   weak_factory_.InvalidateWeakPtrs();
   const auto context = std::move(context_);
   const auto callback = std::move(callback_);
@@ -118,7 +120,8 @@ void SimpleWatcher::ArmOrNotify() {
   FerryResult ready_result = FerryResult::kOk;
   SignalsState ready_state;
   const FerryResult result = Arm(&ready_result, &ready_state);
-  // Without a trigger the handle was closed, and that notification is under way.
+  // kNotFound means that the trap has no trigger any more, because the handle was closed. A task
+  // that tells the callback so is already posted.
   if (result == FerryResult::kOk || result == FerryResult::kNotFound) return;
   const base::ScopedHeapTaskContext heap_context(handler_tag_);
   task_runner_->PostTask(FROM_HERE,

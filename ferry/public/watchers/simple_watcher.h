@@ -11,25 +11,26 @@
 
 namespace ferry {
 
-// Watches the signals of one handle and runs a callback, on the sequence of its task runner, where
-// it is also used and destroyed. The callback may do anything, also destroy the watcher. It gets
+// Runs a callback when a handle has certain signals. The callback runs on the sequence of the
+// watcher's task runner, and the watcher must be used and destroyed on that sequence. The callback
+// may destroy the watcher. Its argument is one of these results:
 //
-//   kOk                  the condition is met
-//   kFailedPrecondition  it never will be; the watcher doesn't arm itself again
-//   kCancelled           the handle was closed; the watch is over
+//   kOk                  the handle has the signals
+//   kFailedPrecondition  it will never have them; the watcher doesn't arm itself again
+//   kCancelled           the handle was closed, and isn't watched any more
 class SimpleWatcher {
  public:
   enum class ArmingPolicy : uint32_t {
-    // Notifies again and again while the condition is met.
+    // Runs the callback again and again as long as the handle has the signals.
     kAutomatic,
-    // Notifies once for each time that it is armed.
+    // Runs the callback once after each call of `Arm` or `ArmOrNotify`.
     kManual,
   };
 
   using ReadyCallback = base::RepeatingCallback<void(FerryResult)>;
   using ReadyCallbackWithState = base::RepeatingCallback<void(FerryResult, const SignalsState&)>;
 
-  // `handler_tag`, a constant text, names the notifications in traces.
+  // `handler_tag` is the name of the watcher in traces. It must be a string literal.
   SimpleWatcher(const base::Location& from_here, ArmingPolicy arming_policy,
                 base::scoped_refptr<base::SequencedTaskRunner> task_runner =
                     base::SequencedTaskRunner::GetCurrentDefault(),
@@ -38,22 +39,25 @@ class SimpleWatcher {
   SimpleWatcher& operator=(const SimpleWatcher&) = delete;
   ~SimpleWatcher();
 
-  // Starts a watch; none may be going on. Doesn't own `handle`. Never runs the callback itself, and
-  // nobody does after a failure.
+  // Starts to watch `handle`, but doesn't own it. The watcher must not be watching a handle
+  // already. The callback never runs during this call, and doesn't run at all if the call fails.
   FerryResult Watch(FerryHandle handle, Signals signals, TriggerCondition condition,
                     ReadyCallbackWithState callback);
   FerryResult Watch(FerryHandle handle, Signals signals, ReadyCallback callback);
 
   bool IsWatching() const { return static_cast<bool>(context_); }
 
-  // Nothing more of this watch is delivered.
+  // Stops watching the handle. The callback doesn't run any more, even if a task for it was already
+  // posted.
   void Cancel();
 
-  // kFailedPrecondition when there is nothing to wait for: the outputs then tell what the callback
-  // would have got.
+  // Lets the callback run once, as soon as the handle has the signals. If the handle has them
+  // already, or never will have them, returns kFailedPrecondition instead. `*ready_result` and
+  // `*ready_state` are then what the callback would have got.
   FerryResult Arm(FerryResult* ready_result = nullptr, SignalsState* ready_state = nullptr);
 
-  // The same, but posts that notification.
+  // Like `Arm`. But if the handle already has the signals, or never will have them, posts a task
+  // that runs the callback.
   void ArmOrNotify();
 
  private:
@@ -67,7 +71,8 @@ class SimpleWatcher {
   const char* const handler_tag_;
   const ScopedTrapHandle trap_;
   base::scoped_refptr<Context> context_;
-  // Tells the notifications of earlier watches from those of this one.
+  // The number of the current watch. Tasks that were posted for an earlier watch have another
+  // number, and are ignored.
   uint32_t watch_id_ = 0;
   ReadyCallbackWithState callback_;
   base::WeakPtrFactory<SimpleWatcher> weak_factory_{this};

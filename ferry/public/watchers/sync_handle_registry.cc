@@ -55,8 +55,10 @@ void SyncHandleRegistry::Wait(std::span<const bool* const> should_stop) {
   }
 }
 
-// Any callback may change the registrations, so each next one is looked up anew. The event itself
-// may be gone by now.
+// A callback may add and remove registrations. So the next callback is looked up only when the
+// previous one has returned. Callbacks that were registered meanwhile don't run.
+//
+// `event` may have been destroyed by now. This function only compares its address.
 void SyncHandleRegistry::RunEventCallbacks(base::WaitableEvent* event) {
   const EventKey last = {event, last_registration_};
   for (EventKey key = {event, 0};;) {

@@ -15,33 +15,39 @@
 namespace ferry {
 
 struct SyncCallRestrictions {
-  // Whether a sequence that waits for a synchronous reply may serve synchronous calls meanwhile.
+  // Returns whether a sequence handles incoming synchronous calls while it waits for the reply to a
+  // synchronous call of its own.
   static constexpr bool AreSyncCallInterruptsEnabled() { return true; }
 };
 
-// All that a sequence still attends to while it is blocked in a synchronous call, and the loop in
-// which it blocks. Callbacks may register, unregister and wait in their turn.
+// Blocks a sequence while it waits for the reply to a synchronous call. Meanwhile the sequence runs
+// no tasks, but the registry runs callbacks for handles and events. A callback may register and
+// unregister handles and events, and may itself call `Wait`.
 class SyncHandleRegistry : public base::RefCounted<SyncHandleRegistry> {
  public:
   using HandleCallback = base::RepeatingCallback<void(FerryResult)>;
 
-  // That of the calling sequence. Outside any sequence, a new one each time.
+  // Returns the registry of the current sequence. If there is no current sequence, returns a new
+  // registry.
   static base::scoped_refptr<SyncHandleRegistry> current();
 
-  // False when the handle is registered already or can't be watched.
+  // Lets `callback` run when `handle` has the signals. Returns false if the handle is already
+  // registered or can't be watched.
   bool RegisterHandle(FerryHandle handle, Signals signals, HandleCallback callback);
   void UnregisterHandle(FerryHandle handle);
 
-  // An event can have several callbacks. Each is registered for as long as its result lives.
+  // Lets `callback` run when `event` is signalled, until the returned object is destroyed. An event
+  // can have several callbacks.
   base::ScopedClosureRunner RegisterEvent(base::WaitableEvent* event,
                                           base::RepeatingClosure callback);
 
-  // Runs the callbacks of what becomes ready until one of the flags is true.
+  // Blocks until one of the flags is true. Meanwhile, runs the callbacks of handles and events that
+  // are ready.
   void Wait(std::span<const bool* const> should_stop);
 
  private:
   friend class base::RefCounted<SyncHandleRegistry>;
-  // An event and the number of one of its registrations.
+  // Identifies one registration: its event, and a number that no other registration has.
   using EventKey = std::pair<base::WaitableEvent*, uint64_t>;
 
   SyncHandleRegistry();

@@ -44,7 +44,8 @@ void SyncEventWatcher::AddRegisterRequest() {
   if (register_request_count_++ == 0) registration_ = registry_->RegisterEvent(event_, callback_);
 }
 
-// Outlives its watcher for as long as a wait of that is on the stack.
+// The state of one watcher. If the watcher is destroyed during its own `SyncWatch`, the state lives
+// until that call returns.
 struct SequenceLocalSyncEventWatcher::State : base::RefCounted<State> {
   explicit State(base::RepeatingClosure callback) : callback(std::move(callback)) {}
 
@@ -53,7 +54,8 @@ struct SequenceLocalSyncEventWatcher::State : base::RefCounted<State> {
   bool destroyed = false;
 };
 
-// Lives while the sequence has a watcher, or one of their waits goes on.
+// What all watchers of a sequence share. Lives until the last watcher is destroyed and all calls of
+// `SyncWatch` have returned.
 class SequenceLocalSyncEventWatcher::Shared : public base::RefCounted<Shared> {
  public:
   static base::scoped_refptr<Shared> ForCurrentSequence() {
@@ -78,7 +80,9 @@ class SequenceLocalSyncEventWatcher::Shared : public base::RefCounted<Shared> {
     if (std::erase(signalled_, state) && signalled_.empty()) event_.Reset();
   }
 
-  // Another watcher may run now than before. Those that had to stand back are still signalled.
+  // Must be called when callbacks may run that could not run before, for example since another wait
+  // is the innermost one now. `TakeRunnable` has reset the event although their watchers are still
+  // signalled. This signals the event again.
   void LookAgain() {
     const base::AutoLock lock(lock_);
     if (!signalled_.empty()) event_.Signal();
@@ -100,7 +104,8 @@ class SequenceLocalSyncEventWatcher::Shared : public base::RefCounted<Shared> {
   Shared() { event_watcher_.AllowWokenUpBySyncWatchOnSameThread(); }
   ~Shared() = default;
 
-  // One watcher at a time: its callback may wait in turn, and the others must be found there.
+  // Runs only one callback. That callback may start a nested wait, which must find the other
+  // watchers in `signalled_`.
   void OnEventSignaled() {
     if (State* const state = TakeRunnable()) state->callback.Run();
   }
@@ -122,10 +127,11 @@ class SequenceLocalSyncEventWatcher::Shared : public base::RefCounted<Shared> {
   base::WaitableEvent event_;
   SyncEventWatcher event_watcher_{
       &event_, base::BindRepeating(&Shared::OnEventSignaled, base::Unretained(this))};
-  // Whose wait that is. The wait keeps the state alive.
+  // The watcher whose `SyncWatch` is the innermost wait. That call keeps the state alive.
   State* innermost_ = nullptr;
   base::Lock lock_;
-  // Oldest first; never a destroyed one.
+  // The watchers that are signalled and whose callback hasn't run yet. The oldest signal comes
+  // first. Watchers that are destroyed leave the list.
   std::vector<State*> signalled_;
   base::WeakPtrFactory<Shared> weak_factory_{this};
 };

@@ -8,20 +8,23 @@
 #include "base/functional/callback_helpers.h"
 #include "ferry/public/watchers/sync_handle_registry.h"
 
-// Watchers whose callbacks run inside the synchronous waits of the sequence that made them. A
-// callback may destroy its watcher.
+// While a sequence waits for the reply to a synchronous call, it runs no tasks. The callbacks of
+// these watchers run nevertheless. A watcher belongs to the sequence on which it was created. Its
+// callback may destroy it.
 namespace ferry {
 
+// Runs a callback when a handle has certain signals.
 class SyncHandleWatcher {
  public:
-  // `handle` stays open while the watcher lives.
+  // `handle` must stay open as long as the watcher exists.
   SyncHandleWatcher(FerryHandle handle, Signals signals,
                     SyncHandleRegistry::HandleCallback callback);
   SyncHandleWatcher(const SyncHandleWatcher&) = delete;
   SyncHandleWatcher& operator=(const SyncHandleWatcher&) = delete;
   ~SyncHandleWatcher();
 
-  // From now on every wait of the sequence runs the callback while the handle is ready.
+  // From now on, every synchronous wait of the sequence runs the callback as long as the handle has
+  // the signals.
   void AllowWokenUpBySyncWatchOnSameThread();
 
  private:
@@ -32,19 +35,20 @@ class SyncHandleWatcher {
   bool registered_ = false;
 };
 
+// Runs a callback when an event is signalled.
 class SyncEventWatcher {
  public:
-  // `event` outlives the watcher.
+  // `event` must outlive the watcher.
   SyncEventWatcher(base::WaitableEvent* event, base::RepeatingClosure callback);
   SyncEventWatcher(const SyncEventWatcher&) = delete;
   SyncEventWatcher& operator=(const SyncEventWatcher&) = delete;
   ~SyncEventWatcher();
 
-  // From now on every wait of the sequence runs the callback while the event is signalled, not only
-  // this watcher's own.
+  // From now on, every synchronous wait of the sequence runs the callback as long as the event is
+  // signalled. Without this call, only `SyncWatch` runs it.
   void AllowWokenUpBySyncWatchOnSameThread();
 
-  // Waits until one of the flags is true. False when the watcher was destroyed instead.
+  // Blocks until one of the flags is true. Returns false if the watcher was destroyed meanwhile.
   bool SyncWatch(std::initializer_list<const bool*> should_stop);
 
  private:
@@ -62,24 +66,29 @@ class SyncEventWatcher {
   size_t register_request_count_ = 0;
 };
 
-// A `SyncEventWatcher` with an event of its own, as it seems. All those of a sequence really share
-// one, and so one descriptor.
+// Runs a callback when `SignalEvent` was called. Resembles a `SyncEventWatcher` with an event of
+// its own. But all watchers of a sequence share one event, and so they need only one file
+// descriptor.
 class SequenceLocalSyncEventWatcher {
  public:
-  // `callback` runs once after each signal, as soon as this watcher's wait is the innermost one.
+  // `callback` runs once for each signal, while the sequence is blocked in `SyncWatch` of this
+  // watcher. If waits are nested, the callback runs only while this watcher's wait is the innermost
+  // one.
   explicit SequenceLocalSyncEventWatcher(base::RepeatingClosure callback);
   SequenceLocalSyncEventWatcher(const SequenceLocalSyncEventWatcher&) = delete;
   SequenceLocalSyncEventWatcher& operator=(const SequenceLocalSyncEventWatcher&) = delete;
   ~SequenceLocalSyncEventWatcher();
 
-  // Or in any wait of the sequence.
+  // Sets whether the callback also runs during all other synchronous waits of the sequence.
   void SetCanWakeUpDuringAnySyncWait(bool can_wake_up);
 
-  // From any thread. Signals that have had no effect yet count as one, and a reset takes them back.
+  // Signals the watcher. If it is signalled again before its callback has run, that counts as one
+  // signal. May be called on any thread.
   void SignalEvent();
+  // Takes the signal back, unless the callback has already run. May be called on any thread.
   void ResetEvent();
 
-  // Waits until `*should_stop` is true. False when the watcher was destroyed meanwhile.
+  // Blocks until `*should_stop` is true. Returns false if the watcher was destroyed meanwhile.
   bool SyncWatch(const bool* should_stop);
 
  private:

@@ -9,7 +9,8 @@
 namespace ferry {
 namespace {
 
-// Takes the first event of a trigger, which holds a reference until its last one.
+// Stores the first event of a trigger. The trap holds a reference to this object until the
+// trigger's last event, which is kCancelled.
 struct Waiter : base::RefCountedThreadSafe<Waiter> {
   static void OnTrapEvent(const TrapEvent* event) {
     auto* waiter = reinterpret_cast<Waiter*>(event->trigger_context);

@@ -5,9 +5,10 @@
 
 namespace ferry {
 
-// Blocks until the condition is met (kOk), can't be met any more (kFailedPrecondition) or the
-// handle is closed (kCancelled). `state`, if given, gets the signals of that moment. Other results
-// say that the handle can't be waited for in this way.
+// Blocks until `handle` has the signals. Returns kOk then, kFailedPrecondition if the handle will
+// never have them, and kCancelled if the handle was closed. Every other result means that the
+// handle can't be watched. Stores the handle's signals at that moment in `*state`, unless `state`
+// is null.
 FerryResult Wait(FerryHandle handle, Signals signals,
                  TriggerCondition condition = TriggerCondition::kSignalsSatisfied,
                  SignalsState* state = nullptr);

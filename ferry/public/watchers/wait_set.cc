@@ -9,11 +9,14 @@
 
 namespace ferry {
 
-// What the set shares with the trap's handler, which runs on any thread. The lock is never held
-// during a call of the trap: that may wait for the handler, or run it.
+// The handles in the set. The trap's handler, which runs on any thread, uses this object as well.
+//
+// `lock_` must not be held while a function of the trap is called. That function may run the
+// handler, or wait until it has returned, and the handler needs the lock.
 class WaitSet::Handles : public base::RefCountedThreadSafe<Handles> {
  public:
-  // The context of one trigger, which holds a reference until its last event.
+  // The context of the trap's trigger for one handle. The trap holds a reference to it until the
+  // trigger's last event, which is kCancelled.
   struct Trigger : base::RefCountedThreadSafe<Trigger> {
     Trigger(Handles* owner, FerryHandle handle) : owner(owner), handle(handle) {}
     uintptr_t context() const { return reinterpret_cast<uintptr_t>(this); }
@@ -28,7 +31,7 @@ class WaitSet::Handles : public base::RefCountedThreadSafe<Handles> {
     if (event->result == FerryResult::kCancelled) trigger->Release();
   }
 
-  // Null when the handle has one.
+  // Returns null if the handle is already in the set.
   base::scoped_refptr<Trigger> Add(FerryHandle handle) {
     const base::AutoLock lock(lock_);
     auto& trigger = triggers_[handle];
@@ -36,7 +39,7 @@ class WaitSet::Handles : public base::RefCountedThreadSafe<Handles> {
     return trigger = base::MakeRefCounted<Trigger>(this, handle);
   }
 
-  // Null when the handle had none.
+  // Returns null if the handle isn't in the set.
   base::scoped_refptr<Trigger> Remove(FerryHandle handle) {
     const base::AutoLock lock(lock_);
     ready_.erase(handle);
@@ -44,7 +47,8 @@ class WaitSet::Handles : public base::RefCountedThreadSafe<Handles> {
     return entry ? std::move(entry.mapped()) : nullptr;
   }
 
-  // Keeps the triggers that the trap may name from going while it is asked.
+  // Returns references to all triggers. `FerryArmTrap` returns events that point to triggers, and
+  // these references keep the triggers alive until the events were handled.
   std::vector<base::scoped_refptr<Trigger>> Snapshot() {
     const base::AutoLock lock(lock_);
     std::vector<base::scoped_refptr<Trigger>> triggers;
@@ -62,7 +66,7 @@ class WaitSet::Handles : public base::RefCountedThreadSafe<Handles> {
     has_ready_.Signal();
   }
 
-  // True, with the event reset, when no handle is known to be ready.
+  // If no handle is known to be ready, resets `has_ready_` and returns true.
   bool ResetIfNoneIsReady() {
     const base::AutoLock lock(lock_);
     if (ready_.empty()) has_ready_.Reset();
@@ -136,7 +140,8 @@ WaitSet::Ready WaitSet::Wait(size_t max_handles) {
     }
   }
 
-  // The first of the events that are signalled wins, so each gets its turn in front.
+  // `WaitMany` returns the first event in the list that is signalled. So the list is rotated:
+  // otherwise an event that stays signalled would hide the events behind it.
   std::vector<base::WaitableEvent*> events = {handles_->has_ready()};
   events.insert(events.end(), events_.begin(), events_.end());
   if (rotation_ >= events.size()) rotation_ = 0;

@@ -11,13 +11,13 @@
 
 namespace ferry {
 
-// Waits for any of several handles and events, none of which it owns. Used by one sequence.
+// Waits until any of several handles and events is ready. Doesn't own them. Not thread-safe.
 class WaitSet {
  public:
   struct ReadyHandle {
     FerryHandle handle;
-    // kOk, kFailedPrecondition when the signals will never come, or kCancelled when the handle was
-    // closed, which also takes it out of the set.
+    // kOk if the handle has the signals. kFailedPrecondition if it will never have them. kCancelled
+    // if the handle was closed; it is no longer in the set then.
     FerryResult result;
     SignalsState signals_state;
   };
@@ -32,15 +32,17 @@ class WaitSet {
   WaitSet& operator=(const WaitSet&) = delete;
   ~WaitSet();
 
-  // kAlreadyExists for what is in the set, kNotFound for what isn't.
+  // Functions that add something return kAlreadyExists if it is already in the set. Functions that
+  // remove something return kNotFound if it isn't in the set.
   FerryResult AddEvent(base::WaitableEvent* event);
   FerryResult RemoveEvent(base::WaitableEvent* event);
   FerryResult AddHandle(FerryHandle handle, Signals signals);
-  // No later wait reports the handle.
+  // From now on, `Wait` doesn't report the handle any more, even if it was already ready.
   FerryResult RemoveHandle(FerryHandle handle);
 
-  // Blocks until something is ready, unless the set is empty, and answers at most one event and
-  // `max_handles` handles. Those that stay ready take turns.
+  // Blocks until an event or a handle is ready. Returns at once if the set is empty. The result has
+  // at most one event and `max_handles` handles. If more of them stay ready, each gets its turn in
+  // one of the next calls.
   Ready Wait(size_t max_handles);
 
  private:

@@ -22,7 +22,7 @@ using testing::ElementsAre;
 
 class SimpleWatcherTest : public IpcTest {
  protected:
-  // Takes one message for each notification.
+  // Starts to watch the pipe. Each time that the pipe is readable, the callback reads one message.
   FerryResult Watch(SimpleWatcher& watcher) {
     return watcher.Watch(pipe_.handle0.get(), kSignalReadable,
                          base::BindRepeating([this](FerryResult result) {
@@ -247,7 +247,8 @@ TEST_F(SyncWatcherTest, AWatcherThatIsDestroyedInANestedWaitEndsItsOwnAndNeverRu
 TEST_F(SyncWatcherTest, AHandlesCallbackMayDestroyAnEventThatIsReadyToo) {
   MessagePipe pipe;
   WriteWords(pipe.handle1, Header(0));
-  // In one of the turns the event is in front, and is reported together with the handle.
+  // `WaitSet` reports the event together with the handle only if the event comes first in the set's
+  // rotating list. That is so in one of three rounds.
   for (int turn = 0; turn < 3; ++turn) {
     auto event = std::make_unique<base::WaitableEvent>();
     event->Signal();

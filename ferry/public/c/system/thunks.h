@@ -5,18 +5,21 @@
 
 #include "ferry/api/system_thunks.h"
 
-// The functions of the Ferry C API. Each calls the entry of its name in this process's copy of the
-// table: ferry/api/system_thunks.h gives their arguments and results. Calling one before
-// `ferry::core::Init` ends the process; one that the table is too short for is kUnimplemented.
+// The functions of the Ferry C API: `FerryClose`, `FerryWriteMessage` and so on. `SystemThunks` in
+// ferry/api/system_thunks.h explains their arguments and results.
+//
+// `FerryClose` calls the function `Close` of the table `g_system_thunks`, and the others do the
+// same with the function of their name. A call before `ferry::core::Init` ends the process. A call
+// returns kUnimplemented if the table is too short to contain the function.
 namespace ferry {
 
-// Once, before other threads use the API.
+// Sets the table of functions. Must be called once, before other threads use the API.
 void SetSystemThunks(const SystemThunks& thunks);
 
-// Ends the process unless that has happened.
+// Ends the process unless `SetSystemThunks` has been called.
 void CheckSystemThunksInitialized();
 
-// Only `SetSystemThunks` writes it.
+// The table of functions. Only `SetSystemThunks` writes to it.
 extern constinit SystemThunks g_system_thunks;
 
 template <auto entry>
