@@ -7,11 +7,12 @@
 
 namespace base {
 
-// Tears process-wide objects down in order. `main` creates one manager first of all and destroys it
-// last, which runs the registered callbacks, newest first, on that thread.
+// Destroys process-wide objects in the right order. `main` creates an `AtExitManager` before
+// anything else, and destroys it last. The destructor runs the registered callbacks, the newest
+// first.
 //
-// Managers nest: the newest is the current one until it is destroyed, and all static functions
-// speak to it. Without any they end the process.
+// Managers can be nested. The static functions use the manager that was created last and still
+// exists. If there is none, they end the process.
 class AtExitManager {
  public:
   AtExitManager();
@@ -19,11 +20,11 @@ class AtExitManager {
   AtExitManager& operator=(const AtExitManager&) = delete;
   ~AtExitManager();
 
-  // From any thread. `parameter` must live until the callback has run.
+  // Any thread may call this. `parameter` must stay valid until the callback has run.
   static void RegisterCallback(void (*function)(void*), void* parameter);
 
-  // Runs the callbacks now. What is registered meanwhile waits for the next time; if that is the
-  // destructor's turn, it is dropped without running.
+  // Runs the callbacks now. A callback that is registered meanwhile runs the next time. If it is
+  // the destructor that runs the callbacks, there is no next time, and the new callback never runs.
   static void ProcessCallbacksNow();
 
  private:

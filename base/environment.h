@@ -7,18 +7,19 @@
 
 namespace base {
 
-// The environment variables of the process, behind an interface that tests can replace. The C
-// library doesn't protect them: nobody may change them while another thread looks.
+// The environment variables of the process. This is an interface, so that tests can replace it. The
+// C library doesn't lock the variables: don't change one while another thread reads any.
 class Environment {
  public:
   static std::unique_ptr<Environment> Create();
   virtual ~Environment() = default;
 
-  // When there is no such variable, the name is tried again in the other case: all upper for a name
-  // that begins with a lower-case letter, and the reverse.
+  // Returns the value of a variable, or std::nullopt if it doesn't exist. If `name` isn't found, it
+  // is converted to the other case and tried again: "path" becomes "PATH", and "PATH" becomes
+  // "path". The first letter decides.
   virtual std::optional<std::string> GetVar(const std::string& name) = 0;
 
-  // These return whether it worked. Setting replaces an old value.
+  // Return false on failure. `SetVar` replaces an existing value.
   virtual bool SetVar(const std::string& name, const std::string& value) = 0;
   virtual bool UnSetVar(const std::string& name) = 0;
 };

@@ -6,7 +6,8 @@
 namespace base {
 namespace {
 
-// Every access is also an early one: before a feature list exists.
+// The second metric counts accesses before a feature list exists. None ever exists, so each access
+// counts for both metrics.
 constexpr struct {
   uint32_t recorded;
   const char* histogram;

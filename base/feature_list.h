@@ -9,34 +9,34 @@ namespace base {
 
 class FieldTrial;
 
-// A switch for some behaviour, named for metrics. Features are globals; all are in
-// base/features.h.
+// A switch for a part of the program's behaviour. Metrics record it by its name. Features are
+// global variables, and all are in base/features.h.
 struct Feature {
   const char* name;
   bool enabled_by_default;
-  // Which of the two access metrics know of the feature already.
+  // Bits that say which access metrics have already recorded this feature (feature_list.cc).
   std::atomic<uint32_t> state = 0;
-  // Where its parameters come from. Only tests have trials.
+  // The field trial that sets the feature's parameters. Only tests have field trials.
   FieldTrial* trial = nullptr;
 };
 
-// Answers which features are on: always those that are by default, since nothing in the system
-// overrides them. May be asked on any thread.
+// Tells which features are enabled. Those are always the ones that are enabled by default, since
+// nothing overrides the defaults. Any thread may call these functions.
 class FeatureList {
  public:
-  // The first question about a feature is counted in the metrics, and every one activates its
-  // trial.
+  // Returns whether `feature` is enabled. The first call for each feature is recorded in the
+  // metrics. Every call activates the field trial of the feature, if there is one.
   static bool IsEnabled(Feature& feature);
 
-  // What would override features: there is none.
+  // Returns the object that overrides the defaults of features. There is none.
   static FeatureList* GetInstance() { return nullptr; }
   static FieldTrial* GetFieldTrial(const Feature& feature) { return feature.trial; }
 
  private:
   friend class FieldTrialList;
 
-  // Trials stand above this library, and activating one shows only while they have a list. Null
-  // otherwise.
+  // Activates a field trial. Null unless a `FieldTrialList` exists. It is a pointer because field
+  // trials belong to a library that is built on top of this one.
   static inline constinit std::atomic<void (*)(FieldTrial&)> activate_trial_ = nullptr;
 };
 

@@ -3,10 +3,10 @@
 
 #include "base/feature_list.h"
 
-// The features of the whole system and whether each is on by default.
+// All features, and whether each is enabled by default.
 namespace base {
 
-// The code that asks for one says what it switches.
+// What a feature changes is explained where the code checks it.
 inline constinit Feature kFixDataPipeTrapBug{"FixDataPipeTrapBug", true};
 inline constinit Feature kFeatureParamWithCache{"FeatureParamWithCache", true};
 inline constinit Feature kUseUtilityThreadGroup{"UseUtilityThreadGroup", false};
@@ -26,7 +26,7 @@ inline constinit Feature kUseIDNAContextJRules{"UseIDNAContextJRules", true};
 inline constinit Feature kNonSpecialLeadingSlashHandling{"NonSpecialLeadingSlashHandling", true};
 inline constinit Feature kPreservePercentEncodedDotInPath{"PreservePercentEncodedDotInPath", true};
 
-// No code asks for these, so they switch nothing.
+// No code checks these features, so they have no effect.
 inline constinit Feature kUseMachVouchers{"UseMachVouchers", true};
 inline constinit Feature kSimdutfBase64Encode{"SimdutfBase64Encode", false};
 inline constinit Feature kNumberOfCoresWithCpuSecurityMitigation{

@@ -7,23 +7,24 @@
 
 namespace base {
 
-// How an object is created once, when it is first needed, by whichever thread is first. `state` is
-// 0 before that, then 1, and then the object's address.
+// Lets exactly one thread create an object when it is first needed. `state` is 0 at the start, 1
+// while the object is being created, and then the object's address.
 //
-// Returns true to the thread that has to create it and then calls `CompleteLazyInstance`; all
-// others wait for that and get false.
+// Returns true if the calling thread must create the object and then call `CompleteLazyInstance`.
+// Otherwise waits until the object exists, and returns false.
 bool NeedsLazyInstance(std::atomic<uintptr_t>& state);
 
-// Publishes `instance`. With a `destructor`, the current `AtExitManager` will call it with
-// `destructor_argument`.
+// Makes `instance` available to all threads. If `destructor` isn't null, the current
+// `AtExitManager` will call it with `destructor_argument`.
 void CompleteLazyInstance(std::atomic<uintptr_t>& state, void* instance, void (*destructor)(void*),
                           void* destructor_argument);
 
-// A global `T`, created when it is first needed and destroyed by the current `AtExitManager`:
+// A global object that is created when it is first needed, and destroyed by the current
+// `AtExitManager`:
 //
 //   constinit LazyInstance<Registry> g_registry;
 //
-// Code that still asks for it afterwards gets a new one.
+// If it is needed again after that, a new object is created.
 template <typename T>
 class LazyInstance {
  public:

@@ -11,9 +11,9 @@
 
 namespace base {
 
-// A queue with two ends in one ring-shaped buffer, which grows by a quarter and shrinks once it is
-// half empty. References to elements end with every push and pop. Asking for an element that isn't
-// there ends the process.
+// A queue with two ends in a ring buffer. The buffer grows by a quarter when it is full, and
+// shrinks when it is half empty. Each push and pop makes references to elements invalid. Access to
+// an element that doesn't exist ends the process.
 template <typename T>
 class CircularDeque {
  public:
@@ -30,7 +30,7 @@ class CircularDeque {
 
   bool empty() const { return begin_ == end_; }
   size_t size() const { return begin_ <= end_ ? end_ - begin_ : slot_count_ - begin_ + end_; }
-  // How many elements fit without growing.
+  // Returns how many elements fit into the present buffer.
   size_t capacity() const { return slot_count_ ? slot_count_ - 1 : 0; }
 
   T& operator[](size_t index) { return slots_[SlotOf(index)]; }
@@ -52,7 +52,7 @@ class CircularDeque {
     begin_ = slot;
   }
 
-  // These return the element.
+  // Remove an element and return it.
   T pop_front() {
     T value = std::move(front());
     std::destroy_at(slots_ + begin_);
@@ -68,7 +68,7 @@ class CircularDeque {
     return value;
   }
 
-  // Destroys the elements from the front on.
+  // Destroys all elements, the first one first.
   void clear() { *this = CircularDeque(); }
 
   void swap(CircularDeque& other) noexcept {
@@ -98,7 +98,7 @@ class CircularDeque {
 
   void Reallocate(size_t capacity) {
     CircularDeque larger;
-    // One slot stays free, since equal ends mean an empty deque.
+    // One slot always stays free. If the buffer could be full, `begin_ == end_` would be ambiguous.
     larger.slot_count_ = std::max<size_t>(capacity + 1, 4);
     larger.slots_ = std::allocator<T>().allocate(larger.slot_count_);
     for (size_t i = 0; i < size(); ++i)

@@ -30,7 +30,7 @@ TEST(CircularDequeTest, BehavesLikeTheStandardOne) {
   std::deque<int> expected;
   std::minstd_rand random(1);
   for (int step = 0; step < 20000; ++step) {
-    // Grows and shrinks in turns.
+    // The deque grows for 500 steps, shrinks for 500 steps, and so on.
     const bool push = random() % 10 < (step / 500 % 2 ? 3 : 7);
     const bool at_back = random() % 2;
     if (push && at_back) {
@@ -102,7 +102,8 @@ TEST(SegmentedQueueTest, BehavesLikeTheStandardDeque) {
   std::deque<int> expected;
   std::minstd_rand random(1);
   for (int step = 0; step < 20'000; ++step) {
-    // It fills several segments and runs empty in turn.
+    // The queue grows to several segments in 1,000 steps, becomes empty in the next 1,000, and so
+    // on.
     const bool grows = step / 1000 % 2 == 0;
     if (expected.empty() || random() % 10 < (grows ? 7 : 2)) {
       const bool at_front = random() % 4 == 0;

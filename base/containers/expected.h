@@ -8,14 +8,16 @@
 
 namespace base {
 
-// What a function made, or why it couldn't. Both convert to it, so the types must differ:
+// Holds either the result of a function, or the error that prevented it. Results and errors convert
+// to `Expected`, so `T` and `Error` must be different types:
 //
 //   Expected<FilePath, CacheError> Find(...) {
 //     if (!known) return CacheError::kCacheHashNotFound;
 //     return path;
 //   }
 //
-// Asking for the one that it doesn't hold ends the process.
+// Calling `value` when there is an error ends the process, and so does calling `error` when there
+// is a result.
 template <typename T, typename Error>
 class [[nodiscard]] Expected {
  public:

@@ -5,8 +5,9 @@
 
 namespace base {
 
-// The base of objects that are linked into a `LinkedList<T>`, which costs no allocation and lets
-// them leave by themselves. An object is in one list at a time and leaves it when destroyed.
+// The base class of objects that can be in a `LinkedList<T>`. The links are part of the object. So
+// adding it needs no allocation, and it can remove itself. An object can only be in one list at a
+// time. Its destructor removes it from the list.
 template <typename T>
 class LinkNode {
  public:
@@ -19,7 +20,7 @@ class LinkNode {
 
   bool IsInList() const { return next_ != nullptr; }
 
-  // Must not be in a list yet, and `node` must be in one.
+  // This object must not be in a list, and `node` must be in one.
   void InsertBefore(LinkNode* node) {
     CHECK(!next_ && node->next_);
     previous_ = node->previous_;
@@ -27,7 +28,7 @@ class LinkNode {
     previous_->next_ = next_->previous_ = this;
   }
 
-  // Must be in a list.
+  // This object must be in a list.
   void RemoveFromList() {
     CHECK(next_);
     previous_->next_ = next_;
@@ -35,7 +36,8 @@ class LinkNode {
     previous_ = next_ = nullptr;
   }
 
-  // The neighbours; past either end stands `LinkedList::end`.
+  // Return the neighbours in the list. `LinkedList::end` comes before the first object and after
+  // the last one.
   LinkNode* previous() const { return previous_; }
   LinkNode* next() const { return next_; }
 
@@ -49,7 +51,7 @@ class LinkNode {
   LinkNode* next_ = nullptr;
 };
 
-// A list of objects that it doesn't own:
+// A list that doesn't own its objects:
 //
 //   for (LinkNode<T>* node = list.head(); node != list.end(); node = node->next()) node->value();
 template <typename T>

@@ -10,11 +10,11 @@
 
 namespace base {
 
-// A queue for large elements that may pile up. It grows and shrinks by segments, so no operation
-// copies what is there, and it touches hardly more memory than its elements need. One that runs
-// empty keeps its last segment for the next elements. One that was moved from is empty.
+// A queue for large elements, of which there may be many. It stores them in segments. So it never
+// copies its elements in order to grow or shrink, and takes hardly more memory than they need. When
+// it becomes empty, it keeps one segment for later elements. A queue that was moved from is empty.
 //
-// Functions that look at an element or take it need one.
+// `front`, `back`, `Peek` and `pop_front` must not be called on an empty queue.
 template <typename T>
 class SegmentedQueue {
  public:
@@ -30,13 +30,14 @@ class SegmentedQueue {
   const T& front() const { return segments_.front().items[segments_.front().taken]; }
   const T& back() const { return segments_.back().items.back(); }
 
-  // The element so far behind the first, if it lies in the same segment; otherwise null.
+  // Returns the element that is `distance` places behind the first one. Returns null if it doesn't
+  // lie in the same segment.
   const T* Peek(size_t distance) const {
     const auto& [items, taken] = segments_.front();
     return distance < items.size() - taken ? &items[taken + distance] : nullptr;
   }
 
-  // Calls `function` with every element, from the first on.
+  // Calls `function` for each element, from the first to the last.
   template <typename Function>
   void ForEach(Function function) const {
     for (const auto& [items, taken] : segments_)
@@ -80,25 +81,25 @@ class SegmentedQueue {
   }
 
  private:
-  // In elements.
+  // The numbers of elements in the smallest and in the largest segment.
   static constexpr size_t kLeastSegment = 8, kLargestSegment = 128;
 
   struct Segment {
     bool is_full() const { return items.size() == items.capacity(); }
 
     std::vector<T> items;
-    // So many at the front were moved out.
+    // The number of elements at the front that have been removed.
     size_t taken = 0;
   };
 
-  // The last element there may have been taken on another processor, whose cache then has the
-  // place.
+  // Fetches the memory at `place`, where an element will soon be written. It may still be in the
+  // cache of another processor, which has taken the previous element from there.
   static void PrepareToWrite(const T* place) {
     constexpr size_t kCacheLine = 64;
     for (size_t offset = 0; offset < sizeof(T); offset += kCacheLine) {
       const char* const line = reinterpret_cast<const char*>(place) + offset;
 #if defined(__x86_64__)
-      // The compiler would ask only for a copy to read.
+      // `__builtin_prefetch` would fetch the memory only for reading.
       asm volatile("prefetchw (%0)" : : "r"(line));
 #else
       __builtin_prefetch(line, /*write=*/1);
@@ -106,7 +107,7 @@ class SegmentedQueue {
     }
   }
 
-  // Each has an element left, unless it is the only one.
+  // Each segment contains an element, except that the only segment may be empty.
   std::list<Segment> segments_;
   size_t size_ = 0;
 };

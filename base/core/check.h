@@ -1,13 +1,14 @@
 #ifndef BASE_CORE_CHECK_H_
 #define BASE_CORE_CHECK_H_
 
-// The plain fatal checks: a broken promise inside the program ends it at once with a trap
-// and writes nothing, so they may stand anywhere, also under locks, in signal handlers and
-// in the logging code itself. Checks that log first are in base/diagnostics/check_error.h.
+// Fatal checks that write nothing. If a condition that the program relies on is false, they end the
+// process at once with a trap. So they can be used anywhere, also with locks held, in signal
+// handlers and in the logging code itself. The checks of base/diagnostics/check_error.h log a
+// message first.
 
 #define IMMEDIATE_CRASH() __builtin_trap()
 
-// Ends the process unless `condition` holds. The condition is always evaluated.
+// Ends the process if `condition` is false. `condition` is evaluated in every build.
 #define CHECK(condition)             \
   do {                               \
     if (!(condition)) [[unlikely]] { \
@@ -15,7 +16,7 @@
     }                                \
   } while (false)
 
-// Marks a place that a correct program never reaches.
+// Marks code that a correct program never reaches.
 #define NOTREACHED() IMMEDIATE_CRASH()
 
 #endif  // BASE_CORE_CHECK_H_

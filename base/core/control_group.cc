@@ -16,7 +16,8 @@ void Join(const char* members) {
 
 }  // namespace
 
-// In the one hierarchy, or in each of the older kind.
+// With version 2 of control groups there is one hierarchy. With version 1 there are several, and
+// the process joins the topmost group of each.
 void JoinTopmostControlGroup() {
   constexpr char kOnly[] = "/sys/fs/cgroup/cgroup.procs";
   if (access(kOnly, F_OK) == 0) return Join(kOnly);

@@ -3,9 +3,12 @@
 
 namespace base {
 
-// Takes this process out of the control group in which somebody else has started it, so that nobody
-// can hold it up by that, or waits for it there. Its children stay where they are. Only root may do
-// it, and in some containers nobody may: then nothing happens.
+// Moves this process out of the control group in which another user may have started it, into the
+// topmost one. Otherwise that user could slow the process down by limits of the group, and systemd
+// might wait until the process has ended before it regards the group's service as stopped.
+//
+// Children that already exist stay in their group. Only root may do this, and some containers
+// forbid it; then nothing happens.
 void JoinTopmostControlGroup();
 
 }  // namespace base

@@ -22,7 +22,7 @@ bool LeaveDescriptorTable(std::vector<int> kept) {
 
   kept.push_back(2);
   std::ranges::sort(kept);
-  // What lies above the last is never copied, so it isn't closed here either.
+  // Descriptors above the last kept one aren't copied to the new table, so they needn't be closed.
   if (close_range(static_cast<unsigned>(kept.back()) + 1, UINT_MAX, CLOSE_RANGE_UNSHARE) != 0)
     return false;
   t_has_own_table = true;

@@ -5,21 +5,25 @@
 
 namespace base {
 
-// Gives the calling thread a table of descriptors of its own, with only 0 to 2 and `kept` in it,
-// for as long as it lives. False, with errno set, if the system has no room for it.
+// Gives the calling thread its own table of file descriptors, until the thread ends. The table
+// contains copies of the descriptors 0 to 2 and `kept`, and no others. Returns false and sets errno
+// on failure.
 //
-// It is for work that a file system of somebody else's can stop for ever, where not even SIGKILL
-// helps: looks at that user's paths, and closing what they have sent. Then only this thread hangs.
-// The locks and names of the process, which are descriptors, are free as soon as its other threads
-// have ended.
+// This is for threads that use files of untrusted users. Such a user's file system can block a
+// thread for ever, even against SIGKILL, when it looks at a path or only closes a file. Then this
+// thread hangs, but the process's file locks and port names are released as soon as its other
+// threads have ended: the hanging thread has no copies of their descriptors.
 //
-// Numbers now mean something else than on other threads. Such a thread touches no descriptor that
-// it hasn't opened itself or kept. It may log. It looks up no user who may be a domain's: the C
-// library can keep one connection for that, which all threads use by its number. Signals are left
-// to the others, since their handlers use descriptors too.
+// From now on, a descriptor's number stands for different files in this thread and in others. So in
+// this thread:
+//
+// - Only use descriptors that the thread has opened itself, and those in `kept`. Logging works.
+// - Don't look up users who may come from a domain. The C library can keep a connection for that,
+//   which all threads use by its number.
+// - Signals stay blocked, because signal handlers use descriptors too.
 [[nodiscard]] bool LeaveDescriptorTable(std::vector<int> kept = {});
 
-// Whether the calling thread has done that.
+// Returns whether the calling thread has its own table of file descriptors.
 bool HasOwnDescriptorTable();
 
 }  // namespace base

@@ -9,13 +9,12 @@
 #include "base/core/check.h"
 #include "base/core/time_delta.h"
 
-// One call records one sample of a metric: each names the histogram, fixes its kind and
-// limits, and adds the sample. May be called from any thread at any time and never fails
-// visibly. Samples are discarded while the process has no recorder; see
-// base/metrics/statistics_recorder.h.
+// Record samples of metrics. Each function names a histogram, sets its kind and its limits, and
+// adds one sample. Any thread may call them at any time, and they report no errors. Samples are
+// discarded until the process has a recorder (base/metrics/statistics_recorder.h).
 namespace base {
 
-// These names must not be null.
+// For these three functions, `name` must not be null.
 void UmaHistogramBoolean(const char* name, bool sample);
 void UmaHistogramExactLinear(const char* name, int32_t sample, int32_t exclusive_max);
 void UmaHistogramSparse(const char* name, int32_t sample);
@@ -26,25 +25,27 @@ void UmaHistogramCounts10M(std::string_view name, int32_t sample);
 void UmaHistogramCustomCounts(std::string_view name, int32_t sample, int32_t minimum,
                               int32_t maximum, uint32_t buckets);
 
-// Up to 10 seconds, 3 minutes and 1 hour, in milliseconds.
+// Record durations of up to 10 seconds, 3 minutes and 1 hour, in milliseconds.
 void UmaHistogramTimes(std::string_view name, TimeDelta sample);
 void UmaHistogramMediumTimes(std::string_view name, TimeDelta sample);
 void UmaHistogramLongTimes(std::string_view name, TimeDelta sample);
 
-// The limits must be below 2^31 milliseconds or microseconds.
+// Record durations in milliseconds and in microseconds. `minimum` and `maximum` must be less than
+// 2^31 of these units.
 void UmaHistogramCustomTimes(std::string_view name, TimeDelta sample, TimeDelta minimum,
                              TimeDelta maximum, uint32_t buckets);
 void UmaHistogramCustomMicrosecondsTimes(std::string_view name, TimeDelta sample, TimeDelta minimum,
                                          TimeDelta maximum, uint32_t buckets);
 
-// The sample that is nearest to `value`.
+// Returns `value`, or the nearest number that fits into 32 bits.
 constexpr int32_t SaturatedSample(int64_t value) {
   return static_cast<int32_t>(value < INT32_MIN   ? INT32_MIN
                               : value > INT32_MAX ? INT32_MAX
                                                   : value);
 }
 
-// What the functions above hand to the recorder. Boolean and sparse histograms have no limits.
+// A sample as the functions above pass it to the recorder. Boolean and sparse histograms have no
+// limits: their last three members are 0.
 struct NamedSample {
   enum class Kind { kExponential, kLinear, kBoolean, kSparse };
 
@@ -56,8 +57,8 @@ struct NamedSample {
   size_t buckets = 0;
 };
 
-// From now on `recorder`, or nobody if it is null, gets the samples, on the threads that record
-// them. Returns the one before.
+// Makes the functions above pass each sample to `recorder`, on the thread that records the sample.
+// If `recorder` is null, samples are discarded. Returns the previous recorder.
 using HistogramRecorder = void (*)(const NamedSample&);
 HistogramRecorder SetHistogramRecorder(HistogramRecorder recorder);
 

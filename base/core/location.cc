@@ -7,7 +7,7 @@
 namespace base {
 
 const char* SourceFileName(const char* file_name) {
-  // Each post of a task comes here: comparing by hand is twice as fast as `strncmp`.
+  // This runs for each posted task. The loop is twice as fast as `strncmp`.
   const char* rest = file_name;
   for (const char expected : {'.', '.', '/', '.', '.', '/'})
     if (*rest++ != expected) return file_name;

@@ -7,15 +7,15 @@ namespace base {
 
 class TracedDictionary;
 
-// The place in the source that posted a task, made a timer or wrote a log record. A small
-// value that points to texts compiled into the program and owns nothing.
+// A place in the source code, for example where a task was posted, a timer was created or a log
+// message was written. A small value that owns nothing: it points to texts in the program.
 class Location {
  public:
-  // Knows nothing: no names, line -1, no program counter.
+  // An unknown place: it has no names, the line is -1, and the program counter is null.
   constexpr Location() = default;
 
-  // The place of the call. The file name is relative to the source root ("base/run_loop.cc").
-  // Stays out of line, so that the program counter tells call sites apart.
+  // Returns the place of the call. The file name is relative to the root of the source code, for
+  // example "base/run_loop.cc". Never inlined, so that each place has its own program counter.
   [[gnu::noinline]] static Location Current(const char* function_name = __builtin_FUNCTION(),
                                             const char* file_name = __builtin_FILE(),
                                             int line_number = __builtin_LINE());
@@ -28,7 +28,7 @@ class Location {
   const void* program_counter() const { return program_counter_; }
   bool has_source_info() const { return function_name_ && file_name_; }
 
-  // "function@file:line", or "pc:address" without source information.
+  // Returns "function@file:line", or "pc:address" if the function and the file are unknown.
   std::string ToString() const;
 
   void WriteIntoTrace(TracedDictionary& dict) const;
@@ -49,12 +49,12 @@ class Location {
   const void* program_counter_ = nullptr;
 };
 
-// `file_name` as the compiler records it, without the leading "../../" when there is one.
+// Returns `file_name`, which comes from the compiler, without a leading "../../".
 const char* SourceFileName(const char* file_name);
 
 }  // namespace base
 
-// The place where it is written, for posting tasks.
+// The place in the source code where this macro is used. Functions that post tasks take it.
 #define FROM_HERE ::base::Location::Current()
 
 #endif  // BASE_CORE_LOCATION_H_

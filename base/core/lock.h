@@ -5,8 +5,8 @@
 
 namespace base {
 
-// A plain mutex, not recursive. It is constant-initialised, so it may be a global, and it is
-// trivially destructible there: threads that outlive `main` may still take it.
+// A mutex. A thread must not acquire it twice. It may be a global variable: it needs no constructor
+// at run time, and no destructor, so threads that outlive `main` can still use it.
 class Lock {
  public:
   constexpr Lock() = default;
@@ -16,17 +16,17 @@ class Lock {
   void Acquire();
   void Release();
 
-  // Takes the lock if that is possible at once.
+  // Acquires the lock if it is free. Otherwise returns false at once.
   [[nodiscard]] bool Try();
 
-  // For condition variables and the like.
+  // Returns the mutex itself, for example for condition variables.
   pthread_mutex_t* native() { return &mutex_; }
 
  private:
   pthread_mutex_t mutex_ = PTHREAD_MUTEX_INITIALIZER;
 };
 
-// Holds `lock` for a scope.
+// Holds `lock` for the duration of a scope.
 class [[nodiscard]] AutoLock {
  public:
   explicit AutoLock(Lock& lock) : lock_(lock) { lock_.Acquire(); }
@@ -38,7 +38,7 @@ class [[nodiscard]] AutoLock {
   Lock& lock_;
 };
 
-// Lets go of a held `lock` for a scope.
+// Releases `lock` for the duration of a scope. The caller must hold the lock.
 class [[nodiscard]] AutoUnlock {
  public:
   explicit AutoUnlock(Lock& lock) : lock_(lock) { lock_.Release(); }

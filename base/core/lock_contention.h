@@ -5,8 +5,8 @@
 
 namespace base {
 
-// From now on a thread that finds a `Lock` taken calls `wait`, which must lock `mutex` and may
-// measure how long that takes.
+// Sets the function that a thread calls when another thread holds the `Lock` that it wants to
+// acquire. `wait` must lock `mutex`, and may measure how long that takes.
 using ContendedLockFunction = void (*)(pthread_mutex_t* mutex);
 void SetContendedLockFunction(ContendedLockFunction wait);
 

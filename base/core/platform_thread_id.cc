@@ -12,7 +12,7 @@ constinit thread_local PlatformThreadId t_id = 0;
 
 PlatformThreadId PlatformThreadIdentity::CurrentId() {
   if (t_id == 0) {
-    // The child's only thread has another id than the copied one.
+    // The child of a fork inherits `t_id`, but its only thread has another id.
     [[maybe_unused]] static const int registered =
         pthread_atfork(nullptr, nullptr, [] { t_id = 0; });
     t_id = static_cast<PlatformThreadId>(gettid());

@@ -5,14 +5,15 @@
 
 namespace base {
 
-// The kernel's id of a thread; 0 is no thread.
+// The kernel's id of a thread. 0 means no thread.
 using PlatformThreadId = uint64_t;
 
-// What of `PlatformThread` (base/threading/platform_thread.h, which derives from this) the code
-// below it needs.
+// The part of `PlatformThread` that the lowest layers need. `PlatformThread` derives from this
+// class (base/threading/platform_thread.h).
 class PlatformThreadIdentity {
  public:
-  // Cheap after a thread's first call, and right in a child after fork.
+  // Returns the id of the calling thread. Only the first call of each thread asks the kernel. The
+  // result is also right in the child of a fork.
   static PlatformThreadId CurrentId();
 };
 

@@ -7,16 +7,17 @@
 
 namespace base {
 
-// Owners of the rights to message ports, which platform/ports makes and uses. A right is one
-// descriptor and behaves like a ScopedFD: -1 means none, resetting to the descriptor already held
-// ends the process. `get()` can be polled:
+// Owners of the rights to message ports (platform/ports/message_port.h). A right is a file
+// descriptor, and its owner behaves like a `ScopedFD`: -1 means that there is no right, and `reset`
+// to the descriptor that the object already holds ends the process. `get()` can be polled:
 //
-// - a receive right is readable while a message is queued, and for ever once no sender is left;
-// - a send right is writable while there is room in the queue, and hangs up (POLLHUP, which needs
-//   no asking) when the receiver is gone.
+// - A receive right is readable while a message is in the queue, and always after the last sender
+//   has gone.
+// - A send right is writable while there is room in the queue. Once the receiver has gone, `poll`
+//   reports POLLHUP, whether or not the caller has asked for that.
 
-// The one right to receive a port's messages. Releasing it destroys the port with all messages
-// still queued, and frees its name.
+// The right to receive the messages of a port. A port has only one. Closing it destroys the port
+// together with the messages in its queue, and makes its name free again.
 class ScopedMachReceiveRight : private ScopedFD {
  public:
   using ScopedFD::get;
@@ -26,7 +27,7 @@ class ScopedMachReceiveRight : private ScopedFD {
   using ScopedFD::ScopedFD;
 };
 
-// One of any number of rights to send to a port.
+// A right to send messages to a port. A port can have any number of them.
 class ScopedMachSendRight : private ScopedFD {
  public:
   using ScopedFD::get;
@@ -36,7 +37,8 @@ class ScopedMachSendRight : private ScopedFD {
   using ScopedFD::ScopedFD;
 };
 
-// A further send right to the same port; none when `right` is none or no descriptor is free.
+// Returns another send right to the same port. It is empty if `right` is, or if the process has no
+// free descriptor.
 inline ScopedMachSendRight RetainMachSendRight(const ScopedMachSendRight& right) {
   return ScopedMachSendRight(fcntl(right.get(), F_DUPFD_CLOEXEC, 0));
 }

@@ -8,7 +8,8 @@
 
 #include "base/allocator/partition_arena/pointer_checks.h"
 
-// Looking at the address of an object that is gone is the point here.
+// `raw_ptr` still uses the address of an object after the object is gone. GCC would warn about
+// that.
 #pragma GCC diagnostic push
 #ifndef __clang__
 #pragma GCC diagnostic ignored "-Wuse-after-free"
@@ -16,11 +17,13 @@
 
 namespace base {
 
-// A member that points to something it does not own; null unless given. If that lies in a partition
-// that counts references, its memory is not reused while the pointer stays, and arithmetic that
-// leaves the allocation ends the process. Anywhere else it behaves as a plain pointer.
+// A pointer to something that it doesn't own, for use as a member. It is null by default.
 //
-// It has a destructor, so it doesn't belong in a global or a `thread_local`.
+// If it points into a partition that counts references (`PartitionConfig::brp`), this memory isn't
+// reused while the `raw_ptr` exists, and pointer arithmetic that leaves the allocation ends the
+// process. Otherwise a `raw_ptr` behaves like a plain pointer.
+//
+// Don't use it for global or `thread_local` variables, because it has a destructor.
 template <typename T>
 class raw_ptr {
  public:

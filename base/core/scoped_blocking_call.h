@@ -9,14 +9,16 @@
 namespace base {
 
 enum class BlockingType : int32_t {
-  // Often returns at once, as with files that are in memory.
+  // The call often returns at once, for example because a file is in memory.
   kMayBlock = 0,
   kWillBlock = 1,
 };
 
-// Learns on the blocked thread itself that it blocks, so that another one can take its place.
-// Nested scopes count as one. Between `BlockingStarted` and `BlockingEnded`, `BlockingTypeUpgraded`
-// tells each time that a thread which only may block is going to.
+// Learns that a thread is about to block, so that another thread can take over its work. The
+// functions are called on the thread that blocks. Nested scopes count as one.
+//
+// `BlockingTypeUpgraded` can follow `BlockingStarted` if a thread that only may block enters a
+// scope that will block.
 class BlockingObserver {
  public:
   virtual ~BlockingObserver() = default;
@@ -25,10 +27,11 @@ class BlockingObserver {
   virtual void BlockingEnded() = 0;
 };
 
-// The observer, or null for none, lives longer than the scopes that this thread opens from now on.
+// Sets the observer of the calling thread, or removes it if `observer` is null. The observer must
+// live longer than all scopes that the thread opens from now on.
 void SetBlockingObserverForCurrentThread(BlockingObserver* observer);
 
-// What the two scopes below have in common.
+// The base class of the two scopes below.
 class BlockingCallScope {
  public:
   BlockingCallScope(const BlockingCallScope&) = delete;
@@ -36,7 +39,7 @@ class BlockingCallScope {
 
  protected:
   BlockingCallScope(const char* name, const Location& from_here, BlockingType type);
-  // errno survives.
+  // Leaves errno unchanged.
   ~BlockingCallScope();
 
  private:
@@ -46,15 +49,16 @@ class BlockingCallScope {
   const ScopedTraceSlice trace_slice_;
 };
 
-// Stands around code that is about to block on files, processes or other slow things, so that
-// the thread pool can run other work meanwhile.
+// Marks a scope that is about to block on files, processes or other slow things. The thread pool
+// can then run other tasks on another thread.
 class [[nodiscard]] ScopedBlockingCall : public BlockingCallScope {
  public:
   ScopedBlockingCall(const Location& from_here, BlockingType type)
       : BlockingCallScope("ScopedBlockingCall", from_here, type) {}
 };
 
-// The same around waits for other threads: locks held long, events, joins.
+// Does the same for a scope that waits for another thread: for a lock that is held for a long time,
+// for an event, or for the end of the thread.
 class [[nodiscard]] ScopedBlockingCallWithBaseSyncPrimitives : public BlockingCallScope {
  public:
   ScopedBlockingCallWithBaseSyncPrimitives(const Location& from_here, BlockingType type)

@@ -13,7 +13,8 @@ void ScopedFD::reset(int fd) {
   const int old = std::exchange(fd_, fd);
   if (old < 0) return;
   const int saved_errno = errno;
-  // After EINTR the descriptor is closed already, so closing is never repeated.
+  // If `close` fails with EINTR, the descriptor is closed all the same. So `close` is never
+  // repeated.
   CHECK(close(old) == 0 || errno != EBADF);
   errno = saved_errno;
 }

@@ -8,9 +8,9 @@
 
 namespace base {
 
-// Owns one file descriptor and closes it when reset or destroyed. -1 means none. Closing a
-// descriptor that somebody else already closed ends the process, since by then the number may
-// belong to another file. errno survives the closing.
+// Owns a file descriptor, and closes it when reset or destroyed. -1 means that there is none. If
+// other code has already closed the descriptor, closing it here ends the process, because the
+// number may belong to another file by then. Leaves errno unchanged.
 class ScopedFD {
  public:
   ScopedFD() = default;
@@ -25,18 +25,19 @@ class ScopedFD {
   int get() const { return fd_; }
   bool is_valid() const { return fd_ >= 0; }
 
-  // Gives the descriptor away without closing it.
+  // Returns the descriptor without closing it. The caller now owns it.
   [[nodiscard]] int release() { return std::exchange(fd_, -1); }
 
-  // Takes `fd` over. Resetting to the descriptor already held ends the process.
+  // Closes the descriptor and takes ownership of `fd`. Ends the process if this object already
+  // holds `fd`.
   void reset(int fd = -1);
 
  private:
   int fd_ = -1;
 };
 
-// A new pipe, whose ends children don't inherit. Both are none, with errno set, when the system has
-// no room for it.
+// A new pipe, which child processes don't inherit. If it can't be created, both ends are empty and
+// errno is set.
 struct Pipe {
   Pipe();
 
@@ -44,8 +45,8 @@ struct Pipe {
   ScopedFD write_end;
 };
 
-// Writes all bytes, with a single system call unless the file takes fewer at once. False, with
-// errno set, on failure; a part may be written then.
+// Writes all bytes, with a single system call if the kernel takes them all at once. Returns false
+// and sets errno on failure; a part of the bytes may have been written then.
 bool WriteAll(int fd, std::span<const uint8_t> bytes);
 
 }  // namespace base

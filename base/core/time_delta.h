@@ -13,9 +13,9 @@
 
 namespace base {
 
-// A duration in whole microseconds. The extreme values mean plus and minus infinity: sums and
-// products that would overflow become infinite, and an infinite operand stays infinite. Adding
-// opposite infinities ends the process.
+// A duration in whole microseconds. The largest and the smallest value stand for plus and minus
+// infinity. A result that would overflow becomes infinite, and calculations with infinity stay
+// infinite. Adding plus and minus infinity ends the process.
 class TimeDelta {
  public:
   constexpr TimeDelta() = default;
@@ -33,7 +33,8 @@ class TimeDelta {
   constexpr bool is_min() const { return microseconds_ == kMin; }
   constexpr bool is_inf() const { return is_max() || is_min(); }
 
-  // Whole units, truncated toward zero. An infinity gives the extreme of the result's type.
+  // The first four return whole units, truncated toward zero. Infinity becomes the largest or the
+  // smallest value of the result's type.
   constexpr int64_t InMicroseconds() const { return microseconds_; }
   constexpr int64_t InMilliseconds() const { return InWhole(1000); }
   constexpr int64_t InSeconds() const { return InWhole(1000000); }
@@ -41,7 +42,7 @@ class TimeDelta {
   constexpr double InSecondsF() const { return AsDouble() / 1000000; }
   constexpr double InMillisecondsF() const { return AsDouble() / 1000; }
 
-  // For system calls: nothing for a negative duration, otherwise rounded down.
+  // Converts the duration for system calls. A negative duration becomes 0.
   timespec ToTimeSpec() const;
 
   constexpr TimeDelta operator+(TimeDelta other) const {
@@ -85,7 +86,7 @@ class TimeDelta {
     return Saturated(AsDouble() / divisor);
   }
 
-  // The ratio of two durations. Two zeros or two infinities have none and end the process.
+  // Returns the ratio of two durations. Ends the process if both are 0 or both are infinite.
   constexpr double operator/(TimeDelta other) const {
     CHECK(!(is_zero() && other.is_zero()) && !(is_inf() && other.is_inf()));
     if (other.is_zero())
@@ -96,7 +97,8 @@ class TimeDelta {
 
   constexpr auto operator<=>(const TimeDelta&) const = default;
 
-  // Microseconds from a double: not a number gives zero, everything else saturates.
+  // Converts a number of microseconds. NaN becomes 0, and a number that is too large becomes
+  // infinite.
   static constexpr TimeDelta Saturated(double microseconds) {
     if (microseconds != microseconds) return TimeDelta();
     if (microseconds >= 9223372036854775808.0) return Max();
@@ -123,7 +125,7 @@ class TimeDelta {
   int64_t microseconds_ = 0;
 };
 
-// Writes seconds and " s", as in "1.5 s".
+// Writes the duration in seconds, for example "1.5 s".
 std::ostream& operator<<(std::ostream& out, TimeDelta delta);
 
 template <typename T>

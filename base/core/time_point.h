@@ -10,9 +10,10 @@
 
 namespace base {
 
-// What the moments of all clocks have in common: microseconds since the clock's origin. Each
-// clock derives a type of its own, so that moments of different clocks never mix. The default
-// value is null: no moment. Arithmetic saturates like that of TimeDelta.
+// The base class for points in time: the number of microseconds since the origin of a clock. Each
+// clock has its own derived class, so that times of different clocks can't be mixed up. The default
+// value is null, which means no time. Results that would overflow become infinite, as with
+// `TimeDelta`.
 template <typename Moment>
 class TimePoint {
  public:
@@ -56,7 +57,7 @@ class TimePoint {
   TimeDelta since_origin_;
 };
 
-// What a clock of the system shows. A clock that doesn't exist ends the process.
+// Returns the present time of a system clock. Ends the process if the clock doesn't exist.
 TimeDelta ReadSystemClock(clockid_t clock);
 
 }  // namespace base

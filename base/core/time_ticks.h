@@ -5,17 +5,17 @@
 
 namespace base {
 
-// A moment of the monotonic clock, whose origin is unspecified.
+// A point in time on the monotonic clock. The origin of this clock is unspecified.
 class TimeTicks : public TimePoint<TimeTicks> {
  public:
   static TimeTicks Now();
-  // For the times at which delayed work is due.
+  // Returns the present time, to be compared with the times at which delayed tasks are due.
   static TimeTicks NowForDeadlines();
   static constexpr bool IsHighResolution() { return true; }
 };
 
-// The clocks behind `TimeTicks::Now` and `TimeTicks::NowForDeadlines`. They can be replaced as a
-// whole, before other threads run.
+// The functions that `TimeTicks::Now` and `TimeTicks::NowForDeadlines` call. Other functions may
+// take their place before further threads are started.
 using TimeTicksNowFunction = TimeTicks (*)();
 extern TimeTicksNowFunction g_time_ticks_now_function;
 extern TimeTicksNowFunction g_time_ticks_now_for_deadlines_function;

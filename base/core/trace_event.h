@@ -12,21 +12,24 @@
 #include "base/core/location.h"
 #include "base/core/time_ticks.h"
 
-// Trace events tell what the threads of a process do, while somebody records them
-// (base/trace_event/trace_recording.h). Otherwise an event costs the test of one byte.
+// Trace events show what the threads of a process do, while a recording runs
+// (base/trace_event/trace_recording.h). When no recording runs, an event only costs the check of
+// one byte.
 //
 //   const ScopedTraceSlice slice("base", "Unpack", "files", count, TraceFlowEnd{this});
 //
-// After its category and name an event takes any number of these:
-//   - a constant name and a value, of a kind that `TracedDictionary::Add` takes;
-//   - a `TraceFlowStart` or `TraceFlowEnd`;
-//   - a function of a `TraceEventContext&`, for the rest and for what is costly to find out. It is
-//     called only when the event is recorded, and the events that it causes itself are dropped.
+// After its category and its name, an event takes any number of these arguments:
 //
-// Any thread may emit events, also under locks. errno survives.
+// - a constant name and a value. `TracedDictionary::Add` lists the possible types of the value
+// - a `TraceFlowStart` or a `TraceFlowEnd`
+// - a function with a parameter `TraceEventContext&`, for everything else and for values that take
+//   long to compute. It is only called if the event is recorded. Events that this function itself
+//   causes are dropped
+//
+// Any thread may emit events, also while it holds locks. Events leave errno unchanged.
 namespace base {
 
-// Every category there is. One with commas is a group, which is on when any of its members is.
+// All categories. A name with commas is a group, which is enabled when one of its members is.
 inline constexpr std::string_view kTraceCategories[] = {
     "base",
     "config.scheduler.record_task_post_time",
@@ -57,10 +60,10 @@ inline constexpr std::string_view kTraceCategories[] = {
 };
 inline constexpr size_t kTraceCategoryCount = std::size(kTraceCategories);
 
-// One for each category, set by whoever records.
+// Whether each category is enabled. The code that makes the recording sets this.
 extern std::atomic<bool> g_trace_category_enabled[kTraceCategoryCount];
 
-// Made from a category's name when the program is compiled. An unknown name doesn't compile.
+// A category, which is looked up by its name at compile time. An unknown name doesn't compile.
 class TraceCategory {
  public:
   consteval TraceCategory(const char* name) {
@@ -76,15 +79,17 @@ class TraceCategory {
 
 inline bool TraceCategoryEnabled(TraceCategory category) { return category.enabled(); }
 
-// Random, and the same for the life of the process. It keeps ids of different processes apart.
+// Returns a random number that stays the same as long as the process runs. It is mixed into the ids
+// of this process, so that they differ from those of other processes.
 uint64_t TraceIdMask();
 
-// Names a flow: an arrow from the events that start it to the one that ends it.
+// The id of a flow. Viewers show a flow as an arrow from the events that start it to the event that
+// ends it.
 class TraceFlowId {
  public:
   TraceFlowId(const void* object) : TraceFlowId(reinterpret_cast<uintptr_t>(object), true) {}
   static TraceFlowId InProcess(uint64_t id) { return {id, true}; }
-  // Means the same in every process.
+  // This id stands for the same flow in every process.
   static TraceFlowId Global(uint64_t id) { return {id, false}; }
 
   uint64_t value() const { return masked_ ? id_ ^ TraceIdMask() : id_; }
@@ -103,21 +108,22 @@ struct TraceFlowEnd {
   TraceFlowId id;
 };
 
-// A value that is asked for its text only when it is recorded.
+// A value that is only converted to text if its event is recorded.
 class TraceValueHolder {
  public:
-  // Appends JSON.
+  // Appends the value as JSON.
   virtual void AppendAsTraceFormat(std::string* out) const = 0;
 
  protected:
   ~TraceValueHolder() = default;
 };
 
-// Takes the named values of an event, or of a dictionary among them.
+// Receives the named values of an event, or those of a dictionary inside an event.
 class TracedDictionary {
  public:
-  // Numbers, enumerators, texts (a null one is left out), durations (as microseconds), value
-  // holders, and whatever has a `WriteIntoTrace(TracedDictionary&)`.
+  // `value` is a number, an enumerator, a text (null is left out), a duration (written in
+  // microseconds), a `TraceValueHolder`, or an object that has a function
+  // `WriteIntoTrace(TracedDictionary&)`.
   template <typename T>
   void Add(const char* key, const T& value) {
     if constexpr (std::is_same_v<T, bool>) {
@@ -157,7 +163,7 @@ class TracedDictionary {
   virtual void EndDictionary() = 0;
 };
 
-// The numbers of these two are those of platform/trace/trace.proto.
+// The numbers in these two enumerations are also in platform/trace/trace.proto.
 enum class TracePhase : uint8_t {
   kSliceBegin = 1,
   kSliceEnd = 2,
@@ -172,14 +178,14 @@ enum class TraceSubRecordNumber : uint32_t { kSequenceManagerTask = 10, kFerryEv
 // The event that is being written.
 class TraceEventContext : public TracedDictionary {
  public:
-  // In the place of the present time.
+  // Sets the time of the event. By default that is the present time.
   virtual void SetTime(TimeTicks time) = 0;
   virtual void SetObject(const void* id) = 0;
   virtual void StartFlow(TraceFlowId id) = 0;
   virtual void EndFlow(TraceFlowId id) = 0;
-  // For the event of a task.
+  // For the event of a task: sets the place in the source code that has posted the task.
   virtual void SetPostedFrom(const Location& location) = 0;
-  // `file` is a constant.
+  // `file` is a constant text.
   virtual void SetLogMessage(const char* file, int line, std::string_view text) = 0;
 
  protected:
@@ -195,7 +201,8 @@ class TraceEventContext : public TracedDictionary {
   virtual void EndSubRecord() = 0;
 };
 
-// A record of numbered fields inside an event. Nothing else is added to the event while it lives.
+// A record of numbered fields inside an event. While this object exists, nothing else may be added
+// to the event.
 class TrackEventSubRecord {
  public:
   TrackEventSubRecord(TraceEventContext& context, TraceSubRecordNumber number) : context_(context) {
@@ -206,7 +213,7 @@ class TrackEventSubRecord {
   TrackEventSubRecord& operator=(const TrackEventSubRecord&) = delete;
 
   void AddInteger(uint32_t field, uint64_t value) { context_.AddIntegerField(field, value); }
-  // A null text is left out, and so is an address that lies in no module.
+  // Null texts are left out, and so are addresses that lie in no program or library.
   void AddText(uint32_t field, const char* text) {
     if (text) context_.AddTextField(field, text);
   }
@@ -218,7 +225,8 @@ class TrackEventSubRecord {
   TraceEventContext& context_;
 };
 
-// An event on its way to whoever records: `describe(details, context)` adds all but the name.
+// An event as it is passed to the recording. `describe(details, context)` adds everything but the
+// name.
 struct PendingTraceEvent {
   TraceCategory category;
   TracePhase phase;
@@ -227,8 +235,8 @@ struct PendingTraceEvent {
   const void* details;
 };
 
-// Gets the events of the enabled categories, on their threads. Some may still arrive after a
-// category has been switched off.
+// Sets the function that receives the events of enabled categories. It is called on the thread that
+// emits the event. After a category has been disabled, a few more of its events may arrive.
 using TraceListener = void (*)(const PendingTraceEvent& event);
 void SetTraceListener(TraceListener listener);
 
@@ -281,7 +289,8 @@ inline auto TraceObject(const void* id) {
 
 }  // namespace internal
 
-// Slices of a thread nest. A recording may have the end of one that began before it.
+// Begin and end a slice, which is a span of time on the calling thread. Slices may be nested. A
+// recording may contain the end of a slice without its beginning, if the slice began earlier.
 template <typename... Arguments>
 void TraceSliceBegin(TraceCategory category, const char* name, const Arguments&... arguments) {
   internal::Trace(category, TracePhase::kSliceBegin, name, arguments...);
@@ -295,7 +304,7 @@ template <typename... Arguments>
 void TraceInstantEvent(TraceCategory category, const char* name, const Arguments&... arguments) {
   internal::Trace(category, TracePhase::kInstant, name, arguments...);
 }
-// The flow's id means the same in every process.
+// `flow_id` stands for the same flow in every process.
 inline void TraceInstantWithFlow(TraceCategory category, const char* name, uint64_t flow_id) {
   TraceInstantEvent(category, name, TraceFlowStart{TraceFlowId::Global(flow_id)});
 }
@@ -316,7 +325,7 @@ inline void TraceObjectDeleted(TraceCategory category, const char* name, const v
   internal::Trace(category, TracePhase::kObjectDeleted, name, internal::TraceObject(id));
 }
 
-// A slice that lasts as long as the object.
+// A slice that lasts as long as this object.
 class [[nodiscard]] ScopedTraceSlice {
  public:
   template <typename... Arguments>

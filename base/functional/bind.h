@@ -11,26 +11,34 @@
 #include "base/functional/callback.h"
 #include "base/memory/weak_ptr.h"
 
-// `BindOnce` and `BindRepeating` make a callback of something to call and its first arguments; the
-// callback takes the remaining ones when it runs. They call
+// `BindOnce` and `BindRepeating` create a callback from something that can be called and its first
+// arguments. The callback takes the remaining arguments when it runs. What can be called:
 //
-//   functions                  BindOnce(&Log, "text")
-//   other callbacks            BindOnce(std::move(callback), 1), not null; cancelled when it is
-//   lambdas                    BindOnce([id](int code) { ... })
-//   methods, whose first argument is the receiver:
-//     a reference-counted one  BindOnce(&Job::Run, this), keeps it alive
-//     a weak one               BindOnce(&Job::Run, factory.GetWeakPtr()), does nothing once the
-//                              receiver is gone, so the method returns nothing
-//     one that lives longer    BindOnce(&Job::Run, Unretained(this)), as the caller knows
-//     one that it owns         BindOnce(&Job::Run, std::make_unique<Job>())
+//   a function           BindOnce(&Log, "text")
+//   a lambda             BindOnce([id](int code) { ... })
+//   another callback     BindOnce(std::move(callback), 1)
+//                        `callback` must not be null. When it is cancelled, so is the new callback.
 //
-// Arguments are copied, or moved when given with `std::move`, and kept with the callback. A
-// `BindOnce` function gets them moved, also those that can't be copied; a `BindRepeating` function
-// gets them as constants. For a reference to something that lives longer give `std::ref`. A plain
-// pointer is kept as a `raw_ptr` and owns nothing.
+// A method takes its receiver, the object on which it is called, as the first argument:
+//
+//   reference-counted    BindOnce(&Job::Run, this)
+//                        The callback keeps the object alive.
+//   a weak pointer       BindOnce(&Job::Run, factory.GetWeakPtr())
+//                        The callback does nothing once the object is gone. `Run` returns void.
+//   outlives the call    BindOnce(&Job::Run, Unretained(this))
+//                        The caller makes sure that the object lives long enough.
+//   owned                BindOnce(&Job::Run, std::make_unique<Job>())
+//                        The callback owns the object.
+//
+// The callback stores copies of the arguments, or moves them if they are passed with `std::move`.
+// `BindOnce` moves the stored arguments on to the function, so they needn't be copyable.
+// `BindRepeating` passes them on as constants.
+//
+// To bind a reference to an object that outlives the callback, use `std::ref`. A plain pointer is
+// stored as a `raw_ptr`, which doesn't own the object.
 namespace base {
 
-// Says that the pointed-to object lives longer than the callback that it is bound to.
+// Binds a pointer to an object that outlives the callback.
 template <typename T>
 raw_ptr<T> Unretained(T* object) {
   return object;
@@ -41,7 +49,7 @@ struct OwnedPointer {
   std::unique_ptr<T> object;
 };
 
-// Deletes the object with the callback; the function gets a plain pointer to it.
+// Binds an object that is deleted with the callback. The function gets a plain pointer to it.
 template <typename T>
 OwnedPointer<T> Owned(std::unique_ptr<T> object) {
   return {std::move(object)};
@@ -49,7 +57,7 @@ OwnedPointer<T> Owned(std::unique_ptr<T> object) {
 
 namespace bind_internal {
 
-// What the function gets for a bound argument.
+// Returns a stored argument in the form in which the function gets it.
 template <bool kOnce, typename T>
 decltype(auto) Pass(T& bound) {
   if constexpr (kOnce) {
@@ -95,14 +103,14 @@ template <typename R, typename... Args>
 struct Signature {
   using Function = R(Args...);
 
-  // Calls the function of a `State` that still needs `Args`.
+  // Calls the function in `state`, which needs `args` besides the stored arguments.
   template <bool kOnce, typename State>
   static R Invoke(BindStateBase* state, Args&&... args) {
     return static_cast<State*>(state)->template Run<kOnce>(std::forward<Args>(args)...);
   }
 };
 
-// `Signature` without its first arguments.
+// `Signature` without its first `kCount` arguments.
 template <size_t kCount, typename Signature>
 struct Without {
   using Type = Signature;
@@ -124,7 +132,7 @@ Signature<R, Args...> SignatureOf(const Callback<R(Args...)>&);
 template <typename Lambda>
 typename Without<1, decltype(SignatureOf(&Lambda::operator()))>::Type SignatureOf(const Lambda&);
 
-// How arguments and receivers are kept.
+// The types in which a callback stores its arguments and its receiver.
 template <typename T>
 struct Stored {
   using Type = T;
@@ -145,8 +153,8 @@ struct StoredReceiver<T*> {
   using Type = scoped_refptr<T>;
 };
 
-// One bound argument. States have one base of this kind for each, which compiles much faster than a
-// tuple.
+// One stored argument. A `BindState` has such a base class for each argument, because that compiles
+// much faster than a tuple.
 template <size_t kIndex, typename T>
 struct Argument {
   T value;
@@ -197,7 +205,7 @@ struct BindState<Functor, std::index_sequence<kIndex...>, Bound...> final
   Functor functor;
 };
 
-// The state of a functor with these arguments.
+// The type that stores a functor together with these arguments.
 template <typename Functor, typename... Args>
 struct StateFor {
   using Type = BindState<Functor, std::index_sequence_for<Args...>, typename Stored<Args>::Type...>;

@@ -3,23 +3,24 @@
 
 #include "base/memory/ref_counted.h"
 
-// What stands behind every callback. Callers use base/functional/callback.h and
-// base/functional/bind.h.
+// The common implementation of all callbacks. To use callbacks, include base/functional/callback.h
+// and base/functional/bind.h instead.
 namespace base {
 
 enum class CancellationQuery { kIsCancelled = 0, kMaybeValid = 1 };
 
-// The head of a function bound together with some of its arguments, which follow behind it. It
-// starts with one reference, which belongs to whoever made it.
+// The base class of the object that stores a function and its bound arguments. A new object has one
+// reference, which belongs to its creator.
 class BindStateBase : public RefCountedThreadSafeBase {
  public:
-  // Really takes the state and the run-time arguments, and returns the callback's result.
+  // Stands for a function that takes the state and the remaining arguments, and returns the result
+  // of the callback.
   using InvokeFunction = void (*)();
-  // Destroys the state with all that is bound; does nothing for null.
+  // Destroys the state and all bound arguments. Does nothing if `state` is null.
   using DestroyFunction = void (*)(BindStateBase* state);
   using QueryFunction = bool (*)(const BindStateBase* state, CancellationQuery query);
 
-  // Without `query` the function is never cancelled.
+  // Without `query`, the callback is never cancelled.
   BindStateBase(InvokeFunction invoke, DestroyFunction destroy,
                 QueryFunction query = &NeverCancelled)
       : RefCountedThreadSafeBase(1), invoke_(invoke), destroy_(destroy), query_(query) {}
@@ -38,26 +39,28 @@ class BindStateBase : public RefCountedThreadSafeBase {
   const QueryFunction query_;
 };
 
-// What both kinds of callbacks have in common. One thread at a time may use a callback; copies of
-// it are independent.
+// The common base class of `OnceCallback` and `RepeatingCallback`. Two threads must not use the
+// same callback at the same time, but each may use its own copy.
 class BindStateHolder {
  public:
   explicit operator bool() const { return static_cast<bool>(bind_state_); }
 
-  // Becomes null first; then what was bound is destroyed, unless other copies still need it.
+  // Makes the callback null. Then destroys the bound arguments, unless a copy still needs them.
   void Reset() { bind_state_.reset(); }
 
-  // Whether running it would do nothing, since the object that it was bound to is gone. May be
-  // asked only on the sequence that it runs on. The callback must not be null.
+  // Returns whether the callback would do nothing, because it is bound to a weak pointer that has
+  // become null. May only be called on the sequence on which the callback runs. The callback must
+  // not be null.
   bool IsCancelled() const { return Query(CancellationQuery::kIsCancelled); }
 
-  // The opposite as a hint, for any thread: false is final, true may already be outdated.
+  // Returns false if the callback is cancelled. May be called on any thread: false is final, but
+  // true may already be outdated.
   bool MaybeValid() const { return Query(CancellationQuery::kMaybeValid); }
 
-  // Either of the two.
+  // Does what `IsCancelled` or `MaybeValid` does.
   bool Query(CancellationQuery query) const;
 
-  // Says that the callback is going to run soon, so that what is bound is near by then.
+  // Loads the bound arguments into the processor's cache, because the callback will run soon.
   void Prefetch() const { __builtin_prefetch(bind_state_.get()); }
 
  protected:

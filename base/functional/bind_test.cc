@@ -79,7 +79,8 @@ TEST(BindTest, OtherReceiversMayBeOwnedOrOutliveTheCallback) {
 
 TEST(BindTest, WeakReceiverIsLeftAloneOnceItIsGone) {
   auto window = std::make_unique<Window>();
-  // Bound again and again, the question still reaches the weak pointer.
+  // `hello` calls `write`, and `twice` calls `hello`. All three must notice that the window is
+  // gone.
   const RepeatingCallback<void(std::string_view, int)> write =
       BindRepeating(&Window::Write, window->factory.GetWeakPtr());
   const RepeatingCallback<void(int)> hello = BindRepeating(write, "hello");

@@ -7,14 +7,14 @@
 
 #include "base/functional/bind_state.h"
 
-// Functions to be called later, possibly on another thread, together with what was bound to them
-// by base/functional/bind.h:
+// Callbacks: functions that are called later, possibly on another thread. base/functional/bind.h
+// creates them, and can bind arguments to them:
 //
 //   OnceCallback<void(int)> done = BindOnce(&Log, "finished with code");
 //   std::move(done).Run(3);
 //
-// What is bound lives until the callback is destroyed or, for a `OnceCallback`, has run. It is
-// destroyed on the thread where that happens. Running a null callback ends the process.
+// Bound arguments live until the callback is destroyed or, in a `OnceCallback`, until it has run.
+// They are destroyed on the thread where that happens. Running a null callback ends the process.
 namespace base {
 
 template <typename Signature>
@@ -25,17 +25,19 @@ class RepeatingCallback;
 using OnceClosure = OnceCallback<void()>;
 using RepeatingClosure = RepeatingCallback<void()>;
 
-// Can run any number of times. Copies share what is bound and may run on several threads at once.
+// A callback that can run any number of times. Copies share the bound arguments, and may run on
+// several threads at the same time.
 template <typename R, typename... Args>
 class RepeatingCallback<R(Args...)> : public BindStateHolder {
  public:
   constexpr RepeatingCallback(std::nullptr_t = nullptr) {}
 
-  // For `BindRepeating`. The state's invoke function must have this signature.
+  // For `BindRepeating`. The invoke function of `state` must have this signature.
   explicit RepeatingCallback(scoped_refptr<BindStateBase> state)
       : BindStateHolder(std::move(state)) {}
 
-  // What is bound survives the call even when the last callback goes during it.
+  // Keeps the bound arguments until the function returns, even if the function destroys the last
+  // copy of this callback.
   R Run(Args... args) const {
     const scoped_refptr<BindStateBase> running = bind_state_;
     return Invoke<R, Args...>(running.get(), std::forward<Args>(args)...);
@@ -45,23 +47,23 @@ class RepeatingCallback<R(Args...)> : public BindStateHolder {
   friend class OnceCallback<R(Args...)>;
 };
 
-// Runs at most once, and can't be copied.
+// A callback that can run only once, and can't be copied.
 template <typename R, typename... Args>
 class OnceCallback<R(Args...)> : public BindStateHolder {
  public:
   constexpr OnceCallback(std::nullptr_t = nullptr) {}
 
-  // For `BindOnce`. The state's invoke function must have this signature.
+  // For `BindOnce`. The invoke function of `state` must have this signature.
   explicit OnceCallback(scoped_refptr<BindStateBase> state) : BindStateHolder(std::move(state)) {}
 
   OnceCallback(OnceCallback&&) = default;
   OnceCallback& operator=(OnceCallback&&) = default;
 
-  // Not for things that merely convert to a repeating callback.
+  // A template, so that it only takes a `RepeatingCallback` and nothing that converts to one.
   template <std::same_as<RepeatingCallback<R(Args...)>> Repeating>
   OnceCallback(Repeating other) : BindStateHolder(std::move(other.bind_state_)) {}
 
-  // The callback is null from the start of the call on.
+  // The callback is already null when the function is called.
   R Run(Args... args) && {
     const scoped_refptr<BindStateBase> running = std::move(bind_state_);
     return Invoke<R, Args...>(running.get(), std::forward<Args>(args)...);

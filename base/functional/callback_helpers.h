@@ -11,31 +11,33 @@
 
 namespace base {
 
-// Runs a closure when a scope is left.
+// Runs a closure at the end of a scope.
 class [[nodiscard]] ScopedClosureRunner {
  public:
   ScopedClosureRunner() = default;
   explicit ScopedClosureRunner(OnceClosure closure) : closure_(std::move(closure)) {}
   ScopedClosureRunner(ScopedClosureRunner&&) = default;
 
-  // Runs its own closure first.
+  // Runs the old closure before it takes over the new one.
   ScopedClosureRunner& operator=(ScopedClosureRunner&& other);
 
   ~ScopedClosureRunner() { RunAndReset(); }
 
-  // Runs the closure now instead, if there is one.
+  // Runs the closure now, if there is one. It won't run again at the end of the scope.
   void RunAndReset();
 
  private:
   OnceClosure closure_;
 };
 
-// Returns a closure whose run number `count` runs `done`, on the thread where that happens. It may
-// be run on several threads at once; later runs do nothing. A `count` of 0 runs `done` at once and
-// returns a closure that must never run. Limits: `count` fits in 31 bits, `done` is not null.
+// Returns a closure that calls `done` when it runs for the `count`th time, on the thread of that
+// run. The closure may run on several threads at the same time. Later runs do nothing.
+//
+// If `count` is 0, this function calls `done` itself, and the returned closure must never run.
+// `count` must be less than 2^31, and `done` must not be null.
 RepeatingClosure BarrierClosure(size_t count, OnceClosure done);
 
-// Converts to any callback that returns nothing, and does nothing when run.
+// Converts to any callback that returns nothing. This callback does nothing.
 class DoNothing {
  public:
   template <typename... Args>
@@ -48,19 +50,20 @@ class DoNothing {
   }
 };
 
-// Does nothing when run, but keeps `bound` until it is destroyed.
+// Returns a closure that does nothing, but keeps `bound` until it is destroyed.
 template <typename... Bound>
 OnceClosure DoNothingWithBoundArgs(Bound&&... bound) {
   return BindOnce([](const std::decay_t<Bound>&...) {}, std::forward<Bound>(bound)...);
 }
 
-// Post a task bound to this, and the callback with all that is bound to it is destroyed on the
-// sequence of the task.
+// Destroys a callback and its bound arguments on a certain sequence: bind this function to the
+// callback, and post the result to that sequence.
 template <typename Callback>
 void DestroyCallbackOnSequence(Callback callback) {}
 
-// Hands out callbacks that run the wrapped one, as long as nothing else was put in its place and
-// this object exists. The first of them that runs cancels the others.
+// Wraps a callback so that it can be cancelled. `callback()` returns callbacks that run the wrapped
+// one. They do nothing once one of them has run, `Reset` has been called, or this object has been
+// destroyed.
 template <typename Signature>
 class CancelableOnceCallback;
 
@@ -71,13 +74,13 @@ class CancelableOnceCallback<void(Args...)> {
   explicit CancelableOnceCallback(OnceCallback<void(Args...)> callback)
       : callback_(std::move(callback)) {}
 
-  // Cancels all callbacks handed out so far, destroys the wrapped one and wraps `callback`.
+  // Cancels all callbacks that `callback()` has returned so far, and wraps `callback` instead.
   void Reset(OnceCallback<void(Args...)> callback = nullptr) {
     weak_factory_.InvalidateWeakPtrs();
     callback_ = std::move(callback);
   }
 
-  // Running it while nothing is wrapped ends the process.
+  // Returns a callback that runs the wrapped one. If none is wrapped, running it ends the process.
   OnceCallback<void(Args...)> callback() const {
     return BindOnce(&CancelableOnceCallback::Forward, weak_factory_.GetWeakPtr());
   }

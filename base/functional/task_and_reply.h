@@ -15,10 +15,12 @@ struct TaskAndReply {
   OnceClosure reply;
 };
 
-// Turns a task with a result and a reply that takes it into two closures, to be run one after the
-// other, on different sequences if need be. The result belongs to the reply: it is destroyed with
-// it, run or not. So the reply has to outlive the run of the task. Running a null task or reply, or
-// the reply without the task, ends the process.
+// Connects a task that returns a result with a reply that takes this result. Returns both as
+// closures. Run `task` first and then `reply`; they may run on different sequences.
+//
+// The result belongs to `reply` and is destroyed with it, even if `reply` never runs. So `reply`
+// must not be destroyed before `task` has run. Running a null task or a null reply ends the
+// process, and so does running `reply` without `task`.
 template <typename Result, typename ReplyArgument>
 TaskAndReply RelayResult(OnceCallback<Result()> task, OnceCallback<void(ReplyArgument)> reply) {
   auto result = std::make_unique<std::optional<Result>>();

@@ -1,7 +1,7 @@
 #include "base/hash/hash.h"
 
-// The plain functions of SHA-1 can't fail. Those that replace them do, on machines whose OpenSSL
-// configuration leaves the algorithm out.
+// OpenSSL calls the functions for SHA-1 that are used here deprecated. But they can't fail. The new
+// ones fail on machines whose OpenSSL configuration leaves SHA-1 out.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
 #include <inttypes.h>
@@ -21,7 +21,7 @@ constexpr size_t kMaxLength = std::numeric_limits<int32_t>::max();
 
 uint32_t Read16(const uint8_t* bytes) { return bytes[0] | bytes[1] << 8; }
 
-// A last odd byte counts as a signed number.
+// If the number of bytes is odd, the last byte counts as a signed number.
 uint32_t ReadSigned(const uint8_t* byte) {
   return static_cast<uint32_t>(static_cast<int8_t>(*byte));
 }

@@ -8,14 +8,14 @@
 #include <string>
 #include <string_view>
 
-// Hashes of strings and numbers. Their values never change: they name files and appear in
-// records. None but SHA-1 is hard to reverse, and not even that protects against collisions made
-// on purpose.
+// Hashes of texts and numbers. A function must always return the same value for the same data,
+// because the values are in file names and in stored records. Only SHA-1 is hard to reverse. But
+// somebody can make two texts with the same SHA-1 on purpose.
 namespace base {
 
-// Paul Hsieh's 32-bit hash. Nothing, and 2^31 bytes or more, hash to 0.
+// Returns Paul Hsieh's 32-bit hash. Returns 0 if `data` is empty or has 2^31 bytes or more.
 uint32_t SuperFastHash(std::span<const uint8_t> data);
-// The same for data that must be shorter than 2^31 bytes; longer data ends the process.
+// Returns the same hash, but ends the process if `data` has 2^31 bytes or more.
 uint32_t PersistentHash(std::span<const uint8_t> data);
 
 uint64_t HashInts64(uint64_t a, uint64_t b);
@@ -23,9 +23,9 @@ uint64_t HashInts64(uint64_t a, uint64_t b);
 using Sha1Value = std::array<uint8_t, 20>;
 Sha1Value Sha1Digest(std::span<const uint8_t> data);
 
-// The first eight bytes of the text's SHA-1, as a little-endian number.
+// Returns the first eight bytes of the SHA-1 of `text`, as a little-endian number.
 uint64_t HashStringToUint64(std::string_view text);
-// Lower case, without leading zeroes.
+// Returns `value` as a hexadecimal number in lower case, without leading zeros.
 std::string Uint64ToHexString(uint64_t value);
 
 }  // namespace base

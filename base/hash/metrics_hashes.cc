@@ -1,6 +1,7 @@
 #include "base/hash/metrics_hashes.h"
 
-// As with SHA-1, the plain functions can't fail and need no configuration.
+// The deprecated functions for MD5 can't fail. The new ones depend on the machine's OpenSSL
+// configuration.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
 #include <endian.h>

@@ -5,18 +5,20 @@
 
 #include <string_view>
 
-// The numbers by which metrics, trials and features are known. They are made of exactly the name's
-// bytes and never change: files hold them.
+// The numbers that stand for the names of metrics, field trials and features in files. So a name
+// must always have the same number. Upper and lower case make a difference.
 namespace base {
 
-// The first eight bytes of the name's MD5, as a big-endian number.
+// Returns the first eight bytes of the MD5 of `name`, as a big-endian number.
 uint64_t HashMetricName(std::string_view name);
 
-// The first four of them, from the name or from its long hash.
+// Return only the first four bytes of that MD5: from the name, or from the result of
+// `HashMetricName`.
 uint32_t HashMetricNameAs32Bits(std::string_view name);
 constexpr uint32_t MetricHashAs32Bits(uint64_t hash) { return static_cast<uint32_t>(hash >> 32); }
 
-// The first four bytes of the SHA-1 of a trial's or a feature's name, as a little-endian number.
+// Returns the first four bytes of the SHA-1 of `name`, as a little-endian number. `name` belongs to
+// a field trial or a feature.
 uint32_t HashFieldTrialName(std::string_view name);
 
 }  // namespace base

@@ -7,8 +7,8 @@
 
 namespace base {
 
-// Memory at a multiple of `alignment`, a power of two no smaller than a pointer. It goes back with
-// free(). A failure ends the process.
+// Allocates memory whose address is a multiple of `alignment`. `alignment` must be a power of two,
+// and at least the size of a pointer. Release the memory with `free`. Ends the process on failure.
 inline void* AlignedAlloc(size_t size, size_t alignment) {
   void* memory = nullptr;
   CHECK(posix_memalign(&memory, alignment, size) == 0 && memory);

@@ -7,7 +7,7 @@
 
 namespace base {
 
-// Lets go of the pointers from the last to the first, which `clear` doesn't promise.
+// Removes all pointers, the last one first. `std::vector::clear` promises no order.
 template <typename T>
 void ClearRawPtrVector(std::vector<raw_ptr<T>>& pointers) {
   while (!pointers.empty()) pointers.pop_back();

@@ -10,7 +10,7 @@
 
 #include "base/core/check.h"
 
-// Objects that live as long as somebody refers to them:
+// Reference-counted objects. An object is deleted with the last `scoped_refptr` to it:
 //
 //   class Job : public RefCountedThreadSafe<Job> {
 //    public:
@@ -23,12 +23,12 @@
 //
 //   scoped_refptr<Job> job = MakeRefCounted<Job>(7);
 //
-// An object starts with no references. So nobody may refer to it while its constructor runs: the
-// last one to let go would delete it there.
+// The count is 0 while the constructor runs. So a constructor must not create a `scoped_refptr` to
+// its own object: the end of that `scoped_refptr` would delete the object.
 namespace base {
 
-// The count of an object whose references all stay on one sequence. A count that wraps or goes
-// below 0 ends the process.
+// The reference count of an object that only one sequence uses. If the count overflows or falls
+// below 0, the process ends.
 class RefCountedBase {
  public:
   RefCountedBase(const RefCountedBase&) = delete;
@@ -45,7 +45,7 @@ class RefCountedBase {
     CHECK(ref_count_ != 0);
   }
 
-  // True when that was the last reference: the caller then deletes the object.
+  // Returns true if this was the last reference. The caller must then delete the object.
   [[nodiscard]] bool Release() const {
     CHECK(ref_count_ != 0);
     return --ref_count_ == 0;
@@ -55,8 +55,8 @@ class RefCountedBase {
   mutable uint32_t ref_count_;
 };
 
-// The same for objects that are referred to from any thread. More than 2^31 - 1 references end
-// the process.
+// The reference count of an object that several threads use. If there are more than 2^31 - 1
+// references, the process ends.
 class RefCountedThreadSafeBase {
  public:
   RefCountedThreadSafeBase(const RefCountedThreadSafeBase&) = delete;
@@ -70,7 +70,8 @@ class RefCountedThreadSafeBase {
 
   void AddRef() const { CountUpFromAtLeast(0); }
 
-  // For objects that never exist without a reference: coming back from 0 is fatal as well.
+  // Adds a reference to an object that has had one from the start. Ends the process if the count is
+  // 0, because the object is being destroyed then.
   void AddRefToLiving() const { CountUpFromAtLeast(1); }
 
   [[nodiscard]] bool Release() const {
@@ -86,7 +87,7 @@ class RefCountedThreadSafeBase {
   mutable std::atomic<int32_t> ref_count_;
 };
 
-// Deletes the object `T` with its last reference.
+// The base class of objects that only one sequence uses. The last `Release` deletes the object.
 template <typename T>
 class RefCounted : public RefCountedBase {
  public:
@@ -103,8 +104,9 @@ class RefCounted : public RefCountedBase {
 template <typename T>
 struct DefaultRefCountedThreadSafeTraits;
 
-// Hands the object `T` to `Traits::Destruct(const T*)` with its last reference, on whichever
-// thread that is. The default deletes it there.
+// The base class of objects that several threads use. The last `Release` calls
+// `Traits::Destruct(const T*)`, on whichever thread that happens. By default this deletes the
+// object.
 template <typename T, typename Traits = DefaultRefCountedThreadSafeTraits<T>>
 class RefCountedThreadSafe : public RefCountedThreadSafeBase {
  public:
@@ -132,7 +134,7 @@ struct DefaultRefCountedThreadSafeTraits {
 template <typename U, typename T>
 concept PointerConvertsTo = std::is_convertible_v<U*, T*>;
 
-// Holds one reference to an object, or is null.
+// Holds a reference to an object, or is null.
 template <typename T>
 class scoped_refptr {
  public:
@@ -152,19 +154,19 @@ class scoped_refptr {
     if (ptr_) ptr_->Release();
   }
 
-  // Takes the new reference before it lets go of the old one.
+  // Acquires the new reference before it releases the old one.
   scoped_refptr& operator=(scoped_refptr other) noexcept {
     std::swap(ptr_, other.ptr_);
     return *this;
   }
 
-  // Becomes null first and then lets go.
+  // Becomes null before it releases the reference.
   void reset() { *this = nullptr; }
 
-  // Gives the reference away: the caller owes the object a `Release`.
+  // Returns the object without releasing the reference. The caller must call `Release` later.
   [[nodiscard]] T* release() { return std::exchange(ptr_, nullptr); }
 
-  // Takes over a reference that the caller holds.
+  // Takes over a reference that the caller owns, and adds none.
   static scoped_refptr Adopt(T* object) {
     scoped_refptr adopted;
     adopted.ptr_ = object;

@@ -29,7 +29,8 @@ void ExpectDeletedWithLastReference() {
   EXPECT_TRUE(first->HasOneRef());
   scoped_refptr<const T> second = first;
   EXPECT_FALSE(first->HasOneRef());
-  first.operator=(std::move(first));  // The operator itself would be taken for a slip.
+  // Calls the operator by its name, since the compiler warns about `first = std::move(first)`.
+  first.operator=(std::move(first));
   EXPECT_TRUE(first && first == second);
   second = std::move(first);
   EXPECT_TRUE(second->HasOneRef());

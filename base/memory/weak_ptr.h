@@ -8,23 +8,25 @@
 #include "base/core/check.h"
 #include "base/memory/ref_counted.h"
 
-// Pointers that become null when their object goes. A callback bound to one does nothing then:
+// Weak pointers become null when their object is destroyed. A callback that is bound to a weak
+// pointer then does nothing:
 //
 //   class Fetcher {
 //     void Start() { Post(BindOnce(&Fetcher::OnDone, weak_factory_.GetWeakPtr())); }
 //     void OnDone();
 //     ...
-//     WeakPtrFactory<Fetcher> weak_factory_{this};  // The last member: gone before the others.
+//     WeakPtrFactory<Fetcher> weak_factory_{this};  // The last member, so it is destroyed first.
 //   };
 //
-// Weak pointers may be copied, moved and dropped on any thread. Whether they are still valid is
-// known only on the sequence that owns the object, where it also has to be destroyed.
+// Weak pointers may be copied, moved and destroyed on any thread. But only the sequence that owns
+// the object may use a weak pointer or check whether it is null. The object must also be destroyed
+// on that sequence.
 namespace base {
 
-// Says whether an object still exists. Null references are never valid.
+// Tells whether an object still exists. A reference that was made without a flag is never valid.
 class WeakReference {
  public:
-  // Shared by all weak pointers that a factory hands out until they are invalidated.
+  // Shared by all weak pointers that a factory creates until it invalidates them.
   class Flag : public RefCountedThreadSafe<Flag> {
    public:
     void Invalidate() { invalidated_.store(true, std::memory_order_release); }
@@ -42,17 +44,17 @@ class WeakReference {
 
   bool IsValid() const { return flag_ && flag_->IsValid(); }
 
-  // The same as a hint, for any thread: false is final, true may already be outdated.
+  // Does the same on any thread. False is final, but true may already be outdated.
   bool MaybeValid() const { return IsValid(); }
 
-  // Was valid once, other than a null reference.
+  // Returns true if the reference was valid once and no longer is.
   bool WasInvalidated() const { return flag_ && !flag_->IsValid(); }
 
  private:
   scoped_refptr<Flag> flag_;
 };
 
-// The owner's end of the references to it.
+// Belongs to an object and creates the references to it. The destructor invalidates them.
 class WeakReferenceOwner {
  public:
   WeakReferenceOwner();
@@ -63,7 +65,7 @@ class WeakReferenceOwner {
   WeakReference GetRef() const { return WeakReference(flag_); }
   bool HasRefs() const { return !flag_->HasOneRef(); }
 
-  // Ends all references handed out so far; later ones are valid.
+  // Invalidates all existing references. References that are created later are valid.
   void Invalidate();
 
  private:
@@ -78,11 +80,11 @@ class WeakPtr {
   template <PointerConvertsTo<T> U>
   WeakPtr(WeakPtr<U> other) : WeakPtr(std::move(other.ref_), other.object_) {}
 
-  // Null once the object is gone or its weak pointers were invalidated.
+  // Returns null if the object has been destroyed or its weak pointers have been invalidated.
   T* get() const { return ref_.IsValid() ? object_ : nullptr; }
   explicit operator bool() const { return get() != nullptr; }
 
-  // The object must still be there; otherwise the process ends.
+  // End the process if the pointer is null.
   T& operator*() const { return *operator->(); }
   T* operator->() const {
     T* object = get();
@@ -90,10 +92,12 @@ class WeakPtr {
     return object;
   }
 
-  // False is final; true may already be outdated. May be asked on any thread.
+  // Returns false if the pointer is null. May be called on any thread: false is final, but true may
+  // already be outdated.
   bool MaybeValid() const { return ref_.MaybeValid(); }
 
-  // Pointed to an object once, other than a null pointer.
+  // Returns true if the pointer has become null because its object was destroyed or its weak
+  // pointers were invalidated.
   bool WasInvalidated() const { return ref_.WasInvalidated(); }
 
  private:
@@ -108,7 +112,8 @@ class WeakPtr {
   T* object_ = nullptr;
 };
 
-// Makes the weak pointers to the object that has it as a member, and ends them with itself.
+// Creates weak pointers to an object, and is a member of that object. The destructor makes the
+// pointers null.
 template <typename T>
 class WeakPtrFactory {
  public:
@@ -116,10 +121,10 @@ class WeakPtrFactory {
 
   WeakPtr<T> GetWeakPtr() const { return WeakPtr<T>(owner_.GetRef(), object_); }
 
-  // Whether anybody still holds a pointer handed out since the last invalidation.
+  // Returns whether there are weak pointers that were created since the last invalidation.
   bool HasWeakPtrs() const { return owner_.HasRefs(); }
 
-  // Nulls all pointers handed out so far; later ones are valid.
+  // Makes all existing weak pointers null. Pointers that are created later are valid.
   void InvalidateWeakPtrs() { owner_.Invalidate(); }
 
  private:
@@ -127,7 +132,8 @@ class WeakPtrFactory {
   T* const object_;
 };
 
-// An observer whose lists notice when it is destroyed without having been removed.
+// The base class of observers. If an observer is destroyed while an observer list still contains
+// it, the list notices that and ends the process.
 class CheckedObserver {
  public:
   CheckedObserver(const CheckedObserver&) = delete;
@@ -142,9 +148,11 @@ class CheckedObserver {
   WeakPtrFactory<CheckedObserver> factory_{this};
 };
 
-// The entry of one `CheckedObserver` in a list. Entries are cleared first and taken out of the
-// list later, when nobody walks it. Finding an entry whose observer was destroyed while still
-// registered ends the process.
+// The entry of a `CheckedObserver` in an observer list. An entry is only marked for removal at
+// first. The list removes it later, when no loop over the list is running.
+//
+// If the observer has been destroyed but the entry isn't marked, the next use of the entry ends the
+// process.
 class CheckedObserverAdapter {
  public:
   explicit CheckedObserverAdapter(CheckedObserver* observer)
@@ -153,7 +161,7 @@ class CheckedObserverAdapter {
   void MarkForRemoval() { observer_ = nullptr; }
   bool IsMarkedForRemoval() const { return !Get(); }
 
-  // Null when marked for removal.
+  // Returns null if the entry is marked for removal.
   CheckedObserver* Get() const {
     CHECK(!observer_.WasInvalidated());
     return observer_.get();

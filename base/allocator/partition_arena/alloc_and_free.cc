@@ -14,10 +14,9 @@ namespace {
 // Returns the metadata entry of the partition page that contains `pointer`. Ends the process if the
 // memory doesn't belong to the heap.
 //
-// A free spends most of its time waiting until metadata is loaded. So the address of the entry is
-// computed for the regular pool, which most pointers belong to, before the pool is checked. And the
-// caller gets the entry of this page, not that of the span's first page: each entry leads to the
-// partition.
+// A free spends most of its time waiting for metadata to be loaded. So the address of the entry is
+// computed before the pool is checked, for the regular pool, to which most pointers belong. And the
+// entry of the span's first page isn't loaded, since every entry leads to the partition.
 [[gnu::always_inline]] inline PageEntry* Locate(const void* pointer) {
   const uintptr_t address = AddressOf(pointer);
   PageEntry* entry = PageEntry::Of(address, PoolHandle::kRegular);

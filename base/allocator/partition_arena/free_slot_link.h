@@ -38,7 +38,7 @@ class [[gnu::may_alias]] FreeSlotLink {
   void Clear() { encoded_next_ = shadow_ = 0; }
 
  private:
-  // Uses a mask instead of a branch to handle the end of the list, which the processor can't
+  // Finds the end of the list with a mask and not with a branch, which the processor couldn't
   // predict.
   FreeSlotLink* Next(uintptr_t pool_mask, uintptr_t shared_bits, size_t slot_size) const {
     const uintptr_t offset = __builtin_bswap64(encoded_next_);

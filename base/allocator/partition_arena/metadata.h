@@ -28,7 +28,7 @@ enum AllocationFlags : unsigned {
   kOrDie = 0,
   kReturnNull = 1 << 0,
   kZeroFill = 1 << 1,
-  // Makes a request return null where it would need more memory from the kernel.
+  // Makes a request return null if no committed slot span has room for it.
   kFastPathOnly = 1 << 5,
 };
 
@@ -55,8 +55,8 @@ struct SuperPageHeader {
 struct SlotSpan {
   constexpr SlotSpan() {}
 
-  // Returns the sentinel, a span without slots. A bucket without active spans points to the
-  // sentinel instead of null, so that an allocation needs one check less. It can't be written.
+  // Returns the sentinel, a span without slots in read-only memory. A bucket without active spans
+  // points to the sentinel instead of null, so that an allocation needs one check less.
   static SlotSpan* Sentinel();
   // Returns the span of `address`, which must lie in a slot span or be the start of a direct-mapped
   // slot.
