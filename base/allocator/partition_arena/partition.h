@@ -231,7 +231,7 @@ class Partition {
   PoolHandle pool_ = PoolHandle::kNone;
   uintptr_t pool_mask_ = 0;
   size_t extras_ = 0;
-  // Smaller requests count as requests for this many bytes.
+  // The smallest size of a request. Smaller requests are rounded up to it.
   size_t least_size_ = 1;
   // The bitwise complement of `this`, by which `CheckSpanIntegrity` recognises a partition.
   uintptr_t integrity_word_ = 0;

@@ -61,7 +61,7 @@ void* AllocateForNew(size_t size, Allocate allocate) {
 
 // Runs before the constructors of the program and its libraries, so the heap's fork handlers are
 // registered first. `fork` calls them last before the process is copied, and first afterwards. So
-// all other fork handlers may allocate.
+// all other fork handlers run while the heap is unlocked, and may allocate.
 void RegisterPartitionArenaZone(int, char**, char**) {
   MallocPartition();
   // Created now, because a fork could interrupt another thread that creates it later.
