@@ -55,8 +55,8 @@ class PersistentHistogramAllocator {
                                                    uint64_t name_hash, int32_t minimum,
                                                    int32_t maximum, const BucketRanges* ranges,
                                                    int32_t flags, RecordRef* ref);
-  // Makes the record iterable if its histogram was registered. Otherwise the record is never used
-  // again.
+  // If the histogram was registered, makes its record iterable, so that other processes find it.
+  // Otherwise the record is never used again.
   void FinalizeHistogram(RecordRef ref, bool registered);
 
   // Returns the histogram of a record that any process may have written, or null if the record

@@ -96,7 +96,7 @@ int32_t StackSamplingProfiler::SamplingThread::Add(std::unique_ptr<CollectionCon
   const AutoLock one_starter(start_lock_);
   if (!PostIfRunning(add_collection)) {
     StartThread();
-    // This can't fail, since the thread doesn't end before it has had a collection.
+    // This succeeds, since a new thread doesn't end before it has had a collection.
     PostIfRunning(add_collection);
   }
   return id;

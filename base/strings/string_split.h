@@ -12,8 +12,7 @@ namespace base {
 
 enum class WhitespaceHandling { kKeep, kTrim };
 
-// Whether the result includes empty segments. Segments are trimmed first, if they are to be
-// trimmed.
+// Whether the result includes empty segments, also those that are empty after trimming.
 enum class SplitResult { kAll, kNonEmpty };
 
 // Splits `input` at every byte that is one of `separators`. Empty input has no segments, but "a,"

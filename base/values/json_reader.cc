@@ -76,7 +76,7 @@ class Parser {
   }
   bool SkipComment();
 
-  // `depth` is the number of lists and dictionaries that may still be nested in each other here.
+  // `depth` is the number of further levels to which lists and dictionaries may be nested.
   bool ReadValue(Value* value, int depth);
   bool ReadDict(Value* value, int depth);
   bool ReadList(Value* value, int depth);

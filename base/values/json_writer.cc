@@ -21,8 +21,8 @@ bool IsIntegerOf64Bits(double number) {
   return number >= -0x1p63 && number < 0x1p63 && trunc(number) == number;
 }
 
-// Writes a tree of values. `depth` is the number of lists and dictionaries that may still be nested
-// in each other, and `indent` the number of dictionaries around the current value. At a value that
+// Writes a tree of values. `depth` is the number of further levels to which lists and dictionaries
+// may be nested, and `indent` the number of dictionaries around the current value. At a value that
 // can't be written, the functions return false and writing stops.
 class Writer {
  public:

@@ -13,8 +13,8 @@ namespace platform {
 // write it again. Only the writer's thread may use this object.
 class IncrementalState {
  public:
-  // Returns the index of the values that were written to this field of the interned data. The index
-  // is created on first use.
+  // Returns the map from values to their ids for this field of the interned data. The map is
+  // created on first use.
   template <typename Index>
   Index& InternedIndex(uint32_t field) {
     return Get<Index>(field);

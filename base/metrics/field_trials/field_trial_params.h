@@ -21,7 +21,7 @@ std::string GetFieldTrialParamValueByFeature(Feature& feature, std::string_view 
 TimeDelta GetFieldTrialParamByFeatureAsTimeDelta(Feature& feature, std::string_view name,
                                                  TimeDelta default_value);
 
-// Returns whether callers may read a parameter once and keep its value.
+// Returns whether the value of a parameter may be cached after it was read once.
 bool IsFeatureParamWithCacheEnabled();
 
 template <typename T>
@@ -35,7 +35,8 @@ struct FeatureParam<TimeDelta> {
   mutable std::once_flag first_read = {};
   mutable TimeDelta cached_value = {};
 
-  // Returns the value that the first call has read, as long as values may be kept.
+  // Reads the parameter on the first call, and then always returns this value. If caching is
+  // disabled, reads the parameter on every call.
   TimeDelta Get() const {
     if (!IsFeatureParamWithCacheEnabled()) return GetWithoutCache();
     std::call_once(first_read, [this] { cached_value = GetWithoutCache(); });

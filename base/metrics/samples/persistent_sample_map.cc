@@ -15,8 +15,8 @@ struct SampleRecord {
 };
 static_assert(sizeof(SampleRecord) == 16);
 
-// `GetNextRecords` reads at least this many records while it holds the lock. Later calls for other
-// maps then find their records already sorted.
+// `GetNextRecords` reads at least this many records while it holds the lock, so that later calls
+// for other maps have less to read.
 constexpr size_t kMinRecordsToLoad = 10;
 
 }  // namespace

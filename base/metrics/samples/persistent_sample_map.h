@@ -45,7 +45,8 @@ class PersistentSampleMapRecords {
   // Returns some of the records that it hasn't returned before, or none if there are no more. If it
   // finds the record for the value `until`, it returns this one as the last.
   std::vector<Entry> GetNextRecords(std::optional<int32_t> until);
-  // Creates an iterable record with a count of 0. Returns 0 if the memory is full or corrupt.
+  // Creates a record for `value` with a count of 0 and makes it iterable, so that other processes
+  // find it. Returns 0 if the memory is full or corrupt.
   RecordRef CreateNew(int32_t value);
   // Returns null if the record isn't valid.
   SampleMap::Counter* GetCounter(RecordRef ref) const;

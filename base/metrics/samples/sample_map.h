@@ -29,11 +29,12 @@ class SampleMap : public HistogramSamples {
  protected:
   SampleMap(uint64_t id, Metadata* meta) : HistogramSamples(id, meta) {}
 
-  // Adds counters to `counters` that a subclass keeps somewhere else, if they are new there. Adds
-  // all of them, or stops after the one for the value `until`.
+  // For subclasses that keep their counters somewhere else. Adds those counters to `counters` that
+  // aren't in there yet: all of them or, if `until` is set, only until the counter for this value
+  // is found.
   virtual void ImportCounters(Counters& counters, std::optional<int32_t> until) const {}
-  // Tries to create a counter where the subclass keeps them, so that the next `ImportCounters`
-  // finds it. If this fails, the counter is created on the heap.
+  // Tries to create a counter in the place where the subclass keeps them. The next `ImportCounters`
+  // then finds it. If there is none after that, the counter is created on the heap.
   virtual void CreateCounter(int32_t value) {}
 
  private:

@@ -249,7 +249,8 @@ PersistentSampleVector::PersistentSampleVector(std::string_view name, uint64_t i
                                                const DelayedPersistentAllocation& counts)
     : SampleVectorBase(id, ranges, meta), persistent_counts_(counts) {
   if (!single_sample().IsDisabled()) return;
-  // The single sample is disabled, so another vector has already mounted counters for this memory.
+  // The single sample is disabled, so the counters must already exist: an earlier vector for the
+  // same memory, perhaps in another process, has needed them.
   enum Result { kMounted, kNothingToMount, kFailed };
   const RecordRef ref = counts.reference();
   const Result result = !ref ? kNothingToMount : MountExistingCountsStorage() ? kMounted : kFailed;
@@ -264,9 +265,10 @@ PersistentSampleVector::PersistentSampleVector(std::string_view name, uint64_t i
 Counter* PersistentSampleVector::MountExistingCountsStorage() const {
   if (is_mounted() || !persistent_counts_.reference()) return mounted_counts();
   Counter* const counts = GetPersistentCounts();
-  // The record holds the counters of the unlogged and of the logged samples, and may have been
-  // allocated for the other ones. As long as this vector's single sample is in use, the counters
-  // must not be mounted. Otherwise samples would be in both places, and readers look only at one.
+  // The record contains the counters of two vectors, one for unlogged and one for logged samples,
+  // and the other vector may have allocated it. As long as this vector uses its single sample, the
+  // counters are only returned, but not mounted. Otherwise new samples would go to the counters,
+  // but readers would look only at the single sample.
   return counts && single_sample().IsDisabled() ? Mount(counts) : counts;
 }
 

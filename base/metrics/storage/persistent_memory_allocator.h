@@ -130,9 +130,9 @@ class PersistentMemoryAllocator {
   void Initialize(uint64_t id, std::string_view name);
   bool LooksUnused() const;
 
-  // Reserves a block of `size` bytes by moving the free pointer behind it. If the rest of the page
-  // would be too small for another block, the block gets this rest, too, and `size` becomes larger.
-  // `requested` and `type_id` are only used in reports.
+  // Reserves a block of `size` bytes at the free pointer, where the unused part of the segment
+  // begins. If the rest of the page would then be too small for another block, the block gets this
+  // rest, too, and `size` becomes larger. `requested` and `type_id` are only used in reports.
   RecordRef Reserve(uint32_t& size, size_t requested, uint32_t type_id);
   void WastePageTail(uint32_t start, uint32_t size);
 

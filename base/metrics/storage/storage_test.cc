@@ -276,9 +276,9 @@ TEST_F(SegmentTest, WhoLosesTheRaceForADelayedRecordGivesUpTheirOwn) {
   const RecordRef winner = At(kFree);
   const uint32_t type = winner;
   ASSERT_EQ(allocator.Allocate(8, type), winner);
-  // The slot is the type field of the record that will be allocated next. So the slot is empty at
-  // first, but contains `winner` as soon as that record is allocated. This looks as if another
-  // process had just been faster.
+  // Simulates a race. The slot is the type field of the record that `Get` is going to allocate.
+  // `Get` finds the slot empty, but allocating the record writes `winner` to the slot. So it seems
+  // as if another process had been faster.
   const RecordRef loser = At(kFree);
   auto* const slot = reinterpret_cast<std::atomic<RecordRef>*>(&At(loser + kType));
   EXPECT_EQ(DelayedPersistentAllocation(&allocator, slot, type, 8, 0).Get().data(),
