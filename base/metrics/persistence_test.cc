@@ -130,6 +130,7 @@ TEST_F(PersistenceTest, RecordsHaveTheirLayoutAndShareTheirBoundaries) {
   const auto low = static_cast<uint32_t>(hash), high = static_cast<uint32_t>(hash >> 32);
   EXPECT_EQ(words[-4], 104u);
   EXPECT_EQ(words[-2], 0xf1645913u);
+  // The fields of the `PersistentHistogramData`, as 32-bit words.
   EXPECT_EQ(
       std::vector(words, words + 22),
       (std::vector<uint32_t>{1,        0x41, 1, 2, 3, ranges,  0x3EB2A456, 0,  // The description.
@@ -347,7 +348,7 @@ TEST_F(PersistenceTest, NoDamageKeepsAProcessFromRecording) {
   };
   uint32_t used;
   memcpy(&used, &sound[40], sizeof(used));
-  // Each corrupt segment is logged. Nobody needs these thousands of lines, so they are discarded.
+  // Each corrupt segment is logged. These thousands of lines are discarded.
   testing::StderrOf([&] {
     for (size_t size = 64; size <= used + 400; size += 8) use({sound.data(), sound.data() + size});
     for (size_t at = 0; at < used; at += 4) {

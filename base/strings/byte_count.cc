@@ -17,7 +17,7 @@ constexpr Unit kUnits[] = {{"EiB", int64_t{1} << 60}, {"PiB", int64_t{1} << 50},
                            {"TiB", int64_t{1} << 40}, {"GiB", int64_t{1} << 30},
                            {"MiB", int64_t{1} << 20}, {"KiB", int64_t{1} << 10}};
 
-// The largest unit that fits into `bytes`, or null.
+// Returns the largest unit that is at most `bytes`, or null if `bytes` is below 1 KiB.
 const Unit* LargestUnit(int64_t bytes) {
   for (const Unit& unit : kUnits) {
     if (bytes >= unit.bytes) return &unit;

@@ -31,7 +31,7 @@ enum UnescapeRule : uint32_t {
   kUnescapeSpaces = 2,
   // "/" and "\".
   kUnescapePathSeparators = 4,
-  // All other ASCII above the space.
+  // All other ASCII characters above the space.
   kUnescapeUrlSpecialCharacters = 8,
   // Also turns "+" into a space.
   kUnescapeReplacePlus = 16,

@@ -84,8 +84,8 @@ class NativeRunLoop::Source {
       : handler_(std::move(handler)), membership_(&NativeRunLoop::sources_, this, order) {}
 
   // Makes the loop call the handler. If the source is signalled several times before the handler
-  // starts, the handler is called once. Another thread than the loop's has to call `WakeUp`
-  // afterwards.
+  // starts, the handler is called only once. If another thread than the loop's calls this, it must
+  // call `WakeUp` afterwards.
   void Signal() { is_signalled_.exchange(true); }
 
  private:

@@ -59,7 +59,7 @@ class SampleVectorBase : public HistogramSamples {
 
   Counter* MountCountsStorageAndMoveSingleSample();
   // Must be called after the single sample was changed. Another thread may have mounted the
-  // counters at the same time, and then nobody would read the single sample any more.
+  // counters at the same time, and samples outside of them would then be lost.
   void MoveSingleSampleIfMounted();
   std::unique_ptr<SampleCountIterator> IteratorFor(AtomicSingleSample::Sample single,
                                                    bool extracts) const;

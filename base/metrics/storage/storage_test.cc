@@ -277,8 +277,8 @@ TEST_F(SegmentTest, WhoLosesTheRaceForADelayedRecordGivesUpTheirOwn) {
   const uint32_t type = winner;
   ASSERT_EQ(allocator.Allocate(8, type), winner);
   // Simulates a race. The slot is the type field of the record that `Get` is going to allocate.
-  // `Get` finds the slot empty, but allocating the record writes `winner` to the slot. So it seems
-  // as if another process had been faster.
+  // `Get` finds the slot empty, but allocating the record writes `type` to it, which is also the
+  // reference of `winner`. So it seems as if another process had been faster.
   const RecordRef loser = At(kFree);
   auto* const slot = reinterpret_cast<std::atomic<RecordRef>*>(&At(loser + kType));
   EXPECT_EQ(DelayedPersistentAllocation(&allocator, slot, type, 8, 0).Get().data(),
