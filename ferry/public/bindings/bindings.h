@@ -1,15 +1,38 @@
 #ifndef FERRY_PUBLIC_BINDINGS_BINDINGS_H_
 #define FERRY_PUBLIC_BINDINGS_BINDINGS_H_
 
-// Typed calls between processes, or within one: the front door. Link with ferry_public_bindings.
-// The process keeps an `IpcSupportThread` (ferry/public/system/ipc_support.h).
+// Typed calls between two processes, or within one process. Callers and implementations need only
+// this header. Link with ferry_public_bindings.
 //
-// 1. Declare what travels, in a header that both sides include. That header needs only
-// ferry/public/wire/interface.h, and base_types.h or url_type.h beside it for paths, times, files
-// and URLs. wire.h lists the other types.
+// The terms, which mean the same in all of ferry/public:
 //
+//   interface          a list of methods, which one side calls and the other side implements
+//   message pipe       carries messages in both directions; its two ends can be in two processes
+//   remote             the end of a pipe from which the methods of an interface are called
+//   receiver           the end of a pipe at which these calls arrive
+//   pending remote,    an end of a pipe that isn't in use yet, so it can still be moved to another
+//   pending receiver   sequence, or be sent to another process as a parameter of a call
+//   to bind            to make a remote of a pending remote, or a receiver of a pending receiver
+//   endpoint           one side of one interface on a pipe: every remote and receiver has one
+//   associated         endpoints of several interfaces that share one pipe are associated; remotes
+//                      and receivers don't use this, since each of them has a pipe of its own
+//   synchronous call   a call that blocks the caller until the reply has arrived
+//   control message    a message that isn't a call of a method; every endpoint answers it by itself
+//
+// This example has a music library and a player, each of which may be in a process of its own.
+//
+// 1. Declare the interfaces, and the types that their methods use, in a header that both sides
+//    include. It needs only ferry/public/wire/interface.h. wire.h lists the types that can be sent.
+//    For paths, times, files and URLs, also include base_types.h or url_type.h.
+//
+//   struct Song {
+//     std::string title;
+//     int32_t year = 0;
+//   };
 //   template <>
-//   struct ferry::Record<Song> : Fields<&Song::title, &Song::path, kSince<1, &Song::year>> {};
+//   struct ferry::Record<Song> : Fields<&Song::title, kSince<1, &Song::year>> {};
+//
+//   enum class Order { kAny, kByTitle };
 //   template <>
 //   struct ferry::Enum<Order> : Values<Order::kAny, Order::kByTitle>, OrElse<Order::kAny> {};
 //
@@ -24,15 +47,16 @@
 //     using Find = ferry::Method<0, "Find", ferry::Reply<std::vector<Song>>(
 //         std::string, ferry::Since<1, Order>)>;
 //     using Play = ferry::Method<1, "Play", void(Song, ferry::PendingRemote<Listener>)>;
-//     using Open = ferry::Method<2, "Open", ferry::SyncReply<bool, base::File>(base::FilePath)>;
-//     using All = ferry::Methods<Find, Play, Open>;
+//     using Count = ferry::Method<2, "Count", ferry::SyncReply<int32_t>()>;
+//     using All = ferry::Methods<Find, Play, Count>;
 //   };
 //
-// Programs of different ages understand each other as long as ordinals stay, and fields, parameters
-// and values of enumerations are only added at the end, the first two with a higher version.
+// The two sides can be programs of different age. For that, never change the number of a method.
+// Add members, parameters and values of enumerations only at the end of their list. Give a new
+// member or parameter a higher version than all others, as `Song::year` and `Order` have here.
 //
-// 2. Implement it, with one `On` for each method; a missing one doesn't compile. They are public,
-// or the class says `friend ferry::Dispatcher;`.
+// 2. Implement the interface: write a function `On` for each method. These functions must be
+//    public, unless the class declares `friend ferry::Dispatcher;`.
 //
 //   class LibraryImpl {
 //    public:
@@ -40,50 +64,78 @@
 //         : receiver_(this, std::move(pending)) {}
 //
 //     void On(Library::Find, const std::string& text, Order order, Library::Find::Callback reply) {
-//       std::move(reply).Run(Search(text, order));
+//       std::move(reply).Run({Song{.title = text}});
 //     }
-//     void On(Library::Play, Song song, ferry::PendingRemote<Listener> listener);
-//     void On(Library::Open, base::FilePath path, Library::Open::Callback reply);
+//     void On(Library::Play, const Song& song, ferry::PendingRemote<Listener> listener) {
+//       ferry::Remote<Listener>(std::move(listener)).Call<Listener::OnPlayed>(song);
+//     }
+//     void On(Library::Count, Library::Count::Callback reply) { std::move(reply).Run(1); }
 //
 //    private:
 //     ferry::Receiver<Library> receiver_;
 //   };
 //
-// `reply` may be kept and run later, on the same sequence; after the receiver is gone that does
-// nothing. To destroy it unrun, on any sequence, breaks the connection, or the caller would wait
-// for ever. A `ReceiverSet` serves many callers and tells who is calling; a `SelfOwningReceiver`
-// lives as long as its connection.
+// `reply` can also be kept and run later, on the same sequence. If the receiver is gone by then,
+// nothing happens. But if `reply` is destroyed without running, the connection is closed, since the
+// caller would wait for ever.
 //
-// 3. Get the two ends of a pipe to the two sides. The first pipe between two processes comes from
-// an invitation (ferry/public/system/invitation.h) or a named server, and all further ones in
-// calls.
+// A `ReceiverSet` serves many callers and tells which of them is calling. A `SelfOwningReceiver`
+// deletes its object when the connection is lost.
 //
-//   ferry::Remote<Library> library(ferry::PendingRemote<Library>(std::move(pipe)));
-//   LibraryImpl impl{ferry::PendingReceiver<Library>(std::move(other_end))};
+// 3. Call the methods. This is possible as soon as the remote is bound: the calls wait in the pipe
+//    until the receiver is bound as well. The callback for the reply must take exactly the declared
+//    types, by value.
 //
-// 4. Call, at once: messages wait until the other end is bound. Callbacks take exactly the declared
-// types, by value.
+//   class Player {
+//    public:
+//     explicit Player(ferry::PendingRemote<Library> pending) : library_(std::move(pending)) {
+//       library_.set_disconnect_handler(base::BindOnce(&Player::OnLost, base::Unretained(this)));
+//       library_.Call<Library::Find>("rain", Order::kByTitle,
+//                                    base::BindOnce(&Player::OnFound, base::Unretained(this)));
+//     }
 //
-//   library.set_disconnect_handler(base::BindOnce(&Player::OnLost, base::Unretained(this)));
-//   library.Call<Library::Find>("rain", Order::kByTitle,
-//                               base::BindOnce([](std::vector<Song> songs) { ... }));
-//   library.Call<Library::Play>(song, listener_receiver_.BindNewPipeAndPassRemote());
-//   if (auto reply = library.CallSync<Library::Open>(path)) {
-//     auto& [found, file] = *reply;
-//   }
+//     void On(Listener::OnPlayed, const Song& song) { LOG(INFO) << song.title << " was played"; }
 //
-// What both sides may believe:
+//    private:
+//     void OnFound(std::vector<Song> songs) {
+//       library_.Call<Library::Play>(songs.front(), listener_.BindNewPipeAndPassRemote());
+//       const std::optional<int32_t> count = library_.CallSync<Library::Count>();
+//       if (count) LOG(INFO) << "The library has " << *count << " songs";
+//     }
+//     void OnLost() { LOG(ERROR) << "The library is gone"; }
 //
-// - Calls and replies over one pipe arrive in order, and the news that the peer is gone after them.
-//   Between pipes there is no order. Only synchronous calls overtake, when their receiver's
-//   sequence is blocked in one.
-// - A message is checked whole before any of it is read. So all values are of their types, but they
-//   are the peer's: texts need not be UTF-8, paths lead anywhere, handles may be of any kind.
-// - A message that is bad, or of an unknown method, is logged and breaks its pipe, but no other.
-// - When a connection is lost, each side's disconnect handler runs once, and the callbacks of
-//   unanswered calls are destroyed unrun. Whether such a call was carried out is unknown.
-// - No callback of a remote or a receiver runs after it was reset or destroyed, so they may be
-//   bound to its owner with `base::Unretained`.
+//     ferry::Remote<Library> library_;
+//     ferry::Receiver<Listener> listener_{this};
+//   };
+//
+// 4. Connect the two sides with a message pipe. Each process needs an `IpcSupportThread`, and each
+//    thread that makes or receives calls must run tasks.
+//
+//   const ferry::IpcSupportThread ipc;
+//   const base::SingleThreadTaskExecutor executor;
+//   ferry::MessagePipe pipe;
+//   LibraryImpl library(ferry::PendingReceiver<Library>(std::move(pipe.handle0)));
+//   Player player(ferry::PendingRemote<Library>(std::move(pipe.handle1)));
+//   base::RunLoop().Run();
+//
+// Between two processes, the first pipe comes from an invitation (ferry/public/system/invitation.h)
+// or from a named server (components/named_ferry_ipc_server). Further pipes are sent in calls, like
+// the one for `Listener` above.
+//
+// Both sides can rely on these rules:
+// - Calls and replies over one pipe arrive in the order in which they were sent. The disconnect
+//   handler runs after them. There is no order between different pipes. Synchronous calls can
+//   overtake others if the receiver's sequence is itself blocked in a synchronous call.
+// - Each message is validated completely before any value is read from it. So every value has its
+//   declared type. But a malicious peer chooses the values: a text may be invalid UTF-8, a path may
+//   lead anywhere, and a handle may be of another kind.
+// - If a message is invalid or calls an unknown method, that is logged and the pipe is closed.
+//   Other pipes stay open.
+// - When a connection is lost, the disconnect handler of each side runs once. The callbacks of
+//   calls without a reply are destroyed without running. Nobody can tell whether such a call was
+//   carried out.
+// - After a remote or a receiver was reset or destroyed, none of its callbacks runs any more. So
+//   the owner of a remote or receiver can bind itself to callbacks with `base::Unretained`.
 
 #include "ferry/public/bindings/receiver.h"
 #include "ferry/public/bindings/receiver_set.h"

@@ -55,10 +55,12 @@ class NotesImpl {
 
 class BindingsTest : public IpcTest {
  protected:
-  // These write to `events_`. A callback that is dropped says so.
+  // Returns a callback that appends `event` to `events_`.
   base::OnceClosure Log(std::string event) {
     return base::BindOnce([this, event] { events_.push_back(event); });
   }
+  // Returns a callback that appends the reply to `events_`, or "dropped" if it is destroyed without
+  // running.
   Notes::Ask::Callback LogReply() {
     auto text = std::make_shared<std::string>("dropped");
     return base::BindOnce(
@@ -68,8 +70,11 @@ class BindingsTest : public IpcTest {
         base::ScopedClosureRunner(base::BindOnce([this, text] { events_.push_back(*text); })));
   }
 
-  // Binds the receiver, or the remote, to a pipe whose other end the test plays by hand.
+  // Binds the receiver to a new pipe and returns the other end, so that the test can write and read
+  // the caller's messages by hand.
   ScopedHandle RawCaller() { return receiver_.BindNewPipeAndPassRemote().PassPipe(); }
+  // Binds the remote to a new pipe and returns the other end, so that the test can write and read
+  // the receiver's messages by hand.
   ScopedHandle RawServer() { return remote_.BindNewPipeAndPassReceiver().PassPipe(); }
 
   std::vector<std::string> events_;
@@ -222,7 +227,7 @@ TEST_F(BindingsTest, AReceiverHangsUpOnBadRequests) {
       {Header(0, kFlagExpectsResponse, 1) + kAskReply, "MESSAGE_HEADER_INVALID_FLAGS"},
       {Header(0) + Words{16, 0, 0, 0}, "Message 0 rejected by interface test.Notes"},
       {Header(7, kFlagExpectsResponse | kFlagIsSync, 1) + kAskParams, ""},
-      // Each would be sound under the other's name.
+      // The next two control messages would be valid if their names were exchanged.
       {Header(0xFFFFFFFF) + Control(0, {16, 0, 2, 0}), "Message 4294967295 rejected"},
       {Header(0xFFFFFFFE, 1) + Control(1, {8, 0}), "Message 4294967294 rejected"},
       {Header(0xFFFFFFFF, 1) + Control(2, {8, 0}), "(unknown tag in RunInput)"},
@@ -232,7 +237,8 @@ TEST_F(BindingsTest, AReceiverHangsUpOnBadRequests) {
       {Header(0xFFFFFFFE) + Control(2, {8, 0}), "rejected"},
       {Header(0xFFFFFFFE) + Control(3, {8, 0}), "rejected"},
       {Header(0xFFFFFFFE) + Control(4, {8, 0}), "(unknown tag in RunOrClosePipeInput)"},
-      // After this, that the endpoint is closed, any call is a bad one.
+      // This message is valid. It says that the peer has closed its endpoint. So the call that
+      // follows it is invalid.
       {Header(0xFFFFFFFE, 0, 0, kInvalidInterfaceId) + Control(0, {24, 0, 0, 0, 0, 0}),
        "Message 7 rejected"},
   };
@@ -258,7 +264,8 @@ TEST_F(BindingsTest, ARemoteHangsUpOnAnythingButItsReplies) {
       Header(7, kFlagIsResponse | kFlagIsSync, 1) + kAskReply,
       Header(7, kFlagIsResponse, 1) + Words{16, 0, 0, 0},
       Header(0, kFlagIsResponse, 1) + kAskReply,
-      // Nothing has validated this one, so the responder must not get it.
+      // The replies to control messages haven't been validated at this point, so this one must not
+      // reach the callback.
       Header(0xFFFFFFFF, kFlagIsResponse, 1) + kAskReply,
   };
   for (const Words& words : kCases) {

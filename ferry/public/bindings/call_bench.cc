@@ -1,5 +1,6 @@
-// Calls to another process, with two texts and a number that are answered by a text and a number,
-// beside sd-bus over a socket pair. `CALLS_UNDER_WAY` of them are made before the first reply.
+// Measures how long calls to another process take, beside the same calls with sd-bus over a socket
+// pair. A call has two texts and a number as parameters, and a text and a number in its reply.
+// `CALLS_UNDER_WAY` says how many calls can be waiting for their reply at the same time.
 
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -39,7 +40,7 @@ struct ServiceImpl {
   }
 };
 
-// Counts the calls of one round, and checks their replies.
+// Counts the calls of one measurement and checks their replies.
 struct Round {
   bool MayCall() const { return sent < kCalls && sent - answered < kUnderWay; }
   bool IsOver() const { return answered == kCalls; }
@@ -97,7 +98,7 @@ sd_bus* OpenBus(int socket, bool is_server) {
   return bus;
 }
 
-// False when the peer is gone.
+// Returns false if the peer has closed the connection.
 bool Step(sd_bus* bus) {
   const int result = sd_bus_process(bus, nullptr);
   return result > 0 || (result == 0 && sd_bus_wait(bus, UINT64_MAX) >= 0);
@@ -137,7 +138,8 @@ void CallTheirs(sd_bus* bus) {
 }  // namespace
 
 int main() {
-  // Both children start before this process has threads.
+  // `fork` copies only the thread that calls it. So both children are started before this process
+  // has other threads.
   int sockets[2];
   CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets) == 0);
   if (fork() == 0) {

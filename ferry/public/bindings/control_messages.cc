@@ -65,7 +65,8 @@ bool ReadRequest(const MethodInfo& method, Message* message, void* input) {
   return ValidateRequest(method, context) && ReadPayload(*message, method.params, {input});
 }
 
-// The validator of the interface lets control messages pass, so this checks the reply itself.
+// Gets the reply to a control message, and runs a callback. Nothing has validated the reply before,
+// since `ValidateResponseGeneric` accepts all control messages.
 class RunResponseForwardToCallback final : public MessageReceiver {
  public:
   explicit RunResponseForwardToCallback(base::OnceClosure callback)
@@ -93,7 +94,8 @@ bool ControlMessageHandler::Accept(Message* message) {
     owner_->AcceptEnableIdleTracking(base::Microseconds(tracking->timeout_in_microseconds));
     return true;
   }
-  // The other two answer a request for idle tracking, which we never make.
+  // `MessageAck` and `Idle` are for endpoints that have sent `EnableIdleTracking`. This program
+  // never sends that, so both are errors here.
   return false;
 }
 

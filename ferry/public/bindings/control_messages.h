@@ -9,12 +9,12 @@
 #include "base/functional/callback.h"
 #include "ferry/public/message/message_receiver.h"
 
-// The messages that every endpoint understands besides the methods of its interface.
+// Control messages: every endpoint answers them by itself, whatever its interface is.
 namespace ferry {
 
 class InterfaceEndpointClient;
 
-// Validates and answers them.
+// Validates the control messages that an endpoint receives, and answers them.
 class ControlMessageHandler final : public MessageReceiverWithResponderStatus {
  public:
   ControlMessageHandler(InterfaceEndpointClient* owner, uint32_t interface_version)
@@ -29,22 +29,26 @@ class ControlMessageHandler final : public MessageReceiverWithResponderStatus {
   const uint32_t interface_version_;
 };
 
-// Sends them.
+// Sends control messages.
 class ControlMessageProxy {
  public:
   explicit ControlMessageProxy(InterfaceEndpointClient* owner) : owner_(owner) {}
 
-  // For a peer that has asked to be told when this end is idle.
+  // Tells the peer that a request was handled. Only for a peer that has asked to be told when this
+  // end is idle.
   void SendMessageAck();
+  // Tells the peer that this end is idle. Only for a peer that has asked for that.
   void NotifyIdle();
 
-  // Runs `done`, later, when the peer has dispatched all that was sent before or the connection is
-  // broken. Never when the proxy is destroyed first.
+  // Runs `done` in a later task, as soon as the peer has handled all messages that were sent
+  // before, or the connection is lost. If the proxy is destroyed before, `done` never runs.
   void FlushAsyncForTesting(base::OnceClosure done);
-  // Runs tasks until then, or until the proxy is destroyed.
+  // Runs tasks until the peer has handled all messages that were sent before, the connection is
+  // lost, or the proxy is destroyed.
   void FlushForTesting();
 
-  // May destroy the proxy.
+  // Must be called when the connection is lost. Runs the callbacks that wait for the peer, which
+  // may destroy the proxy.
   void OnConnectionError();
 
  private:
@@ -52,7 +56,7 @@ class ControlMessageProxy {
 
   InterfaceEndpointClient* const owner_;
   bool encountered_error_ = false;
-  // Oldest first.
+  // The callbacks of `FlushAsyncForTesting` that haven't run yet, oldest first.
   std::vector<base::OnceClosure> pending_flushes_;
 };
 

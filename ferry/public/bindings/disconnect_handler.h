@@ -11,12 +11,13 @@
 
 namespace ferry {
 
-// Is told that a connection is gone, with the reason that the peer gave to `ResetWithReason`, or
-// else with 0 and no text.
+// Runs when a connection is lost. If the peer has closed it with `ResetWithReason`, the arguments
+// are those of that call. Otherwise they are 0 and an empty text.
 using DisconnectHandler =
     base::OnceCallback<void(uint32_t custom_reason, const std::string& description)>;
 
-// Null for a null `handler`.
+// Makes a `DisconnectHandler` of a callback that has no arguments. Returns null if `handler` is
+// null.
 inline DisconnectHandler IgnoringReason(base::OnceClosure handler) {
   if (!handler) return nullptr;
   return base::BindOnce(

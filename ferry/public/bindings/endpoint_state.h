@@ -10,17 +10,20 @@
 #include "ferry/public/bindings/disconnect_handler.h"
 #include "ferry/public/wire/call.h"
 
-// All that `Remote` and `Receiver` do without knowing their interface. Their headers explain it.
+// The parts of `Remote` and `Receiver` that don't depend on the interface. remote.h and receiver.h
+// explain how they behave.
 namespace ferry {
 
 class InterfaceEndpointClient;
 class MultiplexRouter;
 
-// A pipe with its router and the client of its primary endpoint, or nothing.
+// Owns a message pipe, and what is needed to send and receive messages over it. An endpoint without
+// a pipe isn't open.
 class PrimaryEndpoint {
  public:
   PrimaryEndpoint();
-  // Serves with `stub` and joins `group`, if any, or without a stub makes calls.
+  // With a `stub`, handles incoming calls with it, and adds the connection to `group`, if that
+  // isn't null. Without a `stub`, makes calls.
   PrimaryEndpoint(ScopedMessagePipeHandle pipe, const InterfaceInfo& interface,
                   std::unique_ptr<Stub> stub, ConnectionGroup::Ref group,
                   base::scoped_refptr<base::SequencedTaskRunner> task_runner);
@@ -31,13 +34,14 @@ class PrimaryEndpoint {
   bool is_open() const { return client_ != nullptr; }
   bool encountered_error() const;
 
-  // These need an open one.
+  // The next four functions end the process if the endpoint isn't open.
   MessageReceiverWithResponder& sender();
   void SetDisconnectHandler(DisconnectHandler handler);
   void SetFilter(std::unique_ptr<MessageFilter> filter);
   void FlushForTesting();
 
-  // Sends the reason, if the endpoint is open. It must be closed next.
+  // Sends the reason to the peer, if the endpoint is open. After that, the endpoint can only be
+  // destroyed or replaced.
   void SendCloseReason(uint32_t custom_reason, std::string_view description);
 
  private:
@@ -46,7 +50,8 @@ class PrimaryEndpoint {
   std::unique_ptr<InterfaceEndpointClient> client_;
 };
 
-// The endpoint opens when it is first used, so a remote can be bound on one sequence for another.
+// The state of a `Remote`. The endpoint is opened when it is used for the first time. So a remote
+// can be bound on one sequence and then used on another.
 class RemoteState {
  public:
   RemoteState();
@@ -60,12 +65,12 @@ class RemoteState {
   bool is_connected() const { return is_bound() && !endpoint_.encountered_error(); }
   uint32_t version() const { return version_; }
 
-  // For a bound one.
+  // Opens the endpoint if that hasn't happened yet. The remote must be bound.
   PrimaryEndpoint& endpoint();
 
  private:
   PrimaryEndpoint endpoint_;
-  // Until the endpoint opens.
+  // Valid until the endpoint is opened.
   ScopedMessagePipeHandle pipe_;
   const InterfaceInfo* interface_ = nullptr;
   base::scoped_refptr<base::SequencedTaskRunner> task_runner_;

@@ -27,13 +27,13 @@ void RecordLatency(const Message& message) {
 
 }  // namespace
 
-// Takes the reply to one request, possibly long after the client is gone.
+// Sends the reply to one request. May outlive the client. If so, the reply is dropped.
 class InterfaceEndpointClient::ResponderThunk final : public MessageReceiverWithStatus {
  public:
   explicit ResponderThunk(InterfaceEndpointClient& client)
       : client_(client.weak_factory_.GetWeakPtr()), task_runner_(client.task_runner_) {}
 
-  // Without a reply the caller would wait for ever.
+  // If no reply was sent, closes the pipe. Otherwise the caller would wait for ever.
   ~ResponderThunk() override {
     if (has_replied_) return;
     if (!task_runner_->RunsTasksInCurrentSequence()) {
@@ -142,7 +142,8 @@ bool InterfaceEndpointClient::Accept(Message* message) {
   message->set_interface_name(interface_.name);
   if (!encountered_error_ && controller_->SendMessage(message)) return true;
   message->NotifyPeerClosureForSerializedHandles(*handle_.GetGroupController());
-  // The pipe has refused the message. Later ones must not arrive as if nothing were missing.
+  // The pipe has refused the message. It must be closed, or the peer would get later messages
+  // without noticing that one is missing.
   if (!encountered_error_) RaiseError();
   return false;
 }
@@ -267,7 +268,8 @@ bool InterfaceEndpointClient::HandleRequest(Message* message) {
 
 bool InterfaceEndpointClient::HandleResponse(Message* message) {
   const std::optional<PendingResponse> pending = TakePendingResponse(message->request_id());
-  // The reply was validated as one of the method that it names.
+  // The reply was validated as a reply of the method that it names. That must be the method that
+  // was called.
   return pending && pending->request_name == message->name() && pending->responder->Accept(message);
 }
 
@@ -299,7 +301,7 @@ void InterfaceEndpointClient::NotifyError(const std::optional<DisconnectReason>&
   CheckSequence();
   if (std::exchange(encountered_error_, true)) return;
 
-  // Should the handler crash, the report shows on the stack which interface it was.
+  // If the handler crashes, a memory dump of the stack shows the name of the interface.
   char interface_name[256];
   base::FormatToBuffer(interface_name, sizeof(interface_name), "%s", interface_.name);
 

@@ -19,55 +19,62 @@
 
 namespace ferry {
 
-// The engine of one remote or receiver, attached to one endpoint. It numbers requests and brings
-// each reply to its responder, validates what arrives, hands requests to the stub, answers control
-// messages, and tells its owner once that the connection is gone.
+// Does the work of a remote or a receiver:
+// - It numbers requests, and passes each reply to the responder of its request.
+// - It validates incoming messages, and passes requests to the stub.
+// - It answers control messages.
+// - It runs the disconnect handler once when the connection is lost.
 //
-// Made, used and destroyed on the sequence of its task runner; anything else ends the process.
-// Whatever it calls may destroy it.
+// Must be created, used and destroyed on the sequence of its task runner. Otherwise it ends the
+// process. Everything that it calls may destroy it.
 class InterfaceEndpointClient final : public MessageReceiverWithResponder,
                                       private AttachedEndpointClient {
  public:
-  // With a `stub`, which must outlive the client, it serves the interface and refuses replies;
-  // without one it calls the interface and refuses requests.
+  // For a receiver, `stub` handles the requests, and replies are refused. The stub must outlive the
+  // client. For a remote, `stub` is null, and requests are refused.
   InterfaceEndpointClient(ScopedInterfaceEndpointHandle handle, const InterfaceInfo& interface,
                           MessageReceiverWithResponderStatus* stub,
                           base::scoped_refptr<base::SequencedTaskRunner> task_runner);
-  // Responders that still wait are destroyed unrun.
+  // Destroys the responders of requests that have no reply yet.
   ~InterfaceEndpointClient() override;
 
   void SetFilter(std::unique_ptr<MessageFilter> filter) { filter_ = std::move(filter); }
 
-  // Runs before the responders that still wait are destroyed. Replaces an earlier one.
+  // Sets the handler that runs when the connection is lost, before the responders of requests
+  // without a reply are destroyed. Replaces the previous handler.
   void SetConnectionErrorHandler(DisconnectHandler handler);
 
-  // Runs when the peer first asks to be told of idleness, with the group that measures it.
+  // Sets the callback that runs when the peer first asks to be told when this end is idle. Its
+  // argument is the group that measures this.
   void SetIdleTrackingEnabledCallback(base::OnceCallback<void(ConnectionGroup::Ref)> callback) {
     idle_tracking_enabled_callback_ = std::move(callback);
   }
 
-  // Whether the client has been told that the connection is gone.
+  // Returns whether the client has been told that the connection is lost.
   bool EncounteredError() const { return encountered_error_; }
 
-  // False once the handle was passed on.
+  // Returns what the pipe prefers. After `PassHandle`, returns false.
   bool PrefersSerializedMessages() override;
 
-  // Sending; false when the connection is known to be gone. With `kFlagIsSync` the second blocks
-  // until the responder has got the reply or none can come, and answers true either way.
+  // Sends a message. Returns false if it can't be sent.
   bool Accept(Message* message) override;
+  // Sends a request, whose reply will be passed to `responder`. Returns false if it can't be sent.
+  // If the request has `kFlagIsSync`, blocks until the reply was passed on or can't arrive any
+  // more, and returns true in both cases.
   bool AcceptWithResponder(Message* message, std::unique_ptr<MessageReceiver> responder) override;
 
-  // Breaks the pipe.
+  // Closes the pipe because of an error.
   void RaiseError();
 
-  // After these two the client is good for nothing but destruction.
+  // After a call of one of these two functions, the client can't be used any more, but only
+  // destroyed.
   ScopedInterfaceEndpointHandle PassHandle();
   void CloseWithReason(uint32_t custom_reason, std::string_view description);
 
   void FlushForTesting() { control_proxy_.FlushForTesting(); }
 
-  // From now on the peer is told of each request that was served, and when nothing has kept this
-  // end busy for `timeout`.
+  // From now on, tells the peer about each request that was handled. Also tells the peer when
+  // nothing has kept this end busy for `timeout`.
   void AcceptEnableIdleTracking(base::TimeDelta timeout);
 
  private:
@@ -77,7 +84,8 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
     uint32_t request_name;
     std::unique_ptr<MessageReceiver> responder;
   };
-  // Lies on the stack of the caller who waits.
+  // A synchronous request that has no reply yet. Lives on the stack of the function that waits for
+  // the reply.
   struct SyncResponse {
     uint32_t request_name;
     bool received = false;
@@ -106,21 +114,21 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
   MessageReceiverWithResponderStatus* const stub_;
   const base::scoped_refptr<base::SequencedTaskRunner> task_runner_;
   ScopedInterfaceEndpointHandle handle_;
-  // Null once the handle was passed on.
+  // Null after `PassHandle`.
   InterfaceEndpointController* controller_ = nullptr;
-  // A dispatch keeps it until its end.
+  // Shared, because the client may be destroyed while the filter is in use.
   std::shared_ptr<MessageFilter> filter_;
   DisconnectHandler disconnect_handler_;
   bool encountered_error_ = false;
 
   uint64_t next_request_id_ = 1;
-  // `ForgetAsyncRequest` comes from any sequence.
+  // Guards `pending_responses_`, since `ForgetAsyncRequest` may be called on any sequence.
   base::Lock pending_responses_lock_;
   std::map<uint64_t, PendingResponse> pending_responses_;
   std::map<uint64_t, SyncResponse*> sync_responses_;
 
   base::OnceCallback<void(ConnectionGroup::Ref)> idle_tracking_enabled_callback_;
-  // Weak, and null until the peer asks for idle tracking.
+  // A weak reference. Null until the peer asks to be told when this end is idle.
   ConnectionGroup::Ref idle_tracking_group_;
   base::TimeDelta idle_timeout_;
   base::OneShotTimer idle_timer_;

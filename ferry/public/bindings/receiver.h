@@ -12,9 +12,13 @@
 
 namespace ferry {
 
-// Hands the calls that arrive over a pipe to an object, in order and each in a task. The object
-// outlives the receiver, and is usually its owner. Bound, used and destroyed on the sequence of its
-// task runner; a method or the disconnect handler may reset or destroy it.
+// Receives the calls of `Interface` that arrive over a message pipe, and passes each to the
+// function `On` of an object. bindings.h has an example. Calls are handled in the order in which
+// they were made, each in a task of its own.
+//
+// The object must outlive the receiver. Usually the receiver is a member of the object. A receiver
+// must be bound, used and destroyed on the sequence of its task runner. It may be reset or
+// destroyed by a function `On` and by the disconnect handler.
 template <typename Interface>
 class Receiver {
  public:
@@ -27,8 +31,9 @@ class Receiver {
   Receiver(const Receiver&) = delete;
   Receiver& operator=(const Receiver&) = delete;
 
-  // Replaces an earlier connection. An invalid `pending` leaves the receiver unbound. Without a
-  // `task_runner` it is the current default one.
+  // Uses `pending` from now on, and closes the previous connection. If `pending` is invalid, the
+  // receiver isn't bound afterwards. If `task_runner` is null, uses the current default task
+  // runner.
   void Bind(PendingReceiver<Interface> pending,
             base::scoped_refptr<base::SequencedTaskRunner> task_runner = nullptr) {
     endpoint_ =
@@ -36,7 +41,7 @@ class Receiver {
                         pending.PassConnectionGroup(), std::move(task_runner));
   }
 
-  // Binds one end of a new pipe and answers the other.
+  // Creates a pipe, binds the receiver to one end and returns the other one.
   [[nodiscard]] PendingRemote<Interface> BindNewPipeAndPassRemote(
       base::scoped_refptr<base::SequencedTaskRunner> task_runner = nullptr) {
     MessagePipe pipe;
@@ -44,20 +49,23 @@ class Receiver {
     return PendingRemote<Interface>(std::move(pipe.handle1), kInterfaceInfo<Interface>.version);
   }
 
-  // Closes the pipe without the disconnect handler. Replies that are still owed go nowhere.
+  // Closes the pipe. The disconnect handler doesn't run. Replies that haven't been sent yet are
+  // never sent.
   void reset() { endpoint_ = PrimaryEndpoint(); }
   void ResetWithReason(uint32_t custom_reason, std::string_view description) {
     endpoint_.SendCloseReason(custom_reason, description);
     reset();
   }
 
-  // Also after the connection is gone.
+  // Returns whether the receiver is bound. It stays bound when the connection is lost.
   bool is_bound() const { return endpoint_.is_open(); }
 
-  // All that follows needs a bound receiver, or ends the process.
+  // The functions below end the process if the receiver isn't bound.
 
-  // Runs once when the connection is gone, after the calls that had arrived. Each replaces the
-  // other. Set it in the task that binds.
+  // Sets the handler that runs when the connection is lost, after all calls that had arrived
+  // before. Each call of one of these two functions replaces the previous handler. It must be set
+  // in the same task in which the receiver is bound. If the receiver already knows that the
+  // connection is lost, the handler never runs.
   void set_disconnect_handler(base::OnceClosure handler) {
     set_disconnect_with_reason_handler(IgnoringReason(std::move(handler)));
   }
@@ -67,7 +75,8 @@ class Receiver {
 
   void SetFilter(std::unique_ptr<MessageFilter> filter) { endpoint_.SetFilter(std::move(filter)); }
 
-  // Runs tasks until the peer has dispatched all earlier replies, or the connection is gone.
+  // Runs tasks until the peer has handled all replies that were sent before, or until the
+  // connection is lost.
   void FlushForTesting() { endpoint_.FlushForTesting(); }
 
  private:

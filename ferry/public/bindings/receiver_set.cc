@@ -6,7 +6,8 @@
 
 namespace ferry {
 
-// Makes its receiver the current one for each dispatch, and afterwards whoever was before.
+// Makes `receiver_` the current receiver of the set while it handles a message. Afterwards the
+// previous receiver is the current one again.
 class ReceiverSetState::DispatchFilter final : public MessageFilter {
  public:
   DispatchFilter(ReceiverSetState& set, Current receiver, std::unique_ptr<MessageFilter> next)
@@ -40,7 +41,8 @@ class ReceiverSetState::DispatchFilter final : public MessageFilter {
   const base::WeakPtr<ReceiverSetState> set_;
   const Current receiver_;
   const std::unique_ptr<MessageFilter> next_;
-  // One for each dispatch of this receiver that is going on.
+  // The receivers that were the current ones before `receiver_`. There is an entry for each message
+  // that `receiver_` is handling. There can be several, since a method may run a nested loop.
   std::vector<Current> outer_;
 };
 
@@ -69,7 +71,8 @@ ReceiverId ReceiverSetState::Add(PrimaryEndpoint endpoint, std::shared_ptr<void>
   return id;
 }
 
-// Entries leave the map before they are destroyed: what goes with them may use the set.
+// The functions below take entries out of `entries_` before they destroy them. Destroying an entry
+// destroys callbacks and contexts, and their destructors may use this set.
 bool ReceiverSetState::Remove(ReceiverId id) { return !entries_.extract(id).empty(); }
 
 bool ReceiverSetState::RemoveWithReason(ReceiverId id, uint32_t custom_reason,

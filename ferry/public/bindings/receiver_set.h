@@ -17,10 +17,10 @@
 
 namespace ferry {
 
-// From 1 on, and never used twice in a set.
+// Identifies a receiver in a `ReceiverSet`. The first id is 1. A set never uses an id twice.
 using ReceiverId = uint64_t;
 
-// All that a `ReceiverSet` does without knowing its types.
+// The part of `ReceiverSet` that doesn't depend on its template parameters.
 class ReceiverSetState {
  public:
   using DisconnectWithReasonHandler =
@@ -29,14 +29,16 @@ class ReceiverSetState {
   ReceiverSetState(const ReceiverSetState&) = delete;
   ReceiverSetState& operator=(const ReceiverSetState&) = delete;
 
-  // Runs for each receiver whose connection is gone. That one is current meanwhile, but has left
-  // the set. Each handler replaces the other.
+  // Sets the handler that runs each time that a receiver loses its connection. That receiver has
+  // already left the set, but `current_receiver` still returns its id while the handler runs. Each
+  // call of one of these two functions replaces the previous handler.
   void set_disconnect_handler(base::RepeatingClosure handler);
   void set_disconnect_with_reason_handler(DisconnectWithReasonHandler handler) {
     disconnect_handler_ = std::move(handler);
   }
 
-  // These close pipes without the handler. False when the set has no such receiver.
+  // These functions remove receivers from the set and close their pipes. The disconnect handler
+  // doesn't run. The first two return false if the set has no receiver `id`.
   bool Remove(ReceiverId id);
   bool RemoveWithReason(ReceiverId id, uint32_t custom_reason, std::string_view description);
   void Clear();
@@ -44,22 +46,24 @@ class ReceiverSetState {
   size_t size() const { return entries_.size(); }
   bool empty() const { return entries_.empty(); }
 
-  // The receiver whose call or disconnection is being handled, or 0. It is the right one again
-  // after a method has dispatched other calls, in a nested loop or a synchronous call.
+  // Returns the receiver whose call or disconnection is being handled, or 0. While a method runs a
+  // nested loop or makes a synchronous call, other receivers may handle calls. Afterwards this
+  // function returns the method's own receiver again.
   ReceiverId current_receiver() const { return current_.id; }
 
-  // Like `Receiver::FlushForTesting`, for each.
+  // Calls `FlushForTesting` for each receiver in the set.
   void FlushForTesting();
 
  protected:
   ReceiverSetState();
   ~ReceiverSetState();
 
-  // An endpoint that isn't open gets an id and nothing else.
+  // Adds a receiver and returns its id. If `endpoint` isn't open, adds nothing, but still returns a
+  // new id.
   ReceiverId Add(PrimaryEndpoint endpoint, std::shared_ptr<void> context,
                  std::unique_ptr<MessageFilter> filter);
 
-  // Ends the process when no receiver is current.
+  // Returns the context of the current receiver. Ends the process if there is no current receiver.
   void* current_context() const;
 
  private:
@@ -69,7 +73,8 @@ class ReceiverSetState {
     std::shared_ptr<void> context;
     PrimaryEndpoint endpoint;
   };
-  // Keeps the context also for a method that removes its own receiver.
+  // The receiver whose call is being handled. Owns the context as well, since the method may remove
+  // its own receiver from the set.
   struct Current {
     ReceiverId id = 0;
     std::shared_ptr<void> context;
@@ -84,14 +89,16 @@ class ReceiverSetState {
   base::WeakPtrFactory<ReceiverSetState> weak_factory_{this};
 };
 
-// Any number of receivers of one interface, each with a `Context` that tells the implementation who
-// calls. A receiver leaves the set when its connection is gone. Belongs to one sequence; methods
-// and the handler may change or destroy the set.
+// Any number of receivers of the same interface. Each has a `Context`, from which the
+// implementation can learn who is calling. A receiver leaves the set when its connection is lost.
+//
+// Must be used on one sequence. Methods and the disconnect handler may change or destroy the set.
 template <typename Interface, typename Context = std::monostate>
 class ReceiverSet : public ReceiverSetState {
  public:
-  // `implementation` outlives the receiver. An invalid `pending` gets an id that is never in the
-  // set.
+  // Adds a receiver that passes its calls to `implementation`, and returns its id. The object
+  // behind `implementation` must outlive the receiver. If `pending` is invalid, adds nothing, but
+  // still returns a new id.
   ReceiverId Add(Implementation<Interface> implementation, PendingReceiver<Interface> pending,
                  Context context = {}, std::unique_ptr<MessageFilter> filter = nullptr) {
     return ReceiverSetState::Add(
@@ -100,7 +107,7 @@ class ReceiverSet : public ReceiverSetState {
         std::make_shared<Context>(std::move(context)), std::move(filter));
   }
 
-  // That of `current_receiver`. Ends the process when there is none.
+  // Returns the context of the current receiver. Ends the process if there is no current receiver.
   Context& current_context() const {
     return *static_cast<Context*>(ReceiverSetState::current_context());
   }

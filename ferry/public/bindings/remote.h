@@ -12,9 +12,10 @@
 
 namespace ferry {
 
-// Makes calls of `Interface` over a pipe. Belongs to the sequence of its task runner, on which all
-// callbacks run, from later tasks; any of them may reset or destroy the remote. Once that has
-// happened none runs any more.
+// Calls the methods of `Interface` over a message pipe. bindings.h has an example.
+//
+// A remote must be used on the sequence of its task runner. Its callbacks run there as well, in
+// later tasks. A callback may reset or destroy the remote. No callback runs after that.
 template <typename Interface>
 class Remote {
  public:
@@ -24,8 +25,8 @@ class Remote {
     Bind(std::move(pending), std::move(task_runner));
   }
 
-  // Replaces an earlier connection. An invalid `pending` leaves the remote unbound. Without a
-  // `task_runner` it is the current default one.
+  // Uses `pending` from now on, and closes the previous connection. If `pending` is invalid, the
+  // remote isn't bound afterwards. If `task_runner` is null, uses the current default task runner.
   void Bind(PendingRemote<Interface> pending,
             base::scoped_refptr<base::SequencedTaskRunner> task_runner = nullptr) {
     const uint32_t version = pending.version();
@@ -33,7 +34,8 @@ class Remote {
         RemoteState(pending.PassPipe(), version, kInterfaceInfo<Interface>, std::move(task_runner));
   }
 
-  // Binds one end of a new pipe and answers the other. Calls can be made at once.
+  // Creates a pipe, binds the remote to one end and returns the other one. Methods can be called at
+  // once.
   [[nodiscard]] PendingReceiver<Interface> BindNewPipeAndPassReceiver(
       base::scoped_refptr<base::SequencedTaskRunner> task_runner = nullptr) {
     PendingRemote<Interface> pending;
@@ -42,7 +44,8 @@ class Remote {
     return receiver;
   }
 
-  // Closes the pipe. Calls that were made still arrive, but their callbacks are destroyed unrun.
+  // Closes the pipe. Calls that were made before still arrive, but their callbacks are destroyed
+  // without running.
   void reset() { state_ = RemoteState(); }
   void ResetWithReason(uint32_t custom_reason, std::string_view description) {
     state_.endpoint().SendCloseReason(custom_reason, description);
@@ -51,33 +54,40 @@ class Remote {
 
   bool is_bound() const { return state_.is_bound(); }
   explicit operator bool() const { return is_bound(); }
-  // Bound, and not yet told that the connection is gone.
+  // Returns whether the remote is bound and hasn't been told that the connection is lost.
   bool is_connected() const { return state_.is_connected(); }
-  // As the pending remote had it.
+  // Returns the version of the interface that the receiver implements, if the pending remote had
+  // it. Otherwise returns 0.
   uint32_t version() const { return state_.version(); }
 
-  // All that follows needs a bound remote, or ends the process.
+  // The functions below end the process if the remote isn't bound.
 
-  // Sends the parameters of method `M`, which the callback for its reply follows, if it has one.
-  // When the connection is or gets lost, the callback is destroyed unrun.
+  // Calls the method `M`. `args` are the parameters of the method, followed by the callback for the
+  // reply if the method has one. If the connection is lost, the callback is destroyed without
+  // running.
   template <typename M, typename... Args>
   void Call(Args&&... args) {
     static_assert(Interface::All::template kContains<M>, "Not a method of this interface.");
     M::Send(state_.endpoint().sender(), std::forward<Args>(args)...);
   }
 
-  // Blocks until the reply has come: its one value, or else a tuple of them. Nothing when the
-  // connection is lost or the remote is destroyed first. Meanwhile no tasks run, but the sequence's
-  // receivers serve synchronous calls.
+  // Calls the method `M` and blocks until the reply has arrived. Returns the value in the reply, or
+  // a tuple if there are several values. Returns std::nullopt if the connection is lost or the
+  // remote is destroyed before.
+  //
+  // The blocked sequence runs no tasks. But its receivers still handle synchronous calls, unless
+  // `M` is declared with `ExclusiveSyncReply`.
   template <typename M, typename... Args>
   [[nodiscard]] std::optional<typename M::SyncResult> CallSync(Args&&... args) {
     static_assert(Interface::All::template kContains<M>, "Not a method of this interface.");
     return M::SendAndWait(state_.endpoint().sender(), std::forward<Args>(args)...);
   }
 
-  // Runs once when the connection is gone, after the replies that had arrived and before the other
-  // callbacks are destroyed. Each replaces the other. Set it in the task that binds: a remote that
-  // has failed already drops a new handler unrun.
+  // Sets the handler that runs when the connection is lost: after the callbacks of all replies that
+  // had arrived, and before the callbacks of all other calls are destroyed. Each call of one of
+  // these two functions replaces the previous handler. It must be set in the same task in which the
+  // remote is bound. If the remote already knows that the connection is lost, the handler never
+  // runs.
   void set_disconnect_handler(base::OnceClosure handler) {
     set_disconnect_with_reason_handler(IgnoringReason(std::move(handler)));
   }
@@ -85,7 +95,8 @@ class Remote {
     state_.endpoint().SetDisconnectHandler(std::move(handler));
   }
 
-  // Runs tasks until the peer has dispatched all earlier calls, or the connection is gone.
+  // Runs tasks until the peer has handled all calls that were made before, or until the connection
+  // is lost.
   void FlushForTesting() { state_.endpoint().FlushForTesting(); }
 
  private:

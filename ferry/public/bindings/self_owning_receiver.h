@@ -9,14 +9,15 @@
 
 namespace ferry {
 
-// A receiver that owns its object, and goes with it when the connection is gone:
+// A receiver that owns the object that implements the interface. Both are destroyed when the
+// connection is lost. For example:
 //
 //   SelfOwningReceiver<Unzipper>::Create(std::make_unique<UnzipperImpl>(), std::move(pending));
 template <typename Interface>
 class SelfOwningReceiver {
  public:
-  // Binds on the current sequence, like `Receiver::Bind`. With an invalid `pending` the object is
-  // destroyed at once and the result is null.
+  // Binds a new receiver to `pending`, on the current sequence. If `pending` is invalid, destroys
+  // the object at once and returns null.
   template <typename Object>
   static base::WeakPtr<SelfOwningReceiver> Create(
       std::unique_ptr<Object> object, PendingReceiver<Interface> pending,
@@ -29,15 +30,15 @@ class SelfOwningReceiver {
     return self->weak_factory_.GetWeakPtr();
   }
 
-  // Runs when the connection is gone, before the object is destroyed.
+  // Sets the handler that runs when the connection is lost, before the object is destroyed.
   void set_disconnect_handler(base::OnceClosure handler) {
     disconnect_handler_ = std::move(handler);
   }
 
-  // Closes the pipe and destroys the object now, without the handler.
+  // Closes the pipe and destroys the object and this receiver. The disconnect handler doesn't run.
   void Close() { delete this; }
 
-  // Like `Receiver::FlushForTesting`. The receiver may be gone afterwards.
+  // Like `Receiver::FlushForTesting`. This receiver may be destroyed before the function returns.
   void FlushForTesting() { receiver_.FlushForTesting(); }
 
  private:
@@ -52,7 +53,8 @@ class SelfOwningReceiver {
     if (self) Close();
   }
 
-  // Shared with nobody, but it knows how to destroy an object of any class.
+  // Nothing else shares the object. But unlike a std::unique_ptr, this pointer can destroy an
+  // object of any class.
   const std::shared_ptr<void> object_;
   Receiver<Interface> receiver_;
   base::OnceClosure disconnect_handler_;

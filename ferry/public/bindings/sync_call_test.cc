@@ -22,7 +22,7 @@ struct Counter {
   using All = Methods<Next, NextAlone, Poke>;
 };
 
-// Answers the next number, unless `on_next` has taken the reply.
+// Replies to `Next` with the next number, unless `on_next` has taken the callback `reply`.
 struct Server {
   void On(Counter::Next, int32_t number, Counter::Next::Callback reply) {
     if (on_next) on_next(number, reply);
@@ -62,7 +62,7 @@ TEST_F(SyncCallTest, AnExclusiveCallServesNobodyMeanwhile) {
   WriteWords(caller, Header(0, kFlagIsSync | kFlagExpectsResponse, 1) + Words{16, 0, 1, 0});
   const ScopedHandle server = outer_.BindNewPipeAndPassReceiver().PassPipe();
   std::jthread answer([&] {
-    // Time enough to serve the caller.
+    // Gives `inner_server_` time to answer `caller`, which it must not do now.
     base::PlatformThread::Sleep(base::Milliseconds(20));
     WriteWords(server, Header(1, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, 7, 1});
   });
@@ -128,7 +128,8 @@ TEST_F(SyncCallTest, TheDisconnectHandlerWaitsForATask) {
 }
 
 TEST_F(SyncCallTest, AReplyUnderAnotherNameIsNeverRead) {
-  // The first was validated as the reply of another method, and the second not at all.
+  // The first reply was validated as the reply of another method. The second one wasn't validated
+  // at all.
   for (const uint32_t name : {1u, kControlRunName}) {
     const ScopedHandle peer = outer_.BindNewPipeAndPassReceiver().PassPipe();
     WriteWords(peer, Header(name, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, 7, 0});
@@ -139,7 +140,7 @@ TEST_F(SyncCallTest, AReplyUnderAnotherNameIsNeverRead) {
 
 TEST_F(SyncCallTest, ASecondReplyBreaksThePipeAndChangesNothing) {
   const ScopedHandle peer = outer_.BindNewPipeAndPassReceiver().PassPipe();
-  // Both are dispatched before the caller looks at the first.
+  // Both replies are dispatched before the caller looks at the first one.
   for (const uint32_t result : {7, 8})
     WriteWords(peer, Header(0, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, result, 0});
   EXPECT_THAT(testing::StderrOf([&] { EXPECT_EQ(outer_.CallSync<Counter::Next>(0), 7); }),

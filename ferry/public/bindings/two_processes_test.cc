@@ -34,7 +34,8 @@ class WorkerImpl {
   void On(Worker::Echo, Everything value, Worker::Echo::Callback reply) {
     std::move(reply).Run(std::move(value));
   }
-  // Answers a file with `text` in it, and reports a hundred steps before anybody listens.
+  // Replies with a file that contains `text`, and with a pipe. Makes a hundred calls over that pipe
+  // before the test can bind its other end.
   void On(Worker::Start, const std::string& text, Worker::Start::Callback reply) {
     base::File file(memfd_create("text", MFD_CLOEXEC));
     file.Write(0, text.data(), text.size());
@@ -52,7 +53,7 @@ class WorkerImpl {
   std::vector<Worker::Ignore::Callback> ignored_;
 };
 
-// Serves until its parent hangs up.
+// Handles calls until the parent closes the pipe.
 TEST_CHILD(ServeWorker) {
   const IpcSupportThread ipc;
   const base::SingleThreadTaskExecutor executor;

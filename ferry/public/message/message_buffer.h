@@ -43,7 +43,7 @@ class MessageBuffer {
   void Append(size_t size, uint32_t flags);
 
   FerryMessageHandle message_ = nullptr;
-  // The number of bytes that `Append` has added to the message. More can be in use, up to
+  // The number of bytes that `Append` has added to the message. The message can use more, up to
   // `capacity_`.
   size_t committed_size_ = 0;
   uint8_t* data_ = nullptr;

@@ -114,7 +114,7 @@ bool ReportArrayIndexError(ValidationContext& context, ValidationError error,
 bool ReportArraySizeError(ValidationContext& context, ValidationError error,
                           const ArrayValidationInfo& info);
 
-// Reports a message that is valid, but has a value that its type refuses.
+// Reports a message that is valid, but has a value that can't be converted to its type.
 bool ReportMessageDeserializationError(Message* message, ValidationError error,
                                        const char* interface_name, uint32_t method_ordinal,
                                        bool is_response);

@@ -262,9 +262,9 @@ constexpr int kReports = 4;
 void Report() { CHECK(write(kReports, "", 1) == 1); }
 
 // An `IpcSupportThread` for a child whose last messages are read only while the child is ending.
-// Its destructor normally waits one second for that, which can be too short on a busy machine. So
-// as soon as the destructor runs, the clock of this process stands still, but for 10 microseconds
-// each time that it is read. The second then lasts for minutes.
+// The destructor of `IpcSupportThread` normally waits one second for that, which can be too short
+// on a busy machine. So during the destructor, the clock of this process advances only when it is
+// read, and only by 10 microseconds each time. The second then lasts for minutes.
 //
 // A child that has read its clock 200 times must be waiting for its last messages to be read. It
 // reports that to the parent.

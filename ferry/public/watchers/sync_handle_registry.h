@@ -31,7 +31,7 @@ class SyncHandleRegistry : public base::RefCounted<SyncHandleRegistry> {
   // registry.
   static base::scoped_refptr<SyncHandleRegistry> current();
 
-  // Lets `callback` run when `handle` has the signals. Returns false if the handle is already
+  // Lets `callback` run when `handle` has the given signals. Returns false if the handle is already
   // registered or can't be watched.
   bool RegisterHandle(FerryHandle handle, Signals signals, HandleCallback callback);
   void UnregisterHandle(FerryHandle handle);

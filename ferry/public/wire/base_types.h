@@ -11,10 +11,10 @@
 #include "base/time/time.h"
 #include "ferry/public/wire/wire.h"
 
-// How paths, times and open files travel.
+// Lets messages carry paths, times and open files.
 namespace ferry {
 
-// Arrives cut at its first NUL.
+// If the peer has sent a path with a NUL character, the path ends before it.
 template <>
 struct Wire<base::FilePath> : Conversion<base::FilePath, BoxedText> {
   static BoxedText ToRecord(const base::FilePath& path) { return {path.value()}; }
@@ -53,14 +53,15 @@ template <>
 struct Record<wire::FileRecord> : Fields<&wire::FileRecord::descriptor, &wire::FileRecord::async> {
 };
 
-// An invalid file arrives as one, without its error, and so does a handle that is no descriptor.
+// An invalid file arrives as an invalid file, but without its error. If the peer has sent a handle
+// that isn't a file descriptor, the file is invalid as well.
 template <>
 struct Wire<base::File> : Conversion<base::File, wire::FileRecord> {
   static wire::FileRecord ToRecord(base::File& file);
   static bool FromRecord(wire::FileRecord record, base::File* file);
 };
 
-// A file through which the peer can change nothing. To send one that is invalid or open for writing
+// A file that the peer can only read. Sending an invalid file, or one that is open for writing,
 // ends the process.
 struct ReadOnlyFile {
   base::File file;

@@ -10,7 +10,7 @@ namespace ferry {
 using ValidatorType = ValidationContext::ValidatorType;
 
 const MethodInfo* InterfaceInfo::Find(uint32_t ordinal) const {
-  // Most interfaces number their methods from 0 on.
+  // The ordinals of most interfaces are 0, 1, 2 and so on. Then no search is necessary.
   if (ordinal < methods.size() && methods[ordinal].ordinal == ordinal) return &methods[ordinal];
   const auto found = std::ranges::find(methods, ordinal, &MethodInfo::ordinal);
   return found != methods.end() ? &*found : nullptr;

@@ -11,17 +11,19 @@
 #include "ferry/public/message/message_receiver.h"
 #include "ferry/public/wire/codec.h"
 
-// Calls and replies as messages, for any interface: the work behind interface.h.
+// Turns calls and replies into messages, and messages into calls and replies. Works for every
+// interface. interface.h is built on this.
 namespace ferry {
 
-// The two highest ordinals belong to no interface. Every endpoint answers them itself.
+// The names of control messages: the two highest ordinals, which no method can have. Every endpoint
+// answers these messages itself.
 inline constexpr uint32_t kControlRunName = 0xFFFFFFFF;
 inline constexpr uint32_t kControlRunOrClosePipeName = 0xFFFFFFFE;
 inline bool IsControlMessage(const Message& message) {
   return message.name() >= kControlRunOrClosePipeName;
 }
 
-// FNV-1a, which is simple enough for the compiler to work out.
+// Returns the FNV-1a hash of the name. It must be simple enough to be computed by the compiler.
 constexpr uint32_t HashMethodName(std::string_view name) {
   uint32_t hash = 0x811C9DC5;
   for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 0x01000193;
@@ -31,17 +33,18 @@ constexpr uint32_t HashMethodName(std::string_view name) {
 struct MethodInfo {
   uint32_t ordinal;
   const char* name;
-  // Those of a request that makes full use of the declaration.
+  // The flags of a request. If the method can be called synchronously, these are the flags of a
+  // synchronous request.
   uint32_t flags;
   wire::RecordLayout params;
-  // Only with `kFlagExpectsResponse`.
+  // Used only if `flags` has `kFlagExpectsResponse`.
   wire::RecordLayout reply;
-  // Stands for the method in traces, beside the name of its interface.
+  // Identifies the method in traces, together with the name of its interface.
   uint32_t ipc_hash = HashMethodName(name);
 };
 
 struct InterfaceInfo {
-  // Null when there is no such method.
+  // Returns null if the interface has no such method.
   const MethodInfo* Find(uint32_t ordinal) const;
   bool HasMethodWith(uint32_t flag) const;
 
@@ -50,31 +53,35 @@ struct InterfaceInfo {
   std::span<const MethodInfo> methods;
 };
 
-// Whether `message` is a request, or a reply, of a method of the interface, and sound in all its
-// parts. Reports what is wrong. Control messages pass: their handlers check them. So does a
-// message without bytes.
+// These functions check whether `message` is a valid request to, or a valid reply from, a method of
+// `interface`. They report errors. They accept every control message, since its handler validates
+// it. They also accept a null message.
 bool ValidateRequestGeneric(Message* message, const InterfaceInfo& interface);
 bool ValidateResponseGeneric(Message* message, const InterfaceInfo& interface);
 
-// The same for one method. A message of another one fails without a report.
+// These functions check whether the message of `context` is a valid request to, or a valid reply
+// from, this method. They report errors, but not if the message is for another method.
 bool ValidateRequest(const MethodInfo& method, ValidationContext& context);
 bool ValidateResponse(const MethodInfo& method, ValidationContext& context);
 
-// A message whose payload is these values, sized before it is written.
+// Returns a message with these values as its payload. Its memory is allocated only once, because
+// the size is computed first.
 Message MakeMessage(uint32_t name, uint32_t flags, const wire::RecordLayout& layout,
                     wire::FieldValues values);
 
-// The reverse, for a validated message. Reports values that are refused.
+// Reads the payload of a validated message into `values`. If a value can't be converted to its
+// type, reports that and returns false.
 bool ReadPayload(Message& message, const wire::RecordLayout& layout, wire::FieldValues values);
 
-// What is kept of a request in order to answer it. To destroy it unanswered breaks the pipe.
+// What is needed to reply to a request. If this object is destroyed without a reply, the pipe is
+// closed.
 class ResponderContext {
  public:
   ResponderContext(const Message& request, std::unique_ptr<MessageReceiverWithStatus> responder);
   ResponderContext(ResponderContext&&) noexcept;
   ~ResponderContext();
 
-  // Once.
+  // Sends the reply. Must be called only once.
   void Reply(const wire::RecordLayout& layout, wire::FieldValues values);
 
  private:
@@ -85,14 +92,16 @@ class ResponderContext {
   std::unique_ptr<MessageReceiverWithStatus> responder_;
 };
 
-// Reads a validated request and hands it to the object that implements its method.
+// Reads the parameters of a validated request, and calls the function `On` of `object` that
+// implements the method.
 using MethodHandler = bool (*)(void* object, Message& request,
                                std::unique_ptr<MessageReceiverWithStatus> responder);
 
-// Serves the validated requests of an interface with an object. The object may destroy the stub.
+// Passes the validated requests of an interface to the object that implements it. The object may
+// destroy the stub.
 class Stub final : public MessageReceiverWithResponderStatus {
  public:
-  // There is one handler for each of the interface's methods.
+  // `handlers` has one entry for each method of `interface`, in the same order.
   Stub(const InterfaceInfo& interface, const MethodHandler* handlers, void* object)
       : interface_(interface), handlers_(handlers), object_(object) {}
 

@@ -12,7 +12,7 @@ namespace {
 
 using enum ValidationError;
 
-// Of an array's first element and of a union's value.
+// The position of an array's first element and of a union's value, in bits.
 constexpr uint32_t kContentPosition = kObjectHeaderSize * 8;
 
 bool HasPresenceBit(const Codec& codec) {
@@ -27,7 +27,8 @@ void SetBit(Message& message, size_t object, uint64_t position) {
   *message.At(object + position / 8) |= 1 << position % 8;
 }
 
-// Makes the pointer at `at` lead to the next object that is allocated, and answers where that is.
+// Lets the pointer at `at` lead to the object that will be allocated next. Returns the offset of
+// that object.
 size_t PointToNextObject(Message& message, size_t at) {
   const size_t object = message.bytes().size();
   message.Store<uint64_t>(at, object - at);
@@ -56,7 +57,7 @@ ValidationError ErrorForNull(Shape shape) {
   return shape == Shape::kHandle ? kUnexpectedInvalidHandle : kUnexpectedNullPointer;
 }
 
-// The steps for the value at `position` in a struct, an array or a union.
+// The next functions write, validate and read a single value in a struct, an array or a union.
 
 void WriteValue(const Codec& codec, void* value, Message& message, size_t object,
                 uint64_t position) {
@@ -74,7 +75,7 @@ void WriteValue(const Codec& codec, void* value, Message& message, size_t object
   }
 }
 
-// For a value that isn't null.
+// The value must not be null.
 bool ValidateValue(const Codec& codec, const uint8_t* at, ValidationContext& context) {
   if (codec.shape == Shape::kBit || codec.shape == Shape::kNumber) return true;
   if (codec.shape != Shape::kObject) return codec.validate(at, context);
@@ -237,7 +238,8 @@ bool ValidateMapSizes(const uint8_t* at, ValidationContext& context) {
          ReportValidationError(context, kDifferentSizedArraysInMap);
 }
 
-// A union has no room for another one, which therefore lies behind a pointer.
+// A union has 8 bytes for its value, but a union takes 16 bytes. So if the value of a union is
+// another union, the outer one contains a pointer to the inner one.
 
 uint64_t MeasureUnion(const Codec& member, void* value) {
   return (member.shape == Shape::kUnion ? kUnionSize : 0) + MeasureValue(member, value);

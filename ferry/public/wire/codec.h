@@ -12,46 +12,55 @@
 #include "ferry/public/message/encoding.h"
 #include "ferry/public/message/validation.h"
 
-// What writes, validates and reads values without knowing their types: it walks tables that wire.h
-// derives from declarations. Only those who add a `Wire<T>` need this.
+// Writes values to messages and reads them back. The functions here don't know the types of the
+// values. Instead they follow tables, which wire.h derives from the declarations of the types. Only
+// code that adds a new `Wire<T>` needs this header.
 //
-// Each kind of value has four steps. *Measure* tells how many bytes it needs besides its field.
-// *Write* may move handles out of it. *Validate* checks bytes from a peer and reports what is
-// wrong. *Read* trusts validated bytes, and fails only when a conversion refuses them.
+// There are four functions for each type:
+// - Measure returns how many bytes a value needs in addition to its field.
+// - Write writes a value to a message. It may move handles out of the value.
+// - Validate checks bytes that a peer has sent. If they are invalid, it reports that and returns
+//   false.
+// - Read creates a value from bytes that were validated. It fails only if the bytes can't be
+//   converted to the value's type.
 namespace ferry::wire {
 
-// What a field holds.
+// What the field of a value contains.
 enum class Shape : uint8_t {
   kBit,
   kNumber,
   kEnum,
-  // Begins with the index of a handle.
+  // The index of a handle. Further data may follow.
   kHandle,
   kUnion,
-  // A pointer. The steps get the place of the object, which `write` must allocate before all else.
+  // A pointer to a struct or an array. The functions of the `Codec` get the position of that struct
+  // or array, not that of the pointer. `write` must allocate it before anything else.
   kObject,
 };
 
-// Whether a field of this shape can't say by itself that it is empty.
+// Returns whether an optional value of this shape needs an additional bit, which says whether the
+// value is there. Fields of the other shapes can be null instead.
 constexpr bool NeedsPresenceBit(Shape shape) { return shape <= Shape::kEnum; }
 
+// Tells how to write and read the values of one type.
 struct Codec {
   Shape shape;
   uint32_t bits;
-  // Not for bits and numbers.
+  // Null for bits and numbers.
   uint64_t (*measure)(void* value);
   void (*write)(void* value, Message& message, size_t at);
   bool (*validate)(const uint8_t* at, ValidationContext& context);
   bool (*read)(const uint8_t* at, Message& message, void* value);
 
-  // An optional value has the codec of its content, and these ways to that.
+  // For a `std::optional<T>`, the members above describe `T`. The functions below return the
+  // address of the optional's content (or null), create the content, and remove it.
   bool is_optional = false;
   void* (*content_if_any)(void* optional) = nullptr;
   void* (*make_content)(void* optional) = nullptr;
   void (*clear)(void* optional) = nullptr;
 };
 
-// What `value` needs besides its field.
+// Returns the number of bytes that `value` needs in addition to its field.
 uint64_t MeasureValue(const Codec& codec, void* value);
 
 // Records.
@@ -59,7 +68,7 @@ uint64_t MeasureValue(const Codec& codec, void* value);
 struct Field {
   const Codec* codec = nullptr;
   uint32_t version = 0;
-  // Counted in bits from the start of the struct.
+  // These positions are counted in bits from the start of the struct.
   uint32_t position = 0;
   uint32_t presence_position = 0;
 };
@@ -69,8 +78,9 @@ struct RecordLayout {
   std::span<const StructVersionSize> versions;
 };
 
-// Where the fields of a record lie: each, in order, takes the first free place that is aligned to
-// its size. So fields that are added at the end never move the others.
+// Computes where the fields of a struct lie. One after the other, each field takes the first free
+// place that is aligned to the field's size. So fields that are added at the end never move the
+// others.
 template <size_t kCount>
 class Layout {
  public:
@@ -100,7 +110,8 @@ class Layout {
     uint32_t begin = 0, end = 0;
   };
 
-  // Not a constant expression, so the compiler stops here.
+  // This function isn't constexpr. So the compiler reports an error if it is called while a
+  // constant is computed.
   static void VersionsMustNotFall() {}
 
   constexpr bool IsFree(Range wanted) const {
@@ -112,7 +123,8 @@ class Layout {
 
   constexpr uint32_t Take(uint32_t bits) {
     const uint32_t alignment = std::min(bits, 64u);
-    // A first free place follows the header or something that is taken.
+    // The first free place must be directly behind the header or behind another field, except for
+    // the alignment. So only these places are tried.
     uint32_t first = UINT32_MAX;
     for (size_t i = 0; i < taken_count_; ++i) {
       const uint32_t begin = (taken_[i].end + alignment - 1) / alignment * alignment;
@@ -131,13 +143,13 @@ class Layout {
   size_t taken_count_ = 1;
 };
 
-// The address of the value of each field.
+// The addresses of the values, one for each field of the layout.
 using FieldValues = std::initializer_list<void*>;
 
 uint64_t MeasureRecord(const RecordLayout& layout, FieldValues values);
 void WriteRecord(const RecordLayout& layout, FieldValues values, Message& message);
 bool ValidateRecord(const RecordLayout& layout, const uint8_t* at, ValidationContext& context);
-// Leaves the values of fields alone that are newer than what has arrived.
+// Doesn't change a value if its field is newer than the struct in the message.
 bool ReadRecord(const RecordLayout& layout, const uint8_t* at, Message& message,
                 FieldValues values);
 
@@ -152,17 +164,19 @@ struct Elements {
   void* operator[](size_t index) const { return static_cast<uint8_t*>(first) + index * stride; }
 };
 
-// Of the array itself, with its padding.
+// Returns the size of the array itself, including padding. What its elements point to isn't
+// included.
 uint64_t ArraySize(const Codec& element, size_t count);
 uint64_t MeasureArray(const Elements& elements);
 void WriteArray(const Elements& elements, Message& message);
 bool ValidateArray(const Codec& element, std::optional<uint32_t> fixed_count, const uint8_t* at,
                    ValidationContext& context);
 inline uint32_t ArrayCount(const uint8_t* at) { return Load<ArrayHeader>(at).num_elements; }
-// There are `ArrayCount` elements.
+// `elements` must have exactly `ArrayCount(at)` elements.
 bool ReadArray(const uint8_t* at, Message& message, const Elements& elements);
 
-// The extra rule for a valid record of two arrays that is a map.
+// A map travels as a struct with an array of keys and an array of values. Checks that both arrays
+// have the same length. The struct at `at` must have been validated.
 bool ValidateMapSizes(const uint8_t* at, ValidationContext& context);
 
 // Unions.
@@ -176,12 +190,12 @@ bool ReadUnion(const Codec& member, const uint8_t* at, Message& message, void* v
 // Enumerations.
 
 struct EnumLayout {
-  // In the order of their numbers on the wire.
+  // A value travels as its position in this list.
   std::span<const int64_t> values;
   std::optional<int64_t> fallback;
 };
 
-// A value that isn't listed is written as the fallback, and ends the process without one.
+// If `value` isn't in the list, writes the fallback. Ends the process if there is no fallback.
 void WriteEnum(const EnumLayout& layout, int64_t value, Message& message, size_t at);
 bool ValidateEnum(const EnumLayout& layout, const uint8_t* at, ValidationContext& context);
 int64_t ReadEnum(const EnumLayout& layout, const uint8_t* at);

@@ -17,26 +17,29 @@
 #include "ferry/public/wire/pending_endpoints.h"
 #include "ferry/public/wire/wire.h"
 
-// The words in which an interface is declared. ferry/public/bindings/bindings.h shows them at work.
+// The templates with which an interface is declared. ferry/public/bindings/bindings.h has an
+// example.
 namespace ferry {
 
-// A parameter, or a value of a reply, that was added in this version of the interface. Where the
-// sender's declaration is older it reads as `T()`. Versions never fall along a list.
+// A parameter, or a value in a reply, that was added in version `kVersion` of the interface. If the
+// sender's declaration is older, the value is `T()`. Versions must not decrease from one parameter
+// to the next.
 template <uint32_t kVersion, typename T>
 struct Since;
 
 template <uint32_t kRequestFlags, typename... Results>
 struct ReplyOf {};
 
-// What a method answers.
+// The return type of a method that sends a reply. `Results` are the values in the reply.
 template <typename... Results>
 using Reply = ReplyOf<kFlagExpectsResponse, Results...>;
 
-// The same, and a caller may also block for it. Its sequence serves synchronous calls meanwhile.
+// Like `Reply`, but the method can also be called synchronously: the caller blocks until the reply
+// arrives. Meanwhile the caller's sequence still handles synchronous calls that it receives.
 template <typename... Results>
 using SyncReply = ReplyOf<kFlagExpectsResponse | kFlagIsSync, Results...>;
 
-// The same, and meanwhile it does nothing at all.
+// Like `SyncReply`, but a blocked caller doesn't handle any calls that it receives.
 template <typename... Results>
 using ExclusiveSyncReply =
     ReplyOf<kFlagExpectsResponse | kFlagIsSync | kFlagNoInterrupt, Results...>;
@@ -66,7 +69,8 @@ struct MethodName {
   char text[kSize];
 };
 
-// Both ends of a reply.
+// Handles replies at both ends of the pipe. `Send` sends a reply. An object of this class receives
+// a reply and passes its values to the caller's callback.
 template <typename... Results>
 class ReplyReceiver final : public MessageReceiver {
  public:
@@ -100,7 +104,8 @@ struct SyncResultOf<Result> {
 
 }  // namespace wire
 
-// Lets `On` be private: `friend ferry::Dispatcher;`.
+// Calls the functions `On` of implementations. If they are private, the class must declare `friend
+// ferry::Dispatcher;`.
 struct Dispatcher {
   template <typename Object, typename... Args>
   static void Call(Object* object, Args&&... args) {
@@ -108,8 +113,9 @@ struct Dispatcher {
   }
 };
 
-// One method. `Signature` is `void(Params...)` or `Reply<Results...>(Params...)`, with plain types.
-// The ordinal is all that names it on the wire.
+// One method of an interface. `Signature` is `void(Params...)` or `Reply<Results...>(Params...)`.
+// Its types are values, not references. Messages contain only the ordinal of the method, and not
+// its name.
 template <uint32_t kOrdinal, wire::MethodName kName, typename Signature>
 struct Method;
 
@@ -140,7 +146,7 @@ template <uint32_t kOrdinal, wire::MethodName kName, uint32_t kFlags, typename..
           typename... Params>
 struct Method<kOrdinal, kName, ReplyOf<kFlags, Results...>(Params...)> {
   using Callback = base::OnceCallback<void(wire::Plain<Results>...)>;
-  // The one result, or else a tuple of them.
+  // The value in the reply. If the reply has several values, a tuple of them.
   using SyncResult = typename wire::SyncResultOf<wire::Plain<Results>...>::Type;
 
   static constexpr MethodInfo kInfo = {kOrdinal, kName.text, kFlags, wire::kLayoutOf<Params...>,
@@ -188,7 +194,7 @@ struct Method<kOrdinal, kName, ReplyOf<kFlags, Results...>(Params...)> {
   }
 };
 
-// All methods of an interface, of which there is at least one.
+// The list of all methods of an interface. It must not be empty.
 template <typename... Each>
 struct Methods {
   static constexpr MethodInfo kInfos[] = {Each::kInfo...};
@@ -202,7 +208,8 @@ struct Methods {
 
 namespace wire {
 
-// Not a constant expression, so the compiler stops here.
+// This function isn't constexpr. So the compiler reports an error if it is called while a constant
+// is computed.
 inline void OrdinalIsTaken() {}
 
 constexpr InterfaceInfo DescribeInterface(const char* name, std::span<const MethodInfo> methods) {
@@ -222,13 +229,13 @@ constexpr InterfaceInfo DescribeInterface(const char* name, std::span<const Meth
 
 }  // namespace wire
 
-// An interface's version is the highest `Since` in its methods.
+// Describes an interface. Its version is the highest version in a `Since` of its methods.
 template <typename Interface>
 inline constexpr InterfaceInfo kInterfaceInfo = wire::DescribeInterface(Interface::kName,
                                                                         Interface::All::kInfos);
 
-// Points to an object of any class that has an `On` for each method of `Interface`, or is null.
-// Doesn't own it.
+// A pointer to an object that implements `Interface`, or null. The object can be of any class that
+// has a function `On` for each method. Doesn't own the object.
 template <typename Interface>
 class Implementation {
  public:
@@ -239,7 +246,7 @@ class Implementation {
 
   explicit operator bool() const { return object_ != nullptr; }
 
-  // Not for a null one.
+  // Ends the process if the pointer is null.
   std::unique_ptr<Stub> MakeStub() const {
     CHECK(object_);
     return std::make_unique<Stub>(kInterfaceInfo<Interface>, handlers_, object_);

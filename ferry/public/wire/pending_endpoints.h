@@ -9,14 +9,15 @@
 #include "ferry/public/system/message_pipe.h"
 #include "ferry/public/wire/wire.h"
 
-// The two ends of a pipe for an interface, before they are bound to a `Remote` and a `Receiver`.
-// They can be moved between sequences and sent in messages. To drop one closes the pipe.
+// The two ends of a message pipe for an interface, before they are bound to a `Remote` and a
+// `Receiver`. A pending end can be moved to another sequence and sent in a message. Destroying it
+// closes the pipe.
 namespace ferry {
 
 template <typename Interface>
 class PendingReceiver;
 
-// The end from which calls are made.
+// The end of a pipe from which calls will be made.
 template <typename Interface>
 class PendingRemote {
  public:
@@ -33,12 +34,12 @@ class PendingRemote {
   bool is_valid() const { return pipe_.is_valid(); }
   explicit operator bool() const { return is_valid(); }
 
-  // The version of the interface that the other end implements; 0 when that is unknown.
+  // Returns the version of the interface that the other end implements, or 0 if that isn't known.
   uint32_t version() const { return version_; }
 
   ScopedMessagePipeHandle PassPipe() { return std::move(pipe_); }
 
-  // Becomes one end of a new pipe and answers the other.
+  // Creates a pipe, keeps one end and returns the other one.
   [[nodiscard]] PendingReceiver<Interface> InitWithNewPipeAndPassReceiver() {
     MessagePipe pipe;
     *this = PendingRemote(std::move(pipe.handle0));
@@ -50,7 +51,7 @@ class PendingRemote {
   uint32_t version_ = 0;
 };
 
-// The end at which calls arrive. They wait in the pipe until it is bound.
+// The end of a pipe at which calls will arrive. Until it is bound, the calls wait in the pipe.
 template <typename Interface>
 class PendingReceiver {
  public:
@@ -63,7 +64,8 @@ class PendingReceiver {
 
   ScopedMessagePipeHandle PassPipe() { return std::move(pipe_); }
 
-  // Null unless the pipe came over a connection that tracks idleness, which it keeps busy.
+  // Returns the group of the connection over which this pipe has arrived. The pipe keeps that
+  // connection busy. Returns null if the connection doesn't track whether it is idle.
   ConnectionGroup::Ref PassConnectionGroup() { return std::move(group_); }
 
  private:
@@ -71,7 +73,7 @@ class PendingReceiver {
   ConnectionGroup::Ref group_;
 };
 
-// The pipe, then the version.
+// The field contains the handle of the pipe, and behind it the version.
 template <typename Interface>
 struct Wire<PendingRemote<Interface>> : wire::HandleField<64> {
   static void Write(PendingRemote<Interface>& value, Message& message, size_t at) {

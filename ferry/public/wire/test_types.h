@@ -11,7 +11,7 @@
 #include "ferry/public/wire/base_types.h"
 #include "ferry/public/wire/interface.h"
 
-// Declarations for tests.
+// Types that tests send in messages.
 namespace ferry::test {
 
 enum class Color { kRed = 21, kBlue = 18, kUnlisted = 5 };
@@ -26,7 +26,7 @@ struct Tree {
 using Inner = std::variant<bool, std::string>;
 using Choice = std::variant<int16_t, Inner, Tree, Color>;
 
-// All types that can be compared.
+// Has members of all types that can be compared.
 struct Everything {
   bool flag = false;
   int8_t tiny = 0;
@@ -51,7 +51,7 @@ struct Everything {
   friend bool operator==(const Everything&, const Everything&) = default;
 };
 
-// With nothing left at its default.
+// Returns a value in which no member has its default.
 inline Everything Sample() {
   const Tree tree = {"root", {{"leaf"}, {"twig", {{""}}}}};
   return {

@@ -9,17 +9,18 @@
 #include "ferry/public/wire/wire.h"
 #include "url/gurl.h"
 
-// A URL travels as its text, so the process that uses it has checked it itself. Link with
-// ferry_public_wire_url.
+// A URL travels as text. The receiving process parses the text again, so it doesn't have to trust
+// the sender. Link with ferry_public_wire_url.
 namespace ferry {
 
 inline constexpr size_t kMaxUrlChars = 2 * 1024 * 1024;
 
 struct UrlStructTraits {
-  // Empty for a URL that is invalid or too long.
+  // Returns an empty text if the URL is invalid or too long.
   static std::string_view url(const GURL& url);
 
-  // Refuses a text that is too long or no URL. The empty one gives the empty, invalid URL.
+  // Returns false if the text is too long or isn't a valid URL. An empty text is accepted and gives
+  // an empty URL, which is invalid.
   static bool Read(std::string_view text, GURL* url);
 };
 

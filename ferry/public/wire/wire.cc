@@ -4,7 +4,8 @@
 
 namespace ferry {
 
-// The bits of a `std::vector<bool>` have no addresses, so they go through plain bools.
+// The elements of a `std::vector<bool>` are single bits, which have no addresses. So they are
+// copied to or from an array of bool.
 
 uint64_t Wire<std::vector<bool>>::Measure(std::vector<bool>& value) {
   return wire::ArraySize(wire::kCodec<bool>, value.size());

@@ -20,39 +20,40 @@
 #include "ferry/public/wire/codec.h"
 
 // The types that messages can carry: bool, numbers, `std::string`, `std::optional`, `std::vector`,
-// `std::array`, `std::map`, `std::variant` and handles, and the structs and enumerations that are
-// declared as shown below. More stand in pending_endpoints.h, base_types.h and url_type.h.
+// `std::array`, `std::map`, `std::variant` and handles. Structs and enumerations must be declared
+// as shown below. There are more types in pending_endpoints.h, base_types.h and url_type.h.
 //
-// Whatever is not a `std::optional` must be there: the peer refuses an empty handle. Every type has
-// a default constructor. Optional numbers are for fields and parameters, not for containers.
+// A value that can be missing must be a `std::optional`. If any other value is missing, such as a
+// handle, the receiver refuses the message. Every type needs a default constructor. Optional
+// numbers are possible as fields and parameters, but not in containers.
 namespace ferry {
 
-// A struct travels as the members that are listed. Lists only grow at their end:
+// Declares which members of a struct are sent. New members must be added at the end of the list:
 //
 //   template <>
 //   struct ferry::Record<App> : Fields<&App::id, &App::name, kSince<2, &App::channel>> {};
 //
-// When the sender's declaration is older than 2, `channel` stays as the default constructor left
-// it.
+// Here `channel` was added in version 2. If the sender's declaration is older, `channel` keeps the
+// value that the default constructor has given it.
 template <typename T>
 struct Record;
 
-// An enumeration travels as the position of its value in the list:
+// Declares the values of an enumeration. A value is sent as its position in the list:
 //
 //   template <>
 //   struct ferry::Enum<Color> : Values<kUnknown, kRed, kBlue>, OrElse<kUnknown> {};
 //
-// What isn't listed, at either end, becomes the value of `OrElse`. Without that, the receiver
-// refuses the message and the sender ends the process.
+// A value that isn't in the list of the sender or of the receiver becomes the value of `OrElse`.
+// Without `OrElse`, the sender ends its process, and the receiver refuses the message.
 template <typename T>
 struct Enum;
 
-// What reports call a `std::variant`. May be specialized.
+// The name by which error reports call a `std::variant`. Can be specialized.
 template <typename Variant>
 inline constexpr const char* kUnionName = "union";
 
-// How a `T` travels: its shape, the size of its field, and the four steps that codec.h explains.
-// Unless specialized, as a record.
+// Tells how a `T` travels: its shape, the size of its field, and the four functions that codec.h
+// explains. A type without a specialization of its own needs a `Record<T>`.
 template <typename T>
 struct Wire;
 
@@ -105,7 +106,7 @@ constexpr Codec MakeCodec(std::optional<T>*) {
 template <typename T>
 inline constexpr Codec kCodec = MakeCodec(static_cast<T*>(nullptr));
 
-// The codec of what stands in an array or a union.
+// Returns the codec for an element of an array or a member of a union.
 template <typename T>
 constexpr const Codec& ElementCodec() {
   static_assert(!kCodec<T>.is_optional || !NeedsPresenceBit(kCodec<T>.shape),
@@ -118,7 +119,7 @@ Elements ElementsOf(T* first, size_t count) {
   return {ElementCodec<T>(), first, count, sizeof(T)};
 }
 
-// An entry of `Fields`: a pointer to a member, perhaps with a version.
+// The type of `kSince`: a member of a struct, with the version that has added it.
 template <uint32_t kVersion, auto kMember>
 struct AddedMember {};
 
@@ -140,7 +141,7 @@ void* AddressIn(Value& value, AddedMember<kVersion, kMember>) {
   return &(value.*kMember);
 }
 
-// For the types that need no bytes besides their field.
+// For types that need no bytes in addition to their field.
 struct NothingToMeasure {
   template <typename T>
   static uint64_t Measure(const T&) {
@@ -148,7 +149,7 @@ struct NothingToMeasure {
   }
 };
 
-// For those whose field begins with a handle.
+// For types whose field begins with the index of a handle.
 template <uint32_t kBits>
 struct HandleField : FieldOf<Shape::kHandle, kBits>, NothingToMeasure {
   static bool Validate(const uint8_t* at, ValidationContext& context) {
@@ -156,7 +157,7 @@ struct HandleField : FieldOf<Shape::kHandle, kBits>, NothingToMeasure {
   }
 };
 
-// For containers whose elements lie side by side.
+// For containers whose elements are contiguous in memory.
 template <typename Container>
 struct ArrayField : ObjectField {
   static uint64_t Measure(Container& value) {
@@ -218,7 +219,7 @@ struct OrElse {
 template <typename T>
 struct Wire : Record<T> {};
 
-// A record of one field, which is what most conversions need.
+// A struct with a single field. Many classes travel in this form, with a `Conversion`.
 template <typename T>
 struct Boxed {
   T value;
@@ -226,21 +227,22 @@ struct Boxed {
 template <typename T>
 struct Record<Boxed<T>> : Fields<&Boxed<T>::value> {};
 
-// A record of one text, for which a null pointer stands as well as an empty text.
+// A struct with a single text. A peer may send a null pointer in place of an empty text.
 using BoxedText = Boxed<std::optional<std::string>>;
 inline std::string_view TextOf(const BoxedText& record) {
   return record.value ? std::string_view(*record.value) : std::string_view();
 }
 
-// For a class that travels as the record `As`:
+// For a class that travels as the struct `As`:
 //
 //   template <>
 //   struct ferry::Wire<Version> : Conversion<Version, Boxed<std::string>> {
 //     static Boxed<std::string> ToRecord(const Version& version);
-//     static bool FromRecord(Boxed<std::string> record, Version* version);  // May refuse.
+//     static bool FromRecord(Boxed<std::string> record, Version* version);
 //   };
 //
-// A `ToRecord` that takes handles out of its argument has a plain reference.
+// `FromRecord` returns false to refuse the message. If `ToRecord` moves handles out of its
+// argument, the argument must be a non-const reference.
 template <typename T, typename As>
 struct Conversion : wire::ObjectField {
   static uint64_t Measure(T& value) {
@@ -333,7 +335,7 @@ template <typename Key, typename Value>
 struct Record<wire::MapColumns<Key, Value>>
     : Fields<&wire::MapColumns<Key, Value>::keys, &wire::MapColumns<Key, Value>::values> {};
 
-// A key that comes twice is refused.
+// A message in which a key occurs twice is refused.
 template <typename Key, typename Value>
 struct Wire<std::map<Key, Value>> : Conversion<std::map<Key, Value>, wire::MapColumns<Key, Value>> {
   using Map = std::map<Key, Value>;
@@ -368,7 +370,7 @@ struct Wire<std::map<Key, Value>> : Conversion<std::map<Key, Value>, wire::MapCo
   }
 };
 
-// The tag is the index.
+// The tag of the union is the index of the variant's current type.
 template <typename... Members>
 struct Wire<std::variant<Members...>> : wire::FieldOf<wire::Shape::kUnion, kUnionSize * 8> {
   using Variant = std::variant<Members...>;
@@ -389,7 +391,8 @@ struct Wire<std::variant<Members...>> : wire::FieldOf<wire::Shape::kUnion, kUnio
     return wire::ReadUnion(*kMembers[tag], at, message, Select(value, tag));
   }
 
-  // The address of member `tag`, which is made if the variant holds another one.
+  // Returns the address of the value with the index `tag`. If the variant holds a value of another
+  // type, creates a new one.
   template <size_t kIndex = 0>
   static void* Select(Variant& value, size_t tag) {
     if constexpr (kIndex + 1 < sizeof...(Members)) {

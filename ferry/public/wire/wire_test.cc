@@ -70,7 +70,8 @@ TEST_F(WireTest, OlderAndNewerDeclarationsUnderstandEachOther) {
   std::optional<std::string> third;
 
   Message older = Encode<int32_t>(4);
-  // What lies where `second` would be is not looked at.
+  // Sets the bit at which `second` would be. It must be ignored, since the message is older than
+  // that field.
   older.Store<uint32_t>(sizeof(MessageHeader) + 12, 1);
   ASSERT_TRUE((Decode<int32_t, Since<1, bool>, Since<3, std::optional<std::string>>>(
       older, first, second, third)));
@@ -160,7 +161,7 @@ TEST_F(WireTest, MalformedPayloadsAreRefusedAndNamed) {
 }
 
 TEST_F(WireTest, NestingIsLimited) {
-  // Each tree is two levels: its struct and its arrays.
+  // Each tree adds two levels: its struct, and the array of its children.
   Tree tree;
   for (int i = 1; i < 100; ++i) tree = Tree{"", {std::move(tree)}};
   Message deepest = Encode<Tree>(tree);
