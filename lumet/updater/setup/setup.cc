@@ -70,7 +70,7 @@ is_roots() {
     { is_roots "${1%/*}" && test "$(find "$1" -maxdepth 0 -user 0 ! -perm /022)" &&
       { test $failure = 0 || stat -f -c %t "$1" | grep -qvx 65735546; }; }
 }
-"$3" --test $2
+test -s "$3" && "$3" --test $2
 failure=$?
 for updater in "$0"/[0-9]*/"$1"; do
   test -s "$updater" && is_roots "$updater" && "$updater" --wake-all $2 && exit
@@ -114,9 +114,22 @@ void SaveRepairProgram() {
   if (!is_kept) base::DeleteFile(draft);
 }
 
+// Returns whether the repair program is a copy of the running program that root can execute.
+bool HasRepairProgram() {
+  int mode = 0;
+  base::File own(base::FilePath("/proc/self/exe"), base::File::FLAG_OPEN | base::File::FLAG_READ);
+  base::File copy(GetRepairProgram(), base::File::FLAG_OPEN | base::File::FLAG_READ);
+  if (!base::GetPosixFilePermissions(GetRepairProgram(), &mode) || !(mode & S_IXUSR)) return false;
+  std::vector<uint8_t> expected(1 << 16);
+  std::vector<uint8_t> found(expected.size());
+  while (const std::optional<size_t> size = own.ReadAtCurrentPos(expected)) {
+    if (copy.ReadAtCurrentPos(found) != size || found != expected) return false;
+    if (*size == 0) return true;
+  }
+  return false;
+}
+
 int InstallWakeJob(UpdaterScope scope) {
-  // Without that, the job runs only what nobody but root can have changed.
-  if (IsSystem(scope)) SaveRepairProgram();
   return platform::InstallHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope),
                                     WakeJobCommand(scope))
              ? 0
@@ -272,6 +285,8 @@ void DeleteAllBut(std::initializer_list<base::FilePath> kept, const base::FilePa
 int FinishSetup(UpdaterScope scope) {
   // The crash handler would make it as well, but not on a full disk.
   base::CreateDirectory(*GetCrashReportDirectory(scope));
+  // If there is no such copy, the job runs only what nobody but root can have changed.
+  if (IsSystem(scope)) SaveRepairProgram();
   return InstallWakeJob(scope);
 }
 
@@ -337,10 +352,9 @@ int RepairVersion(UpdaterScope scope, const base::Version& version) {
 }
 
 int RepairWakeJob(UpdaterScope scope) {
-  if (platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), WakeJobCommand(scope)) &&
-      (!IsSystem(scope) || base::PathExists(GetRepairProgram()))) {
+  if (IsSystem(scope) && !HasRepairProgram()) SaveRepairProgram();
+  if (platform::HasHourlyJob(WakeJobDomain(scope), WakeJobLabel(scope), WakeJobCommand(scope)))
     return 0;
-  }
   LOG(WARNING) << "The wake job is lost or out of date, and is installed again.";
   return InstallWakeJob(scope);
 }

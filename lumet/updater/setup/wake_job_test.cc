@@ -124,11 +124,6 @@ TEST_P(WakeJobTest, ComesBackWhenItIsLost) {
     EXPECT_EQ(Property(".timer", "ActiveState"), "active");
     EXPECT_EQ(Property(".timer", "UnitFileState"), "enabled");
   }
-
-  if (!IsSystem()) return;
-  ASSERT_TRUE(base::PathExists(KeptProgram()) && base::DeleteFile(KeptProgram()));
-  Wake();
-  EXPECT_TRUE(base::PathExists(KeptProgram()));
 }
 
 // Others use the server as well, also after that service has ended.
@@ -291,6 +286,37 @@ TEST_P(WakeJobTest, MendsWhatBecameSomebodyElsesAndRunsNothingThatTheyHaveChange
   ChangeProgram(elsewhere.Append(GetExecutableRelativePath()), "#!/bin/sh\ntouch " + proof.value());
   EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
   EXPECT_FALSE(base::PathExists(proof));
+}
+
+// A program that serves a disk for a user can claim that everything there belongs to root.
+TEST_P(WakeJobTest, RunsNothingOnAUsersDiskWhileRootsCopyIsDamagedAndMendsThat) {
+  if (!IsSystem()) GTEST_SKIP() << "A user's files are that user's.";
+  const auto install = machine->UpdaterCommand(machine->MakeBundle("10.0"), {"--install"});
+  ASSERT_EQ(systemd_->Run(install).exit_code, 0);
+  const std::string program = machine->Current().Append(GetExecutableRelativePath()).value();
+  // Says that everything lies on a disk that a program serves.
+  const base::FilePath stat = machine->Path("stat");
+  ASSERT_TRUE(base::WriteFile(stat, "#!/bin/sh\necho 65735546\n") &&
+              base::SetPosixFilePermissions(stat, 0755));
+  constexpr struct {
+    const char* what;
+    const char* damage;
+  } kCases[] = {{"missing", "rm \"$0\""},
+                {"empty", ": >\"$0\""},
+                {"not executable", "chmod -x \"$0\""},
+                {"overwritten", "dd if=/dev/zero of=\"$0\" bs=4k count=1 conv=notrunc"}};
+  for (const auto& [what, damage] : kCases) {
+    SCOPED_TRACE(what);
+    ASSERT_EQ(systemd_->Run({"/bin/mount", "--bind", stat.value(), "/usr/bin/stat"}).exit_code, 0);
+    Wake();
+    ASSERT_EQ(machine->Run({"/bin/sh", "-ec", damage, KeptProgram().value()}).exit_code, 0);
+    EXPECT_NE(systemd_->Systemctl({"start", Unit(".service")}).exit_code, 0);
+    // systemd refuses more than five starts in ten seconds.
+    systemd_->Systemctl({"reset-failed", Unit(".service")});
+    ASSERT_EQ(systemd_->Run({"/bin/umount", "/usr/bin/stat"}).exit_code, 0);
+    Wake();
+    EXPECT_EQ(machine->Run({"/usr/bin/cmp", program, KeptProgram().value()}).exit_code, 0);
+  }
 }
 
 TEST_P(WakeJobTest, WakesTheNextVersionIfTheCurrentOneCannotRun) {
