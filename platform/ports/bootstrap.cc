@@ -29,7 +29,7 @@ namespace {
 
 constexpr char kLockFile[] = "lock";
 constexpr int kMaxWaitingClients = 128;
-constexpr timeval kPatience = {.tv_sec = 10};
+constexpr timeval kConnectTimeout = {.tv_sec = 10};
 
 // A directory of names and the user to whom it must belong.
 struct Place {
@@ -179,22 +179,23 @@ BootstrapResult TryToCheckIn(const std::string& file_name, BootstrapCallers call
 
 // Callers are answered and say nothing themselves, and from now on none can. One that already has
 // means harm.
-bool HasSaidSomething(const base::ScopedFD& call) {
-  PrepareToSend(call.get());
+bool HasSentSomething(const base::ScopedFD& connection) {
+  PrepareToSend(connection.get());
   // Says whose each message is, so even an empty one has something for which there is no room here.
-  PrepareToReceive(call.get());
+  PrepareToReceive(connection.get());
   msghdr message = {};
-  return recvmsg(call.get(), &message, MSG_PEEK | MSG_DONTWAIT) != 0 || message.msg_flags != 0;
+  return recvmsg(connection.get(), &message, MSG_PEEK | MSG_DONTWAIT) != 0 ||
+         message.msg_flags != 0;
 }
 
 // None, with errno set, if no call waits. `*call` is also none if it was dropped.
-bool TakeCall(const base::ScopedMachReceiveRight& port, base::ScopedMachSendRight* call) {
+bool AcceptClient(const base::ScopedMachReceiveRight& port, base::ScopedMachSendRight* connection) {
   base::ScopedFD taken(TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
   if (!taken.is_valid()) return false;
-  if (HasSaidSomething(taken)) {
-    CloseApart(std::move(taken));
+  if (HasSentSomething(taken)) {
+    CloseOnOwnThread(std::move(taken));
   } else {
-    call->reset(taken.release());
+    connection->reset(taken.release());
   }
   return true;
 }
@@ -247,8 +248,8 @@ void BootstrapRelease(base::ScopedMachReceiveRight port) {
   if (!port.is_valid()) return;
   // No further call can come, and those that wait aren't closed with the port.
   shutdown(port.get(), SHUT_RDWR);
-  base::ScopedMachSendRight call;
-  while (TakeCall(port, &call)) {
+  base::ScopedMachSendRight connection;
+  while (AcceptClient(port, &connection)) {
   }
 }
 
@@ -257,7 +258,7 @@ BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRi
   base::ScopedFD socket = NewSocket(SOCK_SEQPACKET);
   if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
   PrepareToReceive(socket.get());
-  setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof(kPatience));
+  setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &kConnectTimeout, sizeof(kConnectTimeout));
   std::vector<Place> places = OwnPlaces();
   if (geteuid() != 0) places.push_back(PlaceOfRoot());
   for (const Place& place : places) {
@@ -273,13 +274,13 @@ BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRi
 }
 
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client) {
-  base::ScopedMachSendRight call;
-  if (!TakeCall(port, &call)) return static_cast<MachResult>(errno);
-  if (!call.is_valid()) return MachResult::kTimedOut;
-  const AuditToken identity = GetPeer(call.get());
+  base::ScopedMachSendRight connection;
+  if (!AcceptClient(port, &connection)) return static_cast<MachResult>(errno);
+  if (!connection.is_valid()) return MachResult::kTimedOut;
+  const AuditToken identity = GetPeer(connection.get());
   const uid_t user = identity.effective_uid();
   if (IsUntrustedUser(user) && HoldsUpClosing(user)) return MachResult::kTimedOut;
-  *client = {std::move(call), identity};
+  *client = {std::move(connection), identity};
   return MachResult::kSuccess;
 }
 

@@ -24,28 +24,28 @@ namespace platform {
 namespace {
 
 // For a thread that leaves the process's table and keeps these descriptors.
-struct WorkApart {
+struct ThreadTask {
   std::vector<int> kept;
   std::function<void()> work;
   std::promise<bool> has_left = {};
 };
 
 void* DoWorkApart(void* argument) {
-  const std::unique_ptr<WorkApart> apart(static_cast<WorkApart*>(argument));
-  const bool has_left = base::LeaveDescriptorTable(apart->kept);
-  apart->has_left.set_value(has_left);
-  if (has_left) apart->work();
+  const std::unique_ptr<ThreadTask> task(static_cast<ThreadTask*>(argument));
+  const bool has_left = base::LeaveDescriptorTable(task->kept);
+  task->has_left.set_value(has_left);
+  if (has_left) task->work();
   return nullptr;
 }
 
 // Returns when the thread has copies of the descriptors, which it must close itself. False if it
 // can't be had.
-bool StartApart(std::vector<int> kept, std::function<void()> work) {
-  std::unique_ptr<WorkApart> apart(new WorkApart{std::move(kept), std::move(work)});
-  std::future<bool> has_left = apart->has_left.get_future();
+bool StartThreadWithOwnTable(std::vector<int> kept, std::function<void()> work) {
+  std::unique_ptr<ThreadTask> task(new ThreadTask{std::move(kept), std::move(work)});
+  std::future<bool> has_left = task->has_left.get_future();
   pthread_t thread;
-  if (pthread_create(&thread, nullptr, &DoWorkApart, apart.get()) != 0) return false;
-  (void)apart.release();
+  if (pthread_create(&thread, nullptr, &DoWorkApart, task.get()) != 0) return false;
+  (void)task.release();
   pthread_detach(thread);
   return has_left.get();
 }
@@ -71,7 +71,7 @@ class Closings {
     ForgetWhatHasEnded();
     const auto [first, last] = begun_.equal_range(user);
     return begun_.size() >= kMostTogether || std::distance(first, last) >= kMostOfOneUser ||
-           (first != last && base::TimeTicks::Now() - first->second.begin > kPatience);
+           (first != last && base::TimeTicks::Now() - first->second.begin > kMaxClosingTime);
   }
 
  private:
@@ -81,7 +81,7 @@ class Closings {
   };
 
   // Usually it takes no time, but the machine may be busy.
-  static constexpr base::TimeDelta kPatience = base::Seconds(3);
+  static constexpr base::TimeDelta kMaxClosingTime = base::Seconds(3);
   static constexpr int kMostOfOneUser = 64;
   static constexpr size_t kMostTogether = 256;
 
@@ -142,14 +142,15 @@ bool CreateMachPortForUntrustedPeer(const base::ScopedMachSendRight& caller,
                                     base::ScopedMachReceiveRight* receive,
                                     base::ScopedMachSendRight* send) {
   base::ScopedMachReceiveRight from_thread;
-  base::ScopedMachSendRight of_thread;
-  if (!CreateMachPort(&from_thread, &of_thread)) return false;
-  if (!StartApart({of_thread.get()}, [who = GetPeer(caller.get()), to = of_thread.get()] {
-        ServeCaller(who, base::ScopedMachSendRight(to));
-      })) {
+  base::ScopedMachSendRight for_thread;
+  if (!CreateMachPort(&from_thread, &for_thread)) return false;
+  if (!StartThreadWithOwnTable({for_thread.get()},
+                               [who = GetPeer(caller.get()), to = for_thread.get()] {
+                                 ServeCaller(who, base::ScopedMachSendRight(to));
+                               })) {
     return false;
   }
-  of_thread.reset();
+  for_thread.reset();
   MachMessage first;
   if (ReceiveMachMessage(from_thread, &first) != MachResult::kSuccess) return false;
   *receive = std::move(from_thread);
@@ -161,7 +162,7 @@ bool IsUntrustedUser(uid_t user) { return user != 0 && user != geteuid(); }
 
 bool HoldsUpClosing(uid_t untrusted_peer) { return Closings::Get().AreHeldUpBy(untrusted_peer); }
 
-void CloseApart(base::ScopedFD socket) {
+void CloseOnOwnThread(base::ScopedFD socket) {
   // Until they are so many, each keeps all that it was sent.
   constexpr size_t kSocketsPerThread = 64;
   // Threads and processes that are just being started have copies of this table for a moment. They
@@ -175,7 +176,8 @@ void CloseApart(base::ScopedFD socket) {
   std::vector<int> descriptors;
   for (const base::ScopedFD& each : waiting) descriptors.push_back(each.get());
   // The end of the thread closes them.
-  if (StartApart(std::move(descriptors), [] { sleep(kSecondsForCopies); })) waiting.clear();
+  if (StartThreadWithOwnTable(std::move(descriptors), [] { sleep(kSecondsForCopies); }))
+    waiting.clear();
 }
 
 }  // namespace platform

@@ -37,7 +37,7 @@ bool HoldsUpClosing(uid_t untrusted_peer);
 
 // Closes a socket in which another user has left something, sooner or later: a thread does that for
 // many at a time, or else the end of the process, once its names and locks are free.
-void CloseApart(base::ScopedFD socket);
+void CloseOnOwnThread(base::ScopedFD socket);
 
 }  // namespace platform
 
