@@ -5,9 +5,9 @@
 
 namespace platform {
 
-// Who sent a message: the sending process with its effective user and group at that moment, as
-// the kernel vouches for them. The default value names nobody. The process may have ended since,
-// and its id may belong to another one.
+// Identifies the process that has sent a message: its process id, and the effective user and group
+// that it had at that moment. The kernel has checked all three. By now the process may have ended,
+// and another process may have its id. The default value stands for no process.
 class AuditToken {
  public:
   constexpr AuditToken() = default;

@@ -21,9 +21,10 @@
 #include "platform/ports/port_socket.h"
 #include "platform/ports/untrusted_peer_port.h"
 
-// A name is the file of a listening socket, and it is taken while that socket lives. So it needs no
-// upkeep, goes where the receive right goes, and cannot outlive it. What a dead owner leaves behind
-// is a file without a socket, which the next check-in in the same directory removes.
+// A name is the file of a listening socket. The receive right is the descriptor of that socket. The
+// name is in use as long as the socket exists, so it moves with the right, and is free when the
+// right is closed. The file then stays behind without a socket, until the next check-in in the same
+// directory deletes it.
 namespace platform {
 namespace {
 
@@ -31,14 +32,14 @@ constexpr char kLockFile[] = "lock";
 constexpr int kMaxWaitingClients = 128;
 constexpr timeval kConnectTimeout = {.tv_sec = 10};
 
-// A directory of names and the user to whom it must belong.
+// A directory that contains names, and the user who must own it.
 struct Place {
   std::string path;
   uid_t owner;
   mode_t mode;
 };
 
-// What stands before every path; empty but in tests.
+// The prefix of all paths. Empty except in tests.
 std::string& Root() {
   static auto& root = *new std::string;
   return root;
@@ -53,8 +54,9 @@ std::string HomeDirectory(uid_t user) {
   return found->pw_dir;
 }
 
-// Where the effective user keeps names, the best place last. The best one comes and goes with the
-// user's sessions, so a process without a session may have taken a name in the other.
+// Returns the directories that can contain names of the effective user. New names are put into the
+// last one that is available. /run/user/UID only exists while the user is logged in. So a process
+// that was started at another time may have published its name in the home directory.
 std::vector<Place> OwnPlaces() {
   const uid_t user = geteuid();
   if (user == 0) return {PlaceOfRoot()};
@@ -72,7 +74,8 @@ base::ScopedFD Open(const Place& place) {
   return base::ScopedFD();
 }
 
-// A directory to which nobody else can check in meanwhile, made if need be.
+// Creates a directory of names if it doesn't exist, and locks it, so that no other process can
+// publish a name there.
 class LockedDirectory {
  public:
   explicit LockedDirectory(const Place& place) {
@@ -80,7 +83,7 @@ class LockedDirectory {
     if (mkdir(parent.c_str(), place.mode) == 0) chmod(parent.c_str(), place.mode);
     mkdir(place.path.c_str(), place.mode);
     directory_ = Open(place);
-    // The process's file mode mask may have taken too much away.
+    // The umask may have removed some permissions when the directory was created.
     if (!directory_.is_valid() || fchmod(directory_.get(), place.mode) != 0) return;
     lock_.reset(openat(get(), kLockFile, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
     while (lock_.is_valid() && flock(lock_.get(), LOCK_EX) != 0) {
@@ -88,7 +91,8 @@ class LockedDirectory {
     }
   }
   LockedDirectory(LockedDirectory&&) = default;
-  // Closing would not do: a child that is just being started has a copy of the descriptor.
+  // Unlocks the file explicitly. Closing the descriptor wouldn't be enough: a child process that is
+  // just being started has a copy of the descriptor, and would keep the lock.
   ~LockedDirectory() {
     if (lock_.is_valid()) flock(lock_.get(), LOCK_UN);
   }
@@ -101,7 +105,9 @@ class LockedDirectory {
   base::ScopedFD lock_;
 };
 
-// Names may be longer than file names, or hold slashes. The readable beginning is for people.
+// Returns the name of the file for a port's name. A port's name can contain slashes and be longer
+// than a file name may be, so the file name contains a hash. It begins with readable text to help
+// people who look at the directory.
 std::string FileNameOf(std::string_view name) {
   uint64_t hash = 0xcbf29ce484222325;
   for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001b3;
@@ -112,8 +118,8 @@ std::string FileNameOf(std::string_view name) {
   return file_name + suffix;
 }
 
-// Addresses a file through its directory's descriptor, since a socket's path may hold only 107
-// bytes.
+// Returns the address of a socket's file. The path leads through the descriptor of the directory,
+// because an address has room for only 107 bytes.
 sockaddr_un AddressOf(int directory, const std::string& file_name) {
   sockaddr_un address = {.sun_family = AF_UNIX};
   snprintf(address.sun_path, sizeof(address.sun_path), "/proc/self/fd/%d/%s", directory,
@@ -132,7 +138,8 @@ bool Connect(const base::ScopedFD& socket, int directory, const std::string& fil
 }
 
 void RemoveFilesOfDeadPorts(const LockedDirectory& directory) {
-  // Of the wrong type, so that owners who live don't notice.
+  // Ports are SOCK_SEQPACKET sockets. A SOCK_DGRAM socket can't connect to them, so this check
+  // doesn't disturb the ports that still exist.
   const base::ScopedFD probe = NewSocket(SOCK_DGRAM);
   DIR* files = fdopendir(fcntl(directory.get(), F_DUPFD_CLOEXEC, 0));
   if (!files) return;
@@ -151,7 +158,7 @@ BootstrapResult Publish(int directory, const std::string& file_name, BootstrapCa
   if (!socket.is_valid()) return static_cast<BootstrapResult>(errno);
   const sockaddr_un address = AddressOf(directory, file_name);
   const mode_t mode = callers == BootstrapCallers::kEverybody ? 0666 : 0600;
-  // Nobody can call before it listens.
+  // Clients can't connect before `listen`, so the permissions are set in time.
   if (bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
       fchmodat(directory, file_name.c_str(), mode, 0) != 0 ||
       listen(socket.get(), kMaxWaitingClients) != 0) {
@@ -177,18 +184,20 @@ BootstrapResult TryToCheckIn(const std::string& file_name, BootstrapCallers call
   return Publish(directories.back().get(), file_name, callers, port);
 }
 
-// Callers are answered and say nothing themselves, and from now on none can. One that already has
-// means harm.
+// Returns whether a client has sent something over a new connection. Only hostile clients do that.
+// Also makes sure that the client can't send anything from now on.
 bool HasSentSomething(const base::ScopedFD& connection) {
   PrepareToSend(connection.get());
-  // Says whose each message is, so even an empty one has something for which there is no room here.
+  // Makes the kernel add the sender's credentials to each message, even to an empty one. `message`
+  // has no room for them, so `recvmsg` reports that by setting MSG_CTRUNC in `msg_flags`.
   PrepareToReceive(connection.get());
   msghdr message = {};
   return recvmsg(connection.get(), &message, MSG_PEEK | MSG_DONTWAIT) != 0 ||
          message.msg_flags != 0;
 }
 
-// None, with errno set, if no call waits. `*call` is also none if it was dropped.
+// Accepts the next client. Returns false and sets errno if no client is waiting. If the client was
+// refused, returns true and leaves `*connection` empty.
 bool AcceptClient(const base::ScopedMachReceiveRight& port, base::ScopedMachSendRight* connection) {
   base::ScopedFD taken(TEMP_FAILURE_RETRY(accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)));
   if (!taken.is_valid()) return false;
@@ -200,7 +209,8 @@ bool AcceptClient(const base::ScopedMachReceiveRight& port, base::ScopedMachSend
   return true;
 }
 
-// What was meant for this process is not passed on to its children.
+// Returns the value of an environment variable, and deletes the variable, because this process's
+// children must not see it.
 std::string TakeVariable(const char* name) {
   const char* const found = secure_getenv(name);
   const std::string value = found ? found : "";
@@ -208,7 +218,7 @@ std::string TakeVariable(const char* name) {
   return value;
 }
 
-// 0 for what is no socket.
+// Returns the value of a socket option, or 0 if `socket` isn't a socket.
 int SocketOption(int socket, int option) {
   int value = 0;
   socklen_t size = sizeof(value);
@@ -222,8 +232,8 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
                                  BootstrapCallers callers) {
   const std::string file_name = FileNameOf(name);
   BootstrapResult result = TryToCheckIn(file_name, callers, port);
-  // A child that the last owner was just starting has a copy of the right, until it gets its own
-  // program.
+  // If the previous owner was just starting a child process, the child has a copy of the receive
+  // right until it executes its own program. So try for a while.
   for (int attempt = 0; attempt < 50 && result == BootstrapResult::kNameInUse; ++attempt) {
     usleep(1000);
     result = TryToCheckIn(file_name, callers, port);
@@ -232,6 +242,7 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
 }
 
 base::ScopedMachReceiveRight BootstrapAdopt() {
+  // systemd passes descriptors from number 3 on.
   constexpr int kPassed = 3;
   const bool is_ours =
       TakeVariable("LISTEN_PID") == std::to_string(getpid()) && TakeVariable("LISTEN_FDS") == "1";
@@ -239,14 +250,16 @@ base::ScopedMachReceiveRight BootstrapAdopt() {
       !SocketOption(kPassed, SO_ACCEPTCONN)) {
     return base::ScopedMachReceiveRight();
   }
-  // It arrives blocking and inheritable.
+  // The socket that systemd passes is blocking, and child processes would inherit it.
   CHECK(fcntl(kPassed, F_SETFL, O_NONBLOCK) == 0 && fcntl(kPassed, F_SETFD, FD_CLOEXEC) == 0);
   return base::ScopedMachReceiveRight(kPassed);
 }
 
 void BootstrapRelease(base::ScopedMachReceiveRight port) {
   if (!port.is_valid()) return;
-  // No further call can come, and those that wait aren't closed with the port.
+  // Stop further clients from connecting. Then accept those that are waiting: otherwise this thread
+  // would close their connections together with the port, and could block (see
+  // untrusted_peer_port.h).
   shutdown(port.get(), SHUT_RDWR);
   base::ScopedMachSendRight connection;
   while (AcceptClient(port, &connection)) {

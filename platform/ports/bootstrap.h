@@ -8,63 +8,79 @@
 #include "platform/ports/audit_token.h"
 #include "platform/ports/results.h"
 
-// Names by which unrelated processes find each other's ports. The names of root are one set that
-// everybody can look up; every other user has a set of their own, which only they can see. The
-// effective user counts.
+// Names by which unrelated processes find each other's ports:
 //
-// They are files in one directory. Whatever directories lie beside them are left alone: the updater
-// has its locks there.
+// 1. A server publishes a port under a name with `BootstrapCheckIn`.
+// 2. A client connects to the port with `BootstrapLookUp`. It gets a right to receive the server's
+//    answers.
+// 3. The port becomes readable, and the server calls `BootstrapAccept`. It learns who the client
+//    is, and gets a right to send answers to the client.
 //
-// A port with a name may have untrusted peers for clients, so it takes no messages of theirs: it
-// learns who calls and gets the right to answer. Whoever wants to hear more sends that client a
-// right.
+// A client can't send anything to a named port, because clients may be untrusted. A server that
+// wants to receive messages from a client creates another port and sends the client a right to it.
+//
+// Each user has a set of names. Everybody can look up the names of root, but only a user's own
+// processes can look up the names of another user. What counts is the effective user of a process.
+//
+// Names are files in a directory, which for root is /run/tarvel. Its subdirectories are left alone:
+// the updater keeps its locks there.
 namespace platform {
 
-// Who can call a port by its name, which is unknown to all others. What untrusted peers leave in
-// their calls can keep the process that has the port from ever ending, and whoever waits for it as
-// well.
+// Who can connect to a port by its name. For all others, the name is unknown. A name for everybody
+// has a risk: untrusted clients can leave files in their connections whose closing blocks for ever.
+// The server's process may then never end, and a process that waits for its end would hang as well.
 enum class BootstrapCallers { kEverybody, kOwnUser };
 
-// Makes a port and publishes it under `name`, or answers kNameInUse while another port has that
-// name. The name belongs to the receive right: it moves with it to other processes and is free
-// again as soon as the right is released or its owner dies, however that happens. So a published
-// name also serves as a lock between processes. To find that a name is in use takes 50 ms.
+// Creates a port and publishes it under `name`. Returns `kNameInUse`, after 50 ms, if another port
+// has that name.
+//
+// The name belongs to the receive right. It moves to another process together with the right. It is
+// free again as soon as the right is closed or the process that owns the right ends, even if that
+// process is killed. So a name can also serve as a lock between processes.
 //
 // The port is readable while clients wait for `BootstrapAccept`.
 BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port,
                                  BootstrapCallers callers = BootstrapCallers::kEverybody);
 
-// For a service that is started on demand: systemd has published its name, and started it for the
-// first call. Takes that port over, once and before other threads run. None if the process was
-// started in another way. The name stays taken as long as systemd keeps its socket unit.
+// Returns the port that systemd has published for this process. This is for services that are
+// started on demand, when the first client connects. Must be called only once, before the process
+// starts other threads. Returns an empty right if systemd has passed no port to this process. The
+// name stays in use as long as systemd keeps the service's socket unit.
 base::ScopedMachReceiveRight BootstrapAdopt();
 
-// Releases the right of a port with a name, which is free at once. Just dropping the right does
-// the same, but then calls that were never taken can hold this thread up: see
-// untrusted_peer_port.h.
+// Closes a port that has a name, and frees the name at once. Closing the right directly would do
+// the same, but could block for ever, if untrusted clients have left files in connections that
+// weren't accepted yet (see untrusted_peer_port.h).
 void BootstrapRelease(base::ScopedMachReceiveRight port);
 
-// Finds the port that has `name`, among the user's own names first and then among those of root,
-// and calls it: only its owner can send to `answers`. These end when the owner dies or releases the
-// right to send them, which also happens to calls that it never takes.
+// Connects to the port that has `name`. Looks among the user's own names first, and then among
+// those of root. Only the server can send to `answers`. Receiving from `answers` returns
+// `kPeerGone` once the server has ended or has closed its right to answer. That also happens if the
+// server never accepts the connection.
 //
-// Doesn't wait for the owner unless 128 clients do so already; then it waits its turn, for ten
-// seconds at most.
+// Doesn't wait until the server accepts the connection. But if 128 other clients are already
+// waiting for that, blocks until there is room, for at most ten seconds.
 BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers);
 
+// A client that has connected to a named port.
 struct BootstrapClient {
   base::ScopedMachSendRight answer_to;
   AuditToken identity;
 };
 
-// Takes the next call for a port that has a name. Never waits: kTimedOut says that there is none,
-// or that it was one that is refused. Those are the calls of users who have sent what can't be
-// closed (untrusted_peer_port.h), and of whoever speaks before they are answered. After any other
-// failure the call still waits and the port stays readable, so pause before trying again.
+// Accepts the next client that has connected to `port`. Never blocks. Returns `kTimedOut` if no
+// client is waiting, or if the next client was refused for one of these reasons:
+//
+// - The client has sent something before it got an answer.
+// - The client's user has sent files to this process that can't be closed (see `HoldsUpClosing`).
+//
+// After any other failure, the client is still waiting and the port stays readable. So pause before
+// you try again.
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
 
-// Keeps all names below `root` as if that were "/", or in their real places again when it is empty.
-// `base::SetMachineRootForTests` calls it, and the same rules hold.
+// Puts `root` before the paths of all names, as if it were the root directory. An empty string
+// restores the real paths. `base::SetMachineRootForTests` calls this function, and its rules hold
+// here too.
 void MoveNamesForTests(std::string root);
 
 }  // namespace platform

@@ -36,7 +36,8 @@ bool IsFree(const std::string& name) {
   return BootstrapCheckIn(name, &port) == BootstrapResult::kSuccess;
 }
 
-// Calls the port with this name; true when the call arrives at `port`, and an answer here.
+// Connects to the port with this name. Returns true if the connection arrives at `port`, and an
+// answer from `port` arrives at the client.
 bool LeadsTo(const std::string& name, const base::ScopedMachReceiveRight& port) {
   base::ScopedMachReceiveRight answers;
   BootstrapClient client;
@@ -64,7 +65,8 @@ TEST(BootstrapTest, NameLeadsToItsPortUntilTheRightGoes) {
   EXPECT_TRUE(IsFree(name));
 }
 
-// Such a copy is what a child has that is just being started.
+// While a process starts a child process, the child has a copy of the receive right for a moment.
+// The thread below holds its copy in the same way.
 TEST(BootstrapTest, NameIsFreeThoughACopyOfTheRightLivesForAMoment) {
   const std::string name = UniqueName();
   base::ScopedMachReceiveRight port;
@@ -191,13 +193,15 @@ TEST(BootstrapTest, NameOfKilledHolderIsFreeAtOnceThoughItsChildLives) {
   holder.Kill();
   holder.Wait();
   EXPECT_TRUE(IsFree(name));
-  // The holder's child is still there to receive this.
+  // The child of the killed process is still running, and receives this message.
   EXPECT_EQ(SendMachMessage(send_stay, 0, {}), MachResult::kSuccess);
 }
 
-// Runs `body` in a process with a /run, a home and a user of its own. False when that's forbidden.
+// The only user in the /etc/passwd of `RunOnMachineOfItsOwn`.
 constexpr uid_t kUser = 12345;
 
+// Runs `body` in a child process that has its own /run and /etc/passwd. Returns false if this
+// process isn't allowed to mount file systems.
 bool RunOnMachineOfItsOwn(const std::function<void()>& body) {
   const pid_t child = fork();
   if (child == 0) {
@@ -257,7 +261,7 @@ TEST(BootstrapTest, CheckInsTakeTurnsUnderALockThatNoOtherUserCanHold) {
     ASSERT_TRUE(IsFree("first"));
     EXPECT_EQ(std::filesystem::status("/run/tarvel/lock").permissions(),
               std::filesystem::perms(0600));
-    // The updater's locks lie in there.
+    // Other directories here must survive a check-in. The updater keeps its locks in one.
     ASSERT_EQ(mkdir("/run/tarvel/others", 0755), 0);
     base::ScopedFD lock(open("/run/tarvel/lock", O_RDONLY));
     ASSERT_EQ(flock(lock.get(), LOCK_SH), 0);

@@ -15,9 +15,14 @@
 namespace platform {
 namespace {
 
-// A message is one packet: this header, the kind of each handle, then the bytes. Larger bytes
-// travel in a memory file, the packet's last descriptor. Handles too many for one packet travel in
-// a crate: a socket with packets of descriptors queued in it, in place of the handles.
+// A message is sent as one packet. The packet contains this header, one byte for the kind of each
+// handle, and the bytes of the message. The descriptors of the handles are attached to the packet.
+// There are two exceptions:
+//
+// - More than `kMaxInlineBytes` bytes are stored in a memory file. Its descriptor is attached last.
+// - If there are more than `kMaxPacketHandles` handles, their descriptors are put into a "crate".
+//   That is a socket with several packets in its queue, each of which carries a part of the
+//   descriptors. Only the descriptor of the crate is attached.
 struct Header {
   uint32_t id;
   uint32_t handle_count;
@@ -25,11 +30,11 @@ struct Header {
 };
 
 constexpr size_t kMaxInlineBytes = 16 << 10;
-// One more descriptor may be the memory file.
+// One descriptor fewer than a packet can carry, because a memory file may need one too.
 constexpr size_t kMaxPacketHandles = kMaxPacketDescriptors - 1;
 
-// Large bodies.
-
+// Returns a new memory file that contains `bytes` and can't be changed any more. On failure,
+// returns an empty `ScopedFD` and sets errno.
 base::ScopedFD StoreInMemory(std::span<const uint8_t> bytes) {
   base::ScopedFD memory(memfd_create("message", MFD_CLOEXEC | MFD_ALLOW_SEALING));
   if (!memory.is_valid() || !base::WriteAll(memory.get(), bytes)) return base::ScopedFD();
@@ -38,7 +43,8 @@ base::ScopedFD StoreInMemory(std::span<const uint8_t> bytes) {
 }
 
 bool CopyFromMemory(const base::ScopedFD& memory, size_t size, std::vector<uint8_t>* bytes) {
-  // Reading any other file might wait for whoever serves it.
+  // A hostile sender may have attached another kind of file. Reading it could block for ever, if
+  // the file is on a file system that the sender's own program serves.
   struct stat status;
   if (!IsMemoryFile(memory.get()) || fstat(memory.get(), &status) != 0 ||
       static_cast<uint64_t>(status.st_size) != size) {
@@ -55,8 +61,8 @@ bool CopyFromMemory(const base::ScopedFD& memory, size_t size, std::vector<uint8
   return true;
 }
 
-// Crates of descriptors.
-
+// Returns a new crate (see `Header`) with copies of `descriptors`. On failure, returns an empty
+// `ScopedFD` and sets errno.
 base::ScopedFD FillCrate(std::span<const int> descriptors, const MachSender& sender) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return base::ScopedFD();
@@ -73,12 +79,14 @@ base::ScopedFD FillCrate(std::span<const int> descriptors, const MachSender& sen
   return out;
 }
 
+// Moves the descriptors from a crate (see `Header`) to `out`. Returns false if there aren't exactly
+// `count`.
 bool EmptyCrate(const base::ScopedFD& crate, size_t count, std::vector<base::ScopedFD>* out) {
   while (out->size() < count) {
     Packet batch;
     char byte;
     iovec data = {&byte, 1};
-    // Everything was packed before the crate was sent, so there is nothing to wait for.
+    // The sender has filled the crate before sending it, so don't wait for more descriptors.
     const MachResult result = ReceivePacket(crate.get(), {&data, 1}, base::TimeDelta(), &batch);
     for (base::ScopedFD& descriptor : batch.descriptors) out->push_back(std::move(descriptor));
     if (result != MachResult::kSuccess || batch.descriptors.empty()) return false;
@@ -97,7 +105,7 @@ MachHandle HandleOfKind(uint8_t kind, base::ScopedFD descriptor) {
   }
 }
 
-// Turns a packet whose payload behind the header is `payload` into a message.
+// Turns a packet into a message. `payload` is the part of the packet behind the header.
 MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t max_bytes,
                   size_t max_handles, Packet& packet, MachMessage* message) {
   std::vector<base::ScopedFD>& descriptors = packet.descriptors;
@@ -142,7 +150,8 @@ MachResult ReceiveAndUnpack(int socket, base::TimeDelta timeout, size_t max_byte
   iovec data[] = {{&header, sizeof(header)}, {payload, sizeof(payload)}};
   const MachResult result = ReceivePacket(socket, data, timeout, &packet);
   if (result != MachResult::kSuccess) return result;
-  // Untrusted peers can send empty packets too, but only the end of all senders comes from nobody.
+  // When all senders have closed their ends, the kernel returns an empty packet without
+  // credentials. Empty packets that a process has sent carry its credentials.
   if (packet.size == 0 && !packet.has_sender) return MachResult::kPeerGone;
   if (packet.size < sizeof(header) || !packet.has_sender) return MachResult::kMalformed;
   const size_t payload_size = packet.size - sizeof(header);

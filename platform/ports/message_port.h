@@ -15,14 +15,17 @@
 #include "platform/ports/audit_token.h"
 #include "platform/ports/results.h"
 
-// Message ports: a port has one receiver and any number of senders, in any processes. Messages
-// arrive whole and in the order in which they were sent, may be queued before anybody receives,
-// and survive their sender. Both kinds of right can themselves travel in messages; a receive right
-// takes the messages queued in it along. Everything here may be called from any thread, also
-// at once for one right.
+// A message port has one receiver and any number of senders, in any processes. The right to receive
+// and the rights to send are file descriptors (base/core/port_rights.h).
+//
+// Messages arrive whole and in the order in which they were sent. They wait in the port's queue
+// until the receiver takes them, even if their sender has ended. Rights can themselves be sent in
+// messages. A receive right takes the messages in its queue along.
+//
+// All functions are thread-safe, even if several threads use the same right at once.
 namespace platform {
 
-// What travels in a message beside its bytes.
+// What a message can carry besides its bytes.
 using MachHandle =
     std::variant<base::ScopedMachSendRight, base::ScopedMachReceiveRight, base::ScopedFD>;
 
@@ -36,49 +39,57 @@ struct MachMessage {
   AuditToken sender;
 };
 
-// Who this process was when the object was made. To find that out takes two system calls, so
-// whoever sends many messages makes one and keeps it. It proves nothing by itself: the kernel
-// checks each message, and refuses a user or group that the process has given up for good with
-// EPERM, or names the real one in its place.
+// The effective user and group that this process had when the object was made. To find them out
+// takes two system calls, so a process that sends many messages should keep one object for all of
+// them.
+//
+// The object proves nothing by itself, because the kernel checks each message. If the process has
+// given up the user or group for good, sending fails with EPERM, or the receiver sees the real user
+// and group instead.
 class MachSender {
  public:
   MachSender();
 
-  // Nothing when the effective user and group are the real ones, which the kernel names by itself.
+  // The identity to send with a message. `std::nullopt` if the effective user and group are the
+  // real ones, because the kernel sends those by itself.
   const std::optional<AuditToken>& claim() const { return claim_; }
 
  private:
   std::optional<AuditToken> claim_;
 };
 
-// Makes a port and hands out both its ends. The receiver must not keep the send right, or it never
-// learns that no sender is left. False, with errno set, when the system has no room for it.
+// Creates a port and returns both its rights. The receiver must not keep the send right. Otherwise
+// it never learns that all other senders are gone. Returns false and sets errno if the process has
+// no free descriptors or the kernel has no memory.
 [[nodiscard]] bool CreateMachPort(base::ScopedMachReceiveRight* receive,
                                   base::ScopedMachSendRight* send);
 
-// Sends a message, waiting up to `timeout` for room in the queue: with zero it never waits, and
-// kTimedOut then says that the queue is full. On success the handles have moved into the message
-// and `handles` holds empty ones; otherwise nothing was sent and they are as they were. A handle
-// that is empty to begin with cannot be sent.
+// Sends a message. If the queue is full, waits for room, and returns `kTimedOut` after `timeout`.
+// With a timeout of zero, never waits. On success the handles have moved into the message, and
+// `handles` contains empty ones. Otherwise nothing was sent, and `handles` is unchanged. An empty
+// handle can't be sent.
 //
-// Without privileges a user can only have as many descriptors under way as this process may open
-// (RLIMIT_NOFILE), over all their ports. Each handle is one, and so are bytes beyond 16 KiB.
-// Sending more fails with ETOOMANYREFS at once, until some have arrived.
+// An unprivileged user can only have a limited number of descriptors in messages that weren't
+// received yet, in all ports together: as many as this process may open (RLIMIT_NOFILE). Each
+// handle is one descriptor, and bytes beyond 16 KiB need another one. At the limit, sending fails
+// at once with ETOOMANYREFS, until some messages have been received.
 MachResult SendMachMessage(const base::ScopedMachSendRight& to, uint32_t id,
                            std::span<const uint8_t> bytes, std::span<MachHandle> handles = {},
                            base::TimeDelta timeout = base::TimeDelta::Max(),
                            const MachSender& sender = MachSender());
 
-// Whether messages that were sent through this right are still in the queue.
+// Returns whether messages that were sent through `right` are still in the queue.
 bool HasUnreadMessages(const base::ScopedMachSendRight& right);
 
-// Takes the next message off the queue, waiting up to `timeout` for one. What `message` held
-// before is dropped. kPeerGone comes after the last message. Any other failure but kTimedOut has
-// used a message up, and the next one can be received as usual. A message beyond the limits is
-// kTooLarge; memory is taken only up to `max_bytes`.
+// Receives the next message and replaces the contents of `message`. Waits for at most `timeout`.
+// Returns `kPeerGone` if the queue is empty and all senders are gone. Returns `kTooLarge` if the
+// message exceeds `max_bytes` or `max_handles`, and never allocates memory for more than
+// `max_bytes`. After `kTooLarge` and all other failures except `kTimedOut` and `kPeerGone`, the
+// message is lost, and the next one can be received as usual.
 //
-// Whoever holds what another user has sent can be stuck with it for ever. So other users send only
-// to ports that are made as in untrusted_peer_port.h.
+// An untrusted user can send a file whose closing blocks for ever, also if the message is never
+// received. So untrusted users must only send to ports from `CreateMachPortForUntrustedPeer`
+// (untrusted_peer_port.h).
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
                               base::TimeDelta timeout = base::TimeDelta::Max(),
                               size_t max_bytes = kMaxMachMessageBytes,

@@ -23,10 +23,13 @@
 #include "base/core/time_ticks.h"
 #include "testing/child.h"
 
-// Runs once, when a socket has been found empty, and is to close its last sender.
+// If set, `recvmsg` calls this function once, when it has found a socket empty. The function should
+// close the socket's last sender.
 static std::function<void()> on_empty_socket;
 
-// Stands in for the C function, and then answers as the kernel does: there are no senders.
+// Replaces the function of the C library, to imitate a race in the kernel: the last sender sends a
+// message and closes its end just after the kernel has found no message. The kernel then reports
+// that all senders are gone, although there is a message.
 extern "C" ssize_t recvmsg(int socket, msghdr* message, int flags) {
   static const auto real = reinterpret_cast<decltype(&recvmsg)>(dlsym(RTLD_NEXT, "recvmsg"));
   const ssize_t result = real(socket, message, flags);
@@ -58,8 +61,8 @@ size_t OpenDescriptors() {
 
 base::ScopedFD NewFile() { return base::ScopedFD(memfd_create("handle", MFD_CLOEXEC)); }
 
-// Handles of every kind in turn. A message doesn't care what is behind them, so each holds a file
-// of its own, which can be told from all others.
+// Returns handles of all three kinds. Sending a handle doesn't depend on the file behind it, so all
+// of them refer to memory files. Each has a file of its own, by which `IdentitiesOf` recognizes it.
 std::vector<MachHandle> MakeHandles(size_t count) {
   std::vector<MachHandle> handles;
   for (size_t i = 0; i < count; ++i) {
@@ -70,7 +73,7 @@ std::vector<MachHandle> MakeHandles(size_t count) {
   return handles;
 }
 
-// Kind and file of each handle.
+// Returns the kind and the inode number of each handle.
 std::vector<std::pair<size_t, ino_t>> IdentitiesOf(std::span<const MachHandle> handles) {
   std::vector<std::pair<size_t, ino_t>> identities;
   for (const MachHandle& handle : handles) {
@@ -149,7 +152,8 @@ TEST(MessagePortTest, UndeliveredMessageReleasesItsRights) {
   EXPECT_TRUE(std::get<base::ScopedFD>(kept[0]).is_valid());
 }
 
-// They would be closed with the send right, which can take as long as the receiver likes.
+// If the receiver could send files back, they would be closed together with the send right. That
+// can block for as long as the receiver wants.
 TEST(MessagePortTest, ReceiverLeavesNothingWithTheSender) {
   const Port port;
   EXPECT_EQ(send(port.receive.get(), "x", 1, MSG_NOSIGNAL), -1);
@@ -197,8 +201,9 @@ TEST(MessagePortTest, ManyThreadsCanSendThroughOneRight) {
   for (std::thread& sender : senders) sender.join();
 }
 
-// What a hostile sender may write instead of a message: a header (id, number of handles, size in
-// two halves), the handles' kinds, the bytes; and descriptors.
+// What a hostile process may send instead of a message. `words` consists of the header (the id, the
+// number of handles, and the number of bytes in two halves), the kinds of the handles, and the
+// bytes.
 struct Forgery {
   const char* what;
   std::vector<uint32_t> words;
@@ -210,7 +215,7 @@ void SendForgery(const base::ScopedMachSendRight& to, const Forgery& forgery) {
   int ends[2] = {-1, -1};
   if (forgery.descriptor == Forgery::kMemory) ends[0] = NewFile().release();
   if (forgery.descriptor == Forgery::kFileOnDisk) {
-    ends[0] = open("/var/tmp", O_TMPFILE | O_RDWR, 0600);  // "/tmp" may be in memory.
+    ends[0] = open("/var/tmp", O_TMPFILE | O_RDWR, 0600);  // "/tmp" may be a tmpfs.
     CHECK(ftruncate(ends[0], 1 << 20) == 0);
   }
   if (forgery.descriptor == Forgery::kPipe) CHECK(pipe(ends) == 0);
@@ -245,7 +250,7 @@ TEST(MessagePortTest, RefusesForgeriesAndGoesOn) {
       {"more handles than a message can have", {1, 0xffffffff, 0, 0}, Forgery::kMemory},
       {"large bytes from a pipe that nobody fills", {1, 0, 1 << 20, 0}, Forgery::kPipe},
       {"large bytes from an empty file", {1, 0, 1 << 20, 0}, Forgery::kMemory},
-      // Whoever serves the file system could let the receiver wait for ever.
+      // If an untrusted user's program serves the file system, reading the file can block for ever.
       {"large bytes from an ordinary file", {1, 0, 1 << 20, 0}, Forgery::kFileOnDisk},
       {"more bytes than allowed", {1, 0, 0, 1}, Forgery::kMemory, MachResult::kTooLarge},
       {"many handles in a file", many_kinds, Forgery::kMemory},
@@ -290,7 +295,8 @@ TEST(MessagePortTest, LargeBytesNeedADescriptor) {
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
 }
 
-// Two real processes. Children get the right to receive as descriptor 3 and to send as 4.
+// The remaining tests use a real second process. It gets a receive right as descriptor 3, and a
+// send right as descriptor 4.
 
 constexpr int kChildReceives = 3, kChildSends = 4;
 
@@ -305,7 +311,7 @@ TEST_CHILD(Echo) {
   return 0;
 }
 
-// A child with a port in each direction, whose other ends only it holds.
+// A child process that is connected to this process by two ports, one for each direction.
 class Peer {
  public:
   explicit Peer(const std::string& role, testing::Child::Options options = {})
@@ -353,7 +359,8 @@ TEST(MessagePortProcessTest, CarriesAnySizeAndManyHandlesBothWays) {
   EXPECT_EQ(OpenDescriptors(), descriptors);
 }
 
-// Message `id` as both sides of the next test know it.
+// The test below sends messages in both directions. The size and the number of handles follow from
+// a message's id, so that the receiver can check them.
 constexpr size_t kChatSizes[] = {0, 3000, 20000, 200000};
 constexpr size_t kChatHandles[] = {0, 2, 260};
 
@@ -384,7 +391,7 @@ TEST(MessagePortProcessTest, KilledPeerLeavesWholeMessagesAndNoDescriptors) {
     const size_t descriptors = OpenDescriptors();
     {
       Peer peer("Chat");
-      // The first message shows that the child is at work.
+      // The first message shows that the child is running.
       ASSERT_EQ(ReceiveMachMessage(peer.from(), &message), MachResult::kSuccess);
       const auto end = base::TimeTicks::Now() + base::Microseconds(random() % 5000);
       for (uint32_t id = 0; base::TimeTicks::Now() < end; ++id) (void)SendChat(peer.to(), id);
@@ -394,7 +401,8 @@ TEST(MessagePortProcessTest, KilledPeerLeavesWholeMessagesAndNoDescriptors) {
       while ((result = ReceiveMachMessage(peer.from(), &message)) == MachResult::kSuccess)
         ASSERT_TRUE(IsWholeChat(message)) << "message " << message.id;
       EXPECT_EQ(result, MachResult::kPeerGone);
-      // A dying process lets go of its rights one by one.
+      // A process that ends closes its descriptors one after the other. So the receive right may
+      // still be open when the send right is closed.
       peer.child().Wait();
       EXPECT_EQ(SendChat(peer.to(), 0), MachResult::kPeerGone);
       pollfd sender = {.fd = peer.to().get()};
@@ -406,7 +414,7 @@ TEST(MessagePortProcessTest, KilledPeerLeavesWholeMessagesAndNoDescriptors) {
   }
 }
 
-// Uses a right that arrives in a message, and stays.
+// Sends a message through each send right that it receives, and keeps running.
 TEST_CHILD(SendThroughReceivedRight) {
   const base::ScopedMachReceiveRight requests(kChildReceives);
   MachMessage message;
@@ -451,7 +459,7 @@ TEST_CHILD(SendAsWhoItOnceWas) {
   CHECK(message.sender.effective_uid() == former);
 
   CHECK(setresuid(getuid(), getuid(), getuid()) == 0);
-  // The leak checker can't look into a process that has changed its user.
+  // Skip the search for memory leaks, which fails in a process that has changed its user.
   _exit(send(kept) == static_cast<MachResult>(EPERM) ? 0 : 1);
 }
 

@@ -27,8 +27,9 @@ MachResult ResultOf(int error) {
   }
 }
 
-// Makes a socket call, which gets its flags, and repeats it for as long as it would have to wait
-// and `timeout` isn't up. Waiting without limit is left to the call itself.
+// Makes a system call on `socket`: `attempt` gets the flags for the call and returns its result.
+// Repeats the call while it fails with EAGAIN, until `timeout` has expired. If there is no time
+// limit, the system call itself blocks.
 template <typename Attempt>
 ssize_t CallWithTimeout(int socket, short events, base::TimeDelta timeout, Attempt attempt) {
   const int flags = timeout.is_max() ? 0 : MSG_DONTWAIT;
@@ -107,8 +108,9 @@ MachResult ReceivePacket(int socket, std::span<iovec> data, base::TimeDelta time
     return recvmsg(socket, &message, flags | MSG_CMSG_CLOEXEC);
   };
   ssize_t received = CallWithTimeout(socket, POLLIN, timeout, receive);
-  // The kernel looks for packets first and then for senders. If the last one sends something and
-  // goes in between, it tells the end though there is a packet.
+  // The kernel has reported that all senders are gone, but a last packet may be waiting. The kernel
+  // first looks for packets and then for senders. If the last sender sends a packet and closes its
+  // end between these two steps, the kernel misses the packet. So look once more.
   if (received == 0 && message.msg_controllen == 0)
     received = CallWithTimeout(socket, POLLIN, base::TimeDelta(), receive);
   if (received < 0) return ResultOf(errno);

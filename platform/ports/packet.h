@@ -13,34 +13,38 @@
 #include "platform/ports/audit_token.h"
 #include "platform/ports/results.h"
 
-// What travels through the sockets below ports: bytes and descriptors, with the sender's identity.
+// Sends and receives packets through the sockets that implement ports. A packet contains bytes and
+// file descriptors, and the kernel adds the identity of the sender.
 namespace platform {
 
-// No port sends larger ones.
+// The size of the largest packet that a port sends.
 inline constexpr size_t kMaxPacketBytes = 18 << 10;
-// The kernel takes so many at once.
+// The largest number of descriptors that the kernel allows in one packet.
 inline constexpr size_t kMaxPacketDescriptors = 253;
 
 struct Packet {
   size_t size = 0;
-  // Absent when the kernel had no packet to give but the news that no sender is left.
+  // False if there was no packet: all senders have closed their ends of the socket.
   bool has_sender = false;
   AuditToken sender;
   std::vector<base::ScopedFD> descriptors;
 };
 
-// Both wait up to `timeout`.
+// `SendPacket` and `ReceivePacket` block for at most `timeout`.
 
-// `claim` says in whose name it is sent, if the kernel isn't to name the real user.
+// Sends one packet. `claim` is the identity that the receiver will see. Without it, the receiver
+// will see this process's real user and group.
 MachResult SendPacket(int socket, std::span<iovec> data, std::span<const int> descriptors,
                       const std::optional<AuditToken>& claim, base::TimeDelta timeout);
 
-// kMalformed if something of the packet got lost on its way; the rest is there.
+// Receives one packet, or learns that all senders are gone. Returns `kMalformed` if a part of the
+// packet was lost. `packet` then contains the rest.
 MachResult ReceivePacket(int socket, std::span<iovec> data, base::TimeDelta timeout,
                          Packet* packet);
 
-// Whether a descriptor is a memory file. Only these have seals, and asking for them never waits for
-// whoever serves a file.
+// Returns whether a descriptor refers to a file in memory: one from `memfd_create`, or one on a
+// tmpfs. Asks the kernel for the file's seals, which only such files have. This never blocks.
+// `fstat` could block, if the file is on a file system that an untrusted user's program serves.
 bool IsMemoryFile(int descriptor);
 
 }  // namespace platform

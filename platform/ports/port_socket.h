@@ -3,18 +3,22 @@
 
 #include "platform/ports/audit_token.h"
 
-// What ports with and without names set on the sockets below them.
+// Sets up the sockets that implement ports, both those with names and those without.
 namespace platform {
 
-// Makes the kernel tell who sent each message. Must come before the first message.
+// Makes the kernel report the sender of each message. To be called before the first message is
+// sent.
 void PrepareToReceive(int socket);
 
-// Makes room for a thousand ordinary messages, or as many as the user may queue, and closes the
-// other direction: what the receiver put there would be closed with this socket, and that can take
-// as long as the receiver likes.
+// Makes room in the queue for a thousand ordinary messages, or for as many as the kernel allows an
+// unprivileged user.
+//
+// Also makes sure that the receiver can't send anything back. Otherwise the receiver could leave
+// files in this socket, which would be closed together with the socket. Closing a file can block
+// for as long as the file's owner wants.
 void PrepareToSend(int socket);
 
-// Who has made the other end of the connection.
+// Returns the identity that the process at the other end had when it connected.
 AuditToken GetPeer(int socket);
 
 }  // namespace platform

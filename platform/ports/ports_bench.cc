@@ -1,4 +1,5 @@
-// A small message to another process and back, over ports and over a bare socket pair.
+// Measures how long it takes to send a small message to another process and to receive its answer,
+// over ports and over a plain socket pair.
 
 #include <sys/wait.h>
 #include <unistd.h>

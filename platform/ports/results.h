@@ -8,21 +8,24 @@
 
 namespace platform {
 
-// What port operations answer. Any value without a name here is the errno of the system call
-// that failed.
+// The result of an operation on a port. A value that has no name here is the `errno` of the system
+// call that failed.
 enum class [[nodiscard]] MachResult : int32_t{
     kSuccess = 0,
-    // The time given is up: the port's queue is still full, or still empty.
+    // The timeout has expired. The port's queue is still full when sending, or still empty when
+    // receiving.
     kTimedOut = EAGAIN,
-    // Sending: the receiver is gone. Receiving: the queue is empty and no sender is left.
+    // When sending: the receiver is gone. When receiving: the queue is empty and all senders are
+    // gone.
     kPeerGone = EPIPE,
     // The message is larger than allowed.
     kTooLarge = EMSGSIZE,
-    // What arrived is no message of this system, or lost handles on its way.
+    // What arrived isn't a valid message, or some of its handles were lost, for example because
+    // this process may not open more file descriptors.
     kMalformed = EBADMSG,
 };
 
-// What operations on names answer, with errno values beside the named ones here too.
+// The result of an operation on the name of a port. A value that has no name here is an `errno`.
 enum class [[nodiscard]] BootstrapResult : int32_t{
     kSuccess = 0,
     // Another port has the name.
@@ -31,7 +34,7 @@ enum class [[nodiscard]] BootstrapResult : int32_t{
     kUnknownName = 1102,
 };
 
-// For log records: the description and the number, as in "Unknown name (1102)".
+// For log records: write the description and the number, as in "Unknown name (1102)".
 std::ostream& operator<<(std::ostream& out, MachResult result);
 std::ostream& operator<<(std::ostream& out, BootstrapResult result);
 

@@ -23,13 +23,15 @@
 namespace platform {
 namespace {
 
-// For a thread that leaves the process's table and keeps these descriptors.
+// What a thread with its own table of descriptors does. The table contains copies of `kept`.
 struct ThreadTask {
   std::vector<int> kept;
   std::function<void()> work;
   std::promise<bool> has_left = {};
 };
 
+// The main function of a thread with its own table of descriptors. cmake/thread_sanitizer.cc refers
+// to this function by its name.
 void* DoWorkApart(void* argument) {
   const std::unique_ptr<ThreadTask> task(static_cast<ThreadTask*>(argument));
   const bool has_left = base::LeaveDescriptorTable(task->kept);
@@ -38,8 +40,9 @@ void* DoWorkApart(void* argument) {
   return nullptr;
 }
 
-// Returns when the thread has copies of the descriptors, which it must close itself. False if it
-// can't be had.
+// Starts a thread with its own table of descriptors, and waits until the table contains copies of
+// `kept`. `work` runs on the thread and owns these copies. Returns false if the thread or its table
+// can't be created.
 bool StartThreadWithOwnTable(std::vector<int> kept, std::function<void()> work) {
   std::unique_ptr<ThreadTask> task(new ThreadTask{std::move(kept), std::move(work)});
   std::future<bool> has_left = task->has_left.get_future();
@@ -50,8 +53,9 @@ bool StartThreadWithOwnTable(std::vector<int> kept, std::function<void()> work) 
   return has_left.get();
 }
 
-// The threads that end to close what an untrusted peer has sent, each with the time when that
-// began. A user's oldest comes first.
+// The threads that are ending, and the time at which each began to end. When such a thread ends,
+// the kernel closes what an untrusted user has sent to it. The entries of one user are in the order
+// of time.
 class Closings {
  public:
   static Closings& Get() {
@@ -59,7 +63,7 @@ class Closings {
     return closings;
   }
 
-  // The calling thread is about to end.
+  // Adds the calling thread, which must end right afterwards.
   void Begin(uid_t user) {
     const base::AutoLock lock(lock_);
     ForgetWhatHasEnded();
@@ -80,7 +84,8 @@ class Closings {
     base::TimeTicks begin;
   };
 
-  // Usually it takes no time, but the machine may be busy.
+  // A user is refused if closing takes longer. Usually it takes no time, but the machine may be
+  // busy.
   static constexpr base::TimeDelta kMaxClosingTime = base::Seconds(3);
   static constexpr int kMostOfOneUser = 64;
   static constexpr size_t kMostTogether = 256;
@@ -95,7 +100,9 @@ class Closings {
   std::multimap<uid_t, Closing> begun_;
 };
 
-// Passes the next message on, without what could be stuck. False if that was the last one.
+// Waits for the client's next message and passes it on to the process, but only with those handles
+// that are memory files. Returns false if the port has to end. `packet` contains the descriptors of
+// the last message.
 bool PassOn(const base::ScopedMachReceiveRight& from, const base::ScopedMachSendRight& to,
             const AuditToken& caller, Packet* packet) {
   pollfd ends[] = {{from.get(), POLLIN, 0}, {to.get(), 0, 0}};
@@ -116,8 +123,9 @@ bool PassOn(const base::ScopedMachReceiveRight& from, const base::ScopedMachSend
          memory.size() == packet->descriptors.size();
 }
 
-// Makes the port here, so that the process's table never has its receiving end. The first message
-// to the process is the right for the caller.
+// Creates the port that the client sends to, and passes the client's messages on to the process.
+// This thread creates the port, so that the port's receive right is never in the process's table.
+// The first message to the process contains the send right for the client.
 void ServeCaller(const AuditToken& caller, base::ScopedMachSendRight to_process) {
   base::ScopedMachReceiveRight from_caller;
   base::ScopedMachSendRight for_caller;
@@ -129,8 +137,9 @@ void ServeCaller(const AuditToken& caller, base::ScopedMachSendRight to_process)
   while (PassOn(from_caller, to_process, caller, &packet)) {
   }
   to_process.reset();
-  // The end of the thread closes the rest. By then it has let go of the process's memory, which a
-  // call that never returns would keep.
+  // The kernel closes the remaining descriptors when the thread ends. By then the thread has
+  // released the process's memory. If the thread closed them here and blocked for ever, the memory
+  // would stay in use.
   for (base::ScopedFD& descriptor : packet.descriptors) (void)descriptor.release();
   (void)from_caller.release();
   Closings::Get().Begin(caller.effective_uid());
@@ -163,10 +172,12 @@ bool IsUntrustedUser(uid_t user) { return user != 0 && user != geteuid(); }
 bool HoldsUpClosing(uid_t untrusted_peer) { return Closings::Get().AreHeldUpBy(untrusted_peer); }
 
 void CloseOnOwnThread(base::ScopedFD socket) {
-  // Until they are so many, each keeps all that it was sent.
+  // When this many sockets are waiting, a thread closes them. Until then the kernel keeps
+  // everything that was sent to them.
   constexpr size_t kSocketsPerThread = 64;
-  // Threads and processes that are just being started have copies of this table for a moment. They
-  // must not be left with the last ones.
+  // Threads and processes that are just being started have copies of this process's descriptors for
+  // a moment. If they closed the last copy of a socket, they would block instead. So the closing
+  // thread waits for some seconds.
   constexpr unsigned kSecondsForCopies = 3;
   static constinit base::Lock lock;
   static auto& waiting = *new std::vector<base::ScopedFD>;
@@ -175,7 +186,7 @@ void CloseOnOwnThread(base::ScopedFD socket) {
   if (waiting.size() < kSocketsPerThread) return;
   std::vector<int> descriptors;
   for (const base::ScopedFD& each : waiting) descriptors.push_back(each.get());
-  // The end of the thread closes them.
+  // The kernel closes the sockets when this thread ends.
   if (StartThreadWithOwnTable(std::move(descriptors), [] { sleep(kSecondsForCopies); }))
     waiting.clear();
 }

@@ -35,7 +35,8 @@ std::string UniqueName() {
   return "test.untrusted_peer." + std::to_string(getpid()) + "." + std::to_string(++count);
 }
 
-// What a caller who is served gets: the right to send.
+// Connects to a server. Returns the send right with which the server answers, or `std::nullopt` if
+// the server refuses the client.
 std::optional<base::ScopedMachSendRight> Call(const std::string& name) {
   base::ScopedMachReceiveRight answers;
   MachMessage welcome;
@@ -46,7 +47,8 @@ std::optional<base::ScopedMachSendRight> Call(const std::string& name) {
   return std::get<base::ScopedMachSendRight>(std::move(welcome.handles.at(0)));
 }
 
-// The receiving end of a call from this process.
+// Accepts the next client and sends it a send right. Returns the matching receive right. It is
+// empty if no client is waiting or the client was refused.
 base::ScopedMachReceiveRight Welcome(const base::ScopedMachReceiveRight& port) {
   BootstrapClient client;
   base::ScopedMachReceiveRight receive;
@@ -58,7 +60,7 @@ base::ScopedMachReceiveRight Welcome(const base::ScopedMachReceiveRight& port) {
   return receive;
 }
 
-// Serves callers until it is killed.
+// Accepts clients and receives their messages, until it is killed.
 TEST_CHILD(Server) {
   base::ScopedMachReceiveRight port;
   CHECK(BootstrapCheckIn(argv[0], &port) == BootstrapResult::kSuccess);
@@ -74,7 +76,7 @@ TEST_CHILD(Server) {
   }
 }
 
-// Takes no calls, and gives its name up when it is told.
+// Publishes a port but accepts no clients. Closes the port when the test closes `kStart`.
 TEST_CHILD(Holder) {
   base::ScopedMachReceiveRight port;
   CHECK(BootstrapCheckIn(argv[0], &port) == BootstrapResult::kSuccess);
@@ -88,7 +90,7 @@ TEST_CHILD(Holder) {
 
 TEST_CHILD(Client) { return Call(argv[0]) ? 0 : 1; }
 
-// Sends a file in each of many connections.
+// Connects many times, and sends a file over each connection.
 TEST_CHILD(SendFiles) {
   for (int i = 0; i < 300; ++i) {
     MachHandle file = base::ScopedFD(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
@@ -97,7 +99,9 @@ TEST_CHILD(SendFiles) {
   return 0;
 }
 
-// Leaves a file in each of many calls before it can be taken, and what was written isn't stored.
+// Connects many times, and leaves a file in each connection before the server accepts it. Then
+// writes to the file. From now on, even closing a connection with the file in it blocks (see
+// `testing::SilentDisk`).
 TEST_CHILD(LeaveFilesInCalls) {
   const base::ScopedFD written(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
   for (int i = 0; i < std::stoi(argv[2]); ++i) {
@@ -120,7 +124,8 @@ bool IsFree(const std::string& name) {
   return BootstrapCheckIn(name, &port) == BootstrapResult::kSuccess;
 }
 
-// In pages. A process that has ended has some as long as a thread of it is stuck in a call.
+// Returns how many pages of memory the threads of a process use. After the end of the process, this
+// is the memory that is still in use because a thread hangs in a system call.
 int64_t MemoryOf(const Child& process) {
   int64_t sum = 0;
   for (const auto& thread :
@@ -135,7 +140,7 @@ void AwaitClosing(base::Pipe pipe) {
   EXPECT_EQ(read(pipe.read_end.get(), &byte, 1), 0);
 }
 
-// Both ends in this process.
+// A client and a server, both in this process.
 struct Connection {
   Connection() {
     const std::string name = UniqueName();
@@ -196,7 +201,9 @@ TEST(UntrustedPeerPortTest, HearsNobodyButTheCaller) {
   EXPECT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kPeerGone);
 }
 
-// A hostile user's file system. It goes first, since those who wait for it can't end.
+// A file system of a hostile user, with a file that can't be closed. Has to be destroyed before the
+// child processes that use the file, because a process can't end while it waits for the file
+// system.
 struct UnclosableFiles {
   std::string path() const { return directory / "file"; }
 
@@ -255,7 +262,8 @@ TEST(UntrustedPeerPortTest, FilesLeftInCallsHoldNobodyUp) {
   EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
 }
 
-// Otherwise an untrusted peer could fill the memory with what nobody frees before the server ends.
+// A server closes the connections in which clients have left something. Otherwise an untrusted user
+// could fill the server's memory.
 TEST(UntrustedPeerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
   const std::string name = UniqueName();
   Child server("Server", {name});
@@ -269,7 +277,7 @@ TEST(UntrustedPeerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
   const Child hostile("LeaveFilesInCalls", {name, "/dev/null", "1000"},
                       {.fds = {{ready.write_end.get(), kReady}}});
   AwaitClosing(std::move(ready));
-  // A sanitizer may have a thread of its own.
+  // The server has one thread, and a sanitizer may add another one.
   EXPECT_TRUE(Eventually([&] { return count("/task") <= 2; }));
   EXPECT_LT(count("/fd"), 100);
 }
