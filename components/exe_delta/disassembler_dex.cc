@@ -333,22 +333,39 @@ class ListReader : public ReferenceReader {
   const LocationList::const_iterator end_;
 };
 
-// Walks over the instructions of all code items. Code that makes no sense ends its code item.
-class CodeReader : public ReferenceReader {
+// Reads those of `references` that lie in [lo, hi). They are sorted by location and must outlive
+// the reader.
+class CollectedReader : public ReferenceReader {
  public:
-  CodeReader(ByteView image, const Encoding& encoding, const LocationList& code_items,
-             const OpcodeTable& operand, ImageOffset lo, ImageOffset hi)
-      : image_(image),
-        encoding_(encoding),
-        operand_(operand),
-        lo_(lo),
-        hi_(hi),
-        next_item_(std::ranges::upper_bound(code_items, lo)),
-        items_end_(code_items.end()) {
-    if (next_item_ != code_items.begin()) --next_item_;
+  CollectedReader(const std::vector<Reference>& references, ImageOffset lo, ImageOffset hi)
+      : next_(std::ranges::lower_bound(references, lo, {}, &Reference::location)),
+        end_(std::ranges::lower_bound(references, hi, {}, &Reference::location)) {
+    CHECK(lo <= hi);
   }
 
   std::optional<Reference> Next() override {
+    if (next_ == end_) return std::nullopt;
+    return *next_++;
+  }
+
+ private:
+  std::vector<Reference>::const_iterator next_;
+  const std::vector<Reference>::const_iterator end_;
+};
+
+// Walks over the instructions of all code items. Code that makes no sense ends its code item.
+class CodeWalker {
+ public:
+  CodeWalker(const Dex& dex, const GroupRow& row)
+      : image_(dex.image()),
+        encoding_(dex, row),
+        operand_(*row.place.operand),
+        next_item_(dex.code_items().begin()),
+        items_end_(dex.code_items().end()) {}
+
+  // Returns all references of the row's type, by ascending location. To be called once.
+  std::vector<Reference> CollectReferences() {
+    std::vector<Reference> references;
     while (EnterInstructions()) {
       const ImageOffset instruction = position_;
       const uint8_t opcode = image_[instruction];
@@ -357,16 +374,16 @@ class CodeReader : public ReferenceReader {
         continue;
       }
       const ImageOffset location = instruction + operand_[opcode];
-      if (instruction >= hi_) break;
-      if (location == instruction || location < lo_) continue;
-      if (location >= hi_) break;
+      if (location == instruction) continue;
       const ImageOffset target = encoding_.Read(image_, location);
-      if (target != kOffsetInvalid) return Reference{location, target};
-      LOG(WARNING) << "Invalid target at " << Hex(location) << ".";
+      if (target != kOffsetInvalid) {
+        references.push_back({location, target});
+      } else {
+        LOG(WARNING) << "Invalid target at " << Hex(location) << ".";
+      }
     }
-    position_ = end_;
-    next_item_ = items_end_;
-    return std::nullopt;
+    references.shrink_to_fit();
+    return references;
   }
 
  private:
@@ -405,8 +422,6 @@ class CodeReader : public ReferenceReader {
   const ByteView image_;
   const Encoding encoding_;
   const OpcodeTable& operand_;
-  const ImageOffset lo_;
-  const ImageOffset hi_;
   LocationList::const_iterator next_item_;
   const LocationList::const_iterator items_end_;
   // The instructions left in the current code item. They end where its nearest payload begins.
@@ -415,8 +430,10 @@ class CodeReader : public ReferenceReader {
   ImageOffset item_end_ = 0;
 };
 
-std::unique_ptr<ReferenceReader> MakeReader(const Dex& dex, const GroupRow& row, ImageOffset lo,
-                                            ImageOffset hi) {
+// `code_references` belongs to the row, and is filled when it is first needed.
+std::unique_ptr<ReferenceReader> MakeReader(const Dex& dex, const GroupRow& row,
+                                            std::optional<std::vector<Reference>>& code_references,
+                                            ImageOffset lo, ImageOffset hi) {
   const Encoding encoding(dex, row);
   const Place& place = row.place;
   switch (place.kind) {
@@ -430,8 +447,8 @@ std::unique_ptr<ReferenceReader> MakeReader(const Dex& dex, const GroupRow& row,
                                           dex.list(static_cast<Dex::List>(place.items)),
                                           place.field, lo, hi);
     case Place::kCode:
-      return std::make_unique<CodeReader>(dex.image(), encoding, dex.code_items(), *place.operand,
-                                          lo, hi);
+      if (!code_references) code_references = CodeWalker(dex, row).CollectReferences();
+      return std::make_unique<CollectedReader>(*code_references, lo, hi);
   }
   NOTREACHED();
 }
@@ -468,7 +485,9 @@ std::vector<ReferenceGroup> DisassemblerDex::CollectReferenceGroups() {
     const auto type_tag = static_cast<TypeTag>(groups.size());
     groups.emplace_back(
         ReferenceTraits{row.width, type_tag, row.pool},
-        [this, &row](ImageOffset lo, ImageOffset hi) { return MakeReader(*this, row, lo, hi); },
+        [this, &row, type_tag](ImageOffset lo, ImageOffset hi) {
+          return MakeReader(*this, row, code_references_[type_tag], lo, hi);
+        },
         [this, &row](MutableByteView image) {
           return std::make_unique<DexWriter>(image, Encoding(*this, row));
         });

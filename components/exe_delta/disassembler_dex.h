@@ -5,6 +5,7 @@
 
 #include <array>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -77,6 +78,9 @@ class DisassemblerDex : public Disassembler {
   std::map<uint16_t, Table> tables_;
   std::array<LocationList, kListCount> lists_;
   LocationList code_items_;
+  // The references in code, by their type. A patch reads them for each piece that it copies, so the
+  // instructions are walked over only once for each type, when its first reader is made.
+  std::map<TypeTag, std::optional<std::vector<Reference>>> code_references_;
 };
 
 }  // namespace exe_delta

@@ -294,11 +294,15 @@ TEST(DisassemblerDexTest, LeavesOutWhatFollowsTheFile) {
   testing::ExpectPatchRebuilds(DexBuilder(1).Build(), image, ExecutableType::kDex);
 }
 
-// An element that copies all of `image`, without the corrections of references.
-testing::ElementStreams CopyOf(const Bytes& image) {
+// Returns an element that copies `image`: the last `single_bytes` bytes one by one, and what lies
+// before them in one piece. It has no corrections of references.
+testing::ElementStreams CopyOf(const Bytes& image, uint32_t single_bytes = 0) {
+  const auto size = static_cast<uint32_t>(image.size());
+  std::vector<Equivalence> pieces = {{0, 0, size - single_bytes}};
+  for (uint32_t at = size - single_bytes; at < size; ++at) pieces.push_back({at, at, 1});
   testing::ElementStreams element;
-  element.match = {{0, image.size()}, {0, image.size()}, ExecutableType::kDex};
-  element.SetEquivalences({{0, 0, static_cast<uint32_t>(image.size())}});
+  element.match = {{0, size}, {0, size}, ExecutableType::kDex};
+  element.SetEquivalences(pieces);
   return element;
 }
 
@@ -308,6 +312,31 @@ PatchStatus Apply(const Bytes& image, const testing::ElementStreams& element) {
   CHECK(reader);
   Bytes result(image.size());
   return ApplyImage(image, *reader, result);
+}
+
+// Returns a DEX file with a single method, which consists of `count` instructions of 2 bytes that
+// do nothing.
+Bytes MakeLongMethod(uint32_t count) {
+  constexpr uint32_t kCodeItem = 112, kInstructions = kCodeItem + 16;
+  const uint32_t map = kInstructions + 2 * count;
+  Bytes image(map + 16);
+  std::ranges::copy(std::string_view("dex\n039\0", 8), image.begin());
+  const std::pair<uint32_t, uint32_t> kNumbers[] = {{32, static_cast<uint32_t>(image.size())},
+                                                    {52, map},
+                                                    {kCodeItem + 12, count},
+                                                    {map, 1},
+                                                    {map + 4, Dex::kCodeItems},
+                                                    {map + 8, 1},
+                                                    {map + 12, kCodeItem}};
+  for (const auto& [offset, value] : kNumbers)
+    MutableByteView(image).Write<uint32_t>(offset, value);
+  return image;
+}
+
+// If the method were read from its start for each piece, this would take more than half an hour.
+TEST(DisassemblerDexTest, PatchesALongMethodInManyPieces) {
+  const Bytes image = MakeLongMethod(2'000'000);
+  EXPECT_EQ(Apply(image, CopyOf(image, 100'000)), PatchStatus::kOk);
 }
 
 TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
