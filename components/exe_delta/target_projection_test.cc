@@ -53,10 +53,31 @@ TEST(OffsetProjectorTest, ProjectsThroughTheNearestPiece) {
   }
 }
 
-TEST(OffsetProjectorTest, DropsWhatWasNotCopied) {
-  std::vector<ImageOffset> offsets = {0, 10, 19, 20, 25, 30, 31};
-  MakeProjector({{25, 0, 6}, {10, 100, 10}}, 40, 200).ProjectAll(offsets);
-  EXPECT_EQ(offsets, (std::vector<ImageOffset>{100, 109, 0, 5}));
+TEST(OffsetProjectorTest, ProjectsWhatWasCopiedAndDropsTheRest) {
+  const struct {
+    const char* what;
+    std::vector<Equivalence> equivalences;
+    std::vector<ImageOffset> offsets;
+    std::vector<ImageOffset> projected;
+  } kCases[] = {
+      {"pieces with a gap between them",
+       {{25, 0, 6}, {10, 100, 10}},
+       {0, 10, 19, 20, 25, 30, 31},
+       {100, 109, 0, 5}},
+      {"a piece loses its end to a longer one",
+       {{0, 100, 10}, {5, 300, 20}},
+       {4, 5, 9, 10, 24, 25},
+       {104, 300, 304, 305, 319}},
+      {"a piece loses its start to a longer one",
+       {{0, 100, 10}, {5, 300, 8}},
+       {4, 5, 9, 10, 12, 13},
+       {104, 105, 109, 305, 307}},
+  };
+  for (const auto& [what, equivalences, offsets, projected] : kCases) {
+    std::vector<ImageOffset> found = offsets;
+    MakeProjector(equivalences, 40, 400).ProjectAll(found);
+    EXPECT_EQ(found, projected) << what;
+  }
 }
 
 TEST(PoolTargetListTest, FindsTheNearestKey) {
