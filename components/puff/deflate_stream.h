@@ -19,9 +19,12 @@
 //           | two bytes 0x8000 + distance - 1, the high one first, and one byte length - 3
 //   padding = one byte with the bits that stood before the next byte of the stream
 //
-// Both functions take hostile input. They append to `*output`, and fail when that would get longer
-// than `max_size`; it may be some KiB longer by then. After a failure its end means nothing.
+// Both functions take hostile input. They append to `*output`, and fail if it gets longer than
+// `max_size`. After a failure the end of `*output` means nothing.
 namespace puff {
+
+// `*output` has at most this many bytes more than `max_size` when a function fails because of that.
+inline constexpr size_t kMaxOverrun = size_t{1} << 17;
 
 // Expands the stream at the start of `packed`, and answers how many bytes it took there.
 std::optional<size_t> ExpandStream(ByteSpan packed, size_t max_size, Bytes* output);

@@ -107,6 +107,17 @@ TEST(DeflateStreamTest, RefusesWhatIsCutOffTooLongOrHasMoreBehindIt) {
   EXPECT_FALSE(packs(expanded, kNoLimit));
 }
 
+TEST(DeflateStreamTest, WritesLittleMoreThanItMay) {
+  // Stored blocks are copied as a whole.
+  const Bytes stream = ToBytes(Deflate(std::string(500'000, 'x'), 0));
+  Bytes expanded, too_long, packed;
+  ASSERT_TRUE(ExpandStream(stream, kNoLimit, &expanded));
+  EXPECT_FALSE(ExpandStream(stream, 10, &too_long));
+  EXPECT_LE(too_long.size(), 10 + kMaxOverrun);
+  EXPECT_FALSE(PackStream(expanded, 10, &packed));
+  EXPECT_LE(packed.size(), 10 + kMaxOverrun);
+}
+
 TEST(DeflateStreamTest, WhateverCanBePackedExpandsAgain) {
   const Bytes stream = ToBytes(Deflate(MakeContent(1500)));
   Bytes expanded;

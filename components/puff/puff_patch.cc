@@ -13,7 +13,8 @@ namespace {
 
 using exe_delta::BufferCursor;
 
-constexpr uint64_t kMaxImageSize = UINT32_MAX;
+// The heap ends the process if a buffer is to get 2 GiB or more.
+constexpr uint64_t kMaxBufferSize = 2'000'000'000;
 
 struct Patch {
   std::vector<Stream> old_streams;
@@ -34,8 +35,17 @@ bool ReadStreams(BufferCursor& in, std::vector<Stream>* streams) {
   return true;
 }
 
-// Memory is taken as the bytes come, not on the word of `size`.
+// Reserves the final size of a buffer. Returns false if it is too large. A vector that grew with
+// its content would double when it has 1 GiB, and the heap would refuse that. The kernel provides
+// memory only where bytes are written, so a patch that states a wrong size gets none by that.
+bool MakeRoom(uint64_t size, Bytes* buffer) {
+  if (size > kMaxBufferSize) return false;
+  buffer->reserve(size + kMaxOverrun);
+  return true;
+}
+
 bool Decompress(ByteSpan compressed, size_t size, Bytes* output) {
+  if (!MakeRoom(size, output)) return false;
   const std::unique_ptr<BrotliDecoderState, decltype(&BrotliDecoderDestroyInstance)> decoder(
       BrotliDecoderCreateInstance(nullptr, nullptr, nullptr), &BrotliDecoderDestroyInstance);
   if (!decoder) return false;
@@ -62,7 +72,7 @@ bool ReadPatch(ByteSpan bytes, Patch* patch) {
 
 PatchStatus MakeNewImage(ByteSpan old_file, const Patch& patch, Bytes* new_image) {
   const std::optional<exe_delta::PatchReader> delta = exe_delta::PatchReader::Create(patch.delta);
-  if (!delta) return PatchStatus::kInvalidPatch;
+  if (!delta || !MakeRoom(delta->header().new_size, new_image)) return PatchStatus::kInvalidPatch;
   Bytes old_image;
   if (!MakeImage(old_file, patch.old_streams, &old_image) || !delta->CheckOldImage(old_image))
     return PatchStatus::kWrongOldFile;
@@ -78,7 +88,7 @@ PatchStatus WriteFileOfImage(ByteSpan image, std::span<const Stream> streams, in
   for (const Stream& stream : streams) {
     const uint64_t gap = stream.offset - written;
     packed.clear();
-    if (gap + stream.expanded_size > image.size() ||
+    if (gap + stream.expanded_size > image.size() || !MakeRoom(stream.packed_size, &packed) ||
         !PackStream(image.subspan(gap, stream.expanded_size), stream.packed_size, &packed) ||
         packed.size() != stream.packed_size)
       return PatchStatus::kInvalidNewImage;
@@ -90,6 +100,19 @@ PatchStatus WriteFileOfImage(ByteSpan image, std::span<const Stream> streams, in
   return base::WriteAll(output, image) ? PatchStatus::kOk : PatchStatus::kFileWriteError;
 }
 
+// Returns the size of the image of `file`, or std::nullopt if the streams don't lie in it one after
+// the other.
+std::optional<uint64_t> SizeOfImage(ByteSpan file, std::span<const Stream> streams) {
+  uint64_t size = file.size(), previous_end = 0;
+  for (const Stream& stream : streams) {
+    const uint64_t end = uint64_t{stream.offset} + stream.packed_size;
+    if (stream.offset < previous_end || end > file.size()) return std::nullopt;
+    size = size - stream.packed_size + stream.expanded_size;
+    previous_end = end;
+  }
+  return size;
+}
+
 ByteSpan BytesOf(const exe_delta::MappedInputFile& file) {
   return {file.region().data(), file.region().size()};
 }
@@ -97,20 +120,18 @@ ByteSpan BytesOf(const exe_delta::MappedInputFile& file) {
 }  // namespace
 
 bool MakeImage(ByteSpan file, std::span<const Stream> streams, Bytes* image) {
+  const std::optional<uint64_t> size = SizeOfImage(file, streams);
+  if (!size || !MakeRoom(*size, image)) return false;
   size_t done = 0;
   for (const Stream& stream : streams) {
-    const uint64_t end = uint64_t{stream.offset} + stream.packed_size;
-    if (stream.offset < done || end > file.size()) return false;
     image->insert(image->end(), file.begin() + done, file.begin() + stream.offset);
-    const uint64_t image_end = image->size() + stream.expanded_size;
-    if (image_end > kMaxImageSize ||
-        ExpandStream(file.subspan(stream.offset, stream.packed_size), image_end, image) !=
+    const size_t image_end = image->size() + stream.expanded_size;
+    if (ExpandStream(file.subspan(stream.offset, stream.packed_size), image_end, image) !=
             stream.packed_size ||
         image->size() != image_end)
       return false;
-    done = end;
+    done = size_t{stream.offset} + stream.packed_size;
   }
-  if (file.size() - done > kMaxImageSize - image->size()) return false;
   image->insert(image->end(), file.begin() + done, file.end());
   return true;
 }

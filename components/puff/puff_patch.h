@@ -40,11 +40,12 @@ enum class PatchStatus {
 };
 
 // Writes the new file to `output`, which may be open for writing only and holds a part of it after
-// a failure. The patch may be hostile. Both images are in memory meanwhile; each has less than
-// 4 GiB. Blocks.
+// a failure. The patch may be hostile. Both images are in memory meanwhile; patches with an image
+// of more than 2,000,000,000 bytes are refused. Blocks.
 PatchStatus ApplyPuffPatch(base::File old_file, base::File patch_file, base::File output);
 
-// Appends the image of `file`. False if the streams aren't what and where they are said to be.
+// Writes the image of `file` to `*image`, which must be empty. Returns false if the streams aren't
+// what and where they are said to be, or if the image has more than 2,000,000,000 bytes.
 bool MakeImage(ByteSpan file, std::span<const Stream> streams, Bytes* image);
 
 }  // namespace puff

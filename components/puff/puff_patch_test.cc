@@ -4,6 +4,8 @@
 
 #include "base/process/launch.h"
 #include "base/strings/string_util.h"
+#include "components/exe_delta/testing/patch_writer.h"
+#include "components/puff/deflate_stream.h"
 #include "components/puff/testing/patch_maker.h"
 #include "testing/file_fixture.h"
 #include "testing/output.h"
@@ -107,6 +109,32 @@ TEST_F(PuffPatchTest, ChecksEveryNumber) {
   EXPECT_EQ(Apply(new_, patch), kWrongOldFile);
   EXPECT_EQ(Apply(old_ + "x", patch), kWrongOldFile);
   EXPECT_EQ(ApplyPuffPatch(File(), File(), File()), kFileReadError);
+}
+
+// If an image's buffer grew with its content, the heap would refuse to double it at 1 GiB.
+TEST_F(PuffPatchTest, MakesRoomForAWholeImageAtOnce) {
+  const std::string package = MakePackage(MakeText(2'000'000, 1), 6);
+  const ByteSpan file = AsByteSpan(package);
+  Bytes image;
+  ASSERT_TRUE(MakeImage(file, testing::FindStreams(file), &image));
+  EXPECT_LE(image.capacity(), image.size() + kMaxOverrun);
+}
+
+TEST_F(PuffPatchTest, RefusesANewImageThatIsTooLargeForTheHeap) {
+  for (const auto& [size, status] : {std::pair(2'000'000'000u, PatchStatus::kWrongOldFile),
+                                     {2'000'000'001u, PatchStatus::kInvalidPatch}}) {
+    // Copies an old image of this size, which isn't there.
+    exe_delta::testing::ElementStreams copy;
+    copy.match = {{0, size}, {0, size}};
+    copy.SetEquivalences({{0, 0, size}});
+    Bytes delta = exe_delta::testing::WritePatch({}, {}, {copy});
+    for (const size_t size_field : {8, 16})
+      exe_delta::MutableByteView(delta).Write<uint32_t>(size_field, size);
+    const std::string no_streams = MakePatch("old", "new").substr(0, 16);
+    EXPECT_EQ(Apply("old", no_streams + LittleEndian(delta.size(), 4) +
+                               std::string(base::AsStringView(testing::Compress(delta)))),
+              status);
+  }
 }
 
 TEST_F(PuffPatchTest, ReportsAnOutputThatCannotBeWritten) {

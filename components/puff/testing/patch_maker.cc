@@ -60,6 +60,8 @@ struct Side {
   std::set<std::string_view> contents;
 };
 
+}  // namespace
+
 Bytes Compress(ByteSpan bytes) {
   constexpr int kQuality = 9;
   size_t size = BrotliEncoderMaxCompressedSize(bytes.size());
@@ -69,8 +71,6 @@ Bytes Compress(ByteSpan bytes) {
   compressed.resize(size);
   return compressed;
 }
-
-}  // namespace
 
 std::vector<Stream> FindStreams(ByteSpan archive) {
   const std::string_view text = base::AsStringView(archive);

@@ -11,6 +11,9 @@ namespace puff::testing {
 // differ between them. Any other files are patched as they are; neither may be empty.
 Bytes MakePuffPatch(ByteSpan old_file, ByteSpan new_file);
 
+// Compresses an `exe_delta` patch as it stands at the end of a puff patch.
+Bytes Compress(ByteSpan bytes);
+
 // The deflated entries of an archive that come back bit for bit when expanded and packed.
 std::vector<Stream> FindStreams(ByteSpan archive);
 
