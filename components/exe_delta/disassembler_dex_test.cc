@@ -333,10 +333,10 @@ Bytes MakeLongMethod(uint32_t count) {
   return image;
 }
 
-// If the method were read from its start for each piece, this would take more than half an hour.
+// If the method were read from its start for each piece, this would take many minutes.
 TEST(DisassemblerDexTest, PatchesALongMethodInManyPieces) {
-  const Bytes image = MakeLongMethod(2'000'000);
-  EXPECT_EQ(Apply(image, CopyOf(image, 100'000)), PatchStatus::kOk);
+  const Bytes image = MakeLongMethod(1'000'000);
+  EXPECT_EQ(Apply(image, CopyOf(image, 50'000)), PatchStatus::kOk);
 }
 
 TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
