@@ -29,7 +29,7 @@ namespace {
 
 using base::FileEnumerator;
 
-// The package "7zip" has the one or the other, depending on the release of Debian.
+// Where the Debian package "7zip" installs its program. The name depends on the release of Debian.
 constexpr const char* kSevenZips[] = {"/usr/bin/7zz", "/usr/bin/7z"};
 constexpr char kDirectoryPrefix[] = "disk_image";
 constexpr size_t kMaxOutput = 16 * 1024;
@@ -40,7 +40,8 @@ std::string FindSevenZip() {
   return found == std::end(kSevenZips) ? kSevenZips[0] : *found;
 }
 
-// Answers what the program has printed. If it fails, that goes into the log instead.
+// Runs a program and returns what it has printed. If it fails or is still running at `deadline`,
+// logs the output and returns std::nullopt.
 std::optional<std::string> RunExtractor(const std::vector<std::string>& argv,
                                         base::TimeTicks deadline) {
   const base::ScopedFD output(memfd_create("output", MFD_CLOEXEC));
@@ -61,7 +62,7 @@ std::optional<std::string> RunExtractor(const std::vector<std::string>& argv,
   return std::nullopt;
 }
 
-// Compressed images end with a record of their own.
+// Compressed images end with a record of 512 bytes that begins with "koly".
 bool IsCompressed(const base::FilePath& path) {
   constexpr int kRecordSize = 512;
   base::File image(path, base::File::FLAG_OPEN | base::File::FLAG_READ);
@@ -80,7 +81,8 @@ std::optional<std::string> RunSevenZip(const base::FilePath& image, const base::
 }
 
 bool SetTarget(const base::FilePath& link, const std::string& target) {
-  // It may have come read-only, and it keeps its time.
+  // The image may have made the link's directory read-only. So make it writable first, and
+  // afterwards restore its times, which replacing the link changes.
   const base::FilePath directory = link.DirName();
   struct stat info;
   if (base::File::Stat(directory, &info) == 0 &&
@@ -94,11 +96,15 @@ bool SetTarget(const base::FilePath& link, const std::string& target) {
   return false;
 }
 
-// Takes the owners and set-id bits away that entries had at the publisher's: until now nobody could
-// reach them here. xorriso can do so, too, but needs minutes for a directory with many files.
+// Finishes what xorriso has extracted from `image`: makes this process's user the owner of every
+// entry, and removes set-id bits. The image has them from the publisher's machine. Until then, only
+// the private directory around the files keeps other users from running a set-id program. xorriso
+// could do this too, but needs minutes for a directory with many files.
 //
-// Sizes have 32 bits. Told to take larger files all the same, genisoimage notes the lower bits of
-// theirs, and so they come out 4 GiB shorter, or a multiple of that.
+// Returns false if the image contains truncated files. ISO 9660 stores sizes in 32 bits. If
+// genisoimage is told to accept larger files, it stores only the lower 32 bits of their sizes, and
+// xorriso extracts files that are shorter by a multiple of 4 GiB. Their missing content is still in
+// the image, which is then at least 4 GiB larger than all extracted files together.
 bool MendIso(const base::FilePath& image, const base::FilePath& directory) {
   constexpr int64_t kCutOff = int64_t{1} << 32;
   int64_t in_no_file = base::GetFileSize(image).value_or(0);
@@ -119,8 +125,9 @@ bool MendIso(const base::FilePath& image, const base::FilePath& directory) {
   return in_no_file < kCutOff;
 }
 
-// Nothing in the image leads xorriso out of `directory`. It reads no configuration, and gives up at
-// the first doubt.
+// Extracts an ISO image into `directory`. Symbolic links in the image can't make xorriso write
+// outside of `directory`. The options make it ignore its configuration files and fail at the first
+// warning.
 bool RunXorriso(const base::FilePath& image, const base::FilePath& directory,
                 base::TimeTicks deadline) {
   const std::vector<std::string> argv = {"/usr/bin/xorriso", "-no_rc",
@@ -133,8 +140,12 @@ bool RunXorriso(const base::FilePath& image, const base::FilePath& directory,
   return RunExtractor(argv, deadline).has_value();
 }
 
-// Whoever makes an image of the folder around an application means what is in it. A volume's own
-// folder can have any name, that of the application too.
+// Returns the directory that has the volume's content. This is `directory` itself, or the folder in
+// it if there is nothing else: people often make an image of the folder around an application.
+//
+// A folder whose name ends with ".app" is normally the application, not a folder around it. But
+// 7-Zip puts the content of some file systems into a folder with the volume's name, which may end
+// with ".app" too. `has_folder_of_volume` tells that there is such a folder.
 base::FilePath FindVolume(const base::FilePath& directory, bool has_folder_of_volume) {
   FileEnumerator entries(directory, /*recursive=*/false, FileEnumerator::NAMES_ONLY);
   const base::FilePath first = entries.Next();
@@ -152,15 +163,21 @@ std::optional<base::FilePath> ExtractIso(const base::FilePath& image, IsoKind ki
     return std::nullopt;
   }
   if (!RunXorriso(image, directory, deadline)) return std::nullopt;
-  // Folders below the eighth level were in one of these, and are back in their places.
+  // ISO 9660 allows only eight levels of folders. Tools store deeper folders in one of these two,
+  // and xorriso has moved them back to their places, which leaves an empty folder.
   for (const char* const name : {"rr_moved", ".rr_moved"}) base::DeleteFile(directory.Append(name));
   if (!MendIso(image, directory)) return std::nullopt;
   return FindVolume(directory, /*has_folder_of_volume=*/false);
 }
 
-// 7-Zip has absolute links lead into the directory where it puts them, which is deleted soon. Of
-// UDF it loses the execute bits, and other file systems have none: no application works like that.
-// Files of HFS+ with several names come out empty, and their content in a folder of its own.
+// Repairs the absolute symbolic links that 7-Zip has extracted: it makes them point into
+// `directory`, which will soon be deleted.
+//
+// Returns false if an application from the image couldn't work:
+// - No file is executable. 7-Zip loses the execute bits of UDF images, and some file systems have
+//   none.
+// - The image has HFS+ files with several hard links. 7-Zip extracts them as empty files, and puts
+//   their content into the folder "[HFS+ Private Data]".
 bool MendExtracted(const base::FilePath& directory) {
   FileEnumerator files(directory, /*recursive=*/true,
                        FileEnumerator::FILES | FileEnumerator::SHOW_SYM_LINKS);
@@ -185,8 +202,10 @@ bool MendExtracted(const base::FilePath& directory) {
   return has_program;
 }
 
-// Answers the top directory of the volume. 7-Zip reads many formats, but loses links, names and
-// whole levels of ISO file systems, which may also lie within a compressed image, under any name.
+// Extracts the image into `directory` and returns the top directory of its volume. xorriso extracts
+// ISO file systems, and 7-Zip all others: of an ISO file system it loses links, long names and deep
+// folders. A compressed image can contain an ISO file system too, in a partition of any name. So
+// 7-Zip first writes the partitions of a compressed image into the directory `partitions`.
 std::optional<base::FilePath> Extract(const base::FilePath& image, const base::FilePath& directory,
                                       const base::FilePath& partitions, base::TimeTicks deadline) {
   if (const IsoKind kind = FindIsoKind(image); kind != IsoKind::kNone)
@@ -199,8 +218,9 @@ std::optional<base::FilePath> Extract(const base::FilePath& image, const base::F
       if (const IsoKind kind = FindIsoKind(path); kind != IsoKind::kNone)
         return ExtractIso(path, kind, directory, deadline);
   }
-  // Links that lead through other links, as those of frameworks do, are kept. Extended attributes,
-  // which whatever a Mac has downloaded bears, would become files.
+  // "-snld10" keeps links that lead through other links, which frameworks have. "-sns-" leaves out
+  // extended attributes, which 7-Zip would otherwise write as additional files. Every file that a
+  // Mac has downloaded has some.
   const std::optional<std::string> output =
       RunSevenZip(image, directory, {"-snld10", "-sns-"}, deadline);
   if (!output || !MendExtracted(directory)) return std::nullopt;
@@ -213,9 +233,10 @@ std::optional<base::FilePath> Extract(const base::FilePath& image, const base::F
 bool DiskImage::Attach(const base::FilePath& image, base::TimeTicks deadline) {
   if (!directory_.CreateUniqueTempDir(kDirectoryPrefix)) return false;
   const base::FilePath& directory = directory_.GetPath();
-  // 7-Zip takes some names for patterns or switches.
+  // 7-Zip treats some file names as patterns or switches, so it gets the image by this name.
   const base::FilePath link = directory.Append("image.dmg");
-  // One level down, so that nothing in the image can change the private directory's mode.
+  // The image can set the mode of the directory that it is extracted into. This must not be the
+  // private directory itself, which keeps other users out.
   const base::FilePath content = directory.Append("content");
   if (!base::CreateSymbolicLink(base::MakeAbsoluteFilePath(image), link) ||
       !base::CreateDirectory(content))
@@ -234,7 +255,8 @@ void DiskImage::DeleteAbandoned(base::TimeDelta max_age) {
   FileEnumerator directories(temp_dir, /*recursive=*/false, FileEnumerator::NAMES_ONLY, pattern);
   directories.ForEach([max_age](const base::FilePath& path) {
     base::File::Info info;
-    // The temporary directory may be one that others can write to.
+    // The temporary directory may be shared, so another user may have created a directory whose
+    // name matches the pattern.
     if (!base::IsPrivateDirectory(path) || !base::GetFileInfo(path, &info) ||
         (base::Time::Now() - info.creation_time).Magnitude() <= max_age)
       return;

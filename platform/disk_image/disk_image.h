@@ -8,20 +8,22 @@
 
 namespace platform {
 
-// The files of a disk image, for as long as the object lives. Nothing is mounted: xorriso and
-// 7-Zip extract them into a private temporary directory, with their execute bits, times and links,
-// but without their owners, set-id bits and extended attributes. An image that can't arrive whole
-// is refused. Everything blocks, also the destructor.
+// Extracts the files of a disk image, and deletes them when the object is destroyed. Nothing is
+// mounted: xorriso and 7-Zip write the files into a private temporary directory, with their execute
+// bits, times and links, but without their owners, set-id bits and extended attributes. All
+// functions block, also the destructor.
 class DiskImage {
  public:
-  // False if anything is wrong with the image, or if it isn't done by `deadline`. Called once.
+  // Extracts `image`. Returns false if it is damaged or of an unsupported format, if something that
+  // an application needs would get lost, such as links or execute bits, or if the extraction isn't
+  // complete by `deadline`. May be called only once.
   bool Attach(const base::FilePath& image, base::TimeTicks deadline);
 
-  // The top directory of the attached image's volume.
+  // The top directory of the extracted volume.
   const base::FilePath& volume() const { return volume_; }
 
-  // Deletes what killed processes of this user have left of images attached more than `max_age`
-  // ago.
+  // Deletes the extracted files that killed processes of this user have left in the temporary
+  // directory, if they are older than `max_age`.
   static void DeleteAbandoned(base::TimeDelta max_age);
 
  private:

@@ -22,7 +22,8 @@ void PutBigEndian(std::string& record, size_t offset, uint64_t value, int size) 
   std::ranges::reverse_copy(bytes, record.begin() + offset);
 }
 
-// The data in one compressed chunk, a property list with the table of chunks, and a trailer.
+// Returns a compressed disk image with the content `plain`: the deflated data as one chunk, a
+// property list with the table of chunks, and a trailer.
 std::string CompressImage(const std::string& plain, const std::string& kind) {
   const std::string data = zip::testing::Deflate(plain, 6, 0, /*window_bits=*/15);
   const uint64_t sectors = plain.size() / 512;
@@ -52,8 +53,8 @@ std::string CompressImage(const std::string& plain, const std::string& kind) {
   return data + list + trailer;
 }
 
-// The extended attributes of a volume: an empty one, of the top folder. Of the first node's fields
-// these are all that anybody reads.
+// Returns an HFS+ attributes file that gives the top folder one empty extended attribute "a". Of
+// the first node it fills in only the fields that 7-Zip reads.
 std::string MakeAttributes() {
   constexpr int kNodeSize = 4096, kTopFolder = 2;
   std::string nodes(2 * kNodeSize, '\0');
@@ -75,7 +76,7 @@ std::string MakeAttributes() {
   return nodes;
 }
 
-// A file system without execute bits, with one empty file.
+// Returns an image of a FAT file system, which has no execute bits, with one empty file.
 std::string MakeFatImage() {
   std::string image("\xEB\x3C\x90\0\0\0\0\0\0\0\0\0\2\1\1\0\1\x10\0\x40\0\xF8\1\0\1\0\1", 27);
   image.resize(64 * 512);
@@ -84,7 +85,7 @@ std::string MakeFatImage() {
   return image;
 }
 
-// The first argument of both is the temporary directory.
+// The first argument of both child processes is the temporary directory.
 TEST_CHILD(AttachAndBeKilled) {
   setenv("MAC_LUMORA_TMPDIR", argv[0].c_str(), /*replace=*/1);
   DiskImage image;
@@ -100,7 +101,7 @@ TEST_CHILD(DeleteOlderThanHours) {
 
 class DiskImageTest : public testing::FileFixture {
  protected:
-  // An image of what the shell commands make.
+  // Runs the shell commands in an empty folder, and makes an image of that folder.
   base::FilePath MakeImage(const std::string& commands, const std::string& options = "-R",
                            const std::string& tool = "genisoimage") {
     const std::string script = "set -e; cd \"$0\"; rm -rf in; mkdir in; cd in; " + commands + "; " +
@@ -111,11 +112,12 @@ class DiskImageTest : public testing::FileFixture {
     return Path("-a*.dmg");
   }
 
-  // The same as a volume of the kind that a Mac makes.
+  // Does the same as `MakeImage`, but returns the content of an HFS+ volume.
   std::string MakeMacVolume(const std::string& commands, const std::string& options = "") {
     const std::string image =
         Read(MakeImage(commands, "-hfsplus " + options, "xorriso -as mkisofs").BaseName().value());
-    return image.substr(image.find("H+") - 1024);  // Without the file system of the other kind.
+    // The image has an ISO file system as well, which comes first.
+    return image.substr(image.find("H+") - 1024);
   }
 
   const base::TimeTicks never_ = base::TimeTicks::Now() + base::Days(1);
@@ -168,7 +170,7 @@ TEST_F(DiskImageTest, ASingleDirectoryIsTheVolumeUnlessItIsABundle) {
   }
 }
 
-// Whatever a Mac has downloaded bears such attributes.
+// Every file that a Mac has downloaded has extended attributes.
 TEST_F(DiskImageTest, AVolumeMayBeCalledLikeItsApplicationAndHaveAttributes) {
   const std::string attributes = MakeAttributes();
   Write("attributes", attributes);
@@ -190,7 +192,8 @@ TEST_F(DiskImageTest, AVolumeMayBeCalledLikeItsApplicationAndHaveAttributes) {
 }
 
 TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
-  // Some tools lose the slash before "env", and folders below the eighth level with long names.
+  // Some tools lose the first slash of the link to "/usr/bin/env", or folders with long names below
+  // the eighth level.
   const std::string folder = "A.app/3/4/5/6/7/8/" + std::string(100, 'n') + "/10";
   const std::string commands = "mkdir -p A.app/no " + folder + "; printf code > " + folder +
                                "/tool; chmod 755 " + folder + "/tool; ln -s ../" + folder +
@@ -201,7 +204,8 @@ TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
     MakeImage(commands, options);
     Write("compressed.dmg", CompressImage(Read("-a*.dmg"), "Apple_ISO"));
     Write("of unknown kind.dmg", CompressImage(Read("-a*.dmg"), "unknown partition"));
-    // 7-Zip takes links from it as from the file systems that other tools can't make.
+    // A tar archive stands in for file systems that the tools here can't create. 7-Zip extracts its
+    // links in the same way.
     std::string output;
     ASSERT_TRUE(base::GetAppOutput(
         {"tar", "-C", Path("in").value(), "-cf", Path("no iso.dmg").value(), "."}, &output));
@@ -219,7 +223,7 @@ TEST_F(DiskImageTest, ApplicationsArriveWholeWhateverElseTheImageHas) {
   }
 }
 
-// As xorriso stores what is too large for one.
+// xorriso stores a file that is too large for ISO 9660 as a folder with the file's parts.
 TEST_F(DiskImageTest, JoinsAFileThatLiesInPartsInTheImage) {
   DiskImage image;
   ASSERT_TRUE(
@@ -260,7 +264,7 @@ TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
 TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
   MakeImage("seq 200000 > long; printf 'the end' > short");
   const std::string whole = Read("-a*.dmg");
-  // Behind the cut are first the directories, then both files, then only the short one.
+  // The image has the directories first, then "long", then "short".
   Write("cut early.dmg", whole.substr(0, 40'000));
   Write("cut late.dmg", whole.substr(0, 200'000));
   Write("cut between files.dmg", whole.substr(0, whole.find("the end")));
@@ -270,13 +274,15 @@ TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
   for (const char* const name : {"cut early.dmg", "cut late.dmg", "cut between files.dmg",
                                  "text.dmg", "fat.dmg", "compressed.dmg", "missing.dmg"})
     EXPECT_FALSE(DiskImage().Attach(Path(name), never_)) << name;
-  // These formats have no links, or no execute bits.
+  // Without "-R", the image has no Rock Ridge fields, so links or execute bits would get lost.
   for (const char* const options : {"-J", "-udf", ""})
     EXPECT_FALSE(DiskImage().Attach(MakeImage("mkdir A.app; : > A.app/f", options), never_))
         << options;
 }
 
-// The file system has their content in a folder whose name begins with four zeros.
+// HFS+ keeps the content of files with several hard links in a folder whose name begins with four
+// zero characters. The test creates that folder under a name with four digits "0", and replaces
+// them.
 TEST_F(DiskImageTest, RefusesHardLinksThatWouldArriveEmpty) {
   std::string prefix;
   for (const char c : {'0', '0', '0', '0', 'H'}) prefix += {'\0', c};
@@ -291,7 +297,7 @@ TEST_F(DiskImageTest, RefusesHardLinksThatWouldArriveEmpty) {
   }
 }
 
-// What was cut off is still in the image.
+// An image that is at least 4 GiB larger than its files contains the rest of a truncated file.
 TEST_F(DiskImageTest, RefusesAnImageThatCutsOffALargeFile) {
   const base::FilePath image = MakeImage("mkdir A.app; : > A.app/f");
   for (const int64_t gib_in_no_file : {3, 5}) {

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int64_t kSectorSize = 2048;
 
-// Numbers are stored twice, the second time with the highest byte first.
+// ISO 9660 stores each number twice: with the lowest byte first, then with the highest byte first.
 static_assert(std::endian::native == std::endian::little);
 #pragma pack(push, 1)
 struct DirectoryRecord {

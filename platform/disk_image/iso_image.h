@@ -5,12 +5,12 @@
 
 namespace platform {
 
-// What an image of an ISO 9660 file system would give. By itself that format has short names, no
-// links, no execute bits and eight levels: applications need the Rock Ridge fields that most tools
-// add when they are asked to.
+// Whether an image has an ISO 9660 file system, and whether an application in it would work. ISO
+// 9660 by itself has only short names, eight levels of folders, and neither links nor execute bits.
+// Most tools can add these in Rock Ridge fields, but do so only if they are asked to.
 enum class IsoKind { kNone, kWithRockRidge, kWithoutRockRidge };
 
-// Decides by the content, without a look at whether it is whole. Blocks.
+// Looks at the content, not at the file's name. Doesn't notice if the image is truncated. Blocks.
 IsoKind FindIsoKind(const base::FilePath& image);
 
 }  // namespace platform

@@ -24,7 +24,8 @@ constexpr int kHttpPartialContent = 206;
 }  // namespace
 
 struct DownloadSession::Task {
-  // Null when the file is no record, as after a crash while it was written.
+  // Returns null if the file isn't a valid record, for example because a process crashed while it
+  // wrote the file.
   static std::unique_ptr<Task> Read(const base::FilePath& record) {
     std::string text;
     if (!base::ReadFileToString(record, &text)) return nullptr;
@@ -61,7 +62,7 @@ struct DownloadSession::Task {
   base::Time created;
 
   std::unique_ptr<HttpTransfer> transfer;
-  int64_t offset = 0;  // What the file held when that began.
+  int64_t offset = 0;  // The size of the partial file when `transfer` began.
   int64_t received_bytes = 0;
   int64_t expected_bytes = -1;
 };
@@ -128,7 +129,8 @@ bool DownloadSession::Transfer(Task& task) {
                          .max_body_size = task.max_size,
                          .destination = base::ScopedFD(file.TakePlatformFile())};
   if (task.offset) request.headers["Range"] = "bytes=" + base::NumberToString(task.offset) + "-";
-  // The task owns its transfer, which is silent once it is gone.
+  // The callbacks can't outlive `task`: it owns the transfer, and once that is destroyed, no
+  // callback runs.
   task.transfer = StartHttpTransfer(
       std::move(request),
       {.response_started = base::BindOnce(&DownloadSession::OnResponseStarted,
@@ -141,7 +143,8 @@ bool DownloadSession::Transfer(Task& task) {
 
 void DownloadSession::OnResponseStarted(Task& task, int status, int64_t content_length) {
   if (task.offset && status != kHttpPartialContent) {
-    // What comes is not the rest. Begin anew in another file: this one may still be written to.
+    // The server doesn't send the missing bytes, but the whole file. Start again with a new partial
+    // file, since the transfer thread may still write to this one.
     task.transfer.reset();
     if (!base::DeleteFile(task.partial_file()) || !Transfer(task)) End(task, kHttpErrorCannotWrite);
     return;
@@ -154,7 +157,7 @@ void DownloadSession::OnProgress(Task& task, int64_t body_size) {
   task.received_bytes = task.offset + body_size;
   if (task.received_bytes > task.max_size) return End(task, kHttpErrorTooLarge);
   if (task.age() > resource_timeout_) return End(task, kHttpErrorTimedOut);
-  // A copy: the delegate may cancel the task.
+  // Passes a copy of the URL: the delegate may cancel the task, which destroys `task`.
   if (body_size) delegate_.OnTaskProgress(std::string(task.url));
 }
 

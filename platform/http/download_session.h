@@ -14,38 +14,47 @@
 
 namespace platform {
 
-// Downloads that outlive their process. Each task is a record and a partial file in a directory. A
-// later session on that directory takes the tasks up again, asking for the missing range; nothing
-// moves while there is no session. The directory belongs to one session at a time.
+// Downloads files, also over the lifetime of several processes. The session keeps each task in a
+// directory, as a record and a partial file. A later session on that directory resumes the tasks,
+// and requests only the bytes that are missing. Nothing is downloaded while there is no session. A
+// directory must not be used by two sessions at the same time.
 //
-// Nothing notices when a file changes on the server in between: check what arrives.
+// The session doesn't notice if a file on the server changes before its download is resumed. The
+// caller has to check the content, for example by its hash.
 //
-// Belongs to one sequence, which may block. Destroying it interrupts its tasks and keeps them.
+// A session must be used on one sequence, which may block. Destroying it interrupts its tasks, but
+// keeps their files.
 class DownloadSession {
  public:
   struct Outcome {
     std::string url;
-    // A network error of http_transfer.h, or 0 when a response has come whole, whatever its status.
+    // A network error of http_transfer.h, or 0 if a complete response has arrived, whatever its
+    // HTTP status.
     int error = 0;
-    base::FilePath file;  // Empty after an error. Deleted unless the delegate moves it away.
+    // The downloaded file, or empty after an error. The session deletes it after `OnTaskEnded`,
+    // unless the delegate has moved it.
+    base::FilePath file;
     int64_t received_bytes = 0;
     int64_t expected_bytes = -1;
-    base::TimeDelta duration;  // Since the task was made, in whichever process.
+    // The time since `StartTask`, which an earlier process may have called.
+    base::TimeDelta duration;
   };
 
-  // Told on the session's sequence. It may call the session, but not destroy it.
+  // Is called on the session's sequence. The delegate may call functions of the session, but must
+  // not destroy it.
   class Delegate {
    public:
     virtual void OnTaskProgress(const std::string& url) = 0;
-    // The task is gone by now.
+    // When this is called, the session no longer has the task.
     virtual void OnTaskEnded(const Outcome& outcome) = 0;
 
    protected:
     ~Delegate() = default;
   };
 
-  // Resumes the tasks that it finds; the delegate, which lives longer, hears of them later. A task
-  // that is older than `resource_timeout` ends with `kHttpErrorTimedOut` when it next moves.
+  // Resumes the tasks that it finds in `directory`. `delegate` must outlive the session, and isn't
+  // called before the constructor has returned. A task that was started more than
+  // `resource_timeout` ago ends with `kHttpErrorTimedOut` when it next makes progress.
   DownloadSession(base::FilePath directory, base::TimeDelta resource_timeout, Delegate& delegate);
   DownloadSession(const DownloadSession&) = delete;
   DownloadSession& operator=(const DownloadSession&) = delete;
@@ -53,11 +62,13 @@ class DownloadSession {
 
   std::vector<std::string> TaskUrls() const;
 
-  // There must be no task for the URL yet. A body of more than `max_size` bytes is an error. False
-  // when the task's files can't be made.
+  // Starts to download `url`, for which there must be no task yet. The task ends with an error if
+  // the response's body has more than `max_size` bytes. Returns false if the task's files can't be
+  // created.
   [[nodiscard]] bool StartTask(const std::string& url, int64_t max_size);
 
-  // Ends the task, if there is one, with `kHttpErrorCancelled` before it returns.
+  // If there is a task for `url`, ends it with `kHttpErrorCancelled`. `OnTaskEnded` is called
+  // before this function returns.
   void CancelTask(const std::string& url);
 
  private:
@@ -73,7 +84,7 @@ class DownloadSession {
   const base::FilePath directory_;
   const base::TimeDelta resource_timeout_;
   Delegate& delegate_;
-  std::map<std::string, std::unique_ptr<Task>> tasks_;  // By URL.
+  std::map<std::string, std::unique_ptr<Task>> tasks_;  // The keys are URLs.
 };
 
 }  // namespace platform

@@ -35,7 +35,8 @@ static_assert(kHttpErrorUnsupportedScheme == ToError(CURLE_UNSUPPORTED_PROTOCOL)
               kHttpErrorUntrustedServer == ToError(CURLE_PEER_FAILED_VERIFICATION) &&
               kHttpErrorTooLarge == ToError(CURLE_FILESIZE_EXCEEDED));
 
-// The library would send what follows a line break as further headers.
+// libcurl doesn't check headers for line breaks: it would send the text after one as another
+// header.
 bool IsOneLine(std::string_view text) {
   return text.find_first_of(std::string_view("\r\n\0", 3)) == text.npos;
 }
@@ -73,7 +74,8 @@ CURLcode Exchange::Prepare() {
   return refusal_;
 }
 
-// A rule that the library can't follow fails the request rather than being left out.
+// If libcurl doesn't support an option, the whole request fails. It is never sent without one of
+// its rules.
 template <typename Value>
 void Exchange::Set(CURLoption option, Value value) {
   if (const CURLcode code = curl_easy_setopt(handle_, option, value); code != CURLE_OK)
@@ -107,7 +109,8 @@ void Exchange::SetRules() {
 
   Set(CURLOPT_BUFFERSIZE, kReceiveBufferSize);
   Set(CURLOPT_NOSIGNAL, 1L);
-  // Otherwise ending a transfer waits for its name server, and holds up all the others.
+  // Without this option, ending a transfer waits until its host name is resolved. That would block
+  // all other transfers, which share the thread.
   Set(CURLOPT_QUICK_EXIT, 1L);
 }
 
@@ -117,7 +120,7 @@ void Exchange::SetHeaders() {
     if (longer) header_lines_ = longer;
     if (!longer) Refuse(CURLE_OUT_OF_MEMORY);
   };
-  // To the library "Name:" removes a header, and "Name;" is an empty one.
+  // libcurl removes a header that is given as "Name:", and sends an empty header for "Name;".
   add("Expect:");
   for (const auto& [name, value] : request_.headers) {
     if (!IsOneLine(name) || !IsOneLine(value)) Refuse(CURLE_BAD_FUNCTION_ARGUMENT);
@@ -155,7 +158,7 @@ void Exchange::SetHooks() {
     Set(option, this);
 }
 
-// Comes before each request of a chain of redirects.
+// libcurl calls this before each request, also before those that follow a redirect.
 bool Exchange::OnConnected() {
   const char* scheme = nullptr;
   curl_easy_getinfo(handle_, CURLINFO_SCHEME, &scheme);
@@ -168,7 +171,7 @@ bool Exchange::OnConnected() {
 bool Exchange::OnHeaderLine(std::string_view line) {
   header_size_ += static_cast<int64_t>(line.size());
   if (header_size_ > kMaxHeaderSize) return Refuse(CURLE_FILESIZE_EXCEEDED);
-  if (has_response_started_) return true;  // A trailer.
+  if (has_response_started_) return true;  // This is a trailer, which can follow a chunked body.
   if (line == "\r\n" || line == "\n") return OnEndOfHeaders();
 
   const auto parts = base::SplitStringOnce(line, ":");
@@ -205,7 +208,8 @@ bool Exchange::OnBody(std::string_view bytes) {
   return true;
 }
 
-// The library reads the body of a redirect to its end without showing it to `OnBody`.
+// Limits the body of a redirect response. libcurl reads such a body completely, but doesn't pass it
+// to `OnBody`.
 bool Exchange::OnBytesCounted(int64_t count) {
   return has_response_started_ || count <= kMaxRedirectBodySize || Refuse(CURLE_FILESIZE_EXCEEDED);
 }
@@ -215,7 +219,8 @@ bool Exchange::Refuse(CURLcode reason) {
   return false;
 }
 
-// The library counts what it has written into the socket, where much of it may wait.
+// libcurl counts the bytes that it has written to the socket. Many of them may still be in the
+// kernel's send buffer, so subtract those.
 int64_t Exchange::CountSentBytes() const {
   curl_off_t written = 0;
   curl_easy_getinfo(handle_, CURLINFO_SIZE_UPLOAD_T, &written);
@@ -234,11 +239,13 @@ CURLcode Exchange::Supervise(base::TimeTicks now) {
     listener_->OnProgress(reported_size_);
   }
 
-  // The library's own limit starts anew with every short burst.
+  // libcurl's own check for slow transfers isn't used: each short burst of data would restart its
+  // timeout.
   const base::TimeDelta stretch = request_.settings.timeouts.slow_transfer;
   const int64_t size = CountSentBytes() + header_size_ + result_.body_size;
   const int64_t needed = std::max<int64_t>(kMinBytesPerSecond * stretch.InMilliseconds() / 1000, 1);
-  // The body counts from 0 again when a redirect has it sent again.
+  // `size` can also shrink: libcurl counts the request's body from 0 again when it sends the body
+  // once more after a redirect.
   if (std::abs(size - size_before_stretch_) >= needed) {
     stretch_start_ = now;
     size_before_stretch_ = size;
@@ -249,7 +256,8 @@ CURLcode Exchange::Supervise(base::TimeTicks now) {
 void Exchange::Finish(CURLcode code) {
   if (code == CURLE_OK && !has_response_started_) code = CURLE_WEIRD_SERVER_REPLY;
   result_.error = ToError(refusal_ != CURLE_OK ? refusal_ : code);
-  // Whoever hears of the end may run the file, which Linux refuses while it is open for writing.
+  // Close the file before the listener is told. The caller may run the file, and the kernel refuses
+  // to run one that is open for writing.
   request_.destination.reset();
   if (has_response_started_) listener_->OnProgress(result_.body_size);
   listener_->OnComplete(std::move(result_));

@@ -12,10 +12,11 @@
 
 namespace platform {
 
-// One request and its response, as the transfer thread sees them.
+// One HTTP request and its response, carried out by libcurl on the transfer thread.
 class Exchange {
  public:
-  // Hears on that thread what `HttpCallbacks` hear later.
+  // Is called on the transfer thread. The functions correspond to those of `HttpCallbacks`, which
+  // run later on the caller's sequence.
   class Listener {
    public:
     virtual ~Listener() = default;
@@ -29,14 +30,17 @@ class Exchange {
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange();
 
-  // Makes `handle`.
+  // Creates `handle` and sets all options of the request. Returns an error if the request must not
+  // be sent.
   CURLcode Prepare();
   CURL* handle() const { return handle_; }
 
-  // To be called several times a second. Anything but CURLE_OK says why the exchange has to end.
+  // Reports progress and measures the speed. Must be called several times a second. If it returns
+  // an error, the caller has to end the exchange with that error.
   CURLcode Supervise(base::TimeTicks now);
 
-  // Reports the end.
+  // Reports the result to the listener. `code` is the error with which the exchange has ended, or
+  // CURLE_OK.
   void Finish(CURLcode code);
 
  private:
@@ -46,14 +50,14 @@ class Exchange {
   void SetHeaders();
   void SetHooks();
 
-  // These return false to end the transfer, with the reason in `refusal_`.
+  // These functions return false if the transfer has to end, and store the reason in `refusal_`.
   bool OnConnected();
   bool OnHeaderLine(std::string_view line);
   bool OnEndOfHeaders();
   bool OnBody(std::string_view bytes);
   bool OnBytesCounted(int64_t count);
   bool Refuse(CURLcode reason);
-  // What the other side has received of the request's body.
+  // Returns how many bytes of the request's body the peer has received.
   int64_t CountSentBytes() const;
 
   HttpRequest request_;
@@ -62,17 +66,20 @@ class Exchange {
   curl_slist* header_lines_ = nullptr;
   CURLcode refusal_ = CURLE_OK;
 
-  // Copies, which stay when the library closes its own. A slow server is tried at two addresses at
-  // once, and either may win. None on a connection that is used again.
+  // Duplicates of the sockets that libcurl has opened for this exchange. They stay open when
+  // libcurl closes its own. There are two if a server is slow to respond: libcurl then tries a
+  // second address at the same time, and uses the connection that is ready first. There are none if
+  // libcurl reuses an existing connection.
   std::vector<base::ScopedFD> sockets_;
   bool has_used_tls_ = false;
   bool has_response_started_ = false;
-  int64_t header_size_ = 0;  // Of all responses together.
+  int64_t header_size_ = 0;  // The size of all headers received, including those of redirects.
   HttpResult result_;
 
   base::TimeTicks reported_at_;
   int64_t reported_size_ = 0;
-  // The stretch of time whose speed is being measured.
+  // The start of the period over which the speed is being measured, and the number of bytes that
+  // had been sent and received by then.
   base::TimeTicks stretch_start_;
   int64_t size_before_stretch_ = 0;
 };

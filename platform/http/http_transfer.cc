@@ -9,8 +9,9 @@
 namespace platform {
 namespace {
 
-// The caller's end of an exchange. The callbacks never leave its sequence: the transfer thread only
-// has a weak pointer to it, so what it posts after the end reaches nobody.
+// The caller's side of an exchange. The callbacks are only touched on the caller's sequence: the
+// transfer thread posts tasks to that sequence, with a weak pointer to this object. Tasks that run
+// after the object's destruction do nothing.
 class InProcessTransfer final : public HttpTransfer {
  public:
   InProcessTransfer(HttpRequest request, HttpCallbacks callbacks)
@@ -44,7 +45,7 @@ class InProcessTransfer final : public HttpTransfer {
         base::SequencedTaskRunner::GetCurrentDefault();
   };
 
-  // Each callback may destroy this object.
+  // Each callback may destroy this object, so no code may follow it.
   void OnResponseStarted(int status, int64_t content_length) {
     std::move(callbacks_.response_started).Run(status, content_length);
   }

@@ -12,18 +12,19 @@
 #include "base/core/time_delta.h"
 #include "base/functional/callback.h"
 
-// Requests to web servers, which may be hostile, as may the addresses:
+// Sends HTTP requests. Neither the servers nor the URLs are trusted, so these rules always apply:
 //
 //   schemes    "http" and "https" only, also after a redirect
-//   redirects  at most 10; a post stays a post and never goes from "https" to "http"
-//   TLS        1.2 or later, with chain and host name checked; nothing switches that off
-//   time       see `HttpTimeouts`
-//   size       counted as the bytes arrive; no content encoding is asked for
+//   redirects  at most 10; a POST stays a POST and is never redirected from "https" to "http"
+//   TLS        1.2 or later; the certificate chain and the host name are always checked
+//   time       limited by `HttpTimeouts`
+//   size       limited by `max_body_size`; compressed responses are never requested
 //
-// All transfers of a process share one thread, which starts with the first, and their connections.
+// All transfers of a process share their connections and one thread, which starts with the first
+// transfer.
 namespace platform {
 
-// Network errors are -1000 minus the code of the library that does the work. Those with a name:
+// A network error is -1000 minus libcurl's error code. These are the errors that have a name here:
 inline constexpr int kHttpErrorUnsupportedScheme = -1001;
 inline constexpr int kHttpErrorMalformedUrl = -1003;
 inline constexpr int kHttpErrorCannotConnect = -1007;
@@ -41,49 +42,54 @@ using HttpHeaders = std::map<std::string, std::string>;
 struct HttpTimeouts {
   base::TimeDelta connect = base::Seconds(30);
   base::TimeDelta whole_post = base::Seconds(120);
-  // A transfer ends when it has averaged under 500 bytes a second, sent or received, for so long.
+  // A transfer times out if it has sent and received fewer than 500 bytes a second on average over
+  // this period.
   base::TimeDelta slow_transfer = base::Seconds(60);
 };
 
-// What is the same for all requests of a caller.
+// Settings that a caller normally uses for all of its requests.
 struct HttpSettings {
-  // Absent: as the environment's usual variables say. Empty: none.
+  // The proxy's URL. If empty, no proxy is used. If absent, environment variables such as
+  // "https_proxy" decide.
   std::optional<std::string> proxy;
-  // Certificates in PEM that are trusted in place of the machine's authorities, unless empty.
+  // Certificates in PEM form. If not empty, only these are trusted, and not the machine's
+  // certificate authorities.
   std::string authority_pem;
   HttpTimeouts timeouts;
 };
 
 struct HttpRequest {
   std::string url;
-  std::optional<std::string> post_body;  // Without one the request is a GET.
-  HttpHeaders headers;                   // A line break in one of them fails the request.
-  int64_t max_body_size = 0;             // Of the response.
-  // Where the response's body is written, from the current position on. Without a file it is kept
-  // in memory.
+  std::optional<std::string> post_body;  // If absent, the request is a GET.
+  HttpHeaders headers;                   // If one contains a line break, the request fails.
+  int64_t max_body_size = 0;             // The limit for the response's body.
+  // An open file to which the response's body is written, beginning at the current position. If
+  // there is none, the body is returned in `HttpResult`.
   base::ScopedFD destination;
   HttpSettings settings;
 };
 
 struct HttpResult {
-  int error = 0;  // 0 only if a response has come whole, with whatever status.
-  // Names are in lower case. Values of the same name are joined with ", ".
+  int error = 0;  // 0 if a complete response has arrived, whatever its HTTP status.
+  // The names are in lower case. If a header occurs several times, its values are joined with ", ".
   HttpHeaders headers;
-  std::string body;       // Empty if it went to a file.
-  int64_t body_size = 0;  // Also then.
+  std::string body;       // Empty if the body was written to a file.
+  int64_t body_size = 0;  // Also set if the body was written to a file.
 };
 
-// None may be null. They run on the sequence that started the transfer, never during that call.
+// None of the callbacks may be null. They run on the sequence that has called `StartHttpTransfer`,
+// and only after that function has returned.
 struct HttpCallbacks {
-  // Once, for the last response of a chain of redirects, if there is one. An unknown length is -1.
+  // Runs once, when all headers of the final response have arrived. Redirects don't count as a
+  // response. `content_length` is -1 if it is unknown.
   base::OnceCallback<void(int status, int64_t content_length)> response_started;
-  // At most four times a second, and once at the end of a response.
+  // Runs at most four times a second while the body arrives, and once at its end.
   base::RepeatingCallback<void(int64_t body_size)> progress;
-  base::OnceCallback<void(HttpResult)> complete;  // Once, and last.
+  base::OnceCallback<void(HttpResult)> complete;  // Runs once, as the last callback.
 };
 
-// A request under way. Destroying it, on its sequence and also inside one of its callbacks, ends
-// the transfer, and no callback runs any more.
+// A request in progress. Destroying it aborts the transfer, and no callback runs afterwards. It
+// must be destroyed on the sequence that has started it, where a callback may do so too.
 class HttpTransfer {
  public:
   virtual ~HttpTransfer() = default;

@@ -18,7 +18,7 @@ using testing::HttpServer;
 constexpr int64_t kLimit = 1 << 20;
 
 struct Outcome : HttpResult {
-  int status = -1;  // Unless a response has started.
+  int status = -1;  // Stays -1 if no response has started.
   int64_t content_length = -1;
   std::vector<int64_t> progress;
 };
@@ -205,7 +205,7 @@ TEST_F(HttpTransferTest, GivesUpOnSlowServers) {
                   .error,
               kHttpErrorTimedOut);
   }
-  // Connecting includes the handshake, which this server never answers.
+  // The timeout for connecting includes the TLS handshake, which this server never answers.
   HttpServer plain(HttpAnswer{});
   EXPECT_EQ(Fetch({.url = "https" + plain.Url().substr(4),
                    .settings = {.timeouts = {kShort, kLong, kLong}}})
@@ -215,8 +215,9 @@ TEST_F(HttpTransferTest, GivesUpOnSlowServers) {
 
 TEST_F(HttpTransferTest, WaitsWhileAPostIsStillBeingSent) {
   HttpServer server(HttpAnswer{}, {.reads_slowly = true});
-  const base::TimeDelta stalled = base::Seconds(2);  // It takes four in all.
-  // A busy machine can stand still for so long, but not each time.
+  const base::TimeDelta stalled = base::Seconds(2);  // The whole transfer takes four seconds.
+  // A busy machine can stall for two seconds, which lets the transfer time out. So one success in
+  // 20 attempts is enough.
   int error = -1;
   for (int i = 0; i < 20 && error != 0; ++i) {
     error = Fetch({.url = server.Url(),

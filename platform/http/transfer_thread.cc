@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kSupervisionIntervalMs = 125;
 
-// A server that hangs up must not end the process.
+// Writing to a connection that the server has closed raises SIGPIPE, which would end the process.
 void BlockBrokenPipeSignal() {
   sigset_t signals;
   sigemptyset(&signals);
@@ -53,13 +53,15 @@ bool TransferThread::EnsureRunning() {
   if (!multi_ ||
       !base::PlatformThread::CreateWithType(0, this, &thread_, base::ThreadType::kDefault))
     return false;
-  // The crypto library frees its tables at exit. This was asked for later, so it happens before.
+  // OpenSSL frees its tables in an exit handler, and the thread may still be using them. Exit
+  // handlers run in reverse order, and this one is registered after OpenSSL's. So the thread ends
+  // first.
   atexit([] { Get().Stop(); });
   return true;
 }
 
 void TransferThread::Stop() {
-  if (getpid() != process_) return;  // A fork doesn't have the thread.
+  if (getpid() != process_) return;  // A forked child process doesn't have the thread.
   {
     const base::AutoLock lock(lock_);
     has_to_end_ = true;

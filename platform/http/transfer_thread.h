@@ -14,17 +14,20 @@
 
 namespace platform {
 
-// The thread on which all exchanges of a process take place. May be used on any other.
+// The thread that runs all exchanges of a process. The public functions may be called on any other
+// thread.
 class TransferThread : private base::PlatformThread::Delegate {
  public:
   using Id = uint64_t;
 
-  // The thread runs from the first exchange until the process exits.
+  // Returns the only instance. Its thread starts with the first exchange and runs until the process
+  // exits.
   static TransferThread& Get();
 
   Id Start(std::unique_ptr<Exchange> exchange);
 
-  // Drops the exchange without finishing it, unless it is over.
+  // Aborts the exchange without calling its listener. Does nothing if the exchange has already
+  // ended.
   void Abandon(Id id);
 
  private:
@@ -37,7 +40,8 @@ class TransferThread : private base::PlatformThread::Delegate {
   void Stop();
 
   void ThreadMain() override;
-  // False when the thread has to end.
+  // Starts and aborts the exchanges for which `Start` and `Abandon` were called. Returns false if
+  // the thread has to end.
   bool TakeOrders();
   void FinishThoseThatAreDone();
   void SuperviseAll();
@@ -48,12 +52,12 @@ class TransferThread : private base::PlatformThread::Delegate {
   Exchanges to_start_;
   std::vector<Id> to_abandon_;
   bool has_to_end_ = false;
-  // Set before the thread starts.
+  // These are set before the thread starts, so it reads them without holding the lock.
   CURLM* multi_ = nullptr;
   pid_t process_ = 0;
   base::PlatformThreadHandle thread_;
 
-  Exchanges running_;  // The thread's own.
+  Exchanges running_;  // Used only on the transfer thread.
 };
 
 }  // namespace platform

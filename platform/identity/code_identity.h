@@ -7,17 +7,19 @@
 
 #include "platform/signatures/code_signature.h"
 
-// Code signatures for programs that have base; the launcher, which checks them too, has not.
+// Code signatures for programs that use all of `base`. The launcher, which checks signatures too,
+// doesn't: so this is not part of `platform/signatures`.
 namespace platform {
 
-// Lets base/identity tell by its signature what program a process runs. Called once by the main
-// function, before other threads run. The status is a `SignatureStatus`.
+// Makes `base/identity` identify the program that a process runs by its code signature. The main
+// function must call this before it starts other threads. `base::CodeIdentity::status` is then a
+// `SignatureStatus`.
 void ProvideCodeIdentities();
 
-// `Requirement::FromText` that logs a text it can't read.
+// Does the same as `Requirement::FromText`, and logs an error if `text` is malformed.
 std::optional<Requirement> RequirementFromString(std::string_view text);
 
-// For logs: "not signed (2)".
+// Writes a status as text for logs, for example "not signed (2)".
 std::ostream& operator<<(std::ostream& out, SignatureStatus status);
 
 }  // namespace platform

@@ -24,10 +24,11 @@ namespace {
 
 constexpr base::TimeDelta kSystemctlTimeout = base::Minutes(2);
 constexpr std::string_view kMinuteSetting = "\nOnCalendar=*:";
-// By whose machine that was drawn. systemd passes over such a setting.
+// The machine on which the minute was chosen. systemd ignores settings whose names begin with "X-".
 constexpr std::string_view kMachineSetting = "\nX-Machine=";
 
-// The systemd of a domain, which need not run.
+// The systemd instance for a domain: the machine's, or the one of this process's user. It need not
+// be running.
 class Manager {
  public:
   explicit Manager(JobDomain domain) : is_system_(domain == JobDomain::kSystem) {}
@@ -37,7 +38,8 @@ class Manager {
                       : base::GetHomeDir().Append(".config/systemd/user");
   }
 
-  // Where systemd notes when a timer last came, so that it can make up for what is missed.
+  // The folder in which systemd records when each timer has last elapsed. From this it knows after
+  // a boot which runs were missed.
   base::FilePath stamps() const {
     return is_system_ ? base::GetMachineRoot().Append("var/lib/systemd/timers")
                       : base::GetHomeDir().Append(".local/share/systemd/timers");
@@ -52,10 +54,11 @@ class Manager {
                                        : RuntimeDirectory().Append("systemd/private"));
   }
 
-  // Has `systemctl` do something, and waits for that.
+  // Runs `systemctl` with these arguments, and waits until it ends.
   bool Control(std::vector<std::string> words) const {
     base::LaunchOptions options;
-    // A server has nothing of its user's session in its environment.
+    // The updater's background process doesn't have the variables of its user's session, and
+    // `systemctl --user` needs this one.
     if (!is_system_)
       options.environment_changes = {{"XDG_RUNTIME_DIR", RuntimeDirectory().value()}};
     words.insert(words.begin(), {"systemctl", is_system_ ? "--system" : "--user"});
@@ -90,12 +93,13 @@ struct JobFiles {
   std::string trigger_name;
   base::FilePath service;
   base::FilePath trigger;
-  base::FilePath link;  // Has the trigger started at boot.
+  base::FilePath link;  // A symbolic link that makes systemd start the trigger at boot.
   base::FilePath stamp;
 };
 
-// One word of a unit's command line, in which "%" and "$" would be expanded. systemd refuses a
-// unit that isn't UTF-8, which a path need not be, so only ASCII is written as it is.
+// Quotes one word of a unit's command line. systemd expands "%" and "$" there, and refuses a unit
+// that isn't valid UTF-8. A path can contain any bytes, so everything but printable ASCII is
+// escaped.
 std::string Quote(std::string_view word) {
   std::string quoted = "\"";
   for (const char c : word) {
@@ -116,8 +120,8 @@ bool IsPlainSwitch(std::string_view word) {
 }
 
 std::string CommandSetting(const std::vector<std::string>& command) {
-  // Through env, since systemd refuses a program with a quote or a backslash in its path. Env in
-  // turn would take a path with "=" for a setting, so nice hands that one on.
+  // systemd refuses a program with a quote or a backslash in its path, so "env" starts the program.
+  // But "env" takes a path with "=" for the setting of a variable, so "nice" starts such a program.
   std::string line = "\nExecStart=/usr/bin/env";
   if (command.front().find('=') != std::string::npos) line = "\nExecStart=/usr/bin/nice -n 0";
   for (const std::string& word : command) line += " " + (IsPlainSwitch(word) ? word : Quote(word));
@@ -125,23 +129,25 @@ std::string CommandSetting(const std::vector<std::string>& command) {
 }
 
 std::string ServiceUnit(std::string_view label, const std::vector<std::string>& command) {
-  // Without that KillMode, servers that the command has started would be killed when it ends.
-  // SIGTERM comes when the machine goes down meanwhile.
+  // By default, systemd kills all processes that the command has started when the command ends.
+  // "KillMode=process" keeps the updater's background processes running. systemd ends the command
+  // with SIGTERM if the machine shuts down during a run, and this isn't a failure.
   return base::StrCat({"[Unit]\nDescription=", label,
                        "\n\n[Service]\nType=oneshot\nKillMode=process\nSuccessExitStatus=SIGTERM",
                        CommandSetting(command)});
 }
 
-// Tells copies of a machine's image apart. The id itself is confidential, so everybody can read
-// only its keyed hash. An image need not have one yet, and then its copies differ from it all the
-// same.
+// Returns a text that identifies this machine, to notice if the units were copied with a machine's
+// image. It is a keyed hash of the machine's id, since the id is confidential and everybody can
+// read the units. An image may have no id yet. The hash then still differs from those of its
+// copies, which get an id when they boot.
 std::string MarkOfMachine(std::string_view label) {
   std::string id;
   base::ReadFileToString(base::GetMachineRoot().Append("etc/machine-id"), &id);
   return base::HexEncodeLower(crypto::HmacSha256(base::AsByteSpan(label), base::AsByteSpan(id)));
 }
 
-// Empty if the unit hasn't got it.
+// Returns an empty string if the unit doesn't have the setting.
 std::string ReadSetting(const std::string& unit, std::string_view setting) {
   const size_t start = unit.find(setting);
   if (start == std::string::npos) return {};
@@ -154,13 +160,15 @@ bool IsOfAnotherMachine(const std::string& timer, std::string_view label) {
   return !mark.empty() && mark != MarkOfMachine(label);
 }
 
-// An empty one is only damaged, though systemd takes it for masked as well.
+// `systemctl mask` replaces a unit with a link to "/dev/null". systemd takes an empty file for
+// masked too, but here an empty file counts as damaged.
 bool IsMasked(const base::FilePath& unit) {
   return base::MakeAbsoluteFilePath(unit).value() == "/dev/null";
 }
 
-// In any of the ways that systemd knows. A damaged timer may end before the value, or within the
-// one that it was given here.
+// Returns whether the timer has a setting that starts the job, such as "OnCalendar" or "OnBootSec".
+// A damaged file may end before that setting's value, or within the value that `TimerUnit` has
+// written, which begins with "*:".
 bool SaysWhen(const std::string& timer) {
   const std::vector<std::string_view> lines = base::SplitStringToViews(
       timer, "\n", base::WhitespaceHandling::kTrim, base::SplitResult::kNonEmpty);
@@ -178,10 +186,15 @@ int KeepOrDrawMinute(const std::string& timer, std::string_view label) {
   return keeps ? minute : base::RandInt(0, 59);
 }
 
-// By the calendar, because every reload of systemd would start a time span anew. But systemd
-// reckons the next hour from the last one, or from the timer's start. If the clock was years ahead
-// then, and has been put right, only the spans have the job come before that. The delay is for what
-// a boot or a login makes up for: the network comes a while later.
+// Returns the content of the timer's unit.
+//
+// - "OnCalendar" starts the job every hour. The time spans alone wouldn't do so reliably, since
+//   they begin again each time that systemd reloads its units.
+// - The two time spans help after a change of the clock. systemd computes the next calendar time
+//   from the last run or from the timer's start. If the clock was years ahead at that moment and
+//   was corrected later, the next calendar time is years away.
+// - "Persistent" makes up for missed runs right after a boot or login. The random delay gives the
+//   network some time to come up before that.
 std::string TimerUnit(std::string_view label, int minute) {
   return base::StrCat(
       {"[Unit]\nDescription=", label, "\n\n[Timer]", kMinuteSetting,
@@ -190,8 +203,9 @@ std::string TimerUnit(std::string_view label, int minute) {
        "\n\n[Install]\nWantedBy=timers.target\n"});
 }
 
-// Where a unit is written before it gets its name. Always the same, so that what a killed process
-// has left there is found again. systemd passes over hidden files.
+// The temporary file for writing a unit, which is then renamed to `unit`. Its name is always the
+// same, so that a file left by a killed process is found and replaced. systemd ignores hidden
+// files.
 base::FilePath DraftOf(const base::FilePath& unit) {
   return unit.DirName().Append("." + unit.BaseName().value() + ".draft");
 }
@@ -204,7 +218,8 @@ bool WriteUnit(const base::FilePath& path, const std::string& unit) {
   std::string old;
   if (base::ReadFileToString(path, &old) && old == unit) return true;
   const base::FilePath draft = DraftOf(path);
-  // Whatever the umask, nobody else can open it for writing at any moment.
+  // `mknod` creates the file with permissions for this user alone, whatever the umask is. So other
+  // users can't open it for writing before its permissions are set.
   return base::DeleteFile(draft) && mknod(draft.value().c_str(), S_IFREG | 0600, 0) == 0 &&
          base::WriteFile(draft, unit) && base::SetPosixFilePermissions(draft, 0644) &&
          Flush(draft) && base::ReplaceFile(draft, path, nullptr);
@@ -218,7 +233,9 @@ bool Enable(const JobFiles& files) {
          Flush(files.link.DirName());
 }
 
-// Also flushes what a killed process had deleted. Where there is no directory there is no job.
+// Deletes a file and flushes its directory. Also flushes if the file is already gone, since a
+// process may have been killed between deleting and flushing. If the directory doesn't exist, there
+// is nothing to delete.
 bool DeleteForGood(const base::FilePath& path) {
   const base::FilePath directory = path.DirName();
   if (base::DeleteFile(path) && (!base::DirectoryExists(directory) || Flush(directory)))
@@ -235,7 +252,8 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
   const JobFiles files(manager, label, JobTrigger::kTimer);
   std::string timer;
   const bool was_there = base::ReadFileToString(files.trigger, &timer);
-  // By somebody's will, since the link comes before the trigger, and goes after it.
+  // The link is created before the trigger and deleted after it. So if the trigger exists without
+  // the link, somebody has disabled the job.
   const bool is_disabled = was_there && !base::IsLink(files.link);
   const bool is_masked = IsMasked(files.trigger);
   if (!manager.MakeDirectory(files.link.DirName()) ||
@@ -268,11 +286,12 @@ bool HasHourlyJob(JobDomain domain, std::string_view label,
 bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
   const Manager manager(domain);
   const JobFiles files(manager, label, trigger);
-  // To stop a unit that systemd doesn't know is an error.
+  // `systemctl stop` fails for a unit that systemd doesn't know.
   const bool was_there = base::PathExists(files.trigger);
   bool stopped =
       !manager.IsRunning() || !was_there || manager.Control({"stop", files.trigger_name});
-  // A job that has a trigger, but no link, would pass for disabled.
+  // Deletes the trigger before the link. In the other order, a process that is killed in between
+  // would leave a trigger without a link, which looks like a job that somebody has disabled.
   for (const base::FilePath& path :
        {files.trigger, files.link, files.stamp, DraftOf(files.trigger)}) {
     stopped &= DeleteForGood(path);

@@ -1,5 +1,5 @@
-// What is written, and what systemd is told. What the real one makes of it is shown in
-// lumet/updater/setup/wake_job_test.cc.
+// These tests look at the unit files and at the calls of `systemctl`, which a script replaces. How
+// the real systemd runs such a job is tested in lumet/updater/setup/wake_job_test.cc.
 
 #include "platform/launch_jobs/launch_jobs.h"
 
@@ -59,11 +59,11 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
   EXPECT_EQ(ReadFile(units_ / "timers.target.wants/job.timer"), timer);
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/other\"\n"));
 
-  // A home with a name in Latin-1.
+  // A path with a user's name in Latin-1, which isn't valid UTF-8.
   ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/j\xF6rg"}));
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/j\\xf6rg\"\n"));
 
-  // Env would print its environment and run nothing.
+  // "env" would take this path for a variable's setting, print its environment and run nothing.
   ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/a=b"}));
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("=/usr/bin/nice -n 0 \"/a=b\"\n"));
 
@@ -79,10 +79,12 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
 
 TEST_F(LaunchJobsTest, ReportsNothingThatALossOfPowerTakesBack) {
   const fs::path link = units_ / "timers.target.wants/job.timer";
-  std::map<std::string, bool> flushed;  // And whether the link was there by then.
+  // The flushed paths, and whether `link` existed at that moment.
+  std::map<std::string, bool> flushed;
   const testing::FlushWatcher watcher([&](const std::string& path) {
     flushed[fs::path(path).lexically_relative(units_)] = fs::is_symlink(link);
-    // A process that is killed here must not leave a job that passes for disabled.
+    // If the process is killed at this moment, the job must not look as if somebody had disabled
+    // it.
     EXPECT_TRUE(fs::is_symlink(link) || !fs::exists(units_ / "job.timer")) << path;
     return true;
   });
@@ -91,7 +93,8 @@ TEST_F(LaunchJobsTest, ReportsNothingThatALossOfPowerTakesBack) {
     flushed.clear();
     ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", command));
     EXPECT_TRUE(flushed["."] && flushed["timers.target.wants"]) << is_repeated;
-    // Before they got their names.
+    // The temporary files must be flushed before they are renamed. The second time, nothing is
+    // written.
     for (const char* const draft : {".job.service.draft", ".job.timer.draft"})
       EXPECT_NE(flushed.contains(draft), is_repeated) << draft;
   }
@@ -121,7 +124,7 @@ TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
   fs::remove(units_ / "job.timer");
   EXPECT_FALSE(has_job());
 
-  // Nor one that couldn't be enabled.
+  // A job that couldn't be enabled doesn't count either.
   WriteFile(units_ / "timers.target.wants/job.timer/file", "");
   EXPECT_FALSE(InstallHourlyJob(JobDomain::kSystem, "job", command));
   EXPECT_FALSE(has_job());
@@ -158,7 +161,7 @@ TEST_F(LaunchJobsTest, DrawsTheMinuteAnewOnACopyOfTheMachine) {
   const auto minute_of = [](const std::string& unit) {
     return unit.substr(unit.find("OnCalendar="), 15);
   };
-  // An image may have no id yet, or one that its copies lose.
+  // An image may have no id yet, or an id that its copies replace with their own.
   const std::string kIds[] = {"", "uninitialized\n", std::string(32, 'a') + "\n",
                               std::string(32, 'b') + "\n"};
   for (const std::string& image : kIds) {
@@ -176,7 +179,7 @@ TEST_F(LaunchJobsTest, DrawsTheMinuteAnewOnACopyOfTheMachine) {
     EXPECT_GT(minutes.size(), 1u) << image;
   }
 
-  // Somebody's own unit stays theirs.
+  // A unit that somebody has written by hand counts too.
   WriteFile(units_ / "job.timer", "[Timer]\nOnCalendar=daily\n");
   EXPECT_TRUE(has_job());
   WriteFile(units_ / "job.timer", "[Timer]\nOnBootSec = 5min");
@@ -209,7 +212,8 @@ TEST_F(LaunchJobsTest, FailsWhenSystemdDoesAndStillRemovesTheFiles) {
 
 TEST_F(LaunchJobsTest, TakesAMachineForGoingDownAlsoIfSystemdIsSilent) {
   constexpr std::pair<const char*, bool> kCases[] = {{"echo stopping; exit 1", true},
-                                                     {"exit 124", true},  // As if its time was up.
+                                                     // `timeout` exits with 124 if the time is up.
+                                                     {"exit 124", true},
                                                      {"echo degraded; exit 1", false},
                                                      {"exit 1", false}};
   fs::create_directories(root_ / "run/systemd/system");

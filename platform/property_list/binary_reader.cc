@@ -13,7 +13,8 @@ namespace {
 
 using base::Value;
 
-// Takes the next bytes off `rest`, if there are so many.
+// Removes `size` bytes from the front of `rest` and stores them in `taken`. Returns false if `rest`
+// has fewer bytes.
 bool Take(uint64_t size, std::string_view* rest, std::string_view* taken) {
   if (size > rest->size()) return false;
   *taken = rest->substr(0, size);
@@ -21,7 +22,8 @@ bool Take(uint64_t size, std::string_view* rest, std::string_view* taken) {
   return true;
 }
 
-// The same for a big-endian number. Only the last 8 bytes of a longer one count.
+// Does the same with a big-endian number of `size` bytes. If it has more than 8 bytes, only the
+// last 8 count.
 bool TakeNumber(uint64_t size, std::string_view* rest, uint64_t* number) {
   std::string_view bytes;
   if (!Take(size, rest, &bytes)) return false;
@@ -35,8 +37,9 @@ Value WholeNumber(int64_t number) {
   return narrow == number ? Value(narrow) : Value(static_cast<double>(number));
 }
 
-// The list consists of objects, a table of their places, and a trailer that says where the table
-// is. Dictionaries and arrays name their members by numbers in the table.
+// Reads a binary property list. It consists of the objects, a table with the offset of each object,
+// and a trailer with the offset of the table. Dictionaries and arrays refer to their members by the
+// members' indexes in the table.
 class BinaryReader {
  public:
   explicit BinaryReader(std::string_view list) : list_(list) {}
@@ -53,15 +56,17 @@ class BinaryReader {
   }
 
  private:
-  // The lower half of the byte that says what an object is. Often a size.
+  // The lower half of an object's first byte. The upper half is the object's type, and the lower
+  // half is often its size.
   using Detail = uint8_t;
 
   std::string_view From(uint64_t place) const {
     return list_.substr(std::min<uint64_t>(place, list_.size()));
   }
 
-  // Objects can be members of many others, so that what is read is larger than the list. This
-  // counts it as if it were written without sharing.
+  // Limits the size of the result. The same object can be a member of many others, so a short list
+  // can describe a huge value. Every use of an object counts here. Returns false if the limit is
+  // exceeded.
   bool Spend(uint64_t size) {
     if (size > budget_) return false;
     budget_ -= size;
@@ -74,13 +79,13 @@ class BinaryReader {
     return TakeNumber(reference_size_, references, &number) && ReadObject(number, depth, value);
   }
 
-  // These go on behind the byte that says what the object is.
+  // These functions get the lower half of an object's first byte, and what follows that byte.
   bool ReadConstant(Detail detail, Value* value);
   bool ReadInteger(Detail detail, std::string_view rest, Value* value);
   bool ReadReal(Detail detail, std::string_view rest, Value* value);
   bool ReadIdentifier(Detail detail, std::string_view rest, Value* value);
   bool ReadCount(Detail detail, std::string_view* rest, uint64_t* count);
-  // And these behind the count.
+  // These functions get the object's count, and what follows the count.
   bool ReadAscii(uint64_t count, std::string_view rest, Value* value);
   bool ReadUtf16(uint64_t count, std::string_view rest, Value* value);
   bool ReadArray(uint64_t count, std::string_view rest, int depth, Value* value);
@@ -137,7 +142,7 @@ bool BinaryReader::ReadConstant(Detail detail, Value* value) {
 bool BinaryReader::ReadInteger(Detail detail, std::string_view rest, Value* value) {
   uint64_t number = 0;
   if (detail > 4 || !TakeNumber(1 << detail, &rest, &number)) return false;
-  // 16 bytes are for numbers that 8 signed ones can't hold.
+  // Writers use 16 bytes only for numbers that don't fit into a signed integer of 8 bytes.
   *value =
       detail == 4 ? Value(static_cast<double>(number)) : WholeNumber(static_cast<int64_t>(number));
   return true;
@@ -194,7 +199,7 @@ bool BinaryReader::ReadArray(uint64_t count, std::string_view rest, int depth, V
   return true;
 }
 
-// All keys come first.
+// A dictionary has the references to all keys first, then those to all values.
 bool BinaryReader::ReadDict(uint64_t count, std::string_view rest, int depth, Value* value) {
   std::string_view keys;
   if (depth <= 0 || count > rest.size() || !Take(count * reference_size_, &rest, &keys))

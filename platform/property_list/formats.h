@@ -6,16 +6,16 @@
 
 #include "base/values/values.h"
 
-// The two forms of property lists, for property_list.cc alone.
+// The readers for the two formats of property lists. Only property_list.cc uses them.
 namespace platform {
 
 inline constexpr int kMaxPropertyListDepth = base::kJsonMaxDepth - 1;
 
-// These return false, with `*value` of no use, if anything is wrong.
+// Return false if the list is malformed. `*value` is unspecified then.
 bool ReadXmlPropertyList(std::string_view list, base::Value* value);
 bool ReadBinaryPropertyList(std::string_view list, base::Value* value);
 
-// Values can't be infinite.
+// Returns an empty value for infinity and NaN, which a `base::Value` can't hold.
 inline base::Value FiniteNumber(double number) {
   return std::isfinite(number) ? base::Value(number) : base::Value();
 }

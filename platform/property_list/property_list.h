@@ -10,26 +10,28 @@
 #include "base/files/file_path.h"
 #include "base/values/values.h"
 
-// Reads property lists, in XML (UTF-8) and in binary form: the settings and descriptions that
-// applications leave in files.
+// Reads property lists, the files in which applications keep settings and describe themselves. Both
+// the XML format (only in UTF-8) and the binary format are supported.
 //
-// Numbers become ints if they are whole and fit, and doubles otherwise. Dates and binary data only
-// leave a value of no type in their place. An object's identifier in an archive is a dictionary
-// with the number at "CF$UID", in both forms.
+// A number becomes an int if it is whole and small enough, and otherwise a double. Dates and binary
+// data become empty values. The identifier of an object in an archive becomes a dictionary with the
+// key "CF$UID" and the identifier's number.
 namespace platform {
 
-// Longer lists are refused, and so are short ones that would be longer if nothing in them was
-// shared. Dictionaries and arrays may be nested as deep as JSON can be written.
+// The maximum size of a list in bytes. A binary list can refer to the same object many times, and
+// is refused if it would exceed this size with a copy of the object in each place. Dictionaries and
+// arrays may be nested as deep as `base::WriteJson` allows.
 inline constexpr size_t kMaxPropertyListSize = 4 * 1024 * 1024;
 
-// Nothing if anything is wrong with the list.
+// Returns std::nullopt if the list is malformed or too large.
 std::optional<base::Value> ParsePropertyList(std::string_view list);
 
-// The dictionary that the file holds; an empty one when it is no regular file, can't be read or
-// holds something else. Blocks.
+// Returns the dictionary that the file contains. Returns an empty one if the file isn't a regular
+// file, can't be read, or doesn't contain a dictionary. Blocks.
 base::Value::Dict ReadPropertyListFile(const base::FilePath& path);
 
-// The text that this dictionary has at `key`; nothing if that is empty or has no text.
+// Returns the string that the file's dictionary has at `key`, or std::nullopt if there is none.
+// Blocks.
 std::optional<std::string> ReadValueFromPlist(const base::FilePath& path, std::string_view key);
 
 }  // namespace platform

@@ -14,7 +14,7 @@ using base::Value;
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 
-// Reads the little of XML that property lists are made of. Functions stop at the first fault.
+// Reads the subset of XML that property lists use. Functions return false at the first error.
 class XmlReader {
  public:
   explicit XmlReader(std::string_view text) : rest_(text) {}
@@ -29,8 +29,8 @@ class XmlReader {
 
  private:
   struct Tag {
-    std::string_view name;  // With the "/" of an end tag.
-    bool is_empty = false;  // "<name/>"
+    std::string_view name;  // An end tag's name begins with "/".
+    bool is_empty = false;  // Whether the tag has the form "<name/>".
   };
 
   bool Take(std::string_view text) {
@@ -38,7 +38,7 @@ class XmlReader {
     rest_.remove_prefix(text.size());
     return true;
   }
-  // What is left before `end`, which is taken as well.
+  // Stores the text before `end` in `taken`, and removes it from `rest_`, together with `end`.
   bool TakeUntil(std::string_view end, std::string_view* taken) {
     const size_t size = rest_.find(end);
     if (size == rest_.npos) return false;
@@ -55,7 +55,7 @@ class XmlReader {
     return ReadTag(&tag) && tag.name.starts_with('/') && tag.name.substr(1) == name;
   }
 
-  // These go on behind the start tag `tag`.
+  // These functions read what follows the start tag `tag`, including the end tag.
   bool ReadValue(const Tag& tag, int depth, Value* value);
   bool ReadDict(const Tag& tag, int depth, Value* value);
   bool ReadArray(const Tag& tag, int depth, Value* value);
@@ -66,7 +66,7 @@ class XmlReader {
   std::string_view rest_;
 };
 
-// White space and comments.
+// Skips white space and comments.
 bool XmlReader::SkipSpace() {
   std::string_view comment;
   do {
@@ -76,7 +76,8 @@ bool XmlReader::SkipSpace() {
   return false;
 }
 
-// A document type with declarations of its own is left where the first element should be.
+// Skips the XML declaration and the document type. A document type that contains declarations isn't
+// supported: skipping ends at the first ">", and `ReadTag` fails at the text behind it.
 bool XmlReader::SkipProlog() {
   std::string_view skipped;
   if (Take("<?xml") && !TakeUntil("?>", &skipped)) return false;
@@ -136,7 +137,7 @@ bool XmlReader::ReadArray(const Tag& tag, int depth, Value* value) {
   return true;
 }
 
-// For those that are too large for an int. `number` is in lower case.
+// Reads a hexadecimal number that is too large for an int. `number` must be in lower case.
 bool ReadLargeHexadecimal(std::string_view number, double* result) {
   const bool is_negative = number.starts_with('-');
   if (is_negative || number.starts_with('+')) number.remove_prefix(1);
@@ -190,7 +191,7 @@ bool XmlReader::ReadText(const Tag& tag, std::string* text) {
   }
 }
 
-// What follows a "&".
+// Reads the rest of a character reference behind its "&", such as "lt;" or "#62;".
 bool XmlReader::ReadReference(std::string* text) {
   constexpr std::pair<std::string_view, char> kNames[] = {
       {"lt", '<'}, {"gt", '>'}, {"amp", '&'}, {"quot", '"'}, {"apos", '\''}};
@@ -211,7 +212,8 @@ bool XmlReader::ReadReference(std::string* text) {
   return true;
 }
 
-// Noncharacters are let through, as in the binary form.
+// Returns whether the text is valid UTF-8. Accepts noncharacters such as U+FDD0, as the binary
+// format does.
 bool IsWellFormed(std::string_view text) {
   char32_t code_point;
   for (size_t i = 0; i < text.size(); ++i)

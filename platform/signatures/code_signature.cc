@@ -21,7 +21,7 @@ namespace {
 
 using base::ScopedFD;
 
-// Room for the list of a bundle of some 100,000 files.
+// Enough for the list of a bundle with about 100,000 files.
 constexpr off_t kMaxSealSize = 16 << 20;
 constexpr int kMaxCertificates = 8;
 
@@ -35,7 +35,7 @@ using StoreContextOwner =
     std::unique_ptr<X509_STORE_CTX, crypto::OpensslDeleter<X509_STORE_CTX_free>>;
 using Chain = std::vector<crypto::CertificateOwner>;
 
-// What a seal says, once it's believed.
+// The content of a seal. `files` and `signature` are set only if the seal's signature is valid.
 struct TrustedSeal {
   SignatureStatus status = SignatureStatus::kUnsigned;
   FileDescriptions files;
@@ -50,7 +50,7 @@ std::optional<std::string> ReadSealFile(const std::string& path) {
     return std::nullopt;
   }
   std::string bytes(status.st_size, '\0');
-  // A short read leaves zero bytes, which no signature matches.
+  // After a short read, the rest of `bytes` is zero, and the signature won't match.
   if (read(fd.get(), bytes.data(), bytes.size()) < 0) return std::nullopt;
   return bytes;
 }
@@ -67,8 +67,9 @@ Chain ReadCertificates(std::string_view bytes) {
   return certificates;
 }
 
-// The certificates from the first of `sent` up to the authority, whatever their dates. Empty when
-// there is no such way or the first may not sign code.
+// Returns the certificates from the first of `sent`, which is the signer's, up to the authority's.
+// Ignores their dates. Returns an empty chain if they don't lead to the authority, or if the
+// signer's certificate isn't meant for signing code.
 Chain ChainToAuthority(const Chain& sent, std::string_view authority_pem) {
   const crypto::CertificateOwner authority(
       PEM_read_bio_X509(crypto::ReadFrom(authority_pem).get(), nullptr, nullptr, nullptr));
@@ -85,10 +86,11 @@ Chain ChainToAuthority(const Chain& sent, std::string_view authority_pem) {
   }
   X509_VERIFY_PARAM* const parameters = X509_STORE_CTX_get0_param(context.get());
   X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_NO_CHECK_TIME);
-  X509_VERIFY_PARAM_set_auth_level(parameters, 2);  // no keys or digests below 112 bits
+  // rejects keys and digests of less than 112 bits of security
+  X509_VERIFY_PARAM_set_auth_level(parameters, 2);
   if (X509_verify_cert(context.get()) != 1) return {};
 
-  // The usage is "all" for a certificate that names none.
+  // OpenSSL returns UINT32_MAX, which includes every usage, if the certificate doesn't name any.
   const uint32_t usage = X509_get_extended_key_usage(sent[0].get());
   if (usage == UINT32_MAX || !(usage & XKU_CODE_SIGN)) return {};
   Chain chain;
@@ -165,7 +167,8 @@ TrustedSeal OpenSeal(const std::string& path, std::string_view authority) {
   if (!seal) return {SignatureStatus::kBadSeal};
   const Chain sent = ReadCertificates(seal->certificates);
   if (sent.empty()) return {SignatureStatus::kBadSeal};
-  // Only what a trusted signer wrote is looked into, and the time of signing stands in there.
+  // The statement is only parsed once its signature has been checked. It contains the time of
+  // signing, so the certificates' dates can only be checked after that.
   const Chain chain = ChainToAuthority(sent, authority);
   if (chain.empty()) return {SignatureStatus::kUntrusted};
   if (!IsSignedBy(chain[0].get(), *seal)) return {SignatureStatus::kBadSeal};
@@ -203,7 +206,7 @@ CheckedCode CheckBundle(const std::string& bundle, std::string_view authority) {
   return Conclude(std::move(seal), unchanged);
 }
 
-// The innermost directory around `path` that has a seal, or "".
+// Returns the innermost directory around `path` that has a seal, or an empty string.
 std::string SealedBundleAround(std::string path) {
   while (!path.empty()) {
     path.resize(path.rfind('/'));
@@ -213,7 +216,7 @@ std::string SealedBundleAround(std::string path) {
   return path;
 }
 
-// `path` is where the open file `program` lies, without links.
+// Checks the open file `program`, whose absolute path without symbolic links is `path`.
 CheckedCode CheckProgram(int program, const std::string& path, std::string_view authority) {
   const std::string bundle = SealedBundleAround(path);
   const bool alone = bundle.empty();
@@ -225,7 +228,7 @@ CheckedCode CheckProgram(int program, const std::string& path, std::string_view 
   return Conclude(std::move(seal), unchanged);
 }
 
-// Whether `path` leads to the open file `fd`.
+// Returns whether `path` leads to the open file `fd`.
 bool IsSameFile(int fd, const std::string& path) {
   struct stat open_file;
   struct stat at_path;
@@ -264,7 +267,8 @@ CheckedCode CheckProcess(pid_t process, std::string_view authority) {
   if (!IsSameFile(program.get(), where)) return {SignatureStatus::kChanged, {}};
   CheckedCode checked = CheckProgram(program.get(), where, authority);
 
-  // Still running, and still the same program: so all of the above was about this process.
+  // If the process has ended meanwhile, another process may have its id. It may also have started
+  // another program with exec. In both cases the result could be about the wrong program.
   pollfd ended = {watch.get(), POLLIN, 0};
   if (poll(&ended, 1, 0) != 0 || !IsSameFile(program.get(), link)) return {};
   return checked;

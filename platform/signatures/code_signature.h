@@ -9,24 +9,27 @@
 #include <string_view>
 #include <vector>
 
-// Tells who made a program, from its signature.
+// Checks code signatures, which tell who has made a program.
 //
-// A bundle holds a seal: a signed list of all its files. A program in a bundle is covered by the
-// innermost bundle around it that has a seal; any other program has its seal beside it, in a file
-// with ".seal" after its name. Signatures are made by `signer.h`.
+// A signed bundle contains a seal: a signed list of all its files, with a hash of each. A program
+// is covered by the seal of the innermost bundle around it that has one. A program that isn't in
+// such a bundle has its own seal in a file beside it, whose name is the program's name and ".seal".
+// `signer.h` makes the signatures.
 //
-// What has only become executable since is as it was signed: somebody may have given a whole tree
-// one mode. A program that has lost that bit is changed.
+// A file that has become executable since the signing counts as unchanged, because people sometimes
+// give all files of a folder the same mode. A program that is no longer executable counts as
+// changed.
 //
-// A signature counts when its certificates lead to the trusted authority and all of them were
-// valid at the time of signing. The clock is never asked, so what is installed keeps working after
-// its certificates have run out.
+// A signature is valid if its certificates lead to the trusted authority, and if all of them were
+// valid at the time of signing. They may have expired since then, so that installed programs keep
+// working.
 //
-// All functions may be called from any thread. They read whole files, so they block.
+// All functions are thread-safe. They read whole files, so they block.
 namespace platform {
 
-// The kind of signature. Only 3, 4 and 6 are ever found in code; 10 is found where the
-// certificates carry none of the known marks.
+// The kind of certificate with which code was signed. The category of signed code is kDevelopment,
+// kAppStore or kDeveloperId. It is kNone if the certificates have none of the extensions that mark
+// these three kinds.
 enum class ValidationCategory : uint32_t {
   kInvalid = 0,
   kPlatform = 1,
@@ -36,34 +39,34 @@ enum class ValidationCategory : uint32_t {
   kNone = 10,
 };
 
-// What a certificate says that matters here.
+// The parts of a certificate that a `Requirement` can refer to.
 struct CertificateFacts {
-  // The subject's organisational unit; empty when there is none or more than one.
+  // The subject's organisational unit. Empty if there is none or more than one.
   std::string organizational_unit;
-  // The object identifiers of its extensions, in dotted form.
+  // The object identifiers of the certificate's extensions, for example "1.2.840.113635.100.6.2.6".
   std::vector<std::string> fields;
 };
 
-// Who made a piece of code, as a valid signature says it.
+// Who has made a piece of code, according to its valid signature.
 struct CodeSignature {
   std::string identifier;
-  // The leaf certificate's organisational unit.
+  // The organisational unit in the signer's certificate.
   std::string team;
   ValidationCategory category = ValidationCategory::kNone;
-  // From the leaf to the trusted authority.
+  // The signer's certificate comes first, and the trusted authority's last.
   std::vector<CertificateFacts> certificates;
 };
 
-// A condition on a signature, for example
+// A condition that a signature can be checked against, for example:
 //   anchor apple generic and (identifier "a" or identifier "b") and
 //   certificate leaf[subject.OU] = "TEAM" and certificate 1[field.1.2.840.113635.100.6.2.6] exists
 //
-// "and" binds tighter than "or". Certificate 0 is the leaf and certificate 1 its issuer; "exists"
-// may be left out. "anchor apple generic" holds for every valid signature: it stands for the
-// trusted authority.
+// "and" binds tighter than "or". Certificate 0 is the leaf, which is the signer's, and certificate
+// 1 is that of its issuer. "exists" may be left out. "anchor apple generic" means that the
+// certificates lead to the trusted authority, which is true of every valid signature.
 class Requirement {
  public:
-  // Nothing when the text is malformed.
+  // Returns std::nullopt if the text is malformed.
   static std::optional<Requirement> FromText(std::string_view text);
 
   const std::string& text() const { return text_; }
@@ -75,13 +78,13 @@ class Requirement {
   std::string text_;
 };
 
-// The numbers appear in messages and statistics and keep their meaning.
+// These numbers appear in log messages and usage statistics, so they must not change.
 enum class SignatureStatus : int {
   kValid = 0,
   kNoSuchCode = 1,         // there is no such file or process, or it can't be read
-  kUnsigned = 2,           // no seal covers it
+  kUnsigned = 2,           // there is no seal for it
   kBadSeal = 3,            // the seal is malformed, or its signature doesn't match it
-  kUntrusted = 4,          // the certificates don't lead to the authority, or weren't valid then
+  kUntrusted = 4,          // its certificates aren't trusted, or weren't valid when it was signed
   kChanged = 5,            // a file was changed, added or removed after signing
   kRequirementNotMet = 6,  // valid, but not what was required
 };
@@ -91,25 +94,28 @@ struct CheckedCode {
   // Empty unless the status is kValid.
   CodeSignature signature;
 
-  // The status, or kRequirementNotMet for valid code that fails `requirement`.
+  // Returns `status`, or kRequirementNotMet if the signature is valid but doesn't meet
+  // `requirement`.
   SignatureStatus StatusUnder(const Requirement& requirement) const;
 };
 
-// The certificate, in PEM form, of the authority that this build trusts.
+// Returns the certificate of the authority that this build trusts, in PEM form.
 std::string_view TrustedAuthority();
 
-// Checks what lies at `path`: a program by itself, a bundle with every file in it. Symbolic links
-// on the way are followed. The answer holds as long as nobody can write there; whoever relies on
-// it makes sure of that first.
+// Checks the code at `path`: a single program, or a bundle with all of its files. Follows symbolic
+// links. Somebody who can write to these files may change them after the check. So a caller that
+// relies on the result must first make sure that no untrusted user can.
 CheckedCode CheckCode(const std::string& path, std::string_view authority = TrustedAuthority());
 
-// Checks the program that a process runs, by the very file that it was started from: one put in
-// its place since then, or another process that got the same id meanwhile, is not believed. What
-// can't be examined, such as a process of another user unless root asks, is refused.
+// Checks the program that a process runs. This examines the file that the process was started from,
+// and fails if another file has taken its place. It also fails if the process ends during the
+// check, since another process may then get the same id, and if the process can't be examined. Only
+// root can examine the processes of other users.
 //
-// This tells honest callers apart. It does not hold against the user who started the process: they
-// can pass an open connection on, or load code into a signed program. So whatever a root service
-// does for a checked peer must be harmless when any local user asks for it.
+// The result tells honest callers apart, but doesn't protect against the user who has started the
+// process. That user can pass an open connection to another program, or load code into a signed
+// program. So a service that runs as root may only do things for a checked peer that are harmless
+// when any local user asks for them.
 CheckedCode CheckProcess(pid_t process, std::string_view authority = TrustedAuthority());
 
 }  // namespace platform

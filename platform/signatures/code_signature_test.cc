@@ -15,7 +15,7 @@
 #include "testing/scoped_dir.h"
 
 namespace {
-// Called once, when the next check looks for a seal.
+// If set, the next check calls this once, at the moment when it looks for a seal.
 std::function<void()> g_in_the_middle_of_a_check;
 }  // namespace
 
@@ -26,7 +26,7 @@ extern "C" int lstat(const char* path, struct stat* status) {
 
 namespace platform {
 
-// How test failures show a status.
+// Tells GoogleTest how to print a status.
 void PrintTo(SignatureStatus status, std::ostream* out) { *out << static_cast<int>(status); }
 
 namespace {
@@ -57,7 +57,8 @@ const SigningIdentity& Signer() {
 
 class CodeSignatureTest : public testing::Test {
  protected:
-  // Makes a bundle anew, with a program, links, and another signed bundle inside.
+  // Creates a signed bundle with a program, symbolic links, and another signed bundle inside.
+  // Replaces the bundle of an earlier call.
   void MakeBundle(const SigningIdentity& signer = Signer(), time_t time = kSigned,
                   const std::string& identifier = "com.example.app") {
     fs::remove_all(bundle_);
@@ -297,7 +298,7 @@ TEST(RequirementTest, HoldsForTheDescribedCodeOnly) {
   EXPECT_EQ(CheckedCode().StatusUnder(*Requirement::FromText("anchor apple generic")), kNoSuchCode);
 }
 
-// Runs the program at `path`, which answers its input with one byte.
+// Runs the program at `path`, which has to answer each input with one byte.
 class RunningProgram {
  public:
   explicit RunningProgram(const fs::path& path, std::string_view input = "x")
@@ -305,7 +306,8 @@ class RunningProgram {
                {.fds = {{input_.read_end.get(), 0}, {output_.write_end.get(), 1}}}) {
     input_.read_end.reset();
     output_.write_end.reset();
-    // Once the answer comes, the program has taken the test's place in the process.
+    // The child process first runs the test's own program. When the answer comes, it runs the
+    // program at `path`.
     Ask(input);
   }
 
@@ -336,7 +338,8 @@ TEST_F(CodeSignatureTest, AProcessIsCheckedByTheFileThatItRuns) {
   EXPECT_EQ(running.Check().status, kValid);
   EXPECT_EQ(running.Check().signature.identifier, "com.example.cat");
 
-  // The same bytes under a seal that fits them, but not the file that runs.
+  // The new file has the same content and a valid seal, but the process was started from the old
+  // file.
   fs::copy_file(program, folder_ / "new");
   fs::rename(folder_ / "new", program);
   ASSERT_EQ(Check(program).status, kValid);
@@ -345,7 +348,7 @@ TEST_F(CodeSignatureTest, AProcessIsCheckedByTheFileThatItRuns) {
   EXPECT_EQ(running.Check().status, kChanged);
 }
 
-// Its id may be another's by then.
+// After the process has ended, another process may get its id.
 TEST_F(CodeSignatureTest, AProcessThatEndsDuringTheCheckIsNotValid) {
   const fs::path program = folder_ / "program";
   fs::copy_file("/bin/cat", program);

@@ -6,8 +6,8 @@
 namespace platform {
 namespace {
 
-// Evaluates a requirement while reading it, so there is no second form of it to keep. Both sides of
-// every "and" and "or" are read whatever the first one gives.
+// Parses a requirement and evaluates it at the same time, so there is no parsed form to store. Both
+// sides of each "and" and "or" are always parsed, even if the first one already decides the result.
 class Evaluator {
  public:
   Evaluator(std::string_view text, const CodeSignature& signature)
@@ -15,7 +15,7 @@ class Evaluator {
     Next();
   }
 
-  // Nothing when the text is malformed.
+  // Returns std::nullopt if the text is malformed.
   std::optional<bool> Run() {
     const bool result = Alternatives();
     if (!token_.empty()) well_formed_ = false;
@@ -23,15 +23,16 @@ class Evaluator {
   }
 
  private:
-  // Texts have a few levels; more would only serve to exhaust the stack.
+  // Limits the recursion, so that a malicious text can't overflow the stack. Real requirements have
+  // only a few levels of parentheses.
   static constexpr int kMaxDepth = 50;
 
   static bool IsWordCharacter(char c) {
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '.';
   }
 
-  // Moves to the next token: a word, a quoted text with its quotes, or a single character. The
-  // empty token is the end.
+  // Moves to the next token: a word, a quoted string including its quotes, or a single character.
+  // The token is empty at the end of the text.
   void Next() {
     rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\n"), rest_.size()));
     size_t length = 0;

@@ -19,7 +19,7 @@ constexpr std::string_view kMagic = "TarvelSeal1\n";
 constexpr std::string_view kFile = "file ";
 constexpr std::string_view kProgram = "program ";
 
-// A bound on how long a hostile file can keep its examiner busy.
+// Limits the time that it takes to check a malicious file.
 constexpr int64_t kMaxFileSize = int64_t{2} << 30;
 
 std::string WithLength(std::string_view bytes) {
@@ -29,7 +29,7 @@ std::string WithLength(std::string_view bytes) {
   return result.append(bytes);
 }
 
-// Takes a length and as many bytes from the front of `rest`.
+// Reads a length, and removes that many bytes from the front of `rest`.
 std::optional<std::string_view> TakeWithLength(std::string_view& rest) {
   if (rest.size() < 4) return std::nullopt;
   size_t length = 0;
@@ -41,7 +41,7 @@ std::optional<std::string_view> TakeWithLength(std::string_view& rest) {
   return taken;
 }
 
-// Takes a text that ends in a zero byte from the front of `rest`.
+// Removes a string that ends with a zero byte from the front of `rest`.
 std::optional<std::string_view> TakeText(std::string_view& rest) {
   const size_t end = rest.find('\0');
   if (end == std::string_view::npos) return std::nullopt;
@@ -68,8 +68,9 @@ std::optional<std::string> HexDigest(int fd, int64_t size) {
   return hex;
 }
 
-// Whether a link that lies `depth` directories below the top stays inside. Steps upward count only
-// at the start: after a name they could start from wherever another link leads.
+// Returns whether a symbolic link with this target stays inside the bundle, if it lies `depth`
+// directories below the top of the bundle. ".." is accepted only at the start of the target. After
+// a name it could lead anywhere, since the name may be that of another link.
 bool StaysInside(std::string_view target, int depth) {
   if (target.empty() || target[0] == '/') return false;
   bool named = false;
@@ -92,7 +93,7 @@ std::optional<std::string> DescribeEntry(const std::filesystem::directory_entry&
     if (error || !StaysInside(target, depth)) return std::nullopt;
     return "link " + target;
   }
-  // Without O_NONBLOCK a pipe in the way would hold us up.
+  // Without O_NONBLOCK, opening a named pipe would block until another process writes to it.
   const base::ScopedFD fd(
       open(entry.path().c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   return DescribeFile(fd.get());

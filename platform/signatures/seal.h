@@ -7,28 +7,29 @@
 #include <string>
 #include <string_view>
 
-// The file that carries a signature, shared by those who make and those who check it.
+// The format of a seal, which is the file that contains a code signature:
 //
 //   "TarvelSeal1\n"
 //   length of the signature, the signature over everything after it
 //   length of the certificates, the certificates (DER, the signer's first)
 //   the statement
 //
-// Lengths take 4 bytes, the highest first. The statement is a row of texts that each end in a zero
-// byte: the identifier, the time of signing in seconds since 1970, then the path and description of
-// each file.
+// Each length is a big-endian number of 4 bytes. The statement is a sequence of strings, each with
+// a zero byte at its end: the identifier, the time of signing in seconds since 1970, and then the
+// path and the description of each file.
 namespace platform {
 
-// Where a bundle keeps its seal. Any other program has it beside itself, under its own name and
-// this suffix.
+// The path of a bundle's seal within the bundle. The seal of a program outside a bundle lies beside
+// the program, and its name is the program's name with this suffix.
 inline constexpr char kBundleSealPath[] = "Contents/Code.seal";
 inline constexpr char kProgramSealSuffix[] = ".seal";
 
-// The parts of a seal, as views into its bytes. Nothing in them is believed yet.
+// The parts of a seal, as views into its bytes. Their signature hasn't been checked yet, so their
+// content is untrusted.
 struct SealParts {
   std::string_view signature;
   std::string_view signed_bytes;
-  // These two make up the signed bytes.
+  // `signed_bytes` consists of the certificates and the statement.
   std::string_view certificates;
   std::string_view statement;
 };
@@ -37,12 +38,14 @@ std::optional<SealParts> SplitSeal(std::string_view bytes);
 std::string JoinSignedBytes(std::string_view certificates, std::string_view statement);
 std::string JoinSeal(std::string_view signature, std::string_view signed_bytes);
 
-// Descriptions of files by their path in the bundle: "file DIGEST", "program DIGEST" when the owner
-// may execute it, or "link TARGET". A program outside a bundle has the path "".
+// Maps the path of each file in a bundle to the file's description: "file DIGEST", "program DIGEST"
+// if the owner may execute the file, or "link TARGET". For a program outside a bundle, the path is
+// empty.
 using FileDescriptions = std::map<std::string, std::string>;
 
-// Whether what was sealed with one description may have the other now. A file may have become
-// executable, as all do when somebody gives a whole tree one mode.
+// Returns whether a file counts as unchanged if its description was `sealed` when it was signed,
+// and is `found` now. The file may have become executable, because people sometimes give all files
+// of a folder the same mode.
 bool IsStill(std::string_view sealed, std::string_view found);
 
 struct SealStatement {
@@ -54,12 +57,12 @@ struct SealStatement {
 std::string WriteStatement(const SealStatement& statement);
 std::optional<SealStatement> ReadStatement(std::string_view bytes);
 
-// Describes the open file `fd`. Nothing when it is no ordinary file, can't be read, or is larger
-// than any program.
+// Returns the description of the open file `fd`. Returns std::nullopt if it isn't a regular file,
+// can't be read, or is too large for a program.
 std::optional<std::string> DescribeFile(int fd);
 
-// Describes every file in `bundle` but its seal. Nothing when a file can't be described or a link
-// leads out of the bundle. Empty directories don't count.
+// Describes all files in `bundle` except its seal. Returns std::nullopt if a file can't be
+// described, or if a symbolic link leads out of the bundle. Empty directories are ignored.
 std::optional<FileDescriptions> DescribeBundle(const std::string& bundle);
 
 }  // namespace platform

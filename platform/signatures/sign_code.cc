@@ -1,4 +1,4 @@
-// Signs code, and makes the authority that a development build trusts.
+// Signs code, and creates the authority that a development build trusts.
 
 #include <stdio.h>
 #include <string.h>
@@ -27,7 +27,8 @@ int MakeAuthority(const std::string& authority_path, const std::string& signer_p
                   const std::string& key_path) {
   constexpr time_t kDay = 24 * 60 * 60;
   const time_t now = time(nullptr);
-  // The marks of a certificate for programs that are handed out directly, and of its issuer.
+  // This extension marks the issuer of certificates for programs that aren't distributed by a
+  // store. The extension of the signer's certificate below marks such a certificate.
   platform::CertificateRequest request = {
       "", {"1.2.840.113635.100.6.2.6"}, now - kDay, now + 20 * 365 * kDay};
   const platform::SigningIdentity authority = platform::IssueCertificate(request);

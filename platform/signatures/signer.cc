@@ -41,7 +41,7 @@ void AddExtension(X509* certificate, X509* issuer, const char* name, const char*
   X509_EXTENSION_free(extension);
 }
 
-// The certificates of `identity`, one after the other in DER form.
+// Returns all certificates of `identity` in DER form, one after the other.
 std::string DerCertificates(const SigningIdentity& identity) {
   const crypto::BioOwner source = crypto::ReadFrom(identity.certificates);
   const crypto::BioOwner result(BIO_new(BIO_s_mem()));
@@ -123,7 +123,8 @@ SigningIdentity IssueCertificate(const CertificateRequest& request, const Signin
 
 bool SignCode(const std::string& path, const std::string& identifier, const SigningIdentity& signer,
               time_t time) {
-  // The seal belongs where it is looked for, and that is beside the code itself.
+  // If `path` is a symbolic link, the seal has to lie beside the link's target, where `CheckCode`
+  // looks for it.
   std::error_code error;
   const std::string code = std::filesystem::canonical(path, error);
   const bool is_bundle = std::filesystem::is_directory(code, error);

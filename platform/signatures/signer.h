@@ -5,35 +5,37 @@
 #include <string>
 #include <vector>
 
-// Makes certificates and signs code with them: for the build and for tests. Programs that only
-// check signatures don't link this.
+// Issues certificates and signs code with them, for the build and for tests. Programs that only
+// check signatures don't link this library.
 namespace platform {
 
 struct CertificateRequest {
   std::string organizational_unit;
-  // Extensions that mark a kind of certificate: their object identifiers, in dotted form.
+  // The object identifiers of the extensions that mark the kind of certificate, for example
+  // "1.2.840.113635.100.6.1.13".
   std::vector<std::string> fields;
   time_t valid_from;
   time_t valid_until;
-  // Tests ask for others, to see them refused.
+  // Tests set other values, to check that such certificates are refused.
   const char* curve = "P-256";
   const char* purpose = "codeSigning";
 };
 
-// A key with its certificates, as PEM text. Keep the first of them private.
+// A private key with its certificates, both in PEM form.
 struct SigningIdentity {
   std::string private_key;
-  // The key's own certificate, then those above it.
+  // The key's own certificate, followed by those of its issuers.
   std::string certificates;
 };
 
-// Makes a new key and a certificate for it. `issuer` signs the certificate, which then may sign
-// code; without one it is an authority of its own, which may only issue others.
+// Creates a key and a certificate for it. If there is an `issuer`, it signs the certificate, which
+// may be used to sign code. Otherwise the certificate is that of a new authority, and may only be
+// used to issue others.
 SigningIdentity IssueCertificate(const CertificateRequest& request,
                                  const SigningIdentity* issuer = nullptr);
 
-// Writes the seal of the bundle or program at `path`, in place of an earlier one. False when
-// something in it can't be sealed, the identity is malformed or the seal can't be written.
+// Writes the seal of the bundle or program at `path`, and replaces an earlier one. Returns false if
+// one of its files can't be sealed, if `signer` is malformed, or if the seal can't be written.
 [[nodiscard]] bool SignCode(const std::string& path, const std::string& identifier,
                             const SigningIdentity& signer, time_t time = ::time(nullptr));
 

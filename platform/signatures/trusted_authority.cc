@@ -1,6 +1,7 @@
 #include "platform/signatures/code_signature.h"
 
-// The file's bytes, which the build names. An assembler can take them in as they are.
+// Embeds the authority's certificate in the program. The build sets the path of the certificate's
+// file.
 asm(".pushsection .rodata\n"
     "trusted_authority_begin:\n"
     ".incbin \"" TARVEL_AUTHORITY_FILE
