@@ -9,7 +9,8 @@
 #include <span>
 #include <vector>
 
-// Bits in the order of deflate streams: the lowest of each byte first.
+// Read and write single bits in the order that deflate streams use: the lowest bit of each byte
+// comes first.
 namespace puff {
 
 static_assert(std::endian::native == std::endian::little);
@@ -17,7 +18,8 @@ static_assert(std::endian::native == std::endian::little);
 using Bytes = std::vector<uint8_t>;
 using ByteSpan = std::span<const uint8_t>;
 
-// Reads zeroes beyond the end, and remembers that it did. At most 32 bits are read at once.
+// Reads bits from the front of a byte range. Reading beyond its end returns zeros, and makes
+// `overran` return true. At most 32 bits can be read at once.
 class BitReader {
  public:
   explicit BitReader(ByteSpan bytes) : bytes_(bytes) {}
@@ -38,16 +40,17 @@ class BitReader {
     Skip(count);
     return bits;
   }
-  // The bits up to the start of the next byte.
+  // Returns the rest of the current byte, and moves on to the start of the next one.
   uint32_t ReadPadding() { return Read(-position_ % 8); }
-  // From the start of a byte on. Empty if there aren't so many.
+  // Returns the next `count` bytes, or an empty span if fewer are left. The reader must stand at
+  // the start of a byte.
   ByteSpan ReadBytes(size_t count) {
     const size_t first = position_ / 8;
     position_ += count * 8;
     return overran() ? ByteSpan() : bytes_.subspan(first, count);
   }
 
-  // In bits.
+  // The number of bits from the start of the range to the next bit.
   uint64_t position() const { return position_; }
   bool overran() const { return position_ > bytes_.size() * 8; }
 
@@ -56,27 +59,30 @@ class BitReader {
   uint64_t position_ = 0;
 };
 
-// Appends to a vector, which has all that was written after each `WritePadding`.
+// Appends bits to a vector. The vector gets each byte when all its bits are written, so a stream
+// has to end with `WritePadding`.
 class BitWriter {
  public:
   explicit BitWriter(Bytes* output) : output_(*output) {}
 
-  // At most 32 bits; `bits` has no others set.
+  // Writes the lowest `count` bits of `bits`, at most 32. The other bits must be 0.
   void Write(uint32_t bits, int count) {
     pending_ |= uint64_t{bits} << pending_count_;
     for (pending_count_ += count; pending_count_ >= 8; pending_count_ -= 8, pending_ >>= 8)
       output_.push_back(static_cast<uint8_t>(pending_));
   }
-  // Fills the last byte. False if there is no room in it for `bits`.
+  // Fills the current byte with `bits`. Returns false if `bits` is a number that needs more bits
+  // than the byte has left.
   bool WritePadding(uint32_t bits) {
     const int count = (8 - pending_count_) % 8;
     if (bits >> count != 0) return false;
     Write(bits, count);
     return true;
   }
-  // From the start of a byte on.
+  // Appends whole bytes. The writer must stand at the start of a byte.
   void WriteBytes(ByteSpan bytes) { output_.insert(output_.end(), bytes.begin(), bytes.end()); }
-  // What lies between the positions of two readers of the same bytes.
+  // Copies the bits from the position of `from` to the position of `to`. Both must read the same
+  // byte range.
   void WriteBetween(BitReader from, const BitReader& to) {
     while (from.position() < to.position()) {
       const int count = static_cast<int>(std::min<uint64_t>(to.position() - from.position(), 32));
@@ -84,7 +90,7 @@ class BitWriter {
     }
   }
 
-  // Of the whole vector.
+  // The size of the vector, including the bytes that it had before this writer was made.
   size_t size() const { return output_.size(); }
 
  private:

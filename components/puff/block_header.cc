@@ -16,7 +16,7 @@ bool UseFixedCodes(BlockHeader& header) {
   return header.literals_and_lengths.Initialize(literals) && header.distances.Initialize(distances);
 }
 
-// The code in which the lengths of the other two are written.
+// Reads the Huffman code that compresses the description of the two other codes.
 bool ReadCodeOfLengths(BitReader& in, HuffmanCode& code) {
   constexpr uint8_t kOrder[] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
   std::array<uint8_t, std::size(kOrder)> lengths = {};

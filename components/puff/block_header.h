@@ -6,14 +6,14 @@
 
 namespace puff {
 
-// The start of a deflate block (RFC 1951, 3.2.3 to 3.2.7): three bits, and the codes if the block
-// brings its own.
+// The header of a deflate block (RFC 1951, 3.2.3 to 3.2.7). It consists of three bits and, if the
+// block doesn't use the fixed Huffman codes, of the codes.
 struct BlockHeader {
-  // False for bits that are no header, or that end too soon.
+  // Reads a header from `in`. Returns false if the header is invalid or cut off.
   bool Read(BitReader& in);
 
   bool is_final = false;
-  bool is_stored = false;  // Then the codes mean nothing.
+  bool is_stored = false;  // Stored blocks have no codes.
   HuffmanCode literals_and_lengths;
   HuffmanCode distances;
 };

@@ -5,17 +5,21 @@
 namespace puff {
 namespace {
 
-// In a deflate stream.
+// Symbols in a deflate stream.
 constexpr int kEndSymbol = 256;
 constexpr int kFirstLengthSymbol = 257;
 
-// In its expanded form.
+// The possible values of the first byte of a symbol in the expanded form (see deflate_stream.h).
 constexpr uint8_t kEndTag = 0;
 constexpr uint8_t kMaxRunTag = 0x7F;
 constexpr uint8_t kPairTag = 0x80;
 
-// A length or a distance, counted from the least, is a symbol for a range and the bits that choose
-// in it. The ranges have one value at first and then double after each `kSymbolsPerSize`.
+// Deflate writes a length or a distance as a symbol, which stands for a range of values, and some
+// extra bits, which select a value from this range. Here the shortest length and the shortest
+// distance have the value 0.
+//
+// The first `2 * kSymbolsPerSize` ranges have a single value. After that, the ranges double in size
+// with every `kSymbolsPerSize` symbols.
 template <int kSymbolsPerSize>
 struct Ranges {
   static constexpr int ExtraBits(int symbol) { return std::max(symbol / kSymbolsPerSize - 1, 0); }
@@ -43,7 +47,7 @@ using Lengths = Ranges<4>;
 using Distances = Ranges<2>;
 
 constexpr int kDistanceSymbols = 30;
-// The longest length has a symbol of its own, behind those of the ranges.
+// The greatest length has a symbol of its own, after those for ranges.
 constexpr int kLongestSymbol = 285;
 constexpr uint32_t kLongest = 255;
 
@@ -68,7 +72,7 @@ bool ExpandPair(int symbol, const BlockHeader& header, BitReader& in, Bytes& out
 }
 
 bool ExpandSymbols(const BlockHeader& header, BitReader& in, size_t max_size, Bytes& out) {
-  uint8_t run = 0;  // The literals at the end of `out`, which have their count before them.
+  uint8_t run = 0;  // `out` ends with this many literals after their common count byte.
   while (!in.overran() && out.size() <= max_size) {
     const int symbol = header.literals_and_lengths.Read(in);
     if (symbol < 0) return false;

@@ -7,30 +7,39 @@
 
 #include "components/puff/bits.h"
 
-// A small change to what is deflated shifts all later bits of the stream. Its expanded form says
-// the same in whole bytes, so two versions have much in common again, and it can be packed without
-// compressing anything:
+// Expands deflate streams, so that patches between them become small, and packs them again.
+//
+// A small change in a file moves all later bits of its deflate stream, so hardly any bytes of the
+// old and the new stream are equal. The expanded form of a stream has the same literals, lengths
+// and distances in whole bytes. There a small change in the file changes only a few bytes. Packing
+// an expanded stream is fast, because it needs no search for repetitions.
+//
+// The expanded form looks like this:
 //
 //   stream  = block... padding
 //   block   = header (stored | symbol... 0x00)
-//   header  = the bits of the block's header, filled up with zeroes
-//   stored  = padding, then the block's two lengths and its bytes
-//   symbol  = a count from 1 to 127 and so many literals
+//   header  = the bits of the block's header, filled up with zeros
+//   stored  = padding, then the two length fields of the block and its bytes
+//   symbol  = a count from 1 to 127, and as many literals
 //           | two bytes 0x8000 + distance - 1, the high one first, and one byte length - 3
-//   padding = one byte with the bits that stood before the next byte of the stream
+//   padding = one byte with the unused bits before the next whole byte of the deflate stream
 //
-// Both functions take hostile input. They append to `*output`, and fail if it gets longer than
-// `max_size`. After a failure the end of `*output` means nothing.
+// `ExpandStream` and `PackStream` accept data from attackers. They append to `*output`, and fail if
+// it gets longer than `max_size`. After a failure, the appended bytes are undefined.
 namespace puff {
 
-// `*output` has at most this many bytes more than `max_size` when a function fails because of that.
+// When `ExpandStream` or `PackStream` fails because of `max_size`, the output may be longer than
+// that by up to this many bytes.
 inline constexpr size_t kMaxOverrun = size_t{1} << 17;
 
-// Expands the stream at the start of `packed`, and answers how many bytes it took there.
+// Expands the stream at the start of `packed`. Returns the number of bytes that the stream has
+// there, or std::nullopt if it is invalid.
 std::optional<size_t> ExpandStream(ByteSpan packed, size_t max_size, Bytes* output);
 
-// Gives back the stream of which `expanded` was made, bit for bit. The exception is a stream that
-// spells the length 258 in the longer of the two possible ways.
+// Packs an expanded stream again. Returns false if `expanded` is invalid.
+//
+// The result is the same bit for bit as the stream that was expanded, with one exception: deflate
+// has two ways to write the length 258, and the result always has the shorter one.
 bool PackStream(ByteSpan expanded, size_t max_size, Bytes* output);
 
 }  // namespace puff

@@ -17,7 +17,8 @@ constexpr size_t kNoLimit = 1 << 30;
 
 Bytes ToBytes(std::string_view text) { return {text.begin(), text.end()}; }
 
-// Rare and frequent bytes, for long words, and repetitions of all lengths and distances.
+// Returns bytes that use all parts of the format: some are so rare that their code words are long,
+// and repetitions have all lengths and distances.
 std::string MakeContent(size_t size) {
   std::mt19937 random(1);
   std::string content;
@@ -60,7 +61,8 @@ TEST(DeflateStreamTest, GivesBackTheStreamsOfZlib) {
 }
 
 TEST(DeflateStreamTest, KeepsPaddingThatIsNotZero) {
-  // An empty stored block, then an empty one with the fixed codes.
+  // An empty stored block and an empty block with the fixed codes, both with padding bits that
+  // aren't 0.
   const Bytes stream = FromBits({{0, 3}, {0b10101, 5}, {0xFFFF0000, 32}, {3, 3}, {0, 7}, {45, 6}});
   Bytes expanded, packed;
   ASSERT_TRUE(ExpandStream(stream, kNoLimit, &expanded));
@@ -69,7 +71,8 @@ TEST(DeflateStreamTest, KeepsPaddingThatIsNotZero) {
 }
 
 TEST(DeflateStreamTest, RefusesHostileStreams) {
-  constexpr std::pair<uint32_t, int> kOwnCodes = {0b101, 17};  // With the fewest lengths.
+  // The start of a block that has its own Huffman codes, but as few code lengths as possible.
+  constexpr std::pair<uint32_t, int> kOwnCodes = {0b101, 17};
   const std::pair<const char*, Bytes> kCases[] = {
       {"nothing", {}},
       {"unknown type", FromBits({{0b111, 3}, {0, 32}})},
@@ -108,7 +111,7 @@ TEST(DeflateStreamTest, RefusesWhatIsCutOffTooLongOrHasMoreBehindIt) {
 }
 
 TEST(DeflateStreamTest, WritesLittleMoreThanItMay) {
-  // Stored blocks are copied as a whole.
+  // With level 0, the stream consists of stored blocks. The limit isn't checked within a block.
   const Bytes stream = ToBytes(Deflate(std::string(500'000, 'x'), 0));
   Bytes expanded, too_long, packed;
   ASSERT_TRUE(ExpandStream(stream, kNoLimit, &expanded));
@@ -125,7 +128,8 @@ TEST(DeflateStreamTest, WhateverCanBePackedExpandsAgain) {
   std::mt19937 random(1);
   for (int round = 0; round < 5000; ++round) {
     Bytes damaged = round % 2 ? stream : expanded, output, again, once_more;
-    // The header, with the codes, is at the start.
+    // In two of three rounds, damages the first 80 bytes, which hold the block's header with the
+    // codes.
     damaged[random() % (round % 3 ? 80 : damaged.size())] ^= 1 << random() % 8;
     if (round % 2) {
       ExpandStream(damaged, kNoLimit, &output);

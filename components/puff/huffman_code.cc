@@ -3,7 +3,8 @@
 namespace puff {
 namespace {
 
-// Words go into the stream with their highest bit first.
+// Reverses the order of the lowest `length` bits. Deflate streams have the highest bit of a code
+// word first, while `BitWriter` writes the lowest bit first.
 uint16_t Reverse(uint32_t word, int length) {
   uint32_t reversed = 0;
   for (; length > 0; --length, word >>= 1) reversed = reversed << 1 | (word & 1);
@@ -39,7 +40,8 @@ bool HuffmanCode::Initialize(ByteSpan lengths) {
 }
 
 int HuffmanCode::ReadLongWord(BitReader& in) const {
-  // How far the bits so far lie behind the first word of their length, and that word's rank.
+  // `offset` is the number that the bits read so far form, minus the first code word of the same
+  // length. `rank` is the number of shorter code words.
   uint32_t offset = 0, rank = 0;
   for (int length = 1; length <= kMaxLength; ++length) {
     offset = offset << 1 | in.Read(1);

@@ -9,17 +9,19 @@
 
 namespace puff {
 
-// A prefix code as deflate makes it from the lengths of its words (RFC 1951, 3.2.2).
+// A Huffman code. Deflate streams describe a code by the lengths of its code words (RFC 1951,
+// 3.2.2).
 class HuffmanCode {
  public:
   static constexpr int kMaxSymbols = 288;
   static constexpr int kMaxLength = 15;
 
-  // One length for each symbol, 0 for those that have no word. False if there aren't enough words
-  // of these lengths; words may be left over.
+  // Makes the code from the length of each symbol's code word. The length 0 stands for a symbol
+  // without a code word. Returns false if no Huffman code can have these lengths, because too many
+  // code words are short. A code may leave some bit sequences unused.
   bool Initialize(ByteSpan lengths);
 
-  // The next symbol, or -1 for bits that are no word.
+  // Reads a code word and returns its symbol, or -1 if the next bits are no code word.
   int Read(BitReader& in) const {
     const ShortWord word = short_words_[in.Peek(kShortLength)];
     if (word.length == 0) [[unlikely]]
@@ -28,7 +30,7 @@ class HuffmanCode {
     return word.symbol;
   }
 
-  // False if the symbol has no word.
+  // Writes the code word of `symbol`. Returns false if the symbol has none.
   bool Write(int symbol, BitWriter& out) const {
     const Word word = words_[symbol];
     out.Write(word.bits, word.length);
@@ -50,7 +52,8 @@ class HuffmanCode {
   int ReadLongWord(BitReader& in) const;
 
   std::array<Word, kMaxSymbols> words_ = {};
-  // By the next bits of the input.
+  // A table for fast reading. Its index is the next `kShortLength` bits of the input. Entries with
+  // length 0 stand for bits that begin a longer code word, or none.
   std::array<ShortWord, 1 << kShortLength> short_words_ = {};
   std::array<uint16_t, kMaxLength + 1> count_by_length_ = {};
   std::array<uint16_t, kMaxSymbols> symbols_by_word_ = {};

@@ -13,7 +13,8 @@ namespace {
 
 using exe_delta::BufferCursor;
 
-// The heap ends the process if a buffer is to get 2 GiB or more.
+// The largest buffer that a patch may need. The heap ends the process if a buffer gets 2 GiB or
+// more.
 constexpr uint64_t kMaxBufferSize = 2'000'000'000;
 
 struct Patch {
@@ -35,9 +36,11 @@ bool ReadStreams(BufferCursor& in, std::vector<Stream>* streams) {
   return true;
 }
 
-// Reserves the final size of a buffer. Returns false if it is too large. A vector that grew with
-// its content would double when it has 1 GiB, and the heap would refuse that. The kernel provides
-// memory only where bytes are written, so a patch that states a wrong size gets none by that.
+// Reserves memory for a buffer that will have `size` bytes. Returns false if that is too much.
+//
+// A vector without a reservation doubles its memory whenever it is full. For images of more than 1
+// GiB, the heap would refuse that. If a hostile patch states too large a size, no memory is wasted,
+// because the kernel provides pages only when they are written.
 bool MakeRoom(uint64_t size, Bytes* buffer) {
   if (size > kMaxBufferSize) return false;
   buffer->reserve(size + kMaxOverrun);
@@ -100,8 +103,8 @@ PatchStatus WriteFileOfImage(ByteSpan image, std::span<const Stream> streams, in
   return base::WriteAll(output, image) ? PatchStatus::kOk : PatchStatus::kFileWriteError;
 }
 
-// Returns the size of the image of `file`, or std::nullopt if the streams don't lie in it one after
-// the other.
+// Returns the size that the image of `file` will have. Returns std::nullopt if the streams overlap,
+// aren't sorted, or don't lie in the file.
 std::optional<uint64_t> SizeOfImage(ByteSpan file, std::span<const Stream> streams) {
   uint64_t size = file.size(), previous_end = 0;
   for (const Stream& stream : streams) {

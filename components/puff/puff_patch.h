@@ -8,28 +8,31 @@
 #include "base/files/file.h"
 #include "components/puff/bits.h"
 
-// Patches for files with deflate streams in them, such as packages. The image of a file is the file
-// with some of its streams expanded (deflate_stream.h), and a patch leads from the old image to the
-// new one. It consists of these, with all numbers in 32 bits, little-endian:
+// Patches files that contain deflate streams, such as packages. A patch turns the image of the old
+// file into the image of the new file. The image of a file is a copy of the file in which some of
+// the deflate streams are expanded (see deflate_stream.h).
+//
+// A patch consists of the following fields. All numbers have 32 bits and are little-endian.
 //
 //   `kPatchMagic`, `kPatchVersion`
-//   the number of the old file's expanded streams, and a `Stream` for each
-//   the same for the new file
-//   the length of an `exe_delta` patch between the images
-//   that patch, compressed with brotli
+//   the number of expanded streams in the old file, and a `Stream` for each
+//   the number of expanded streams in the new file, and a `Stream` for each
+//   the uncompressed size of an `exe_delta` patch from the old image to the new one
+//   that `exe_delta` patch, compressed with brotli
 namespace puff {
 
 inline constexpr uint8_t kPatchMagic[] = {'T', 'P', 'u', 'f'};
 inline constexpr uint32_t kPatchVersion = 1;
 
-// The streams of a file ascend and don't overlap.
+// A deflate stream that is expanded in the image. The streams of a file are sorted by offset and
+// don't overlap.
 struct Stream {
-  uint32_t offset = 0;  // In the file.
+  uint32_t offset = 0;  // From the start of the file.
   uint32_t packed_size = 0;
   uint32_t expanded_size = 0;
 };
 
-// The values are passed between processes.
+// The result of `ApplyPuffPatch`. These numbers are sent to other processes.
 enum class PatchStatus {
   kOk = 0,
   kFileReadError = 1,
@@ -39,13 +42,16 @@ enum class PatchStatus {
   kInvalidNewImage = 5,
 };
 
-// Writes the new file to `output`, which may be open for writing only and holds a part of it after
-// a failure. The patch may be hostile. Both images are in memory meanwhile; patches with an image
-// of more than 2,000,000,000 bytes are refused. Blocks.
+// Applies a patch to `old_file` and writes the new file to `output`. The patch may come from an
+// attacker.
+//
+// `output` may be open for writing only. After a failure, it contains a part of the new file. Both
+// images are held in memory, and patches are refused if an image has more than 2,000,000,000 bytes.
+// Blocks.
 PatchStatus ApplyPuffPatch(base::File old_file, base::File patch_file, base::File output);
 
-// Writes the image of `file` to `*image`, which must be empty. Returns false if the streams aren't
-// what and where they are said to be, or if the image has more than 2,000,000,000 bytes.
+// Writes the image of `file` to `*image`, which must be empty. Returns false if `file` doesn't have
+// these streams, or if the image has more than 2,000,000,000 bytes.
 bool MakeImage(ByteSpan file, std::span<const Stream> streams, Bytes* image);
 
 }  // namespace puff

@@ -41,7 +41,7 @@ class PuffPatchTest : public ::testing::FileFixture {
                           File(Path("new"), File::FLAG_CREATE_ALWAYS | File::FLAG_WRITE));
   }
 
-  // A header, and what the zip program makes of three files.
+  // Returns a package of three files: a short header, followed by the output of the zip program.
   std::string MakePackage(const std::string& program, int level) {
     Write("program", program);
     Write("same", MakeText(20000, 2));
@@ -87,7 +87,8 @@ TEST_F(PuffPatchTest, ChecksEveryNumber) {
   const std::string patch = MakePatch(old_, new_);
   ASSERT_EQ(Apply(old_, patch), PatchStatus::kOk);
   using enum PatchStatus;
-  // Each list is a count and two streams of three numbers.
+  // The positions of the two lists of streams, and of the size of the `exe_delta` patch, in units
+  // of 4 bytes. Each list consists of the number of streams (2) and three numbers for each stream.
   constexpr int kOld = 2, kNew = 9, kDeltaSize = 16;
   const struct {
     int index;
@@ -111,7 +112,8 @@ TEST_F(PuffPatchTest, ChecksEveryNumber) {
   EXPECT_EQ(ApplyPuffPatch(File(), File(), File()), kFileReadError);
 }
 
-// If an image's buffer grew with its content, the heap would refuse to double it at 1 GiB.
+// Without a reservation, a vector doubles its memory whenever it is full. The heap would refuse
+// that for images of more than 1 GiB.
 TEST_F(PuffPatchTest, MakesRoomForAWholeImageAtOnce) {
   const std::string package = MakePackage(MakeText(2'000'000, 1), 6);
   const ByteSpan file = AsByteSpan(package);
@@ -123,7 +125,8 @@ TEST_F(PuffPatchTest, MakesRoomForAWholeImageAtOnce) {
 TEST_F(PuffPatchTest, RefusesANewImageThatIsTooLargeForTheHeap) {
   for (const auto& [size, status] : {std::pair(2'000'000'000u, PatchStatus::kWrongOldFile),
                                      {2'000'000'001u, PatchStatus::kInvalidPatch}}) {
-    // Copies an old image of this size, which isn't there.
+    // An `exe_delta` patch for an old image of `size` bytes. The old file is shorter, so even a
+    // patch with an allowed size fails.
     exe_delta::testing::ElementStreams copy;
     copy.match = {{0, size}, {0, size}};
     copy.SetEquivalences({{0, 0, size}});

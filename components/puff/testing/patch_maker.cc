@@ -17,7 +17,8 @@ constexpr std::string_view kEntrySignature = "PK\3\4";
 constexpr size_t kEntryHeaderSize = 30;
 constexpr uint16_t kDeflated = 8;
 
-// The stream of the entry whose header seems to begin at `start`.
+// Returns the deflate stream of the zip entry whose header is at `start`. Returns std::nullopt if
+// there is none, or if the stream can't be restored after it was expanded.
 std::optional<Stream> ReadEntry(ByteSpan archive, size_t start) {
   const exe_delta::ByteView header = archive.subspan(start);
   if (header.size() < kEntryHeaderSize || header.Read<uint16_t>(8) != kDeflated)
@@ -43,7 +44,8 @@ struct Side {
     return base::AsStringView(file.subspan(stream.offset, stream.packed_size));
   }
 
-  // Writes the list of the streams that `other` doesn't have, and answers the image for it.
+  // Keeps only the streams that `other` doesn't contain, and writes their list to `patch`. Returns
+  // the image in which they are expanded.
   Bytes ExpandAgainst(const Side& other, BitWriter& patch) {
     std::erase_if(streams, [&](const Stream& s) { return other.contents.contains(ContentOf(s)); });
     patch.Write(streams.size(), 32);

@@ -7,14 +7,16 @@
 
 namespace puff::testing {
 
-// A patch from one package, or zip archive, to the other. It expands the deflated entries that
-// differ between them. Any other files are patched as they are; neither may be empty.
+// Makes a patch from `old_file` to `new_file`. If they are packages or zip archives, the patch
+// expands the deflated entries that only one of them contains. Other files can be patched as well,
+// but neither file may be empty.
 Bytes MakePuffPatch(ByteSpan old_file, ByteSpan new_file);
 
-// Compresses an `exe_delta` patch as it stands at the end of a puff patch.
+// Compresses an `exe_delta` patch with brotli, as it has to be in a puff patch.
 Bytes Compress(ByteSpan bytes);
 
-// The deflated entries of an archive that come back bit for bit when expanded and packed.
+// Returns the deflate streams of all entries in a package or zip archive. Leaves out streams that
+// expanding and packing would change.
 std::vector<Stream> FindStreams(ByteSpan archive);
 
 }  // namespace puff::testing
