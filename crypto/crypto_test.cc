@@ -44,10 +44,11 @@ TEST(SecureHashDeathTest, DoesNotWriteADigestOfAnotherSize) {
   EXPECT_DEATH(SecureHash(HashAlgorithm::kSha256).Finish(digest), "");
 }
 
-// Keys and signatures come from the "openssl" command.
+// Tests with keys and signatures that the "openssl" command has made.
 class CryptoTest : public testing::FileFixture {
  protected:
-  // Words that begin with "@" are files of the test.
+  // Runs "openssl" with these arguments. A word that begins with "@" is the name of a file of the
+  // test.
   void Openssl(const std::string& arguments) {
     std::vector<std::string> words = base::SplitString(
         "openssl " + arguments, " ", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty);
@@ -57,7 +58,8 @@ class CryptoTest : public testing::FileFixture {
     ASSERT_TRUE(base::GetAppOutputAndError(words, &output)) << output;
   }
 
-  // Leaves the private key in the file "key".
+  // Creates a key pair. Returns the public key in DER form, and leaves the private key in the file
+  // "key".
   std::string MakeKey(const std::string& options) {
     Openssl("genpkey -out @key -algorithm " + options);
     Openssl("pkey -in @key -pubout -outform DER -out @public");
@@ -68,7 +70,8 @@ class CryptoTest : public testing::FileFixture {
     return PublicKey::FromSubjectPublicKeyInfo(AsByteSpan(der));
   }
 
-  // `algorithm` takes the signature of "message" by "key", and nothing close to it.
+  // Expects that `key` verifies the file "signature" for the file "message", but neither for
+  // another message nor with changes to the signature.
   void ExpectExactVerification(SignatureAlgorithm algorithm, const PublicKey& key) {
     const std::string signature = Read("signature");
     const auto verifies = [&](std::string_view message, std::string_view signature) {
@@ -148,8 +151,8 @@ TEST_F(CryptoTest, VerifiesRsaSignatures) {
   EXPECT_FALSE(Verifier(kRsaPssSha256, key, AsByteSpan(Read("signature"))).Finish());
 }
 
-// One PSS signature in 256 begins with a zero byte. The number that it stands for doesn't change
-// without that byte, but the signature is malformed then.
+// One RSA signature in 256 begins with a zero byte. Without that byte, the signature still has the
+// same value as a number, but it is malformed.
 TEST_F(CryptoTest, RefusesARsaSignatureWithoutItsLeadingZero) {
   const PublicKey key = Parse(MakeKey("RSA -pkeyopt rsa_keygen_bits:1024")).value();
   const std::string pem = Read("key");

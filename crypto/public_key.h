@@ -11,12 +11,13 @@
 
 namespace crypto {
 
-// An RSA key, an EC key on P-256, P-384 or P-521, an Ed25519 key or an X25519 key. It never
-// changes, and copies share it.
+// An RSA key, an EC key on P-256, P-384 or P-521, an Ed25519 key or an X25519 key. The object is
+// immutable, and copies share the same key.
 class PublicKey {
  public:
-  // Nothing, and a warning in the log, unless `der` is exactly one SubjectPublicKeyInfo of such a
-  // key. A curve must be given by its name.
+  // Parses a SubjectPublicKeyInfo in DER form. Returns std::nullopt and logs a warning if `der` is
+  // malformed, has data behind the key, or contains a key of another kind. An EC key must give its
+  // curve by name.
   static std::optional<PublicKey> FromSubjectPublicKeyInfo(std::span<const uint8_t> der);
 
   bool IsRsa() const;

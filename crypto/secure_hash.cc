@@ -51,7 +51,7 @@ bool ComputeFileDigest(HashAlgorithm algorithm, base::File& file, std::span<uint
 }
 
 bool HashRestOfFile(base::File& file, std::span<SecureHash* const> hashes) {
-  // Few system calls, and still within the processor's cache.
+  // This size needs few system calls, but still fits into the processor's cache.
   std::vector<uint8_t> piece(256 * 1024);
   while (const std::optional<size_t> size = file.ReadAtCurrentPos(piece)) {
     if (*size == 0) return true;

@@ -17,39 +17,42 @@ using Sha256Digest = std::array<uint8_t, 32>;
 
 Sha256Digest Sha256Hash(std::span<const uint8_t> bytes);
 
-// The hash of `message` under `key`.
+// Returns the HMAC of `message` with the secret `key`.
 Sha256Digest HmacSha256(std::span<const uint8_t> key, std::span<const uint8_t> message);
 
-// The digest of a message that comes in pieces. Used by one sequence at a time. Nothing here fails:
-// misuse ends the process.
+// Computes the digest of data that comes in pieces. Not thread-safe. Its functions can't fail:
+// wrong use of them ends the process.
 class SecureHash {
  public:
   explicit SecureHash(HashAlgorithm algorithm);
 
-  // In bytes.
+  // The size of the digest in bytes.
   size_t digest_size() const;
 
   void Update(std::span<const uint8_t> bytes);
 
-  // `digest` must have exactly the algorithm's size. The object is of no use afterwards.
+  // Stores the digest in `digest`, which must have a size of `digest_size`. The object must not be
+  // used afterwards.
   void Finish(std::span<uint8_t> digest);
 
  private:
   DigestContextOwner context_;
 };
 
-// The digest of what `file` holds from its current position on. False, with zeroes in `digest`, if
-// the file isn't open or can't be read. Blocks.
+// Computes the digest of `file` from its current position to its end. Returns false and fills
+// `digest` with zeros if the file isn't open or can't be read. Blocks.
 [[nodiscard]] bool ComputeFileDigest(HashAlgorithm algorithm, base::File& file,
                                      std::span<uint8_t> digest);
 
-// Hands the rest of `file` to each of `hashes`. False if reading fails. Blocks.
+// Reads `file` from its current position to its end, and updates all `hashes` with the content.
+// Returns false if the file can't be read. Blocks.
 [[nodiscard]] bool HashRestOfFile(base::File& file, std::span<SecureHash* const> hashes);
 
-// The crypto library's name for the algorithm.
+// Returns OpenSSL's description of the algorithm.
 const EVP_MD* DigestOf(HashAlgorithm algorithm);
 
-// Takes the same time wherever the two differ, unless it is in length.
+// Compares two secrets in constant time. If they have the same size, the duration doesn't tell an
+// attacker where they differ.
 bool ConstantTimeEquals(std::span<const uint8_t> a, std::span<const uint8_t> b);
 
 }  // namespace crypto

@@ -14,11 +14,11 @@ using KeyContextOwner = std::unique_ptr<EVP_PKEY_CTX, OpensslDeleter<EVP_PKEY_CT
 
 struct Scheme {
   int key_kind;
-  std::optional<HashAlgorithm> hash;  // None where the algorithm hashes by itself.
+  std::optional<HashAlgorithm> hash;  // Absent if the algorithm hashes the message itself.
   bool is_pss = false;
 };
 
-// In the order of SignatureAlgorithm.
+// The index is the `SignatureAlgorithm`.
 constexpr Scheme kSchemes[] = {
     {EVP_PKEY_RSA, HashAlgorithm::kSha1},
     {EVP_PKEY_RSA, HashAlgorithm::kSha256},
@@ -47,7 +47,8 @@ HashAlgorithm HashOf(SignatureAlgorithm algorithm) {
   return *hash;
 }
 
-// The library also takes a PSS signature that lacks its leading zero bytes.
+// An RSA signature must be as long as the key. OpenSSL also accepts a PSS signature without its
+// leading zero bytes.
 bool HasRightSize(const PublicKey& key, std::span<const uint8_t> signature) {
   return !key.IsRsa() || signature.size() == static_cast<size_t>(EVP_PKEY_get_size(key.get()));
 }
@@ -91,7 +92,7 @@ bool VerifySignatureOfDigest(SignatureAlgorithm algorithm, const PublicKey& key,
   const EVP_MD* const hash = DigestOf(HashOf(algorithm));
   const KeyContextOwner context(EVP_PKEY_CTX_new(key.get(), nullptr));
   CHECK(context);
-  // Only 1 means yes: a malformed signature answers -1.
+  // Only 1 means success. For a malformed signature, OpenSSL returns -1.
   const bool verifies = HasRightSize(key, signature) && EVP_PKEY_verify_init(context.get()) == 1 &&
                         EVP_PKEY_CTX_set_signature_md(context.get(), hash) == 1 &&
                         (!SchemeOf(algorithm).is_pss || SelectPss(context.get(), hash)) &&

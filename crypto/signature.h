@@ -9,11 +9,13 @@
 #include "crypto/public_key.h"
 #include "crypto/secure_hash.h"
 
-// Checking signatures. The key must be of the algorithm's kind, or the process ends. Whatever else
-// is wrong with a key or a signature only makes the check fail.
+// Verifies signatures. The process ends if the key isn't of the algorithm's kind, which
+// `KeyFitsAlgorithm` tells. Any other fault of a key or a signature only makes the verification
+// fail.
 namespace crypto {
 
-// PSS uses its digest also for the mask, and a salt as long as the digest.
+// The PSS algorithms use the same digest for the mask as for the message, and a salt of the
+// digest's size.
 enum class SignatureAlgorithm : int32_t {
   kRsaPkcs1Sha1 = 0,
   kRsaPkcs1Sha256 = 1,
@@ -27,7 +29,7 @@ enum class SignatureAlgorithm : int32_t {
   kEcdsaSha384 = 9,
   kEcdsaSha512 = 10,
   kEd25519 = 11,
-  kMlDsa44 = 12,  // The crypto library doesn't have it: no key is of this kind.
+  kMlDsa44 = 12,  // Not supported: no key fits it.
 };
 
 bool KeyFitsAlgorithm(SignatureAlgorithm algorithm, const PublicKey& key);
@@ -35,19 +37,19 @@ bool KeyFitsAlgorithm(SignatureAlgorithm algorithm, const PublicKey& key);
 bool VerifySignature(SignatureAlgorithm algorithm, const PublicKey& key,
                      std::span<const uint8_t> message, std::span<const uint8_t> signature);
 
-// The same for a message that has been hashed already with the algorithm's digest, so that one pass
-// over it serves any number of signatures. Only for RSA and ECDSA.
+// Does the same for a message that the caller has already hashed with the algorithm's digest. So a
+// large message with several signatures needs to be hashed only once. Only for RSA and ECDSA.
 bool VerifySignatureOfDigest(SignatureAlgorithm algorithm, const PublicKey& key,
                              std::span<const uint8_t> digest, std::span<const uint8_t> signature);
 
-// The same for a message that comes in pieces. Only for RSA and ECDSA.
+// Verifies the signature of a message that comes in pieces. Only for RSA and ECDSA.
 class Verifier {
  public:
   Verifier(SignatureAlgorithm algorithm, PublicKey key, std::span<const uint8_t> signature);
 
   void Update(std::span<const uint8_t> bytes) { hash_.Update(bytes); }
 
-  // Whether the signature is that of all the pieces. Called once.
+  // Returns whether the signature belongs to the whole message. Must be called only once.
   [[nodiscard]] bool Finish();
 
  private:

@@ -9,8 +9,8 @@
 
 #include "url/url_util.h"
 
-// A URL in canonical form, with the places of its components. A plain value: made once from any
-// text, and never changed but by assignment. The default and the moved-from URL is empty and
+// A URL in canonical form, with the positions of its components. It can be created from any text,
+// and then changes only by assignment. A default-constructed or moved-from URL is empty and
 // invalid.
 class GURL {
  public:
@@ -18,7 +18,7 @@ class GURL {
 
   GURL() = default;
   explicit GURL(std::string_view text);
-  // Believes that `spec` is canonical and that the others describe it.
+  // Doesn't check its arguments: `spec` must be canonical, and the others must describe it.
   GURL(std::string spec, url::Parsed parsed, bool is_valid)
       : spec_(std::move(spec)), parsed_(std::move(parsed)), is_valid_(is_valid) {}
   GURL(const GURL&) = default;
@@ -28,35 +28,38 @@ class GURL {
 
   bool is_valid() const { return is_valid_; }
 
-  // The text of a valid URL. Asking an invalid one gives an empty text, and is reported as a
-  // mistake of the caller unless the URL is empty.
+  // Returns the text of a valid URL, and an empty text for an invalid one. Callers have to check
+  // `is_valid` first: calling this for an invalid URL that isn't empty logs an error.
   const std::string& spec() const;
 
-  // Also of an invalid URL: what could be made of the original text.
+  // Returns the text also for an invalid URL, as far as it could be made canonical.
   const std::string& raw_spec() const { return spec_; }
 
-  // Positions in `raw_spec`. Tells an absent query from an empty one.
+  // The positions of the components in `raw_spec`. They also tell whether a component is absent or
+  // only empty.
   const url::Parsed& parsed() const { return parsed_; }
 
-  // Of a valid "filesystem" URL: the same text with the components of the URL within it.
+  // Returns the URL inside a valid "filesystem" URL, or std::nullopt for any other URL. The result
+  // has the text of the whole URL, but only the components of the inner one.
   std::optional<GURL> inner_url() const;
 
-  // Empty if there is none.
+  // These functions return an empty text if there is no such component.
   std::string path() const { return std::string(parsed_.path.In(spec_)); }
   std::string query() const { return std::string(parsed_.query.In(spec_)); }
   std::string fragment() const { return std::string(parsed_.fragment.In(spec_)); }
 
-  // The last segment of the path, without what follows a ";" in it.
+  // Returns the last segment of the path, up to the first ";" in it.
   std::string ExtractFileName() const;
 
-  // Whether the scheme promises an encrypted connection: "https" or "wss".
+  // Returns whether the scheme requires an encrypted connection: "https" or "wss".
   bool SchemeIsCryptographic() const;
 
-  // This URL with other components: url.ReplaceComponents({.query = "a=b"}). An invalid URL gives
-  // the empty one.
+  // Returns this URL with some components replaced, or an empty URL if this one is invalid.
+  // Example:
+  //   url.ReplaceComponents({.query = "a=b"})
   GURL ReplaceComponents(const Replacements& replacements) const;
 
-  // These compare the texts alone.
+  // The comparisons only look at the text.
   friend bool operator==(const GURL& a, const GURL& b) { return a.spec_ == b.spec_; }
   friend auto operator<=>(const GURL& a, const GURL& b) { return a.spec_ <=> b.spec_; }
 
@@ -66,12 +69,13 @@ class GURL {
   bool is_valid_ = false;
 };
 
-// The URL for readers that are stricter than the canonical form: in path, query and fragment they
-// get characters like "|" and "^" only escaped. An invalid URL gives the empty one.
+// Returns the URL with more characters escaped in its path, query and fragment. This is for
+// programs that refuse characters such as "|" and "^", which a canonical URL can contain. Returns
+// an empty URL if `url` is invalid.
 GURL EscapeForStrictReaders(const GURL& url);
 
-// The URL as others may read it: without user name, password, query and fragment, which can all
-// open what isn't theirs. An invalid URL gives the empty text.
+// Returns the URL's text for logs. It has no user name, password, query and fragment, since all of
+// these can contain secrets. Returns an empty text if the URL is invalid.
 std::string SpecForLog(const GURL& url);
 
 #endif  // URL_GURL_H_

@@ -12,7 +12,7 @@
 
 namespace {
 
-// The canonical text with every component in "<>".
+// Returns the canonical text, with each component in "<>".
 std::string Marked(const GURL& url) {
   std::string text = url.raw_spec();
   const url::Parsed& parsed = url.parsed();
@@ -31,7 +31,8 @@ struct Case {
   std::string_view canonical;
 };
 
-// A valid result has to be canonical itself.
+// Expects that each input has this canonical form, and that this form doesn't change when it is
+// parsed again.
 void ExpectCanonical(std::span<const Case> cases) {
   for (const auto& [input, canonical] : cases) {
     const GURL url(input);
@@ -119,7 +120,8 @@ TEST(GurlTest, Hosts) {
        "cher.DE",
        "xn--bcher-kva.de"},
       {"%C3%A9", "xn--9ca"},
-      {"\xEF\xBC\x91\xE3\x80\x82\xEF\xBC\x92", "1.0.0.2"},  // Wide digits and full stop.
+      // Full-width digits and an ideographic full stop.
+      {"\xEF\xBC\x91\xE3\x80\x82\xEF\xBC\x92", "1.0.0.2"},
       {"127.1", "127.0.0.1"},
       {"0x7f.1", "127.0.0.1"},
       {"2130706433", "127.0.0.1"},
@@ -234,7 +236,7 @@ TEST(GurlTest, ReplacesComponents) {
   const struct {
     const char* url;
     GURL::Replacements replacements;
-    const char* expected;  // Empty for an invalid result.
+    const char* expected;  // Empty if the result is invalid.
   } kCases[] = {
       {"https://h/p?q#f", {.query = "a b"}, "https://h/p?a%20b#f"},
       {"https://h/p?q#f", {.query = std::nullopt, .fragment = ""}, "https://h/p#"},
@@ -366,7 +368,7 @@ TEST(GurlTest, MovingLeavesTheEmptyUrl) {
   EXPECT_EQ(from.spec(), "");
 }
 
-// URLs put together at random from the pieces that the rules know.
+// Returns a random combination of pieces that have a meaning in URLs.
 std::string RandomUrl(std::mt19937& random) {
   constexpr std::string_view kPieces[] = {"http",
                                           "https",
@@ -437,7 +439,8 @@ bool IsFile(std::string_view spec) {
   return spec.starts_with("file:") || spec.starts_with("filesystem:file:");
 }
 
-// In a file URL more than two slashes count as one, so its canonical text may shrink once more.
+// Expects that a canonical URL doesn't change when it is parsed again. File URLs are an exception:
+// more than two slashes at their start count as one, so the text may become shorter once more.
 void ExpectStaysCanonical(const GURL& url, const std::string& source) {
   if (!url.is_valid()) return;
   const GURL again(url.spec());

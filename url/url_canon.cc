@@ -12,7 +12,7 @@
 namespace url {
 namespace {
 
-// Every character from `first` to "~" except the given ones, for each class.
+// Each class consists of the characters from `first` to "~", without those in `except`.
 constexpr struct {
   CharClass char_class;
   char first;
@@ -32,7 +32,7 @@ constexpr std::array<uint8_t, 256> kClassesOfChars = [] {
   return classes;
 }();
 
-// Escapes the character at `index` and returns where the next one begins.
+// Appends the character at `index` in escaped form. Returns the position of the next character.
 size_t AppendEscapedCharacter(std::string_view text, size_t index, std::string* output) {
   char32_t code_point;
   base::ReadUnicodeCharacter(text, &index, &code_point);
@@ -42,21 +42,23 @@ size_t AppendEscapedCharacter(std::string_view text, size_t index, std::string* 
   return index + 1;
 }
 
-// The length of a dot at `index`, which may be escaped, or 0 if there is none.
+// Returns the length of the dot at `index`: 1, or 3 if it is escaped. Returns 0 if there is no dot.
 size_t DotLengthAt(std::string_view path, size_t index) {
   if (index == path.size()) return 0;
   if (path[index] == '.') return 1;
   return base::EscapedByteAt(path, index) == '.' ? 3 : 0;
 }
 
-// Removes the last segment of a path that ends in a slash, if it has one.
+// `output` has a path that begins at `path_begin` and ends with a slash. Removes the last segment
+// of this path, if it has one.
 void RemoveLastSegment(size_t path_begin, std::string* output) {
   if (output->size() <= path_begin + 1) return;
   const size_t slash = output->rfind('/', output->size() - 2);
   output->resize(slash != output->npos && slash >= path_begin ? slash + 1 : path_begin + 1);
 }
 
-// Handles a dot, which may be all or half of a segment, and returns where the path goes on.
+// Resolves the segment "." or ".." if one begins at `index`. Otherwise appends the dot at `index`.
+// Returns the position at which the rest of the path begins.
 size_t AppendDot(std::string_view path, size_t index, size_t path_begin, std::string* output) {
   const size_t after_dot = index + DotLengthAt(path, index);
   const auto ends_segment = [path](size_t i) { return i == path.size() || IsSlash(path[i]); };

@@ -7,37 +7,42 @@
 #include <string>
 #include <string_view>
 
-// The canonical forms of a URL's components. Every function appends to `output`; what it cannot
-// accept it appends as well, escaped, and returns false.
+// Converts a URL's components to their canonical form, which is appended to `output`. Functions
+// that return a bool return false if the component is invalid. They append it nevertheless, and
+// escape the characters that aren't allowed.
 namespace url {
 
-// Sets of ASCII characters that stay as they are in some component.
+// Sets of ASCII characters, which need not be escaped in the component that gives the set its name.
 enum CharClass : uint8_t {
   kQueryClass = 1,
   kUserInfoClass = 2,
   kFragmentClass = 4,
-  // Without the dots, which may be segments.
+  // Doesn't include the dot, because the segments "." and ".." have to be resolved.
   kPathClass = 8,
   kOpaquePathClass = 16,
   kHostClass = 32,
-  // Everything but controls and the space.
+  // All characters except control characters and the space.
   kVisibleClass = 64,
 };
 
 bool IsOfClass(char c, CharClass char_class);
 
-// Appends what `text` has of the class from `from` on and returns where that ends.
+// Appends the characters of `text` from `from` up to the first one that isn't in the class. Returns
+// the position of that character, or the size of `text`.
 size_t AppendRunOfClass(std::string_view text, size_t from, CharClass char_class,
                         std::string* output);
 
-// Escapes all other characters, those beyond ASCII as UTF-8. Ill-formed UTF-8 becomes U+FFFD.
+// Appends `text`, and escapes all characters that aren't in the class. Characters beyond ASCII are
+// escaped as UTF-8. Malformed UTF-8 becomes U+FFFD.
 void AppendTextOfClass(std::string_view text, CharClass char_class, std::string* output);
 
-// Lower case; a letter followed by letters, digits, "+", "-" and ".".
+// Converts the scheme to lower case. A valid scheme consists of a letter, and then any letters,
+// digits, "+", "-" and ".".
 bool CanonicalizeScheme(std::string_view scheme, std::string* output);
 
-// Resolves the segments "." and "..", also escaped ones. Paths begin with a slash, but that of a
-// non-special URL may be empty. Only a special URL takes "\" for "/".
+// Resolves the segments "." and "..", also escaped ones. Adds a slash at the start if there is
+// none, unless the path is empty and the URL isn't special. Special URLs are those with a known
+// scheme that can have a host, such as "https" and "file". In these, "\" means the same as "/".
 void CanonicalizePath(std::string_view path, bool is_special, std::string* output);
 
 }  // namespace url

@@ -21,10 +21,11 @@ namespace {
 
 using namespace std::string_view_literals;
 
-// Longer names would only keep the conversion busy.
+// Longer names are refused at once, because their conversion to ASCII could take long.
 constexpr size_t kMaxInternationalHostLength = 1265;
 
-// Unescapes and maps every character; those beyond ASCII are only copied.
+// Removes escapes and converts ASCII letters to lower case. Characters beyond ASCII are only
+// copied. Returns false if there is a character that hosts must not contain.
 bool AppendMappedHost(std::string_view host, std::string* output) {
   bool valid = true;
   size_t i = 0;
@@ -55,9 +56,10 @@ const UIDNA* NameConverter() {
   return converter;
 }
 
-// The ASCII form of an internationalised name; nothing if it breaks the rules for such names.
+// Returns the ASCII form of an internationalised name, such as "xn--bcher-kva.de". Returns
+// std::nullopt if the name breaks the rules for such names.
 std::optional<std::string> NameToASCII(std::u16string_view name) {
-  // What the old system of names allows is no concern of these rules.
+  // These errors concern the limits of DNS names, which URLs don't have to respect.
   constexpr uint32_t kIgnoredErrors =
       UIDNA_ERROR_EMPTY_LABEL | UIDNA_ERROR_LABEL_TOO_LONG | UIDNA_ERROR_DOMAIN_NAME_TOO_LONG |
       UIDNA_ERROR_LEADING_HYPHEN | UIDNA_ERROR_TRAILING_HYPHEN | UIDNA_ERROR_HYPHEN_3_4;
@@ -84,7 +86,8 @@ bool AppendInternationalHost(std::string_view host, std::string* output) {
   std::string mapped;
   if (base::UTF8ToUTF16(host, &wide) && wide.size() <= kMaxInternationalHostLength) {
     const std::optional<std::string> ascii = NameToASCII(wide);
-    // The conversion may bring forth characters that have to be mapped themselves.
+    // The ASCII form can contain characters that have to be escaped or refused. For example, a
+    // full-width "%" becomes a normal one.
     if (ascii && AppendMappedHost(*ascii, &mapped) && base::IsStringASCII(mapped)) {
       *output += mapped;
       return true;
@@ -96,7 +99,8 @@ bool AppendInternationalHost(std::string_view host, std::string* output) {
 
 enum class HostKind { kName, kAddress, kBroken };
 
-// A part of an IPv4 address: decimal, octal after "0" or hexadecimal after "0x".
+// Reads one part of an IPv4 address: a decimal number, an octal one that begins with "0", or a
+// hexadecimal one that begins with "0x".
 HostKind ParseIPv4Part(std::string_view part, uint64_t* number) {
   if (part.empty()) return HostKind::kName;
   int number_base = 10;
@@ -108,14 +112,15 @@ HostKind ParseIPv4Part(std::string_view part, uint64_t* number) {
   for (char c : part) {
     if (!base::IsHexDigit(c) || base::HexDigitToInt(c) >= number_base)
       return base::IsAsciiDigit(c) ? HostKind::kBroken : HostKind::kName;
-    // Stays far above every limit once it is above.
+    // The limit keeps long numbers from overflowing. It is far above what any part may be.
     *number = std::min<uint64_t>(*number * number_base + base::HexDigitToInt(c), uint64_t{1} << 40);
   }
   return HostKind::kAddress;
 }
 
-// Reads up to four parts from the last to the first. Only the last one tells an address from a
-// name; it fills all bytes that the others leave.
+// Reads the parts of an IPv4 address, of which there are at most four, from the last to the first.
+// If the last part is a number, the host must be an address, and otherwise it is a name. The last
+// part fills all bytes for which there is no other part: "127.1" means 127.0.0.1.
 HostKind ParseIPv4(std::string_view host, uint32_t* address, size_t* part_count) {
   if (host.ends_with('.')) host.remove_suffix(1);
   uint64_t parts[4] = {};
@@ -138,7 +143,8 @@ HostKind ParseIPv4(std::string_view host, uint32_t* address, size_t* part_count)
   return HostKind::kAddress;
 }
 
-// Reads the text between the brackets. It may end in an IPv4 address of four parts.
+// Reads the text between the brackets of an IPv6 address. The text may end with an IPv4 address of
+// four parts.
 bool ParseIPv6(std::string_view text, in6_addr* address) {
   std::string groups(text);
   if (text.find('.') != text.npos) {
@@ -154,8 +160,8 @@ bool ParseIPv6(std::string_view text, in6_addr* address) {
   return inet_pton(AF_INET6, groups.c_str(), address) == 1;
 }
 
-// Lower-case groups without leading zeros; "::" stands for the first of the longest runs of two or
-// more zero groups.
+// Returns the usual notation of an address. It has lower-case groups without leading zeros. "::"
+// replaces the longest run of two or more zero groups, or the first if several are equally long.
 std::string IPv6ToString(const in6_addr& address) {
   int run_begin = 8, run_end = 8;
   uint32_t groups[8];
@@ -180,8 +186,8 @@ std::string IPv6ToString(const in6_addr& address) {
   return text;
 }
 
-// Rewrites an IPv6 address that `output` holds from `begin` on. Brackets and colons have no
-// other place in a host.
+// The host is the text of `output` from `begin` on. If it is an IPv6 address, writes it in its
+// usual notation. Returns false if any other host has brackets or colons.
 bool RewriteIPv6(size_t begin, std::string* output) {
   const std::string_view host = std::string_view(*output).substr(begin);
   if (std::ranges::none_of(":[]"sv, [host](char c) { return host.find(c) != host.npos; }))

@@ -4,17 +4,19 @@
 #include <string>
 #include <string_view>
 
-// The canonical forms of non-empty hosts. All functions append to `output` and return whether the
-// host is acceptable; if it isn't, its text is there nevertheless.
+// Converts hosts to their canonical form. A host must not be empty. All functions append the host
+// to `output`, even if it is invalid, and return whether it is valid.
 namespace url {
 
-// For URLs whose host is a name of the Internet: lower case, without needless escapes, in the ASCII
-// form of internationalised names. IPv4 and IPv6 addresses get their one usual notation.
+// For hosts with a name of the Internet, such as those of "https" URLs. Converts the host to lower
+// case, removes unnecessary escapes, and converts internationalised names to their ASCII form.
+// Writes IP addresses in their usual notation.
 bool CanonicalizeHost(std::string_view host, std::string* output);
-// The same for "file" URLs. Their hosts may have spaces also where a feature forbids it to others.
+// Does the same for "file" URLs. Their hosts may contain spaces, which a feature forbids in others.
 bool CanonicalizeFileHost(std::string_view host, std::string* output);
 
-// For schemes that mean nothing to us: only IPv6 addresses change.
+// For schemes that this library doesn't know. Writes IPv6 addresses in their usual notation, and
+// changes nothing else but escapes.
 bool CanonicalizeOpaqueHost(std::string_view host, std::string* output);
 
 }  // namespace url

@@ -27,7 +27,7 @@ constexpr struct Scheme {
     {"urn", SchemeKind::kOpaquePath},
 };
 
-// The position of the first character that `is_end` accepts, or the length.
+// Returns the position of the first character for which `is_end` returns true, or the text's size.
 template <typename IsEnd>
 size_t FindEnd(std::string_view text, IsEnd is_end) {
   return std::find_if(text.begin(), text.end(), is_end) - text.begin();
@@ -45,7 +45,8 @@ void ParsePathQueryFragment(std::string_view text, Parts* parts) {
   if (!text.empty()) parts->path = text;
 }
 
-// Colons within the brackets of an IPv6 address separate no port.
+// Separates the host from the port. A colon within the brackets of an IPv6 address doesn't begin a
+// port.
 void ParseServerInfo(std::string_view server, Parts* parts) {
   const size_t colon = server.rfind(':');
   const bool has_port = colon != server.npos && server.find(']', colon) == server.npos &&
@@ -100,10 +101,10 @@ void ParseNonSpecialURL(std::string_view text, Parts* parts) {
   ParsePathQueryFragment(text, parts);
 }
 
-// The text is another URL. The first segment of its path is its own, the rest belongs to the outer
-// URL, and so do query and fragment.
+// Parses the URL that follows "filesystem:". Of its path, only the first segment belongs to the
+// inner URL. The rest of the path, the query and the fragment belong to the "filesystem" URL.
 void ParseFileSystemURL(std::string_view text, Parts* parts) {
-  // No nesting, or a long text could exhaust the stack.
+  // Nested "filesystem" URLs are refused, since a long text could overflow the stack by recursion.
   if (base::StartsWith(text, "filesystem:", base::CompareCase::kInsensitiveASCII)) return;
   const std::optional<Parts> inner = Parse(text);
   if (!inner || (inner->kind != SchemeKind::kStandard && inner->kind != SchemeKind::kFile) ||

@@ -4,28 +4,29 @@
 #include <optional>
 #include <string_view>
 
-// Finds where the components of a URL lie in a text, without changing or judging them.
+// Splits the text of a URL into components. Doesn't change them, and doesn't check if they are
+// valid.
 namespace url {
 
 inline constexpr int kPortUnspecified = -1;
 inline constexpr int kPortInvalid = -2;
 
-// The rules that the scheme sets for the rest of the URL.
+// Determines how the text behind the scheme is parsed.
 enum class SchemeKind {
-  // Like "https": any number of slashes, forward or backward, may precede the host.
+  // For example "https". Any number of slashes and backslashes may precede the host.
   kStandard,
-  // Only exactly two slashes are followed by a host. There is no port or user name.
+  // Only "file". There is a host only after exactly two slashes, and never a port or a user name.
   kFile,
-  // Another URL follows.
+  // Only "filesystem". The scheme is followed by another URL.
   kFileSystem,
-  // There is never a host.
+  // For example "mailto". There is never a host.
   kOpaquePath,
-  // Schemes that mean nothing to us: "//" is followed by a host, which may be empty.
+  // All schemes that this library doesn't know. A host follows after "//", and may be empty.
   kNonSpecial,
 };
 
-// The components as views into the parsed text, without their separators, though a path keeps its
-// leading slash. A component may be present and empty.
+// The components as views into the parsed text. They don't include their separators, but a path
+// includes its first slash. A component can be absent, or present and empty.
 struct Parts {
   using Part = std::optional<std::string_view>;
 
@@ -41,18 +42,19 @@ struct Parts {
   Part query;
   Part fragment;
 
-  // The path is plain text, not a list of segments.
+  // Whether the path is plain text, and not a list of segments, as in "mailto:a@b".
   bool path_is_opaque = false;
 
-  // Of a "filesystem" URL: the URL within it, up to the first segment of its path. The rest of
-  // that path is `path`. Empty when there is no such URL.
+  // The URL inside a "filesystem" URL, up to the first segment of its path. `path` has the
+  // remaining segments. In "filesystem:http://h/temporary/a", this is "http://h/temporary" and
+  // `path` is "/a". Empty if there is no such URL.
   std::string_view inner_url;
 };
 
-// Nothing when the text has no ":" and thereby no scheme.
+// Returns std::nullopt if the text has no ":", and thus no scheme.
 std::optional<Parts> Parse(std::string_view text);
 
-// The number of a port, or one of the above.
+// Returns the port's number, `kPortUnspecified` if the text is empty, or `kPortInvalid`.
 int ParsePort(std::string_view port);
 
 constexpr bool IsSlash(char c) { return c == '/' || c == '\\'; }

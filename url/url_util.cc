@@ -14,7 +14,8 @@
 namespace url {
 namespace {
 
-// Writes the canonical URL of some parts. The functions return whether what they wrote is valid.
+// Puts a canonical URL together from its parts. The functions that return a bool return whether the
+// part that they have written is valid.
 class Assembler {
  public:
   Assembler(const Parts& parts, std::string* text, Parsed* parsed)
@@ -92,9 +93,9 @@ class Assembler {
       valid &= AppendAuthority(&CanonicalizeOpaqueHost);
       valid &= parts_.host.has_value();
     }
-    // Without a host an empty path becomes a slash, as in special URLs, or it would be none.
+    // If there is no host, an empty path becomes "/". Otherwise the URL would have no path at all.
     if (parts_.path) AppendPath(parts_.path->empty() && !parts_.host);
-    // Without a host, two slashes at the start would announce one.
+    // If there is no host, a path that begins with "//" would be taken for one. "/." prevents this.
     if (!parts_.host && parsed_.path.In(text_).starts_with("//")) {
       text_.insert(parsed_.path.begin, "/.");
       parsed_.path.begin += 2;
@@ -180,7 +181,7 @@ class Assembler {
     *component = From(begin);
   }
 
-  // Whether nothing but a slash precedes the first letter that a ":" or "|" follows.
+  // Returns whether the path begins with a drive letter, as in "/C:/folder" or "/C|/folder".
   static bool HasDriveLetter(std::string_view path) {
     for (size_t i = 0; i + 1 < path.size(); ++i) {
       if (!base::IsAsciiAlpha(path[i]) || (path[i + 1] != ':' && path[i + 1] != '|')) continue;
@@ -191,7 +192,7 @@ class Assembler {
     return false;
   }
 
-  // What has been written since `begin`.
+  // Returns the component that was written to `text_` from `begin` on.
   Component From(size_t begin) const {
     CHECK(text_.size() <= size_t{std::numeric_limits<int32_t>::max()});
     return {static_cast<int32_t>(begin), static_cast<int32_t>(text_.size() - begin)};
@@ -209,7 +210,8 @@ std::string_view TrimBlanks(std::string_view text, bool trims_end) {
   return text;
 }
 
-// Tabs and line ends come from wrapped text and mean nothing, except in the content of "data:".
+// Removes tabs and line ends, which a URL in wrapped text can contain. They are part of the content
+// in "data:" URLs, and stay there.
 std::string_view WithoutTabsAndNewlines(std::string_view text, std::string* buffer) {
   constexpr std::string_view kRemoved = "\t\n\r";
   if (std::ranges::all_of(kRemoved, [text](char c) { return text.find(c) == text.npos; }) ||
@@ -248,7 +250,7 @@ bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed, b
   if (!trims_end && HasRulesForHosts(text)) text = TrimBlanks(text, true);
   const std::optional<Parts> parts = Parse(text);
   if (!parts) return false;
-  // Room for a slash or two that may be missing.
+  // The canonical form can have a few slashes more than the text.
   output->reserve(text.size() + 8);
   const bool valid = Assembler(*parts, output, parsed).Assemble();
   parsed->had_whitespace_and_markup = had_whitespace && text.find('<') != text.npos;
@@ -266,7 +268,8 @@ bool ReplaceComponents(std::string_view spec, const Parsed& old, const Replaceme
     text.clear();
   }
   Parts parts = Parse(spec).value();
-  // A file's path can begin with two slashes, which reading the text again would take for one.
+  // The path of a "file" URL can begin with two slashes. Parsing `spec` again would remove one of
+  // them, so take the path from `old`.
   const bool keeps_file_path =
       parts.kind == SchemeKind::kFile && !replacements.scheme && !replacements.path;
   if (keeps_file_path) parts.path = spec.substr(old.path.begin, old.path.len);
@@ -281,8 +284,8 @@ bool ReplaceComponents(std::string_view spec, const Parsed& old, const Replaceme
   if (keeps_file_path && !replacements.host) {
     *output = std::move(text);
   } else {
-    // The new components together may read differently, as a path that begins with two slashes
-    // does.
+    // Parse the result once more, since new components can change the meaning of others. For
+    // example, a path that begins with two slashes may become a host.
     valid &= Canonicalize(text, output, parsed);
   }
   parsed->had_whitespace_and_markup = old.had_whitespace_and_markup;

@@ -9,11 +9,11 @@
 #include <string>
 #include <string_view>
 
-// Whole URLs: from any text to the canonical one, and from that to one with other components.
-// Most code uses GURL instead.
+// Functions for whole URLs: one converts any text to a canonical URL, the other replaces components
+// of a canonical URL. Most code uses `GURL` instead.
 namespace url {
 
-// Where a component lies in a text. It may be absent, or present and empty.
+// The position of a component in a text. A component can be absent, or present and empty.
 struct Component {
   int32_t begin = 0;
   int32_t len = -1;
@@ -25,7 +25,8 @@ struct Component {
   }
 };
 
-// The components of one URL, without their separators, though a path keeps its leading slash.
+// The components of a URL. They don't include their separators, but a path includes its first
+// slash.
 struct Parsed {
   Component scheme;
   Component username;
@@ -35,19 +36,21 @@ struct Parsed {
   Component path;
   Component query;
   Component fragment;
-  // Tabs or line ends were dropped from a text that has a "<": it may be torn out of markup.
+  // True if the original text had a "<", and tabs or line ends were removed from it. Such a URL may
+  // be a piece of HTML by mistake.
   bool had_whitespace_and_markup = false;
-  // The path is plain text, not a list of segments.
+  // Whether the path is plain text, and not a list of segments, as in "mailto:a@b".
   bool path_is_opaque = false;
-  // Of a valid "filesystem" URL: the components of the URL within it, in the same text.
+  // The components of the URL inside a valid "filesystem" URL. Their positions are in the same
+  // text.
   std::shared_ptr<const Parsed> inner;
 
-  // Where the last component ends, together with a separator that follows it.
+  // Returns the position at which the URL's text ends.
   int32_t Length() const;
 };
 
-// What becomes of one component: it is kept, removed (std::nullopt) or replaced by a text that the
-// caller keeps alive.
+// Tells `ReplaceComponents` what to do with one component: keep it (the default), remove it
+// (std::nullopt), or replace it with a text, which the caller must keep alive.
 class Replacement {
  public:
   Replacement() = default;
@@ -74,15 +77,18 @@ struct Replacements {
   Replacement fragment;
 };
 
-// Writes the canonical form of `input` to `output` and returns whether it is a valid URL. That form
-// is canonical itself. An invalid URL leaves as much as could be made of it, nothing without a
-// scheme. Blanks at the end are dropped, too; on request not those of a URL whose scheme has no
-// rules for hosts.
+// Writes the canonical form of `input` to `output`, and returns whether it is a valid URL.
+// Canonicalizing a canonical URL doesn't change it. For an invalid URL, `output` gets as much as
+// could be made canonical, and is empty if there is no scheme.
+//
+// Removes blanks around the text. If `trims_end` is false, those at the end are kept in URLs whose
+// scheme can't have a host or is unknown.
 bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed,
                   bool trims_end = true);
 
-// Makes a URL of the canonical text `spec` with some components replaced. The rest of the URL is
-// read again by the rules of a new scheme. Returns whether the result is valid.
+// Replaces components of the canonical URL `spec`, whose components are `old`. If the scheme is
+// replaced, the rest of the URL is parsed again by the new scheme's rules. Returns whether the
+// result is valid.
 bool ReplaceComponents(std::string_view spec, const Parsed& old, const Replacements& replacements,
                        std::string* output, Parsed* parsed);
 

@@ -1,4 +1,4 @@
-// Everyday addresses parsed and made canonical, beside curl's URL functions.
+// Compares the time for parsing everyday URLs with that of libcurl's URL functions.
 
 #include <curl/urlapi.h>
 
