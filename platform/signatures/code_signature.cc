@@ -223,8 +223,10 @@ CheckedCode CheckProgram(int program, const std::string& path, std::string_view 
   TrustedSeal seal =
       OpenSeal(alone ? path + kProgramSealSuffix : bundle + "/" + kBundleSealPath, authority);
   const auto sealed = seal.files.find(alone ? "" : path.substr(bundle.size() + 1));
-  const std::optional<std::string> found = DescribeFile(program);
-  const bool unchanged = found && sealed != seal.files.end() && IsStill(sealed->second, *found);
+  // Any user can have a program checked, and reading a large one takes long.
+  const std::optional<std::string> found =
+      sealed != seal.files.end() ? DescribeFile(program) : std::nullopt;
+  const bool unchanged = found && IsStill(sealed->second, *found);
   return Conclude(std::move(seal), unchanged);
 }
 

@@ -376,6 +376,23 @@ TEST_F(CodeSignatureTest, TheLastByteOfALargeProgramCounts) {
   EXPECT_EQ(Check(folder_ / "tool").status, kChanged);
 }
 
+// Otherwise any user could keep a service that checks its callers busy.
+TEST_F(CodeSignatureTest, AProgramIsReadOnlyIfATrustedSealNamesIt) {
+  const auto count_read_bytes = [] {
+    return std::stoll(ReadFile("/proc/thread-self/io").substr(std::string_view("rchar: ").size()));
+  };
+  constexpr int64_t kSize = 100 << 20;
+  MakeBundle();
+  const fs::path programs[] = {folder_ / "unsigned", bundle_ / "Contents/not in the seal"};
+  for (const fs::path& program : programs) {
+    WriteFile(program, "");
+    fs::resize_file(program, kSize);
+    const int64_t before = count_read_bytes();
+    EXPECT_NE(Check(program).status, kValid) << program;
+    EXPECT_LT(count_read_bytes() - before, kSize) << program;
+  }
+}
+
 TEST_F(CodeSignatureTest, AProgramUnderAnothersSealIsRefused) {
   const fs::path program = folder_ / "program";
   WriteFile(program, "the real one");
