@@ -75,6 +75,16 @@ TEST_P(UninstallTest, SaysThatAnotherVersionHasStayedAndNotThatItsProgramFailed)
   EXPECT_TRUE(base::Move(directory.DirName().Append(".TarvelBrowserUpdater.removed"), directory));
 }
 
+TEST_P(UninstallTest, DoesNotWaitForWhatAnotherUninstallerLeavesRunning) {
+  InstallWithNotes();
+  const base::FilePath hold = machine->Path("tmp/hold");
+  Put(hold, "");
+  PutOtherVersion("rm \"$0\"; while [ -e '" + hold.value() + "' ]; do sleep 0.05; done &");
+  EXPECT_EQ(Run("--uninstall"), 0);
+  EXPECT_THAT(machine->Leftovers(), IsEmpty());
+  ASSERT_TRUE(base::DeleteFile(hold));
+}
+
 TEST_P(UninstallTest, TakesTheFilesOfAKilledUpdateAlong) {
   InstallWithNotes();
   machine->PublishApp("notes", "2.0");

@@ -1,13 +1,20 @@
 #include "lumet/updater/roles/app_uninstall.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <optional>
+#include <string>
+#include <utility>
 
+#include "base/core/scoped_fd.h"
 #include "base/core/time_ticks.h"
 #include "base/diagnostics/logging.h"
 #include "base/files/file_util.h"
 #include "base/functional/bind.h"
 #include "base/process/launch.h"
+#include "base/process/process_group.h"
 #include "base/task/thread_pool.h"
 #include "base/threading/platform_thread.h"
 #include "components/update_client/update_client.h"
@@ -27,14 +34,26 @@ namespace updater {
 namespace {
 
 constexpr int kServerStartsWithoutApps = 25;
+constexpr base::TimeDelta kUninstallerTimeout = base::Minutes(5);
+constexpr size_t kMaxLoggedOutput = 16 << 10;
 
-// The exit code, or nothing if the program couldn't be run. `step` is for the log.
+// Runs another program's uninstaller, but doesn't wait for what that leaves running. Returns its
+// exit code, or std::nullopt if it couldn't be started or had to be killed after five minutes.
+// `step` is for the log.
 std::optional<int> RunUninstaller(const char* step, const base::CommandLine& command) {
-  std::string output;
-  int exit_code = 0;
-  if (!base::GetAppOutputWithExitCode(command, &output, &exit_code)) return std::nullopt;
-  VLOG(1) << step << ": Ran: " << command.GetCommandLineString() << ": " << output << ": "
-          << exit_code;
+  // A pipe would stay open for as long as any process that the uninstaller has started.
+  const base::ScopedFD output(memfd_create("output", MFD_CLOEXEC));
+  base::LaunchOptions options;
+  options.fds_to_remap = {{output.get(), STDOUT_FILENO}};
+  options.new_process_group = true;
+  const base::Process uninstaller = base::LaunchProcess(command, std::move(options));
+  if (!uninstaller.IsValid()) return std::nullopt;
+  const std::optional<int> exit_code =
+      base::WaitForGroupLeader(uninstaller, base::TimeTicks::Now() + kUninstallerTimeout);
+  std::string text(kMaxLoggedOutput, '\0');
+  text.resize(std::max<ssize_t>(pread(output.get(), text.data(), text.size(), 0), 0));
+  VLOG(1) << step << ": Ran: " << command.GetCommandLineString() << ": " << text << ": "
+          << exit_code.value_or(-1);
   return exit_code;
 }
 
