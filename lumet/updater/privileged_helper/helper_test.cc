@@ -136,6 +136,12 @@ TEST_P(HelperTest, ABrowserOnADiskThatDoesNotAnswerHoldsUpNoOther) {
                                  testing::SilentDisk::Requests::kTaken);
   if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
   ASSERT_NO_FATAL_FAILURE(StartHelper());
+  // The helper looks for this caller's signature in "Contents", beside the program.
+  const fs::path unreadable = Root() / "unreadable/caller";
+  fs::create_directory(unreadable.parent_path());
+  fs::copy_file(TEST_BROWSER, unreadable);
+  fs::create_symlink(place, unreadable.parent_path() / "Contents");
+  EXPECT_EQ(Call(unreadable, {"ask", "/none"}), "refused\n");
   EXPECT_EQ(Call(NewCaller(), {"in-a-row", place / "Browser.app", browser.path()}), "-7\n0\n");
   ExpectHelperLeaves();
 }

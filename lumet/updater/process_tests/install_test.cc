@@ -145,6 +145,9 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
     EXPECT_EQ(outcome.exit_code, 42) << role;
     EXPECT_THAT(outcome.errors, HasSubstr("not compatible with the current scope")) << role;
   }
+  Texts recover = {bundle.Append(GetExecutableRelativePath()).value(), "--recover"};
+  if (!IsSystem()) recover.push_back("--system");
+  EXPECT_EQ(machine->Run(recover).exit_code, 1);
   EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
 
   // Everybody may ask the machine's updater for this, but there is none for root alone.

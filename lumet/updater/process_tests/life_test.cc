@@ -28,6 +28,7 @@ TEST_P(LifeTest, InstallsUpdatesReplacesItselfAndLeavesWithItsLastApplication) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
+  EXPECT_EQ(machine->Log().find("Policy fetch skipped") == std::string::npos, IsSystem());
 
   machine->PublishUpdater("11.0");
   ASSERT_EQ(machine->Wake().exit_code, 0);

@@ -42,6 +42,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   EXPECT_EQ(Pref("debris"), "");
   EXPECT_THAT(RegisteredApps(), ElementsAre("browser 6.0", "notes 1.0"));
   EXPECT_EQ(Pref("updateclientdata.apps.notes"), record);
+  EXPECT_EQ(Pref("had_apps"), "true");
   EXPECT_EQ(Pref("updateclientdata.apps.browser.ecp"),
             "\"" + machine->AppPath("browser").value() + "\"");
 
@@ -131,8 +132,10 @@ TEST_P(RecoverTest, TakesBackWhatHasBecomeSomebodyElses) {
     for (const base::FilePath& bundle : {machine->MakeBundle("10.0"), machine->Current()}) {
       SCOPED_TRACE(place.value() + " by " + bundle.value());
       const std::string nobody = std::to_string(ScratchMachine::kNobody);
-      ASSERT_EQ(machine->Run({"/bin/chown", "-hR", nobody, place.value()}).exit_code, 0);
-      EXPECT_EQ(machine->RunUpdater(bundle, {"--recover"}).exit_code, 0);
+      for (const char* const role : {"--update", "--recover"}) {
+        ASSERT_EQ(machine->Run({"/bin/chown", "-hR", nobody, place.value()}).exit_code, 0);
+        EXPECT_EQ(machine->RunUpdater(bundle, {role}).exit_code, 0) << role;
+      }
       const std::string next = std::to_string(++version);
       machine->PublishApp("notes", next);
       EXPECT_EQ(machine->Wake().exit_code, 0);

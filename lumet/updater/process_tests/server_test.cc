@@ -159,8 +159,10 @@ TEST_P(ServerTest, AnswersAsInactiveOnlyForAWhileHoweverOftenItIsCalled) {
 
 TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
   InstallWithNotes();
-  InstallCandidate();
   const ScratchMachine::Running faster = StartHeldUninstall(machine->Current(), {"--uninstall"});
+  // Not before: the uninstaller might have removed this version by the time it is held.
+  const Texts install = machine->UpdaterCommand(machine->MakeBundle("11.0"), {"--update"});
+  ASSERT_EQ(machine->Run(install).exit_code, 0);
   SetPref("swapping", true);
   std::vector<ScratchMachine::Running> servers;
   for (const char* const service : {"--service=update", "--service=update-internal"}) {
