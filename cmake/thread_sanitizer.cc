@@ -1,9 +1,11 @@
-// Compiled into every program that the thread sanitizer watches, since the servers among them
-// start with an empty environment.
+// Options for the thread sanitizer, which are part of every program that is built with it. An
+// environment variable wouldn't reach the updater's background processes, because they start with
+// an empty environment.
 
-// The C library has locks of its own, which the sanitizer can't see: it would take two calls of
-// mktime() for a race. And it takes the descriptors of a thread that has a table of its own for
-// those with the same numbers elsewhere.
+// These reports are false, for two reasons. The sanitizer can't see the C library's own locks, so
+// it takes two simultaneous calls of mktime() for a race, for example. And some threads have their
+// own table of file descriptors. The sanitizer confuses such a descriptor with those that have the
+// same number in other threads.
 extern "C" const char* __tsan_default_suppressions() {
   return "called_from_lib:libc.so.6\n"
          "race_top:close\n"

@@ -5,10 +5,11 @@
 
 namespace testing {
 
-// Compares our way of doing a piece of work with another one. Both run once to warm up and then
-// `rounds` times (at least nine) in turn, so that a busy machine slows both. Prints both medians
-// and ends with the line "ratio R", our median divided by the other's. `prepare` runs before
-// each of them, off the clock.
+// Compares the time of our code with that of other code which does the same work. Each runs once to
+// warm up, and then `rounds` times (at least nine). They take turns, so that a busy machine slows
+// both down. `prepare` runs before each of them, and isn't measured.
+//
+// Prints both medians, and at the end the line "ratio R": our median divided by the other one.
 void CompareWith(
     const char* other_name, const std::function<void()>& ours, const std::function<void()>& other,
     int rounds = 11, const std::function<void()>& prepare = [] {});

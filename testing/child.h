@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
-// Real second processes for tests. A test program names what a child does, and starts itself
-// again in that role:
+// Real child processes for tests. A test program defines with TEST_CHILD what a child does. `Child`
+// starts the same program again to do that:
 //
 //   TEST_CHILD(Echo) { return argv.size() == 2 ? 0 : 1; }
 //
@@ -19,8 +19,9 @@
 //     EXPECT_EQ(child.Wait(), 0);
 //   }
 //
-// The child's main function gets the given arguments as `argv` and returns the exit code. Every
-// test program also has the child "Exec", which becomes the program that its arguments start with.
+// The body of TEST_CHILD is the child's main function. It gets the arguments as `argv` and returns
+// the exit code. Every test program also has the child "Exec", which executes another program. Its
+// arguments are that program's path and arguments.
 #define TEST_CHILD(name)                                            \
   static int TestChild##name(const std::vector<std::string>& argv); \
   [[maybe_unused]] static const bool test_child_registered_##name = \
@@ -32,23 +33,24 @@ namespace testing {
 using ChildMain = int (*)(const std::vector<std::string>& argv);
 bool RegisterChildMain(const char* name, ChildMain main);
 
-// The command line of such a child, for code that starts programs itself.
+// Returns the command line that starts such a child, for tests of code that starts programs itself.
 std::vector<std::string> ChildCommandLine(const std::string& name,
                                           const std::vector<std::string>& arguments = {});
 
-// A running child. It is killed and reaped when the object goes.
+// A running child process. The destructor kills it and waits until it has ended.
 class Child {
  public:
   struct Options {
-    // Pairs of a descriptor of this process and the number that the child gets it under.
+    // The file descriptors that the child gets. Each pair has the number in this process, and the
+    // number in the child.
     std::vector<std::pair<int, int>> fds;
-    // "NAME=value" settings added to the environment.
+    // Variables in the form "NAME=value", which are added to the environment.
     std::vector<std::string> environment;
-    // Runs as this user and group; only root can ask for that.
+    // The child runs as this user, and as the group with the same id. Only root can set this.
     std::optional<uid_t> uid;
-    // The effective ones, when they differ from the real ones.
+    // The effective user, if it isn't the real one.
     std::optional<uid_t> effective_uid;
-    // The effective group, when its number is not the effective user's.
+    // The effective group, if its id isn't that of the effective user.
     std::optional<gid_t> effective_gid;
   };
 
@@ -62,7 +64,8 @@ class Child {
   pid_t pid() const { return pid_; }
   void Kill(int signal = SIGKILL);
 
-  // The exit code, or minus the number of the signal that ended it.
+  // Waits until the child has ended. Returns its exit code, or the negative number of the signal
+  // that has killed it.
   int Wait();
 
  private:

@@ -9,12 +9,13 @@
 
 namespace testing {
 
-// Waits for what other threads or processes bring about without telling:
+// Waits until a condition is true that depends on other threads or processes:
 //
 //   ASSERT_TRUE(Eventually([&] { return server.downloads().size() == 2; }));
 //
-// After five minutes, which is more than a sanitizer's build needs on a busy machine, it answers
-// false, and says which line has waited in vain: a child or a thread may not get to say it.
+// Times out after five minutes, which is more than a build with sanitizers needs on a busy machine.
+// Then returns false and prints the line of the call, because a child process or another thread may
+// not be able to report the failure.
 template <typename Condition>
 [[nodiscard]] bool Eventually(Condition condition, const char* file = __builtin_FILE(),
                               int line = __builtin_LINE()) {

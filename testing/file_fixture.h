@@ -14,12 +14,12 @@
 
 namespace testing {
 
-// Gives each test an empty directory, which goes with everything in it. Link with base_files.
+// Gives each test an empty directory, and deletes it afterwards. Needs the library base_files.
 class FileFixture : public Test {
  protected:
   FileFixture() { EXPECT_TRUE(directory_.CreateUniqueTempDir()); }
 
-  // Names are relative to the directory; the empty one is the directory itself.
+  // Returns the path of a file in the directory. An empty name gives the directory itself.
   base::FilePath Path(std::string_view name) const { return directory_.GetPath().Append(name); }
 
   void Write(std::string_view name, std::string_view content) {
@@ -35,7 +35,7 @@ class FileFixture : public Test {
   base::ScopedTempDir directory_;
 };
 
-// Waits if it must: a process that is ending keeps its files to the last.
+// Unmounts a file system. Waits while it is busy: a process that is ending closes its files late.
 inline bool Unmount(const std::string& path) {
   bool is_unmounted = false;
   const auto is_decided = [&] {
@@ -45,8 +45,8 @@ inline bool Unmount(const std::string& path) {
   return Eventually(is_decided) && is_unmounted;
 }
 
-// A new directory that is a file system of its own, with room for 64 KiB, until the object goes. By
-// then nobody may use it any more.
+// Creates a directory and mounts a file system on it that has room for only 64 KiB, to test code on
+// a full disk. The destructor unmounts the file system. No process may use it at that time.
 class SmallDisk {
  public:
   explicit SmallDisk(const base::FilePath& directory)
@@ -60,7 +60,7 @@ class SmallDisk {
     EXPECT_TRUE(Unmount(path_)) << path_;
   }
 
-  // False for users who may not mount: only root can limit the space.
+  // Returns false if this process may not mount file systems. Only root may.
   bool is_mounted() const { return is_mounted_; }
 
  private:

@@ -9,13 +9,14 @@
 #include <functional>
 #include <string>
 
-// Shows a test what is flushed to the disk, and lets it make that fail. It takes the place of the C
-// library's functions, so only one source of a test program includes it.
+// Lets a test observe which files are flushed to the disk, and make that fail. This header replaces
+// `fsync` and similar functions of the C library, so only one source file of a test program may
+// include it.
 namespace testing {
 
-// While it lives, `on_flush` gets the path that each flushed file has at that moment, and says
-// whether the flush succeeds. A whole file system is flushed by one of its files, and all of them
-// by an empty path.
+// While the object exists, `on_flush` is called before each flush, and returns whether the flush
+// may succeed. It gets the path that the file has at that moment. For `syncfs`, this is the path of
+// the file that was passed to it. For `sync`, the path is empty.
 class FlushWatcher {
  public:
   explicit FlushWatcher(std::function<bool(const std::string& path)> on_flush)

@@ -1,4 +1,4 @@
-// The main function of every test program.
+// The main function of every test program, and the child processes that child.h declares.
 
 #include <errno.h>
 #include <fcntl.h>
@@ -27,7 +27,7 @@ namespace testing {
 namespace {
 
 constexpr char kChildSwitch[] = "--test-child=";
-// Tells children where the names of ports are.
+// Tells child processes in which folder the names of message ports are.
 constexpr char kNamesVariable[] = "TARVEL_TEST_NAMES";
 
 std::map<std::string, ChildMain>& ChildMains() {
@@ -35,8 +35,8 @@ std::map<std::string, ChildMain>& ChildMains() {
   return mains;
 }
 
-// Copies the descriptors for a child out of the way of the numbers that it gets them under, so that
-// the pairs may overlap.
+// Copies a child's file descriptors to numbers above all those that they will have in the child.
+// Without this, `dup2` for one of them could close another that hasn't been copied yet.
 std::vector<base::ScopedFD> CopySources(const std::vector<std::pair<int, int>>& fds) {
   int above = 3;
   for (const auto& [source, target] : fds) above = std::max(above, target + 1);
@@ -46,7 +46,8 @@ std::vector<base::ScopedFD> CopySources(const std::vector<std::pair<int, int>>& 
   return copies;
 }
 
-// This process's environment with `settings`, which take the place of variables of their name.
+// Returns this process's environment with `settings` added. They replace variables of the same
+// name.
 std::vector<std::string> MakeEnvironment(const std::vector<std::string>& settings) {
   const auto name_of = [](std::string_view setting) {
     return setting.substr(0, setting.find('='));
@@ -58,7 +59,7 @@ std::vector<std::string> MakeEnvironment(const std::vector<std::string>& setting
   return variables;
 }
 
-// What system calls take. Points into `words`.
+// Returns the words in the form that `execve` needs. The result points into `words`.
 std::vector<char*> ToArgv(const std::vector<std::string>& words) {
   std::vector<char*> argv;
   for (const std::string& word : words) argv.push_back(const_cast<char*>(word.c_str()));
@@ -71,12 +72,13 @@ TEST_CHILD(Exec) {
   return 127;
 }
 
-// So that test programs never meet each other's ports or the machine's, and leave none behind.
+// Keeps the names of message ports in a folder of this test program. So it can't connect to ports
+// of the machine or of other test programs, and leaves no names behind.
 void KeepNamesOfPortsIn(const std::filesystem::path& root) {
   namespace fs = std::filesystem;
   fs::create_directories(root / "run/user");
   for (const fs::path& path : {root, root / "run"}) fs::permissions(path, fs::perms(0755));
-  // Children of any user can make their place.
+  // Children can run as any user, and create their own folder here.
   fs::permissions(root / "run/user", fs::perms(01777));
   setenv(kNamesVariable, root.c_str(), /*overwrite=*/1);
   platform::MoveNamesForTests(root);
@@ -105,7 +107,8 @@ Child::Child(const std::string& name, const std::vector<std::string>& arguments,
   pid_ = fork();
   CHECK(pid_ >= 0);
   if (pid_ > 0) return;
-  // From here on nothing may allocate: another thread may have held a lock of the heap's.
+  // Nothing may allocate memory from here on. Another thread may have held a lock of the heap
+  // during the fork, and in the child nobody releases that lock.
   for (size_t i = 0; i < sources.size(); ++i)
     CHECK(dup2(sources[i].get(), options.fds[i].second) >= 0);
   if (options.uid) {
@@ -145,11 +148,12 @@ int main(int argc, char** argv) {
     return child->second(std::vector<std::string>(argv + 2, argv + argc));
   }
   testing::InitGoogleMock(&argc, argv);
-  // Children of threaded tests are started anew, not forked in the middle of something.
+  // Starts the child of a death test as a new process, not as a fork. A fork of a process with
+  // several threads could deadlock.
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   if (testing::internal::InDeathTestChild()) return RUN_ALL_TESTS();
 
-  // Takes all temporary files, also those that dying children leave behind.
+  // Contains all temporary files, so that those of killed children are deleted too.
   const testing::ScopedDir scratch;
   std::filesystem::permissions(scratch.path(), std::filesystem::perms(01777));
   for (const char* const variable : {"TMPDIR", "MAC_LUMORA_TMPDIR"})

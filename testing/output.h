@@ -7,10 +7,10 @@
 #include <string_view>
 #include <vector>
 
-// What the tested code and its processes write.
+// Functions that collect what the tested code and its processes write.
 namespace testing {
 
-// What `action` writes to standard error, which is where log records go in tests.
+// Returns what `action` writes to standard error. In tests, this includes the log.
 template <typename Action>
 std::string StderrOf(Action action) {
   internal::CaptureStderr();
@@ -18,11 +18,11 @@ std::string StderrOf(Action action) {
   return internal::GetCapturedStderr();
 }
 
-// All that comes through a pipe until nobody can write to it any more. Gives up, and says so in the
-// text, once nothing has come for a minute.
+// Reads a pipe until all of its writers have closed it. Gives up when nothing has arrived for a
+// minute, and then adds a note to the text.
 std::string ReadAll(int fd);
 
-// The lines of `text`, without the empty ones.
+// Returns the lines of `text`, without the empty ones.
 std::vector<std::string> LinesOf(std::string_view text);
 
 }  // namespace testing

@@ -11,10 +11,11 @@
 
 #include "base/core/check.h"
 
-// Files for tests that don't link base/files. All others use testing/file_fixture.h.
+// Functions for files, for tests that don't link base/files. Other tests use
+// testing/file_fixture.h.
 namespace testing {
 
-// A new directory that goes with the object.
+// Creates a temporary directory. The destructor deletes it.
 class ScopedDir {
  public:
   ScopedDir() {
@@ -33,13 +34,14 @@ class ScopedDir {
   std::filesystem::path path_;
 };
 
-// The whole file, empty if there is none.
+// Returns the file's content, or an empty string if the file can't be read.
 inline std::string ReadFile(const std::filesystem::path& path) {
   std::ifstream file(path, std::ios::binary);
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// Makes the file and the directories above it where they are missing, and replaces what it held.
+// Replaces the content of the file. Creates the file and the directories above it if they are
+// missing.
 inline void WriteFile(const std::filesystem::path& path, std::string_view text) {
   std::filesystem::create_directories(path.parent_path());
   std::ofstream(path, std::ios::binary) << text;

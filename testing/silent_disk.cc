@@ -21,7 +21,7 @@ constexpr bool kMayHang = false;
 constexpr bool kMayHang = true;
 #endif
 
-// As the system does it for a program of that user's.
+// Mounts the file system as `fusermount` does for a program of this user.
 bool Mount(const std::string& path, int requests, uid_t user) {
   const std::string id = std::to_string(user);
   const std::string options = "fd=" + std::to_string(requests) + ",rootmode=40755,user_id=" + id +
@@ -41,17 +41,17 @@ class Server {
  public:
   Server(int requests, bool has_files) : requests_(requests), has_files_(has_files) {}
 
-  // Until the file system is unmounted.
+  // Reads requests until the file system is unmounted.
   void Run() {
     std::array<char, 1 << 17> buffer;
     ssize_t size;
-    // A request may be withdrawn while it is read.
+    // `read` fails with ENOENT if the kernel has withdrawn the request in the meantime.
     while ((size = read(requests_, buffer.data(), buffer.size())) > 0 || errno == ENOENT ||
            errno == EINTR) {
       if (size <= 0) continue;
       fuse_in_header request;
       memcpy(&request, buffer.data(), sizeof(request));
-      // Without an answer to its greeting the system would send nothing else.
+      // The kernel sends other requests only after this one has been answered.
       if (request.opcode == FUSE_INIT) {
         Answer(request, fuse_init_out{.major = FUSE_KERNEL_VERSION,
                                       .minor = FUSE_KERNEL_MINOR_VERSION,

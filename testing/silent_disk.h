@@ -11,16 +11,18 @@
 
 namespace testing {
 
-// Mounts a file system on a directory that doesn't answer, until the object goes. Whoever waits for
-// it then gets an error. It says that everything in it is root's, whoever's program serves it.
+// Mounts a file system that doesn't respond: a process that accesses it blocks. The destructor
+// unmounts it, and then the waiting processes get an error. All files in it seem to belong to root,
+// whichever user's program serves them.
 class SilentDisk {
  public:
   enum class Requests {
-    kIgnored,  // A signal that kills ends the waiting, as with the disk of a server that is gone.
-    kTaken,    // Nothing ends it. So does a user's program that means harm.
-    // Any name is a file that everybody can open, but that only the thread which has opened it can
-    // close. Nothing ends the waiting of others. If somebody has written to the file, they wait
-    // even when they drop a message in which it came.
+    kIgnored,  // A waiting process can be killed, as with a network disk whose server is gone.
+    kTaken,    // A waiting process can't even be killed. A malicious user's program can cause this.
+    // Every name is that of a file which everybody can open. Only the thread that has opened a file
+    // can close it. Another process that has received the file's descriptor blocks when it closes
+    // the file, and can't be killed. If the file has been written to, a process blocks even when it
+    // discards a message that contains the descriptor.
     kAllButClosing,
   };
 
@@ -29,8 +31,9 @@ class SilentDisk {
   SilentDisk& operator=(const SilentDisk&) = delete;
   ~SilentDisk();
 
-  // False for users who may not mount, and under the address sanitizer: its search for leaks, at a
-  // process's end, waits for all threads.
+  // Returns false if this process may not mount file systems, and in builds with the address
+  // sanitizer. When a process exits, that sanitizer searches for leaks and waits for all threads,
+  // also for those that hang.
   bool is_mounted() const { return is_mounted_; }
 
  private:

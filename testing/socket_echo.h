@@ -11,10 +11,11 @@
 #include "base/core/check.h"
 #include "base/core/scoped_fd.h"
 
-// For benchmarks of messages between processes. Both fork, so they come before any thread.
+// For benchmarks of messages between processes. Both `StartChild` and `SocketEcho` fork, so they
+// must be used before the process starts any threads.
 namespace testing {
 
-// Runs `serve` in a child that ends when `serve` returns.
+// Runs `serve` in a child process, which ends when `serve` returns.
 inline pid_t StartChild(const std::function<void()>& serve) {
   const pid_t child = fork();
   CHECK(child >= 0);
@@ -23,7 +24,8 @@ inline pid_t StartChild(const std::function<void()>& serve) {
   _exit(0);
 }
 
-// The least that a message to another process and back can cost: a bare socket pair.
+// Sends messages to another process and back through a plain socket pair. No other way can be much
+// faster, so benchmarks compare their own way with this one.
 class SocketEcho {
  public:
   explicit SocketEcho(size_t message_size) : message_(message_size) {

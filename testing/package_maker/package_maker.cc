@@ -9,7 +9,7 @@
 namespace testing {
 namespace {
 
-// The numbers of the fields in the header's messages.
+// The numbers of the fields in a package's header, which consists of protobuf messages.
 enum HeaderField { kRsaProof = 2, kEcProof = 3, kVerifiedContents = 4, kSignedData = 10000 };
 enum ProofField { kPublicKey = 1, kSignature = 2 };
 enum SignedDataField { kPackageId = 1 };

@@ -15,7 +15,7 @@
 //
 //   const Package notes = MakePackage({{".install", "#!/bin/sh\nexit 0\n", 0755}, {"a/b", "2.0"}});
 //
-// Everything here blocks, and ends the process when it fails.
+// All functions block. They end the process if they fail.
 namespace testing {
 
 struct Package {
@@ -26,27 +26,28 @@ struct Package {
 };
 
 struct PackageOptions {
-  // Each gives a proof, of the kind of its key.
+  // Each key signs the package.
   std::vector<TestKey> signers = {DeveloperKey(), PublisherKey()};
-  // Whose id the package bears, if it isn't the first signer's.
+  // The key from which the package's id is derived. By default, this is the first signer's.
   std::optional<TestKey> developer;
   std::string magic = "Zn24";
   std::optional<std::string> verified_contents;
 };
 
 struct PackageFile {
-  std::string name;  // May have directories in it.
+  std::string name;  // Can include directories, as in "a/b".
   std::string content;
   int mode = 0644;
 };
 
-// A zip archive of what is in the directory, which must be something, with modes and links.
+// Returns a zip archive of the directory's content, including modes and symbolic links. The
+// directory must not be empty.
 std::string ZipDirectory(const base::FilePath& directory);
 
-// Puts a header with proofs before `archive`, which may be any bytes.
+// Puts a header with signatures before `archive`, which can be any bytes.
 Package SignArchive(std::string_view archive, const PackageOptions& options = {});
 
-// Both at once.
+// Create an archive and sign it.
 Package MakePackage(const base::FilePath& directory, const PackageOptions& options = {});
 Package MakePackage(const std::vector<PackageFile>& files, const PackageOptions& options = {});
 

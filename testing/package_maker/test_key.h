@@ -12,30 +12,30 @@
 
 #include "crypto/openssl_owner.h"
 
-// Signing for tests. It shares no code with what checks signatures, so that one mistake can't be
-// made on both sides.
+// Signs data in tests. This shares no code with the functions that verify signatures. Otherwise a
+// mistake in the shared code could go unnoticed.
 namespace testing {
 
-// 32 bytes, and 64 digits in lower case.
+// Return the SHA-256 as 32 bytes, or as 64 hexadecimal digits in lower case.
 std::string Sha256(std::string_view bytes);
 std::string Sha256Hex(std::string_view bytes);
 
-// A private key. Copies share it.
+// A private key. Copies share the same key.
 class TestKey {
  public:
-  // New ones, of 2048 bits and on P-256.
+  // Create a new key: RSA with 2048 bits, or EC on the curve P-256.
   static TestKey Rsa();
   static TestKey Ec();
-  // Nothing unless the text is a private RSA or EC key.
+  // Returns std::nullopt unless the text is a private RSA or EC key.
   static std::optional<TestKey> FromPem(std::string_view pem);
 
   bool is_rsa() const;
 
-  // The SubjectPublicKeyInfo, and its SHA-256.
+  // The public key as a SubjectPublicKeyInfo in DER form, and the SHA-256 of that.
   std::vector<uint8_t> public_der() const;
   std::array<uint8_t, 32> hash() const;
 
-  // Over the message's SHA-256, by PKCS#1 v1.5 or ECDSA.
+  // Signs the message's SHA-256, with PKCS#1 v1.5 for an RSA key and ECDSA for an EC key.
   std::string Sign(std::string_view message) const;
 
   EVP_PKEY* get() const { return key_.get(); }
@@ -46,7 +46,7 @@ class TestKey {
   std::shared_ptr<EVP_PKEY> key_;
 };
 
-// Who signs packages unless a test names others. Each is made once in a process.
+// The keys that sign packages by default. Each is created at its first use in a process.
 const TestKey& DeveloperKey();
 const TestKey& PublisherKey();
 

@@ -1,4 +1,4 @@
-// Makes signed packages, and plays the update server for whoever tries the system by hand.
+// Makes signed packages, and runs an update server for people who try the updater by hand.
 
 #include <signal.h>
 
@@ -96,7 +96,8 @@ void Serve(const base::CommandLine& command_line, std::span<const std::string> a
   std::vector<Offer> offers;
   for (const std::string& text : arguments) offers.push_back(ReadOffer(text, publisher));
 
-  // Before there are threads, so that only the wait below gets them.
+  // Block these signals before the server starts its threads, which inherit this. So only `sigwait`
+  // below receives them.
   sigset_t interruptions;
   sigemptyset(&interruptions);
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&interruptions, signal);

@@ -29,7 +29,8 @@ void ClearProxyVariables() {
   }
 }
 
-// For this thread and those that it starts: writing to a client that has gone only fails.
+// Blocks SIGPIPE for this thread and the threads that it starts. So writing to a connection that
+// the client has closed returns an error and doesn't end the process.
 void BlockBrokenPipeSignal() {
   sigset_t signals;
   sigemptyset(&signals);
@@ -51,7 +52,7 @@ std::optional<HttpRequest> ParseHead(std::string_view head) {
   return request;
 }
 
-// Without a length the body has to be sent in chunks.
+// If there is no length, the body must be sent in chunks.
 std::string HeadOf(const HttpAnswer& answer, std::optional<size_t> length) {
   std::string head = base::StringPrintf("HTTP/1.1 %d Answer\r\n", answer.status);
   for (const auto& [name, value] : answer.headers)
@@ -66,7 +67,7 @@ std::string Chunk(std::string_view bytes) {
 
 sockaddr_in LocalAddress(uint16_t port) { return {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}}; }
 
-// Passes on what either side sends, until one of them closes.
+// Forwards data between two sockets in both directions, until one of them is closed.
 void Join(int first, int second) {
   char buffer[16 * 1024];
   pollfd sides[] = {{.fd = first, .events = POLLIN}, {.fd = second, .events = POLLIN}};
@@ -97,7 +98,7 @@ std::unique_ptr<TlsIdentity> MakeTlsIdentity(const HttpServerOptions& options) {
                                            : TlsIdentity::Read(options.identity_file));
 }
 
-// The bytes to and from one client, plain or through TLS.
+// The connection to one client, with or without TLS.
 class HttpServer::Connection {
  public:
   Connection(int socket, const TlsIdentity* tls, bool reads_slowly)
@@ -131,7 +132,7 @@ class HttpServer::Connection {
     return true;
   }
 
-  // `target` is "127.0.0.1:8080".
+  // `target` has the form "127.0.0.1:8080".
   void TunnelTo(const std::string& target) {
     uint32_t port = 0;
     base::StringToUint(target.substr(target.rfind(':') + 1), &port);

@@ -22,10 +22,10 @@ namespace testing {
 struct TlsIdentity;
 
 struct HttpRequest {
-  // `target` before and after its "?".
+  // The parts of `target` before and after its "?".
   std::string path() const { return target.substr(0, target.find('?')); }
   std::string query() const;
-  // Empty if there is none. The name is in lower case.
+  // Returns an empty string if there is no such header. `name` must be in lower case.
   std::string header(const std::string& name) const;
 
   std::string method;
@@ -34,18 +34,18 @@ struct HttpRequest {
   std::string body;
 };
 
-// How an answer gets to the client.
+// How an answer is sent to the client.
 enum class Delivery {
   kWhole,
-  kChunked,     // Whole, without its length beforehand.
-  kSilence,     // Nothing, until the client gives up.
-  kHangUp,      // Nothing, and the connection is closed.
-  kCutOff,      // The connection is closed after half of the body.
-  kEndless,     // In place of the body bytes without end, as fast as they are taken.
-  kTrickle,     // The same with 20 bytes a second.
-  kHeld,        // Whole, but only after `Release`.
-  kHeldMidway,  // The second half of the body only after `Release`.
-  kTunnel,      // Whole. From then on the client talks to the local port that its request names.
+  kChunked,     // In chunks, without the length of the whole body.
+  kSilence,     // Nothing is sent, and the client has to give up.
+  kHangUp,      // Nothing is sent, and the server closes the connection.
+  kCutOff,      // The server closes the connection after half of the body.
+  kEndless,     // The body never ends, and is sent as fast as the client reads.
+  kTrickle,     // The body never ends, and is sent at 20 bytes a second.
+  kHeld,        // The answer is sent after a call of `Release`.
+  kHeldMidway,  // The second half of the body is sent after a call of `Release`.
+  kTunnel,      // Whole, and then data is forwarded to the local port that the request names.
 };
 
 struct HttpAnswer {
@@ -57,48 +57,52 @@ struct HttpAnswer {
   std::multimap<std::string, std::string> headers;
   std::string body;
   Delivery delivery = Delivery::kWhole;
-  // Takes the place of `body`, for what is too large to be copied with each request.
+  // Replaces `body`. For content that is too large to be copied for each request.
   std::shared_ptr<const std::string> shared_body;
 };
 
 struct HttpServerOptions {
-  bool https = false;  // With an authority of its own.
+  bool https = false;  // With a certificate from a new authority.
   std::string certified_ip_address = "127.0.0.1";
-  uint16_t port = 0;  // 0 for any that is free. One in use ends the process with a line about it.
-  bool reads_slowly = false;  // About 1 MB a second, while the rest waits with the client.
-  // A PEM file with a key and its certificates, which "https" then uses in place of its own.
+  // 0 means any free port. If the port is in use, the process ends with an error message.
+  uint16_t port = 0;
+  // The server reads about 1 MB a second, so a large request takes the client some time.
+  bool reads_slowly = false;
+  // A PEM file with a private key and its certificates. If set, "https" uses them instead of new
+  // ones.
   std::string identity_file;
 };
 
-// A web server on the loopback address, with a thread for each connection. It records every request
-// and answers it as its handler says. Everything may be called on any thread.
+// A web server on the loopback address, with a thread for each connection. It records every
+// request, and sends the answer that its handler returns. All functions are thread-safe.
 //
-// Making one removes the proxy variables from this process's environment.
+// The constructor removes the proxy variables from this process's environment.
 class HttpServer {
  public:
-  // Runs on the server's threads, also on several at once.
+  // Returns the answer to a request. Runs on the server's threads, possibly on several at the same
+  // time.
   using Handler = std::function<HttpAnswer(const HttpRequest&)>;
 
   explicit HttpServer(Handler handler, const HttpServerOptions& options = {});
-  // Gives the same answer to everything.
+  // Sends the same answer to every request.
   explicit HttpServer(HttpAnswer answer, const HttpServerOptions& options = {});
-  // Closes the connections that are open.
+  // Closes all open connections.
   ~HttpServer();
 
-  // "http://127.0.0.1:8080" and the path.
+  // Returns a URL with this path, such as "http://127.0.0.1:8080/path".
   std::string Url(std::string_view path = "/") const;
-  // Empty without "https".
+  // The certificate of the authority that clients have to trust. Empty without "https".
   std::string authority_pem() const;
 
-  // So far, in the order in which they came.
+  // All requests so far, in the order in which they have arrived.
   std::vector<HttpRequest> requests() const;
   size_t connection_count() const;
 
-  // Lets one answer go that is held, or else the next that would be.
+  // Lets one answer continue that is held back. If there is none, the next one isn't held back.
   void Release();
 
-  // These block until there have been so many requests, or answers whose client has hung up before
-  // their end. False after a minute.
+  // Block until `count` requests have arrived, or until clients have closed the connection before
+  // the end of `count` answers. Return false after a minute.
   [[nodiscard]] bool WaitForRequests(size_t count) const;
   [[nodiscard]] bool WaitForAbandonedAnswers(size_t count) const;
 
@@ -112,7 +116,7 @@ class HttpServer {
 
   void AcceptClients();
   void Serve(int socket);
-  // False when the client has gone before the end.
+  // Returns false if the client closes the connection before the end of the answer.
   bool Deliver(const HttpAnswer& answer, Connection& connection);
   bool WaitForRelease(Connection& connection);
 
@@ -122,7 +126,7 @@ class HttpServer {
   base::ScopedFD listener_;
   uint16_t port_ = 0;
   std::thread acceptor_;
-  std::list<Client> clients_;  // The acceptor's, as long as it runs.
+  std::list<Client> clients_;  // Only `acceptor_` uses it while it runs.
 
   mutable std::mutex mutex_;
   mutable std::condition_variable changed_;
@@ -132,7 +136,7 @@ class HttpServer {
   size_t unused_releases_ = 0;
 };
 
-// An address at which every connection is refused.
+// A URL whose port refuses every connection.
 inline constexpr char kUnreachableUrl[] = "http://127.0.0.1:1/";
 
 }  // namespace testing

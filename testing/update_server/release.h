@@ -11,10 +11,10 @@
 
 namespace testing {
 
-// One step of a pipeline. What is empty or 0 isn't sent.
+// One step of a pipeline. Members that are empty or 0 aren't sent.
 struct Operation {
   std::string type;  // "download", "xz", "zucc", "puff", "znx3" or "run".
-  // SHA-256 hashes, in hexadecimal digits.
+  // SHA-256 hashes as hexadecimal digits.
   std::string in;
   std::string out;
   std::string previous;
@@ -31,22 +31,28 @@ struct Pipeline {
 
 enum class Layout { kOfTheRequest, kProtocol31, kProtocol40 };
 
-// What the update server has to say about an application.
+// What the update server offers for an application.
 struct Release {
-  // Offered to those who have a lower one, and to those who ask for the same or allow a rollback.
-  // Not to those who have disabled updates or want another prefix. Empty: there is no update.
+  // The version that is offered to clients with a lower one. Clients with the same version get it
+  // only if they ask for that, and clients with a higher one only if they allow a rollback. It
+  // isn't offered to clients that have disabled updates, or that want a version with another
+  // prefix. If empty, there is no update.
   std::string version;
-  // The layout of "3.1" shows only the first "download" and the first "znx3" of the last one.
+  // Answers in the layout of protocol 3.1 contain only the last pipeline's first "download" and
+  // first "znx3".
   std::vector<Pipeline> pipelines;
-  bool offered_to_all = false;  // Whatever the request says.
+  bool offered_to_all = false;  // Offers the version to every client, whatever its request says.
 
-  std::string status = "ok";                   // Or, for example, "restricted".
-  std::map<std::string, std::string> cohorts;  // Under "cohort", "cohortname" and "cohorthint".
-  std::map<std::string, std::string> install_data;       // By index, for those who ask.
-  std::map<std::string, std::string> custom_attributes;  // Their names begin with "_".
+  std::string status = "ok";  // "ok", or an error such as "restricted".
+  // The keys are "cohort", "cohortname" and "cohorthint".
+  std::map<std::string, std::string> cohorts;
+  // The keys are the indexes by which clients ask for the data.
+  std::map<std::string, std::string> install_data;
+  std::map<std::string, std::string> custom_attributes;  // The names begin with "_".
 };
 
-// The server's answer for `app`, an application of a request, in a layout that is named.
+// Returns the server's answer for `app`, which is an application in a client's request. `layout`
+// must not be kOfTheRequest.
 base::Value::Dict AnswerForApp(const base::Value::Dict& app, const Release& release, Layout layout);
 
 }  // namespace testing

@@ -12,7 +12,7 @@
 namespace testing {
 namespace {
 
-// Each key has a name of its own, so that no authority is taken for another.
+// Derives the name from the key. If all authorities had the same name, a client could confuse them.
 void SetName(X509_NAME* name, const TestKey& key) {
   const std::string text = base::HexEncodeLower(key.hash());
   CHECK(X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, base::AsByteSpan(text).data(), -1, -1,

@@ -10,11 +10,12 @@
 
 namespace testing {
 
-// A server's side of TLS.
+// The key and the certificates with which a server uses TLS.
 struct TlsIdentity {
-  // With a certificate from a new authority.
+  // Creates a new authority, and a key that it certifies for this address.
   static TlsIdentity Make(const std::string& certified_ip_address);
-  // With the key and certificates of a PEM file, which must have them. The authority is the last.
+  // Reads the key and its certificates from a PEM file, which must contain them. The last
+  // certificate is taken for the authority's.
   static TlsIdentity Read(const std::string& file);
 
   std::string authority_pem;

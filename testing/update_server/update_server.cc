@@ -71,7 +71,7 @@ void Spoil(Fault fault, const HttpRequest& request, HttpAnswer& answer) {
   }
 }
 
-// Nothing if the post is neither a check nor a ping.
+// Returns std::nullopt if the POST request is neither an update check nor a ping.
 std::optional<Dict> ReadUpdateRequest(const HttpRequest& request) {
   std::optional<Dict> document = base::JSONReader::ReadDict(request.body, base::kJsonParseStrict);
   if (!document || !document->FindDict("request")) return std::nullopt;
@@ -90,7 +90,7 @@ std::vector<const Dict*> AppsOf(const Dict& request) {
   return apps;
 }
 
-// Understands "bytes=5-" and "bytes=5-9".
+// Supports ranges of the forms "bytes=5-" and "bytes=5-9".
 HttpAnswer AnswerRange(const std::string& range, const std::string& content) {
   size_t first = 0, last = SIZE_MAX;
   if (sscanf(range.c_str(), "bytes=%zu-%zu", &first, &last) < 1 || first >= content.size() ||
@@ -115,7 +115,8 @@ UpdateServer::UpdateServer(const HttpServerOptions& options, TestKey proof_key)
     : proof_key_(std::move(proof_key)),
       http_([this](const HttpRequest& request) { return Answer(request); }, options) {
   if (!options.https) return;
-  // Also for updaters that run as other users, to whom root's own temporary files are closed.
+  // Updaters that run as other users have to read this file, and can't enter root's own temporary
+  // folder. So create it in the folder that all users share.
   CHECK(authority_directory_.CreateUniqueTempDirUnderPath(
       base::FilePath(std::filesystem::temp_directory_path().string())));
   const base::FilePath file = authority_directory_.GetPath().Append(kAuthorityFile);
@@ -255,7 +256,7 @@ HttpAnswer UpdateServer::AnswerPost(const HttpRequest& post) const {
 
 HttpAnswer UpdateServer::AnswerDownload(const HttpRequest& request) const {
   std::string path = request.path();
-  // Whoever takes this server for a proxy names the whole address.
+  // A client that uses this server as a proxy sends the whole URL.
   if (const std::string origin = http_.Url(""); path.starts_with(origin))
     path.erase(0, origin.size());
   const auto file =

@@ -16,16 +16,17 @@
 #include "testing/update_server/http_server.h"
 #include "testing/update_server/release.h"
 
-// An update server for tests. One publishes to it, lets the code under test talk to it, and asks it
-// what it has heard:
+// An update server for tests. A test publishes releases, runs the code that contacts the server,
+// and then checks which requests the server has received:
 //
 //   UpdateServer server;
 //   server.Publish("com.example.notes", "2.0", MakePackage({{".install", script, 0755}}));
 //   server.SpoilNextAnswer(Fault::kWrongProof);
-//   ... two checks at server.url(), of which the second leads to the update ...
+//   ... two checks at server.url(): the first one fails, the second one leads to the update ...
 //   EXPECT_EQ(server.downloads().size(), 1u);
 //
-// Other ways to an update are spelled out, and need the layout that has pipelines:
+// An update with other steps, such as a patch, lists its operations. It needs the layout of
+// protocol 4.0, since only that has pipelines:
 //
 //   server.AnswerIn(Layout::kProtocol40);
 //   server.Publish(id, {.version = "2.0",
@@ -36,11 +37,11 @@ namespace testing {
 
 enum class Fault {
   kNoProof,
-  kWrongProof,   // Well-formed, by another key.
-  kChangedBody,  // One byte, after the proof was made.
+  kWrongProof,   // The proof is well-formed, but made with another key.
+  kChangedBody,  // One byte is changed after the proof was made.
   kServerError,  // Status 500.
   kNotFound,     // Status 404.
-  // These are explained with `Delivery`.
+  // See `Delivery` for the meaning of these.
   kSilence,
   kHangUp,
   kCutOff,
@@ -49,58 +50,62 @@ enum class Fault {
   kHeldMidway,
 };
 
-// Everything may be called on any thread. Ids of applications are compared without their case, and
-// answers spell them as they were published.
+// All functions are thread-safe. Application ids match regardless of their case, and answers
+// contain them as they were published.
 class UpdateServer {
  public:
   explicit UpdateServer(const HttpServerOptions& options = {}, TestKey proof_key = TestKey::Ec());
 
-  // Where checks and pings go. Posts that are neither get an empty answer.
+  // The URL for update checks and pings. Any other POST request gets an empty answer.
   std::string url() const { return http_.Url("/update"); }
   const TestKey& proof_key() const { return proof_key_; }
-  // All requests, the authority, waiting, and the release of answers that are held.
+  // The web server. It knows all requests and the certificate authority, can wait for requests, and
+  // releases answers that are held back.
   HttpServer& http() { return http_; }
 
-  // What "test_settings.json" needs, besides its "root", to make a test updater use this server and
-  // trust `PublisherKey()`.
+  // Returns the settings that a test updater's "test_settings.json" needs besides "root". They make
+  // the updater use this server and trust `PublisherKey()`.
   base::Value::Dict SettingsForTestUpdater() const;
 
-  // Publishing. An application that was never published is "error-unknownApplication".
+  // These functions publish updates and files. For an application that was never published, the
+  // server answers "error-unknownApplication".
 
-  // Offers `package` as one download. `run` is the installer in it, with its `arguments`.
+  // Offers `package` as a single download. `run` is the path of the installer in the package.
   void Publish(const std::string& app_id, const std::string& version, const Package& package,
                const std::string& run = "", const std::string& arguments = "");
-  // Takes the place of what was published before. With `{}` there is no update.
+  // Replaces what was published for this application before. `{}` means that there is no update.
   void Publish(const std::string& app_id, Release release);
 
   // Serves a file, also in ranges, and returns the operation that downloads it.
   Operation Host(const std::string& name, std::string content);
-  // Hosts the package, and returns the pipeline that downloads and installs it.
+  // Serves the package, and returns the pipeline that downloads and installs it.
   Pipeline FullPipeline(const Package& package, const std::string& run = "",
                         const std::string& arguments = "");
 
   void AnswerIn(Layout layout);
-  // At first 7000. Without one the answers have no "daystart".
+  // Sets the day number that answers contain in "daystart". At first it is 7000. With std::nullopt,
+  // answers have no "daystart".
   void SetDayNumber(std::optional<int> day);
 
-  // Misbehaving. Each call is for one request, after those that earlier calls are for. Answers are
-  // those to posts, whether checks or pings. A replaced one gets a valid proof unless it has one.
+  // These functions make the server misbehave. Each call changes the response to one request: the
+  // next one that no earlier call has claimed. An "answer" is the response to an update check or a
+  // ping. An answer that replaces another gets a valid proof, unless it already has one.
 
   void SpoilNextAnswer(Fault fault);
   void ReplaceNextAnswer(HttpAnswer answer);
   void SpoilNextDownload(Fault fault);
   void ReplaceNextDownload(HttpAnswer answer);
 
-  // What it has heard, in the order in which it came.
+  // These functions return what clients have sent, in the order in which it has arrived.
 
   // The "request" objects with an update check, and those without.
   std::vector<base::Value::Dict> checks() const;
   std::vector<base::Value::Dict> pings() const;
-  // The names of the files that were asked for.
+  // The names of the files that clients have requested.
   std::vector<std::string> downloads() const;
 
-  // For tests that can't block: `observer` gets each request before it is answered, on one of the
-  // server's threads.
+  // Calls `observer` with each request before it is answered, on one of the server's threads. For
+  // tests that can't block.
   void Observe(std::function<void(const HttpRequest&)> observer);
 
  private:
@@ -119,7 +124,7 @@ class UpdateServer {
     std::string app_id = {};
     Release release;
   };
-  std::map<std::string, Published> releases_;  // By the ids in lower case.
+  std::map<std::string, Published> releases_;  // The keys are application ids in lower case.
   std::map<std::string, std::shared_ptr<const std::string>> files_;
   Layout layout_ = Layout::kOfTheRequest;
   std::optional<int> day_number_ = 7000;
@@ -127,10 +132,11 @@ class UpdateServer {
   std::deque<Change> download_changes_;
   std::function<void(const HttpRequest&)> observer_;
 
-  HttpServer http_;  // The last member: its threads use the others.
+  HttpServer http_;  // The last member, since its threads use the others.
 };
 
-// The proof that `key` gives for `body` as the answer to a signed request: "SIGNATURE:HASH".
+// Returns the proof that a server with this key sends with its answer `body` to `request`. It has
+// the form "SIGNATURE:HASH".
 std::string MakeProof(const TestKey& key, const HttpRequest& request, std::string_view body);
 
 }  // namespace testing

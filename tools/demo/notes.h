@@ -6,13 +6,14 @@
 #include "base/files/file_path.h"
 #include "testing/package_maker/package_maker.h"
 
-// The application of the story.
+// The application that the demonstration installs and updates.
 namespace demo {
 
-inline constexpr char kNotes[] = "notes";  // Its id, and the name of its program.
+inline constexpr char kNotes[] = "notes";  // The application's id, and the name of its program.
 
-// A signed package that installs two files in `directory`: a program that prints "Notes VERSION",
-// and a list of words, of which each version has only its first line to itself.
+// Returns a signed package that installs two files in `directory`: a program that prints "Notes
+// VERSION", and a long list of words. The lists of two versions differ only in their first line, so
+// a patch from one to the other is small.
 testing::Package MakeNotesPackage(const std::string& version, const base::FilePath& directory);
 
 }  // namespace demo

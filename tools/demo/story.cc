@@ -1,5 +1,6 @@
-// What `tools/run` shows: the life of the updater and of one application on an empty machine, with
-// the real processes. Whatever is printed has been checked or read from that machine.
+// The demonstration that `tools/run` shows. It installs, updates and removes the updater and one
+// application on an empty machine, with the real processes. Everything that it prints was checked
+// or read from that machine.
 
 #include <signal.h>
 #include <stdlib.h>
@@ -30,7 +31,8 @@ using Texts = std::vector<std::string>;
 
 constexpr char kFirstUpdater[] = "10.0";
 constexpr char kNextUpdater[] = "11.0";
-// To install the new version, to qualify it, for it to take over, and for the old one to go.
+// The hourly job has to run up to four times: to install the new version, to qualify it, to make it
+// the active one, and to remove the old version.
 constexpr int kMaxWakesToReplaceUpdater = 4;
 constexpr int kLogLinesOfAFailure = 20;
 
@@ -57,7 +59,8 @@ std::string_view LastLines(std::string_view text, int count) {
   return text.substr(start + 1);
 }
 
-// From `beginning` to the end of its line. Empty if it isn't in `text`.
+// Returns the text from `beginning` to the end of that line, or an empty text if `beginning` isn't
+// found.
 std::string_view LineFrom(std::string_view beginning, std::string_view text) {
   const size_t start = text.find(beginning);
   return start == text.npos ? "" : text.substr(start, text.find('\n', start) - start);
@@ -67,11 +70,11 @@ class Story {
  public:
   explicit Story(UpdaterScope scope) : machine_(scope) {}
 
-  // Stops at the first step that goes wrong, and says why.
+  // Runs all steps. Stops at the first one that fails, and prints the reason.
   bool Tell();
 
  private:
-  // The steps, in their order.
+  // The steps, in the order in which they run.
   bool Install();
   bool UpdateByTheHourlyJob();
   bool UpdateByPatch();
@@ -80,7 +83,7 @@ class Story {
   bool ReplaceUpdater();
   bool Leave();
 
-  // All of these return false after they have set `failure_`.
+  // If one of these functions returns false, `failure_` has the reason.
   bool Expect(bool holds, std::string_view otherwise);
   bool Succeeded(std::string_view what, const ScratchMachine::Outcome& outcome);
   bool Wake() { return Succeeded("the hourly job", machine_.Wake()); }
@@ -95,8 +98,8 @@ class Story {
   }
 
   ScratchMachine machine_;
-  testing::Package installed_;  // What the next patch is made against.
-  std::string notes_said_;      // When it last ran, in quotes.
+  testing::Package installed_;  // The package from which the next patch is made.
+  std::string notes_said_;      // What the application has printed when it last ran, in quotes.
   std::string failure_;
 };
 
@@ -176,7 +179,8 @@ bool Story::UpdateByPatch() {
 }
 
 bool Story::RefuseChangedPackage() {
-  // The server announces the hash of the changed file, so that only the signature can tell.
+  // The server announces the hash of the changed package. So only the signature can reveal the
+  // change.
   testing::Package changed = Notes("4.0");
   changed.bytes[changed.bytes.size() / 2] ^= 1;
   server().Publish(kNotes, "4.0", changed);
@@ -244,7 +248,8 @@ bool Story::Succeeded(std::string_view what, const ScratchMachine::Outcome& outc
                               LastLines(outcome.errors, kLogLinesOfAFailure)}));
 }
 
-// As an application does at its first start. From then on the updater notices when it is deleted.
+// Registers the application, as it would do itself when it first starts. From then on, the updater
+// notices when the application is deleted.
 bool Story::RegisterNotes(const std::string& version) {
   Texts command = {machine_.LibraryPath(kAdminProgram).value(), "--register"};
   command.insert(command.end(), {"--productid", kNotes, "--version", version, "--xcpath",
@@ -273,7 +278,8 @@ bool Story::SetUpdatesForbidden(bool forbidden) {
                       base::SetPosixFilePermissions(file, 0644),
                   kFailure);
   }
-  // The administrator's file counts only if it is root's. The test updater has one more source.
+  // The updater accepts an administrator's policy file only if it belongs to root. The test updater
+  // can also read policies from its own settings.
   const base::FilePath file = machine_.Current()
                                   .Append(updater::GetExecutableRelativePath())
                                   .DirName()
@@ -293,9 +299,10 @@ int main() {
     std::cerr << "This needs a build with the test authority, made by the user who runs it.\n";
     return 1;
   }
-  // Packages would otherwise be made in a folder of the user's own, which would stay.
+  // Without this variable, temporary files would lie in a folder of this user that isn't deleted.
   setenv("MAC_LUMORA_TMPDIR", std::filesystem::temp_directory_path().c_str(), /*overwrite=*/0);
-  // The story ends after the step that it is in, so that the machine is still cleared away.
+  // After a signal, the demonstration ends with its current step, so that the machine's files are
+  // still deleted.
   for (const int signal_number : {SIGHUP, SIGINT, SIGPIPE, SIGTERM})
     signal(signal_number, [](int) { demo::g_interrupted = true; });
   return demo::Story(scope).Tell() ? 0 : 1;
