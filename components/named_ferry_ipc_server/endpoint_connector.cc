@@ -56,7 +56,7 @@ void NamedFerryServerEndpointConnector::HandleRequest() {
   const bool failed = result != platform::MachResult::kSuccess;
   const bool failed_before = std::exchange(last_accept_failed_, failed);
   if (failed) {
-    LOG_IF(ERROR, !failed_before) << "Cannot take a call for " << server_name_ << ": " << result;
+    LOG_IF(ERROR, !failed_before) << "Cannot accept a client of " << server_name_ << ": " << result;
     return base::PlatformThread::Sleep(kPauseAfterFailure);
   }
   if (const uid_t user = client.call.identity.effective_uid(); IsUntrustedUser(user)) {
