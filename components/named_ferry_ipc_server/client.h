@@ -7,12 +7,12 @@
 
 namespace ferry {
 
-// Calls the `NamedFerryIpcServer` of this name, which may block for ten seconds. Empty when there
-// is none. Otherwise the client goes on, on any sequence, with
+// Connects to the `NamedFerryIpcServer` with this name. May block for ten seconds. Returns an empty
+// endpoint if there is no such server. Otherwise, the client creates its remote on any sequence:
 //
 //   remote.Bind(PendingRemote<Service>(IsolatedConnection().Connect(std::move(endpoint))));
 //
-// A server that refuses the client just lets that pipe close.
+// If the server refuses the client, it closes the pipe, and the remote is disconnected.
 inline PlatformChannelEndpoint ConnectToNamedFerryIpcServer(std::string_view server_name) {
   return NamedPlatformChannel::ConnectToServer(server_name);
 }

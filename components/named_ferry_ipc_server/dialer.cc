@@ -23,7 +23,9 @@ struct Dialing {
   unsigned attempts = 0;
 };
 
-// At once, and then after 4, 15 and 60 seconds: a slow machine gets few servers too many.
+// Returns whether to start a server before the next attempt: at once, and then after about 4, 15
+// and 60 seconds. The intervals are long because a server may need some seconds on a slow machine,
+// and every further server would be started in vain.
 bool MustStartServer(unsigned attempts) {
   return attempts == 0 || (attempts >= 16 && std::has_single_bit(attempts));
 }

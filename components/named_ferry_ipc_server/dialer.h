@@ -9,13 +9,15 @@
 
 namespace ferry {
 
-// Calls a server that runs only on demand (see client.h for what to do with the endpoint).
+// Connects to a server that runs only on demand. client.h explains what to do with the endpoint.
 //
-// When nobody has the name, `start_server` runs, on the thread pool, where it may block, and says
-// whether a server is on its way. The name is then tried again and again, after pauses that grow by
-// 30 ms. If it stays free, `start_server` runs a few times more: the first server may have been
-// killed before it took the name. `done` runs later on the calling sequence, with an empty endpoint
-// when no server could be started or `timeout` is up.
+// If no server has the name, calls `start_server` on the thread pool, where it may block. It must
+// return whether it has started a server. Then tries to connect again and again, after pauses that
+// get longer by 30 ms each time. If the name stays free, calls `start_server` a few more times,
+// because the first server may have been killed before it took the name.
+//
+// `done` runs later on the calling sequence. It gets an empty endpoint if no server could be
+// started, or if `timeout` has expired.
 void DialServer(std::string server_name, base::RepeatingCallback<bool()> start_server,
                 base::TimeDelta timeout, base::OnceCallback<void(PlatformChannelEndpoint)> done);
 

@@ -9,7 +9,8 @@ namespace ferry {
 namespace {
 
 constexpr base::TimeDelta kRetryDelay = base::Seconds(3);
-// A call that can't be taken keeps the port readable.
+// If a client can't be accepted, the port stays readable. Without this pause, the thread would try
+// again at once and use all of a processor's time.
 constexpr base::TimeDelta kPauseAfterFailure = base::Milliseconds(100);
 
 }  // namespace

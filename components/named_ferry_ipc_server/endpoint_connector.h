@@ -13,24 +13,27 @@
 
 namespace ferry {
 
-// A call that a server has taken. Dropping it refuses the client.
+// A client that has connected to a server. Destroying this object refuses the client.
 struct IncomingClient {
   platform::BootstrapClient call;
-  // Null unless the client is an untrusted peer.
+  // The place that the client occupies among the connections of untrusted users. Null for trusted
+  // clients.
   std::unique_ptr<UntrustedPeerAdmission::Place> place;
 };
 
-// Holds a server's name and takes the calls for it. Lives on a sequence that may block.
+// Publishes a server's name, and accepts the clients that connect to it. Lives on a sequence that
+// may block.
 class NamedFerryServerEndpointConnector {
  public:
-  // `port` has the name already, unless it is empty. `on_client` runs on a thread of the
-  // connector's own.
+  // `port` is empty, or a port that already has the name. `on_client` runs on a thread that belongs
+  // to the connector.
   NamedFerryServerEndpointConnector(std::string server_name, base::ScopedMachReceiveRight port,
                                     base::scoped_refptr<UntrustedPeerAdmission> admission,
                                     base::RepeatingCallback<void(IncomingClient)> on_client);
   ~NamedFerryServerEndpointConnector();
 
-  // While somebody else has the name, tries again every three seconds.
+  // Takes the name and begins to accept clients. If another process has the name, tries again every
+  // three seconds.
   void Start();
 
  private:
@@ -42,7 +45,7 @@ class NamedFerryServerEndpointConnector {
   const base::RepeatingCallback<void(IncomingClient)> on_client_;
   base::ScopedMachReceiveRight port_;
   std::optional<base::DispatchSourceMach> source_;
-  // Of the source's thread.
+  // Only used on the thread of `source_`.
   bool last_accept_failed_ = false;
   base::WeakPtrFactory<NamedFerryServerEndpointConnector> weak_factory_{this};
 };

@@ -9,7 +9,7 @@
 namespace ferry {
 namespace {
 
-// A server may be started with room for 256 descriptors, and one message can bring 1024.
+// The limit for open descriptors may be as low as 256, but a single message can contain 1024.
 void RaiseDescriptorLimit() {
   rlimit limit;
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
@@ -63,6 +63,7 @@ void NamedFerryMessagePipeServer::OnClientConnected(IncomingClient client) {
   const base::Process process = base::Process::Open(peer.pid);
   const uint32_t flags =
       options_.extra_invitation_flags | (peer.place ? kInvitationUntrustedPeer : 0);
+  // Does nothing, but owns a copy of `peer.place` until the connection has ended.
   base::OnceClosure free_place;
   if (peer.place) free_place = base::BindOnce([place = peer.place] {});
 

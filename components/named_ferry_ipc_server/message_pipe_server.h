@@ -18,34 +18,42 @@ namespace ferry {
 struct NamedServerOptions {
   struct UseIsolatedConnection {};
 
-  // Must not be empty. Everybody can call a name of root, and only its own user any other.
+  // The name must not be empty. If the server runs as root, all users can connect to the name.
+  // Otherwise, only the server's own user can.
   std::string server_name;
-  // How a client gets its pipe. Brokers, as all of the updater's programs are, need the isolated
-  // connection. Others get an invitation with a pipe of this name, which is no number from 1 to 6.
+  // How a client gets its message pipe. `UseIsolatedConnection` is for clients that are brokers,
+  // like all programs of the updater. Other clients get an invitation that contains a pipe with
+  // this name, which can be text or a number. Numbers from 1 to 6 aren't allowed.
   std::variant<UseIsolatedConnection, uint64_t, std::string> message_pipe_id;
   uint32_t extra_invitation_flags = 0;
-  // Has the name already, when the server is started for the first time. If it is empty, or later,
-  // the server takes the name, or waits until that is free.
+  // A port that already has the name, or an empty right. The first start of the server uses this
+  // port. Without it, and after a stop, the server takes the name itself, and waits if the name
+  // isn't free.
   base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight();
 };
 
-// Who has called, as the kernel vouches for it.
+// Identifies a client.
 struct PeerConnectionInfo {
-  // For the log. It may belong to another process by now, so decide nothing by it.
+  // Another process may have this id by now, so use it only for log messages.
   pid_t pid = 0;
   platform::AuditToken audit_token;
-  // Null unless the client is an untrusted peer. Untrusted peers are counted while their connection
-  // or a copy of this exists: they can tie their pipe up so that it outlasts the connection, and
-  // must not do so without limit.
+  // The place that the client occupies among the connections of untrusted users. Null for trusted
+  // clients.
+  //
+  // The place becomes free when the connection has ended and all copies of this object are
+  // destroyed. So keep a copy together with the client's pipe. An untrusted client can make the
+  // pipe outlast the connection, and the number of such pipes has to be limited too.
   std::shared_ptr<const UntrustedPeerAdmission::Place> place;
 };
 
-// Turns the calls for a name into message pipes. Lives on one sequence, where its callbacks run.
+// Accepts the clients that connect to a name, and creates a message pipe to each of them. Lives on
+// one sequence, on which the callbacks run too.
 class NamedFerryMessagePipeServer {
  public:
-  // Nothing refuses the client. Anything else comes back with the client's pipe.
+  // Decides whether to serve a client. An empty result refuses the client. Any other result is
+  // passed to `OnPipeReady` as `context`.
   using Validator = base::RepeatingCallback<std::any(const PeerConnectionInfo&)>;
-  // The connection is null unless it is an isolated one.
+  // Gets the pipe to a client. The `IsolatedConnection` is null if the client got an invitation.
   using OnPipeReady =
       base::RepeatingCallback<void(ScopedMessagePipeHandle, const PeerConnectionInfo&,
                                    const std::any& context, std::unique_ptr<IsolatedConnection>)>;
@@ -53,9 +61,11 @@ class NamedFerryMessagePipeServer {
   NamedFerryMessagePipeServer(NamedServerOptions options, Validator validator,
                               OnPipeReady on_pipe_ready);
 
-  // Each does nothing the second time. The name is taken and released a little later, in order.
+  // Both functions return at once. The server takes or releases its name a little later, in the
+  // order of the calls. `StartServer` does nothing while the server is started, and `StopServer`
+  // does nothing while it is stopped.
   void StartServer();
-  // No callback runs afterwards. Pipes that were handed out go on.
+  // No callback runs after this call. The pipes to clients stay open.
   void StopServer();
 
  private:
@@ -64,10 +74,10 @@ class NamedFerryMessagePipeServer {
   NamedServerOptions options_;
   const Validator validator_;
   const OnPipeReady on_pipe_ready_;
-  // Connections may outlast a stop, and still count after the next start.
+  // Keeps its counts when the server stops, because connections can last longer than that.
   const base::scoped_refptr<UntrustedPeerAdmission> admission_;
   const base::scoped_refptr<base::SequencedTaskRunner> connector_runner_;
-  // While started.
+  // Null while the server is stopped.
   base::SequenceBound<NamedFerryServerEndpointConnector> connector_;
   base::WeakPtrFactory<NamedFerryMessagePipeServer> weak_factory_{this};
 };

@@ -11,47 +11,51 @@
 
 namespace ferry {
 
-// Serves an interface under a name, to every process that knows the name (client.h). Programs use
-// `TypedFerryIpcServer`; this is what it does whatever the interface.
+// Serves an interface to all processes that connect to a name (client.h). Programs use the derived
+// class `TypedFerryIpcServer`. This class contains everything that doesn't depend on the interface.
 //
-// For each call the provider learns who is calling, and chooses an implementation for the client or
-// refuses it. The client is then served until either side closes the pipe, something invalid comes,
-// or the server stops.
+// For each client, the server asks the provider (`TypedFerryIpcServer::ImplementationProvider`),
+// which gets the client's identity. The provider returns an implementation that serves the client,
+// or refuses the client. The client is served until either side closes the pipe, the client sends
+// something invalid, or the server stops.
 //
-// A client whose effective user is neither root nor the server's is an untrusted peer.
-// Untrusted peers get only so many connections (untrusted_peer_admission.h), and on each only so
-// much memory and no handles but pipes and shared memory (ipc_core/untrusted_peer_limits.h). What
-// they may ask for is the provider's business.
+// A client is untrusted if its effective user is neither root nor the server's user. Untrusted
+// users can only have a limited number of connections (untrusted_peer_admission.h). Over each
+// connection they can only use a limited amount of memory, and send no handles except pipes and
+// shared memory (ipc_core/untrusted_peer_limits.h). What they may ask for is decided by the
+// provider.
 //
-// Lives on one sequence, where all calls are dispatched. Needs the thread pool and IPC support.
+// Lives on one sequence, on which all calls are dispatched. The process needs a thread pool and an
+// `IpcSupportThread`.
 class NamedFerryIpcServer {
  public:
   using ReceiverId = uint64_t;
 
   virtual ~NamedFerryIpcServer() = default;
 
-  // Takes the name soon, or as soon as it is free. Raises this process's limit of descriptors as
-  // far as it may. Does nothing while started.
+  // Makes the server take its name, a little later or as soon as the name is free. Also raises this
+  // process's limit for open descriptors as far as possible. Does nothing if the server is started.
   void StartServer() { pipe_server_.StartServer(); }
 
-  // Gives the name up soon, and drops all clients now. It can be started again.
+  // Disconnects all clients at once, and releases the name a little later. The server can be
+  // started again.
   void StopServer();
 
-  // Drops one client. The disconnect handler doesn't run for that.
+  // Disconnects one client. The disconnect handler doesn't run.
   void OnClientDisconnected(ReceiverId id);
 
-  // `handler` runs whenever a client has gone, and may stop or destroy the server.
+  // `handler` runs whenever a client has disconnected. It may stop or destroy the server.
   void SetDisconnectHandler(base::RepeatingClosure handler) {
     disconnect_handler_ = std::move(handler);
   }
 
-  // The client whose call or disconnection is being handled.
+  // Returns the client whose call or disconnection is being handled.
   virtual ReceiverId CurrentReceiverId() const = 0;
 
  protected:
   NamedFerryIpcServer(NamedServerOptions options, NamedFerryMessagePipeServer::Validator validator);
 
-  // To be called when the pipe of the current client has broken.
+  // The derived class must call this function when the pipe of the current client has broken.
   void OnCurrentClientGone();
 
  private:

@@ -28,15 +28,15 @@ constexpr uid_t kUntrustedUser = 54'300;
 
 struct Greeter {
   static constexpr char kName[] = "test.Greeter";
-  // Answers with the caller's effective user, as the server sees it.
+  // Replies with the client's effective user, as the server sees it.
   using WhoAmI = Method<0, "WhoAmI", SyncReply<uint32_t>()>;
-  // Answers whether the file is open.
+  // Replies whether the server has received an open file.
   using Take = Method<1, "Take", SyncReply<bool>(base::File)>;
   using Keep = Method<2, "Keep", SyncReply<bool>(ScopedMessagePipeHandle)>;
   using All = Methods<WhoAmI, Take, Keep>;
 };
 
-// The name may take a moment to appear.
+// Connects to a server. Waits until the server has taken its name.
 PlatformChannelEndpoint Call(const std::string& name) {
   PlatformChannelEndpoint endpoint;
   CHECK(Eventually([&] { return (endpoint = ConnectToNamedFerryIpcServer(name)).is_valid(); }));
@@ -55,7 +55,8 @@ ClientOutcome AskWhoAmI(ScopedMessagePipeHandle pipe) {
 TEST_CHILD(Client) {
   const IpcSupportThread ipc;
   const ClientOutcome outcome = AskWhoAmI(IsolatedConnection().Connect(Call(argv[0])));
-  // The leak checker can't look into a process with two users.
+  // Skip the search for memory leaks, which fails in a process whose real and effective users
+  // differ.
   if (getuid() != geteuid()) _exit(outcome);
   return outcome;
 }
@@ -76,7 +77,8 @@ TEST_CHILD(ClientThatIsNoBroker) {
   return AskWhoAmI(invitation.ExtractMessagePipe("greeter"));
 }
 
-// Leaves a pipe with the server in each call, and so a connection. Answers how many calls succeed.
+// Connects again and again, and each time sends one end of a new pipe to the server. The pipe keeps
+// the connection open. Returns how many connections the server has served.
 TEST_CHILD(Hoarder) {
   const IpcSupportThread ipc;
   const base::SingleThreadTaskExecutor tasks;
@@ -90,7 +92,7 @@ TEST_CHILD(Hoarder) {
   _exit(left.size());
 }
 
-// Is served, and then waits to be dropped.
+// Calls the server once, and stays connected until the server disconnects this client.
 TEST_CHILD(StayingClient) {
   const IpcSupportThread ipc;
   const base::SingleThreadTaskExecutor tasks;
@@ -102,7 +104,8 @@ TEST_CHILD(StayingClient) {
   return 0;
 }
 
-// Calls a thousand times and says nothing. Writes how many calls weren't dropped, and keeps those.
+// Connects a thousand times and sends nothing. Keeps the connections that the server accepts, and
+// writes their number to descriptor 3.
 TEST_CHILD(SilentCrowd) {
   std::vector<base::ScopedMachReceiveRight> kept;
   for (int i = 0; i < 1000; ++i) {
@@ -110,7 +113,7 @@ TEST_CHILD(SilentCrowd) {
     platform::MachMessage handshake;
     if (ReceiveMachMessage(port, &handshake) != platform::MachResult::kSuccess) continue;
     kept.push_back(std::move(port));
-    // To close the right that came with it would end the connection.
+    // Keep this right open, because closing it would end the connection.
     (void)std::get<base::ScopedMachSendRight>(handshake.handles.at(0)).release();
   }
   const uint8_t count = std::min<size_t>(kept.size(), 255);
@@ -118,7 +121,8 @@ TEST_CHILD(SilentCrowd) {
   return pause();
 }
 
-// Spoils one connection after the other, by a bad call and by a bad frame in turn.
+// Connects again and again. Breaks every first connection by an invalid call, and every second one
+// by an invalid frame.
 TEST_CHILD(Vandal) {
   using test::operator+;
   const test::Words unknown_call = test::Header(/*name=*/99) + test::Words{8, 0};
@@ -231,7 +235,8 @@ TEST_F(NamedFerryIpcServerTest, StopDropsClientsAlsoThoseJustArrivingAndStartSer
   StartServer();
   Child staying("StayingClient", {name_});
   RunUntil([&] { return calls_ == 1; });
-  // Calls are taken on another thread, so this one soon waits among the tasks.
+  // The server accepts the next client on another thread, which then posts a task to this thread.
+  // `StopServer` is called before that task runs.
   const size_t descriptors = test::CountDescriptors();
   const auto arriving = Call(name_).TakePlatformHandle().TakeMachReceiveRight();
   ASSERT_TRUE(Eventually([&] { return test::CountDescriptors() >= descriptors + 2; }));

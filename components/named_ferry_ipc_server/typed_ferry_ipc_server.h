@@ -9,7 +9,7 @@
 
 namespace ferry {
 
-// The `NamedFerryIpcServer` of one interface:
+// A `NamedFerryIpcServer` that serves `Interface`:
 //
 //   TypedFerryIpcServer<Service> server_{
 //       {.server_name = name},
@@ -21,7 +21,8 @@ namespace ferry {
 template <typename Interface>
 class TypedFerryIpcServer final : public NamedFerryIpcServer {
  public:
-  // Null refuses the client. Anything else lives as long as the client is served.
+  // Returns the object that serves a client, or null to refuse the client. The object must exist as
+  // long as the client is served.
   using ImplementationProvider =
       base::RepeatingCallback<Implementation<Interface>(const PeerConnectionInfo&)>;
 
@@ -36,7 +37,8 @@ class TypedFerryIpcServer final : public NamedFerryIpcServer {
   }
 
   ReceiverId CurrentReceiverId() const override { return receivers_.current_receiver(); }
-  // Of the same client. Ends the process when there is none.
+  // Returns the implementation and the identity of the client that `CurrentReceiverId` returns.
+  // Ends the process if no call or disconnection is being handled.
   const Context& CurrentContext() const { return receivers_.current_context(); }
 
  private:

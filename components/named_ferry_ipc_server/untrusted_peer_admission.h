@@ -15,15 +15,16 @@ namespace ferry {
 
 using platform::IsUntrustedUser;
 
-// Counts the connections that untrusted peers have to one server, or something else that they can
-// keep there. May be used on any thread.
+// Limits the connections that untrusted users can have to one server. Can also limit other things,
+// such as the number of their calls that a server handles at the same time. May be used on any
+// thread.
 class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAdmission> {
  public:
-  // Of connections.
+  // The limits for connections.
   static constexpr int kMaxPerUser = 16;
   static constexpr int kMaxTogether = 128;
 
-  // The place of one of them, which is free again when this goes.
+  // Occupies the place of one connection until it is destroyed.
   class Place {
    public:
     Place(base::scoped_refptr<UntrustedPeerAdmission> admission, uid_t user)
@@ -37,12 +38,13 @@ class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAd
     const uid_t user_;
   };
 
-  // `what` is how the log calls them.
+  // `what` is the word for the limited things in log messages.
   explicit UntrustedPeerAdmission(const char* what = "connections", int max_per_user = kMaxPerUser,
                                   int max_together = kMaxTogether)
       : what_(what), max_per_user_(max_per_user), max_together_(max_together) {}
 
-  // Null when there is no room. The log says so once, until there is room again.
+  // Returns null if a limit is reached. Logs that once, and again only if there was room in
+  // between.
   std::unique_ptr<Place> Admit(uid_t user);
 
  private:
@@ -58,7 +60,7 @@ class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAd
   const int max_together_;
   base::Lock lock_;
   Count together_;
-  // Only users who have places.
+  // Contains only users who have places.
   std::map<uid_t, Count> by_user_;
 };
 
