@@ -22,8 +22,8 @@ class MultiplexRouter;
 class PrimaryEndpoint {
  public:
   PrimaryEndpoint();
-  // With a `stub`, handles incoming calls with it, and adds the connection to `group`, if that
-  // isn't null. Without a `stub`, makes calls.
+  // With a `stub`, passes incoming calls to the stub, and adds the connection to `group`, unless
+  // `group` is null. Without a `stub`, makes calls.
   PrimaryEndpoint(ScopedMessagePipeHandle pipe, const InterfaceInfo& interface,
                   std::unique_ptr<Stub> stub, ConnectionGroup::Ref group,
                   base::scoped_refptr<base::SequencedTaskRunner> task_runner);

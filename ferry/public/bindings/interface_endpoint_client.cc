@@ -301,7 +301,8 @@ void InterfaceEndpointClient::NotifyError(const std::optional<DisconnectReason>&
   CheckSequence();
   if (std::exchange(encountered_error_, true)) return;
 
-  // If the handler crashes, a memory dump of the stack shows the name of the interface.
+  // Copies the name of the interface to the stack. If the handler crashes, a memory dump shows to
+  // which interface it belongs.
   char interface_name[256];
   base::FormatToBuffer(interface_name, sizeof(interface_name), "%s", interface_.name);
 

@@ -107,8 +107,8 @@ void MultiplexRouter::RouterEndpoint::OnSyncEvent() {
 
   RouterTask* const task = router->TakeFirstSyncTask(id);
   if (!task) {
-    // If the peer is gone, no message can arrive any more. `SyncWatch` returns false when its
-    // watcher is destroyed.
+    // If the peer is gone, no message can arrive any more. Destroying the watcher makes its
+    // `SyncWatch` return false.
     if (peer_closed) sync_watcher.reset();
     return;
   }

@@ -11,9 +11,9 @@
 
 namespace ferry {
 
-// Tells when a connection is idle, and with it all connections that were made through it.
-// Everything that keeps a connection busy holds a strong `Ref` to its group. Examples are a request
-// that hasn't been answered, and a pipe that has arrived in a message.
+// Tells when a connection and all connections that were made through it are idle. Everything that
+// keeps a connection busy holds a strong `Ref` to its group. Examples are a request that hasn't
+// been answered, and a pipe that has arrived in a message.
 class ConnectionGroup : public base::RefCountedThreadSafe<ConnectionGroup> {
  public:
   // A reference to a group. It can be copied and destroyed on any sequence. It is either null, or

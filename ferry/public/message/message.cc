@@ -154,7 +154,7 @@ bool Message::DeserializeAssociatedEndpointHandles(AssociatedGroupController& co
 }
 
 void Message::NotifyPeerClosureForSerializedHandles(AssociatedGroupController& controller) const {
-  // A pipe that refuses a message destroys it.
+  // If the pipe has refused this message, it has also destroyed it. Then there are no ids to read.
   if (IsNull()) return;
   for (const InterfaceId id : payload_interface_ids())
     controller.NotifyLocalEndpointOfPeerClosure(id);

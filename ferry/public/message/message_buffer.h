@@ -11,8 +11,8 @@
 
 namespace ferry {
 
-// The bytes of a message. While the message is being written, its bytes grow in number and may move
-// in memory. So keep offsets, not addresses. Doesn't own the message.
+// The bytes of a message. While the message is being written, bytes are added, and all bytes may
+// move in memory. So keep offsets, not addresses. Doesn't own the message.
 class MessageBuffer {
  public:
   MessageBuffer() = default;

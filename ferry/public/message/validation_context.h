@@ -36,15 +36,16 @@ enum class ValidationError {
 // Returns the name that the log shows for the error, such as "VALIDATION_ERROR_NONE".
 const char* ValidationErrorToString(ValidationError error);
 
-// Keeps track while a message from a peer is being validated. Each object and each handle that was
-// found valid is claimed. Claims must follow each other in the order of the message. So objects
-// can't overlap, no object can be reached twice, and the time is linear in the size of the message.
+// The state of the validation of one message from a peer. When an object or a handle is found
+// valid, it is claimed. Objects must be claimed in the order in which they lie in the message. So
+// objects can't overlap, no object can be reached twice, and the time is linear in the size of the
+// message.
 class ValidationContext {
  public:
   enum class ValidatorType { kUnspecified, kRequest, kResponse };
   static constexpr int kMaxRecursionDepth = 200;
 
-  // While this object exists, the validation is one pointer deeper.
+  // Counts one more level of nested pointers as long as this object exists.
   class [[nodiscard]] ScopedDepth {
    public:
     explicit ScopedDepth(ValidationContext& context) : context_(context) { ++context_.depth_; }

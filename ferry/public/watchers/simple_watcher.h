@@ -16,7 +16,7 @@ namespace ferry {
 // may destroy the watcher. Its argument is one of these results:
 //
 //   kOk                  the handle has the signals
-//   kFailedPrecondition  it will never have them; the watcher doesn't arm itself again
+//   kFailedPrecondition  the handle will never have them; a kAutomatic watcher says so only once
 //   kCancelled           the handle was closed, and isn't watched any more
 class SimpleWatcher {
  public:

@@ -80,9 +80,9 @@ class SequenceLocalSyncEventWatcher::Shared : public base::RefCounted<Shared> {
     if (std::erase(signalled_, state) && signalled_.empty()) event_.Reset();
   }
 
-  // Must be called when callbacks may run that could not run before, for example since another wait
-  // is the innermost one now. `TakeRunnable` has reset the event although their watchers are still
-  // signalled. This signals the event again.
+  // `TakeRunnable` resets the event if no callback may run, even if some watchers are still
+  // signalled. This function signals the event again for these watchers. It must be called whenever
+  // other callbacks may run than before, for example when a nested wait begins or ends.
   void LookAgain() {
     const base::AutoLock lock(lock_);
     if (!signalled_.empty()) event_.Signal();

@@ -60,7 +60,8 @@ bool ValidateRequestGeneric(Message* message, const InterfaceInfo& interface);
 bool ValidateResponseGeneric(Message* message, const InterfaceInfo& interface);
 
 // These functions check whether the message of `context` is a valid request to, or a valid reply
-// from, this method. They report errors, but not if the message is for another method.
+// from, this method. They report errors. If the message is for another method, they return false
+// and report nothing.
 bool ValidateRequest(const MethodInfo& method, ValidationContext& context);
 bool ValidateResponse(const MethodInfo& method, ValidationContext& context);
 

@@ -238,8 +238,8 @@ bool ValidateMapSizes(const uint8_t* at, ValidationContext& context) {
          ReportValidationError(context, kDifferentSizedArraysInMap);
 }
 
-// A union has 8 bytes for its value, but a union takes 16 bytes. So if the value of a union is
-// another union, the outer one contains a pointer to the inner one.
+// A union takes 16 bytes, and only 8 of them are for its value. So it can't contain another union
+// directly, but only a pointer to one.
 
 uint64_t MeasureUnion(const Codec& member, void* value) {
   return (member.shape == Shape::kUnion ? kUnionSize : 0) + MeasureValue(member, value);

@@ -34,7 +34,8 @@ enum class Shape : uint8_t {
   kHandle,
   kUnion,
   // A pointer to a struct or an array. The functions of the `Codec` get the position of that struct
-  // or array, not that of the pointer. `write` must allocate it before anything else.
+  // or array, not that of the pointer. `write` must allocate the struct or array before it does
+  // anything else.
   kObject,
 };
 
