@@ -19,7 +19,7 @@ constexpr base::TimeDelta kRetryInterval = base::Milliseconds(250);
 
 // Waits until the process that holds the lock releases it or dies, but no longer than `pause`.
 // `call` is the connection to that process, and is opened if it isn't valid. The process learns
-// from it that somebody waits for the lock.
+// from it that this process waits for the lock.
 void WaitForHolder(std::string_view name, base::TimeDelta pause,
                    base::ScopedMachReceiveRight* call) {
   if (!call->is_valid() && platform::BootstrapLookUp(name, call) != BootstrapResult::kSuccess)

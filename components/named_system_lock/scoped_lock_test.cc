@@ -79,7 +79,7 @@ TEST(ScopedLockTest, HolderHearsOfWhoeverWaits) {
 
 // Other users could send something in their calls that keeps the holder's process from ever ending.
 TEST(ScopedLockTest, OtherUsersCannotEvenCallIt) {
-  if (geteuid() != 0) GTEST_SKIP() << "Nobody else sees a user's locks";
+  if (geteuid() != 0) GTEST_SKIP() << "Other users can't see the locks of an ordinary user";
   const std::unique_ptr<ScopedLock> lock = ScopedLock::Create(LockName(), base::TimeDelta());
   EXPECT_EQ(testing::Child("CallLock", {LockName()}).Wait(), 0);
   EXPECT_EQ(testing::Child("CallLock", {LockName()}, {.uid = 65534}).Wait(), 1);
