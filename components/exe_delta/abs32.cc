@@ -9,7 +9,8 @@
 namespace exe_delta {
 namespace {
 
-// Both shorten a sorted list and return how many locations they dropped.
+// Removes the locations whose content is no address of the image. Returns the number of removed
+// locations.
 size_t DropUntranslatable(ByteView image, const Abs32Format& format, const AddressMap& map,
                           LocationList& locations) {
   CachedRvaToOffset rva_to_offset(map);
@@ -18,6 +19,8 @@ size_t DropUntranslatable(ByteView image, const Abs32Format& format, const Addre
   });
 }
 
+// Removes the locations that lie within the address at an earlier location. `locations` must be
+// sorted. Returns the number of removed locations.
 size_t DropOverlapping(uint32_t width, LocationList& locations) {
   uint64_t end = 0;
   return std::erase_if(locations, [&](ImageOffset location) {
@@ -94,7 +97,7 @@ Abs32GapScanner::Abs32GapScanner(const ByteRegion& region, const LocationList& a
       abs32_width_(abs32_width),
       gap_begin_(region.offset),
       region_end_(region.end()) {
-  // An address before the region may reach into it.
+  // An address that begins before the region can extend into it.
   if (next_abs32_ != abs32_locations.begin()) {
     gap_begin_ = std::max(gap_begin_, size_t{*std::prev(next_abs32_)} + abs32_width);
   }

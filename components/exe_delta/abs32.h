@@ -9,29 +9,33 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
 
-// Absolute addresses stored in an image, which the loader adjusts: the image's base plus the
-// address of the target. The name has stuck from 32-bit days; they have 4 or 8 bytes.
+// Absolute addresses that are stored in an image. Such an address is the image's base (the address
+// at which the image is meant to be loaded) plus the relative address of the target. The loader
+// corrects it if the image is loaded elsewhere. In spite of the name "abs32", addresses can have 4
+// or 8 bytes.
 namespace exe_delta {
 
-// How an image stores them.
+// How an image stores absolute addresses.
 struct Abs32Format {
   uint32_t width = 0;  // 4 or 8 bytes.
   uint64_t image_base = 0;
 
-  // The address stored at `offset`, without the image's base. `kRvaInvalid` if it lies below the
-  // base or too far above it, or if there are not enough bytes.
+  // Returns the address at `offset`, relative to the image's base. Returns `kRvaInvalid` if the
+  // address lies below the base or too far above it, or if it extends beyond the end of `image`.
   Rva Read(ByteView image, ImageOffset offset) const;
-  // Writes nothing if `rva` is not valid, or if the address has no `width` bytes or no room.
+  // Writes the image's base plus `rva` at `offset`. Does nothing if `rva` is invalid, if the sum
+  // doesn't fit in `width` bytes, or if it would extend beyond the end of `image`.
   void Write(MutableByteView image, ImageOffset offset, Rva rva) const;
 };
 
-// Where the image holds absolute addresses: the places that `relocations` refer to, but for
-// those whose content is no address of the image and those that begin inside another one.
+// Returns the locations of all absolute addresses in an image, sorted. These are the targets of
+// `relocations`. Leaves out locations whose content is no address of the image, and locations
+// within another address.
 LocationList CollectAbs32(ReferenceReader& relocations, ByteView image, const Abs32Format& format,
                           const AddressMap& map);
 
-// Reads the references at those of `locations` that lie in [lo, hi), and passes over those that
-// cannot be an address of the image. Everything given must outlive the reader.
+// Reads the absolute addresses whose location is in `locations` and in [lo, hi). Skips values that
+// are no address of the image. All arguments must outlive the reader.
 class Abs32Reader : public ReferenceReader {
  public:
   Abs32Reader(ByteView image, const Abs32Format& format, const LocationList& locations,
@@ -57,21 +61,23 @@ class Abs32Writer : public ReferenceWriter {
   CachedOffsetToRva offset_to_rva_;
 };
 
-// Cuts a code region into the gaps between the absolute addresses in it, since the bytes of an
-// address are no code. `abs32_locations` are sorted, don't overlap, and outlive the scanner.
+// Finds the parts of a code region that contain no absolute addresses, since only these can contain
+// instructions. `abs32_locations` must be sorted and outlive the scanner, and the addresses there
+// must not overlap.
 class Abs32GapScanner {
  public:
   Abs32GapScanner(const ByteRegion& region, const LocationList& abs32_locations,
                   uint32_t abs32_width);
 
-  // The next gap, never an empty one.
+  // Returns the next part without absolute addresses, or std::nullopt if there is no further one.
+  // The part is never empty.
   std::optional<ByteRegion> FindNext();
 
  private:
   LocationList::const_iterator next_abs32_;
   LocationList::const_iterator abs32_end_;
   const uint32_t abs32_width_;
-  // Where the next gap begins at the earliest.
+  // The next gap can't begin before this offset.
   size_t gap_begin_;
   const size_t region_end_;
 };

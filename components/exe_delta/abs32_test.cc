@@ -71,7 +71,8 @@ class FixedReader : public ReferenceReader {
 };
 
 TEST(CollectAbs32Test, KeepsAddressesOfTheImage) {
-  // Everywhere but at 0x20 there is address 0x1010.
+  // Nearly everywhere in the image, 4 bytes in a row form the address 0x10101010. Only the bytes at
+  // 0x20 and 0x21 differ.
   std::vector<uint8_t> image(0x30);
   for (size_t i = 0; i < image.size(); i += 2) {
     MutableByteView(image).Write<uint16_t>(i, i == 0x20 ? 0x5000 : 0x1010);
@@ -91,7 +92,7 @@ TEST(Abs32GapScannerTest, CutsAroundAddresses) {
     LocationList abs32_locations;
     std::vector<ByteRegion> gaps;
   } kCases[] = {
-      // The region goes from 0x10 to 0x20, and addresses have 4 bytes.
+      // The region contains the offsets 0x10 to 0x1F, and each absolute address has 4 bytes.
       {{}, {{0x10, 0x10}}},
       {{0x0C}, {{0x10, 0x10}}},
       {{0x0E}, {{0x12, 0x0E}}},

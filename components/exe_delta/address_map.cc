@@ -11,14 +11,16 @@ bool FitsBelowLimit(uint32_t begin, uint32_t size) {
   return begin < kOffsetLimit && size <= kOffsetLimit - begin;
 }
 
-// The last unit that begins at or below `value`, or an empty one.
+// Returns the last unit whose member `begin` is at most `value`, or an empty unit if there is none.
+// `units` must be sorted by `begin`.
 AddressMapUnit FindLast(const std::vector<AddressMapUnit>& units, uint32_t value,
                         uint32_t AddressMapUnit::*begin) {
   const auto next = std::ranges::upper_bound(units, value, {}, begin);
   return next == units.begin() ? AddressMapUnit() : *std::prev(next);
 }
 
-// Joins units that overlap or touch with the same translation. `units` are sorted by address.
+// Merges units that overlap or touch, if they translate addresses in the same way. `units` must be
+// sorted by address. Returns an error if units overlap that can't be merged.
 AddressMapStatus Merge(std::vector<AddressMapUnit>& units) {
   std::vector<AddressMapUnit> merged;
   for (const AddressMapUnit& unit : units) {
@@ -30,7 +32,7 @@ AddressMapStatus Merge(std::vector<AddressMapUnit>& units) {
     const bool same_translation =
         unit.offset_begin >= last.offset_begin &&
         unit.offset_begin - last.offset_begin == unit.rva_begin - last.rva_begin;
-    // An address would have bytes in one of the units and none in the other.
+    // True if the file has bytes for an address in one of the two units, but not in the other.
     const bool dangling_conflict =
         (unit.HasDanglingRvas() && unit.offset_end() < last.offset_end()) ||
         (last.HasDanglingRvas() && last.offset_end() < unit.offset_end());
@@ -67,8 +69,9 @@ AddressMapStatus AddressMap::Initialize(std::vector<AddressMapUnit> units) {
   const uint32_t rva_end = units.empty() ? 0 : units.back().rva_end();
   by_rva_ = units;
 
-  // Stable, since a unit without bytes may begin where another one does: that is fine if its
-  // addresses come first, and an overlap otherwise.
+  // The sort has to be stable: units with the same offset must stay sorted by address. A unit
+  // without file bytes may have the offset of another unit, but only if it comes first. Otherwise,
+  // the loop below reports an overlap.
   std::ranges::stable_sort(units, {}, &AddressMapUnit::offset_begin);
   uint32_t offset_end = 0;
   for (const AddressMapUnit& unit : units) {

@@ -10,8 +10,9 @@
 
 namespace exe_delta {
 
-// A section or segment: file bytes and the addresses at which they are loaded. Addresses beyond
-// the `offset_size`-th have no bytes in the file (zero-filled data): they are dangling.
+// A section or segment of a program: bytes in the file, and the addresses (RVAs) at which they are
+// loaded. If `rva_size` is greater than `offset_size`, the file has no bytes for the last
+// addresses, because they hold zeros. Such addresses are called dangling.
 struct AddressMapUnit {
   uint32_t offset_begin = 0;
   uint32_t offset_size = 0;
@@ -37,36 +38,40 @@ enum class AddressMapStatus {
   kFakeOffsetBaseTooLarge = 4,
 };
 
-// Translates between the offsets and the addresses of one image. Every dangling address has a
-// fake offset beyond all real ones, so that references to it have a target like any other.
+// Translates between file offsets and addresses (RVAs) in an image. References need a target offset
+// even if the target is a dangling address, which has no bytes in the file. So each dangling
+// address gets a fake offset, which is greater than all real ones.
 class AddressMap {
  public:
-  // To be called once. Nothing can be translated after a failure.
+  // Must be called once, before all other functions. After a failure, the map can't translate
+  // anything.
   AddressMapStatus Initialize(std::vector<AddressMapUnit> units);
 
-  // `kOffsetInvalid` for an address that no unit holds.
+  // Returns `kOffsetInvalid` if `rva` lies in no unit.
   ImageOffset RvaToOffset(Rva rva) const;
-  // `kRvaInvalid` for an offset, real or fake, that no unit holds.
+  // Accepts real and fake offsets. Returns `kRvaInvalid` if `offset` lies in no unit.
   Rva OffsetToRva(ImageOffset offset) const;
 
  private:
   friend class CachedOffsetToRva;
   friend class CachedRvaToOffset;
 
-  // An empty unit if there is none.
+  // Returns the last unit that begins at or before `offset`, or an empty unit if there is none. The
+  // caller has to check whether the unit contains `offset`.
   AddressMapUnit FindByOffset(ImageOffset offset) const;
+  // Does the same for an address.
   AddressMapUnit FindByRva(Rva rva) const;
-  // `rva` must be in `unit`.
+  // `unit` must contain `rva`.
   ImageOffset RvaToOffset(Rva rva, const AddressMapUnit& unit) const;
 
   std::vector<AddressMapUnit> by_offset_;
   std::vector<AddressMapUnit> by_rva_;
-  // The fake offset of address 0.
+  // The fake offset of a dangling address is the address plus this number.
   uint32_t fake_offset_base_ = 0;
 };
 
-// The same translations for many values that lie close together: these remember the unit that
-// they used last. The map must outlive them.
+// Translates file offsets to addresses as `AddressMap` does, but faster if the offsets are close
+// together, because it remembers the last unit. The map must outlive this object.
 class CachedOffsetToRva {
  public:
   explicit CachedOffsetToRva(const AddressMap& map) : map_(&map) {}
@@ -85,6 +90,7 @@ class CachedOffsetToRva {
   AddressMapUnit unit_;
 };
 
+// Translates addresses to file offsets, and remembers the last unit as well.
 class CachedRvaToOffset {
  public:
   explicit CachedRvaToOffset(const AddressMap& map) : map_(&map) {}

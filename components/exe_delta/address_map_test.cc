@@ -33,7 +33,8 @@ TEST(AddressMapTest, GivesDanglingAddressesFakeOffsets) {
 
 TEST(AddressMapTest, LeavesOutBytesThatAreNotLoaded) {
   AddressMap map;
-  // Windows sections are filled up in the file, and the second one has no bytes there.
+  // In Windows programs, sections have padding in the file, which isn't loaded. The second section
+  // here has no bytes in the file.
   ASSERT_EQ(map.Initialize({{0x400, 0x200, 0x1000, 0x150}, {0, 0, 0x3000, 0x10}}),
             AddressMapStatus::kOk);
   EXPECT_EQ(map.OffsetToRva(0x54F), 0x114Fu);
@@ -43,7 +44,8 @@ TEST(AddressMapTest, LeavesOutBytesThatAreNotLoaded) {
 
 TEST(AddressMapTest, TranslatesThroughTheRightUnit) {
   AddressMap map;
-  // Offsets and addresses ascend in different orders, and the last unit has no bytes.
+  // The units have a different order in the file than in memory, and the last one has no bytes in
+  // the file.
   ASSERT_EQ(map.Initialize({{0x400, 0x100, 0x2000, 0x100},
                             {0x600, 0x100, 0x1000, 0x100},
                             {0x500, 0, 0x3000, 0x100}}),

@@ -3,12 +3,13 @@
 namespace exe_delta {
 namespace {
 
-// Mask, pattern, condition, alignment of the target, and where the displacement's bits are.
+// The values stand for the mask, the pattern, the condition bits, the alignment of the target, and
+// the fields of the displacement.
 using Form = ArmBranch::Form;
-// Of 32-bit code:
+// Instructions of 32-bit ARM code.
 constexpr Form kBranch = {0x0E000000, 0x0A000000, 0xF0000000, 4, {{{0, 2, 24}}}};
 constexpr Form kBranchToThumb = {0xFE000000, 0xFA000000, 0, 2, {{{0, 2, 24}, {24, 1, 1}}}};
-// Of Thumb code:
+// Instructions of Thumb code.
 constexpr Form kThumbShortConditional = {0xF000, 0xD000, 0x0F00, 2, {{{0, 1, 8}}}};
 constexpr Form kThumbShortBranch = {0xF800, 0xE000, 0, 2, {{{0, 1, 11}}}};
 constexpr ArmBranch::Fields kConditionalFields = {
@@ -18,7 +19,7 @@ constexpr ArmBranch::Fields kBranchFields = {
 constexpr Form kThumbConditional = {0xF800D000, 0xF0008000, 0x03C00000, 2, kConditionalFields};
 constexpr Form kThumbBranch = {0xF8009000, 0xF0009000, 0, 2, kBranchFields};
 constexpr Form kThumbBranchToArm = {0xF800D001, 0xF000C000, 0, 4, kBranchFields};
-// Of 64-bit code:
+// Instructions of 64-bit ARM code.
 constexpr Form kTestBit = {0x7E000000, 0x36000000, 0, 4, {{{5, 2, 14}}}};
 constexpr Form kArm64Conditional = {0xFF000010, 0x54000000, 0, 4, {{{5, 2, 19}}}};
 constexpr Form kCompare = {0x7E000000, 0x34000000, 0, 4, {{{5, 2, 19}}}};
@@ -28,7 +29,7 @@ constexpr uint32_t LowBits(int count) { return (uint32_t{1} << count) - 1; }
 
 constexpr uint32_t AlignDown(uint32_t value, uint32_t alignment) { return value & -alignment; }
 
-// `code` must have the form.
+// Returns the displacement in `code`, which must be an instruction of this form.
 int32_t ReadDisplacement(const ArmBranch& branch, const ArmBranch::Form& form, uint32_t code) {
   uint32_t bits = 0;
   for (const ArmBranch::Field& field : form.fields) {

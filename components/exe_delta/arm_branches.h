@@ -9,15 +9,15 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
 
-// Branches in ARM code hold the distance to their target, with its bits spread over the
-// instruction in one of eight ways.
+// Branch instructions of ARM code contain the distance to their target, the displacement. There are
+// eight encodings, which store the bits of the displacement at different places of the instruction.
 namespace exe_delta {
 
-// How an instruction stands in memory, and what number it is read as.
+// How an instruction is stored in memory, and how it is read as a number.
 enum class ArmInstruction : uint8_t {
-  kWord,     // A little-endian word.
-  kThumb16,  // A half-word.
-  kThumb32,  // Two half-words, of which the first is the number's upper half.
+  kWord,     // A 32-bit number.
+  kThumb16,  // A 16-bit number.
+  kThumb32,  // Two 16-bit numbers, the upper half first.
 };
 constexpr uint32_t ArmInstructionSize(ArmInstruction instruction) {
   return instruction == ArmInstruction::kThumb16 ? 2 : 4;
@@ -26,57 +26,65 @@ constexpr uint32_t ArmInstructionAlignment(ArmInstruction instruction) {
   return instruction == ArmInstruction::kWord ? 4 : 2;
 }
 
-// The image must hold the whole instruction.
+// Reads the instruction at `offset`. The image must contain all of its bytes.
 uint32_t ReadArmInstruction(ByteView image, size_t offset, ArmInstruction instruction);
+// Writes `code` at `offset`. The image must have room for the whole instruction.
 void WriteArmInstruction(MutableByteView image, size_t offset, ArmInstruction instruction,
                          uint32_t code);
 
-// One way to hold a distance. `code` is an instruction of any kind: whatever isn't a branch that
-// holds its distance in this way has none, and isn't changed.
+// One encoding of branches. Its functions take any instruction as `code`. They fail if the
+// instruction isn't a branch with this encoding.
 struct ArmBranch {
+  // Returns the displacement in `code`.
   std::optional<int32_t> DecodeDisplacement(uint32_t code) const;
-  // False, with `code` unchanged, if it has no room for the displacement. The same holds for
-  // `WriteTarget`.
+  // Replaces the displacement in `code`. Returns false, and doesn't change `code`, if the
+  // displacement doesn't fit.
   bool EncodeDisplacement(int32_t displacement, uint32_t& code) const;
 
-  // Where the instruction at `rva` leads to, and how to make it lead elsewhere.
+  // Returns the address to which `code` branches. `rva` is the address of the instruction.
   std::optional<Rva> ReadTarget(Rva rva, uint32_t code) const;
+  // Changes `code`, an instruction at the address `rva`, so that it branches to `target`. Returns
+  // false, and doesn't change `code`, if that is impossible.
   bool WriteTarget(Rva rva, Rva target, uint32_t& code) const;
 
-  // Some bits of the displacement, next to each other in the instruction.
+  // Bits of the displacement that are adjacent in the instruction.
   struct Field {
     int code_bit = 0;
     int displacement_bit = 0;
     int size = 0;
   };
   using Fields = std::array<Field, 5>;
-  // Instructions that differ in their operation have different forms.
+  // Describes an instruction with this encoding. Some encodings are shared by two instructions,
+  // such as B and BLX.
   struct Form {
-    // The bits that tell the form, and what they are. The default never occurs.
+    // An instruction has this form if `(code & mask) == pattern`. That is never true for the
+    // default values.
     uint32_t mask = 0;
     uint32_t pattern = 1;
-    // The bits of the condition, if there is one. When all are set, the instruction is another.
+    // The bits that contain the condition of a conditional branch, or 0. If all these bits are set
+    // in an instruction, it is no branch of this form.
     uint32_t condition = 0;
     uint32_t target_alignment = 0;
     Fields fields;
   };
 
-  // Its number among the branches of its machine.
+  // The index of this encoding in `kArm32Branches` or `kArm64Branches`.
   uint8_t type;
   ArmInstruction instruction;
-  // Distances count from this far behind the instruction's start.
+  // The displacement is the distance from the instruction's address plus this number of bytes.
   uint32_t origin;
-  // How many bits a displacement has, with its sign.
+  // The number of bits in the displacement, including its sign.
   int displacement_size;
   Form forms[2];
-  // Bits of a displacement that are stored inverted unless it is negative.
+  // These bits of the displacement are stored inverted if the displacement is not negative.
   uint32_t inverted_bits = 0;
 
  private:
   const Form* FindForm(uint32_t code) const;
 };
 
-// All branches of 32-bit code, Thumb or not, and of 64-bit code, by their type.
+// All branch encodings of 32-bit code, which includes Thumb code, and of 64-bit code. The index is
+// `ArmBranch::type`.
 extern const ArmBranch kArm32Branches[5];
 extern const ArmBranch kArm64Branches[3];
 

@@ -12,7 +12,7 @@
 namespace exe_delta {
 namespace {
 
-// The bytes that an assembler makes of some lines.
+// Returns the machine code that an assembler makes of `source`.
 std::vector<uint8_t> Assemble(const std::string& machine, const std::string& source) {
   std::vector<uint8_t> bytes;
   std::istringstream output(
@@ -80,7 +80,7 @@ TEST(ArmBranchesTest, AgreesWithAnAssembler) {
       EXPECT_TRUE(branches[type].EncodeDisplacement(displacements[i], rewritten));
       EXPECT_EQ(rewritten, code);
     }
-    // One step beyond the ends.
+    // Displacements just beyond the two ends of the range, and one that isn't aligned.
     const int32_t step = displacements[1];
     EXPECT_FALSE(branches[type].EncodeDisplacement(displacements.back() - step, rewritten));
     EXPECT_FALSE(branches[type].EncodeDisplacement(-displacements.back(), rewritten));
@@ -122,7 +122,7 @@ TEST(ArmBranchesTest, ReadsAndWritesTargets) {
       {kArm32Branches[2], 0x1002, 0xE7FE, 0x1002},
       {kArm32Branches[3], 0x1002, 0xF0008000, 0x1006},
       {kArm32Branches[4], 0x1002, 0xF000F800, 0x1006},
-      // Leads to an instruction that is aligned to 4 bytes.
+      // BLX, whose target is ARM code and therefore aligned to 4 bytes.
       {kArm32Branches[4], 0x1002, 0xF000E800, 0x1004},
       {kArm64Branches[0], 0x1000, 0x36000020, 0x1004},
       {kArm64Branches[1], 0x1000, 0x54000020, 0x1004},
@@ -149,7 +149,8 @@ TEST(ArmBranchesTest, ReadsAndWritesTargets) {
   }
 }
 
-// Only a branch that changes the instruction set can lead to any half-word, or only to words.
+// 0x100A isn't a multiple of 4, so only Thumb code can begin there. The instructions are BL and BLX
+// of ARM code, then BL and BLX of Thumb code. BLX branches to code of the other kind.
 TEST(ArmBranchesTest, AlignsTargetsForTheirInstructionSet) {
   const struct {
     const ArmBranch& branch;

@@ -11,10 +11,11 @@
 namespace exe_delta {
 namespace {
 
-// Half-words from this one on begin an instruction of two half-words.
+// A Thumb instruction has 4 bytes if its first 16 bits are at least this number, and 2 bytes
+// otherwise.
 constexpr uint16_t kFirstThumb32 = 0xE800;
 
-// How many more failures of mixers are logged.
+// The number of failures of `ArmRel32Mixer` that can still be logged.
 int g_mixer_warnings = 10;
 
 void WarnOfFailedMix(const ArmBranch& branch) {
@@ -23,7 +24,7 @@ void WarnOfFailedMix(const ArmBranch& branch) {
   if (--g_mixer_warnings == 0) LOG(WARNING) << "(Additional output suppressed)";
 }
 
-// The kind of the instruction at `offset`, of which 2 bytes are there.
+// Returns the kind of the instruction at `offset`. The image must contain at least 2 bytes there.
 ArmInstruction KindOfInstruction(ByteView image, size_t offset, ArmCode code) {
   if (code != ArmCode::kThumb) return ArmInstruction::kWord;
   return image.Read<uint16_t>(offset) < kFirstThumb32 ? ArmInstruction::kThumb16

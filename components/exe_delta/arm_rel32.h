@@ -11,20 +11,24 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
 
-// Relative references of ARM code. Their location is the instruction's first byte.
+// Finds, reads and writes relative references in ARM code, which are branch instructions. The
+// location of a reference is the first byte of the instruction.
 namespace exe_delta {
 
 enum class ArmCode { kArm32, kThumb, kArm64 };
 
-// Appends the locations of the branches in `section` to the list of their type. Nothing is looked
-// for inside the absolute addresses at `abs32_locations`. `code_map` has the image's code sections
-// and nothing else: only what leads to code is a branch.
+// Finds the branches in `section`, and appends their locations to `locations`, which has a list for
+// each `ArmBranch::type`. Skips the absolute addresses at `abs32_locations`, since they are no
+// instructions.
+//
+// `code_map` must contain the code sections of the image and no others: an instruction counts as a
+// branch only if its target lies in `code_map`.
 void CollectArmRel32(ByteView image, const AddressMapUnit& section, ArmCode code,
                      const LocationList& abs32_locations, const AddressMap& code_map,
                      std::vector<LocationList>& locations);
 
-// Reads the branches of one type at those of `locations` that lie in [lo, hi), and passes over
-// those that lead out of the image. Everything given must outlive the reader.
+// Reads the branches of one type whose location is in `locations` and in [lo, hi). Skips branches
+// whose target lies outside the image. All arguments must outlive the reader.
 class ArmRel32Reader : public ReferenceReader {
  public:
   ArmRel32Reader(ByteView image, const ArmBranch& branch, const LocationList& locations,
@@ -51,7 +55,8 @@ class ArmRel32Writer : public ReferenceWriter {
   CachedOffsetToRva offset_to_rva_;
 };
 
-// Where the old branch cannot be combined with the new instruction, the latter stays as it is.
+// `Mix` returns the new instruction with the displacement of the old one. If the new instruction
+// can't hold this displacement, `Mix` returns the new instruction as it is.
 class ArmRel32Mixer : public ReferenceMixer {
  public:
   ArmRel32Mixer(ByteView old_image, ByteView new_image, const ArmBranch& branch);

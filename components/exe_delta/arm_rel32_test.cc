@@ -13,7 +13,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Two sections with code and one with data, 256 bytes each, in the file and in memory.
+// Two code sections and a data section. Each has 256 bytes in the file and in memory.
 constexpr AddressMapUnit kCode = {0x100, 0x100, 0x1100, 0x100};
 constexpr AddressMapUnit kMoreCode = {0x200, 0x100, 0x2200, 0x100};
 constexpr AddressMapUnit kData = {0x300, 0x100, 0x3300, 0x100};
@@ -33,7 +33,8 @@ class ArmRel32Test : public ::testing::Test {
     }
   }
 
-  // What is found in a section that begins and ends anywhere in `kCode`.
+  // Returns the locations of the branches in a section from `begin` to `end`, which can be any part
+  // of `kCode`.
   std::vector<LocationList> Collect(ArmCode code, ImageOffset begin, ImageOffset end,
                                     const LocationList& abs32_locations = {}) {
     std::vector<LocationList> locations(code == ArmCode::kArm64 ? 3 : 5);
@@ -72,7 +73,7 @@ TEST_F(ArmRel32Test, WalksOverAlignedInstructions) {
       {0x102, 0x10F, {}, {0x104, 0x108}},
       {0x102, 0x107, {}, {}},
       {0x100, 0x103, {}, {}},
-      // An address takes 8 bytes.
+      // The absolute address at 0x104 or 0x103 has 8 bytes.
       {0x100, 0x110, {0x104}, {0x100, 0x10C}},
       {0x100, 0x110, {0x103}, {0x10C}},
   };
@@ -83,12 +84,12 @@ TEST_F(ArmRel32Test, WalksOverAlignedInstructions) {
 
 TEST_F(ArmRel32Test, WalksOverThumbInstructionsOfBothSizes) {
   Write<uint16_t>(0x100, {
-                             0xD000,          // Short, with a condition.
-                             0xE7FF,          // Short, and the last half-word that is.
-                             0xF000, 0xF800,  // A call.
-                             0xE800, 0xE000,  // No branch, in one piece.
-                             0xF000, 0x8000,  // With a condition.
-                             0xF000, 0xE800,  // A call of other code.
+                             0xD000,          // Conditional branch.
+                             0xE7FF,          // Branch.
+                             0xF000, 0xF800,  // Call.
+                             0xE800, 0xE000,  // Something else with 4 bytes.
+                             0xF000, 0x8000,  // Conditional branch.
+                             0xF000, 0xE800,  // Call of ARM code.
                          });
   using Lists = std::vector<LocationList>;
   EXPECT_EQ(Collect(ArmCode::kThumb, 0x100, 0x114),
@@ -124,7 +125,7 @@ TEST_F(ArmRel32Test, WritesBranchesThatReachTheirTarget) {
        "Write error: 00000100: EB000000 <= 0000110A.\n"},
       {kArm32Branches[1], 0xD012, 0x106, 0xD001, ""},
       {kArm32Branches[1], 0xD012, 0x200, 0xD012, "Write error: 00000100: D012 <= 00002200.\n"},
-      // The first half-word comes first.
+      // The upper half of a 4-byte Thumb instruction is stored first.
       {kArm32Branches[4], 0xF000F800, 0x200, 0xF001F87E, ""},
       {kArm64Branches[2], 0x14000000, 0x200, 0x14000440, ""},
   };
@@ -134,7 +135,7 @@ TEST_F(ArmRel32Test, WritesBranchesThatReachTheirTarget) {
     WriteArmInstruction(image_, 0x100, branch.instruction, code);
     ArmRel32Writer writer(image_, branch, map_);
     writer.Write({0x100, target});
-    writer.Write({0x3FF, target});  // Would leave the image.
+    writer.Write({0x3FF, target});  // Extends beyond the end of the image.
     EXPECT_EQ(ReadArmInstruction(image_, 0x100, branch.instruction), written);
     EXPECT_EQ(log.Take(), message);
   }
@@ -156,7 +157,7 @@ TEST_F(ArmRel32Test, MixesOldBranchesIntoNewInstructions) {
   for (int i = 0; i < 11; ++i) {
     EXPECT_EQ(mixer.Mix(0x100, 0).Read<uint32_t>(0), 0xD503201F);
   }
-  // Some may have been spent before.
+  // The process logs only ten of these failures, and other tests may have caused some before.
   EXPECT_TRUE(messages.ends_with(log.Take()));
 }
 

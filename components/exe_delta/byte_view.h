@@ -14,13 +14,13 @@
 #include "base/core/check.h"
 #include "base/core/raw_ptr.h"
 
-// Images and patches are read in place: through views, which own nothing, and through a cursor
-// that consumes a view from its front. All values are little-endian.
+// Views of the bytes of an image or a patch, and a cursor that reads a view from front to back.
+// Neither copies or owns the bytes. All numbers are little-endian.
 namespace exe_delta {
 
 static_assert(std::endian::native == std::endian::little);
 
-// A range of bytes inside some view.
+// A range of bytes in a view.
 struct ByteRegion {
   size_t offset = 0;
   size_t size = 0;
@@ -29,8 +29,8 @@ struct ByteRegion {
   friend bool operator==(const ByteRegion&, const ByteRegion&) = default;
 };
 
-// Some bytes that belong to somebody else. Whoever asks for bytes outside of a view ends the
-// process, so callers compare with `Holds` first whatever comes out of a file.
+// Bytes that the view doesn't own. Access to bytes outside of the view ends the process. So if an
+// offset or a size comes from a file, check it with `Holds` first.
 template <typename Byte>
 class BasicByteView {
  public:
@@ -39,7 +39,7 @@ class BasicByteView {
     CHECK(std::is_constant_evaluated() || !partition_arena::IsOutsideAllocation(data, size));
   }
 
-  // From vectors, arrays, spans, and from a mutable view to a read-only one.
+  // Converts from vectors, arrays and spans, and from a mutable view to a read-only one.
   template <typename Bytes>
   requires std::convertible_to<Bytes, std::span<Byte>>
   constexpr BasicByteView(Bytes&& bytes) : BasicByteView(Trusted{bytes}) {}
@@ -55,7 +55,8 @@ class BasicByteView {
     return data()[offset];
   }
 
-  // Whether `size` bytes lie inside the view from `offset` on. Cannot overflow.
+  // Returns whether the view contains `size` bytes from `offset` on. The calculation can't
+  // overflow.
   constexpr bool Holds(size_t offset, size_t size) const {
     return offset <= size_ && size <= size_ - offset;
   }
@@ -82,7 +83,8 @@ class BasicByteView {
     return value;
   }
 
-  // The type is always given, so that it is the field's and not that of an expression.
+  // The caller must state the type `T`, because it decides how many bytes are written. It can't be
+  // deduced from the type of `value`, which is often larger.
   template <typename T>
   void Write(size_t offset, std::type_identity_t<T> value) const {
     static_assert(std::is_arithmetic_v<T>);
@@ -91,7 +93,8 @@ class BasicByteView {
   }
 
  private:
-  // Bytes whose bounds needn't be asked of the heap.
+  // Marks bytes that are known to lie in one allocation. For other bytes, the constructor checks
+  // that with the heap.
   struct Trusted {
     std::span<Byte> bytes;
   };
@@ -105,18 +108,19 @@ class BasicByteView {
 using ByteView = BasicByteView<const uint8_t>;
 using MutableByteView = BasicByteView<uint8_t>;
 
-// Reads a view from front to back. A read that fails leaves the cursor where it was.
+// Reads a view from front to back. After a failure, the cursor is where it was before, except in
+// `Skip`.
 class BufferCursor {
  public:
   BufferCursor() = default;
-  // Starts at the end of `view` when `start` lies beyond it.
+  // Starts at the offset `start`, or at the end of `view` if it is shorter.
   explicit BufferCursor(ByteView view, size_t start = 0);
 
   ByteView remaining() const { return rest_; }
   size_t size() const { return rest_.size(); }
   bool empty() const { return rest_.empty(); }
 
-  // Consumes `size` bytes, or all that remain, and then answers false.
+  // Skips `size` bytes. If fewer are left, skips them all and returns false.
   bool Skip(size_t size);
 
   template <typename T>
@@ -128,28 +132,30 @@ class BufferCursor {
   }
   [[nodiscard]] bool ReadRegion(size_t size, ByteView& out);
 
-  // Whether the next bytes are these; `TakeBytes` consumes them then.
+  // Returns whether the next bytes are equal to `bytes`.
   bool PeekBytes(ByteView bytes) const;
+  // Skips the next bytes if they are equal to `bytes`, and returns false otherwise.
   [[nodiscard]] bool TakeBytes(ByteView bytes);
 
-  // LEB128 numbers of at most 5 bytes. Bits beyond the 32nd are dropped. A signed number of
-  // fewer than 5 bytes is extended from its highest bit.
+  // Reads an unsigned number in the LEB128 format, which may have at most 5 bytes. Bits that don't
+  // fit in 32 bits are dropped.
   [[nodiscard]] bool ReadUleb128(uint32_t& out) {
-    // Most numbers in a patch are small.
+    // Most numbers in a patch have only one byte, so they are read without a function call.
     if (rest_.empty() || rest_[0] >= 0x80) return ReadLongUleb128(out);
     out = rest_[0];
     rest_.DropFront(1);
     return true;
   }
+  // Reads a signed number in the LEB128 format, with the same limits.
   [[nodiscard]] bool ReadSleb128(int32_t& out);
   [[nodiscard]] bool SkipLeb128();
 
-  // Moves on to the next multiple of `alignment` from the start of `image`, of which the cursor
-  // reads a part. Fails when that lies beyond the cursor's end.
+  // Moves on to the next byte whose offset in `image` is a multiple of `alignment`. The cursor must
+  // read a part of `image`. Fails if that byte lies beyond the cursor's end.
   [[nodiscard]] bool AlignTo(ByteView image, size_t alignment);
 
  private:
-  // The bytes that the number at the front takes, 0 if it doesn't end.
+  // Returns the size of the next LEB128 number in bytes, or 0 if it is cut off or too long.
   size_t Leb128Size() const;
   bool ReadLongUleb128(uint32_t& out);
 

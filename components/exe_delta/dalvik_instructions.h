@@ -6,13 +6,14 @@
 #include <array>
 #include <initializer_list>
 
-// What has to be known of the instructions in DEX files to walk over them and to find the
-// references in them. Both tables have an entry for each opcode, the first byte.
+// Tables about Dalvik instructions, which are the code in DEX files. They tell how long each
+// instruction is and where it contains references. The index of each table is the opcode, the first
+// byte of the instruction.
 namespace exe_delta {
 
 using OpcodeTable = std::array<uint8_t, 256>;
 
-// A value for the opcodes from `first` to `last`.
+// The opcodes from `first` to `last` have this value in a table.
 struct OpcodeRange {
   uint8_t first;
   uint8_t last;
@@ -27,7 +28,7 @@ constexpr OpcodeTable MakeOpcodeTable(std::initializer_list<OpcodeRange> ranges)
   return table;
 }
 
-// Lengths in units of 16 bits; 0 for opcodes that do not exist.
+// The length of each instruction in units of 16 bits, or 0 if the opcode doesn't exist.
 inline constexpr OpcodeTable kInstructionLengths = MakeOpcodeTable({
     {0x00, 0x01, 1}, {0x02, 0x02, 2}, {0x03, 0x03, 3}, {0x04, 0x04, 1}, {0x05, 0x05, 2},
     {0x06, 0x06, 3}, {0x07, 0x07, 1}, {0x08, 0x08, 2}, {0x09, 0x09, 3}, {0x0A, 0x12, 1},
@@ -39,13 +40,15 @@ inline constexpr OpcodeTable kInstructionLengths = MakeOpcodeTable({
     {0xFC, 0xFD, 3}, {0xFE, 0xFF, 2},
 });
 
-// Array data and switch tables lie behind the instructions. These refer to them by a signed
-// 32-bit distance after the first unit.
+// Returns whether an instruction has a payload, which is the data of an array or the table of a
+// switch. The payload is stored after the method's instructions. Bytes 2 to 5 of the instruction
+// contain the distance to it.
 constexpr bool HasPayload(uint8_t opcode) {
   return opcode == 0x26 || opcode == 0x2B || opcode == 0x2C;
 }
 
-// Where an instruction holds an operand of some kind, in bytes from its start; 0 if it has none.
+// Each of the following tables is for one kind of operand. It contains the operand's offset in the
+// instruction, in bytes, or 0 if the instruction has no such operand.
 inline constexpr OpcodeTable kStringOperand = MakeOpcodeTable({{0x1A, 0x1A, 2}});
 inline constexpr OpcodeTable kLongStringOperand = MakeOpcodeTable({{0x1B, 0x1B, 2}});
 inline constexpr OpcodeTable kTypeOperand =

@@ -7,7 +7,7 @@
 namespace exe_delta {
 namespace {
 
-// Null for types that nothing reads.
+// Returns null if there is no disassembler for `type`.
 std::unique_ptr<Disassembler> MakeEmptyDisassembler(ExecutableType type) {
   switch (type) {
     case ExecutableType::kNoOp:

@@ -20,7 +20,7 @@ constexpr uint32_t FourCharacters(const char (&text)[5]) {
   return value;
 }
 
-// The kinds of content that an element of a patch can have, with the values used there.
+// The formats that an element of a patch can have. Patches contain these numbers.
 enum class ExecutableType : uint32_t {
   kNoOp = FourCharacters("NoOp"),  // Raw bytes, without references.
   kWin32X86 = FourCharacters("Px86"),
@@ -30,19 +30,20 @@ enum class ExecutableType : uint32_t {
   kElfArm32 = FourCharacters("EA32"),
   kElfArm64 = FourCharacters("EA64"),
   kDex = FourCharacters("DEX "),
-  kZtf = FourCharacters("ZTF "),  // Patches may name it, but nothing reads it.
+  kZtf = FourCharacters("ZTF "),  // Allowed in patches, but can't be applied.
 };
 
-// One reference type of a disassembler, and what reads and writes it. Belongs to the
-// disassembler that made it and must not outlive it; the same holds for readers and writers.
+// All references of one type in an image, and functions that make readers and writers for them. The
+// group and its readers and writers must not outlive the disassembler that made the group.
 class ReferenceGroup {
  public:
-  // Reads the disassembler's own image: the references with lo <= location < hi.
+  // Makes a reader for the references with lo <= location < hi in the disassembler's image.
   using ReaderFactory =
       std::function<std::unique_ptr<ReferenceReader>(ImageOffset lo, ImageOffset hi)>;
-  // Writes into `image`, which has the layout of the disassembler's image.
+  // Makes a writer that changes `image`. The sections and tables of `image` must lie at the same
+  // offsets as in the disassembler's image.
   using WriterFactory = std::function<std::unique_ptr<ReferenceWriter>(MutableByteView image)>;
-  // May be absent: most encoded references hold nothing else.
+  // Makes a mixer. Only types whose encoded bytes contain more than the reference need one.
   using MixerFactory =
       std::function<std::unique_ptr<ReferenceMixer>(ByteView old_image, ByteView new_image)>;
 
@@ -64,7 +65,7 @@ class ReferenceGroup {
   std::unique_ptr<ReferenceWriter> MakeWriter(MutableByteView image) const {
     return make_writer_(image);
   }
-  // Null if the type has none.
+  // Returns null if this type of reference needs no mixer.
   std::unique_ptr<ReferenceMixer> MakeMixer(ByteView old_image, ByteView new_image) const {
     return make_mixer_ ? make_mixer_(old_image, new_image) : nullptr;
   }
@@ -76,14 +77,15 @@ class ReferenceGroup {
   MixerFactory make_mixer_;
 };
 
-// Knows one executable format: whether an image has it, and where its references are. It is
-// parsed once, right after it was made, and only asked questions after that. Images come from
-// outside: whatever they hold, a disassembler refuses them or skips what makes no sense.
+// Finds the references in images of one executable format. `Parse` must be called first, and only
+// once. Images may come from attackers. If an image is invalid, either `Parse` fails, or the
+// invalid references are skipped.
 //
-// The bytes of an image may change after `Parse`, when references are written into it. What
-// readers and writers rely on is therefore copied out of the image or checked when it's used.
+// The bytes of the image may change after `Parse`, when references are written. So readers and
+// writers can't rely on what `Parse` has checked. They use copies that `Parse` has made, or check
+// the bytes again.
 //
-// One thread at a time uses a disassembler and what it made.
+// A disassembler and the objects that it makes must be used by one thread at a time.
 class Disassembler {
  public:
   Disassembler(const Disassembler&) = delete;
@@ -93,18 +95,20 @@ class Disassembler {
   virtual ExecutableType GetExecutableType() const = 0;
   virtual std::string GetDescription() const = 0;
 
-  // The groups in the order of their type tags; the same for every image of the format. Not
-  // const, since what a group needs may be collected when it's first used.
+  // Returns the groups, sorted by type tag. All images of a format have the same groups. The
+  // function isn't const, because a group may store data in the disassembler when it is first used.
   virtual std::vector<ReferenceGroup> CollectReferenceGroups() = 0;
 
-  // Whether `image` has the format. Keeps the view, cut to the part that belongs to the format.
-  // The disassembler is of no use after a failure.
+  // Returns whether `image` has the format of this disassembler. Keeps a view of `image`, without
+  // the bytes at the end that don't belong to the format. After a failure, the disassembler can't
+  // be used.
   virtual bool Parse(ByteView image) = 0;
 
   ByteView image() const { return image_; }
   size_t size() const { return image_.size(); }
 
-  // How often a maker of patches looks for better matches.
+  // How many times a patch generator should search for better matches between two images. Applying
+  // a patch doesn't need this number.
   int equivalence_iterations() const { return equivalence_iterations_; }
 
  protected:
@@ -117,7 +121,7 @@ class Disassembler {
   const int equivalence_iterations_;
 };
 
-// Takes any image and knows no references.
+// Accepts any image, and finds no references in it.
 class DisassemblerNoOp : public Disassembler {
  public:
   DisassemblerNoOp() : Disassembler(1) {}
@@ -127,8 +131,8 @@ class DisassemblerNoOp : public Disassembler {
   bool Parse(ByteView image) override;
 };
 
-// A disassembler of `type` that has parsed `image`, or null: for types that nothing reads and
-// for images that don't have the format.
+// Makes a disassembler for `type` and lets it parse `image`. Returns null if `image` doesn't have
+// this format, or if there is no disassembler for `type`.
 std::unique_ptr<Disassembler> MakeDisassemblerOfType(ByteView image, ExecutableType type);
 
 }  // namespace exe_delta

@@ -18,10 +18,10 @@ constexpr size_t kHeaderSize = 112;
 constexpr size_t kCodeItemHeaderSize = 16;
 constexpr size_t kMapItemSize = 12;
 constexpr uint32_t kMaxMapItems = 21;
-// Indices and targets of this value refer to nothing.
+// An index or a target with this value means that there is no reference.
 constexpr uint32_t kNoReference = 0xFFFFFFFF;
 
-// The size of a table's items, or the least that an item takes if they differ.
+// Returns the size of the items in a table, or the smallest possible size if it varies.
 constexpr uint32_t ItemSize(uint16_t type) {
   switch (type) {
     case Dex::kStringIds:
@@ -47,8 +47,8 @@ constexpr uint32_t ItemSize(uint16_t type) {
   }
 }
 
-// Where references of one type are: at the same place of every item of a table or list, or as
-// an operand in code.
+// Where the references of one type are found: in a field of a table's items, in a field of listed
+// items, or in an operand of instructions.
 struct Place {
   enum { kTable, kList, kCode } kind;
   uint16_t items = 0;
@@ -59,12 +59,13 @@ constexpr Place In(Dex::ItemType table, uint8_t field) { return {Place::kTable, 
 constexpr Place In(Dex::List list, uint8_t field) { return {Place::kList, list, field}; }
 constexpr Place In(const OpcodeTable& operand) { return {Place::kCode, 0, 0, &operand}; }
 
-// How they name their target: as an index into a table, as an offset in the file, or as a
-// distance in code. Method handles hold an index whose table depends on the handle's type.
+// What the number in a reference means: an index in a table, a file offset, or a distance in code.
+// Method handles contain an index too, but the type of the handle decides to which table it
+// belongs.
 struct Meaning {
   enum { kIndex, kHandleIndex, kOffset, kBranch } kind;
   Dex::ItemType table = {};
-  // Of the handles that count.
+  // Only method handles with a type in this range contain an index in `table`.
   uint16_t first_handle_type = 0;
   uint16_t last_handle_type = 0;
 };
@@ -75,14 +76,14 @@ constexpr Meaning HandleIndex(Dex::ItemType table, uint16_t first, uint16_t last
 constexpr Meaning kOffset = {Meaning::kOffset};
 constexpr Meaning kBranch = {Meaning::kBranch};
 
-// The groups in the order of their type tags.
+// The types of references in DEX files. The index in this table is the type tag.
 constexpr struct GroupRow {
   PoolTag pool;
   uint8_t width;
   Place place;
   Meaning meaning;
 } kGroups[] = {
-    // Strings.
+    // References to strings.
     {0, 4, In(Dex::kTypeIds, 0), Index(Dex::kStringIds)},
     {0, 4, In(Dex::kProtoIds, 0), Index(Dex::kStringIds)},
     {0, 4, In(Dex::kFieldIds, 4), Index(Dex::kStringIds)},
@@ -90,7 +91,7 @@ constexpr struct GroupRow {
     {0, 4, In(Dex::kClassDefs, 16), Index(Dex::kStringIds)},
     {0, 2, In(kStringOperand), Index(Dex::kStringIds)},
     {0, 4, In(kLongStringOperand), Index(Dex::kStringIds)},
-    // Types.
+    // References to types.
     {1, 4, In(Dex::kProtoIds, 4), Index(Dex::kTypeIds)},
     {1, 2, In(Dex::kFieldIds, 0), Index(Dex::kTypeIds)},
     {1, 2, In(Dex::kFieldIds, 2), Index(Dex::kTypeIds)},
@@ -99,37 +100,38 @@ constexpr struct GroupRow {
     {1, 4, In(Dex::kClassDefs, 8), Index(Dex::kTypeIds)},
     {1, 2, In(Dex::kTypeListItems, 0), Index(Dex::kTypeIds)},
     {1, 2, In(kTypeOperand), Index(Dex::kTypeIds)},
-    // Prototypes.
+    // References to prototypes.
     {2, 2, In(kProtoOperand), Index(Dex::kProtoIds)},
     {2, 2, In(Dex::kMethodIds, 2), Index(Dex::kProtoIds)},
-    // Fields.
+    // References to fields.
     {3, 2, In(kFieldOperand), Index(Dex::kFieldIds)},
     {3, 2, In(Dex::kMethodHandles, 4), HandleIndex(Dex::kFieldIds, 0, 3)},
     {3, 4, In(Dex::kFieldAnnotations, 0), Index(Dex::kFieldIds)},
-    // Methods.
+    // References to methods.
     {4, 2, In(kMethodOperand), Index(Dex::kMethodIds)},
     {4, 2, In(Dex::kMethodHandles, 4), HandleIndex(Dex::kMethodIds, 4, 8)},
     {4, 4, In(Dex::kMethodAnnotations, 0), Index(Dex::kMethodIds)},
     {4, 4, In(Dex::kParameterAnnotations, 0), Index(Dex::kMethodIds)},
-    // Call sites and method handles.
+    // References to call sites and to method handles.
     {5, 2, In(kCallSiteOperand), Index(Dex::kCallSiteIds)},
     {6, 2, In(kMethodHandleOperand), Index(Dex::kMethodHandles)},
-    // Type lists.
+    // References to lists of types.
     {7, 4, In(Dex::kProtoIds, 8), kOffset},
     {7, 4, In(Dex::kClassDefs, 12), kOffset},
-    // Lists of annotation sets, and the sets.
+    // References to lists of annotation sets, and to annotation sets.
     {8, 4, In(Dex::kParameterAnnotations, 4), kOffset},
     {9, 4, In(Dex::kAnnotationSetRefItems, 0), kOffset},
     {9, 4, In(Dex::kDirectories, 0), kOffset},
     {9, 4, In(Dex::kFieldAnnotations, 4), kOffset},
     {9, 4, In(Dex::kMethodAnnotations, 4), kOffset},
-    // Class data.
+    // References to class data.
     {10, 4, In(Dex::kClassDefs, 24), kOffset},
-    // Code.
+    // Branches in code.
     {11, 1, In(kBranch8Operand), kBranch},
     {11, 2, In(kBranch16Operand), kBranch},
     {11, 4, In(kBranch32Operand), kBranch},
-    // String data, annotations, encoded arrays, annotations directories and call sites.
+    // References to string data, annotations, encoded arrays, annotations directories and call
+    // sites.
     {12, 4, In(Dex::kStringIds, 0), kOffset},
     {13, 4, In(Dex::kAnnotationSetItems, 0), kOffset},
     {14, 4, In(Dex::kClassDefs, 28), kOffset},
@@ -140,7 +142,7 @@ static_assert(std::size(kGroups) == 42);
 
 std::string Hex(ImageOffset offset) { return base::StringPrintf("%08X", offset); }
 
-// Translates between the bytes of one type's references and their targets.
+// Reads and writes the bytes of references of one type.
 class Encoding {
  public:
   Encoding(const Dex& dex, const GroupRow& row)
@@ -149,8 +151,8 @@ class Encoding {
         table_(dex.table(row.meaning.table)),
         item_size_(ItemSize(row.meaning.table)) {}
 
-  // The target that `image` has at `location`: `kOffsetInvalid` if it is none, 0 or
-  // `kNoReference` if there is no reference.
+  // Returns the target of the reference at `location`. Returns 0 or `kNoReference` if there is no
+  // reference, and `kOffsetInvalid` if the bytes are invalid.
   ImageOffset Read(ByteView image, ImageOffset location) const {
     switch (meaning_.kind) {
       case Meaning::kIndex:
@@ -208,9 +210,10 @@ class Encoding {
     WriteValue(image, reference.location, index);
   }
 
-  // Distances count units of 16 bits from the instruction, which begins one unit before its
-  // operand. The 8-bit operand is the exception, so its targets are one byte off. That does no
-  // harm as long as makers of patches see them there as well.
+  // A branch contains the distance from the start of the instruction to its target, in units of 16
+  // bits. The calculation assumes that the operand begins 2 bytes after the start of the
+  // instruction. An 8-bit operand begins after 1 byte, so its target is one byte too low. This must
+  // stay so, because patch generators calculate the same targets.
   ImageOffset ReadBranch(ByteView image, ImageOffset location) const {
     switch (width_) {
       case 1:
@@ -255,7 +258,7 @@ class DexWriter : public ReferenceWriter {
   const Encoding encoding_;
 };
 
-// Tables and lists end their reader at the first target that makes no sense.
+// Returns false and logs a warning if the target is invalid. Readers of tables and lists then stop.
 bool IsValidItemTarget(const Reference& reference) {
   if (reference.target != kOffsetInvalid) return true;
   LOG(WARNING) << "Invalid item target at " << Hex(reference.location) << ".";
@@ -333,8 +336,8 @@ class ListReader : public ReferenceReader {
   const LocationList::const_iterator end_;
 };
 
-// Reads those of `references` that lie in [lo, hi). They are sorted by location and must outlive
-// the reader.
+// Reads the references in [lo, hi) from a list. The list must be sorted by location and outlive the
+// reader.
 class CollectedReader : public ReferenceReader {
  public:
   CollectedReader(const std::vector<Reference>& references, ImageOffset lo, ImageOffset hi)
@@ -353,7 +356,8 @@ class CollectedReader : public ReferenceReader {
   const std::vector<Reference>::const_iterator end_;
 };
 
-// Walks over the instructions of all code items. Code that makes no sense ends its code item.
+// Finds the references in the instructions of all code items, which are the methods of a DEX file.
+// After an invalid instruction, continues with the next code item.
 class CodeWalker {
  public:
   CodeWalker(const Dex& dex, const GroupRow& row)
@@ -363,7 +367,8 @@ class CodeWalker {
         next_item_(dex.code_items().begin()),
         items_end_(dex.code_items().end()) {}
 
-  // Returns all references of the row's type, by ascending location. To be called once.
+  // Returns all references of the type that `row` describes, sorted by location. May be called only
+  // once.
   std::vector<Reference> CollectReferences() {
     std::vector<Reference> references;
     while (EnterInstructions()) {
@@ -387,7 +392,8 @@ class CodeWalker {
   }
 
  private:
-  // Goes on to the next code item that has instructions if none are left here.
+  // Moves on to the next code item with instructions if none are left in the current one. Returns
+  // false after the last one.
   bool EnterInstructions() {
     while (position_ == end_) {
       if (next_item_ == items_end_) return false;
@@ -424,13 +430,16 @@ class CodeWalker {
   const OpcodeTable& operand_;
   LocationList::const_iterator next_item_;
   const LocationList::const_iterator items_end_;
-  // The instructions left in the current code item. They end where its nearest payload begins.
+  // The remaining instructions of the current code item lie between `position_` and `end_`, where
+  // its first payload begins. A payload is the data of an array or the table of a switch.
+  // `item_end_` is the end of the last payload.
   ImageOffset position_ = 0;
   ImageOffset end_ = 0;
   ImageOffset item_end_ = 0;
 };
 
-// `code_references` belongs to the row, and is filled when it is first needed.
+// Makes a reader for the references that `row` describes. If they are in code, the first call
+// collects them in `code_references`, and later calls use this list.
 std::unique_ptr<ReferenceReader> MakeReader(const Dex& dex, const GroupRow& row,
                                             std::optional<std::vector<Reference>>& code_references,
                                             ImageOffset lo, ImageOffset hi) {
@@ -453,8 +462,8 @@ std::unique_ptr<ReferenceReader> MakeReader(const Dex& dex, const GroupRow& row,
   NOTREACHED();
 }
 
-// Skips a list of exception handlers. Counts are checked against the bytes that are left, of
-// which each handler takes some.
+// Skips the exception handlers of a method. A hostile file could state huge counts to keep the
+// loops busy, so a count must not be greater than the number of bytes left.
 bool SkipHandlers(BufferCursor& cursor) {
   uint32_t handler_count;
   if (!cursor.ReadUleb128(handler_count) || handler_count > cursor.size()) return false;

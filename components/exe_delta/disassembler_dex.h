@@ -13,11 +13,13 @@
 
 namespace exe_delta {
 
-// Reads Android's DEX files: tables of strings, types, methods and so on, whose items name each
-// other by index or by file offset, and code that names them as well.
+// Finds the references in Android's DEX files. Such a file has tables of strings, types, methods
+// and so on. The items of these tables and the code of the methods refer to other items by index or
+// by file offset.
 class DisassemblerDex : public Disassembler {
  public:
-  // What the file's own list of contents names, with the numbers used there.
+  // The kinds of items in a DEX file, with the numbers that the file uses in its table of contents
+  // (the map list).
   enum ItemType : uint16_t {
     kStringIds = 0x0001,
     kTypeIds = 0x0002,
@@ -34,13 +36,14 @@ class DisassemblerDex : public Disassembler {
     kAnnotationsDirectories = 0x2006,
   };
 
-  // `size` items from `offset` on; none, at offset 0, if the file does not have the type.
+  // A table that begins at `offset` and has `size` items. Both are 0 if the file has no such table.
   struct Table {
     uint32_t offset = 0;
     uint32_t size = 0;
   };
 
-  // Items that follow no fixed stride, so that the location of each is listed.
+  // Kinds of items that don't lie at regular distances in the file. For each kind, the disassembler
+  // has a list of the offsets of all items.
   enum List : uint16_t {
     kTypeListItems,
     kAnnotationSetRefItems,
@@ -65,11 +68,12 @@ class DisassemblerDex : public Disassembler {
  private:
   bool ParseHeader();
   bool ParseMapList();
-  // Lists the elements, `width` bytes each, of all the lists that a table of lists holds.
+  // Reads a table whose items are lists. Appends the offsets of all elements of these lists to
+  // `lists_[out]`. An element has `width` bytes.
   bool ParseLists(ItemType type, size_t width, List out);
   bool ParseAnnotationsDirectories();
   bool ParseCodeItems();
-  // Takes `count` items off the cursor and lists them.
+  // Skips `count` items of `width` bytes, and appends their offsets to `lists_[out]`.
   bool ListItems(BufferCursor& cursor, uint32_t count, size_t width, List out);
   ImageOffset OffsetOf(const BufferCursor& cursor) const;
 
@@ -78,8 +82,9 @@ class DisassemblerDex : public Disassembler {
   std::map<uint16_t, Table> tables_;
   std::array<LocationList, kListCount> lists_;
   LocationList code_items_;
-  // The references in code, by their type. A patch reads them for each piece that it copies, so the
-  // instructions are walked over only once for each type, when its first reader is made.
+  // The references in the code of all methods, by type. They are collected when the first reader
+  // for a type is made. Applying a patch needs a reader for each copied piece of the file, and
+  // would take far too long if each reader searched the code again.
   std::map<TypeTag, std::optional<std::vector<Reference>>> code_references_;
 };
 

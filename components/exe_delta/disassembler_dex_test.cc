@@ -22,8 +22,8 @@ using Dex = DisassemblerDex;
 
 constexpr uint32_t kNone = 0xFFFFFFFF;
 
-// A small DEX file with references of every type: three items of each kind and, before them,
-// `added` more, so that all indices and offsets of two builds with different numbers differ.
+// Builds a small DEX file with references of every type. It has `added` + 3 items of each kind. The
+// additional items come first, so all indices and offsets depend on `added`.
 class DexBuilder {
  public:
   explicit DexBuilder(uint32_t added) : added_(added), count_(added + 3) {}
@@ -76,7 +76,7 @@ class DexBuilder {
     return file_;
   }
 
-  // Where the code items of the last build are.
+  // The offsets of the code items in the file that `Build` has returned.
   const std::vector<uint32_t>& code() const { return code_; }
 
  private:
@@ -107,7 +107,7 @@ class DexBuilder {
 
   void AddCode(uint32_t i) {
     const uint16_t index = static_cast<uint16_t>(i);
-    // Branches lead over `added_` instructions that do nothing.
+    // Branches skip `added_` instructions that do nothing, so their distances depend on `added_`.
     const uint16_t distance = static_cast<uint16_t>(1 + added_);
     std::vector<uint16_t> units = {
         0x001A,
@@ -144,7 +144,7 @@ class DexBuilder {
         static_cast<uint16_t>(0x28 | distance << 8),  // goto
     };
     units.insert(units.end(), added_, 0);
-    // return-void, and then the array
+    // The instruction return-void, followed by the data of the array.
     units.insert(units.end(), {0x000E, 0x0300, 1, 4, 0, 0xEEEE, 0xEEEE});
     const bool has_handler = i == added_;
     for (const uint16_t value : {1, 1, 0, has_handler ? 1 : 0}) Append16(value);
@@ -154,7 +154,8 @@ class DexBuilder {
     if (!has_handler) return;
     Align();
     file_.insert(file_.end(), 8, 0);
-    // Two lists: one handler for everything, then a typed one and one for everything.
+    // Two lists of exception handlers. The first has a handler for all exceptions. The second has
+    // one for a certain type of exception and one for all others.
     file_.insert(file_.end(), {2, 0, 7, 0x7F, 0, 5, 6});
   }
 
@@ -180,7 +181,7 @@ class DexBuilder {
     Append16(value >> 16);
   }
   void AppendText(const char* text, uint32_t i) {
-    // The same text for the same item of every build.
+    // The three items that exist in every file have the same text in all files.
     const std::string whole = text + std::to_string(int(i) - int(added_)) + " of this file";
     file_.insert(file_.end(), whole.begin(), whole.end());
   }
@@ -209,8 +210,8 @@ TEST(DisassemblerDexTest, ReadsReferencesOfEveryType) {
   const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
   ASSERT_TRUE(dex);
   EXPECT_EQ(dex->GetDescription(), "DEX (version 39)");
-  // Makers of patches find the same types, in this order and in these pools. Most kinds of items
-  // are there five times, but one class has no superclass and one prototype no parameters.
+  // Patches rely on these types, on their order and on their pools. Most kinds of items exist five
+  // times, but one class has no superclass, and one prototype has no parameters.
   constexpr struct {
     PoolTag pool;
     uint32_t width;
@@ -294,8 +295,8 @@ TEST(DisassemblerDexTest, LeavesOutWhatFollowsTheFile) {
   testing::ExpectPatchRebuilds(DexBuilder(1).Build(), image, ExecutableType::kDex);
 }
 
-// Returns an element that copies `image`: the last `single_bytes` bytes one by one, and what lies
-// before them in one piece. It has no corrections of references.
+// Returns a patch element that copies `image`: first a long piece, and then the last `single_bytes`
+// bytes one by one. It has no corrections of references.
 testing::ElementStreams CopyOf(const Bytes& image, uint32_t single_bytes = 0) {
   const auto size = static_cast<uint32_t>(image.size());
   std::vector<Equivalence> pieces = {{0, 0, size - single_bytes}};
@@ -333,7 +334,7 @@ Bytes MakeLongMethod(uint32_t count) {
   return image;
 }
 
-// If the method were read from its start for each piece, this would take many minutes.
+// This would take many minutes if the whole method were read again for each copied piece.
 TEST(DisassemblerDexTest, PatchesALongMethodInManyPieces) {
   const Bytes image = MakeLongMethod(1'000'000);
   EXPECT_EQ(Apply(image, CopyOf(image, 50'000)), PatchStatus::kOk);
@@ -353,13 +354,13 @@ TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
     std::function<void(testing::ElementStreams&)> change;
   } kCases[] = {
       {"", PatchStatus::kOk, [](auto&) {}},
-      // Of a pool that the format does not have.
+      // DEX files have no pool with this number, so its targets are ignored.
       {"", PatchStatus::kOk, [](auto& element) { element.AddExtraTargets(200, {1}); }},
       {"Error reading reference_delta\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta.pop_back(); }},
       {"Found trailing ref_delta_source\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta.push_back(0); }},
-      // One below the first key and one above the last.
+      // Corrections to a key before the first one, and to a key after the last one.
       {"Invalid reference_delta\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta[0] = 1; }},
       {"Invalid reference_delta\n", PatchStatus::kElementFailed,
@@ -386,11 +387,11 @@ TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
 
 struct CodeCase {
   const char* what;
-  // By their offsets in the first code item's instructions.
+  // Offsets in the instructions of the first method, and the values to write there.
   std::vector<std::pair<uint32_t, uint16_t>> changes;
   std::string log;
-  // References that are left: each code item has one of both, a string at its start and a short
-  // branch at its end.
+  // The number of references that are still found. Each of the three methods begins with a
+  // reference to a string, and ends with a short branch.
   size_t strings;
   size_t short_branches;
 };
@@ -447,7 +448,7 @@ TEST(DisassemblerDexTest, EndsTablesAndListsAtATargetThatMakesNoSense) {
       {"an offset beyond the file", 37, 0xFFFF},
   };
   for (const auto& [what, type, value] : kCases) {
-    // Of the second reference.
+    // The location of the second reference.
     const ImageOffset location = good_references[type][1].location;
     Bytes image = good;
     MutableByteView(image).Write<uint16_t>(location, value);
@@ -463,7 +464,8 @@ TEST(DisassemblerDexTest, EndsTablesAndListsAtATargetThatMakesNoSense) {
 }
 
 TEST(DisassemblerDexTest, KnowsAllInstructions) {
-  // By opcode, in units of 16 bits; 0 if there is none.
+  // The length of each instruction in units of 16 bits. The index is the opcode, and 0 means that
+  // the opcode doesn't exist.
   constexpr std::string_view kLengths =
       "11231231231111111112322352232112"
       "21223331123332222222222222222200"
@@ -474,7 +476,8 @@ TEST(DisassemblerDexTest, KnowsAllInstructions) {
       "11111111111111112222222222222222"
       "22200000000000000000000000443322";
   constexpr uint16_t kConstString = 0x1A;
-  // Would end the code if an instruction began there. As an operand it's a good index or distance.
+  // No instruction has this opcode, so the reader would stop if it took these 16 bits for the start
+  // of an instruction. As an operand, they are a valid index or distance.
   constexpr uint16_t kNoInstruction = 0x3E;
   DexBuilder builder(kNoInstruction);
   Bytes image = builder.Build();
@@ -488,7 +491,7 @@ TEST(DisassemblerDexTest, KnowsAllInstructions) {
     const uint32_t next = code + 2 * std::max(length, 1u);
     for (uint32_t unit = code; unit < next; unit += 2) view.Write<uint16_t>(unit, kNoInstruction);
     view.Write<uint16_t>(code, opcode);
-    // A long index and the distances to data have an upper half.
+    // These instructions have an operand of 32 bits, whose upper half must be 0 here.
     for (const uint16_t long_operand : {0x1B, 0x26, 0x2B, 0x2C}) {
       if (opcode == long_operand) view.Write<uint16_t>(code + 4, 0);
     }
@@ -522,7 +525,7 @@ TEST(DisassemblerDexTest, CountsBranchesFromTheirInstruction) {
   const struct {
     TypeTag type;
     int32_t distance;  // From the location to the target.
-    uint32_t bytes;    // What is written for it into zeros, 0 if nothing.
+    uint32_t bytes;    // The operand that is written, or 0 if none is.
   } kCases[] = {
       {34, 2, 0x02},      {34, 252, 0x7F},       {34, -258, 0x80},    {34, 254, 0},
       {34, -260, 0},      {35, -10, 0xFFFC},     {35, 65532, 0x7FFF}, {35, 65534, 0},

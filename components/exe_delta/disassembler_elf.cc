@@ -19,7 +19,8 @@
 namespace exe_delta {
 namespace {
 
-// Room is left above the highest address, for offsets that stand for addresses without bytes.
+// All addresses must be below this limit. The numbers above it are used as fake offsets, which
+// stand for addresses without bytes in the file.
 constexpr uint64_t kAddressLimit = 0x7FFF0000;
 
 struct Elf32 {
@@ -39,7 +40,8 @@ constexpr bool Fits(uint64_t begin, uint64_t size, uint64_t limit) {
   return begin <= limit && size <= limit - begin;
 }
 
-// Copies `count` structures at `offset` out of the image, if it holds them.
+// Copies `count` structures from `offset` on to `table`. Returns false if the image doesn't contain
+// them all.
 template <typename T>
 bool ReadTable(ByteView image, uint64_t offset, size_t count, std::vector<T>& table) {
   if (!image.Holds(offset, count * sizeof(T))) return false;
@@ -57,13 +59,14 @@ bool IsProgram(const typename Elf::Header& header, uint16_t machine) {
          header.e_version == EV_CURRENT && header.e_shentsize == sizeof(typename Elf::Section);
 }
 
-// The names of sections aren't used, but a damaged table of them tells of a damaged file.
+// Returns whether the table with the names of the sections is valid. The names aren't needed, but
+// if the table is damaged, other parts of the file probably are, too.
 bool IsStringTable(ByteView image, uint64_t offset, uint64_t size) {
   return size == 0 || (image.Holds(offset, size) && image[offset + size - 1] == 0);
 }
 
-// Whether a section's code is Thumb code, which nothing in the file tells. Most other instructions
-// are executed always, which their highest four bits tell.
+// Guesses whether a section contains Thumb code or ARM code, because the file doesn't tell. Most
+// ARM instructions are executed unconditionally, and then their highest four bits are 0b1110.
 bool LooksLikeThumb(ByteView image, const AddressMapUnit& section) {
   if (section.rva_begin % 4 != 0 || section.rva_size % 4 != 0) return true;
   const uint32_t words = section.offset_size / 4;
@@ -83,7 +86,7 @@ struct DisassemblerElf::Machine {
   const char* description;
   uint16_t number;
   ElfRelocType reloc_type;
-  // ARM machines have some.
+  // The ways to encode branches in ARM code. Empty for x86 processors.
   std::span<const ArmBranch> branches = {};
 
   Abs32Format abs32_format() const { return {.width = reloc_type.address_width, .image_base = 0}; }
@@ -102,17 +105,18 @@ const DisassemblerElf::Machine& DisassemblerElf::FindMachine(ExecutableType type
   return *machine;
 }
 
-// What both classes of files have.
+// The headers of a program, in the same form for 32-bit and 64-bit files.
 struct DisassemblerElf::Headers {
   struct Section {
     bool HasBytes() const { return type != SHT_NOBITS; }
-    // Whether it has a place in the image's memory. Zeros for threads don't: each thread has its
-    // own.
+    // Returns whether the section has an address in the loaded program. Zero-filled thread-local
+    // data has none, because each thread gets its own copy.
     bool IsLoaded() const {
       return size > 0 && address > 0 && (HasBytes() || (offset > 0 && !(flags & SHF_TLS)));
     }
     bool IsCode() const { return type == SHT_PROGBITS && flags & SHF_EXECINSTR; }
-    // Entries have an address and a type, and maybe an addend, each of the same width.
+    // Returns whether the section contains relocations. Each of them has an address, a type and, in
+    // some sections, an addend. These have `address_width` bytes each.
     bool HasRelocs(uint32_t address_width) const {
       return (type == SHT_REL && entry_size == 2 * address_width) ||
              (type == SHT_RELA && entry_size == 3 * address_width);
@@ -126,12 +130,12 @@ struct DisassemblerElf::Headers {
     uint64_t entry_size;
   };
 
-  // False if `image` is no program for `machine`.
+  // Reads the headers of `image`. Returns false if it is no program for `machine`.
   template <typename Elf>
   bool Read(ByteView image, uint16_t machine);
 
   std::vector<Section> sections;
-  // Where the last segment or table of headers ends.
+  // The end of the last segment or header table in the file.
   uint64_t end = 0;
 };
 
@@ -230,7 +234,8 @@ bool DisassemblerElf::ParseSections(const Headers& headers) {
       return false;
     }
     if (!section.IsLoaded()) continue;
-    // Zeros count as if the file held them; makers of patches see it that way.
+    // Zero-filled sections are treated as if their zeros were stored in the file. Patch generators
+    // do the same, and patches rely on it.
     const auto size = static_cast<uint32_t>(section.size);
     loaded.push_back({static_cast<uint32_t>(section.offset), size,
                       static_cast<uint32_t>(section.address), size});
@@ -243,7 +248,8 @@ bool DisassemblerElf::ParseSections(const Headers& headers) {
       code_size += section.size;
     }
   }
-  // Thousands of headers for the same code would keep the search for references busy for hours.
+  // A hostile file can have thousands of section headers for the same code. Searching it for
+  // references each time would take hours.
   if (code_size > image_.size()) return false;
   image_ = image_.SubView(0, image_end);
   PrepareElfRelocSections(reloc_sections_);
@@ -274,7 +280,7 @@ const std::vector<LocationList>& DisassemblerElf::Rel32Locations() {
       CollectArmBranches();
     }
     for (LocationList& locations : rel32_locations_) {
-      // They are, unless sections overlap.
+      // The locations are already sorted, unless sections overlap.
       if (!std::ranges::is_sorted(locations)) std::ranges::sort(locations);
       locations.shrink_to_fit();
     }

@@ -16,15 +16,18 @@
 
 namespace exe_delta {
 
-// Reads programs and shared libraries in the ELF format. Their references are the relocations,
-// the absolute addresses that these name, and relative ones in code, in one group for each way to
-// encode them. Each kind is collected when it's first asked for, so nothing is collected for an
-// image that is only written.
+// Finds the references in programs and shared libraries in the ELF format. There are three kinds:
+// relocations, the absolute addresses to which the relocations point, and relative references in
+// code. Relative references have a group for each way to encode them.
 //
-// What follows the last section, segment and header in the file does not belong to the image.
+// The references of a kind are collected when they are first needed. So an image into which
+// references are only written isn't searched for them.
+//
+// The image ends with the last section, segment or header table of the program. If the file has
+// more bytes, they don't belong to the image.
 class DisassemblerElf : public Disassembler {
  public:
-  // `type` is one of the ELF types.
+  // `type` must be one of the ELF types.
   explicit DisassemblerElf(ExecutableType type) : Disassembler(2), machine_(FindMachine(type)) {}
 
   ExecutableType GetExecutableType() const override;
@@ -33,18 +36,19 @@ class DisassemblerElf : public Disassembler {
   bool Parse(ByteView image) override;
 
  private:
-  // What differs between machines.
+  // Describes the programs for one kind of processor.
   struct Machine;
   struct Headers;
 
   static const Machine& FindMachine(ExecutableType type);
 
-  // Cuts the image after everything that belongs to it.
+  // Reads the sections, and removes the bytes from the end of `image_` that don't belong to the
+  // program.
   bool ParseSections(const Headers& headers);
 
   std::unique_ptr<ReferenceReader> MakeRelocReader(ImageOffset lo, ImageOffset hi);
   const LocationList& Abs32Locations();
-  // A list for each way to encode relative references.
+  // Returns the locations of all relative references, with a list for each way to encode them.
   const std::vector<LocationList>& Rel32Locations();
   void CollectX86References();
   void CollectArmBranches();
@@ -52,7 +56,7 @@ class DisassemblerElf : public Disassembler {
   const Machine& machine_;
   AddressMap address_map_;
   std::vector<ElfRelocSection> reloc_sections_;
-  // By their order in the file.
+  // Sorted by their offset in the file.
   std::vector<AddressMapUnit> code_sections_;
 
   std::optional<LocationList> abs32_locations_;

@@ -30,8 +30,9 @@ struct Target {
   const char* options;
   ExecutableType type;
   uint32_t address_width;
-  // Instructions with a reference, as they are printed, and how far before their end it begins; 0
-  // if it begins where they do.
+  // Matches all instructions with a reference, as llvm-objdump prints them. The reference begins
+  // `reference_size` bytes before the end of the instruction. If `reference_size` is 0, it begins
+  // where the instruction begins.
   const char* pattern;
   size_t reference_size;
   const char* groups;
@@ -44,7 +45,8 @@ constexpr char kArm64Branches[] =
     R"((?:bl?|b\.\w+|cbn?z\s+\w+,|tbn?z\s+\w+, #\w+,)\s+0x([0-9a-f]+).*)";
 
 Bytes Build(const std::string& options, int version) {
-  // Newer linkers pad read-only data with a section that would pass for the program's zeros.
+  // Newer linkers put a section of zeros after read-only data, as padding. The option `norelro`
+  // prevents that, because the tests would mistake this section for the program's zero-filled data.
   return testing::BuildSampleProgram(
       "-fPIE -pie -Wl,-e,Start -Wl,--apply-dynamic-relocs -Wl,-z,norelro --target=" + options,
       version);
@@ -52,7 +54,7 @@ Bytes Build(const std::string& options, int version) {
 
 class DisassemblerElfTest : public ::testing::TestWithParam<Target> {
  protected:
-  // Linked once for all tests.
+  // The program is built only once, and then used by all tests.
   static const Bytes& Program() {
     static std::map<std::string, Bytes> programs;
     Bytes& program = programs[GetParam().name];
@@ -85,7 +87,8 @@ TEST_P(DisassemblerElfTest, ReadsReferencesAndWritesThemBack) {
 }
 
 TEST_P(DisassemblerElfTest, PatchesMovedCode) {
-  // Symbols and jump tables hold addresses too, but not as references.
+  // The programs are built without symbols and jump tables. These contain addresses that the
+  // disassembler doesn't find, so the patch would need more extra bytes.
   const std::string options = std::string(GetParam().options) + " -s -fno-jump-tables";
   const testing::PatchStatistics statistics =
       testing::ExpectPatchRebuilds(Build(options, 1), Build(options, 2), GetParam().type);
@@ -116,7 +119,7 @@ TEST_P(DisassemblerElfTest, FindsTheBranchesThatToolsFind) {
     std::smatch match;
     if (!std::regex_match(instruction.text, match, pattern)) continue;
     const size_t size = GetParam().reference_size;
-    if (instruction.size <= size) continue;  // A jump over less than 128 bytes.
+    if (instruction.size <= size) continue;  // A short jump.
     expected.emplace(instruction.address + (size ? instruction.size - size : 0),
                      std::stoull(match[1], nullptr, 16));
   }
@@ -128,11 +131,12 @@ TEST_P(DisassemblerElfTest, FindsTheBranchesThatToolsFind) {
       found.emplace(map.OffsetToRva(reference.location), map.OffsetToRva(reference.target));
     }
   }
-  // Nothing in this program only looks like a branch.
+  // In other programs, the disassembler may find more references than the tool, because some bytes
+  // only look like a branch. This program has no such bytes.
   EXPECT_EQ(found, expected);
 }
 
-// The headers of a file, in place.
+// Gives access to the headers in `image`, so that tests can change them.
 template <typename Elf>
 struct Headers {
   explicit Headers(Bytes& image)
@@ -202,14 +206,15 @@ void ExpectHeadersAreChecked(const Bytes& program, ExecutableType type) {
        false},
       {"two sections at one address", [](const H& h) { h.data().sh_addr = h.code().sh_addr; },
        false},
-      // Each thread has its own, at another address.
+      // Thread-local data may have the address of other data, because each thread has its own copy
+      // at another address.
       {"a thread's zeros at the address of others",
        [](const H& h) {
          h.zeros().sh_addr = h.data().sh_addr;
          h.zeros().sh_flags |= SHF_TLS;
        },
        true},
-      // Each would be searched, as often as the file has room for headers.
+      // The disassembler would search the same code once for each header.
       {"many headers for the same code",
        [](const H& h) { std::ranges::fill(h.sections.subspan(1), H(h).code()); }, false},
   };
@@ -243,12 +248,13 @@ TEST_P(DisassemblerElfTest, SurvivesDamagedTables) {
   std::vector<size_t> offsets;
   for (size_t i = 0; i < 0x200; ++i) offsets.push_back(i);
   for (size_t i = 0; i < 0x20; ++i) offsets.push_back(relocs + i);
-  // Section headers are last.
+  // The section headers are at the end of the file.
   for (size_t i = 1; i < 0x400; ++i) offsets.push_back(image.size() - i);
   testing::ExpectDamageDoesNoHarm(image, GetParam().type, offsets);
 }
 
-// Nothing in a file tells which of the two instruction sets a section has.
+// The file doesn't tell whether a section contains ARM or Thumb code, so the disassembler guesses
+// it from the instructions.
 TEST(DisassemblerElfArm32Test, TellsThumbCodeByItsWords) {
   const Bytes program = Build("armv7a-linux-gnueabihf", 1);
   const struct {
@@ -267,11 +273,12 @@ TEST(DisassemblerElfArm32Test, TellsThumbCodeByItsWords) {
   for (const auto& [what, address_offset, size, always_executed, message, is_thumb] : kCases) {
     Bytes image = program;
     const Headers<Elf32> headers(image);
-    headers.Find(SHT_REL, 0).sh_entsize = 0;  // There are no relocations then.
+    headers.Find(SHT_REL, 0).sh_entsize = 0;  // Hides the relocations.
     headers.code().sh_addr += address_offset;
     headers.code().sh_size = size;
     for (uint32_t i = 0; i < 100; ++i) {
-      // As Thumb code, a short branch.
+      // As ARM code, 0xE0000000 is an instruction that is always executed. As Thumb code, it
+      // contains a short branch.
       const uint32_t word = i < always_executed ? 0xE0000000 : 0;
       MutableByteView(image).Write<uint32_t>(headers.code().sh_offset + i * 4, word);
     }

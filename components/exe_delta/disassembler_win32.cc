@@ -11,7 +11,8 @@
 namespace exe_delta {
 namespace {
 
-// Where fields are, from the start of their structure.
+// The following constants are sizes of structures, and offsets of fields from the start of their
+// structure.
 constexpr size_t kDosHeaderSize = 64;
 constexpr size_t kSignatureOffsetField = 0x3C;
 constexpr uint8_t kDosMagic[] = {'M', 'Z'};
@@ -35,7 +36,8 @@ constexpr size_t kRawOffsetField = 20;
 constexpr size_t kCharacteristicsField = 36;
 constexpr uint32_t kExecutableAndReadable = 0x20000000 | 0x40000000;
 
-// The headers behind the PE signature; empty if the image has none.
+// Returns the headers after the PE signature. Returns an empty cursor if the image has no such
+// signature.
 BufferCursor FindPeHeaders(ByteView image) {
   if (image.size() < kDosHeaderSize || !BufferCursor(image).PeekBytes(kDosMagic)) return {};
   const auto offset = image.Read<uint32_t>(kSignatureOffsetField);
@@ -51,7 +53,7 @@ struct DisassemblerWin32::Format {
   const char* description;
   uint32_t address_width;
   uint16_t magic;
-  // The optional header: its size with all directories, and where things are in it.
+  // The size of the optional header with all 16 directories, and the offsets of some of its fields.
   size_t optional_header_size;
   size_t image_base_field;
   size_t directory_count_field;
@@ -123,7 +125,8 @@ bool DisassemblerWin32::Parse(ByteView image) {
       optional_header.Read<uint16_t>(kMagicField) != format_.magic) {
     return false;
   }
-  // Sections follow after all possible directories, however many there are.
+  // The section headers are expected after the space for 16 directories, even if the file has fewer
+  // of them.
   const auto directory_count = optional_header.Read<uint32_t>(format_.directory_count_field);
   if (directory_count <= kRelocDirectory || directory_count > kMaxDirectories ||
       file_header.Read<uint16_t>(kOptionalHeaderSizeField) !=
@@ -169,7 +172,8 @@ bool DisassemblerWin32::ParseSections(ByteView headers, uint32_t virtual_size) {
       code_sections_.push_back(section);
     }
   }
-  // Thousands of headers for the same code would keep the search for references busy for hours.
+  // A hostile file can have thousands of section headers for the same code. Searching it for
+  // references each time would take hours.
   if (code_sections_.empty() || code_size > image_.size()) return false;
   image_ = image_.SubView(0, image_end);
   return address_map_.Initialize(std::move(sections)) == AddressMapStatus::kOk;
@@ -200,7 +204,7 @@ const LocationList& DisassemblerWin32::Rel32Locations() {
       CollectX86Rel32(image_, section, format_.address_width, Abs32Locations(), address_map_,
                       locations);
     }
-    // Nearly always they are: sections come in order.
+    // The locations are already sorted in nearly all files, because the sections are.
     if (!std::ranges::is_sorted(locations)) std::ranges::sort(locations);
     locations.shrink_to_fit();
     rel32_locations_ = std::move(locations);

@@ -14,15 +14,18 @@
 
 namespace exe_delta {
 
-// Reads Windows programs and libraries (PE). Their references are the entries of the base
-// relocation table, the absolute addresses that these name, and relative ones in code. Each kind
-// is collected when it's first asked for, so nothing is collected for an image that is only
-// written.
+// Finds the references in Windows programs and libraries, which have the PE format. There are three
+// kinds: the entries of the base relocation table, the absolute addresses to which these entries
+// point, and relative references in code.
 //
-// What follows the last section in the file, like a signature, does not belong to the image.
+// The references of a kind are collected when they are first needed. So an image into which
+// references are only written isn't searched for them.
+//
+// The image ends with the last section. If more bytes follow in the file, such as a signature, they
+// don't belong to the image.
 class DisassemblerWin32 : public Disassembler {
  public:
-  // `type` is one of the two for Windows.
+  // `type` must be one of the two Windows types.
   explicit DisassemblerWin32(ExecutableType type) : Disassembler(2), format_(FindFormat(type)) {}
 
   ExecutableType GetExecutableType() const override;
@@ -31,11 +34,12 @@ class DisassemblerWin32 : public Disassembler {
   bool Parse(ByteView image) override;
 
  private:
-  // What differs between 32-bit and 64-bit images.
+  // Describes 32-bit or 64-bit programs.
   struct Format;
   static const Format& FindFormat(ExecutableType type);
 
-  // `virtual_size` is the whole image's when it's loaded. Cuts the image after the last section.
+  // Reads the section headers, and removes the bytes after the last section from `image_`.
+  // `virtual_size` is the size of the whole image in memory.
   bool ParseSections(ByteView headers, uint32_t virtual_size);
 
   const PeRelocTable& Relocs();
@@ -44,10 +48,10 @@ class DisassemblerWin32 : public Disassembler {
 
   const Format& format_;
   Abs32Format abs32_format_;
-  // The relocation table as the headers have it.
+  // The address and the size of the relocation table, as the headers of the file state them.
   Rva relocs_rva_ = 0;
   uint32_t relocs_size_ = 0;
-  // By their order in the file's headers.
+  // In the order of their headers.
   std::vector<AddressMapUnit> code_sections_;
   AddressMap address_map_;
 

@@ -29,7 +29,7 @@ struct Target {
   ExecutableType type;
   ExecutableType other_type;
   uint64_t image_base;
-  // Where tables are from the PE signature on.
+  // The offsets of two tables, counted from the PE signature.
   size_t directories;
   size_t sections;
   const char* groups;
@@ -37,12 +37,13 @@ struct Target {
 
 class DisassemblerWin32Test : public ::testing::TestWithParam<Target> {
  protected:
-  // Linked once for all tests.
+  // The program is built only once, and then used by all tests.
   static const Bytes& Program(int version) {
     static std::map<std::pair<ExecutableType, int>, Bytes> programs;
     Bytes& program = programs[{GetParam().type, version}];
     if (program.empty()) {
-      // Jump tables hold addresses too, but with newer compilers not as references.
+      // The program has no jump tables. Those of newer compilers contain addresses that the
+      // disassembler doesn't find.
       program = testing::BuildSampleProgram(
           std::string("--target=") + GetParam().architecture +
               "-pc-windows-msvc -Wl,-entry:Start -Wl,-subsystem:console -fno-jump-tables",
@@ -96,7 +97,8 @@ TEST_P(DisassemblerWin32Test, FindsTheRelocationsThatToolsFind) {
 TEST_P(DisassemblerWin32Test, FindsTheBranchesAndOperandsThatToolsFind) {
   const Bytes& image = Program(1);
   const AddressMap map = testing::ListSections(image);
-  // Instructions that end with the displacement to an address that is printed.
+  // Matches instructions that end with a relative reference. The tool prints the address to which
+  // it points.
   const std::regex pattern(R"((?:(?:call|j)\w+\s+|(?:mov[lqw]|lea[lq])\s.*# )0x([0-9a-f]+).*)");
   std::set<std::pair<Rva, Rva>> expected;
   for (const testing::Instruction& instruction : testing::ListInstructions(image)) {
@@ -111,11 +113,13 @@ TEST_P(DisassemblerWin32Test, FindsTheBranchesAndOperandsThatToolsFind) {
   for (const Reference& reference : references[2]) {
     found.emplace(map.OffsetToRva(reference.location), map.OffsetToRva(reference.target));
   }
-  // Nothing in this program only looks like a branch.
+  // In other programs, the disassembler may find more references than the tool, because some bytes
+  // only look like a branch. This program has no such bytes.
   EXPECT_EQ(found, expected);
 }
 
-// Where fields are from the PE signature on, and in a section's header.
+// Offsets of fields, counted from the PE signature. The last constants are the size of a section
+// header and offsets of its fields.
 constexpr size_t kMachine = 4;
 constexpr size_t kSectionCount = 6;
 constexpr size_t kOptionalHeaderSize = 20;
@@ -186,7 +190,8 @@ TEST_P(DisassemblerWin32Test, FindsHeadersAtMultiplesOf8) {
     Bytes image = Program(1);
     const auto signature = static_cast<uint32_t>(SignatureOffset(image));
     image.insert(image.begin() + signature, distance, 0);
-    // Sections begin at 0x400, and headers don't reach that far.
+    // Removes as many bytes from the padding after the headers. So the first section still begins
+    // at 0x400.
     image.erase(image.begin() + 0x400, image.begin() + 0x400 + distance);
     MutableByteView(image).Write<uint32_t>(0x3C, signature + distance);
     EXPECT_EQ(MakeDisassemblerOfType(image, GetParam().type) != nullptr, accepted) << distance;
@@ -225,7 +230,7 @@ TEST_P(DisassemblerWin32Test, FindsBranchesWithoutRelocations) {
   EXPECT_GT(references[2].size(), 100);
 }
 
-// Each of them would be searched, as often as the file has room for headers.
+// The disassembler would search the same code once for each header.
 TEST_P(DisassemblerWin32Test, RefusesManyHeadersForTheSameCode) {
   Bytes image = Program(1);
   const auto count = ByteView(image).Read<uint16_t>(SignatureOffset(image) + kSectionCount);

@@ -21,11 +21,11 @@ void CopyBytes(ByteView source, MutableByteView destination) {
   std::ranges::copy(source, destination.begin());
 }
 
-// Corrects references pool by pool and, within a pool, group by group. The corrections in the
-// patch come in the same order.
+// Corrects the references in the copied pieces. The corrections in the patch are sorted by pool,
+// and within a pool by group, so the references are corrected in this order.
 class ReferenceCorrector {
  public:
-  // Everything given must outlive the corrector.
+  // All arguments must outlive the corrector.
   ReferenceCorrector(const PatchElementReader& element, Disassembler& old_disassembler,
                      Disassembler& new_disassembler, MutableByteView new_element)
       : element_(element),
@@ -96,7 +96,7 @@ PatchStatus ApplyImage(ByteView old_image, const PatchReader& patch, MutableByte
     LOG(ERROR) << "Invalid old_image.";
     return PatchStatus::kInvalidOldImage;
   }
-  // A buffer of another size is refused before anything is written into it.
+  // If `new_image` has the wrong size, nothing may be written to it.
   const bool sizes_match = new_image.size() == patch.header().new_size;
   if (sizes_match) {
     for (const PatchElementReader& element : patch.elements()) {
@@ -148,7 +148,7 @@ bool ApplyRawDelta(const PatchElementReader& element, MutableByteView new_elemen
   EquivalenceDecoder equivalences = element.GetEquivalences();
   RawDeltaDecoder raw_deltas = element.GetRawDeltas();
   std::optional<Equivalence> equivalence = equivalences.Next();
-  // How many bytes were copied before `equivalence`.
+  // The total length of the pieces before `equivalence`.
   uint64_t base = 0;
   while (const auto delta = raw_deltas.Next()) {
     while (equivalence && base + equivalence->length <= delta->copy_offset) {

@@ -7,7 +7,7 @@
 
 namespace exe_delta {
 
-// What became of a patch. The values are passed between processes.
+// The result of applying a patch. These numbers are sent to other processes.
 enum class PatchStatus {
   kOk = 0,
   kFileReadError = 2,
@@ -18,21 +18,25 @@ enum class PatchStatus {
   kElementFailed = 10,
 };
 
-// Builds the new image from the old one in `new_image`, which must have exactly the size that
-// the patch names and must not overlap `old_image`. Nothing is written if either does not fit
-// the patch; after a later failure `new_image` holds an unfinished image. Every failure is logged.
+// Applies a patch to `old_image` and writes the result to `new_image`. The two must not overlap,
+// and `new_image` must have the size that the patch states.
+//
+// If one of the images doesn't fit the patch, nothing is written. After a later failure,
+// `new_image` contains an unfinished image. The reason of a failure is logged.
 PatchStatus ApplyImage(ByteView old_image, const PatchReader& patch, MutableByteView new_image);
 
-// Builds one element, in the order of the three steps below. They log why they fail.
+// Builds one element of the new image by calling the three functions below, one after the other.
+// Each of them logs the reason if it fails.
 bool ApplyElement(ExecutableType type, ByteView old_element, const PatchElementReader& element,
                   MutableByteView new_element);
 
-// Copies pieces of the old element and fills the gaps with extra data.
+// Copies pieces of the old element, and fills the gaps between them with extra data from the patch.
 bool ApplyEquivalenceAndExtraData(ByteView old_element, const PatchElementReader& element,
                                   MutableByteView new_element);
-// Corrects single bytes of what was copied.
+// Corrects single bytes in the copied pieces.
 bool ApplyRawDelta(const PatchElementReader& element, MutableByteView new_element);
-// Lets the references in what was copied point to where their targets are now.
+// Corrects the references in the copied pieces, so that they point to the new positions of their
+// targets.
 bool CorrectReferences(ExecutableType type, ByteView old_element, const PatchElementReader& element,
                        MutableByteView new_element);
 

@@ -26,7 +26,7 @@ Bytes Range(size_t size, uint8_t first) {
   return bytes;
 }
 
-// Applies `element`, which makes all of `new_image`, and returns the result.
+// Applies a patch whose only element is `element`, and returns the new image.
 Bytes Apply(const Bytes& old_image, const Bytes& new_image, ElementStreams element,
             PatchStatus expected_status = PatchStatus::kOk) {
   element.match.old_region = {0, old_image.size()};
@@ -42,7 +42,8 @@ Bytes Apply(const Bytes& old_image, const Bytes& new_image, ElementStreams eleme
   return result;
 }
 
-// All other patches in tests are written by code that shares its definitions with the reader.
+// This patch is written byte by byte. Other tests make their patches with code that shares
+// definitions with the reader, so they wouldn't notice a wrong definition.
 TEST(ExeDeltaApplyTest, AppliesAPatchWrittenByHand) {
   constexpr std::string_view kPatch =
       "Zucc\2\0\7\0"                // Version 2.7.
@@ -92,7 +93,7 @@ TEST(ExeDeltaApplyTest, SaysWhyAnElementFails) {
     const char* message;
     std::function<void(ElementStreams&)> change;
   } kCases[] = {
-      // A piece that the reader cannot see, since its other streams are missing.
+      // A piece that has no gap and no length in the other two streams, so the reader ignores it.
       {"Found trailing equivalence and extra_data", [](auto& e) { e.src_shift.push_back(0); }},
       {"Error reading equivalences",
        [](auto& e) {
@@ -153,7 +154,8 @@ TEST(ExeDeltaApplyTest, FindsAWrongResult) {
   EXPECT_EQ(log.Take(), "Invalid new_image.\n");
 }
 
-// Random bytes, and a version with pieces moved, removed, inserted and changed.
+// Returns random bytes, and a second version in which pieces are moved, removed, inserted and
+// changed.
 std::pair<Bytes, Bytes> MakeRawImages() {
   std::minstd_rand random(7);
   Bytes old_image(5000);

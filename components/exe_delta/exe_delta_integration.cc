@@ -12,7 +12,7 @@ namespace {
 
 using base::MemoryMappedFile;
 
-// Maps `region` of `file`, or gives the reason why that can't be done.
+// Maps `region` of `file` into memory. Returns the reason of a failure, or an empty string.
 std::string Map(base::File file, const MemoryMappedFile::Region& region,
                 MemoryMappedFile::Access access, MemoryMappedFile& mapping) {
   if (!file.IsValid()) return "Invalid file.";
@@ -20,7 +20,8 @@ std::string Map(base::File file, const MemoryMappedFile::Region& region,
   return {};
 }
 
-// Whether there was an error, which is then logged.
+// Logs `error` and returns true. Returns false if `error` is empty, which means that there was
+// none.
 bool LogError(const std::string& error, const base::FilePath& name) {
   if (error.empty()) return false;
   LOG(ERROR) << "Error with file " << name.value() << ": " << error;

@@ -11,39 +11,41 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/exe_delta_apply.h"
 
-// Patches files in place of images in memory: all three files are mapped, so nothing is read into
-// buffers. Everything here may block.
+// Applies patches to files. All files are mapped into memory, so their content isn't copied to
+// buffers. All functions here may block.
 namespace exe_delta {
 
-// Builds the new file from the old one. `new_file` must be open for reading and writing; it is
-// lengthened to the new size, and what lies beyond that stays. After a failure its content is
-// undefined and deleting it is up to the caller, who alone knows its name.
+// Applies the patch to `old_file`, and writes the result to `new_file`, which must be open for
+// reading and writing. If `new_file` is longer than the result, its last bytes stay as they are.
+//
+// After a failure, the content of `new_file` is undefined. The caller should delete it, because
+// this function doesn't know its path.
 PatchStatus ApplyExeDeltaFiles(base::File old_file, base::File patch_file, base::File new_file,
                                bool keep_new_file_on_error);
 
-// What the files are called in messages.
+// The names of the files in log messages.
 struct PatchFileNames {
   base::FilePath old_name = base::FilePath("old_name");
   base::FilePath new_name = base::FilePath("new_name");
   base::FilePath patch_name = base::FilePath("patch_name");
-  // Whether these are no real paths.
+  // True if the names above aren't the paths of the files.
   bool placeholders = true;
 };
 
-// The same for files whose names are known. The new file is deleted after a failure, unless it is
-// to be kept.
+// Does the same as `ApplyExeDeltaFiles`, but with the paths of the files. After a failure, deletes
+// the new file unless `keep_new_file_on_error` is true.
 PatchStatus ApplyExeDeltaMappedFiles(base::File old_file, base::File patch_file,
                                      base::File new_file, const PatchFileNames& names,
                                      bool keep_new_file_on_error);
 
-// The whole content of a file.
+// Maps a whole file into memory for reading.
 class MappedInputFile {
  public:
   explicit MappedInputFile(base::File file);
 
   bool HasError() const { return !error_.empty(); }
   const std::string& error() const { return error_; }
-  // Empty after an error.
+  // Returns an empty view if there was an error.
   ByteView region() const { return mapping_.bytes(); }
 
  private:
@@ -51,8 +53,8 @@ class MappedInputFile {
   std::string error_;
 };
 
-// The first `length` bytes of a file that is being written. It is deleted in the end if it has a
-// path and nobody wants to keep it.
+// Maps the first `length` bytes of a file into memory for writing. The destructor deletes the file,
+// unless `path` is empty or `Keep` was called.
 class MappedOutputFile {
  public:
   MappedOutputFile(const base::FilePath& path, base::File file, size_t length);

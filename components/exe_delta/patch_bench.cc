@@ -1,5 +1,5 @@
-// Patches an x64 program of about 30 MB to a second build of it, beside xdelta3 with the same two
-// files. The program holds much of LLVM; the second build begins with one more library, so nearly
+// Measures how long it takes to patch an x64 program of about 30 MB, and compares it with xdelta3.
+// The program contains much of LLVM. Its second build begins with an additional library, so nearly
 // all code and data have moved.
 
 #include <stdio.h>

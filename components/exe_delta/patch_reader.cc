@@ -31,7 +31,7 @@ bool IsKnownType(ExecutableType type) {
   return false;
 }
 
-// Numbers are LEB128 of at most 5 bytes; bits that don't fit are dropped.
+// Reads a LEB128 number. If that fails, logs `failure` and a stack trace.
 bool ReadNumber(BufferCursor& source, uint32_t& out, const char* failure) {
   if (source.ReadUleb128(out)) return true;
   LOG(ERROR) << failure;
@@ -73,7 +73,7 @@ std::optional<Equivalence> EquivalenceDecoder::Next() {
   uint32_t length;
   int32_t src_shift;
   if (!ReadVarUInt(copy_length_, length) || !ReadVarInt(src_shift_, src_shift)) return std::nullopt;
-  // A negative sum becomes too large as well.
+  // If the sum is negative, `src_offset` becomes a huge number, which is refused as well.
   const uint64_t src_offset = src_end_ + static_cast<int64_t>(src_shift);
   if (src_offset > kMaxUint32 || length > kMaxUint32 - src_offset) return std::nullopt;
 
@@ -163,7 +163,7 @@ bool PatchElementReader::ValidateEquivalencesAndExtraData() const {
   const size_t old_length = match_.old_region.size;
   const size_t new_length = match_.new_region.size;
   uint64_t previous_end = 0;
-  // Disjoint ranges cannot add up to more than `new_length`.
+  // The copied ranges don't overlap, so `total` is never greater than `new_length`.
   uint64_t total = 0;
   EquivalenceDecoder equivalences = GetEquivalences();
   while (const auto equivalence = equivalences.Next()) {

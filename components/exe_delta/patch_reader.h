@@ -12,9 +12,15 @@
 #include "components/exe_delta/disassembler.h"
 #include "components/exe_delta/reference.h"
 
-// A patch describes a new file as a row of elements. Each is rebuilt from a range of the old
-// file: copied pieces, the bytes between them, small corrections of what was copied, and for
-// executables the corrections of references.
+// Reads patches, which build a new file from an old one. A patch divides the new file into
+// elements. Each element is built from a range of the old file in four steps:
+//
+// 1. Copy pieces of the old range.
+// 2. Insert the bytes between these pieces.
+// 3. Correct single bytes in the copied pieces.
+// 4. In programs, correct the references in the copied pieces.
+//
+// The format of a patch:
 //
 //   PatchHeader, u32 element count, then for each element:
 //     u32 old offset, u32 old length, u32 new offset, u32 new length, u32 type, u16 version,
@@ -22,12 +28,12 @@
 //              raw-delta bytes, reference deltas,
 //     u32 pool count, then for each pool: u8 pool tag, buffer of extra targets
 //
-// A buffer is a u32 size and that many bytes. Inside of buffers numbers are LEB128; signed ones
-// alternate: 0, -1, 1, -2...
+// A buffer consists of a u32 size and this number of bytes. Numbers in buffers have the LEB128
+// format. If a number is signed, the values 0, 1, 2, 3 and so on stand for 0, -1, 1, -2 and so on.
 //
-// Patches come from outside. `PatchReader::Create` checks the structure of a whole patch, and
-// decoders end where a stream makes no sense. Every view points into the patch's bytes, which
-// must outlive it. One thread at a time uses a reader and its decoders.
+// Patches may come from attackers. `PatchReader::Create` checks the structure of the whole patch,
+// and decoders stop at the first invalid record. All views point into the bytes of the patch, which
+// must outlive them. A reader and its decoders must be used by one thread at a time.
 namespace exe_delta {
 
 inline constexpr uint32_t kPatchMagic = FourCharacters("Zucc");
@@ -50,19 +56,23 @@ struct ElementMatch {
   ExecutableType type = ExecutableType::kNoOp;
 };
 
-// The only version of an element of this type that can be read.
+// Returns the version that an element of this type must have.
 uint16_t ExpectedElementVersion(ExecutableType type);
 
-// The CRC-32 of zlib.
+// Returns the same CRC-32 checksum as zlib.
 uint32_t Crc32(ByteView bytes);
 
-// Consume one number from the front of a stream. On failure they log and consume nothing.
+// Reads an unsigned number from the front of a stream. On failure, logs an error and doesn't change
+// `source`.
 [[nodiscard]] bool ReadVarUInt(BufferCursor& source, uint32_t& out);
+// Does the same for a signed number.
 [[nodiscard]] bool ReadVarInt(BufferCursor& source, int32_t& out);
-// Consumes a buffer: its size, and its bytes as a view.
+// Reads a buffer, which consists of a u32 size and this number of bytes. `out` gets a view of the
+// bytes.
 [[nodiscard]] bool ReadPatchBuffer(BufferCursor& source, ByteView& out);
 
-// A piece of the new element that is copied from the old one. Offsets are relative to those.
+// A piece of the new element that is copied from the old element. `src_offset` counts from the
+// start of the old element, and `dst_offset` from the start of the new one.
 struct Equivalence {
   ImageOffset src_offset = 0;
   ImageOffset dst_offset = 0;
@@ -73,9 +83,11 @@ struct Equivalence {
   friend bool operator==(const Equivalence&, const Equivalence&) = default;
 };
 
-// Decoders yield the records of an element's streams. They are small values: a copy goes on
-// from the same place. Nothing is yielded at the end and at the first record that makes no
-// sense; callers stop there and ask `Exhausted` whether something is left over.
+// Decodes the list of pieces that are copied.
+//
+// All decoders work in the same way: `Next` returns std::nullopt at the end and at the first
+// invalid record. The caller then calls `Exhausted` to find out whether any bytes are left. A copy
+// of a decoder continues at the same position.
 class EquivalenceDecoder {
  public:
   EquivalenceDecoder() = default;
@@ -95,7 +107,7 @@ class EquivalenceDecoder {
 class ExtraDataDecoder {
  public:
   explicit ExtraDataDecoder(ByteView extra_data) : extra_data_(extra_data) {}
-  // Exactly the next `size` bytes.
+  // Returns the next `size` bytes, or std::nullopt if fewer are left.
   std::optional<ByteView> Next(size_t size);
   bool Exhausted() const { return extra_data_.empty(); }
 
@@ -103,7 +115,8 @@ class ExtraDataDecoder {
   BufferCursor extra_data_;
 };
 
-// A number to add to a copied byte. Offsets count the bytes of all equivalences in a row.
+// A correction of a copied byte: `diff` is added to it. `copy_offset` is the number of bytes that
+// are copied before this one, in all pieces of the element.
 struct RawDelta {
   uint32_t copy_offset = 0;
   uint8_t diff = 0;
@@ -121,7 +134,8 @@ class RawDeltaDecoder {
   uint32_t next_offset_ = 0;
 };
 
-// How far the key of a reference's target is from the predicted one.
+// Decodes the corrections of references. Each is the difference between the key of the reference's
+// target and the predicted key (see target_projection.h).
 class ReferenceDeltaDecoder {
  public:
   explicit ReferenceDeltaDecoder(ByteView deltas) : deltas_(deltas) {}
@@ -132,7 +146,8 @@ class ReferenceDeltaDecoder {
   BufferCursor deltas_;
 };
 
-// Targets in the new element that no reference of the old one leads to, ascending.
+// Decodes additional targets for the references in the new element. These are targets that can't be
+// derived from the references in the old element. They are sorted.
 class ExtraTargetDecoder {
  public:
   ExtraTargetDecoder() = default;
@@ -145,23 +160,23 @@ class ExtraTargetDecoder {
   ImageOffset next_target_ = 0;
 };
 
-// One element. The destinations of its equivalences ascend without overlap, and together with
-// the extra data they fill the new element exactly.
+// Reads one element of a patch. The copied pieces are sorted by their destination and don't overlap
+// there. Together with the extra data, they fill the new element exactly.
 class PatchElementReader {
  public:
-  // Consumes an element from the front of `source`. On failure it logs the reason.
+  // Reads an element from the front of `source`. On failure, logs the reason and returns false.
   [[nodiscard]] bool Initialize(BufferCursor& source);
 
   const ElementMatch& element_match() const { return match_; }
 
-  // Each call gives a new decoder at the start.
+  // Each of these functions returns a new decoder, which begins with the first record.
   EquivalenceDecoder GetEquivalences() const { return {src_shift_, dst_gap_, copy_length_}; }
   ExtraDataDecoder GetExtraData() const { return ExtraDataDecoder(extra_data_); }
   RawDeltaDecoder GetRawDeltas() const { return {raw_delta_gap_, raw_delta_bytes_}; }
   ReferenceDeltaDecoder GetReferenceDeltas() const {
     return ReferenceDeltaDecoder(reference_delta_);
   }
-  // Exhausted from the start if the element has none for this pool.
+  // Returns an empty decoder if the element has no extra targets for `pool`.
   ExtraTargetDecoder GetExtraTargets(PoolTag pool) const;
 
  private:
@@ -182,16 +197,17 @@ class PatchElementReader {
 
 class PatchReader {
  public:
-  // Reads and checks all of `patch`. Logs the reason and gives nothing if it is malformed.
+  // Reads and checks a whole patch. If it is invalid, logs the reason and returns std::nullopt.
   static std::optional<PatchReader> Create(ByteView patch);
 
   const PatchHeader& header() const { return header_; }
-  // Their new ranges cover the new file from 0 on without gaps. Old ranges may lie anywhere in
-  // the old file.
+  // Returns the elements, sorted by their range in the new file. These ranges cover the new file
+  // without gaps. The ranges in the old file have any order and may overlap.
   const std::vector<PatchElementReader>& elements() const { return elements_; }
 
-  // Whether an image has the size and checksum that the patch names.
+  // Returns whether `old_image` has the size and the checksum that the patch states for it.
   bool CheckOldImage(ByteView old_image) const;
+  // Does the same for the new image.
   bool CheckNewImage(ByteView new_image) const;
 
  private:

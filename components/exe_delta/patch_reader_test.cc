@@ -16,7 +16,8 @@ namespace {
 using testing::Bytes;
 using testing::ElementStreams;
 
-// Ten old bytes become ten new ones: two copied pieces around one new byte.
+// Returns an element that builds 10 new bytes from 10 old ones: it copies two pieces and inserts a
+// new byte between them.
 ElementStreams GoodElement() {
   ElementStreams element;
   element.match = {{0, 10}, {0, 10}, ExecutableType::kNoOp};
@@ -35,7 +36,7 @@ Bytes PatchWith(const std::function<void(ElementStreams&)>& change) {
   return PatchOf({element});
 }
 
-// The patch of a good element with a value changed at `offset`.
+// Returns a patch with a valid element, after writing `value` at `offset`.
 template <typename T>
 Bytes PatchWithValue(size_t offset, T value) {
   Bytes patch = PatchOf({GoodElement()});
@@ -137,9 +138,9 @@ TEST(PatchReaderTest, SaysWhatIsWrong) {
       {"Out of bounds equivalence detected.",
        PatchWith([](ElementStreams& element) { element.match.new_region.size = 9; })},
       {"Out of bounds equivalence detected.", PatchWith([](ElementStreams& element) {
-         element.SetEquivalences({{10, 0, 0}});  // Goes on after the good ones.
+         element.SetEquivalences({{10, 0, 0}});  // Added to the valid ones.
        })},
-      // Not even an empty piece begins where the old element ends.
+      // Even an empty piece must not begin at the end of the old element.
       {"Out of bounds equivalence detected.", PatchWith([](ElementStreams& element) {
          element = {.match = element.match};
          element.SetEquivalences({{10, 0, 0}});
@@ -217,13 +218,14 @@ TEST(PatchReaderTest, DecodersEndWhereARecordIsImpossible) {
   EXPECT_EQ(DecodeAll(EquivalenceDecoder(two, one, one)).size(), 1u);
   EXPECT_TRUE(DecodeAll(EquivalenceDecoder(minus_one, one, one)).empty());
   EXPECT_TRUE(DecodeAll(EquivalenceDecoder(two, one, max)).empty());
-  // The second destination would be beyond 32 bits.
+  // The destination of the second piece doesn't fit in 32 bits.
   const Bytes two_shifts = {0, 0}, two_lengths = {1, 1};
   Bytes two_gaps = max;
   two_gaps.push_back(0);
   EXPECT_EQ(DecodeAll(EquivalenceDecoder(two_shifts, two_gaps, two_lengths)).size(), 1u);
 
-  // Offsets count from the byte after the last one, and a difference of 0 ends the stream.
+  // Each gap counts from the byte after the previously corrected one. A difference of 0 ends the
+  // stream.
   const Bytes gaps = {3, 0, 1, 0}, diffs = {7, 8, 9, 0};
   const std::vector<RawDelta> deltas = DecodeAll(RawDeltaDecoder(gaps, diffs));
   ASSERT_EQ(deltas.size(), 3u);

@@ -12,13 +12,13 @@ namespace {
 constexpr size_t kBlockHeaderSize = 8;
 constexpr size_t kBlockSizeField = 4;
 constexpr size_t kEntrySize = 2;
-// An entry's type is above its place in the page.
+// The upper 4 bits of an entry are its type. The lower 12 bits are the offset in the page.
 constexpr int kTypeShift = 12;
 constexpr uint32_t kPageMask = 0xFFF;
 
 constexpr uint16_t EntryType(uint32_t address_width) { return address_width == 4 ? 3 : 10; }
 
-// The last block that begins at or before `location`, or none.
+// Returns the last block that begins at or before `location`, or std::nullopt if there is none.
 std::optional<ImageOffset> FindBlock(const LocationList& blocks, ImageOffset location) {
   const auto next = std::ranges::upper_bound(blocks, location);
   if (next == blocks.begin()) return std::nullopt;

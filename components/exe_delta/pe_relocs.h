@@ -9,23 +9,26 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
 
-// The base relocations of a Windows PE image name every absolute address in it. They come in
-// blocks, one for each page of 4 KiB: a header with the page's address, then entries of 16 bits
-// with a type and a place in the page. Entries are references too: they follow what they name.
+// The base relocation table of a Windows program lists all absolute addresses in the image. It
+// consists of blocks, one for each page of 4 KiB. A block has a header with the page's address, and
+// 16-bit entries with a type and an offset in the page.
+//
+// The entries are references themselves: if an absolute address moves in the image, the entry for
+// it has to change.
 namespace exe_delta {
 
 struct PeRelocTable {
   ByteRegion region;
-  // Where each block begins.
+  // The offset of each block in the image.
   LocationList blocks;
 };
 
-// The table in `region`, which must lie inside the image. It has no blocks if one of them is
-// malformed or if bytes are left after the last one.
+// Reads the positions of the blocks in `region`, which must lie in the image. Returns a table
+// without blocks if a block is invalid, or if bytes are left after the last block.
 PeRelocTable ScanRelocBlocks(ByteView image, const ByteRegion& region);
 
-// Reads the entries in [lo, hi) that name addresses of `address_width` bytes, 4 or 8, and passes
-// over those that refer to nothing in the file. Everything given must outlive the reader.
+// Reads the entries in [lo, hi) for absolute addresses of `address_width` (4 or 8) bytes. Skips
+// entries that don't point into the file. All arguments must outlive the reader.
 class PeRelocReader : public ReferenceReader {
  public:
   PeRelocReader(ByteView image, const PeRelocTable& table, uint32_t address_width, ImageOffset lo,
@@ -33,21 +36,23 @@ class PeRelocReader : public ReferenceReader {
   std::optional<Reference> Next() override;
 
  private:
-  // False if there is no further block with an entry before the end.
+  // Moves on to the block at `offset`. Returns false if it has no entry before `end_`, or if it is
+  // invalid.
   bool LoadBlock(size_t offset);
 
   const ByteView image_;
   const uint32_t address_width_;
   CachedRvaToOffset rva_to_offset_;
   size_t end_;
-  // Of the current block: its page, the next entry and where the block ends.
+  // The address of the current block's page, the offset of the next entry, and the end of the
+  // block.
   Rva page_rva_ = 0;
   size_t next_;
   size_t block_end_;
 };
 
-// Writes entries into the blocks that the table has. An entry can only name a place in the page
-// of its block.
+// Writes entries into the existing blocks of the table. An entry can only point into the page of
+// its block. If the target lies elsewhere, `Write` logs an error and does nothing.
 class PeRelocWriter : public ReferenceWriter {
  public:
   PeRelocWriter(MutableByteView image, const PeRelocTable& table, uint32_t address_width,

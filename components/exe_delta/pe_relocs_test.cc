@@ -9,7 +9,8 @@
 namespace exe_delta {
 namespace {
 
-// A file of 0x1000 bytes that is loaded at 0x3000, with the table at 0x400.
+// The offset of the relocation table. The tests use a file of 0x1000 bytes, which is loaded at the
+// address 0x3000.
 constexpr ImageOffset kTable = 0x400;
 
 class PeRelocsTest : public ::testing::Test {
@@ -18,7 +19,8 @@ class PeRelocsTest : public ::testing::Test {
     EXPECT_EQ(map_.Initialize({{0, 0x1000, 0x3000, 0x1000}}), AddressMapStatus::kOk);
   }
 
-  // Each block is its page, its size and its entries.
+  // Writes a relocation table. Each block consists of the address of its page, its size and its
+  // entries.
   void WriteTable(const std::vector<std::vector<uint32_t>>& blocks) {
     size_ = 0;
     const MutableByteView view(image_);

@@ -8,38 +8,41 @@
 
 #include "components/exe_delta/byte_view.h"
 
-// References are the places in an executable that name another place in it: pointers, branch
-// displacements, table indices. They change all over a file when something moves, so they are
-// patched as "location refers to target" instead of byte by byte.
+// A reference is a place in a program that points to another place in it: an address, the distance
+// in a branch instruction, or an index in a table. If some code moves, all references to it change,
+// and that would make patches large. So patches don't contain the changed bytes of references, but
+// describe to which target each one points.
 namespace exe_delta {
 
-// An offset in an image: an element's range of the old or new file. Targets without bytes in
-// the file have fake offsets beyond the image (see address_map.h).
+// An offset in an image. The image is the part of the old or the new file that belongs to one
+// element of a patch. Targets that have no bytes in the file get fake offsets, which lie beyond the
+// end of the image (see address_map.h).
 using ImageOffset = uint32_t;
 inline constexpr ImageOffset kOffsetInvalid = 0xFFFFFFFE;
-// Every valid offset, fake or not, is below this.
+// All valid offsets are smaller than this, including the fake ones.
 inline constexpr ImageOffset kOffsetLimit = 0x7FFFFFFF;
 
-// An address after loading, relative to the image's base.
+// A relative virtual address: the distance from the start of the loaded program in memory.
 using Rva = uint32_t;
 inline constexpr Rva kRvaInvalid = 0xFFFFFFFE;
 
 struct Reference {
-  // The first byte of the encoded reference.
+  // The offset of the reference's first byte.
   ImageOffset location = 0;
   ImageOffset target = 0;
 
   friend bool operator==(const Reference&, const Reference&) = default;
 };
 
-// A reference type's position in its disassembler's list of groups.
+// The number of a reference type. It is the index of the type's group in the list that
+// `Disassembler::CollectReferenceGroups` returns.
 using TypeTag = uint8_t;
-// A set of targets that several types of one disassembler share.
+// The number of a pool. All types of references in a pool have the same set of possible targets.
 using PoolTag = uint8_t;
 inline constexpr PoolTag kPoolTagInvalid = 0xFF;
 
 struct ReferenceTraits {
-  // How many bytes the reference takes at its location.
+  // The number of bytes that the reference has in the image.
   uint32_t width = 0;
   TypeTag type_tag = 0;
   PoolTag pool_tag = 0;
@@ -47,34 +50,38 @@ struct ReferenceTraits {
   friend bool operator==(const ReferenceTraits&, const ReferenceTraits&) = default;
 };
 
-// Locations in an image, ascending unless stated otherwise.
+// Offsets of references in an image. They are sorted, unless a comment says otherwise.
 using LocationList = std::vector<ImageOffset>;
 
-// Yields references one by one, by increasing location, never with the target `kOffsetInvalid`.
+// Returns references one after the other, sorted by location, and std::nullopt at the end. Their
+// target is never `kOffsetInvalid`.
 class ReferenceReader {
  public:
   virtual ~ReferenceReader() = default;
   virtual std::optional<Reference> Next() = 0;
 };
 
-// Encodes references into an image. A reference that cannot be encoded, or whose bytes would
-// not lie inside the image, is left as it is: the checksum of the new file tells.
+// Writes references into an image. `Write` does nothing if a reference can't be encoded, or if it
+// would extend beyond the end of the image. The new file then has a wrong checksum, so the patch
+// fails in the end.
 class ReferenceWriter {
  public:
   virtual ~ReferenceWriter() = default;
   virtual void Write(Reference reference) = 0;
 };
 
-// Helps to make patches, for types whose encoded bytes hold more than the reference.
+// Combines references of the old image with other bytes of the new image. Only patch generators
+// need this, and only for references that share their bytes with other data, such as ARM branches.
 class ReferenceMixer {
  public:
   virtual ~ReferenceMixer() = default;
-  // The bytes at `new_offset` of the new image, but with the reference that the old image has
-  // at `old_offset`. Valid until the next call.
+  // Returns the bytes at `new_offset` in the new image, but with the reference that stands at
+  // `old_offset` in the old image. The result is valid until the next call.
   virtual ByteView Mix(ImageOffset old_offset, ImageOffset new_offset) = 0;
 };
 
-// What a disassembler hands out when it lacks the table that a type needs.
+// Has no references. Disassemblers return this reader if an image lacks the table in which
+// references of some type would be.
 class EmptyReader : public ReferenceReader {
  public:
   std::optional<Reference> Next() override { return std::nullopt; }

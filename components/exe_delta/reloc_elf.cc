@@ -10,7 +10,8 @@
 namespace exe_delta {
 namespace {
 
-// The last section that begins at or before `position`, or the first one.
+// Returns the last section that begins at or before `position`, or the first section if there is
+// none.
 std::vector<ElfRelocSection>::const_iterator FindSection(
     const std::vector<ElfRelocSection>& sections, size_t position) {
   CHECK(!sections.empty());
@@ -18,7 +19,7 @@ std::vector<ElfRelocSection>::const_iterator FindSection(
   return next == sections.begin() ? next : std::prev(next);
 }
 
-// Where the first entry begins that is not before `position`.
+// Returns the offset of the first relocation that begins at or after `position`.
 size_t NextEntry(const ElfRelocSection& section, size_t position) {
   if (position <= section.offset) return section.offset;
   const size_t whole_entries =
@@ -61,7 +62,8 @@ std::optional<Reference> ElfRelocReader::Next() {
       if (next_ + section_->entry_size > end_) return std::nullopt;
     }
     const size_t location = next_;
-    // The last entry may cross the end of its section, and then that of the image.
+    // The last relocation may extend beyond the end of its section, and even beyond the end of the
+    // image.
     if (!image_.Holds(location, 2 * size_t{type_.address_width})) return std::nullopt;
     next_ += section_->entry_size;
     const ImageOffset target = ReadTarget(location);

@@ -10,34 +10,35 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
 
-// The relocations of an ELF file name every absolute address in it. Entries are references too:
-// they follow what they name.
+// The relocations in an ELF file list all absolute addresses in it. They are references themselves:
+// if an absolute address moves in the image, the relocation for it has to change.
 namespace exe_delta {
 
 struct ElfRelocSection {
   size_t offset = 0;
   size_t size = 0;
-  // Entries begin with the address that they name and their type, and some have an addend.
+  // The size of a relocation. It consists of an address, a type and, in some sections, an addend.
   size_t entry_size = 0;
 
   size_t end() const { return offset + size; }
   friend bool operator==(const ElfRelocSection&, const ElfRelocSection&) = default;
 };
 
-// Sorts sections by their offset and drops the empty ones and those that begin inside another.
+// Sorts sections by their offset. Removes empty sections, and those that begin within another
+// section.
 void PrepareElfRelocSections(std::vector<ElfRelocSection>& sections);
 
-// What kind of entry names a relocated address.
+// The type of relocation that stands for an absolute address. It depends on the processor.
 struct ElfRelocType {
   uint32_t address_width = 0;  // 4 or 8 bytes.
   uint32_t number = 0;
 };
 
-// Reads the entries in [lo, hi) that have this type, and passes over those that name nothing in
-// the file. An entry that is cut by `lo` is left out, one that is cut by `hi` is not.
+// Reads the relocations of one type that begin in [lo, hi), even if the last one ends after `hi`.
+// Skips relocations that don't point into the file.
 //
-// `sections` lie inside the image, are prepared and not empty. Everything given must outlive the
-// reader.
+// There must be at least one section. All sections must lie in the image and be prepared by
+// `PrepareElfRelocSections`. All arguments must outlive the reader.
 class ElfRelocReader : public ReferenceReader {
  public:
   ElfRelocReader(ByteView image, const ElfRelocType& type,
@@ -46,7 +47,8 @@ class ElfRelocReader : public ReferenceReader {
   std::optional<Reference> Next() override;
 
  private:
-  // The place that the entry at `location` names, or `kOffsetInvalid` if it's none of ours.
+  // Returns the offset to which the relocation at `location` points. Returns `kOffsetInvalid` if it
+  // has another type, or if its address isn't in the image.
   ImageOffset ReadTarget(size_t location);
 
   const ByteView image_;

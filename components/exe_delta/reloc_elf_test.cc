@@ -12,14 +12,15 @@ namespace {
 constexpr ElfRelocType k32Bit = {4, 23};
 constexpr ElfRelocType k64Bit = {8, 1027};
 
-// A file of 0x1000 bytes that is loaded at 0x3000.
+// The tests use a file of 0x1000 bytes, which is loaded at the address 0x3000.
 class ElfRelocTest : public ::testing::Test {
  protected:
   ElfRelocTest() : image_(0x1000) {
     EXPECT_EQ(map_.Initialize({{0, 0x1000, 0x3000, 0x1000}}), AddressMapStatus::kOk);
   }
 
-  // Writes entries one after the other.
+  // Writes relocations one after the other, beginning at `offset`. Each consists of an address and
+  // a type.
   template <typename Word>
   void WriteEntries(ImageOffset offset, size_t entry_size,
                     const std::vector<std::pair<uint64_t, uint64_t>>& entries) {
@@ -55,7 +56,8 @@ TEST_F(ElfRelocTest, KeepsTheLargestOfOverlappingSections) {
 }
 
 TEST_F(ElfRelocTest, ReadsEntriesOfOneTypeThatNameAPlaceInTheFile) {
-  // Above the type is a symbol, which doesn't matter.
+  // The lowest 8 bits of the second number are the type. The reader ignores the other bits, which
+  // are a symbol.
   WriteEntries<uint32_t>(0x100, 12,
                          {{0x3010, 23},
                           {0x3020, 0x1217},
@@ -104,7 +106,8 @@ TEST_F(ElfRelocTest, ReadsEntriesInARange) {
 TEST_F(ElfRelocTest, ReadsAnEntryThatCrossesItsSectionsEndUnlessItLeavesTheFile) {
   WriteEntries<uint32_t>(0x100, 12, {{0x3001, 23}, {0x3002, 23}});
   EXPECT_EQ(Read(k32Bit, {{0x100, 13, 12}}), (std::vector<Reference>{{0x100, 1}, {0x10C, 2}}));
-  // The file holds 8 bytes of one entry and 4 of the next.
+  // The file ends within the second relocation: it has 12 bytes from 0xFF4 on, and a relocation has
+  // 8.
   WriteEntries<uint32_t>(0xFF4, 8, {{0x3001, 23}});
   EXPECT_EQ(Read(k32Bit, {{0xFF4, 12, 8}}, 0, 0xFFF), (std::vector<Reference>{{0xFF4, 1}}));
 }

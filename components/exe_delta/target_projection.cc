@@ -14,7 +14,8 @@ namespace {
 
 using Iterator = std::vector<Equivalence>::iterator;
 
-// Moves the start of `equivalence` to `src_offset`, at most until nothing is left.
+// Removes the part of a piece that lies before `src_offset` in the old element. This can be the
+// whole piece.
 void CutFront(Equivalence& equivalence, uint64_t src_offset) {
   const uint32_t cut = static_cast<uint32_t>(
       std::min<uint64_t>(src_offset - equivalence.src_offset, equivalence.length));
@@ -23,13 +24,15 @@ void CutFront(Equivalence& equivalence, uint64_t src_offset) {
   equivalence.src_offset = static_cast<ImageOffset>(src_offset);
 }
 
-// Takes the bytes that `current` shares with later equivalences away from one of them. Returns
-// where to go on.
+// Makes sure that `current` has no source bytes in common with later pieces. If one of them is
+// longer than `current`, then `current` is shortened, and otherwise the later pieces are. Returns
+// the next piece that has to be checked.
 Iterator ResolveOverlaps(Iterator current, Iterator end) {
   Iterator next = std::next(current);
   for (; next != end && next->src_offset < current->src_end(); ++next) {
     if (current->length >= next->length) continue;
-    // The longer one wins, and what lies between the two is lost.
+    // `next` is longer, so it keeps the common bytes. The pieces between `current` and `next` are
+    // removed.
     current->length = next->src_offset - current->src_offset;
     for (Iterator between = std::next(current); between != next; ++between) between->length = 0;
     return next;
@@ -40,7 +43,7 @@ Iterator ResolveOverlaps(Iterator current, Iterator end) {
   return std::next(current);
 }
 
-// Leaves every source byte to one equivalence at most.
+// Shortens or removes pieces, until no two of them are copied from the same source byte.
 void Prune(std::vector<Equivalence>& equivalences) {
   std::ranges::stable_sort(equivalences, {}, &Equivalence::src_offset);
   for (Iterator current = equivalences.begin(); current != equivalences.end();) {
@@ -50,8 +53,7 @@ void Prune(std::vector<Equivalence>& equivalences) {
   std::erase_if(equivalences, [](const Equivalence& unit) { return unit.length == 0; });
 }
 
-// Sorts by one digit after the other, which for long lists takes a fraction of the time that
-// comparing does.
+// Sorts long lists with a radix sort, which takes a fraction of the time of `std::ranges::sort`.
 void Sort(std::vector<ImageOffset>& offsets) {
   constexpr size_t kLongList = 4096;
   constexpr int kDigitBits = 11;
@@ -152,7 +154,7 @@ void PoolTargetList::SortAndDropDuplicates() {
 void PoolTargetList::BuildIndex() {
   index_.clear();
   if (targets_.empty()) return;
-  // About as many entries as there are targets.
+  // The index gets about as many entries as there are targets.
   const auto target_bits = static_cast<int>(std::bit_width(targets_.back()));
   index_shift_ = std::max(0, target_bits - static_cast<int>(std::bit_width(targets_.size())));
   for (uint32_t key = 0; key < targets_.size(); ++key) {

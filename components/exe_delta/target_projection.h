@@ -8,33 +8,42 @@
 #include "components/exe_delta/patch_reader.h"
 #include "components/exe_delta/reference.h"
 
-// Where the references of the new element point to. A target of the old element is projected
-// through the copied pieces, which predicts a place in the sorted list of all possible new
-// targets; the patch then holds how far that prediction is off. The maker of the patch counted
-// from the same predictions, so every rule here has to stay exactly as it is.
+// Finds out where the references in the new element point to:
+//
+// 1. A reference was copied from the old element, where its target is known. `OffsetProjector`
+//    translates this target to an offset in the new element.
+// 2. `PoolTargetList` contains all possible targets in the new element. The position of the nearest
+//    one in this list is the predicted key.
+// 3. The patch contains the difference between the predicted key and the right one.
+//
+// The patch generator has made the same predictions. So the results of these classes must never
+// change.
 namespace exe_delta {
 
-// Projects offsets of the old element to the new one.
+// Translates offsets in the old element to offsets in the new one, according to the pieces that
+// were copied.
 class OffsetProjector {
  public:
   OffsetProjector(EquivalenceDecoder equivalences, uint32_t old_size, uint32_t new_size);
 
-  // The offset that corresponds best to `offset`, also for one that was not copied, and for
-  // fake offsets beyond the old element. There must be an equivalence that is not empty.
+  // Returns the offset in the new element that corresponds to `offset`. If the byte at `offset`
+  // wasn't copied, the result depends on the nearest copied piece. Fake offsets beyond the old
+  // element are accepted as well. At least one piece must not be empty.
   ImageOffset ExtendedProject(ImageOffset offset) const;
 
-  // Projects ascending offsets and drops those that were not copied.
+  // Translates a sorted list of offsets, and removes those that weren't copied.
   void ProjectAll(std::vector<ImageOffset>& offsets) const;
 
  private:
   const uint32_t old_size_;
   const uint32_t new_size_;
-  // By ascending source, none empty, and no two with a source byte in common.
+  // The copied pieces, sorted by `src_offset`. No piece is empty, and their ranges in the old
+  // element don't overlap.
   std::vector<Equivalence> equivalences_;
 };
 
-// The targets that the references of one pool may have. A target's position in the ascending
-// list is its key.
+// The possible targets for the references of one pool, sorted. The key of a target is its position
+// in this list.
 class PoolTargetList {
  public:
   PoolTargetList() = default;
@@ -44,10 +53,11 @@ class PoolTargetList {
   void AddTargets(ExtraTargetDecoder& extra_targets);
   void ProjectTargets(const OffsetProjector& projector);
 
-  // The key of the target that is nearest to `offset`, the lower one of two; 0 if there is none.
+  // Returns the key of the target that is nearest to `offset`. If two targets are equally near,
+  // returns the lower key. Returns 0 if the list is empty.
   uint32_t NearestKey(ImageOffset offset) const;
   bool HasKey(uint32_t key) const { return key < targets_.size(); }
-  // `key` must exist.
+  // `HasKey(key)` must be true.
   ImageOffset TargetAt(uint32_t key) const;
 
   const std::vector<ImageOffset>& targets() const { return targets_; }
@@ -55,12 +65,14 @@ class PoolTargetList {
  private:
   void SortAndDropDuplicates();
   void BuildIndex();
-  // The first key whose target is not below `offset`, or the number of targets.
+  // Returns the key of the first target that is at least `offset`, or the number of targets if
+  // there is none.
   uint32_t LowerBound(ImageOffset offset) const;
 
   std::vector<ImageOffset> targets_;
-  // Hundreds of thousands of keys are looked up, and a plain binary search misses the cache at
-  // every step. Entry i is the first key whose target is not below i << index_shift_.
+  // Speeds up `LowerBound`. A patch needs hundreds of thousands of keys, and a binary search in the
+  // whole list would cause a cache miss at every step. Entry `i` is the key of the first target
+  // that is at least `i << index_shift_`.
   std::vector<uint32_t> index_;
   int index_shift_ = 0;
 };

@@ -94,7 +94,7 @@ TEST(PoolTargetListTest, FindsTheNearestKey) {
 }
 
 TEST(PoolTargetListTest, FindsKeysInLongLists) {
-  // Most targets lie close together, and a few far beyond.
+  // Most targets are less than 50,000, and a few are far greater.
   std::minstd_rand random(3);
   std::set<ImageOffset> expected;
   std::vector<ImageOffset> given;

@@ -18,14 +18,14 @@ Rva TargetRva(ByteView image, ImageOffset location, CachedOffsetToRva& offset_to
   return offset_to_rva.Convert(location) + kDisplacementSize + image.Read<uint32_t>(location);
 }
 
-// What the first two bytes of an instruction tell. There are no branches here, so that the
-// compiler makes code that looks at many bytes at once.
+// The following functions look at the first two bytes of an instruction. They don't use `&&` and
+// `||`, so that the compiler can vectorise the loop that calls them.
 bool IsCallOrJump(uint8_t first) { return (first & 0xFE) == 0xE8; }
 bool IsConditionalJump(uint8_t first, uint8_t second) {
   return (first == 0x0F) & ((second & 0xF0) == 0x80);
 }
-// To move or take the address of something relative to the instruction pointer, or to call or
-// jump to where something there points to.
+// Returns whether the instruction has an operand relative to the instruction pointer. These are
+// some forms of MOV and LEA, and indirect calls and jumps.
 bool HasRelativeOperand(uint8_t first, uint8_t second) {
   const bool move_or_lea = (first == 0x89) | (first == 0x8B) | (first == 0x8D);
   const bool call_or_jump = first == 0xFF;
@@ -33,14 +33,15 @@ bool HasRelativeOperand(uint8_t first, uint8_t second) {
          (call_or_jump & ((second == 0x15) | (second == 0x25)));
 }
 
-// Finds where instructions with a reference may begin. Every byte is tried, since it isn't known
-// where instructions really begin.
+// Finds the positions at which an instruction with a reference may begin. Tries every byte, because
+// the file doesn't tell where instructions begin.
 class InstructionFinder {
  public:
   InstructionFinder(ByteView image, uint32_t address_width)
       : image_(image), is_x64_(address_width == kX64AddressWidth) {}
 
-  // The first place from `position` on; `end` or more if there is none before it.
+  // Returns the first such position that is at least `position`. If there is none before `end`,
+  // returns `end` or a greater number.
   size_t Find(size_t position, size_t end) {
     while (position < end) {
       if (position - block_begin_ >= kBlockSize) ReadBlock(position);
@@ -67,7 +68,7 @@ class InstructionFinder {
     block_begin_ = begin;
     found_ = 0;
     for (size_t i = 0; i < kBlockSize; i += 8) {
-      // Gathers the lowest bits of 8 bytes in one.
+      // Collects the lowest bits of 8 bytes in one byte.
       const uint64_t bits = ByteView(found).Read<uint64_t>(i) * 0x0102040810204080 >> 56;
       found_ |= bits << i;
     }
@@ -75,7 +76,9 @@ class InstructionFinder {
 
   const ByteView image_;
   const bool is_x64_;
-  // A bit for each byte of a block. At first the block is beyond every image.
+  // `found_` has a bit for each byte of the current block, which begins at `block_begin_`. The
+  // initial value of `block_begin_` lies beyond the end of any image, so the first search reads a
+  // block.
   size_t block_begin_ = SIZE_MAX / 2;
   uint64_t found_ = 0;
 };
@@ -97,12 +100,13 @@ void CollectX86Rel32(ByteView image, const AddressMapUnit& section, uint32_t add
       const size_t instruction_end = location + kDisplacementSize;
       if (instruction_end > gap->end()) break;
       const Rva target = TargetRva(image, static_cast<ImageOffset>(location), offset_to_rva);
-      // Data may be in any section; branches stay in their own.
+      // Operands can point to any section, but calls and jumps must stay in their own.
       const bool target_makes_sense =
           (HasRelativeOperand(image[position], image[position + 1]) || section.HoldsRva(target)) &&
           rva_to_offset.IsValid(target);
       if (target_makes_sense) locations.push_back(static_cast<ImageOffset>(location));
-      // An instruction may begin inside of something that only looked like one.
+      // Without a valid target, these bytes are no instruction with a reference. So one may begin
+      // at the next byte.
       position = target_makes_sense ? instruction_end : position + 1;
     }
   }

@@ -9,24 +9,27 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
 
-// Relative references of x86 and x64 code: signed 32-bit displacements from the byte after
-// them. Their location is the displacement's first byte, not that of the instruction.
+// Finds, reads and writes relative references in x86 and x64 code. A reference is a signed 32-bit
+// distance, which counts from the byte after it. Its location is the first byte of the distance,
+// not of the instruction.
 namespace exe_delta {
 
-// What separates the two machine codes here is the width of an absolute address.
+// The size of an absolute address in x86 and in x64 code. The functions below use it to tell which
+// kind of code a section contains.
 inline constexpr uint32_t kX86AddressWidth = 4;
 inline constexpr uint32_t kX64AddressWidth = 8;
 
-// Appends the locations of the references in a code section: of direct calls and jumps that
-// stay in the section, and in x64 code also of operands relative to the instruction pointer,
-// wherever in the image they point. Nothing is looked for inside the absolute addresses at
-// `abs32_locations`. `section` has bytes in the file from `offset_begin` to `offset_end`.
+// Finds the references in a code section, and appends their locations to `locations`. These are
+// direct calls and jumps within the section. In x64 code, they are also operands relative to the
+// instruction pointer, which can point to any section.
+//
+// Skips the absolute addresses at `abs32_locations`. The image must contain all bytes of `section`.
 void CollectX86Rel32(ByteView image, const AddressMapUnit& section, uint32_t address_width,
                      const LocationList& abs32_locations, const AddressMap& map,
                      LocationList& locations);
 
-// Reads the references at those of `locations` that lie in [lo, hi). Everything given must
-// outlive the reader.
+// Reads the references whose location is in `locations` and in [lo, hi). All arguments must outlive
+// the reader.
 class X86Rel32Reader : public ReferenceReader {
  public:
   X86Rel32Reader(ByteView image, ImageOffset lo, ImageOffset hi, const LocationList& locations,
@@ -48,7 +51,8 @@ class X86Rel32Writer : public ReferenceWriter {
 
  private:
   const MutableByteView image_;
-  // One each, since targets and locations seldom share a section.
+  // There are two caches, because the target and the location of a reference are often in different
+  // sections.
   CachedOffsetToRva target_to_rva_;
   CachedOffsetToRva location_to_rva_;
 };

@@ -10,7 +10,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// 256 bytes of code, then 256 of data.
+// 256 bytes of code, followed by 256 bytes of data.
 constexpr AddressMapUnit kCode = {0, 0x100, 0x1000, 0x100};
 constexpr AddressMapUnit kData = {0x100, 0x100, 0x2000, 0x100};
 
@@ -48,7 +48,8 @@ TEST(X86Rel32Test, KnowsInstructionsByTheirBytes) {
       {{0xFF, 0x15, 0, 0, 0, 0}, {}, {2}},
       {{0xFF, 0x25, 0, 0, 0, 0}, {}, {2}},
       {{0xFF, 0x35, 0, 0, 0, 0}, {}, {}},
-      // Branches stay in the section, 0 to 0xFF; operands may refer to data, 0x1000 to 0x10FF.
+      // Calls must stay in the code section, whose bytes are at 0 to 0xFF from its start. Operands
+      // can also point to the data section, which is at 0x1000 to 0x10FF.
       {{0xE8, 0xFA, 0, 0, 0}, {1}, {1}},
       {{0xE8, 0xFB, 0, 0, 0}, {}, {}},
       {{0xE8, 0xFB, 0xFF, 0xFF, 0xFF}, {1}, {1}},
@@ -56,17 +57,19 @@ TEST(X86Rel32Test, KnowsInstructionsByTheirBytes) {
       {{0xE8, 0, 0x10, 0, 0}, {}, {}},
       {{0x8B, 0x05, 0, 0x10, 0, 0}, {}, {2}},
       {{0x8B, 0x05, 0, 0x11, 0, 0}, {}, {}},
-      // What looks like a call in a displacement counts only if the displacement itself doesn't.
+      // The distance in the first call contains 0xE8, which looks like a second call. Only if the
+      // first call has no valid target, the second one counts.
       {{0xE8, 0xE8, 0, 0, 0, 0}, {1}, {1}},
       {{0xE8, 0, 0xE8, 0, 0, 0, 0}, {3}, {3}},
-      // The same holds for the second byte of a jump.
+      // The second byte of this jump looks like a MOV. It counts as one only because the jump has
+      // no valid target.
       {{0x0F, 0x8B, 0x05, 0, 0x10, 0, 0}, {}, {3}},
   };
   for (const auto& [code, x86, x64] : kCases) {
     SCOPED_TRACE(::testing::PrintToString(code));
     EXPECT_EQ(Collect(code, kX86AddressWidth), x86);
     EXPECT_EQ(Collect(code, kX64AddressWidth), x64);
-    // Half an instruction at the end is none.
+    // An instruction that is cut off by the end of the section doesn't count.
     const LocationList& all = x64;
     const uint32_t size = all.empty() ? 0 : all.back() + 4;
     EXPECT_EQ(Collect(code, kX64AddressWidth, size), all);

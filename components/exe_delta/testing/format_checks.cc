@@ -21,7 +21,8 @@ std::vector<Reference> ReadReferences(const ReferenceGroup& group, ImageOffset l
   return references;
 }
 
-// Reads in pieces that end before every 100th reference and in the middle between others.
+// Reads the references in pieces of the image with 100 references each. A piece ends exactly where
+// the next reference begins.
 std::vector<Reference> ReadInPieces(const ReferenceGroup& group,
                                     const std::vector<Reference>& references, ImageOffset size) {
   std::vector<Reference> found;
@@ -59,7 +60,7 @@ void ExpectReferencesCanBeWrittenBack(ByteView image, ExecutableType type) {
   ASSERT_TRUE(disassembler);
   const ByteView original = disassembler->image();
   const auto size = static_cast<ImageOffset>(original.size());
-  LogCapture discarded_log;  // Some of the other targets cannot be encoded.
+  LogCapture discarded_log;  // Not all targets can be encoded.
   for (const ReferenceGroup& group : disassembler->CollectReferenceGroups()) {
     SCOPED_TRACE(::testing::Message() << "Group " << int{group.type_tag()});
     const std::vector<Reference> references = ReadReferences(group, 0, size);

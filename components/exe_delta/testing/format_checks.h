@@ -11,30 +11,37 @@
 #include "components/exe_delta/disassembler.h"
 #include "components/exe_delta/testing/patch_maker.h"
 
-// What holds for every executable format. Failures are those of the current test.
+// Checks for the tests of all executable formats. If a check fails, the current test fails.
 namespace exe_delta::testing {
 
-// References of each group, by type tag.
+// Returns the references of each group. The index is the type tag.
 std::vector<std::vector<Reference>> ReadAllReferences(Disassembler& disassembler);
 
-// The width and the pool of each group, like "4/0 8/1". Patches rely on them and on the order.
+// Returns the width and the pool of each group, such as "4/0 8/1". Patches rely on these numbers
+// and on the order of the groups.
 std::string DescribeGroups(Disassembler& disassembler);
 
-// Every group reads its references by ascending location, the same ones in one go and in
-// pieces. Written with other targets and then with the right ones, they give the same image. One
-// that would cross the end is left out.
+// Checks readers and writers for each group of references:
+//
+// - Readers return the references sorted by location, and the same ones if the image is read in
+//   pieces.
+// - If writers replace the targets of all references and then restore them, the image is the same
+//   as before.
+// - A reference that would extend beyond the end of the image isn't written.
 void ExpectReferencesCanBeWrittenBack(ByteView image, ExecutableType type);
 
-// The first two groups are relocations and the addresses that these name. `addresses` are where
-// another tool finds relocated addresses, in its order.
+// Checks the first two groups of references: the relocations, and the absolute addresses to which
+// they point. `addresses` are the locations of these absolute addresses in memory, as another tool
+// lists them.
 void ExpectRelocatedAddresses(ByteView image, ExecutableType type, uint32_t address_width,
                               uint64_t image_base, std::vector<Rva> addresses);
 
-// A patch between the two images gives the new one, and many damaged patches do no harm.
+// Makes a patch from `old_image` to `new_image` and checks that it works. Also applies many damaged
+// patches, which must not crash.
 PatchStatistics ExpectPatchRebuilds(ByteView old_image, ByteView new_image, ExecutableType type);
 
-// Meant for builds with sanitizers: whatever the bytes at `offsets` are, one at a time, all
-// references that an image then has can be read and written.
+// Damages the byte at each of `offsets`, one at a time, and then reads and writes all references of
+// the image. Only builds with sanitizers notice if this accesses memory outside of the image.
 void ExpectDamageDoesNoHarm(ByteView image, ExecutableType type,
                             const std::vector<size_t>& offsets);
 

@@ -10,13 +10,15 @@
 #include "components/exe_delta/address_map.h"
 #include "components/exe_delta/byte_view.h"
 
-// What other tools find in an executable, to compare with.
+// Lists the contents of an executable with other tools, so that tests can compare them with the
+// results of a disassembler.
 namespace exe_delta::testing {
 
-// What a tool that takes a file prints about `image`; `command` is the tool and its options.
+// Writes `image` to a file, runs `command` with the file's path as its last argument, and returns
+// the output.
 std::string RunTool(const std::string& command, ByteView image);
 
-// The sections that are loaded.
+// Returns the sections that are loaded into memory.
 AddressMap ListSections(ByteView image);
 
 struct Instruction {

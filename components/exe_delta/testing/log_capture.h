@@ -5,7 +5,7 @@
 
 namespace exe_delta::testing {
 
-// Collects what is logged for as long as it lives; one at a time.
+// Collects all log messages while it exists. There can only be one at a time.
 class LogCapture {
  public:
   LogCapture();
@@ -13,7 +13,8 @@ class LogCapture {
   LogCapture(const LogCapture&) = delete;
   LogCapture& operator=(const LogCapture&) = delete;
 
-  // The records since the last call, a line each, without their prefixes.
+  // Returns the messages since the last call, without their prefixes. Each message ends with a
+  // newline.
   std::string Take();
 };
 

@@ -5,10 +5,12 @@
 
 namespace exe_delta::testing {
 
-// Applies `patch` to `old_image` again and again, each time after damaging one of the two in a
-// few places. Checksums of the old image are mended, so that the damage gets as far as it can.
-// Every outcome is fine but a crash; meant for builds with sanitizers. Repeatable: the damage
-// depends on `seed` alone.
+// Damages `patch` or `old_image` in a few places and applies the patch, `rounds` times. The
+// checksum of the old image in the patch is corrected, because otherwise the damaged image would be
+// refused at once.
+//
+// Patches may fail, but must not crash. Builds with sanitizers notice most faults. The damage only
+// depends on `seed`, so a failure can be repeated.
 void ApplyDamagedPatches(ByteView old_image, ByteView patch, int rounds, unsigned seed = 1);
 
 }  // namespace exe_delta::testing

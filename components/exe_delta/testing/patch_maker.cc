@@ -15,8 +15,9 @@
 namespace exe_delta::testing {
 namespace {
 
-// An image in which every reference is replaced by its type: a token is a plain byte, the first
-// byte of a reference of some type, or another byte of it.
+// An image is compared as a row of tokens, in which all references of one type are equal. A token
+// is a byte outside of references (less than 0x100), the first byte of a reference
+// (`kReferenceStart` plus its type), or another byte of a reference (`kReferenceBody`).
 using Token = uint16_t;
 constexpr Token kReferenceStart = 0x100;
 constexpr Token kReferenceBody = 0x200;
@@ -43,12 +44,13 @@ struct MaskedImage {
 
   std::unique_ptr<Disassembler> disassembler;
   std::vector<ReferenceGroup> groups;
-  // By type tag, each by ascending location.
+  // The references of each type, sorted by location. The index is the type tag.
   std::vector<std::vector<Reference>> references;
   std::vector<Token> tokens;
 };
 
-// Finds pieces of the new tokens in the old ones, greedily from front to back.
+// Finds pieces of the new image that also occur in the old one. Searches from front to back, and
+// takes the first match for each piece.
 class Matcher {
  public:
   Matcher(const std::vector<Token>& old_tokens, const std::vector<Token>& new_tokens)
@@ -96,7 +98,8 @@ class Matcher {
            std::equal(&old_[source], &old_[source] + kSeedLength, &new_[position]);
   }
 
-  // Where the old tokens hold the seed at `position`; best right after the last piece.
+  // Returns a position in the old image with the same `kSeedLength` tokens as the new image has at
+  // `position`. Prefers the position after the last piece found.
   std::optional<size_t> FindSeed(size_t position, const std::vector<Equivalence>& found) const {
     if (!found.empty()) {
       const size_t source = found.back().src_end() + (position - found.back().dst_end());
@@ -107,7 +110,8 @@ class Matcher {
     return std::nullopt;
   }
 
-  // Single plain bytes may differ, references may not.
+  // Makes a match as long as possible in both directions. It may contain a few different bytes, but
+  // no different references.
   std::optional<Equivalence> Extend(size_t source, size_t position,
                                     const std::vector<Equivalence>& found) const {
     size_t end = 0;
@@ -126,7 +130,7 @@ class Matcher {
     while (source > 0 && position > limit && old_[source - 1] == new_[position - 1]) {
       --source, --position, ++end;
     }
-    // References are copied as a whole or not at all.
+    // A piece must not begin or end within a reference.
     while (end > 0 && old_[source] == kReferenceBody) ++source, ++position, --end;
     while (end > 0 && source + end < old_.size() && old_[source + end] == kReferenceBody) --end;
     if (end < kMinLength) return std::nullopt;
@@ -140,7 +144,7 @@ class Matcher {
   int shift_ = 0;
 };
 
-// Makes the streams of one element.
+// Makes the data streams of one element of a patch.
 class ElementMaker {
  public:
   ElementMaker(ByteView old_element, ByteView new_element, ExecutableType type,
@@ -169,7 +173,7 @@ class ElementMaker {
     Reference new_reference;
   };
 
-  // The references of one type that are copied, by equivalence.
+  // Returns the references of one type that are copied with this piece.
   std::vector<Pair> CopiedReferences(TypeTag type, const Equivalence& equivalence) const {
     const std::vector<Reference>& all_old = old_.references[type];
     const std::vector<Reference>& all_new = new_.references[type];
@@ -213,7 +217,7 @@ class ElementMaker {
     for (const Equivalence& equivalence : equivalences_) {
       const ByteView copied = old_.image().SubView(equivalence.src_offset, equivalence.length);
       const ByteView wanted = new_.image().SubView(equivalence.dst_offset, equivalence.length);
-      // What must be there before references are corrected.
+      // The bytes that this piece must have before its references are corrected.
       Bytes uncorrected(wanted.begin(), wanted.end());
       for (const ReferenceGroup& group : old_.groups) {
         for (const Pair& pair : CopiedReferences(group.type_tag(), equivalence)) {
@@ -253,7 +257,8 @@ class ElementMaker {
     }
   }
 
-  // The targets that are known without the patch, and those that `pairs` need besides.
+  // Returns the list of possible targets. It contains those that follow from the old image, and
+  // those that `pairs` need in addition. The latter are added to the patch.
   PoolTargetList MakeTargets(PoolTag pool, const std::vector<TypeTag>& types,
                              const std::vector<Pair>& pairs, const OffsetProjector& projector) {
     PoolTargetList targets;

@@ -7,20 +7,22 @@
 
 namespace exe_delta::testing {
 
-// A patch from one image to the other. References count as equal wherever they point when pieces
-// to copy are looked for, so moved code is copied and its references are corrected. What follows
-// the executable in either file is patched as raw bytes. Ends the process if one of the images
-// is not of this type.
+// Makes a patch from `old_image` to `new_image`. Ends the process if one of them doesn't have the
+// format `type`.
+//
+// When the maker compares the images, it ignores to which targets references point. So the patch
+// copies code that has moved, and corrects its references. Bytes after the end of the executable
+// are patched without regard to references.
 Bytes MakePatch(ByteView old_image, ByteView new_image, ExecutableType type);
 
-// The same, with what the patch is made of, for benchmarks and for tests that want to know
-// whether references were really corrected.
+// The contents of a patch, for benchmarks, and for tests that check whether references were
+// corrected.
 struct PatchStatistics {
   size_t equivalences = 0;
   size_t extra_bytes = 0;
   size_t raw_deltas = 0;
   size_t references = 0;
-  // References whose target differs from the predicted one.
+  // The number of references whose target isn't the predicted one.
   size_t corrected_references = 0;
   size_t extra_targets = 0;
 };

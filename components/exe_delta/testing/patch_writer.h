@@ -8,7 +8,7 @@
 
 #include "components/exe_delta/patch_reader.h"
 
-// Writes patches piece by piece, malformed ones included: nothing is checked here.
+// Writes patches for tests. Nothing is checked, so that tests can also write invalid patches.
 namespace exe_delta::testing {
 
 using Bytes = std::vector<uint8_t>;
@@ -16,7 +16,7 @@ using Bytes = std::vector<uint8_t>;
 void AppendVarUInt(uint32_t value, Bytes& out);
 void AppendVarInt(int32_t value, Bytes& out);
 
-// An element as it stands in a patch, stream by stream.
+// The data streams of one element, as they are stored in a patch.
 struct ElementStreams {
   ElementMatch match;
   uint16_t version = 1;
@@ -29,13 +29,15 @@ struct ElementStreams {
   Bytes reference_delta;
   std::vector<std::pair<PoolTag, Bytes>> extra_targets;
 
-  // Each fills the streams for all records at once; they are given in the order of decoding.
+  // Each of the following functions encodes all records of one kind. They must have the order in
+  // which decoders will return them.
   void SetEquivalences(const std::vector<Equivalence>& equivalences);
   void SetRawDeltas(const std::vector<RawDelta>& raw_deltas);
   void AddExtraTargets(PoolTag pool, const std::vector<ImageOffset>& targets);
 };
 
-// A patch with these elements, whose header names the sizes and checksums of the two images.
+// Returns a patch with these elements. Its header gets the sizes and the checksums of the two
+// images.
 Bytes WritePatch(ByteView old_image, ByteView new_image,
                  const std::vector<ElementStreams>& elements);
 

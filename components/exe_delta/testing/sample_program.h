@@ -7,9 +7,10 @@
 
 namespace exe_delta::testing {
 
-// A real executable: calls, jumps, tables of pointers and data, compiled by clang and linked by
-// lld without any library. `options` are clang's and name the target. The program's entry is
-// "Start". Version 2 differs from version 1 in a few places, by which most of it has moved.
+// Builds a program that contains calls, jumps, tables of pointers and data. `options` are options
+// for clang, which must name the target. The program is linked with lld, without any library, and
+// begins with the function "Start". Version 2 differs from version 1 in a few places, so that most
+// of its code and data have moved.
 Bytes BuildSampleProgram(const std::string& options, int version);
 
 }  // namespace exe_delta::testing
