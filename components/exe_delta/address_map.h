@@ -59,7 +59,7 @@ class AddressMap {
   // Returns the last unit that begins at or before `offset`, or an empty unit if there is none. The
   // caller has to check whether the unit contains `offset`.
   AddressMapUnit FindByOffset(ImageOffset offset) const;
-  // Does the same for an address.
+  // Returns the last unit that begins at or before `rva`, or an empty unit if there is none.
   AddressMapUnit FindByRva(Rva rva) const;
   // `unit` must contain `rva`.
   ImageOffset RvaToOffset(Rva rva, const AddressMapUnit& unit) const;
@@ -90,7 +90,8 @@ class CachedOffsetToRva {
   AddressMapUnit unit_;
 };
 
-// Translates addresses to file offsets, and remembers the last unit as well.
+// Translates addresses to file offsets as `AddressMap` does, but faster if the addresses are close
+// together, because it remembers the last unit. The map must outlive this object.
 class CachedRvaToOffset {
  public:
   explicit CachedRvaToOffset(const AddressMap& map) : map_(&map) {}

@@ -15,7 +15,7 @@ namespace {
 // otherwise.
 constexpr uint16_t kFirstThumb32 = 0xE800;
 
-// The number of failures of `ArmRel32Mixer` that can still be logged.
+// The number of further failures of `ArmRel32Mixer` that will be logged.
 int g_mixer_warnings = 10;
 
 void WarnOfFailedMix(const ArmBranch& branch) {

@@ -73,7 +73,7 @@ TEST_F(ArmRel32Test, WalksOverAlignedInstructions) {
       {0x102, 0x10F, {}, {0x104, 0x108}},
       {0x102, 0x107, {}, {}},
       {0x100, 0x103, {}, {}},
-      // The absolute address at 0x104 or 0x103 has 8 bytes.
+      // The code contains an absolute address of 8 bytes, which is skipped.
       {0x100, 0x110, {0x104}, {0x100, 0x10C}},
       {0x100, 0x110, {0x103}, {0x10C}},
   };

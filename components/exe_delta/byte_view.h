@@ -146,7 +146,7 @@ class BufferCursor {
     rest_.DropFront(1);
     return true;
   }
-  // Reads a signed number in the LEB128 format, with the same limits.
+  // Reads a signed number in the LEB128 format, which may have at most 5 bytes.
   [[nodiscard]] bool ReadSleb128(int32_t& out);
   [[nodiscard]] bool SkipLeb128();
 

@@ -524,7 +524,7 @@ TEST(DisassemblerDexTest, CountsBranchesFromTheirInstruction) {
   const uint32_t location = builder.code()[0] + 16 + 20;
   const struct {
     TypeTag type;
-    int32_t distance;  // From the location to the target.
+    int32_t distance;  // The distance from the location to the target.
     uint32_t bytes;    // The operand that is written, or 0 if none is.
   } kCases[] = {
       {34, 2, 0x02},      {34, 252, 0x7F},       {34, -258, 0x80},    {34, 254, 0},

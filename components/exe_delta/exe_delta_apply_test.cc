@@ -46,20 +46,20 @@ Bytes Apply(const Bytes& old_image, const Bytes& new_image, ElementStreams eleme
 // definitions with the reader, so they wouldn't notice a wrong definition.
 TEST(ExeDeltaApplyTest, AppliesAPatchWrittenByHand) {
   constexpr std::string_view kPatch =
-      "Zucc\2\0\7\0"                // Version 2.7.
-      "\x0A\0\0\0\xC6\xC7\x84\xA6"  // The old file's size and checksum,
-      "\x0A\0\0\0\x68\xDD\x0A\xF2"  // and the new one's.
-      "\1\0\0\0"                    // One element:
-      "\0\0\0\0\x0A\0\0\0"          // its old range,
-      "\0\0\0\0\x0A\0\0\0"          // its new range,
-      "NoOp\1\0"                    // its type and version.
-      "\2\0\0\0\x0C\x13"            // Copy from 6 on, then from 10 bytes before,
-      "\2\0\0\0\0\1"                // leave a gap of one byte in front of the second piece,
-      "\2\0\0\0\4\5"                // and copy 4 bytes and 5.
-      "\1\0\0\0-"                   // Fill the gap.
-      "\2\0\0\0\3\0"                // Correct the copied bytes 3 and 4
-      "\2\0\0\0\1\x11"              // by 1 and 17.
-      "\0\0\0\0"                    // There are no references, so targets don't matter.
+      "Zucc\2\0\7\0"                // The magic number, and version 2.7.
+      "\x0A\0\0\0\xC6\xC7\x84\xA6"  // The size and the checksum of the old file.
+      "\x0A\0\0\0\x68\xDD\x0A\xF2"  // The size and the checksum of the new file.
+      "\1\0\0\0"                    // The number of elements.
+      "\0\0\0\0\x0A\0\0\0"          // The element's range in the old file.
+      "\0\0\0\0\x0A\0\0\0"          // The element's range in the new file.
+      "NoOp\1\0"                    // The element's type and version.
+      "\2\0\0\0\x0C\x13"            // Copy a piece from 6 on, and one from 10 bytes before its end.
+      "\2\0\0\0\0\1"                // The gaps before the two pieces have 0 bytes and 1 byte.
+      "\2\0\0\0\4\5"                // The pieces have 4 and 5 bytes.
+      "\1\0\0\0-"                   // The byte for the gap.
+      "\2\0\0\0\3\0"                // The copied bytes 3 and 4 have to be corrected.
+      "\2\0\0\0\1\x11"              // The corrections are +1 and +17.
+      "\0\0\0\0"  // There are no references, so the following targets have no effect.
       "\1\0\0\0\3\3\0\0\0\5\xC2\1"sv;
   constexpr std::string_view kOldImage = "0123456789", kNewImage = "678:-A1234";
   const auto as_bytes = [](std::string_view text) { return Bytes(text.begin(), text.end()); };
@@ -93,7 +93,8 @@ TEST(ExeDeltaApplyTest, SaysWhyAnElementFails) {
     const char* message;
     std::function<void(ElementStreams&)> change;
   } kCases[] = {
-      // A piece that has no gap and no length in the other two streams, so the reader ignores it.
+      // The patch has the source offset of a further piece, but not its length and destination. The
+      // reader ignores this piece, and applying the patch fails.
       {"Found trailing equivalence and extra_data", [](auto& e) { e.src_shift.push_back(0); }},
       {"Error reading equivalences",
        [](auto& e) {

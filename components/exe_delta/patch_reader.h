@@ -65,7 +65,8 @@ uint32_t Crc32(ByteView bytes);
 // Reads an unsigned number from the front of a stream. On failure, logs an error and doesn't change
 // `source`.
 [[nodiscard]] bool ReadVarUInt(BufferCursor& source, uint32_t& out);
-// Does the same for a signed number.
+// Reads a signed number from the front of a stream. On failure, logs an error and doesn't change
+// `source`.
 [[nodiscard]] bool ReadVarInt(BufferCursor& source, int32_t& out);
 // Reads a buffer, which consists of a u32 size and this number of bytes. `out` gets a view of the
 // bytes.
@@ -207,7 +208,7 @@ class PatchReader {
 
   // Returns whether `old_image` has the size and the checksum that the patch states for it.
   bool CheckOldImage(ByteView old_image) const;
-  // Does the same for the new image.
+  // Returns whether `new_image` has the size and the checksum that the patch states for it.
   bool CheckNewImage(ByteView new_image) const;
 
  private:

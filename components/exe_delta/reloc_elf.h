@@ -17,7 +17,8 @@ namespace exe_delta {
 struct ElfRelocSection {
   size_t offset = 0;
   size_t size = 0;
-  // The size of a relocation. It consists of an address, a type and, in some sections, an addend.
+  // The size of a relocation, which consists of an address, a type and, in some sections, an
+  // addend.
   size_t entry_size = 0;
 
   size_t end() const { return offset + size; }
