@@ -7,147 +7,187 @@
 
 namespace ferry {
 
-// The Ferry C API: all that the layers above see of the IPC core. ferry/core fills the table in;
-// programs call its entries as `FerryClose` and so on (ferry/public/c/system/thunks.h).
+// The table of the functions of the Ferry C API. The layers above use the IPC core only through
+// this table. ferry/core fills it. Programs call the functions as `FerryClose` and so on
+// (ferry/public/c/system/thunks.h).
 //
-// Every entry may be called on any thread, and none blocks. A null handle, one of the wrong kind
-// and a missing pointer give kInvalidArgument. Options may be null. Handles that an entry takes are
-// consumed only when it succeeds, unless it says otherwise.
+// Unless a function's comment says otherwise, these rules hold:
+// - The functions are thread-safe and don't block.
+// - They return kInvalidArgument for a null handle, a handle of the wrong kind, and a missing
+//   pointer.
+// - Options may be null.
+// - Handles that are passed to a function are consumed only if it succeeds.
 struct SystemThunks {
   uint64_t size;
 
-  // Ends the process.
+  // Isn't supported, and ends the process.
   void (*Unsupported0)();
 
-  // Microseconds since 1601.
+  // Returns the current time, in microseconds since 1601.
   int64_t (*GetTimeNow)();
 
   FerryResult (*Close)(FerryHandle handle);
 
-  // For ends of message pipes and data pipes.
+  // Returns the signals of an end of a message pipe or data pipe.
   FerryResult (*QueryHandleSignalsState)(FerryHandle handle, SignalsState* state);
 
-  // Message pipes. Messages arrive whole and in order, and the peer's closure after the last one.
+  // ---- Message pipes ----
+  //
+  // Messages arrive whole and in order. Those that were written before an end was closed still
+  // arrive at the other end.
 
   FerryResult (*CreateMessagePipe)(const Options*, FerryHandle* end0, FerryHandle* end1);
 
-  // Consumes the message whatever it answers. kFailedPrecondition when the peer is closed.
+  // Consumes the message even if it fails. Returns kFailedPrecondition if the peer is closed.
   FerryResult (*WriteMessage)(FerryHandle pipe, FerryMessageHandle message, const Options*);
 
-  // kShouldWait when there is no message now, kFailedPrecondition when there never will be one.
+  // Returns kShouldWait if no message has arrived yet, and kFailedPrecondition if none will arrive
+  // any more.
   FerryResult (*ReadMessage)(FerryHandle pipe, const Options*, FerryMessageHandle* message);
 
-  // Joins the peers of two unused ends to one pipe. Consumes both whatever it answers.
+  // Connects the peers of two ends to each other. The two ends must never have been used. They are
+  // consumed even if the function fails.
   FerryResult (*FuseMessagePipes)(FerryHandle end0, FerryHandle end1, const Options*);
 
-  // Messages. One holds either bytes and handles, or a context that becomes these only if it leaves
-  // the process. What doesn't suit its state gives kFailedPrecondition.
+  // ---- Messages ----
+  //
+  // A message contains either bytes and handles, or a context, which is a value of the application.
+  // A context is turned into bytes and handles when the message leaves the process. The functions
+  // return kFailedPrecondition if they can't be used in the current state of the message.
 
   FerryResult (*CreateMessage)(const Options*, FerryMessageHandle* message);
 
-  // Closes the handles that it still holds.
+  // Also closes the handles that the message still owns.
   FerryResult (*DestroyMessage)(FerryMessageHandle message);
 
-  // Turns the context into bytes and handles now. kNotFound without a serializer.
+  // Turns the context into bytes and handles now. Returns kNotFound if the message has no
+  // serializer.
   FerryResult (*SerializeMessage)(FerryMessageHandle message, const Options*);
 
-  // Lengthens the payload by bytes of no particular value, and takes the handles over. The buffer
-  // may move; all that was written within its old capacity moves along. `buffer` and `capacity` may
-  // be null. After kAppendCommitSize nothing can be added.
+  // Makes the payload longer by `additional_bytes`, which aren't initialized, and takes ownership
+  // of the handles. The buffer of the payload may move. Everything that was written to it is then
+  // copied, up to its old capacity. `buffer` and `capacity` may be null. After a call with
+  // kAppendCommitSize, nothing can be appended any more.
   FerryResult (*AppendMessageData)(FerryMessageHandle message, uint32_t additional_bytes,
                                    const FerryHandle* handles, uint32_t handle_count,
                                    const Options* options, void** buffer, uint32_t* capacity);
 
-  // For a message that was read or committed. The payload is a private copy, aligned to 8 bytes,
-  // that lives as long as the message. The handles go to the caller, once (then kNotFound); without
-  // room for all of them the answer is kResourceExhausted. `*handle_count` becomes their number.
+  // Returns the payload and the handles of a message that was read, or committed with
+  // kAppendCommitSize. The payload is aligned to 8 bytes and exists as long as the message. It is a
+  // private copy, which the sender can't change.
+  //
+  // The caller becomes the owner of the handles. A second call returns kNotFound. `*handle_count`
+  // is the room in `handles`, and receives the number of handles. If there is too little room,
+  // returns kResourceExhausted.
   FerryResult (*GetMessageData)(FerryMessageHandle message, const Options* options, void** buffer,
                                 uint32_t* byte_count, FerryHandle* handles, uint32_t* handle_count);
 
-  // For an empty message. kAlreadyExists when it has a context; 0 takes that back, undestroyed.
+  // Gives a context to an empty message. Returns kAlreadyExists if the message has one. A `context`
+  // of 0 removes the context without calling its destructor.
   FerryResult (*SetMessageContext)(FerryMessageHandle message, uintptr_t context,
                                    MessageContextSerializer serializer,
                                    MessageContextDestructor destructor, const Options*);
 
-  // kNotFound when there is none.
+  // Returns kNotFound if the message has no context.
   FerryResult (*GetMessageContext)(FerryMessageHandle message, const Options*, uintptr_t* context);
 
-  // Tells the error handler of the connection over which the message came, or the default one.
+  // Reports a bad message to the error handler of the connection over which the message came. If
+  // that connection has no handler, reports it to the default handler.
   FerryResult (*NotifyBadMessage)(FerryMessageHandle message, const char* error,
                                   uint32_t error_length, const Options*);
 
-  // Data pipes: bytes in one direction, through a ring in shared memory. kShouldWait when the ring
-  // is full or empty, kFailedPrecondition when it stays so since the peer is closed, kOutOfRange
-  // when kDataAllOrNone can't be met now, kBusy between a begin and its end.
+  // ---- Data pipes ----
+  //
+  // A data pipe carries bytes in one direction, through a ring buffer in shared memory. The
+  // functions can return:
+  // - kShouldWait: the ring is full when writing, or empty when reading.
+  // - kFailedPrecondition: the peer is closed, so nothing can be written, or nothing more can be
+  //   read.
+  // - kOutOfRange: kDataAllOrNone is set, and there is too little space or data.
+  // - kBusy: a two-phase operation has begun and not yet ended.
 
   FerryResult (*CreateDataPipe)(const DataPipeOptions* options, FerryHandle* producer,
                                 FerryHandle* consumer);
 
-  // `*byte_count` becomes what was written.
+  // `*byte_count` is the number of bytes to write, and receives the number that was written.
   FerryResult (*WriteData)(FerryHandle producer, const void* bytes, uint32_t* byte_count,
                            const Options* options);
 
-  // Lends free space of the ring until the second call.
+  // Returns free space of the ring. The caller can write to it until it calls `EndWriteData`.
   FerryResult (*BeginWriteData)(FerryHandle producer, const Options*, void** buffer,
                                 uint32_t* byte_count);
   FerryResult (*EndWriteData)(FerryHandle producer, uint32_t bytes_written, const Options*);
 
-  // `*byte_count` becomes what was read.
+  // `*byte_count` is the number of bytes to read, and receives the number that was read.
   FerryResult (*ReadData)(FerryHandle consumer, const Options* options, void* bytes,
                           uint32_t* byte_count);
 
-  // Lends bytes of the ring until the second call. The producer can still change them.
+  // Returns bytes in the ring. The caller can read them until it calls `EndReadData`. The producer
+  // can still change them, so copy them before checking them.
   FerryResult (*BeginReadData)(FerryHandle consumer, const Options*, const void** buffer,
                                uint32_t* byte_count);
   FerryResult (*EndReadData)(FerryHandle consumer, uint32_t bytes_read, const Options*);
 
-  // Shared buffers. kResourceExhausted when one can't be made or mapped.
+  // ---- Shared buffers ----
+  //
+  // The functions return kResourceExhausted if a buffer can't be created or mapped.
 
   FerryResult (*CreateSharedBuffer)(uint64_t size, const Options*, FerryHandle* buffer);
 
-  // The first duplicate decides whether all handles of the buffer are read-only or none is. Asking
-  // for the other kind later gives kFailedPrecondition.
+  // The first duplicate of a buffer decides whether all handles of the buffer are read-only
+  // (kDuplicateReadOnly), or none of them. If a later call asks for the other kind, it returns
+  // kFailedPrecondition.
   FerryResult (*DuplicateBufferHandle)(FerryHandle buffer, const Options* options,
                                        FerryHandle* duplicate);
 
-  // The mapping lasts until `UnmapBuffer`, also when the buffer is closed.
+  // The memory stays mapped until `UnmapBuffer` is called, even if the buffer is closed.
   FerryResult (*MapBuffer)(FerryHandle buffer, uint64_t offset, uint64_t size, const Options*,
                            void** address);
   FerryResult (*UnmapBuffer)(void* address);
   FerryResult (*GetBufferInfo)(FerryHandle buffer, const Options*, SharedBufferInfo* info);
 
-  // Traps. An armed trap calls its handler once, when the condition of one of its triggers is met
-  // or can't be met any more, and is then unarmed. The handler runs on whichever thread brought
-  // that about, or next on the one where it is still running, and may call this API.
+  // ---- Traps ----
   //
-  // Each trigger ends with exactly one event kCancelled: when it is removed, or its handle or the
-  // trap is closed. That event arrives inside the call, after waiting for a handler that runs on
-  // another thread; so hold no lock there that the handler takes.
+  // A trap watches the ends of pipes. Each of its triggers stands for one end and a condition. When
+  // an armed trap finds that a condition is met, or can't be met any more, it calls its handler. It
+  // does so only once, and must then be armed again.
+  //
+  // The handler runs on the thread that has caused the event. But if the handler is still running
+  // on another thread, that thread calls it again for the new event. The handler may call this API.
+  //
+  // The last event of each trigger is kCancelled. It means that the trigger was removed, or that
+  // its handle or the trap was closed. The function that does this calls the handler before it
+  // returns. If the handler is running on another thread, the function first waits until the
+  // handler has returned. So the caller must not hold a lock that the handler needs.
 
   FerryResult (*CreateTrap)(TrapEventHandler handler, const Options*, FerryHandle* trap);
 
-  // `context` names the trigger within the trap: kAlreadyExists when it is taken.
-  // kSignalsUnsatisfied is kUnimplemented.
+  // `context` identifies the trigger within the trap. Returns kAlreadyExists if another trigger has
+  // the same one. Returns kUnimplemented for kSignalsUnsatisfied.
   FerryResult (*AddTrigger)(FerryHandle trap, FerryHandle handle, Signals signals,
                             TriggerCondition condition, uintptr_t context, const Options*);
 
-  // kNotFound when there is no such trigger.
+  // Returns kNotFound if there is no such trigger.
   FerryResult (*RemoveTrigger)(FerryHandle trap, uintptr_t context, const Options*);
 
-  // kNotFound without triggers. kFailedPrecondition when some would fire at once: the trap stays
-  // unarmed, and up to `*event_count` of them are written to `events`, starting with another one
-  // each time. Both may be null.
+  // Returns kNotFound if the trap has no triggers. Returns kFailedPrecondition if the handler would
+  // have to be called at once. The trap then stays unarmed, and up to `*event_count` events are
+  // written to `events`. Each call begins with another trigger, so that none is missed for long.
+  // `event_count` and `events` may be null.
   FerryResult (*ArmTrap)(FerryHandle trap, const Options*, uint32_t* event_count,
                          TrapEvent* events);
 
-  // Descriptors, port rights and shared memory, wrapped so that messages can carry them.
+  // ---- Platform handles ----
+  //
+  // These functions wrap file descriptors, rights to ports and shared memory in handles, so that
+  // messages can carry them.
 
   FerryResult (*WrapPlatformHandle)(const PlatformHandleRecord* record, const Options*,
                                     FerryHandle* handle);
   FerryResult (*UnwrapPlatformHandle)(FerryHandle handle, const Options*,
                                       PlatformHandleRecord* record);
 
-  // Takes the descriptors over, also when they make no such region.
+  // Consumes the file descriptors even if it fails.
   FerryResult (*WrapSharedMemoryRegion)(const PlatformHandleRecord* records, uint32_t record_count,
                                         uint64_t size, const SharedBufferGuid* guid,
                                         SharedBufferAccess access, const Options*,
@@ -157,48 +197,57 @@ struct SystemThunks {
                                           uint64_t* size, SharedBufferGuid* guid,
                                           SharedBufferAccess* access);
 
-  // Invitations, which open connections. One has seven slots for pipes: a name of 4 or 8 bytes that
-  // begins with a 32-bit number below 7 means that slot, and every other name means slot 0.
+  // ---- Invitations ----
+  //
+  // An invitation connects this process to another one. It has seven slots for message pipes. If a
+  // name has 4 or 8 bytes and begins with a 32-bit number below 7, that number is the slot. All
+  // other names stand for slot 0.
 
   FerryResult (*CreateInvitation)(const Options*, FerryHandle* invitation);
 
-  // kAlreadyExists when the slot is taken.
+  // Returns kAlreadyExists if the slot is taken.
   FerryResult (*AttachMessagePipeToInvitation)(FerryHandle invitation, const void* name,
                                                uint32_t name_length, const Options*,
                                                FerryHandle* pipe);
 
-  // kNotFound when the slot is empty.
+  // Returns kNotFound if the slot is empty.
   FerryResult (*ExtractMessagePipeFromInvitation)(FerryHandle invitation, const void* name,
                                                   uint32_t name_length, const Options*,
                                                   FerryHandle* pipe);
 
-  // The slots must be filled from 0 on without a gap, else kFailedPrecondition. Takes the
-  // endpoint's handle whatever it answers. Unless that is empty or a record is too short,
-  // `error_handler` is told in the end, on any thread, that the connection is gone: also of one
-  // that never came about. `process` and `error_handler` may be null.
+  // Connects to the process at the other end of `endpoint`, and sends it the pipes in the slots.
+  // The slots must be filled from 0 on, without a gap. Otherwise, returns kFailedPrecondition.
+  // Consumes the handle of the endpoint even if it fails. `process` and `error_handler` may be
+  // null.
+  //
+  // When the connection has ended, `error_handler` is called on any thread, with
+  // kProcessErrorDisconnected. This also happens if the function fails, unless the endpoint is
+  // empty or a record is too short.
   FerryResult (*SendInvitation)(FerryHandle invitation, const ProcessHandleRecord* process,
                                 const TransportEndpointRecord* endpoint,
                                 ProcessErrorHandler error_handler, uintptr_t error_context,
                                 const SendInvitationOptions* options);
 
-  // Answers at once, with all slots filled: pipes that the peer hasn't attached close later. Takes
-  // the endpoint's handle whatever it answers; if that is empty, so is `*invitation`.
+  // Returns an invitation with seven pipes at once, without waiting for the peer. If the peer has
+  // attached fewer pipes, the others behave as if it had closed them. Consumes the handle of the
+  // endpoint even if it fails. If the endpoint is empty, `*invitation` becomes kInvalidHandle.
   FerryResult (*AcceptInvitation)(const TransportEndpointRecord* endpoint, const Options* options,
                                   FerryHandle* invitation);
 
-  // There are no quotas: setting one is kUnimplemented, and every limit is 0. The usage is what
-  // waits to be read from the pipe.
+  // Quotas aren't supported: `SetQuota` returns kUnimplemented, and every limit is 0. `*usage`
+  // receives the number or the size of the messages that wait to be read from `pipe`.
   FerryResult (*SetQuota)(FerryHandle pipe, QuotaType type, uint64_t limit, const Options*);
   FerryResult (*QueryQuota)(FerryHandle pipe, QuotaType type, const Options*, uint64_t* limit,
                             uint64_t* usage);
 
-  // Ends the process.
+  // Isn't supported, and ends the process.
   void (*Unsupported43)();
 
-  // For bad messages whose connection has no handler of its own.
+  // Sets the handler for bad messages that come over connections without a handler of their own.
   FerryResult (*SetDefaultProcessErrorHandler)(DefaultProcessErrorHandler handler, const Options*);
 
-  // Gives a message without payload room for this much. `capacity` may be null.
+  // Makes room for a payload of this size in a message that has no payload yet. `capacity` may be
+  // null.
   FerryResult (*ReserveMessageCapacity)(FerryMessageHandle message, uint32_t payload_size,
                                         uint32_t* capacity);
 };

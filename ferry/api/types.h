@@ -3,16 +3,18 @@
 
 #include <stdint.h>
 
-// The numbers and records of the Ferry C API. A record begins with its size, which the callee
-// compares with what it needs.
+// The constants and records of the Ferry C API. Each record begins with its size. Functions return
+// kInvalidArgument for a record that is too short.
 namespace ferry {
 
-// An end of a message pipe or a data pipe, a shared buffer, a wrapped platform handle, a trap or an
-// invitation. Like a pointer, it must not be used once it is closed or consumed.
+// Identifies an end of a message pipe or data pipe, a shared buffer, a wrapped platform handle, a
+// trap or an invitation. Must not be used after it was closed or consumed: like a freed pointer, it
+// may crash the process.
 using FerryHandle = uint64_t;
 inline constexpr FerryHandle kInvalidHandle = 0;
 
-// A message that is being built or has been read. Used by one thread at a time.
+// Identifies a message that is being built or was read. A message may be used by one thread at a
+// time.
 using FerryMessageHandle = struct OpaqueMessage*;
 
 enum class FerryResult : uint32_t {
@@ -28,72 +30,74 @@ enum class FerryResult : uint32_t {
   kOutOfRange = 11,
   kUnimplemented = 12,
   kUnavailable = 14,
-  // A two-phase operation is in progress.
+  // A two-phase operation has begun and not yet ended.
   kBusy = 16,
-  // Nothing can be done now; try again when signalled.
+  // Nothing can be done now. Wait for a signal and try again.
   kShouldWait = 17,
 };
 
-// For entries that only know flags, or no options at all. Null always means no flags.
+// For functions that have only flags, or no options at all. A null pointer stands for no flags.
 struct Options {
   uint32_t struct_size = sizeof(Options);
   uint32_t flags = 0;
 };
 
-// Signals.
+// ---- Signals ----
 
 using Signals = uint32_t;
 inline constexpr Signals kSignalReadable = 1;
 inline constexpr Signals kSignalWritable = 2;
 inline constexpr Signals kSignalPeerClosed = 4;
-// Bytes have arrived at a data pipe's consumer since it last read.
+// New bytes have arrived at the consumer of a data pipe since it last read.
 inline constexpr Signals kSignalNewDataReadable = 8;
-// These two are never satisfied.
+// kSignalPeerRemote and kSignalQuotaExceeded are never satisfied.
 inline constexpr Signals kSignalPeerRemote = 16;
 inline constexpr Signals kSignalQuotaExceeded = 32;
 
 struct SignalsState {
   Signals satisfied = 0;
-  // Satisfied now, or possibly later.
+  // The signals that are satisfied now or can be satisfied later.
   Signals satisfiable = 0;
 
   friend bool operator==(const SignalsState&, const SignalsState&) = default;
 };
 
-// Messages.
+// ---- Messages ----
 
-// For `AppendMessageData`: the payload has its final size.
+// A flag for `AppendMessageData`: after this call, the payload has its final size.
 inline constexpr uint32_t kAppendCommitSize = 1;
-// For `GetMessageData`: the handles stay in the message.
+// A flag for `GetMessageData`: the handles stay in the message.
 inline constexpr uint32_t kGetIgnoreHandles = 1;
 
-// Writes what `context` stands for into `message`, with `AppendMessageData`.
+// Calls `AppendMessageData` to write the bytes and handles that `context` stands for to `message`.
 using MessageContextSerializer = void (*)(FerryMessageHandle message, uintptr_t context);
 using MessageContextDestructor = void (*)(uintptr_t context);
 
 enum class QuotaType : uint32_t { kQueuedMessages = 0, kQueuedBytes = 1 };
 
-// Data pipes.
+// ---- Data pipes ----
 
 struct DataPipeOptions {
   uint32_t struct_size = sizeof(DataPipeOptions);
   uint32_t flags = 0;
-  // All counts of bytes on the pipe are multiples of this.
+  // The size of one element in bytes. Only whole elements can be written and read.
   uint32_t element_size = 1;
-  // In bytes, rounded down to whole elements. 0 means 65536.
+  // The size of the ring buffer in bytes, which is rounded down to whole elements. 0 means 65536.
   uint32_t capacity = 0;
 };
 
-// For `WriteData` and `ReadData`.
+// A flag for `WriteData` and `ReadData`: transfer all bytes or none.
 inline constexpr uint32_t kDataAllOrNone = 1;
-// For `ReadData`, one at most: drops bytes, counts them, or copies them and leaves them.
+// Flags for `ReadData`, of which only one can be set. kDataDiscard removes bytes without copying
+// them, kDataQuery only returns the number of available bytes, and kDataPeek copies bytes without
+// removing them.
 inline constexpr uint32_t kDataDiscard = 2;
 inline constexpr uint32_t kDataQuery = 4;
 inline constexpr uint32_t kDataPeek = 8;
 
-// Shared buffers and platform handles.
+// ---- Shared buffers and platform handles ----
 
-// For `DuplicateBufferHandle`.
+// A flag for `DuplicateBufferHandle`.
 inline constexpr uint32_t kDuplicateReadOnly = 1;
 
 struct SharedBufferInfo {
@@ -106,6 +110,7 @@ struct SharedBufferGuid {
   uint64_t low = 0;
 };
 
+// Who can write to the memory: no process, one process, or several processes.
 enum class SharedBufferAccess : uint32_t { kReadOnly = 0, kWritable = 1, kUnsafe = 2 };
 
 enum class PlatformHandleType : uint32_t {
@@ -121,37 +126,43 @@ struct PlatformHandleRecord {
   uint64_t value = 0;
 };
 
-// Traps.
+// ---- Traps ----
 
 enum class TriggerCondition : uint32_t { kSignalsUnsatisfied = 0, kSignalsSatisfied = 1 };
 
-// The handler may run inside a call of this API that its own thread has made.
+// A flag of `TrapEvent`: the thread that runs the handler may be inside another function of this
+// API.
 inline constexpr uint32_t kTrapEventWithinApiCall = 1;
 
 struct TrapEvent {
   uint32_t struct_size = sizeof(TrapEvent);
   uint32_t flags = 0;
   uintptr_t trigger_context = 0;
-  // kOk: the condition is met. kFailedPrecondition: it never will be. kCancelled: the trigger is
-  // gone, and this is its last event.
+  // One of these:
+  // - kOk: the trigger's condition is met.
+  // - kFailedPrecondition: the condition can't be met any more.
+  // - kCancelled: the trigger was removed. This is its last event.
   FerryResult result = FerryResult::kOk;
   SignalsState signals_state;
 };
 
 using TrapEventHandler = void (*)(const TrapEvent* event);
 
-// Invitations.
+// ---- Invitations ----
 
-// Both sides are brokers, and neither joins the other's processes.
+// A flag for invitations: connects two brokers, each of which remains the broker of its own
+// processes.
 inline constexpr uint32_t kInvitationIsolated = 1;
-// For accepting: the channel's rights stay open when the connection ends.
+// A flag for `AcceptInvitation`: the rights to the connection's ports stay open when the connection
+// ends.
 inline constexpr uint32_t kInvitationLeakEndpoint = 2;
-// For accepting: the inviting process trusts this one.
+// A flag for `AcceptInvitation`: the inviting process trusts this process.
 inline constexpr uint32_t kInvitationElevated = 4;
-// The invited process joins the broker of the inviting one, which is no broker itself.
+// A flag for invitations: the broker of the inviting process, which isn't a broker itself, becomes
+// the broker of the invited process too.
 inline constexpr uint32_t kInvitationShareBroker = 8;
-// For sending: the peer runs as another user and may be hostile. It can take only a little memory,
-// pass no handles but shared memory, and reach no third process.
+// A flag for `SendInvitation`: the peer runs as another user and may be hostile. It can only use a
+// little memory, can't send files or rights to ports, and can't introduce other processes.
 inline constexpr uint32_t kInvitationUntrustedPeer = 16;
 
 struct ProcessHandleRecord {
@@ -162,7 +173,7 @@ struct ProcessHandleRecord {
 
 struct TransportEndpointRecord {
   uint32_t struct_size = sizeof(TransportEndpointRecord);
-  // 0, a channel, is the only one.
+  // The only type is 0, a channel.
   uint32_t type = 0;
   uint32_t handle_count = 0;
   const PlatformHandleRecord* handles = nullptr;
@@ -171,12 +182,12 @@ struct TransportEndpointRecord {
 struct SendInvitationOptions {
   uint32_t struct_size = sizeof(SendInvitationOptions);
   uint32_t flags = 0;
-  // Of an isolated connection. Nothing depends on it.
+  // The name of an isolated connection. It has no effect.
   const char* connection_name = nullptr;
   uint32_t connection_name_length = 0;
 };
 
-// The connection is gone, and the handler isn't called again.
+// A flag of `ProcessErrorDetails`: the connection has ended. The handler isn't called again.
 inline constexpr uint32_t kProcessErrorDisconnected = 1;
 
 struct ProcessErrorDetails {

@@ -50,7 +50,7 @@ FerryResult QueryHandleSignalsState(FerryHandle handle, SignalsState* state) {
   return result;
 }
 
-// Message pipes.
+// ---- Message pipes ----
 
 FerryResult CreateMessagePipe(const Options*, FerryHandle* end0, FerryHandle* end1) {
   return ToFerryResult(GetIpcCoreApi().OpenPortals(GetIpcCoreNode(), 0, nullptr, end0, end1));
@@ -92,7 +92,7 @@ FerryResult QueryQuota(FerryHandle pipe, QuotaType type, const Options*, uint64_
   return kOk;
 }
 
-// Messages.
+// ---- Messages ----
 
 FerryResult CreateMessage(const Options*, FerryMessageHandle* handle) {
   if (!handle) return kInvalidArgument;
@@ -160,7 +160,7 @@ FerryResult SetDefaultErrorHandler(DefaultProcessErrorHandler handler, const Opt
   return kOk;
 }
 
-// Data pipes.
+// ---- Data pipes ----
 
 base::scoped_refptr<DataPipeEnd> EndOfKind(FerryHandle handle, DataPipeEnd::Kind kind) {
   base::scoped_refptr<DataPipeEnd> end = DataPipeEnd::FromBox(handle);
@@ -218,7 +218,7 @@ FerryResult EndReadData(FerryHandle consumer, uint32_t bytes_read, const Options
   return end ? end->EndTwoPhase(bytes_read) : kInvalidArgument;
 }
 
-// Shared buffers.
+// ---- Shared buffers ----
 
 struct MappedBuffers {
   static MappedBuffers& Get() {
@@ -272,7 +272,7 @@ FerryResult GetBufferInfo(FerryHandle handle, const Options*, SharedBufferInfo* 
   return kOk;
 }
 
-// Traps.
+// ---- Traps ----
 
 FerryResult CreateTrap(TrapEventHandler handler, const Options*, FerryHandle* handle) {
   if (!handler || !handle) return kInvalidArgument;
@@ -300,7 +300,7 @@ FerryResult ArmTrap(FerryHandle handle, const Options*, uint32_t* event_count, T
   return trap->Arm({events, room}, event_count);
 }
 
-// Wrapping.
+// ---- Platform handles ----
 
 FerryResult WrapPlatformHandle(const PlatformHandleRecord* record, const Options*,
                                FerryHandle* handle) {
@@ -344,9 +344,9 @@ FerryResult UnwrapSharedMemoryRegion(FerryHandle handle, const Options*,
   return Close(handle);
 }
 
-// Invitations.
+// ---- Invitations ----
 
-// Nothing if the record is no such thing.
+// Takes the endpoint out of a record. Returns std::nullopt if the record is invalid.
 std::optional<PlatformChannelEndpoint> TakeEndpoint(const TransportEndpointRecord* record) {
   if (!IsWhole(record) || record->handle_count == 0 || !record->handles) return std::nullopt;
   CHECK(record->handle_count == 1);

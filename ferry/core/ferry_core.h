@@ -5,7 +5,7 @@
 
 namespace ferry::core {
 
-// The Ferry C API over the IPC core. Its entries work once `InitializeIpcCoreNode` has run.
+// Returns the functions of the Ferry C API. They must not be called before `InitializeIpcCoreNode`.
 const SystemThunks& GetSystemThunks();
 
 }  // namespace ferry::core

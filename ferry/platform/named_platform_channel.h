@@ -9,24 +9,27 @@
 
 namespace ferry {
 
-// A port with a name, at which unrelated processes ask for channels. Both sides may block.
+// A port with a name, through which unrelated processes can create channels to the process that has
+// the port. The constructor and `ConnectToServer` may block.
 class NamedPlatformChannel {
  public:
   struct Options {
-    // Empty to have one made up.
+    // If this is empty, the constructor chooses a random name.
     std::string server_name;
   };
 
-  // Publishes the name. When that fails the log says why, and the server endpoint is empty.
+  // Publishes the name. If that fails, logs the reason, and the server endpoint is empty.
   explicit NamedPlatformChannel(Options options);
 
-  // The client's end of a channel to the server, which may yet refuse the client by closing its own
-  // end. Empty when nobody has the name, or when the server has taken no calls for ten seconds.
+  // Connects to a server, and returns the client's end of the new channel. Returns an empty
+  // endpoint if no process has the name, or if the server hasn't accepted any clients for ten
+  // seconds. The server can still refuse the client by closing its end.
   static PlatformChannelEndpoint ConnectToServer(std::string_view server_name);
 
   const std::string& server_name() const { return server_name_; }
 
-  // The receive right, for `platform::BootstrapAccept`. The name goes with it.
+  // Returns the receive right of the port, for `platform::BootstrapAccept`. The name belongs to the
+  // right.
   PlatformChannelEndpoint TakeServerEndpoint() { return std::move(server_endpoint_); }
 
  private:

@@ -9,14 +9,15 @@
 
 namespace ferry {
 
-// Both ends of a new channel, one of which goes to a child. In the parent:
+// Creates a channel and owns its two ends, one of which can be passed to a child process. In the
+// parent:
 //
 //   PlatformChannel channel;
 //   if (!channel.PrepareToPassRemoteEndpoint(&options, &command_line)) return;
 //   base::Process child = base::LaunchProcess(command_line, std::move(options));
 //   pipe = OutgoingInvitation::SendIsolated(channel.TakeLocalEndpoint(), "", child);
 //
-// and in the child:
+// In the child:
 //
 //   auto endpoint = PlatformChannel::RecoverPassedEndpointFromCommandLine(command_line);
 //   if (endpoint.is_valid()) pipe = IncomingInvitation::AcceptIsolated(std::move(endpoint));
@@ -24,26 +25,27 @@ class PlatformChannel {
  public:
   static constexpr char kHandleSwitch[] = "ferry-platform-channel-handle";
 
-  // Both ends are empty, and the log says why, when the system has no room for a port.
+  // If no port can be created, logs the reason, and both ends are empty.
   PlatformChannel();
 
-  // The end that the parent has passed. Empty when there is none, also the second time. May block.
+  // Returns the end that the parent has passed to this process. Returns an empty endpoint if there
+  // is none, or if this function has already returned it. May block.
   static PlatformChannelEndpoint RecoverPassedEndpointFromCommandLine(
       const base::CommandLine& command_line);
 
-  // Moves the remote end into `options`, and tells the child where to find it. False when there is
-  // no such end.
+  // Moves the remote end into `options`, and adds a switch to `command_line` by which the child
+  // finds it. Returns false if the remote end is empty.
   [[nodiscard]] bool PrepareToPassRemoteEndpoint(base::LaunchOptions* options,
                                                  base::CommandLine* command_line);
 
-  // Releases the remote end, if it is still here.
+  // Closes the remote end, unless it was taken or passed to a child.
   void ResetEmbeddedPlatformHandle() { remote_.reset(); }
 
   PlatformChannelEndpoint TakeLocalEndpoint() { return std::move(local_); }
   PlatformChannelEndpoint TakeRemoteEndpoint() { return std::move(remote_); }
 
  private:
-  // The send right and the receive right.
+  // `local_` is the port's send right, and `remote_` is its receive right.
   PlatformChannelEndpoint local_, remote_;
 };
 

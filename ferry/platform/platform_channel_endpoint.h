@@ -7,8 +7,9 @@
 
 namespace ferry {
 
-// One end of a channel between two processes, not yet in use: a right to the port that the two
-// share. The side with the send right will speak first.
+// One end of a new channel between two processes. At first, a channel is a single port: one end is
+// the port's send right, and the other is its receive right. The process with the send right has to
+// send the first message.
 class PlatformChannelEndpoint {
  public:
   PlatformChannelEndpoint() = default;

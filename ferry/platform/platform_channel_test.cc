@@ -41,7 +41,7 @@ TEST(PlatformHandleTest, TakesNothingFromShortOrUnknownRecords) {
   }
 }
 
-// Exits with the id of the message that waits in its endpoint.
+// Recovers its endpoint from the command line. Returns the id of the message that arrives there.
 TEST_CHILD(RecoverEndpoint) {
   base::CommandLine command_line, wrong_key;
   command_line.InitFromArgv(argv);

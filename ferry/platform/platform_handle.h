@@ -9,24 +9,25 @@
 
 namespace ferry {
 
-// Owns a send right, a receive right, a descriptor or nothing, which is also what is left after a
-// move.
+// Owns a file descriptor or a right to a port, or is empty. A handle is empty after it was moved.
 class PlatformHandle {
  public:
   PlatformHandle() = default;
-  // From an owner of any of the three kinds.
+  // `handle` can be a `ScopedFD`, a `ScopedMachSendRight` or a `ScopedMachReceiveRight`.
   explicit PlatformHandle(platform::MachHandle handle) : handle_(std::move(handle)) {}
 
-  // Takes over what the record names. Empty for a short record and for an unknown type.
+  // Takes ownership of the descriptor in `record`. Returns an empty handle if the record is too
+  // short or has an unknown type.
   static PlatformHandle FromFerryPlatformHandle(const PlatformHandleRecord& record);
-  // Gives it up to the record.
+  // Moves the descriptor to `record`, whose owner then has to close it.
   void ToFerryPlatformHandle(PlatformHandleRecord* record);
 
   PlatformHandleType type() const;
   bool is_valid() const { return type() != PlatformHandleType::kInvalid; }
   void reset() { handle_ = base::ScopedFD(); }
 
-  // These leave a handle of another kind where it is, and answer with an empty owner.
+  // If this handle is of another kind, these functions return an empty owner and don't change the
+  // handle.
   base::ScopedFD TakeFD() { return Take<base::ScopedFD>(); }
   base::ScopedMachSendRight TakeMachSendRight() { return Take<base::ScopedMachSendRight>(); }
   base::ScopedMachReceiveRight TakeMachReceiveRight() {

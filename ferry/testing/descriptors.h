@@ -17,7 +17,7 @@ inline size_t CountDescriptors() {
   return static_cast<size_t>(std::distance(Entries("/proc/self/fd"), Entries()));
 }
 
-// A memory file that is known by a short text.
+// Returns a memory file that contains `text`. Tests recognize the file by its text.
 inline base::ScopedFD FileWith(const std::string& text) {
   base::ScopedFD file(memfd_create("test", MFD_CLOEXEC));
   CHECK(write(file.get(), text.data(), text.size()) == static_cast<ssize_t>(text.size()));

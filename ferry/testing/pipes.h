@@ -9,7 +9,8 @@
 #include "ferry/public/system/invitation.h"
 #include "testing/child.h"
 
-// Message pipes for tests, within a process and to real children.
+// Functions for tests that use message pipes, within one process or between a test and its child
+// processes.
 namespace ferry::test {
 
 template <typename... Handles>
@@ -22,25 +23,26 @@ std::vector<ScopedHandle> HandlesOf(Handles... handles) {
 FerryResult Write(const ScopedHandle& pipe, std::string_view text,
                   std::vector<ScopedHandle> handles = {});
 
-// Waits for the next message. Nothing when the peer is closed.
+// Waits for the next message. Returns std::nullopt if the peer is closed.
 std::optional<std::string> Read(const ScopedHandle& pipe,
                                 std::vector<ScopedHandle>* handles = nullptr);
 
-// Waits for a message with one handle.
+// Waits for a message with one handle, and returns the handle.
 ScopedHandle ReadHandle(const ScopedHandle& pipe);
 
 // Sends every message back, until the peer is closed.
 void Echo(const ScopedHandle& pipe);
 
-// A `TEST_CHILD` with a channel to it. It finds its end with `TakeParentEndpoint`.
+// Starts a `TEST_CHILD` that can connect to this process by calling `TakeParentEndpoint` or
+// `ConnectToParent`.
 class Peer {
  public:
   explicit Peer(const std::string& name, const std::vector<std::string>& arguments = {},
                 testing::Child::Options options = {});
 
-  // Waits until the child calls.
+  // Waits until the child connects, and returns this process's end of the channel.
   PlatformChannelEndpoint TakeEndpoint();
-  // For a child that calls `ConnectToParent`.
+  // Returns a message pipe to a child that calls `ConnectToParent`.
   ScopedMessagePipeHandle Connect(uint32_t flags = 0, base::OnceClosure on_gone = {}) {
     return OutgoingInvitation::SendIsolated(TakeEndpoint(), "", {}, flags, std::move(on_gone));
   }

@@ -16,24 +16,25 @@
 namespace ferry::core {
 
 enum class ChannelError {
-  // The peer is gone, sending or receiving has failed, or the IO thread ends.
+  // The peer is gone, sending or receiving has failed, or the IO thread is ending.
   kDisconnected,
-  // The connection never came about.
+  // The connection couldn't be established.
   kHandshakeFailed,
-  // The peer has sent what it must not.
+  // The peer has sent something invalid.
   kMalformedData,
 };
 
 class ChannelDelegate {
  public:
-  // On the IO thread. `payload` is valid during the call.
+  // Called on the IO thread. `payload` is valid until the function returns.
   virtual void OnChannelMessage(std::span<const uint8_t> payload,
                                 std::vector<PlatformHandle> handles) = 0;
 
-  // On the IO thread, once at most. No message follows; the delegate should shut the channel down.
+  // Called on the IO thread, at most once. No message follows. The delegate should then shut down
+  // the channel.
   virtual void OnChannelError(ChannelError error) = 0;
 
-  // The last call, on any thread. The channel's rights are closed by now.
+  // The last call, on any thread. The channel has already closed its rights to ports.
   virtual void OnChannelDestroyed() = 0;
 
  protected:
@@ -41,44 +42,53 @@ class ChannelDelegate {
 };
 
 struct ConnectionParams {
-  // Anything but a right to a port is kHandshakeFailed.
+  // A right to a port. With anything else, the connection fails with `kHandshakeFailed`.
   PlatformChannelEndpoint endpoint;
-  // Set if the peer is an untrusted peer who has called us, so that the endpoint is the right to
-  // answer. Such a peer may send only small frames and no handles but shared memory, and the frames
-  // that wait for it count against this budget.
+  // Set if the peer is an untrusted process that has connected to a named port of this process.
+  // `endpoint` must then be the right to answer the peer. The peer can only send small frames, and
+  // no handles except shared memory. Frames that wait because the peer doesn't read count toward
+  // this budget.
   base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer;
-  // The rights stay open after the shutdown, so the peer learns of it only when this process ends.
+  // Leaves the rights to the ports open after the shutdown. The peer then learns of the shutdown
+  // only when this process ends.
   bool leak_port_rights = false;
 };
 
-// Carries frames, which are bytes with handles, between two processes: whole, in order and in both
-// directions. Everything here may be called on any thread, and nothing waits.
+// A connection between two processes. It carries frames, which consist of bytes and handles, in
+// both directions. Frames arrive whole and in order. All functions may be called on any thread, and
+// only `ShutDownAllOfCurrentThread` blocks.
 class Channel : public base::RefCountedThreadSafe<Channel> {
  public:
-  // For a peer that isn't to be trusted with more, and for a thread that ends.
+  // The usual time for which unsent frames wait after a shutdown. A hostile peer that never reads
+  // can't keep them in memory for longer. An IO thread that ends also waits this long for its
+  // channels.
   static constexpr base::TimeDelta kShutDownGrace = base::Seconds(1);
 
-  // `delegate` lives until it hears that the channel is destroyed. The IO thread has a message pump
-  // of type kIO.
+  // `delegate` must exist until `OnChannelDestroyed` has been called. The IO thread must have a
+  // message pump of type kIO.
   static base::scoped_refptr<Channel> Create(
       ChannelDelegate* delegate, ConnectionParams params,
       base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner);
 
-  // Shuts down all channels of the calling IO thread and tells their delegates kDisconnected. Waits
-  // for their unsent frames until `deadline` at most. Happens by itself when the loop ends; but a
-  // loop that is to end when it is idle needs this first, or a peer could keep it busy.
+  // Shuts down all channels whose IO thread is the calling thread, and reports kDisconnected to
+  // their delegates. Blocks until all unsent frames are sent, at most until `deadline`.
+  //
+  // The end of the thread's message loop does this by itself. But if the loop is to end as soon as
+  // it is idle, call this function first. Otherwise, a peer that keeps sending could keep the loop
+  // busy for ever.
   static void ShutDownAllOfCurrentThread(base::TimeTicks deadline);
 
-  // Once. From then on the channel lives at least until it is shut down. If the IO thread has ended
-  // already, the delegate hears kHandshakeFailed during this call.
+  // Must be called once. From then on, the channel exists at least until it is shut down. If the IO
+  // thread has already ended, the delegate gets kHandshakeFailed during this call.
   virtual void Start() = 0;
 
-  // The delegate hears of no further message or error, but for one under way on another thread.
-  // Frames that the peer hasn't taken yet wait for it during `grace`, which may be without end.
+  // Shuts down the channel. The delegate gets no further message or error, except one that another
+  // thread is just delivering. Unsent frames wait until the peer has room for them, at most for
+  // `grace`, which can be infinite.
   virtual void ShutDown(base::TimeDelta grace) = 0;
 
-  // Frames wait until the connection is made and the peer has room. After a failure, which is
-  // reported later, and after the shutdown they are dropped.
+  // Sends a frame. The frame waits until the connection is established and the peer has room. After
+  // an error or a shutdown, frames are dropped. Errors are reported to the delegate later.
   void Write(std::span<const uint8_t> payload, std::vector<PlatformHandle> handles = {});
 
  protected:
@@ -87,9 +97,9 @@ class Channel : public base::RefCountedThreadSafe<Channel> {
   explicit Channel(ChannelDelegate* delegate) : delegate_(delegate) {}
   virtual ~Channel();
 
-  // Hands the frame at the start of `buffer` to the delegate. Takes `handles`, which came with it,
-  // if it announces them. `*size_hint` becomes the size of a frame that was dispatched, or the
-  // number of bytes that are missing.
+  // Passes the frame at the start of `buffer` to the delegate. `handles` came together with
+  // `buffer`, and are passed on if the frame's header announces them. `*size_hint` receives the
+  // size of the frame, or with `kNeedMoreData`, the number of bytes that are missing.
   FrameParseResult TryDispatchMessage(std::span<const uint8_t> buffer,
                                       std::vector<platform::MachHandle>* handles,
                                       uint64_t* size_hint);

@@ -21,13 +21,13 @@ namespace {
 using platform::MachHandle;
 using platform::MachResult;
 
-// The user has too many descriptors under way.
+// This user has too many file descriptors in messages that weren't received yet.
 constexpr auto kTooManyInFlight = static_cast<MachResult>(ETOOMANYREFS);
 constexpr base::TimeDelta kPause = base::Milliseconds(10);
 
 }  // namespace
 
-// Keeps the channels of an IO thread alive from their start to the end of their shutdown.
+// Keeps the channels of an IO thread alive until their shutdown is finished.
 class ChannelMac::RunningChannels
     : private base::sequence_manager::SequenceManager::DestructionObserver {
  public:
@@ -47,8 +47,9 @@ class ChannelMac::RunningChannels
       for (const auto& [channel, reference] : channels) channel->RetrySending();
     }
     for (const auto& [channel, reference] : channels) channel->FinishShutDown();
-    // Their delegates would keep them, and all that waits for them, for ever. Only now, so that the
-    // end of one connection isn't passed on over another.
+    // Tell the delegates, or they would keep their channels for ever. Do so only after all channels
+    // are closed. Otherwise, the core would report the end of one connection to the peers of the
+    // others.
     for (const auto& [channel, reference] : channels) channel->Fail(ChannelError::kDisconnected);
   }
 
@@ -99,7 +100,7 @@ ChannelMac::ChannelMac(ChannelDelegate* delegate, ConnectionParams params,
 
 ChannelMac::~ChannelMac() = default;
 
-// Starting.
+// ---- Starting ----
 
 void ChannelMac::Start() {
   base::ScopedClosureRunner when_task_goes(base::BindOnce(&ChannelMac::FailIfNotStarted, this));
@@ -140,12 +141,13 @@ bool ChannelMac::BeginHandshake() {
   return !reject_writes_;
 }
 
-// Writing.
+// ---- Writing ----
 
 void ChannelMac::WriteMessage(ChannelMessage message) {
   const base::AutoLock lock(write_lock_);
   if (reject_writes_) return;
-  // Whatever else is pending waits for one of these two.
+  // If older messages are waiting, one of these two conditions is true. So a new message can't
+  // overtake them.
   const bool must_wait = !handshake_done_ || retry_scheduled_;
   if (!must_wait && SendLocked(kFrameId, message.bytes(), message.handles())) return;
   if (!reject_writes_) QueueLocked(std::move(message));
@@ -206,8 +208,10 @@ bool ChannelMac::SendLocked(uint32_t id, std::span<const uint8_t> bytes,
   return false;
 }
 
-// The port's queue has room for thousands of large frames, since it counts only the descriptors of
-// the memory in which they travel.
+// Returns whether a message of `size` bytes can be sent to an untrusted peer now. This limits how
+// much memory unread messages use. The port's own limit isn't enough: the bytes of a large message
+// are in a memory file, of which the port counts only the descriptor. So the port has room for
+// thousands of large messages.
 bool ChannelMac::HasRoomForUntrustedPeerLocked(size_t size) {
   if (!platform::HasUnreadMessages(send_right_)) unread_bytes_ = 0;
   return unread_bytes_ == 0 || unread_bytes_ + size <= ipc_core::kUntrustedPeerLimits.held_bytes;
@@ -255,7 +259,7 @@ bool ChannelMac::HasUnsentFrames() {
   return handshake_done_ && !pending_.empty();
 }
 
-// Receiving.
+// ---- Receiving ----
 
 void ChannelMac::OnMachMessageReceived(int port) {
   for (int i = 0; i < kMessagesPerTurn; ++i) {
@@ -278,7 +282,8 @@ bool ChannelMac::ReceiveMessage() {
   }
 
   if (silent_) {
-    // Taken only so that a peer that waits for room gets on, and reads what we still have for it.
+    // The delegate doesn't want this message any more. It was received to make room in the port: a
+    // peer that waits for room might not read the frames that still wait for it.
   } else if (message.id == kHandshakeId) {
     AcceptHandshake(message);
   } else if (peer_ && message.sender != *peer_) {
@@ -290,14 +295,18 @@ bool ChannelMac::ReceiveMessage() {
 }
 
 void ChannelMac::ReceiveRestAndDisconnect() {
-  // An untrusted peer's messages come by a detour, and their end is told when the last has arrived.
+  // Messages of an untrusted peer are passed on by another thread (see untrusted_peer_port.h), so
+  // more may follow although none is there now. After the last one, receiving fails with
+  // `kPeerGone`.
   if (untrusted_peer_ || silent_) return;
   if (!ReceiveMessage()) return Fail(ChannelError::kDisconnected);
   io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::ReceiveRestAndDisconnect, this));
 }
 
 void ChannelMac::OnReceiveFailed(MachResult result) {
-  // Nobody would take what the peer still sends, maybe its own port, which would then outlive it.
+  // This side is shutting down and can't receive any more, so it closes its port at once.
+  // Otherwise, messages that the peer still sends would stay there. If one of them contained the
+  // peer's own port, that port would outlive the peer.
   if (silent_) return FinishShutDown();
   if (result == MachResult::kPeerGone)
     return Fail(handshake_done_ ? ChannelError::kDisconnected : ChannelError::kHandshakeFailed);
@@ -320,13 +329,14 @@ void ChannelMac::AcceptHandshake(platform::MachMessage& message) {
 }
 
 void ChannelMac::AcceptFrame(platform::MachMessage& message) {
-  // They are memory, but an untrusted peer may call them rights.
+  // All handles of an untrusted peer are memory files, but the peer may pretend that they are
+  // rights to ports.
   const auto is_file = [](const MachHandle& handle) {
     return std::holds_alternative<base::ScopedFD>(handle);
   };
   if (untrusted_peer_ && !std::ranges::all_of(message.handles, is_file))
     return Fail(ChannelError::kMalformedData);
-  // No use here: the rest of a frame never comes in another message.
+  // `size_hint` isn't used, because every message contains a whole frame.
   uint64_t size_hint;
   if (message.id != kFrameId || !handshake_done_ ||
       TryDispatchMessage(message.bytes, &message.handles, &size_hint) !=
@@ -336,12 +346,12 @@ void ChannelMac::AcceptFrame(platform::MachMessage& message) {
 }
 
 void ChannelMac::Fail(ChannelError error) {
-  // A port without senders stays readable.
+  // A port without senders is always readable, so watching it would keep this thread busy.
   receive_watch_.StopWatchingMachPort();
   if (!silent_.exchange(true)) OnError(error);
 }
 
-// Shutting down.
+// ---- Shutting down ----
 
 void ChannelMac::ShutDown(base::TimeDelta grace) {
   silent_ = true;

@@ -14,17 +14,20 @@
 
 namespace ferry::core {
 
-// The channel over message ports, one for each direction. The side whose endpoint is a send right
-// makes the second port, and sends the right to it as the handshake; the other side afterwards
-// listens only to the process that did so. Every further message is one frame.
+// A channel that uses two message ports, one for each direction. The endpoints of a new channel are
+// the two rights to a single port. So the side with the send right creates the second port, and
+// sends a right to it in the first message, the handshake. From then on, the other side accepts
+// messages only from the process that has sent the handshake. Every further message contains one
+// frame.
 //
-// A frame leaves on the thread that writes it, unless it has to wait. All else happens on the IO
-// thread.
+// A frame is sent on the thread that calls `Write`, unless it has to wait. Everything else happens
+// on the IO thread.
 class ChannelMac : public Channel, private base::MachPortWatcher, private base::FdWatcher {
  public:
   static constexpr uint32_t kHandshakeId = 0x6D6A6873;
   static constexpr uint32_t kFrameId = 0x4D4F4A4F;
-  // So many are read in a row; then other channels and tasks have their turn.
+  // The largest number of messages that are read in a row. Then other channels and tasks get their
+  // turn.
   static constexpr int kMessagesPerTurn = 16;
 
   ChannelMac(ChannelDelegate* delegate, ConnectionParams params,
@@ -39,13 +42,13 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
 
   struct PendingMessage {
     ChannelMessage message;
-    // What it costs an untrusted peer.
+    // Counts the message toward the limits of an untrusted peer.
     ipc_core::UntrustedPeerCharge charge;
   };
 
   ~ChannelMac() override;
 
-  // For an IO thread that ends without having run the task that starts the channel.
+  // Reports an error if the IO thread has ended without running the task that starts the channel.
   void FailIfNotStarted();
   void StartOnIoThread(base::ScopedClosureRunner when_task_goes);
   bool BeginHandshake();
@@ -53,7 +56,8 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   void WriteMessage(ChannelMessage message) override;
   void QueueLocked(ChannelMessage message);
   void FlushLocked();
-  // False when the message hasn't left: it is to be tried again, unless writing has failed.
+  // Returns false if the message wasn't sent. The caller then has to try again later, unless
+  // `reject_writes_` was set because writing has failed.
   bool SendLocked(uint32_t id, std::span<const uint8_t> bytes,
                   std::span<platform::MachHandle> handles);
   bool HasRoomForUntrustedPeerLocked(size_t size);
@@ -67,7 +71,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   bool HasUnsentFrames();
 
   void OnMachMessageReceived(int port) override;
-  // False when there was none.
+  // Returns false if no message was received.
   bool ReceiveMessage();
   void ReceiveRestAndDisconnect();
   void OnReceiveFailed(platform::MachResult result);
@@ -81,12 +85,14 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   const base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner_;
   const base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer_;
   const bool leak_port_rights_;
-  // The same for all messages: the peer drops those of any other than the handshake's.
+  // Used for all messages, even if this process changes its user: the peer only accepts messages
+  // from the sender of the handshake.
   const platform::MachSender sender_;
-  // Set by the first error and by `ShutDown`: the delegate hears nothing more.
+  // Set by the first error and by `ShutDown`. From then on, the delegate gets no messages or
+  // errors.
   std::atomic<bool> silent_ = false;
 
-  // Of the IO thread.
+  // These members are only used on the IO thread.
   enum class State { kCreated, kRunning, kShuttingDown, kShutDown } state_ = State::kCreated;
   base::ScopedMachReceiveRight receive_right_;
   std::optional<platform::AuditToken> peer_;
@@ -94,22 +100,23 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   base::FdWatchController room_watch_;
 
   base::Lock write_lock_;
-  // Only the IO thread changes these two, so it may read them without the lock.
+  // Only the IO thread changes `send_right_` and `handshake_done_`, so it can read them without the
+  // lock.
   base::ScopedMachSendRight send_right_;
   bool handshake_done_ = false;
-  // The right to our port, while the handshake that carries it is still to be sent.
+  // The right to this side's port, as long as the handshake that carries the right isn't sent.
   std::optional<platform::MachHandle> unsent_handshake_;
   bool reject_writes_ = false;
-  // Sending has to wait, and `RetrySending` will be called.
+  // Set while messages have to wait. `RetrySending` will then be called.
   bool retry_scheduled_ = false;
   base::CircularDeque<PendingMessage> pending_;
-  // Why it has to wait: for something of which nothing tells when it is over. Read without the
-  // lock.
+  // Set if messages have to wait for something that can't be watched, so that sending must be tried
+  // again after a pause. Not set if they wait for room in the port. Can be read without the lock.
   std::atomic<bool> must_pause_ = false;
-  // What has been sent to an untrusted peer since they had last read everything.
+  // The number of bytes that were sent to an untrusted peer since it had last read everything.
   size_t unread_bytes_ = 0;
 
-  // For the task that ends the grace period, which must not prolong the channel's life.
+  // For the task that ends the grace period. It must not keep the channel alive.
   base::WeakPtrFactory<ChannelMac> grace_period_{this};
 };
 

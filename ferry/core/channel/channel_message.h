@@ -13,22 +13,24 @@
 
 namespace ferry::core {
 
-// What a frame begins with. The handles travel beside it.
+// The beginning of a frame, which is one message of a channel. The payload follows the header. The
+// handles of a frame aren't part of its bytes, but of the port message that contains the frame.
 struct FrameHeader {
-  // A header without `created_at`, which a reader accepts too.
+  // The size of a header without `created_at`. Readers accept such headers too.
   static constexpr size_t kMinSize = 8;
 
-  // The payload follows after so many bytes.
+  // The payload begins after this many bytes.
   uint16_t header_size = sizeof(FrameHeader);
   uint16_t handle_count = 0;
-  // Header and payload.
+  // The size of the header and the payload together.
   uint32_t total_size = 0;
-  // `TimeTicks`, in microseconds.
+  // When the frame was created: `TimeTicks` in microseconds.
   int64_t created_at = 0;
 };
 static_assert(sizeof(FrameHeader) == 16);
 
-// One outgoing frame with its handles. A small one takes no memory from the heap.
+// An outgoing frame and its handles. Small frames are stored in the object itself, without memory
+// from the heap.
 class ChannelMessage {
  public:
   ChannelMessage(std::span<const uint8_t> payload, std::vector<PlatformHandle> handles);

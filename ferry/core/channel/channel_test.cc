@@ -44,7 +44,7 @@ class IoThread : public base::Thread {
   }
   ~IoThread() override { Stop(); }
 
-  // Between these two the thread does nothing.
+  // Between `Hold` and `Release`, the thread runs no other task.
   void Hold() {
     task_runner()->PostTask(FROM_HERE, base::BindOnce([this] {
                               held_.Signal();
@@ -58,7 +58,7 @@ class IoThread : public base::Thread {
   base::WaitableEvent held_, released_;
 };
 
-// A started channel, and all that it has told its delegate.
+// Creates and starts a channel, and collects everything that the channel reports.
 class End : private ChannelDelegate {
  public:
   End(const IoThread& io, ConnectionParams params)
@@ -77,7 +77,8 @@ class End : private ChannelDelegate {
 
   bool is_destroyed() const { return destroyed_; }
 
-  // Each is a payload followed by the texts of its files, or an error.
+  // Waits until there are at least `count` events, and returns all of them. An event is an error,
+  // or the payload of a frame followed by the texts of its files.
   std::vector<std::string> WaitForEvents(size_t count) {
     EXPECT_TRUE(Eventually([&] {
       const base::AutoLock lock(lock_);
@@ -108,7 +109,7 @@ class End : private ChannelDelegate {
   base::scoped_refptr<Channel> channel_;
 };
 
-// The other side of a channel, spoken by hand.
+// The peer of a channel. The tests send and receive its port messages themselves.
 struct RawPeer {
   void Accept(PlatformChannelEndpoint endpoint) {
     in = endpoint.TakePlatformHandle().TakeMachReceiveRight();
@@ -126,7 +127,7 @@ struct RawPeer {
   }
   void Send(const Bytes& bytes, std::span<MachHandle> handles = {},
             uint32_t id = ChannelMac::kFrameId) {
-    // Other tests may have just used up what this user can have under way.
+    // This fails while other tests of the same user have too many descriptors in unread messages.
     ASSERT_TRUE(Eventually([&] {
       return platform::SendMachMessage(out, id, bytes, handles) == MachResult::kSuccess;
     }));
@@ -141,7 +142,7 @@ struct RawPeer {
   base::ScopedMachSendRight out;
 };
 
-// A channel to a peer that is spoken by hand.
+// A channel and a `RawPeer` that are connected to each other.
 struct Connection {
   explicit Connection(const IoThread& io, bool untrusted_peer = false)
       : end(io,
@@ -155,7 +156,7 @@ struct Connection {
   RawPeer peer;
 };
 
-// More than a port's queue takes.
+// More frames than fit into the queue of a port.
 constexpr int kFlood = 3000;
 std::string FloodText(int i) { return std::to_string(i) + std::string(2000, '.'); }
 
@@ -281,7 +282,8 @@ TEST_F(ChannelTest, WaitsForASlowReaderWithoutRunning) {
 
 TEST_F(ChannelTest, EndOfTheLoopSendsWhatIsPendingThoughOthersNeverRead) {
   Connection deaf(io_), reading(io_), also_deaf(io_);
-  // Only a few frames too many, so that the reader is done within the second on a busy machine too.
+  // Write only a few frames more than fit into a port. So `reading` can receive all of them within
+  // the second for which the IO thread waits, even on a busy machine.
   int fitting = 0;
   RawPeer probe;
   probe.Initiate(ports_.TakeLocalEndpoint());
@@ -313,7 +315,7 @@ TEST_F(ChannelTest, ShutDownWithoutEndLastsUntilThePeerHasReadAllOrFailsOrTheThr
     for (int i = 0; i < kFlood; ++i) connection->end->Write(BytesOf(FloodText(i)));
     connection->end.ShutDown(base::TimeDelta::Max());
   }
-  // This peer gets rid of its own frames first.
+  // This peer sends all its frames before it reads any.
   for (int i = 0; i < kFlood; ++i) reading.peer.Send(Frame(FloodText(i)));
   for (int i = 0; i < kFlood; ++i) ASSERT_EQ(reading.peer.Receive(), FloodText(i));
   EXPECT_EQ(reading.peer.Receive(), std::nullopt);
@@ -362,7 +364,7 @@ TEST_F(ChannelTest, LeakedRightsOutliveTheChannel) {
   peer.Send(Frame("still open"));
 }
 
-// Untrusted peers.
+// ---- Untrusted peers ----
 
 TEST_F(ChannelTest, UntrustedPeerMaySendOnlySmallFramesAndMemory) {
   const std::string largest(ipc_core::kUntrustedPeerLimits.frame_bytes - 16, 'x');
@@ -405,7 +407,7 @@ TEST_F(ChannelTest, LargeFramesWaitForAUntrustedPeerOnlyToTheirRealSize) {
   Connection connection(io_, /*untrusted_peer=*/true);
   const Bytes large(1'000'000);
   constexpr size_t kMost = ipc_core::kUntrustedPeerLimits.held_bytes / 1'000'000;
-  // As many are in the port, and the same again in the channel.
+  // Half of these frames fit into the port, and the other half wait in the channel.
   for (size_t i = 0; i < 2 * kMost; ++i) connection.end->Write(large);
   for (size_t i = 0; i < 2 * kMost; ++i) ASSERT_TRUE(connection.peer.Receive());
   for (size_t i = 0; i <= 2 * kMost; ++i) connection.end->Write(large);

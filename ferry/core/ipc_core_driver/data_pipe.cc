@@ -12,7 +12,8 @@ namespace {
 
 using ipc_core::Result;
 
-// The body of the ring's shared buffer follows.
+// The first part of a serialized end. The body of the `SharedBuffer` that contains the ring
+// follows.
 struct DataPipeBody {
   uint32_t size = sizeof(DataPipeBody);
   DataPipeEnd::Kind kind;
@@ -28,7 +29,8 @@ bool QueryStatus(ipc_core::Handle portal, ipc_core::PortalStatus* status) {
 
 }  // namespace
 
-// Keeps the portal open for operations that are under way when the end is closed.
+// Owns a control portal. If the end is closed while another thread uses the portal, that thread's
+// reference keeps the portal open.
 class DataPipeEnd::ControlPortal : public base::RefCountedThreadSafe<ControlPortal> {
  public:
   explicit ControlPortal(ipc_core::Handle portal) : portal_(portal) {}
@@ -74,7 +76,7 @@ std::optional<DataPipeEnd::Pair> DataPipeEnd::CreatePair(uint32_t element_size, 
   return pair;
 }
 
-// Travelling.
+// ---- Sending an end in a message ----
 
 base::scoped_refptr<DataPipeEnd> DataPipeEnd::Deserialize(std::span<const uint8_t> body,
                                                           PlatformHandle handle,
@@ -107,7 +109,7 @@ PlatformHandle DataPipeEnd::Serialize(std::span<uint8_t> body) {
   return buffer_->Serialize(body.subspan(sizeof(DataPipeBody)));
 }
 
-// The control portal.
+// ---- The control portal ----
 
 bool DataPipeEnd::SetControlPortal(ipc_core::Handle portal) {
   ipc_core::PortalStatus status;
@@ -139,13 +141,15 @@ void DataPipeEnd::Close() {
   control = std::move(control_);
 }
 
-// A notice leaves the portal only after the ring has it. So a thread that finds none waiting, or
-// the route dead, knows that the ring lacks nothing, whatever other threads are doing.
+// Reads the notices that wait in the control portal, and updates `ring_`. A notice is removed from
+// the portal only after `ring_` was updated. So when a thread finds no notice in the portal,
+// `ring_` is up to date, whatever other threads are doing.
 void DataPipeEnd::ReadNotices() {
   const base::scoped_refptr<ControlPortal> portal = control();
   ipc_core::PortalStatus status;
   if (!portal || !QueryStatus(portal->get(), &status)) return;
-  // No more than wait now, or a peer could keep this thread for ever.
+  // Read only the notices that are waiting now. Otherwise, a peer that keeps sending notices could
+  // keep this thread here for ever.
   for (uint64_t left = status.num_local_parcels; left > 0;) {
     const void* data;
     size_t size;
@@ -173,7 +177,7 @@ void DataPipeEnd::ApplyNotice(std::span<const uint8_t> notice) {
   const base::AutoLock lock(lock_);
   if (peer_closed_) return;
   const bool is_consumer = kind_ == Kind::kConsumer;
-  // A notice that makes no sense ends the pipe: the two accounts would differ from here on.
+  // An invalid notice ends the pipe, because the records of the two ends would differ from now on.
   peer_closed_ = !count || *count % element_size_ != 0 ||
                  !(is_consumer ? ring_.Extend(*count) : ring_.Discard(*count));
   if (is_consumer && !peer_closed_ && *count > 0) has_new_data_ = true;
@@ -186,7 +190,7 @@ bool DataPipeEnd::NotifyPeer(uint32_t count) {
                                        nullptr) == Result::kOk;
 }
 
-// Signals.
+// ---- Signals ----
 
 SignalsState DataPipeEnd::GetSignals(const ipc_core::PortalStatus& status) const {
   const base::AutoLock lock(lock_);
@@ -214,7 +218,7 @@ FerryResult DataPipeEnd::QuerySignals(SignalsState* state) {
   return FerryResult::kOk;
 }
 
-// Writing.
+// ---- Writing ----
 
 FerryResult DataPipeEnd::WriteData(const void* bytes, uint32_t* count, uint32_t flags) {
   if (*count % element_size_ != 0 || (*count > 0 && !bytes)) return FerryResult::kInvalidArgument;
@@ -250,7 +254,7 @@ FerryResult DataPipeEnd::BeginWriteData(void** buffer, uint32_t* count) {
   return FerryResult::kOk;
 }
 
-// Reading.
+// ---- Reading ----
 
 FerryResult DataPipeEnd::ReadData(void* bytes, uint32_t* count, uint32_t flags) {
   const bool needs_buffer = *count > 0 && !(flags & (kDataDiscard | kDataQuery));

@@ -11,48 +11,54 @@
 
 namespace ferry::core {
 
-// One end of a data pipe. Both ends map the same ring, and each keeps its own account of what is
-// filled; over a pair of control portals they send each other notices of how many bytes they have
-// written or consumed. May be used on any thread. The operations are those of the C API.
+// One end of a data pipe. Both ends map the same ring buffer, but each keeps its own record of
+// which bytes contain data. So whenever an end has written or read bytes, it sends their number to
+// the other end. These messages are called notices, and the two portals over which they are sent
+// are the control portals.
+//
+// May be used on any thread. `SystemThunks` explains the operations.
 class DataPipeEnd : public DriverObject<DataPipeEnd, DriverObjectType::kDataPipe> {
  public:
-  // The numbers appear in messages.
+  // The numbers appear in messages, so they must not change.
   enum class Kind : uint32_t { kProducer = 0, kConsumer = 1 };
 
   struct Pair {
     base::scoped_refptr<DataPipeEnd> producer, consumer;
   };
 
-  // `capacity` is a multiple of `element_size`. Nothing when the system has no room for it.
+  // `capacity` must be a multiple of `element_size`. Returns std::nullopt if the shared memory
+  // can't be allocated or mapped.
   static std::optional<Pair> CreatePair(uint32_t element_size, uint32_t capacity);
 
-  // The new end has no control portal yet.
+  // Returns an end without a control portal, or null if the arguments are invalid.
   static base::scoped_refptr<DataPipeEnd> Deserialize(std::span<const uint8_t> body,
                                                       PlatformHandle handle, uint64_t max_capacity);
 
   Kind kind() const { return kind_; }
 
-  // The control portal travels beside the end, as a further handle of the message. False, and the
-  // caller keeps it, if `portal` is none.
+  // The control portal is sent separately, as a further handle of the message. Returns false if
+  // `portal` isn't a portal. The caller then still owns the handle.
   [[nodiscard]] bool SetControlPortal(ipc_core::Handle portal);
   ipc_core::Handle TakeControlPortal();
-  // Stays this end's.
+  // Returns the control portal, which still belongs to this end.
   ipc_core::Handle GetControlPortal() const;
 
-  // The signals that go with a status of the control portal. Notices that wait count, so this needs
-  // nothing of the core and runs no trap's handler.
+  // Returns the signals of this end. `status` must be the status of the control portal. If notices
+  // are waiting there, assumes that they bring data or space, instead of reading them. So this
+  // function doesn't call the core, and no handler of a trap runs during the call.
   SignalsState GetSignals(const ipc_core::PortalStatus& status) const;
   FerryResult QuerySignals(SignalsState* state);
 
-  // For producers.
+  // These two are for producers.
   FerryResult WriteData(const void* bytes, uint32_t* count, uint32_t flags);
   FerryResult BeginWriteData(void** buffer, uint32_t* count);
 
-  // For consumers.
+  // These two are for consumers.
   FerryResult ReadData(void* bytes, uint32_t* count, uint32_t flags);
   FerryResult BeginReadData(const void** buffer, uint32_t* count);
 
-  // Ends what either kind has begun: so many bytes were written or read.
+  // Ends what `BeginWriteData` or `BeginReadData` has begun. `count` is the number of bytes that
+  // the caller has written or read.
   FerryResult EndTwoPhase(uint32_t count);
 
   void Close() override;
@@ -71,7 +77,7 @@ class DataPipeEnd : public DriverObject<DataPipeEnd, DriverObjectType::kDataPipe
                                                  base::scoped_refptr<SharedBuffer> buffer,
                                                  uint32_t ring_offset = 0, uint32_t ring_size = 0);
 
-  // These run without the lock, since traps may fire.
+  // The caller must not hold the lock, because handlers of traps may run during these calls.
   base::scoped_refptr<ControlPortal> control() const;
   void ReadNotices();
   void ApplyNotice(std::span<const uint8_t> notice);
@@ -88,9 +94,10 @@ class DataPipeEnd : public DriverObject<DataPipeEnd, DriverObjectType::kDataPipe
   mutable base::Lock lock_;
   base::scoped_refptr<ControlPortal> control_;
   RingBuffer ring_;
-  // How much is lent, between a begin and its end.
+  // The number of bytes that the caller of a two-phase operation can access. Only set between its
+  // begin and its end.
   std::optional<size_t> lent_;
-  // The peer is closed, and the ring has all its notices.
+  // The peer is closed, and all its notices have been read.
   bool peer_closed_ = false;
   bool has_new_data_ = false;
 };

@@ -95,7 +95,7 @@ Result Transmit(DriverHandle handle, const void* data, size_t num_bytes,
   return Result::kOk;
 }
 
-// `context` is what `MessageObject::NotifyBadMessage` has made.
+// `context` is the text that `MessageObject::NotifyBadMessage` has allocated.
 Result ReportBadTransportActivity(DriverHandle handle, uint64_t context, uint32_t, const void*) {
   const Transport* transport = Transport::FromHandle(handle);
   if (!transport) return Result::kInvalidArgument;
@@ -120,7 +120,8 @@ Result GetSharedMemoryInfo(DriverHandle memory, uint32_t, const void*,
 Result DuplicateSharedMemory(DriverHandle memory, uint32_t, const void*, DriverHandle* new_memory) {
   SharedBuffer* buffer = SharedBuffer::FromHandle(memory);
   if (!buffer || !new_memory) return Result::kInvalidArgument;
-  // A peer may have sent one that can't be duplicated.
+  // A peer may have sent a writable buffer. Duplicating it isn't allowed, and would end the
+  // process.
   if (buffer->access() == SharedBufferAccess::kWritable) return Result::kResourceExhausted;
   return HandOut(SharedBuffer::Create(buffer->region().Duplicate()), new_memory);
 }

@@ -9,11 +9,13 @@
 
 namespace ferry::core {
 
-// The operating system as the IPC core sees it. Its handles are those of driver_object.h.
+// The functions through which the IPC core uses the operating system. Their handles are those of
+// driver_object.h.
 extern const ipc_core::IpcCoreDriver kIpcCoreDriver;
 
-// How a serializer answers the core, whose `*count` gives the room that it has, or none if null:
-// tells how much is needed, and whether that fits.
+// Used by functions that serialize an object for the core. `*count` is the number of bytes or
+// handles for which the core has room, and a null pointer stands for no room. Replaces the number
+// by `needed`, and returns whether there is enough room.
 inline bool RequestRoom(size_t* count, size_t needed) {
   return (count ? std::exchange(*count, needed) : 0) >= needed;
 }

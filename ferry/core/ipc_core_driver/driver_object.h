@@ -12,12 +12,12 @@
 #include "ferry/platform/platform_handle.h"
 #include "ipc_core/ipc_core.h"
 
-// Everything that the driver hands to the IPC core, and everything but message pipes that the C API
-// hands out. To the core such an object is a driver handle: its address, which stands for one
-// reference. To the C API it is a box that holds the driver handle.
+// The objects that the driver gives to the IPC core, and all objects that the C API gives to
+// applications, except message pipes. For the core, an object is a driver handle: its address,
+// which owns a reference. For the C API, it is the handle of a box that contains the driver handle.
 namespace ferry::core {
 
-// The numbers appear in messages.
+// The numbers appear in messages, so they must not change.
 enum class DriverObjectType : uint32_t {
   kTransport = 0,
   kSharedBuffer = 1,
@@ -27,13 +27,14 @@ enum class DriverObjectType : uint32_t {
   kDataPipe = 5,
   kTrap = 6,
   kInvitation = 7,
-  // For what comes with a message besides bytes and handles. Ports have nothing of the kind.
+  // For `TransportActivityOptions::envelope`. Messages that come over ports have no envelope.
   kMessageEnvelope = 8,
 };
 
 class DriverObjectBase : public base::RefCountedThreadSafe<DriverObjectBase> {
  public:
-  // These two leave the reference where it is. Null when there is no such object.
+  // `FromHandle` and `FromBox` don't change the number of references. They return null if there is
+  // no such object.
   static DriverObjectBase* FromHandle(ipc_core::DriverHandle handle) {
     return reinterpret_cast<DriverObjectBase*>(handle);
   }
@@ -41,13 +42,15 @@ class DriverObjectBase : public base::RefCountedThreadSafe<DriverObjectBase> {
 
   DriverObjectType type() const { return type_; }
 
-  // The handle is being closed. Others may still refer to the object.
+  // Called when the handle is closed. There can still be other references to the object.
   virtual void Close() {}
 
-  // An object that goes to another process becomes a body of some bytes, and one platform handle.
+  // An object that is sent to another process is turned into some bytes, its body, and one platform
+  // handle.
   virtual bool IsSerializable() const { return false; }
   virtual size_t GetSerializedSize() const { return 0; }
-  // For a serializable object, which is left empty. `body` has the size above.
+  // Writes the body and returns the platform handle. `body` has the size that `GetSerializedSize`
+  // returns. The object is empty afterwards. May only be called for serializable objects.
   virtual PlatformHandle Serialize(std::span<uint8_t> body) { return {}; }
 
  protected:
@@ -60,13 +63,15 @@ class DriverObjectBase : public base::RefCountedThreadSafe<DriverObjectBase> {
   const DriverObjectType type_;
 };
 
-// These two take the reference over, and give no handle for null.
+// `ToDriverHandle` and `Box` turn a reference into a handle that owns the reference. For null, they
+// return an invalid handle.
 inline ipc_core::DriverHandle ToDriverHandle(base::scoped_refptr<DriverObjectBase> object) {
   return reinterpret_cast<ipc_core::DriverHandle>(object.release());
 }
 ipc_core::Handle Box(base::scoped_refptr<DriverObjectBase> object);
 
-// The base of the class `T`. What isn't a `T` gives null.
+// The base class of the class `T`, whose objects have the type `kObjectType`. The static functions
+// return null for objects of other types.
 template <typename T, DriverObjectType kObjectType>
 class DriverObject : public DriverObjectBase {
  public:
@@ -76,7 +81,8 @@ class DriverObject : public DriverObjectBase {
   static T* FromHandle(ipc_core::DriverHandle handle) {
     return Cast(DriverObjectBase::FromHandle(handle));
   }
-  // With a reference of its own, since a call may run a trap's handler that closes the box.
+  // Returns a new reference, because the handler of a trap may close the box during the caller's
+  // work.
   static base::scoped_refptr<T> FromBox(ipc_core::Handle box) {
     return Cast(DriverObjectBase::FromBox(box));
   }
@@ -85,7 +91,8 @@ class DriverObject : public DriverObjectBase {
   DriverObject() : DriverObjectBase(kObjectType) {}
 };
 
-// Bodies begin with a record, which may lie at any address.
+// `WriteRecord` and `ReadRecord` copy a record to or from the start of an object's body, which may
+// be unaligned.
 
 template <typename Record>
 void WriteRecord(const Record& record, std::span<uint8_t> bytes) {
@@ -100,7 +107,8 @@ std::optional<Record> ReadRecord(std::span<const uint8_t> bytes) {
   return record;
 }
 
-// For a record that begins with its own size, which a later version may have increased.
+// Reads a record that begins with its own size. In later versions, the record may be longer.
+// Returns std::nullopt if the size is invalid.
 template <typename Header>
 std::optional<Header> ReadHeader(std::span<const uint8_t> bytes) {
   const std::optional<Header> header = ReadRecord<Header>(bytes);

@@ -38,7 +38,7 @@ class DriverTest : public testing::Test {
     return reinterpret_cast<DriverHandle>(static_cast<DriverObjectBase*>(transport_.get()));
   }
 
-  // As if a peer had sent these words with a region of 60 bytes.
+  // Deserializes `words` as if a peer had sent them, together with a memory region of 60 bytes.
   Result Deserialize(const Words& words, bool read_only = false, DriverHandle* kept = nullptr) {
     Region region = Region::CreateWritable(60);
     EXPECT_TRUE(read_only ? region.ConvertToReadOnly() : region.ConvertToUnsafe());
@@ -154,7 +154,7 @@ TEST_F(DriverTest, NoticeThatMakesNoSenseEndsADataPipe) {
     const auto pipe = DataPipeEnd::CreatePair(2, 8);
     uint32_t count = 2;
     ASSERT_EQ(pipe->producer->WriteData("ok", &count, 0), FerryResult::kOk);
-    // The last one, which makes sense, comes too late.
+    // Send an invalid notice, and then a valid one, which comes too late.
     for (const auto& sent : {notice, std::vector<uint8_t>{2, 0, 0, 0}}) {
       GetIpcCoreApi().Put(pipe->producer->GetControlPortal(), sent.data(), sent.size(), nullptr, 0,
                           0, nullptr);
@@ -175,7 +175,7 @@ TEST_F(DriverTest, WatchingAPipeForAWhileLeavesNothingOnIt) {
     ASSERT_EQ(trap->Arm({}, nullptr), FerryResult::kOk);
     EXPECT_FALSE(trap->HasOneRef());
     closes_trap ? trap->Close() : (void)trap->RemoveTrigger(1);
-    // Whatever the portal still had of it would refer to it.
+    // If the portal still had a trap of the core, that would hold a reference to `trap`.
     EXPECT_TRUE(trap->HasOneRef());
   }
   for (const auto portal : {pipe.first, pipe.second}) CloseHandle(portal);

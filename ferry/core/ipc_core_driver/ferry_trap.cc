@@ -31,7 +31,8 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
         signals(signals),
         context(context) {}
 
-  // The core's conditions under which the signals are worth another look.
+  // Returns the conditions for the core's trap. Whenever one of them becomes true, the signals may
+  // have changed.
   uint32_t GetConditions() const {
     const Signals by_parcels =
         data_pipe ? kSignalReadable | kSignalWritable | kSignalNewDataReadable : kSignalReadable;
@@ -39,7 +40,8 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
            (signals & kSignalPeerClosed ? ipc_core::kTrapPeerClosed : 0);
   }
 
-  // False, with `*status` written, if one of the conditions holds already.
+  // Installs a trap of the core. If one of the conditions is already true, writes the portal's
+  // status to `*status` and returns false.
   bool InstallCoreTrap(uint32_t flags, ipc_core::TrapEventHandler handler, PortalStatus* status) {
     const ipc_core::TrapConditions conditions = {.flags = flags};
     AddRef();
@@ -52,8 +54,9 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
     return false;
   }
 
-  // Under the trap's lock. The one for the portal's end goes last: while it is there, that end has
-  // to wait for the lock.
+  // Removes the two traps of the core. The caller must hold the lock of the `FerryTrap`.
+  // `OnPortalRemoved` must come last: a thread that closes the portal calls this handler, and waits
+  // there for the lock. So the portal exists as long as that trap is installed.
   void TakeCoreTrapsBack() {
     for (const ipc_core::TrapEventHandler handler : {&OnPortalSignalled, &OnPortalRemoved}) {
       constexpr ipc_core::TrapConditions kNone;
@@ -75,12 +78,12 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
             .signals_state = state};
   }
 
-  // Whether the event says more than that the signals may yet come.
+  // Returns false if the event only says that the signals may still be satisfied later.
   bool IsDecided(const TrapEvent& event) const {
     return event.result != FerryResult::kOk || (signals & event.signals_state.satisfied);
   }
 
-  // The event as things stand, if there is anything to tell.
+  // Returns the event that the current signals cause, if any.
   std::optional<TrapEvent> Look() const {
     PortalStatus status;
     CHECK(GetIpcCoreApi().QueryPortalStatus(portal, 0, nullptr, &status) == Result::kOk);
@@ -89,14 +92,15 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
   }
 
   const base::scoped_refptr<FerryTrap> trap;
-  // Borrowed. It exists until `removed` is set, since closing it waits for that.
+  // This object doesn't own the portal. The portal exists until `removed` is set: a thread that
+  // closes the portal first runs `OnPortalRemoved`, which sets `removed`.
   const ipc_core::Handle portal;
   // Null for a message pipe.
   const base::scoped_refptr<DataPipeEnd> data_pipe;
   const Signals signals;
   const uintptr_t context;
 
-  // Under the trap's lock.
+  // Protected by the lock of the `FerryTrap`.
   bool armed_in_core = false;
   bool removed = false;
 };
@@ -105,7 +109,7 @@ FerryTrap::FerryTrap(TrapEventHandler handler) : handler_(handler) {}
 
 FerryTrap::~FerryTrap() = default;
 
-// Triggers come and go.
+// ---- Adding and removing triggers ----
 
 FerryResult FerryTrap::AddTrigger(FerryHandle handle, Signals signals, uintptr_t context) {
   base::scoped_refptr<DataPipeEnd> data_pipe = DataPipeEnd::FromBox(handle);
@@ -166,7 +170,7 @@ void FerryTrap::Remove(TriggerRef trigger) {
                                  .result = FerryResult::kCancelled});
 }
 
-// Arming and firing.
+// ---- Arming ----
 
 FerryResult FerryTrap::Arm(std::span<TrapEvent> events, uint32_t* event_count) {
   const base::AutoLock lock(lock_);
@@ -198,7 +202,9 @@ std::optional<TrapEvent> FerryTrap::ArmTrigger(Trigger& trigger) {
                      .trigger_context = trigger.context,
                      .result = FerryResult::kFailedPrecondition};
   }
-  // A message pipe is writable until it never will be again.
+  // Whether the core's trap reports everything that the trigger waits for. It doesn't know how full
+  // the ring of a data pipe is. And it has no condition for a writable message pipe, because a
+  // message pipe is writable until its peer is closed.
   const bool core_tells_all = !trigger.data_pipe && !(trigger.signals & kSignalWritable);
   if (!trigger.armed_in_core) {
     PortalStatus status;
@@ -206,7 +212,9 @@ std::optional<TrapEvent> FerryTrap::ArmTrigger(Trigger& trigger) {
       return trigger.MakeEvent(status);
     trigger.armed_in_core = true;
   }
-  // Only now: what another thread takes from the portal into the ring can't slip through between.
+  // Look at the signals only after the core's trap was installed. If it were the other way round,
+  // another thread could move a notice from the portal to the ring in between, and this trigger
+  // would miss it.
   return core_tells_all ? std::nullopt : trigger.Look();
 }
 
@@ -228,16 +236,18 @@ void FerryTrap::OnPortalSignalled(const ipc_core::TrapEvent* core_event) {
   trap.DispatchOrQueueEvent(trigger, event);
 }
 
-// Delivering.
+// ---- Delivering events ----
 
 void FerryTrap::DispatchOrQueueEvent(TriggerRef trigger, const TrapEvent& event) {
   const base::PlatformThreadId this_thread = base::PlatformThreadIdentity::CurrentId();
   const bool is_removal = event.result == FerryResult::kCancelled;
-  // Whoever removes a trigger may rely on it that no handler follows. Others don't wait for the one
-  // that runs: it may be writing to a pipe whose own handler is writing to this one.
+  // While a thread is running the handler, new events are left to that thread. Waiting for it could
+  // deadlock: two handlers on two threads may each write to a pipe that the other one watches. Only
+  // the removal of a trigger on another thread waits until the handler has finished, because the
+  // caller relies on no handler running afterwards.
   if (dispatching_thread_ && (dispatching_thread_ == this_thread || !is_removal)) {
     pending_events_.emplace_back(std::move(trigger), event);
-    // The thread that will deliver it may be inside one.
+    // The thread that delivers the event may be inside a function of the API.
     pending_events_.back().second.flags = kTrapEventWithinApiCall;
     return;
   }

@@ -13,11 +13,13 @@
 
 namespace ferry::core {
 
-// The signals of a message pipe whose portal has this status.
+// Returns the signals of a message pipe's end. `status` is the status of its portal.
 SignalsState GetMessagePipeSignals(const ipc_core::PortalStatus& status);
 
-// A trap of the C API, which see. Each trigger stands on two of the core's traps: one, installed
-// whenever it is armed, for its signals, and one that tells when its portal is closed or sent away.
+// A trap of the C API. `SystemThunks` explains how traps work. Each trigger uses two traps of the
+// IPC core. One waits for the trigger's signals, and is installed when the trigger is armed. The
+// other one reports that the portal was closed or sent to another process.
+//
 // May be used on any thread.
 class FerryTrap : public DriverObject<FerryTrap, DriverObjectType::kTrap> {
  public:
@@ -25,7 +27,7 @@ class FerryTrap : public DriverObject<FerryTrap, DriverObjectType::kTrap> {
 
   FerryResult AddTrigger(FerryHandle handle, Signals signals, uintptr_t context);
   FerryResult RemoveTrigger(uintptr_t context);
-  // `*event_count` becomes how many of `events` were written.
+  // `*event_count` receives the number of events that were written to `events`.
   FerryResult Arm(std::span<TrapEvent> events, uint32_t* event_count);
 
   void Close() override;
@@ -36,13 +38,15 @@ class FerryTrap : public DriverObject<FerryTrap, DriverObjectType::kTrap> {
 
   ~FerryTrap() override;
 
-  // The core's handlers. Each consumes a reference to the trigger.
+  // The handlers of the core's traps. Each takes over a reference to the trigger.
   static void OnPortalSignalled(const ipc_core::TrapEvent* event);
   static void OnPortalRemoved(const ipc_core::TrapEvent* event);
 
-  // These need the lock. Those that deliver an event let go of it meanwhile.
+  // To call the following functions, the caller must hold the lock. They release it while they run
+  // the trap's handler.
   std::vector<TriggerRef>::iterator FindPlace(uintptr_t context);
-  // Nothing if the trigger is now waiting; otherwise why it can't.
+  // Returns std::nullopt if the trigger is now armed. Otherwise, returns the event that has to be
+  // delivered at once.
   static std::optional<TrapEvent> ArmTrigger(Trigger& trigger);
   void Remove(TriggerRef trigger);
   void DispatchOrQueueEvent(TriggerRef trigger, const TrapEvent& event);
@@ -52,12 +56,14 @@ class FerryTrap : public DriverObject<FerryTrap, DriverObjectType::kTrap> {
 
   base::Lock lock_;
   bool armed_ = false;
-  // By context.
+  // Sorted by context.
   std::vector<TriggerRef> triggers_;
-  // Where `Arm` begins to look, so that a busy trigger can't hide the others.
+  // The trigger with which the next call of `Arm` begins. It changes each time, so that a trigger
+  // that always has an event can't hide the events of the others.
   size_t cursor_ = 0;
 
-  // The one thread that runs the handler, and the events that it still has to deliver.
+  // The thread that is running the handler, and the events that it still has to deliver. Only one
+  // thread runs the handler at a time.
   std::optional<base::PlatformThreadId> dispatching_thread_;
   std::vector<std::pair<TriggerRef, TrapEvent>> pending_events_;
   base::ConditionVariable dispatch_ended_{&lock_};

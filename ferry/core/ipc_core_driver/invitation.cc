@@ -20,7 +20,7 @@ EndpointType BrokerIf(bool condition) {
   return condition ? EndpointType::kBroker : EndpointType::kNonBroker;
 }
 
-// Nothing if the flags contradict each other.
+// Returns the flags for `ConnectNode`, or std::nullopt if `flags` contradict each other.
 std::optional<uint32_t> ConnectFlagsForSending(uint32_t flags) {
   const bool is_broker = GetNodeConfiguration().is_broker;
   const bool isolated = flags & kInvitationIsolated;
@@ -36,8 +36,9 @@ std::optional<uint32_t> ConnectFlagsForSending(uint32_t flags) {
   return ipc_core::kConnectNodeToBroker | AllocationFlag() | untrusted_peer;
 }
 
-// Connects the node, and makes the peer of each of `portals` that of the other node's portal in the
-// same place. Consumes them if it succeeds.
+// Connects this node to the node at the other end of `transport`, and merges `portals` with the
+// initial portals of the new connection. So the peer of each portal becomes connected to a portal
+// on the other node. Consumes `portals` if it succeeds.
 Result ConnectAndMerge(base::scoped_refptr<Transport> transport, uint32_t flags,
                        std::span<ipc_core::Handle> portals) {
   std::vector<ipc_core::Handle> initial(portals.size() + 1);

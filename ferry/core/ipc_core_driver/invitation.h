@@ -8,19 +8,20 @@
 
 namespace ferry::core {
 
-// An invitation of the C API: the pipes that a new connection begins with. Its slots are joined to
-// the connection's initial portals from 1 on. Used by one thread at a time.
+// An invitation of the C API, which contains the message pipes that a new connection begins with.
+// The pipe in slot 0 is connected to the peer through the connection's initial portal 1, the pipe
+// in slot 1 through portal 2, and so on. To be used by one thread at a time.
 class Invitation : public DriverObject<Invitation, DriverObjectType::kInvitation> {
  public:
-  // `flags` are those of the C API. Ones that don't suit this process's node end it. Null when the
-  // connection fails at once.
+  // `flags` are those of the C API. Ends the process if they aren't allowed for this process's
+  // node. Returns null if the connection fails at once.
   static base::scoped_refptr<Invitation> Accept(PlatformChannelEndpoint endpoint, uint32_t flags);
 
   FerryResult Attach(std::string_view name, FerryHandle* pipe);
   FerryResult Extract(std::string_view name, FerryHandle* pipe);
 
-  // Empties the slots if it succeeds. `invitation` may be null, which is kInvalidArgument but tells
-  // `error_handler` like every other failure.
+  // Empties the slots if it succeeds. If `invitation` is null, returns kInvalidArgument, and also
+  // calls `error_handler` as after any other failure.
   static FerryResult Send(Invitation* invitation, PlatformChannelEndpoint endpoint, uint32_t flags,
                           base::Process process, ProcessErrorHandler error_handler,
                           uintptr_t error_context);

@@ -17,7 +17,7 @@ using ipc_core::Result;
 constexpr size_t kMinCapacity = 32;
 constexpr size_t kMaxCapacity = UINT32_MAX;
 
-// The core's answers in the words of somebody who waits for a pipe.
+// Translates a result of the core into the one that the C API returns for message pipes.
 FerryResult ToPipeResult(Result result) {
   switch (result) {
     case Result::kNotFound:
@@ -50,7 +50,7 @@ void MessageObject::CloseHandles() {
   for (const ipc_core::Handle handle : std::exchange(handles_, {})) CloseHandle(handle);
 }
 
-// Bytes and handles.
+// ---- Bytes and handles ----
 
 FerryResult MessageObject::ReserveCapacity(uint32_t payload_size, uint32_t* capacity) {
   if (context_ || committed_ || size_ > 0) return FerryResult::kFailedPrecondition;
@@ -81,7 +81,8 @@ FerryResult MessageObject::AppendData(uint32_t additional_bytes,
 
 void MessageObject::Reallocate(size_t capacity) {
   auto buffer = std::make_unique_for_overwrite<uint8_t[]>(capacity);
-  // Not only the payload: writers fill the buffer first and append afterwards.
+  // Copy the whole buffer and not only the payload: a caller may fill the buffer first, and make
+  // the payload longer afterwards.
   std::copy_n(buffer_.get(), capacity_, buffer.get());
   buffer_ = std::move(buffer);
   capacity_ = capacity;
@@ -106,7 +107,7 @@ FerryResult MessageObject::GetDataAndHandles(void** buffer, uint32_t* size, Ferr
   return FerryResult::kOk;
 }
 
-// Contexts.
+// ---- Contexts ----
 
 FerryResult MessageObject::SetContext(uintptr_t context, MessageContextSerializer serializer,
                                       MessageContextDestructor destructor) {
@@ -125,12 +126,13 @@ FerryResult MessageObject::Serialize() {
   const MessageContextDestructor destructor = std::exchange(destructor_, nullptr);
   std::exchange(serializer_, nullptr)(reinterpret_cast<FerryMessageHandle>(this), context);
   if (destructor) destructor(context);
-  // Also an empty result counts as serialized: the core asks more than once.
+  // Even an empty message needs a buffer. It marks the message as serialized, because the core
+  // calls `SerializeForBox` more than once.
   if (!buffer_) Reallocate(kMinCapacity);
   return FerryResult::kOk;
 }
 
-// Writing.
+// ---- Writing ----
 
 FerryResult MessageObject::Write(ipc_core::Handle portal, std::unique_ptr<MessageObject> message) {
   return ToPipeResult(message->context_ ? PutBoxed(portal, std::move(message))
@@ -182,7 +184,7 @@ void MessageObject::DetachControlPortals() {
   for (const auto& end : FindDataPipeEnds(handles_)) handles_.push_back(end->TakeControlPortal());
 }
 
-// Reading.
+// ---- Reading ----
 
 FerryResult MessageObject::Read(ipc_core::Handle portal, std::unique_ptr<MessageObject>* result) {
   ipc_core::Handle parcel;
@@ -241,7 +243,7 @@ void MessageObject::NotifyBadMessage(std::string_view error) const {
   const auto context = reinterpret_cast<uintptr_t>(text.get());
   if (!parcel_ || GetIpcCoreApi().Reject(parcel_, context, 0, nullptr) != Result::kOk)
     return ReportToDefaultProcessErrorHandler(error);
-  // The driver has destroyed it.
+  // `ReportBadTransportActivity` in driver.cc has already deleted the text.
   (void)text.release();
 }
 

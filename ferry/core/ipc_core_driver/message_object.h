@@ -14,7 +14,8 @@
 
 namespace ferry::core {
 
-// A message of the C API, whose operations these are. It owns its handles and its context.
+// A message of the C API. It owns its handles and its context. `SystemThunks` explains the public
+// functions.
 class MessageObject {
  public:
   MessageObject() = default;
@@ -29,7 +30,8 @@ class MessageObject {
     return reinterpret_cast<FerryMessageHandle>(message.release());
   }
 
-  // A message with a context travels as itself, in a box, until it leaves the process.
+  // A message with a context isn't copied: the `MessageObject` itself is sent in a box. It is
+  // serialized only if the box leaves the process.
   static FerryResult Write(ipc_core::Handle portal, std::unique_ptr<MessageObject> message);
   static FerryResult Read(ipc_core::Handle portal, std::unique_ptr<MessageObject>* message);
 
@@ -37,7 +39,7 @@ class MessageObject {
   FerryResult AppendData(uint32_t additional_bytes, std::span<const FerryHandle> handles,
                          bool commit, void** buffer, uint32_t* capacity);
   FerryResult GetData(void** buffer, uint32_t* size);
-  // Hands the handles out as well.
+  // Also gives the handles to the caller.
   FerryResult GetDataAndHandles(void** buffer, uint32_t* size, FerryHandle* handles,
                                 uint32_t* handle_count);
 
@@ -58,19 +60,21 @@ class MessageObject {
   ipc_core::Result SerializeForBox(void* data, size_t* size, ipc_core::Handle* handles,
                                    size_t* handle_count);
 
-  // Takes `parcel` over, in place of an earlier one.
+  // Takes ownership of `parcel` and reads its bytes and handles. Closes an earlier parcel.
   void TakeContents(ipc_core::Handle parcel);
   static std::unique_ptr<MessageObject> Unbox(std::unique_ptr<MessageObject> message);
 
-  // On the way, the control portals of data pipe ends follow the other handles.
+  // The control portal of a data pipe's end can't be sent inside the end. So it is sent as a
+  // separate handle, after all other handles of the message.
   void DetachControlPortals();
   void ReattachControlPortals();
 
-  // What the message was read from. Kept, to know who sent it, and so that an untrusted peer's
-  // bytes and descriptors count against that untrusted peer as long as this holds them.
+  // The parcel from which the message was read. It is kept open because it tells who has sent the
+  // message. Besides, the message's memory and descriptors count toward the limits of an untrusted
+  // peer until the parcel is closed.
   ipc_core::Handle parcel_ = ipc_core::kInvalidHandle;
 
-  // Never shared memory: what has been checked in it stays true.
+  // Never shared memory, so that the sender can't change the bytes after they were checked.
   std::unique_ptr<uint8_t[]> buffer_;
   size_t capacity_ = 0;
   size_t size_ = 0;

@@ -8,7 +8,8 @@
 
 namespace ferry::core {
 
-// A platform handle as a driver object. An empty one can't be sent.
+// A driver object that contains a platform handle. It can't be sent any more once the handle was
+// taken out.
 template <typename T, DriverObjectType kObjectType>
 class PlatformHandleHolder : public DriverObject<T, kObjectType> {
  public:
@@ -23,7 +24,7 @@ class PlatformHandleHolder : public DriverObject<T, kObjectType> {
   PlatformHandle handle_;
 };
 
-// How every platform handle passes between the core and a transport.
+// The driver object in which the core and a transport pass a platform handle to each other.
 class TransmissiblePlatformHandle
     : public PlatformHandleHolder<TransmissiblePlatformHandle,
                                   DriverObjectType::kTransmissiblePlatformHandle> {
@@ -31,13 +32,14 @@ class TransmissiblePlatformHandle
   using PlatformHandleHolder::PlatformHandleHolder;
 
   static ipc_core::DriverHandle Wrap(PlatformHandle handle);
-  // Consumes the driver handles, which must be of this type.
+  // Consumes the driver handles and returns their platform handles. Ends the process if a driver
+  // handle is of another type.
   static std::vector<PlatformHandle> Unwrap(std::span<const ipc_core::DriverHandle> handles);
 
   PlatformHandle Serialize(std::span<uint8_t> body) override { return TakeHandle(); }
 };
 
-// One that an application has wrapped.
+// A platform handle that an application has wrapped with `WrapPlatformHandle`.
 class WrappedPlatformHandle
     : public PlatformHandleHolder<WrappedPlatformHandle, DriverObjectType::kWrappedPlatformHandle> {
  public:

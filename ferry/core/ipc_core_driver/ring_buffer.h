@@ -9,11 +9,14 @@
 
 namespace ferry::core {
 
-// Which bytes of some memory are filled: `size` of them from `offset` on, going on at its start.
-// The numbers are never read from that memory, so whoever shares it can't lead this astray.
+// Keeps track of which bytes of a memory region contain data. These are the `size` bytes from
+// `offset` on. When they reach the end of the region, they continue at its start.
+//
+// `offset` and `size` aren't stored in the region. So if the region is shared memory, another
+// process can't make this object access memory outside of it.
 class RingBuffer {
  public:
-  // `offset` lies within `memory`, and `size` doesn't exceed it.
+  // `offset` must lie within `memory`, and `size` must not exceed the size of `memory`.
   explicit RingBuffer(std::span<uint8_t> memory, size_t offset = 0, size_t size = 0)
       : memory_(memory), offset_(offset), size_(size) {}
 
@@ -21,11 +24,12 @@ class RingBuffer {
   size_t size() const { return size_; }
   size_t free_size() const { return memory_.size() - size_; }
 
-  // The oldest bytes and the next free space, as far as each is in one piece.
+  // Return the oldest data and the next free space, up to the end of the region.
   std::span<uint8_t> FirstFilled() const { return Piece(offset_, size_); }
   std::span<uint8_t> FirstFree() const { return Piece(offset_ + size_, free_size()); }
 
-  // Both are false, and change nothing, when there isn't as much.
+  // `Extend` turns free space into data, and `Discard` removes the oldest data. Both return false
+  // and change nothing if there is less than `count`.
   bool Extend(uint64_t count) {
     if (count > free_size()) return false;
     size_ += count;
@@ -38,7 +42,7 @@ class RingBuffer {
     return true;
   }
 
-  // There must be room for all `bytes`.
+  // There must be enough free space for all `bytes`.
   void Write(std::span<const uint8_t> bytes) {
     const std::span<uint8_t> first = Piece(offset_ + size_, bytes.size());
     std::ranges::copy(bytes.first(first.size()), first.begin());
@@ -46,7 +50,7 @@ class RingBuffer {
     size_ += bytes.size();
   }
 
-  // Copies the oldest bytes, of which there must be enough to fill `out`.
+  // Fills `out` with the oldest data, without removing it. There must be enough data.
   void Peek(std::span<uint8_t> out) const {
     const std::span<uint8_t> first = Piece(offset_, out.size());
     std::ranges::copy(memory_.first(out.size() - first.size()),

@@ -8,14 +8,15 @@
 
 namespace ferry::core {
 
-// A region of shared memory. Whatever changes it is for one thread at a time.
+// A region of shared memory. Functions that change the region may only be called by one thread at a
+// time.
 class SharedBuffer : public DriverObject<SharedBuffer, DriverObjectType::kSharedBuffer> {
  public:
   using Region = base::PlatformSharedMemoryRegion;
 
-  // Null for an invalid region, as from all that follow.
+  // This function and the next two return null if the region is invalid.
   static base::scoped_refptr<SharedBuffer> Create(Region region);
-  // From what an application or a peer claims about `handle`.
+  // The arguments come from an application or a peer, and are checked.
   static base::scoped_refptr<SharedBuffer> Wrap(PlatformHandle handle, SharedBufferAccess access,
                                                 uint64_t size, const SharedBufferGuid& guid);
   static base::scoped_refptr<SharedBuffer> Deserialize(std::span<const uint8_t> body,
@@ -25,12 +26,14 @@ class SharedBuffer : public DriverObject<SharedBuffer, DriverObjectType::kShared
   SharedBufferAccess access() const { return static_cast<SharedBufferAccess>(region_.mode()); }
   SharedBufferGuid guid() const;
 
-  // Makes a writable region read-only or unsafe, for good. kFailedPrecondition if it is the other
-  // of the two already, kResourceExhausted if the system refuses.
+  // Creates a duplicate that is read-only, or one to which several processes can write (unsafe).
+  // The first call decides for good which of the two the region becomes. Returns
+  // kFailedPrecondition if the region is already of the other kind, and kResourceExhausted if the
+  // kernel refuses.
   FerryResult Duplicate(bool read_only, base::scoped_refptr<SharedBuffer>* duplicate);
 
-  // For memory that both sides write to. Invalid for any other mode: a peer could have us write to
-  // read-only pages.
+  // Maps an unsafe region. For other regions, returns an invalid mapping. Otherwise, a peer could
+  // send read-only memory, and this process would crash when it writes there.
   base::SharedMemoryMapping MapUnsafe() const;
 
   void Close() override { region_ = Region(); }
@@ -44,7 +47,7 @@ class SharedBuffer : public DriverObject<SharedBuffer, DriverObjectType::kShared
   Region region_;
 };
 
-// Keeps memory mapped for the core.
+// Keeps a region mapped until the core closes this object.
 class SharedBufferMapping
     : public DriverObject<SharedBufferMapping, DriverObjectType::kSharedBufferMapping> {
  public:

@@ -26,7 +26,7 @@ struct TransportBody {
 };
 
 constinit base::Lock g_io_task_runner_lock;
-// Holds a reference.
+// Owns a reference.
 base::SingleThreadTaskRunner* g_io_task_runner = nullptr;
 
 base::scoped_refptr<base::SingleThreadTaskRunner> GetIoTaskRunner() {
@@ -86,11 +86,12 @@ bool Transport::Activate(ipc_core::Handle listener, ipc_core::TransportActivityH
     channel = channel_ = Channel::Create(
         this, {std::move(inactive_endpoint_), settings_.untrusted_peer, settings_.leak_on_shutdown},
         io_task_runner_);
-    // Under the lock, or a later transmission could overtake these. The channel only queues them.
+    // Keep the lock, or a message that another thread sends could overtake these. `Write` doesn't
+    // block: the channel only queues messages before it has started.
     for (auto& [bytes, handles] : std::exchange(pending_, {}))
       channel_->Write(bytes, std::move(handles));
   }
-  // Without the lock, since it may fail at once.
+  // Without the lock, because `Start` calls this object back if it fails at once.
   channel->Start();
   return true;
 }
@@ -122,7 +123,7 @@ void Transport::ReportBadActivity(std::string_view text) const {
   settings_.error_handler(settings_.error_context, &details);
 }
 
-// Objects in messages.
+// ---- Driver objects in messages ----
 
 size_t Transport::GetSerializedObjectSize(const DriverObjectBase& object) {
   return sizeof(ObjectHeader) + object.GetSerializedSize();
@@ -160,7 +161,8 @@ base::scoped_refptr<DriverObjectBase> Transport::DeserializeBody(DriverObjectTyp
     case DriverObjectType::kWrappedPlatformHandle:
       return WrappedPlatformHandle::Deserialize(body, std::move(handle));
     case DriverObjectType::kDataPipe:
-      // The ring is mapped at once, and a few huge ones would use up all room for mappings.
+      // The whole ring is mapped at once. Without a limit, an untrusted peer could use up the
+      // address space of this process with a few huge rings.
       return DataPipeEnd::Deserialize(body, std::move(handle),
                                       settings_.untrusted_peer
                                           ? ipc_core::kUntrustedPeerLimits.shared_memory_bytes
@@ -173,7 +175,7 @@ base::scoped_refptr<DriverObjectBase> Transport::DeserializeBody(DriverObjectTyp
 base::scoped_refptr<Transport> Transport::DeserializeTransport(std::span<const uint8_t> body,
                                                                PlatformHandle handle) const {
   const auto record = ReadRecord<TransportBody>(body);
-  // Untrusted peers call themselves brokers, but have nobody to introduce.
+  // Untrusted peers are connected as brokers, but they may not introduce other processes.
   if (!record || record->destination > EndpointType::kNonBroker || settings_.untrusted_peer)
     return nullptr;
   const bool sender_trusted =
@@ -205,7 +207,7 @@ PlatformHandle Transport::Serialize(std::span<uint8_t> body) {
   return inactive_endpoint_.TakePlatformHandle();
 }
 
-// What the channel tells.
+// ---- Calls from the channel ----
 
 void Transport::OnChannelMessage(std::span<const uint8_t> payload,
                                  std::vector<PlatformHandle> handles) {

@@ -13,30 +13,33 @@
 
 namespace ferry::core {
 
-// The IO thread of all transports made from now on. Without one they can't be activated.
+// Sets the IO thread for all transports that are created from now on. Transports without an IO
+// thread can't be activated.
 void SetIpcIoTaskRunner(base::scoped_refptr<base::SingleThreadTaskRunner> runner);
 
-// The numbers appear in messages.
+// The numbers appear in messages, so they must not change.
 enum class EndpointType : uint32_t { kBroker = 0, kNonBroker = 1 };
 
-// Carries the core's messages to one other node. It begins as an unused endpoint, which can still
-// be sent to another process, and gets its channel when the core activates it. May be used on any
-// thread.
+// Carries the core's messages to one other node. At first, a transport only has an endpoint, and
+// can still be sent to another process. When the core activates the transport, it creates a channel
+// from the endpoint. May be used on any thread.
 class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
                   private ChannelDelegate {
  public:
   struct Settings {
-    // This side and the other.
+    // The types of this process and of the peer.
     EndpointType source, destination;
-    // Invalid when unknown.
+    // The peer's process. Invalid if it isn't known.
     base::Process remote_process;
-    // Hears of bad messages, and in the end that the connection is gone. May be null.
+    // Gets reports of bad messages, and finally the report that the connection has ended. May be
+    // null.
     ProcessErrorHandler error_handler = nullptr;
     uintptr_t error_context = 0;
-    // The peer may hand us transports to brokers and to further trusted peers. A broker always may.
+    // Allows the peer to send transports that lead to brokers or to other trusted peers. A peer
+    // that is a broker can always do so.
     bool peer_trusted = false;
     bool trusted_by_peer = false;
-    // As in `ConnectionParams`.
+    // These two have the same meaning as in `ConnectionParams`.
     base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer;
     bool leak_on_shutdown = false;
   };
@@ -45,32 +48,35 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
 
   Transport(PlatformChannelEndpoint endpoint, Settings settings);
 
-  // Two transports that lead to each other, for the peers of `a` and of `b`. Both are null when the
-  // system has no room for a port.
+  // Creates two transports that are connected to each other: one for the peer of `a`, and one for
+  // the peer of `b`. Both are null if no port can be created.
   static Pair CreatePair(const Transport& a, const Transport& b);
 
-  // Null unless the peer is an untrusted peer.
+  // Returns null if the peer is trusted.
   ipc_core::UntrustedPeerBudget* untrusted_peer_budget() const {
     return settings_.untrusted_peer.get();
   }
 
-  // From now on `handler` gets what arrives, and as its last call the news that the transport is
-  // deactivated. False if there is no endpoint, as after the first time, or no IO thread.
+  // Starts the connection. From now on, `handler` gets the messages that arrive. Its last call
+  // reports that the transport is deactivated. Returns false if the transport has no IO thread, or
+  // no endpoint because it was activated before.
   [[nodiscard]] bool Activate(ipc_core::Handle listener,
                               ipc_core::TransportActivityHandler handler);
-  // As `Channel::ShutDown`.
+  // Does the same as `Channel::ShutDown`.
   void Deactivate(base::TimeDelta grace);
 
-  // Waits for the activation, and is dropped after the deactivation.
+  // Sends a message. The message waits until the transport is activated, and is dropped if the
+  // transport was deactivated.
   void Transmit(std::span<const uint8_t> bytes, std::vector<PlatformHandle> handles);
 
   void ReportBadActivity(std::string_view text) const;
 
-  // An object in a message is a header with its type, its body, and its platform handle. `bytes`
-  // has the size that the first of these gives.
+  // An object in a message consists of a header with the object's type, the object's body, and its
+  // platform handle. `bytes` must have the size that `GetSerializedObjectSize` returns.
   static size_t GetSerializedObjectSize(const DriverObjectBase& object);
   static PlatformHandle SerializeObject(DriverObjectBase& object, std::span<uint8_t> bytes);
-  // For what came over this transport. kUnimplemented for a type that never travels.
+  // Creates an object from what came over this transport. Returns kUnimplemented if objects of that
+  // type can't be sent.
   ipc_core::Result DeserializeObject(std::span<const uint8_t> bytes,
                                      std::vector<PlatformHandle> handles,
                                      base::scoped_refptr<DriverObjectBase>* object) const;
@@ -108,12 +114,12 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
   ipc_core::TransportActivityHandler handler_ = nullptr;
 
   mutable base::Lock lock_;
-  // Before the activation.
+  // Used until the transport is activated.
   PlatformChannelEndpoint inactive_endpoint_;
   std::vector<PendingTransmission> pending_;
-  // Between activation and deactivation.
+  // Set between the activation and the deactivation.
   base::scoped_refptr<Channel> channel_;
-  // As long as the channel exists.
+  // Keeps this object alive as long as the channel exists.
   base::scoped_refptr<Transport> self_;
 };
 
