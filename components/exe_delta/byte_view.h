@@ -93,8 +93,8 @@ class BasicByteView {
   }
 
  private:
-  // Marks bytes that are known to lie in one allocation. For other bytes, the constructor checks
-  // that with the heap.
+  // Bytes that come from a container or another view, and so certainly lie in one allocation. For
+  // other bytes, the heap has to check that.
   struct Trusted {
     std::span<Byte> bytes;
   };

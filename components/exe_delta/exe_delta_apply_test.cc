@@ -59,7 +59,7 @@ TEST(ExeDeltaApplyTest, AppliesAPatchWrittenByHand) {
       "\1\0\0\0-"                   // The byte for the gap.
       "\2\0\0\0\3\0"                // The copied bytes 3 and 4 have to be corrected.
       "\2\0\0\0\1\x11"              // The corrections are +1 and +17.
-      "\0\0\0\0"  // There are no references, so the following targets have no effect.
+      "\0\0\0\0"                    // There are no references, so the next line has no effect.
       "\1\0\0\0\3\3\0\0\0\5\xC2\1"sv;
   constexpr std::string_view kOldImage = "0123456789", kNewImage = "678:-A1234";
   const auto as_bytes = [](std::string_view text) { return Bytes(text.begin(), text.end()); };

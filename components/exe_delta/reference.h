@@ -80,8 +80,8 @@ class ReferenceMixer {
   virtual ByteView Mix(ImageOffset old_offset, ImageOffset new_offset) = 0;
 };
 
-// Has no references. Disassemblers return this reader if an image lacks the table in which
-// references of some type would be.
+// A reader without any references. Disassemblers return it if the image lacks the table that would
+// contain the references.
 class EmptyReader : public ReferenceReader {
  public:
   std::optional<Reference> Next() override { return std::nullopt; }

@@ -105,8 +105,8 @@ void CollectX86Rel32(ByteView image, const AddressMapUnit& section, uint32_t add
           (HasRelativeOperand(image[position], image[position + 1]) || section.HoldsRva(target)) &&
           rva_to_offset.IsValid(target);
       if (target_makes_sense) locations.push_back(static_cast<ImageOffset>(location));
-      // Without a valid target, these bytes are no instruction with a reference. So one may begin
-      // at the next byte.
+      // Without a valid target, there is no reference here, and the search continues at the next
+      // byte.
       position = target_makes_sense ? instruction_end : position + 1;
     }
   }
