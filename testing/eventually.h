@@ -22,7 +22,7 @@ template <typename Condition>
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(5);
   for (useconds_t pause = 1; !condition(); pause = std::min<useconds_t>(2 * pause, 10'000)) {
     if (std::chrono::steady_clock::now() > deadline) {
-      std::cerr << file << ":" << line << ": waited in vain" << std::endl;
+      std::cerr << file << ":" << line << ": timed out" << std::endl;
       return false;
     }
     usleep(pause);

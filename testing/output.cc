@@ -12,7 +12,7 @@ std::string ReadAll(int fd) {
   std::string text;
   while (true) {
     pollfd ready = {fd, POLLIN, 0};
-    if (poll(&ready, 1, kPatienceInMilliseconds) <= 0) return text + "(nobody answered)";
+    if (poll(&ready, 1, kPatienceInMilliseconds) <= 0) return text + "(timed out)";
     char chunk[4096];
     const ssize_t size = read(fd, chunk, sizeof(chunk));
     if (size <= 0) return text;

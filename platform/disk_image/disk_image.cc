@@ -92,7 +92,7 @@ bool SetTarget(const base::FilePath& link, const std::string& target) {
     utimensat(AT_FDCWD, directory.value().c_str(), times, 0);
     return true;
   }
-  PLOG(ERROR) << "Cannot have " << link << " lead to " << target;
+  PLOG(ERROR) << "Cannot make " << link << " a symbolic link to " << target;
   return false;
 }
 
@@ -117,11 +117,11 @@ bool MendIso(const base::FilePath& image, const base::FilePath& directory) {
     const bool has_set_id = !S_ISLNK(info.st_mode) && (info.st_mode & (S_ISUID | S_ISGID));
     if (lchown(path.value().c_str(), geteuid(), getegid()) != 0 ||
         (has_set_id && chmod(path.value().c_str(), info.st_mode & 0777) != 0)) {
-      PLOG(ERROR) << "Cannot take " << path << " over";
+      PLOG(ERROR) << "Cannot change the owner or mode of " << path;
       return false;
     }
   }
-  LOG_IF(ERROR, in_no_file >= kCutOff) << "The disk image has large files that are cut off.";
+  LOG_IF(ERROR, in_no_file >= kCutOff) << "The disk image contains truncated files.";
   return in_no_file < kCutOff;
 }
 
@@ -184,7 +184,7 @@ bool MendExtracted(const base::FilePath& directory) {
   bool has_program = false;
   for (base::FilePath path = files.Next(); !path.empty(); path = files.Next()) {
     if (path.DirName().BaseName().value() == "[HFS+ Private Data]") {
-      LOG(ERROR) << "The disk image has hard links, which would arrive as empty files.";
+      LOG(ERROR) << "The disk image has hard links, which 7-Zip extracts as empty files.";
       return false;
     }
     const mode_t mode = files.GetInfo().stat().st_mode;

@@ -14,9 +14,10 @@ namespace {
 constexpr char kUsage[] =
     "sign_code SIGNER IDENTIFIER PATH\n"
     "  Signs the bundle or program at PATH. SIGNER is a PEM file with a private key, its\n"
-    "  certificate and those between it and the authority.\n"
+    "  certificate, and the certificates between that and the authority's.\n"
     "sign_code --make-authority AUTHORITY SIGNER KEY\n"
-    "  Writes the certificate of a new authority, a signer that it vouches for, and its own key.\n";
+    "  Creates an authority and a signer that it certifies. Writes the authority's certificate\n"
+    "  to AUTHORITY, its private key to KEY, and the signer's key and certificates to SIGNER.\n";
 
 int Fail(const char* what, const std::string& path) {
   fprintf(stderr, "sign_code: can't %s %s\n", what, path.c_str());

@@ -16,16 +16,18 @@ namespace {
 
 constexpr char kUsage[] = R"(Usage:
   test_publisher pack DIRECTORY PACKAGE DEVELOPER_KEY [FURTHER_KEY...]
-      Makes a package of the directory, signed with each key. Prints its size and SHA-256.
+      Makes a package of the directory's content, and signs it with each key. Prints the package's
+      size and SHA-256.
 
   test_publisher serve [--port=N] [--https[=IDENTITY]] [--proof-key=KEY] [--publisher-key=KEY]
                        APP_ID,VERSION,PACKAGE[,INSTALLER[,ARGUMENTS]]...
-      Offers the packages until it is interrupted. A directory in place of a package is packed
-      first, by the publisher. Keys that aren't given are made up. The first line printed is what
-      "test_settings.json" needs besides its "root"; one for each request follows. IDENTITY is a
-      PEM file with the key and certificate for 127.0.0.1.
+      Runs an update server that offers the packages, until it is interrupted. PACKAGE can also be a
+      directory, which is then packed and signed with the publisher's key. Missing keys are
+      generated. First prints the settings that "test_settings.json" needs besides "root", and then
+      a line for each request. IDENTITY is a PEM file with a key and its certificate for 127.0.0.1.
 
-Keys are PEM files, as from: openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256
+Keys are PEM files. This creates one:
+  openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256 -out KEY
 )";
 
 [[noreturn]] void Fail(std::string_view message) {

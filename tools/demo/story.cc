@@ -109,15 +109,16 @@ bool Story::Tell() {
     bool (Story::*run)();
   } kSteps[] = {
       {"The updater installs itself and the application Notes", &Story::Install},
-      {"The server publishes 2.0", &Story::UpdateByTheHourlyJob},
-      {"3.0 arrives as a patch", &Story::UpdateByPatch},
-      {"Somebody changes the package of 4.0 on the server", &Story::RefuseChangedPackage},
-      {"The real 4.0 is published, but a policy forbids updates", &Story::ObeyPolicy},
-      {"The server publishes a new updater", &Story::ReplaceUpdater},
+      {"Notes 2.0 is published", &Story::UpdateByTheHourlyJob},
+      {"Notes 3.0 is published with a patch", &Story::UpdateByPatch},
+      {"Notes 4.0 is published, but an attacker has changed the package",
+       &Story::RefuseChangedPackage},
+      {"The correct Notes 4.0 is published, but a policy forbids updates", &Story::ObeyPolicy},
+      {"A new version of the updater is published", &Story::ReplaceUpdater},
       {"Notes is deleted", &Story::Leave},
   };
-  std::cout << "== An empty machine in " << machine_.root().value() << ", with the "
-            << ToString(machine_.scope()) << " scope" << std::endl;
+  std::cout << "== " << (is_system() ? "The machine's" : "A user's")
+            << " updater at work, in the temporary folder " << machine_.root().value() << std::endl;
   int number = 0;
   for (const auto& [title, run] : kSteps) {
     std::cout << ++number << ". " << title << std::endl;
@@ -140,8 +141,8 @@ bool Story::Install() {
       !Expect(base::PathExists(machine_.WakeUnit(".timer")), "there is no hourly job")) {
     return false;
   }
-  Say("Updater ", machine_.CurrentVersion(), " is in place, with its hourly job. The application ",
-      "prints ", notes_said_, ".");
+  Say("Updater ", machine_.CurrentVersion(), " and its hourly job are installed. Notes prints ",
+      notes_said_, ".");
   return true;
 }
 
@@ -149,8 +150,8 @@ bool Story::UpdateByTheHourlyJob() {
   installed_ = Notes("2.0");
   server().Publish(kNotes, "2.0", installed_);
   if (!Wake() || !RunNotes("2.0")) return false;
-  Say("The hourly job downloads ", installed_.size(), " bytes and installs them: ", notes_said_,
-      ".");
+  Say("The hourly job downloads a package of ", installed_.size(), " bytes and installs it.");
+  Say("Notes prints ", notes_said_, ".");
   return true;
 }
 
@@ -174,7 +175,9 @@ bool Story::UpdateByPatch() {
       !Expect(server().downloads() == expected_downloads, "the patch wasn't the only download")) {
     return false;
   }
-  Say("It downloads ", patch.size(), " bytes in place of ", next.size(), ": ", notes_said_, ".");
+  Say("The hourly job downloads the patch of ", patch.size(), " bytes, not the package of ",
+      next.size(), " bytes.");
+  Say("Notes prints ", notes_said_, ".");
   return true;
 }
 
@@ -194,8 +197,8 @@ bool Story::RefuseChangedPackage() {
       !RunNotes("3.0")) {
     return false;
   }
-  Say("One bit differs, and the signature no longer fits: \"", refusal, "\".");
-  Say("The application still runs: ", notes_said_, ".");
+  Say("The package's signature is wrong, so the updater refuses it: \"", refusal, "\".");
+  Say("Notes still prints ", notes_said_, ".");
   return true;
 }
 
@@ -206,9 +209,10 @@ bool Story::ObeyPolicy() {
       !Expect(server().downloads() == downloads_before, "something was downloaded")) {
     return false;
   }
-  Say("The hourly job downloads nothing: ", notes_said_, ".");
+  Say("The hourly job downloads nothing. Notes still prints ", notes_said_, ".");
   if (!SetUpdatesForbidden(false) || !Wake() || !RunNotes("4.0")) return false;
-  Say("The policy is lifted, and the next one installs it: ", notes_said_, ".");
+  Say("The policy is removed, and the next hourly job installs the update. Notes prints ",
+      notes_said_, ".");
   return true;
 }
 
@@ -221,8 +225,9 @@ bool Story::ReplaceUpdater() {
   }
   if (!Expect(machine_.CurrentVersion() == kNextUpdater, "the new updater hasn't taken over"))
     return false;
-  Say("Within ", wakes, " hourly jobs, updater ", machine_.CurrentVersion(),
-      " arrives, tests itself and takes over, and ", kFirstUpdater, " is gone.");
+  Say("Updater ", machine_.CurrentVersion(), " is installed, tests itself and replaces updater ",
+      kFirstUpdater, ".");
+  Say("This takes ", wakes, " runs of the hourly job.");
   return true;
 }
 
@@ -233,7 +238,7 @@ bool Story::Leave() {
   }
   const Texts leftovers = machine_.Leftovers();
   if (!leftovers.empty()) return Expect(false, leftovers.front() + " is still there");
-  Say("With nothing to look after, the updater removes itself, its data and its hourly job.");
+  Say("No application is left, so the updater removes itself, its data and its hourly job.");
   return true;
 }
 
@@ -256,7 +261,7 @@ bool Story::RegisterNotes(const std::string& version) {
                                  machine_.AppPath(kNotes).value()});
   if (is_system()) command.push_back("--system-store");
   return Succeeded("the registration", machine_.Run(command)) &&
-         Expect(machine_.WaitUntilQuiet(), "the server doesn't end");
+         Expect(machine_.WaitUntilQuiet(), "the updater's background process doesn't end");
 }
 
 bool Story::RunNotes(const std::string& expected_version) {
@@ -296,7 +301,7 @@ bool Story::SetUpdatesForbidden(bool forbidden) {
 int main() {
   const auto scope = geteuid() == 0 ? updater::UpdaterScope::kSystem : updater::UpdaterScope::kUser;
   if (!updater::ScratchMachine::CanServe(scope)) {
-    std::cerr << "This needs a build with the test authority, made by the user who runs it.\n";
+    std::cerr << "This needs a build with the development certificates, made by the same user.\n";
     return 1;
   }
   // Without this variable, temporary files would lie in a folder of this user that isn't deleted.
