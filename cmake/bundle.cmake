@@ -1,22 +1,23 @@
-# How bundles are put together and signed.
+# Assembles and signs application bundles.
 
 set(TARVEL_AUTHORITY "" CACHE FILEPATH
-    "Certificate (PEM) of the authority whose signatures programs trust; empty for one made here")
+    "PEM file with the certificate of the authority that programs trust; empty for a new one")
 set(TARVEL_SIGNER "" CACHE FILEPATH
-    "Key and certificates (PEM) to sign bundles with; goes with TARVEL_AUTHORITY")
+    "PEM file with the key and certificates that sign bundles; needed if TARVEL_AUTHORITY is set")
 
 set(code_authority ${TARVEL_AUTHORITY})
 set(code_signer ${TARVEL_SIGNER})
 if(NOT code_authority)
   set(code_authority ${CMAKE_BINARY_DIR}/development_authority.pem)
-  # Tests issue further certificates with it.
+  # Tests use this key to issue further certificates.
   set(code_authority_key ${CMAKE_BINARY_DIR}/development_authority_key.pem)
   set(code_signer ${CMAKE_BINARY_DIR}/development_signer.pem)
 elseif(NOT code_signer)
-  message(FATAL_ERROR "TARVEL_AUTHORITY needs a TARVEL_SIGNER that it vouches for")
+  message(FATAL_ERROR "TARVEL_AUTHORITY needs a TARVEL_SIGNER that this authority has certified")
 endif()
 
-# Turns each "target=place" of a list into "/the/target's/file=place", and names the targets.
+# Converts each "target=place" in the list `contents` to "/path/of/the/target's/file=place". Also
+# returns the targets.
 function(tarvel_bundle_contents contents files_out targets_out)
   list(TRANSFORM contents REPLACE "([^=]+)=(.+)" "$<TARGET_FILE:\\1>=\\2" OUTPUT_VARIABLE files)
   list(TRANSFORM contents REPLACE "=.+" "" OUTPUT_VARIABLE targets)
@@ -24,13 +25,15 @@ function(tarvel_bundle_contents contents files_out targets_out)
   set(${targets_out} ${targets} PARENT_SCOPE)
 endfunction()
 
-# Assembles NAME.app in the build folder and signs it. Its programs have no debug information, which
-# would be most of every update: those in the build folder keep it.
+# Assembles NAME.app in the build folder and signs it. Removes the debug information from the
+# programs in the bundle, since it would be the largest part of every update. The programs elsewhere
+# in the build folder keep it.
 #
 #   tarvel_bundle(NAME IDENTIFIER com.example.name CONTENTS target=Contents/MacOS/NAME ...)
 #
-# With PACKAGE folder INSTALL script, that folder of the build gets a copy of the bundle and the
-# script as ".install": what a publisher zips and signs.
+# With "PACKAGE folder INSTALL script", also creates this folder in the build folder. It contains a
+# copy of the bundle, and the script under the name ".install". A publisher makes the signed package
+# from this folder.
 function(tarvel_bundle name)
   cmake_parse_arguments(ARG "" "IDENTIFIER;PACKAGE;INSTALL" "CONTENTS" ${ARGN})
   set(bundle ${CMAKE_BINARY_DIR}/${name}.app)

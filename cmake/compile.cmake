@@ -1,4 +1,4 @@
-# How everything in the tree is compiled and linked.
+# The options with which all code is compiled and linked.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -24,29 +24,29 @@ set(CMAKE_C_FLAGS_RELWITHDEBINFO "-O2 -g1")
 include_directories(${CMAKE_SOURCE_DIR})
 add_compile_options(
   -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers
-  # The stack walker follows frame pointers.
+  # Stack traces and profiles are made by following the frame pointers.
   -fno-omit-frame-pointer
-  # Nobody replaces our functions at load time, so g++ may inline them in spite of -fPIC.
+  # Lets g++ inline functions in spite of -fPIC. No library replaces them when a program is loaded.
   -fno-semantic-interposition
-  # Log lines and the "vmodule" patterns know sources by names that begin with "../../".
+  # In log lines and the patterns of "--vmodule", the paths of sources begin with "../../".
   -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=../../
 )
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  # Level 2 takes a weak pointer's look at whether its object is gone for a use of the object.
+  # Level 2 gives false warnings where a weak pointer checks whether its object still exists.
   add_compile_options(-Wuse-after-free=1)
 endif()
-# Hardened as Debian hardens its own packages.
+# Debian hardens its own packages with the same options.
 add_compile_options(-fstack-protector-strong -fstack-clash-protection)
 add_compile_definitions(_GLIBCXX_ASSERTIONS)
 add_link_options(-Wl,-z,relro,-z,now)
 add_link_options(-rdynamic -Wl,--build-id -Wl,--as-needed)
 
 if(TARVEL_SANITIZE)
-  # Compiles much faster than the usual level, and shows more.
+  # -O1 compiles much faster than -O2, and lets the sanitizers find more errors.
   add_compile_options(-O1 -fsanitize=${TARVEL_SANITIZE} -fno-sanitize-recover=all)
   add_link_options(-fsanitize=${TARVEL_SANITIZE})
   add_compile_definitions(TARVEL_SANITIZE=1)
-  # The sanitizers' own code defeats these two analyses of g++.
+  # With sanitizers, g++ gives these warnings also for correct code.
   if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds
                         -Wno-tsan)

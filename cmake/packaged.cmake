@@ -1,17 +1,19 @@
-# Packaged libraries that the programs carry in themselves, because their files change their names from
-# one release of the distribution to the next: an updater that misses one can't start, nor get the
-# update that would cure it.
+# Links some of Debian's libraries statically: those whose file names change from one release of
+# Debian to the next. If such a library were linked dynamically and missing after an upgrade of the
+# system, the updater couldn't start, and so it couldn't update itself either.
 #
-# Those that have kept their names for many years stay the system's, which gets their security
-# updates: OpenSSL and libcurl, and zlib, liblzma and brotli, which read what was downloaded; libstdc++
-# too, which every machine has. A program still needs libraries as new as those that it was built with,
-# so build on the oldest release that it is for. (double-conversion has changed its name only once, but
-# gets no security updates worth a package.)
+# Libraries that have kept their names for many years are linked dynamically, so that they get the
+# system's security updates. These are OpenSSL and libcurl, libstdc++, and the libraries that read
+# downloaded data: zlib, liblzma and brotli. They must be at least as new as those that the program
+# was built with. So build on the oldest release on which the programs have to run.
+#
+# double-conversion is linked statically although its name has changed only once. It has no need for
+# frequent security updates.
 #
 #   tarvel_static_library(target file DEPS others)      for /usr/lib/.../libfile.a
 
-# Keeps what is in an archive to the program: a library of the system may want the same names from a
-# library of its own.
+# Keeps programs from exporting the symbols of a static library. Otherwise a dynamic library of the
+# system that needs another version of the same library could use these symbols.
 function(tarvel_export_nothing target archive)
   target_link_options(${target} INTERFACE LINKER:--exclude-libs,${archive})
 endfunction()
@@ -26,7 +28,7 @@ function(tarvel_static_library target file)
   tarvel_export_nothing(${target} lib${file}.a)
 endfunction()
 
-# Of ICU's 31 MB of data only what icu_data.txt lists.
+# Creates a library with the part of ICU's data that icu_data.txt lists. The whole data has 31 MB.
 function(tarvel_icu_data)
   pkg_check_modules(ICU REQUIRED icu-uc)
   string(REGEX MATCH "^[0-9]+" version ${ICU_VERSION})
@@ -51,7 +53,7 @@ function(tarvel_icu_data)
     WORKING_DIRECTORY ${folder}/whole
     VERBATIM)
   add_library(icu_data STATIC ${folder}/${name}_dat.c)
-  # The name by which the library looks for its data.
+  # ICU looks for its data under this name.
   target_compile_definitions(icu_data PRIVATE ${name}_dat=icudt${version}_dat)
   tarvel_export_nothing(icu_data libicu_data.a)
 endfunction()
@@ -63,7 +65,8 @@ tarvel_static_library(absl_raw_logging absl_raw_logging_internal)
 tarvel_static_library(double_conversion double-conversion)
 tarvel_static_library(protobuf_lite protobuf-lite)
 
-# Their licenses want these notices beside every program that carries them.
+# The licenses of these libraries require that every program which contains them comes with these
+# notices.
 set(licenses ${CMAKE_BINARY_DIR}/licenses.txt)
 set(notices /usr/share/common-licenses/Apache-2.0)
 foreach(package libicu-dev libabsl-dev libdouble-conversion-dev libprotobuf-dev)

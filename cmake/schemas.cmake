@@ -1,5 +1,6 @@
-# A library of the message classes for protobuf schemas in the current folder. "a/b.proto" gives the
-# header "a/b.pb.h". Without NAME the library is named after the folder.
+# Creates a library with the classes that protoc generates for protobuf schemas in the current
+# folder. "a/b.proto" gives the header "a/b.pb.h". Without NAME, the library is named after the
+# folder.
 #
 #   tarvel_schemas(SOURCES b.proto)
 

@@ -1,10 +1,10 @@
-# One folder is one library, named after it with "_" for "/":
+# Each folder is one library. The library of "base/core" is called "base_core":
 #
 #   tarvel_library(SOURCES a.cc b.cc DEPS base_core OpenSSL::Crypto)
 #   tarvel_test(SOURCES a_test.cc DEPS testing_child)
 #
-# A header-only library lists no sources. A folder may have a further library or test by
-# giving NAME.
+# A library that consists only of headers has no SOURCES. Further libraries and tests in the same
+# folder need a NAME.
 
 function(tarvel_folder_target out)
   file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
@@ -37,8 +37,8 @@ function(tarvel_program name)
   target_link_libraries(${name} PRIVATE ${ARG_DEPS})
 endfunction()
 
-# One test program per folder, linked with the folder's library, if any, and the tests' main.
-# Those that are SLOW start first, so that the others run beside them.
+# Declares a folder's test program. It is linked with the folder's library, if there is one, and
+# with the main function that all tests share. SLOW tests start before the others.
 function(tarvel_test)
   cmake_parse_arguments(ARG "SLOW" "NAME" "SOURCES;DEPS" ${ARGN})
   tarvel_folder_target(folder)
@@ -51,7 +51,8 @@ function(tarvel_test)
       list(PREPEND ARG_DEPS ${folder})
     endif()
   endif()
-  # Ends only what hangs: a busy machine takes many times as long as a quiet one.
+  # This is only for tests that hang. On a busy machine, a test can take many times as long as
+  # usual.
   set(timeout 3600)
   add_executable(${ARG_NAME} ${ARG_SOURCES} ${sanitizer_sources})
   target_link_libraries(${ARG_NAME} PRIVATE ${ARG_DEPS} testing_main)
@@ -60,7 +61,8 @@ function(tarvel_test)
     set_tests_properties(${ARG_NAME} PROPERTIES TIMEOUT ${timeout})
     return()
   endif()
-  # These come first, and in two halves, or everything else would wait for them.
+  # Slow tests start first, and in two halves that run at the same time. Otherwise they would still
+  # be running when all other tests have ended.
   foreach(half 0 1)
     add_test(NAME ${ARG_NAME}_${half} COMMAND ${ARG_NAME})
     set_tests_properties(${ARG_NAME}_${half} PROPERTIES TIMEOUT ${timeout} COST 1000
@@ -68,8 +70,8 @@ function(tarvel_test)
   endforeach()
 endfunction()
 
-# A benchmark that `tools/bench NAME` runs: BENCH_NAME is built from bench_NAME's sources,
-# never as part of the default build. The target "benchmarks" builds them all.
+# Declares the benchmark that `tools/bench NAME` builds and runs. It isn't part of the default
+# build. The target "benchmarks" builds all benchmarks.
 add_custom_target(benchmarks)
 function(tarvel_bench name)
   cmake_parse_arguments(ARG "" "" "SOURCES;DEPS" ${ARGN})

@@ -1,6 +1,7 @@
-# What the commands of this folder share. Sourced, not run.
+# Functions and lists for the other scripts of this folder, which source this file.
 set -euo pipefail
-# Root starts nothing that others could have written.
+# The updater runs no programs as root that other users could have changed. So they must not be able
+# to write to the files that are built here.
 umask 022
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
@@ -10,7 +11,8 @@ fail() {
   exit 1
 }
 
-# After "sudo", what was built belongs to whoever asked for it, so that they can delete it.
+# After "sudo", makes the user who has called it the owner of the build folder. Otherwise this user
+# couldn't delete it.
 give_back_output() {
   if [ "$(id -u)" = 0 ] && [ -n "${SUDO_UID:-}" ] && [ -d out ]; then
     chown -hR "$SUDO_UID:${SUDO_GID:-}" out
@@ -27,7 +29,8 @@ build_packages=(
 test_packages=(
   zip xz-utils lld llvm genisoimage 7zip xorriso tzdata openssl ca-certificates systemd
 )
-# What an installed updater needs, besides systemd. docs/deploying.md has the same list.
+# The packages that an installed updater needs, besides systemd. docs/deploying.md has the same
+# list.
 runtime_packages=(
   ca-certificates 7zip xorriso libbrotli1 libcurl4 liblzma5 libssl3 libstdc++6 zlib1g
 )
@@ -55,7 +58,7 @@ build() {
   say "Building ($preset)"
   cmake --preset "$preset" >/dev/null
   if [ -t 1 ]; then
-    (cd "out/$preset" && ninja "$@") # Its progress is one line that rewrites itself.
+    (cd "out/$preset" && ninja "$@") # In a terminal, it shows its progress in a single line.
   else
     ninja -C "out/$preset" --quiet "$@" | sed '/^ninja: no work to do/d'
   fi

@@ -1,5 +1,6 @@
 #!/bin/sh
-# The installer in the updater's own package: the new version puts itself beside the others.
+# The installer in the updater's own package. The new version installs itself beside the other
+# versions.
 updater="$(dirname "$0")/TarvelBrowserUpdater.app/Contents/MacOS/TarvelBrowserUpdater"
 if [ "${UPDATE_IS_MACHINE:-0}" = 1 ]; then
   exec "$updater" --update --system

@@ -1,10 +1,11 @@
 #!/bin/sh
-# Becomes systemd, as the first process of new namespaces: see running_systemd.h.
+# Starts systemd for a test, as the first process of new namespaces: see running_systemd.h.
 #
 #   boot_systemd.sh ROOT HOME_OF_NOBODY
 #
-# It can write nowhere but below ROOT, and knows no units but the bare ones here and those of the
-# tree. Once the namespaces are ready, "ROOT/systemd.pid" has the id that it goes by outside.
+# systemd can write only below ROOT. It knows only the units that this script creates, and those in
+# ROOT. Once the namespaces are ready, the file "ROOT/systemd.pid" has the process id that systemd
+# has outside of them.
 set -eu
 root=$1
 home=$2
