@@ -36,8 +36,8 @@ struct Parsed {
   Component path;
   Component query;
   Component fragment;
-  // True if the original text had a "<", and tabs or line ends were removed from it. Such a URL may
-  // be a piece of HTML by mistake.
+  // True if the original text had a "<", and tabs or line ends were removed from it. Such a text
+  // may be a piece of HTML that was taken for a URL by mistake.
   bool had_whitespace_and_markup = false;
   // Whether the path is plain text, and not a list of segments, as in "mailto:a@b".
   bool path_is_opaque = false;

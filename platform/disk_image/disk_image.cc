@@ -96,10 +96,11 @@ bool SetTarget(const base::FilePath& link, const std::string& target) {
   return false;
 }
 
-// Finishes what xorriso has extracted from `image`: makes this process's user the owner of every
-// entry, and removes set-id bits. The image has them from the publisher's machine. Until then, only
-// the private directory around the files keeps other users from running a set-id program. xorriso
-// could do this too, but needs minutes for a directory with many files.
+// Repairs what xorriso has extracted from `image`. The files still have the owners and set-id bits
+// that they had on the publisher's machine. This function makes this process's user their owner,
+// and removes the set-id bits. (Until then, only the private directory around the files keeps other
+// users from running a set-id program.) xorriso could do this too, but needs minutes for a
+// directory with many files.
 //
 // Returns false if the image contains truncated files. ISO 9660 stores sizes in 32 bits. If
 // genisoimage is told to accept larger files, it stores only the lower 32 bits of their sizes, and

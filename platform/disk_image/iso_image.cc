@@ -20,7 +20,8 @@ struct DirectoryRecord {
   uint8_t size, attributes_size;
   uint32_t sector, sector_reversed;
   uint8_t other[22];
-  uint8_t name_size, name;  // A directory's own name is one byte, and fields may follow it.
+  // In a directory's record of itself, the name has one byte. Rock Ridge fields can follow it.
+  uint8_t name_size, name;
 };
 struct VolumeDescriptor {
   static constexpr int64_t kOffset = 16 * kSectorSize;

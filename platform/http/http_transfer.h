@@ -89,7 +89,7 @@ struct HttpCallbacks {
 };
 
 // A request in progress. Destroying it aborts the transfer, and no callback runs afterwards. It
-// must be destroyed on the sequence that has started it, where a callback may do so too.
+// must be destroyed on the sequence that has started it. A callback may do that too.
 class HttpTransfer {
  public:
   virtual ~HttpTransfer() = default;

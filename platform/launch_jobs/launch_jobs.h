@@ -43,15 +43,15 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command);
 
-// Makes systemd no longer start the job. If the job is just running, it continues to run, and so do
-// the processes that it has started.
+// Makes systemd no longer start the job. If the job is running at this moment, it continues to run,
+// and so do the processes that it has started.
 bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
 // Stops the job like `StopJob`, and deletes all of its files. Returns true if there is no such job.
 //
-// If the job is just running, systemd forgets the settings of that run. When the run ends, systemd
-// therefore kills the processes that it has started. A process that may have been started by the
-// job should call `StopJob` first, do its other work, and call `RemoveJob` last.
+// If the job is running at this moment, systemd forgets the settings of that run. When the run
+// ends, systemd therefore kills the processes that it has started. A process that may have been
+// started by the job should call `StopJob` first, do its other work, and call `RemoveJob` last.
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
 // Returns whether the machine is shutting down. During a shutdown, processes that a job has left

@@ -211,8 +211,8 @@ TEST_F(LaunchJobsTest, FailsWhenSystemdDoesAndStillRemovesTheFiles) {
 }
 
 TEST_F(LaunchJobsTest, TakesAMachineForGoingDownAlsoIfSystemdIsSilent) {
+  // `timeout` exits with 124 if the command has timed out.
   constexpr std::pair<const char*, bool> kCases[] = {{"echo stopping; exit 1", true},
-                                                     // `timeout` exits with 124 if the time is up.
                                                      {"exit 124", true},
                                                      {"echo degraded; exit 1", false},
                                                      {"exit 1", false}};

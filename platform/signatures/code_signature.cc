@@ -86,7 +86,7 @@ Chain ChainToAuthority(const Chain& sent, std::string_view authority_pem) {
   }
   X509_VERIFY_PARAM* const parameters = X509_STORE_CTX_get0_param(context.get());
   X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_NO_CHECK_TIME);
-  // rejects keys and digests of less than 112 bits of security
+  // Level 2 rejects keys and digests with less than 112 bits of security.
   X509_VERIFY_PARAM_set_auth_level(parameters, 2);
   if (X509_verify_cert(context.get()) != 1) return {};
 

@@ -98,7 +98,7 @@ class HttpServer {
   std::vector<HttpRequest> requests() const;
   size_t connection_count() const;
 
-  // Lets one answer continue that is held back. If there is none, the next one isn't held back.
+  // Sends one of the answers that are held back. If there is none, the next one won't be held back.
   void Release();
 
   // Block until `count` requests have arrived, or until clients have closed the connection before
