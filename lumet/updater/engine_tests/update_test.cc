@@ -171,7 +171,7 @@ TEST_F(UpdateTest, AFirstInstallGetsWhatTheServerSentAndIsReportedInFull) {
 TEST_F(UpdateTest, NoInstallerSeesAPackageWithoutTheRightSignatures) {
   Package changed = PackageOf("2.0");
   changed.bytes[changed.bytes.size() - 100] ^= 1;
-  const auto stranger = ::testing::TestKey::Ec().hash();
+  const auto other_key = ::testing::TestKey::Ec().hash();
   const struct {
     Package package;
     std::vector<uint8_t> required_key;
@@ -182,7 +182,7 @@ TEST_F(UpdateTest, NoInstallerSeesAPackageWithoutTheRightSignatures) {
        {},
        Categorize(UnpackerError::kInvalidPackage, 8)},
       {PackageOf("2.0"),
-       {stranger.begin(), stranger.end()},
+       {other_key.begin(), other_key.end()},
        Categorize(UnpackerError::kInvalidPackage, 8)},
       {PackageOf("2.0", {.magic = "ZnOD"}), {}, Categorize(UnpackerError::kInvalidPackage, 1)},
       {::testing::SignArchive("no archive"), {}, Categorize(UnpackerError::kUnzipFailed)},

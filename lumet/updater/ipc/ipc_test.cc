@@ -601,7 +601,7 @@ TEST_F(UntrustedPeerTest, WithTooManyUnfinishedCallsShutsOutNobodyElse) {
   EXPECT_EQ(CallAs(kUntrustedUser, "GetAppStates", 1, /*are_answered=*/true), "2\n");
 }
 
-TEST_F(UntrustedPeerTest, HearsNothingRatherThanThatNothingIsInstalled) {
+TEST_F(UntrustedPeerTest, IsDisconnectedRatherThanToldThatNothingIsInstalled) {
   // While these are unanswered the server hangs up on the untrusted peer, whose proxy asks again.
   service_->questions_to_hold = 256;
   const std::string answers = CallAs(kUntrustedUser, "GetAppStates", 300, /*are_answered=*/true);
@@ -630,11 +630,11 @@ TEST_F(UntrustedPeerTest, WaitsForEverybodyElse) {
   EXPECT_EQ(held(), 1u);
 }
 
-TEST_F(UntrustedPeerTest, CannotPutOffTheEndOfAServer) {
+TEST_F(UntrustedPeerTest, CannotDelayARetirement) {
   int retired = 0;
   const auto flush = [&] {
-    int turns = 5;
-    RunUntil([&] { return --turns == 0; });
+    int rounds = 5;
+    RunUntil([&] { return --rounds == 0; });
   };
   CallAs(kUntrustedUser, "UpdateAll", 2);
   CallAs(0, "UpdateAll", 1);
@@ -655,11 +655,11 @@ TEST_F(UntrustedPeerTest, CannotPutOffTheEndOfAServer) {
   EXPECT_EQ(service_->held.size(), 2u);
 }
 
-TEST_F(UntrustedPeerTest, IsStillServedIfThereBeforeTheServerGrewOld) {
+TEST_F(UntrustedPeerTest, IsStillServedIfItsCallCameBeforeTheRetirement) {
   int retired = 0;
   const auto flush = [&] {
-    int turns = 5;
-    RunUntil([&] { return --turns == 0; });
+    int rounds = 5;
+    RunUntil([&] { return --rounds == 0; });
   };
   CallAs(kUntrustedUser, "UpdateAll", 3);
   stub_->Retire(Retirement::kAfterWaitingCalls,

@@ -19,9 +19,9 @@ RunningCalls::Call::Call(base::WeakPtr<RunningCalls> calls, base::RepeatingClosu
       is_untrusted_(is_untrusted),
       place_(std::move(place)) {}
 
-void RunningCalls::Call::Begin(base::OnceClosure work) {
+void RunningCalls::Call::RunOrQueue(base::OnceClosure work) {
   if (!is_untrusted_) return std::move(work).Run();
-  calls_->waiting_untrusted_peers_.emplace_back(this, std::move(work));
+  calls_->waiting_untrusted_calls_.emplace_back(this, std::move(work));
   calls_->GoOn();
 }
 
@@ -33,8 +33,8 @@ void RunningCalls::Call::End() {
   place_ = nullptr;
   task_ended_.Run();
   if (!calls_) return;
-  if (!is_untrusted_) --calls_->calls_of_others_;
-  if (calls_->untrusted_peer_in_turn_ == this) calls_->untrusted_peer_in_turn_ = nullptr;
+  if (!is_untrusted_) --calls_->trusted_calls_;
+  if (calls_->running_untrusted_call_ == this) calls_->running_untrusted_call_ = nullptr;
   calls_->GoOn();
 }
 
@@ -59,11 +59,11 @@ base::scoped_refptr<RunningCalls::Call> RunningCalls::Start(const ferry::PeerCon
   const uid_t user = caller.audit_token.effective_uid();
   const bool is_untrusted = ferry::IsUntrustedUser(user);
   Call::Place place;
-  if (is_untrusted && kind != CallKind::kTrifle) {
+  if (is_untrusted && kind != CallKind::kCheap) {
     place = (kind == CallKind::kQuestion ? questions_ : operations_)->Admit(user);
     if (!place) return nullptr;
   }
-  if (!is_untrusted) ++calls_of_others_;
+  if (!is_untrusted) ++trusted_calls_;
   task_started_.Run();
   return base::scoped_refptr<Call>(
       new Call(weak_factory_.GetWeakPtr(), task_ended_, is_untrusted, std::move(place)));
@@ -72,7 +72,7 @@ base::scoped_refptr<RunningCalls::Call> RunningCalls::Start(const ferry::PeerCon
 void RunningCalls::Retire(Retirement how, base::OnceClosure done) {
   on_retired_ = std::move(done);
   retirement_ = how;
-  turns_left_ = how == Retirement::kSoon ? 0 : waiting_untrusted_peers_.size();
+  calls_left_to_start_ = how == Retirement::kSoon ? 0 : waiting_untrusted_calls_.size();
   GoOn();
 }
 
@@ -81,22 +81,22 @@ void RunningCalls::GoOn() {
     // In a task of its own, since whoever has ended a call may not expect that the stub goes.
     base::SequencedTaskRunner::GetCurrentDefault()->PostTask(
         FROM_HERE, base::BindOnce(&RunningCalls::FinishRetirement, weak_factory_.GetWeakPtr()));
-    if (turns_left_ == 0) return;
+    if (calls_left_to_start_ == 0) return;
   }
-  if (calls_of_others_ > 0 || untrusted_peer_in_turn_ || waiting_untrusted_peers_.empty()) return;
-  if (on_retired_) --turns_left_;
-  auto [call, work] = std::move(waiting_untrusted_peers_.front());
-  waiting_untrusted_peers_.pop_front();
-  untrusted_peer_in_turn_ = std::move(call);
+  if (trusted_calls_ > 0 || running_untrusted_call_ || waiting_untrusted_calls_.empty()) return;
+  if (on_retired_) --calls_left_to_start_;
+  auto [call, work] = std::move(waiting_untrusted_calls_.front());
+  waiting_untrusted_calls_.pop_front();
+  running_untrusted_call_ = std::move(call);
   std::move(work).Run();
 }
 
 void RunningCalls::FinishRetirement() {
   // While there are turns left, one of them is always under way.
-  const bool must_finish_untrusted_peer =
-      untrusted_peer_in_turn_ &&
-      (retirement_ == Retirement::kAfterWaitingCalls || !untrusted_peer_in_turn_->is_droppable_);
-  if (calls_of_others_ == 0 && !must_finish_untrusted_peer && on_retired_)
+  const bool must_finish_untrusted_call =
+      running_untrusted_call_ &&
+      (retirement_ == Retirement::kAfterWaitingCalls || !running_untrusted_call_->is_droppable_);
+  if (trusted_calls_ == 0 && !must_finish_untrusted_call && on_retired_)
     std::move(on_retired_).Run();
 }
 

@@ -16,7 +16,7 @@ namespace updater {
 
 // What a call costs the server.
 enum class CallKind {
-  kTrifle,     // No more than its refusal.
+  kCheap,      // No more than its refusal.
   kQuestion,   // A look at what there is.
   kOperation,  // Anything else, which may take hours.
 };
@@ -42,7 +42,7 @@ class RunningCalls {
   class Call : public base::RefCounted<Call> {
    public:
     // Runs `work` in the caller's turn, which is now unless the caller is an untrusted peer.
-    void Begin(base::OnceClosure work);
+    void RunOrQueue(base::OnceClosure work);
     // Whether a server that retires soon may drop this although it has begun. At first it may not.
     void SetDroppable(bool is_droppable);
     // To be called once.
@@ -88,13 +88,13 @@ class RunningCalls {
   const base::RepeatingClosure task_ended_;
   const base::scoped_refptr<ferry::UntrustedPeerAdmission> questions_;
   const base::scoped_refptr<ferry::UntrustedPeerAdmission> operations_;
-  int calls_of_others_ = 0;  // Of root and the server's own user.
-  base::scoped_refptr<Call> untrusted_peer_in_turn_;
-  std::deque<std::pair<base::scoped_refptr<Call>, base::OnceClosure>> waiting_untrusted_peers_;
+  int trusted_calls_ = 0;  // Of root and the server's own user.
+  base::scoped_refptr<Call> running_untrusted_call_;
+  std::deque<std::pair<base::scoped_refptr<Call>, base::OnceClosure>> waiting_untrusted_calls_;
   base::OnceClosure on_retired_;
   // While retiring.
   Retirement retirement_ = Retirement::kSoon;
-  size_t turns_left_ = 0;
+  size_t calls_left_to_start_ = 0;
   base::WeakPtrFactory<RunningCalls> weak_factory_{this};
 };
 

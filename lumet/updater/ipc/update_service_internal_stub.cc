@@ -46,7 +46,7 @@ class UpdateServiceInternalStub::Dispatch {
   void Forward(void (UpdateServiceInternal::*method)(base::OnceClosure), base::OnceClosure reply) {
     const auto call = calls_.Start(server_.CurrentContext().peer, CallKind::kOperation);
     if (!call) return std::move(reply).Run();
-    call->Begin(base::BindOnce(method, service_, call->EndAfter(std::move(reply))));
+    call->RunOrQueue(base::BindOnce(method, service_, call->EndAfter(std::move(reply))));
   }
 
   const base::scoped_refptr<UpdateServiceInternal> service_;

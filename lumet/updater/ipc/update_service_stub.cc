@@ -32,9 +32,9 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   }
 
   // Begins what another server can begin again, unless it is in the middle of an install.
-  void BeginInTurn(base::OnceClosure operation) {
+  void RunOrQueue(base::OnceClosure operation) {
     call_->SetDroppable(true);
-    call_->Begin(std::move(operation));
+    call_->RunOrQueue(std::move(operation));
   }
 
   UpdateService::StateChangeCallback StateCallback() {
@@ -87,7 +87,7 @@ class UpdateServiceStub::Dispatch {
                             const base::Version& version) {
       std::move(reply).Run(version.GetString());
     };
-    service_->GetVersion(base::BindOnce(as_text, StartTask<std::string>(CallKind::kTrifle, reply)));
+    service_->GetVersion(base::BindOnce(as_text, StartTask<std::string>(CallKind::kCheap, reply)));
   }
 
   void On(Interface::FetchPolicies, PolicyFetchReason reason,
@@ -100,7 +100,7 @@ class UpdateServiceStub::Dispatch {
   void On(Interface::RegisterApp, RegistrationRequest request, bool keeps_place,
           Interface::RegisterApp::Callback reply) {
     request.keeps_place = keeps_place;
-    auto done = StartTask<int>(CallKind::kTrifle, reply);
+    auto done = StartTask<int>(CallKind::kCheap, reply);
     if (!Admit("RegisterApp")) return std::move(done).Run(static_cast<int>(kRefused));
     service_->RegisterApp(request, std::move(done));
   }
@@ -113,15 +113,15 @@ class UpdateServiceStub::Dispatch {
   void On(Interface::RunPeriodicTasks, Interface::RunPeriodicTasks::Callback reply) {
     const auto call = calls_.Start(caller(), CallKind::kOperation);
     if (!call) return std::move(reply).Run();
-    call->Begin(base::BindOnce(&UpdateService::RunPeriodicTasks, service_,
-                               call->EndAfter(std::move(reply))));
+    call->RunOrQueue(base::BindOnce(&UpdateService::RunPeriodicTasks, service_,
+                                    call->EndAfter(std::move(reply))));
   }
 
   void On(Interface::UpdateAll, ObserverReply reply) {
     const auto reporter = StartOperation(std::move(reply));
     if (!reporter) return;
-    reporter->BeginInTurn(base::BindOnce(&UpdateService::UpdateAll, service_,
-                                         reporter->StateCallback(), reporter->Completion()));
+    reporter->RunOrQueue(base::BindOnce(&UpdateService::UpdateAll, service_,
+                                        reporter->StateCallback(), reporter->Completion()));
   }
 
   void On(Interface::Update, const std::string& app_id, const std::string& install_data_index,
@@ -133,7 +133,7 @@ class UpdateServiceStub::Dispatch {
     }
     const auto reporter = StartOperation(std::move(reply));
     if (!reporter) return;
-    reporter->BeginInTurn(base::BindOnce(
+    reporter->RunOrQueue(base::BindOnce(
         &UpdateService::Update, service_, app_id, install_data_index, priority, same_version,
         language.value_or(""), reporter->StateCallback(), reporter->Completion()));
   }
@@ -148,7 +148,7 @@ class UpdateServiceStub::Dispatch {
   }
 
   void On(Interface::CancelInstalls, const std::string& app_id) {
-    const auto call = calls_.Start(caller(), CallKind::kTrifle);
+    const auto call = calls_.Start(caller(), CallKind::kCheap);
     if (Admit("CancelInstalls")) service_->CancelInstalls(app_id);
     call->End();
   }
@@ -167,9 +167,9 @@ class UpdateServiceStub::Dispatch {
           Interface::SameVersion same_version, const Language& language, ObserverReply reply) {
     const auto reporter = StartOperation(std::move(reply));
     if (!reporter) return;
-    reporter->BeginInTurn(base::BindOnce(&UpdateService::CheckForUpdate, service_, app_id, priority,
-                                         same_version, language.value_or(""),
-                                         reporter->StateCallback(), reporter->Completion()));
+    reporter->RunOrQueue(base::BindOnce(&UpdateService::CheckForUpdate, service_, app_id, priority,
+                                        same_version, language.value_or(""),
+                                        reporter->StateCallback(), reporter->Completion()));
   }
 
   void On(Interface::GetUpdaterState, Interface::GetUpdaterState::Callback reply) {
@@ -214,7 +214,7 @@ class UpdateServiceStub::Dispatch {
   // Likewise for a caller who may not make it.
   base::scoped_refptr<Reporter> StartTrustedOperation(const char* method, ObserverReply reply) {
     auto reporter =
-        base::MakeRefCounted<Reporter>(std::move(reply), calls_.Start(caller(), CallKind::kTrifle));
+        base::MakeRefCounted<Reporter>(std::move(reply), calls_.Start(caller(), CallKind::kCheap));
     if (Admit(method)) return reporter;
     reporter->Complete(kRefused);
     return nullptr;

@@ -450,7 +450,7 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
 }
 
 // Writes down when it begins and ends, and doesn't end before there is a file "go.NAME".
-class TurnsTest : public InstallTest {
+class LockedAppTest : public InstallTest {
  protected:
   std::string Script(const std::string& name) {
     const std::string log = " >> '" + Path("log").value() + "'\n";
@@ -472,7 +472,7 @@ class TurnsTest : public InstallTest {
   }
 };
 
-TEST_F(TurnsTest, InstallersOfOneApplicationRunOneAfterTheOther) {
+TEST_F(LockedAppTest, InstallersOfOneApplicationRunOneAfterTheOther) {
   Start();
   Register("notes", "1.0");
   Publish("notes", "2.0", Script("online"));
@@ -496,7 +496,7 @@ TEST_F(TurnsTest, InstallersOfOneApplicationRunOneAfterTheOther) {
   EXPECT_EQ(VersionOf("notes"), "3.0");
 }
 
-TEST_F(TurnsTest, AnUpdateHasOneTurnForAllItsPackages) {
+TEST_F(LockedAppTest, AnUpdateKeepsTheLockForAllItsPackages) {
   Start();
   Register("notes", "1.0");
   server.AnswerIn(testing::Layout::kProtocol40);
@@ -514,7 +514,7 @@ TEST_F(TurnsTest, AnUpdateHasOneTurnForAllItsPackages) {
               testing::EndsWith("end first\nbegin second after 1.0\nend second\n"));
 }
 
-TEST_F(TurnsTest, WhatHadToWaitReplacesNothingNewer) {
+TEST_F(LockedAppTest, AnInstallerThatHadToWaitReplacesNoNewerVersion) {
   for (const std::string version : {"2.0", "4.0"}) {
     SCOPED_TRACE(version);
     ASSERT_TRUE(base::DeletePathRecursively(Path("log")));
@@ -538,7 +538,7 @@ TEST_F(TurnsTest, WhatHadToWaitReplacesNothingNewer) {
   }
 }
 
-TEST_F(TurnsTest, WaitingInstallsCanBeCancelled) {
+TEST_F(LockedAppTest, WaitingInstallsCanBeCancelled) {
   Start();
   Call running, offline, online, online_again;
   StartInstaller("notes", Script("running"), "", running);
@@ -561,7 +561,7 @@ TEST_F(TurnsTest, WaitingInstallsCanBeCancelled) {
   EXPECT_THAT(Read(Path("log")), testing::Not(testing::HasSubstr("line")));
 }
 
-TEST_F(TurnsTest, AnInstallThatWaitsForADownloadKeepsNoServerThatHasToEnd) {
+TEST_F(LockedAppTest, AnInstallThatWaitsForADownloadKeepsNoProcessThatHasToExit) {
   Start();
   Register("notes", "1.0");
   Publish("notes", "2.0");
@@ -577,7 +577,7 @@ TEST_F(TurnsTest, AnInstallThatWaitsForADownloadKeepsNoServerThatHasToEnd) {
   update.Wait();
 }
 
-TEST_F(TurnsTest, NobodyWaitsLongerThanTheyMay) {
+TEST_F(LockedAppTest, WaitingEndsAfterTheTimeoutOrWhenTheProcessHasToExit) {
   Start();
   std::unique_ptr<AppLock> lock = AppLock::TryTake(scope(), "notes");
   const auto take = [&](AppLocks& locks) {

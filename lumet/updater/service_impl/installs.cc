@@ -17,7 +17,7 @@ RunningInstall::~RunningInstall() = default;
 
 void RunningInstall::Start(Observer observer) {
   observer_ = std::move(observer);
-  WaitForTurn();
+  WaitUntilAppIsFree();
 }
 
 bool RunningInstall::IsAllowed() {

@@ -15,10 +15,10 @@ namespace updater {
 
 // An `Install` or a `RunInstaller` that hasn't completed. Both go through the same steps:
 //
-//   WaitForTurn   until nobody else is at work on the application
-//   OnLock        which may have come in vain
-//   Run           installs it, and reports how far that is
-//   OnInstalled   keeps the outcome in the application's record
+//   WaitUntilAppIsFree   until nobody else is at work on the application
+//   OnWaitEnded          which may have come in vain
+//   Run                  installs it, and reports how far that is
+//   OnInstalled          keeps the outcome in the application's record
 //
 // Each step either gives the observer its result or brings exactly one next step, which keeps the
 // install. So every one completes once.
@@ -48,7 +48,7 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
                  std::string app_id);
   virtual ~RunningInstall();
 
-  virtual void WaitForTurn() = 0;
+  virtual void WaitUntilAppIsFree() = 0;
 
   // Whether policy allows the install. If not, it has completed.
   bool IsAllowed();

@@ -51,17 +51,17 @@ class OfflineInstall final : public RunningInstall {
  private:
   ~OfflineInstall() override = default;
 
-  void WaitForTurn() override {
+  void WaitUntilAppIsFree() override {
     VLOG(1) << "RunInstallerImpl: " << app_id_;
     if (!IsAllowed()) return;
     config_->app_locks().Take({.app_id = app_id_,
                                .registered = persisted_data().GetProductVersion(app_id_),
                                .next = installer_version_,
                                .heeds_cancel = true},
-                              base::BindOnce(&OfflineInstall::OnLock, this));
+                              base::BindOnce(&OfflineInstall::OnWaitEnded, this));
   }
 
-  void OnLock(AppLocks::LockOrError lock) {
+  void OnWaitEnded(AppLocks::LockOrError lock) {
     app_ = DescribeApp();
     if (!lock.has_value()) return OnInstalled({.error = lock.error()});
     app_.lock = lock.value();

@@ -50,16 +50,17 @@ class OnlineInstall final : public RunningInstall {
 
   // The engine would refuse to install what it is at work on. But whoever has it updated must not
   // keep it from being installed. Nobody tells when the engine is done, since pings count as well.
-  void WaitForTurn() override {
+  void WaitUntilAppIsFree() override {
     if (!update_client_->IsUpdating(app_id_) || is_cancelled_ ||
         config_->app_locks().has_stopped_waiting() || base::TimeTicks::Now() >= deadline_) {
-      return OnLock();
+      return OnWaitEnded();
     }
     base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
-        FROM_HERE, base::BindOnce(&OnlineInstall::WaitForTurn, this), base::Milliseconds(100));
+        FROM_HERE, base::BindOnce(&OnlineInstall::WaitUntilAppIsFree, this),
+        base::Milliseconds(100));
   }
 
-  void OnLock() {
+  void OnWaitEnded() {
     VLOG(1) << "InstallImpl";
     if (is_cancelled_) return Complete(Result::kUpdateCanceled);
     if (update_client_->IsUpdating(app_id_)) {
