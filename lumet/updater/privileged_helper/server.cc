@@ -19,7 +19,7 @@ constexpr base::TimeDelta kAcknowledgementDelay = base::Seconds(1);
 constexpr base::TimeDelta kSetupTimeout = base::Minutes(15);
 
 // The browser may lie on a file system of its user's own.
-int SetUpAside(const base::FilePath& browser_path, uid_t caller) {
+int SetUpWithTimeout(const base::FilePath& browser_path, uid_t caller) {
   const auto set_up = [caller](const base::FilePath& path) {
     return std::optional(SetupSystemUpdater(path, caller));
   };
@@ -73,7 +73,7 @@ void PrivilegedHelperServer::OnBrowser(platform::BootstrapClient caller) {
 void PrivilegedHelperServer::OnRequest(HelperConnection* connection, base::FilePath browser_path) {
   TaskStarted();
   setup_task_runner_->PostTaskAndReplyWithResult(
-      FROM_HERE, base::BindOnce(&SetUpAside, std::move(browser_path), connection->user()),
+      FROM_HERE, base::BindOnce(&SetUpWithTimeout, std::move(browser_path), connection->user()),
       base::BindOnce(&PrivilegedHelperServer::OnSetupComplete, this, base::Unretained(connection)));
 }
 

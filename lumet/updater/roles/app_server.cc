@@ -107,11 +107,16 @@ void RotateLogs(UpdaterScope scope) {
   InitHistoryLogging(scope);
 }
 
-// How this version stands to the active one: see app_server.h.
-enum class Standing { kOlder, kCandidate, kSuccessor, kActive };
+// What the version of this process is. The table in app_server.h says what it does then.
+enum class VersionState {
+  kOlder,      // Older than the active version.
+  kCandidate,  // Newer than the active version, but not yet qualified.
+  kQualified,  // Allowed to take over: it has qualified, or no other version works.
+  kActive,
+};
 
 class AppServer final : public App {
-  using Duty = base::OnceClosure;
+  using FirstTask = base::OnceClosure;
 
   ~AppServer() override = default;
 
@@ -122,29 +127,29 @@ class AppServer final : public App {
       return kErrorNoPrefs;
     }
     rotation_runner_ = base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
-    const Standing standing = FindStanding();
-    if (!is_internal_ && !MayServeApps(standing) && StartActiveServer()) return kErrorServerIdle;
+    const VersionState state = FindVersionState();
+    if (!is_internal_ && !MayServeApps(state) && StartActiveServer()) return kErrorServerIdle;
     // Before anything that it may have to wait for, so that there is one live server for a name,
     // and its clients wait there with it.
     if (!TakeName()) return kErrorServerIdle;
-    first_task_ = ModeCheck(standing);
+    first_task_ = ModeCheck(state);
     return 0;
   }
 
-  static bool MayServeApps(Standing standing) {
-    return standing == Standing::kActive || standing == Standing::kSuccessor;
+  static bool MayServeApps(VersionState state) {
+    return state == VersionState::kActive || state == VersionState::kQualified;
   }
 
-  Standing FindStanding() {
+  VersionState FindVersionState() {
     active_ = ReadActiveVersion(updater_scope());
     const base::Version own(GetUpdaterVersion());
     VLOG(2) << "This version: " << own << ", active version: " << active_.version;
-    if (own < active_.version) return Standing::kOlder;
-    if (own == active_.version && active_.is_settled) return Standing::kActive;
+    if (own < active_.version) return VersionState::kOlder;
+    if (own == active_.version && active_.is_settled) return VersionState::kActive;
     // One that has begun to take over, or was disturbed later, does it again.
-    if (own == active_.version || active_.program.empty()) return Standing::kSuccessor;
+    if (own == active_.version || active_.program.empty()) return VersionState::kQualified;
     const base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
-    return local && local->GetQualified() ? Standing::kSuccessor : Standing::kCandidate;
+    return local && local->GetQualified() ? VersionState::kQualified : VersionState::kCandidate;
   }
 
   // Both versions have one name. Whoever starts the launcher of this one must not keep the clients
@@ -167,40 +172,40 @@ class AppServer final : public App {
     return false;
   }
 
-  Duty ModeCheck(Standing standing) {
+  FirstTask ModeCheck(VersionState state) {
     VLOG(2) << "ModeCheck";
     // Only if the active version can't be started.
-    if (!is_internal_ && !MayServeApps(standing)) return Serve(MakeInactiveUpdateService());
-    if (standing == Standing::kOlder) return DutyOfOlderVersion();
-    if (standing == Standing::kCandidate) return DutyOfCandidate();
-    if (standing == Standing::kActive && is_internal_) return DutyOfActiveVersion(nullptr);
+    if (!is_internal_ && !MayServeApps(state)) return Serve(MakeInactiveUpdateService());
+    if (state == VersionState::kOlder) return FirstTaskOfOlderVersion();
+    if (state == VersionState::kCandidate) return FirstTaskOfCandidate();
+    if (state == VersionState::kActive && is_internal_) return FirstTaskOfActiveVersion(nullptr);
 
     base::scoped_refptr<GlobalPrefs> global = CreateGlobalPrefsUnlessUninstalled(updater_scope());
     if (!global) return FailWith(kErrorNoPrefs);
     // Another version may have taken over meanwhile. Its server is the next that clients start.
-    standing = FindStanding();
-    if (!MayServeApps(standing)) return FailWith(kErrorServerIdle);
-    if (standing == Standing::kSuccessor) {
+    state = FindVersionState();
+    if (!MayServeApps(state)) return FailWith(kErrorServerIdle);
+    if (state == VersionState::kQualified) {
       const base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
       if (!local) return FailWith(kErrorNoPrefs);
       if (!TakeOver(updater_scope(), *global, *local)) return FailWith(kErrorFailedToSwap);
     }
     RepairLegacyShims(updater_scope());
     RepairWakeJob(updater_scope());
-    return DutyOfActiveVersion(std::move(global));
+    return FirstTaskOfActiveVersion(std::move(global));
   }
 
-  Duty FailWith(int exit_code) {
-    return base::BindOnce(&AppServer::TurnClientAway, this, exit_code);
+  FirstTask FailWith(int exit_code) {
+    return base::BindOnce(&AppServer::RefuseFirstClient, this, exit_code);
   }
 
-  Duty DutyOfOlderVersion() {
+  FirstTask FirstTaskOfOlderVersion() {
     // Not before clients find the active version without it.
     uninstalls_self_ = active_.is_settled;
     return Serve(MakeInactiveInternalService());
   }
 
-  Duty DutyOfCandidate() {
+  FirstTask FirstTaskOfCandidate() {
     base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
     if (!local) return FailWith(kErrorNoPrefs);
     Configure(local);
@@ -215,7 +220,7 @@ class AppServer final : public App {
     uninstalls_self_ = IsInstalledBesides(updater_scope(), base::Version(GetUpdaterVersion()));
   }
 
-  Duty DutyOfActiveVersion(base::scoped_refptr<GlobalPrefs> global) {
+  FirstTask FirstTaskOfActiveVersion(base::scoped_refptr<GlobalPrefs> global) {
     if (is_internal_) {
       return Serve(MakeInternalService(base::BindRepeating(
           &UpdateServiceProxyFerryImpl::Create, updater_scope(), base::TimeDelta::Max())));
@@ -235,10 +240,10 @@ class AppServer final : public App {
     config_ = base::MakeRefCounted<Configurator>(std::move(prefs), constants_, updater_scope());
   }
 
-  Duty Serve(base::scoped_refptr<UpdateService> service) {
+  FirstTask Serve(base::scoped_refptr<UpdateService> service) {
     return base::BindOnce(&AppServer::ActiveDuty, this, std::move(service));
   }
-  Duty Serve(base::scoped_refptr<UpdateServiceInternal> service) {
+  FirstTask Serve(base::scoped_refptr<UpdateServiceInternal> service) {
     return base::BindOnce(&AppServer::ActiveDutyInternal, this, std::move(service));
   }
 
@@ -266,7 +271,7 @@ class AppServer final : public App {
   }
 
   // Only the first client: its next attempt then starts a new server, which may fare better.
-  void TurnClientAway(int exit_code) {
+  void RefuseFirstClient(int exit_code) {
     const auto stop = base::BindRepeating(&AppServer::StopServing, this, exit_code);
     refusing_stub_.emplace(address_, std::move(port_), stop);
     idle_timer_.Start(FROM_HERE, constants_.server_task_completion_delay, stop);
@@ -303,7 +308,7 @@ class AppServer final : public App {
     if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
     if (stub_) {
       stub_->Retire(Retirement::kAfterWaitingCalls,
-                    base::BindOnce(&AppServer::LeaveWorkUndone, this));
+                    base::BindOnce(&AppServer::StopWithWorkUnfinished, this));
     }
   }
 
@@ -311,18 +316,18 @@ class AppServer final : public App {
   void OnPrefsWanted() {
     VLOG(1) << "Another process waits for the prefs.";
     base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
-        FROM_HERE, base::BindOnce(&AppServer::MakeRoom, this), kTimeForFirstCalls);
+        FROM_HERE, base::BindOnce(&AppServer::RetireSoon, this), kTimeForFirstCalls);
   }
 
-  void MakeRoom() {
+  void RetireSoon() {
     if (!stub_) return;
     idle_timer_.Stop();
     config_->app_locks().StopWaiting();
-    stub_->Retire(Retirement::kSoon, base::BindOnce(&AppServer::LeaveWorkUndone, this));
+    stub_->Retire(Retirement::kSoon, base::BindOnce(&AppServer::StopWithWorkUnfinished, this));
   }
 
   // What untrusted peers have begun is neither finished nor taken apart: it ends with the process.
-  void LeaveWorkUndone() {
+  void StopWithWorkUnfinished() {
     static auto& kept = *new base::scoped_refptr<UpdateService>;
     kept = std::move(service_);
     StopServing(0);
@@ -383,7 +388,7 @@ class AppServer final : public App {
   base::ScopedMachReceiveRight port_;
   ActiveVersion active_;
 
-  Duty first_task_;
+  FirstTask first_task_;
   // Over the global prefs for the active public server, over the local ones for a candidate, and
   // otherwise null.
   base::scoped_refptr<Configurator> config_;
