@@ -12,9 +12,9 @@ namespace base {
 class FdWatchController;
 class MachPortWatchController;
 
-// Gets called when a file descriptor is ready for reading or writing. It may then stop, restart or
-// destroy any watch, including its own, and it may run a nested run loop. It must not wait for
-// data: another watcher or a nested loop may already have read them.
+// Gets called when a file descriptor is ready for reading or writing. The watcher may stop, restart
+// or destroy any watch, including its own, and it may run a nested run loop. The watcher must not
+// block on a read: another watcher or a nested loop may already have read the data.
 class FdWatcher {
  public:
   virtual void OnFileReadable(int fd) = 0;
@@ -24,7 +24,9 @@ class FdWatcher {
   virtual ~FdWatcher() = default;
 };
 
-// Like `FdWatcher`, for a message port. `port` is the file descriptor of the port's receive right.
+// Gets called when a message port has a message, or when all of its senders are gone. `port` is the
+// file descriptor of the port's receive right. The watcher may do the same things as an
+// `FdWatcher`.
 class MachPortWatcher {
  public:
   virtual void OnMachMessageReceived(int port) = 0;
@@ -45,19 +47,20 @@ enum class FdWatchMode : uint8_t { kRead = 1, kWrite = 2, kReadWrite = 3 };
 // A watch must be stopped before its descriptor is closed.
 class IOWatcher {
  public:
-  // Starts to watch `fd`. The watch ends when `controller` stops it or is destroyed. If it isn't
-  // `persistent`, it also ends when `watcher` is called for the first time. If `controller` already
-  // watches `fd`, that watch ends first.
+  // Starts to watch `fd`. The watch ends when `controller` stops it or is destroyed. If
+  // `persistent` is false, the watch also ends when `watcher` is called for the first time. If
+  // `controller` already watches `fd`, that watch ends first.
   //
   // Returns false
   // - if `controller` watches another descriptor,
-  // - if another controller already watches `fd` for one of the things in `mode`, or
+  // - if another controller already watches `fd`, and both want to read or both want to write, or
   // - if the kernel can't watch `fd`. This is the case for regular files, which are always ready.
   virtual bool WatchFileDescriptor(int fd, bool persistent, FdWatchMode mode,
                                    FdWatchController* controller, FdWatcher* watcher) = 0;
 
-  // Calls `watcher` as long as messages wait in the port, or when the port has no more senders.
-  // Returns false if `controller` already watches a port, or if the kernel can't watch this one.
+  // Starts to watch `port`. `watcher` is called again and again as long as a message waits in the
+  // port, or if the port has no senders any more. Returns false if `controller` already watches a
+  // port, or if the kernel can't watch `port`.
   bool WatchMachReceivePort(const ScopedMachReceiveRight& port, MachPortWatchController* controller,
                             MachPortWatcher* watcher);
 
@@ -68,8 +71,8 @@ class IOWatcher {
   virtual bool StopWatching(FdWatchController* controller) = 0;
 };
 
-// Owns the watch of one file descriptor, or none. When the message pump is destroyed, the watch
-// ends, but the controller may still exist.
+// Holds the watch of a file descriptor, if one was started. The controller may outlive the message
+// pump, whose destructor ends the watch.
 class FdWatchController {
  public:
   FdWatchController() = default;
@@ -80,7 +83,7 @@ class FdWatchController {
   bool is_watching() const { return static_cast<bool>(io_watcher_); }
 
   // Stops the watch, if there is one. The watcher isn't called any more, not even for events that
-  // have already happened. Returns false if the descriptor was closed too early.
+  // have already happened. Returns false if the descriptor was closed before the watch was stopped.
   bool StopWatchingFileDescriptor();
 
  private:
@@ -93,7 +96,7 @@ class FdWatchController {
   bool persistent_ = false;
 };
 
-// Owns the watch of one message port, or none.
+// Holds the watch of a message port, if one was started.
 class MachPortWatchController : private FdWatcher {
  public:
   bool StopWatchingMachPort() { return watch_.StopWatchingFileDescriptor(); }

@@ -13,14 +13,14 @@ class IOWatcher;
 
 enum class MessagePumpType : int32_t {
   kDefault = 0,
-  // Like kNSRunLoop. But on the main thread, the pump also dispatches the events of the
-  // application.
+  // On the main thread, a pump that also dispatches the events of the `NativeApplication`. On other
+  // threads, the same pump as kNSRunLoop.
   kUI = 1,
-  // A pump that its user has written. `MessagePump::Create` can't make it.
+  // A pump whose class the caller has written. `MessagePump::Create` can't make it.
   kCustom = 2,
-  // Also watches file descriptors and message ports.
+  // A pump that runs tasks, and also watches file descriptors and message ports.
   kIO = 3,
-  // Works inside the native run loop of the thread (see platform/run_loop).
+  // A pump that works inside the native run loop of the thread (see platform/run_loop).
   kNSRunLoop = 4,
 };
 
@@ -30,11 +30,11 @@ class MessagePump {
   class Delegate {
    public:
     struct NextWorkInfo {
-      // The time at which the next work is due. Null means now. The maximum means that there is
-      // none.
+      // The time at which the next work is due. Null means that work is due now. The maximum means
+      // that there is no work.
       TimeTicks delayed_run_time = TimeTicks();
       TimeDelta leeway;
-      // The time that the delegate has last read from its clock.
+      // The current time, as the delegate has last read it from its clock.
       TimeTicks recent_now = TimeTicks();
 
       bool is_immediate() const { return delayed_run_time.is_null(); }
@@ -45,27 +45,31 @@ class MessagePump {
 
     virtual ~Delegate() = default;
 
-    // Runs some tasks, and returns when the next ones are due.
+    // Runs the tasks that are due, or only some of them. Returns the time at which `DoWork` has to
+    // be called again.
     virtual NextWorkInfo DoWork() = 0;
 
-    // Called when there is no more work. May call `Quit`.
+    // Called when no task is due. May call `Quit`.
     virtual void DoIdleWork() = 0;
     // Called just before the pump sleeps.
     virtual void BeforeWait() = 0;
 
-    // Returns whether `DoIdleWork` might call `Quit` now. If so, the pump may call `DoIdleWork`
-    // only when it has no work of its own left, such as calling watchers.
+    // Returns whether `DoIdleWork` might call `Quit` if it were called now. In that case, the pump
+    // must first finish work of its own, such as calling watchers.
     virtual bool MayQuitWhenIdle() { return true; }
 
-    // The pump calls these functions around work of its own, such as calling a watcher. It reads
-    // `RunDepth` at the beginning of the work, and passes the value to `OnEndWorkItem`.
+    // The pump calls these functions for work of its own, such as calling a watcher:
+    // 1. `BeginNativeWorkBeforeDoWork` when it has found such work. From then on, the pump must not
+    //    sleep before it has called `DoWork`. Native pumps leave this call out.
+    // 2. `OnBeginWorkItem` and `RunDepth` before each piece of the work.
+    // 3. `OnEndWorkItem` after each piece, with the value that `RunDepth` has returned.
     virtual void BeginNativeWorkBeforeDoWork() = 0;
     virtual int RunDepth() = 0;
     virtual void OnBeginWorkItem() = 0;
     virtual void OnEndWorkItem(int run_level_depth) = 0;
   };
 
-  // Makes a pump for the calling thread. Ends the process if `type` is kCustom.
+  // Makes a pump for the calling thread. `type` must not be kCustom.
   static std::unique_ptr<MessagePump> Create(MessagePumpType type);
 
   virtual ~MessagePump() = default;
@@ -80,8 +84,8 @@ class MessagePump {
   // Makes the pump call `DoWork` soon. Thread-safe.
   virtual void ScheduleWork() = 0;
 
-  // Must be called when the time of the next delayed work has changed outside `DoWork`. Must be
-  // called on the pump's thread.
+  // Tells the pump when the next delayed work is due. Must be called when that time has changed
+  // outside `DoWork`, and only on the pump's thread.
   virtual void ScheduleDelayedWork(const Delegate::NextWorkInfo& next_work_info) = 0;
 
   // Returns the time at which the pump wants to wake up for work that is due at `run_time`. The

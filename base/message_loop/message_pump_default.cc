@@ -17,8 +17,9 @@ void MessagePumpDefault::Run(Delegate* delegate) {
     if (!delayed_work_changed_) wake_up_.TimedWait(next_work.remaining_delay());
   }
   keep_running_ = outer_keeps_running;
-  // This loop may have run inside the `DoIdleWork` of an outer one. The outer loop then has to call
-  // `DoWork` again, since it no longer knows when the next task is due.
+  // If this loop ran inside the `DoIdleWork` of an outer loop, the tasks of this loop may have
+  // posted new delayed tasks. So make the outer loop call `DoWork` again, to learn when the next
+  // task is due.
   delayed_work_changed_ = true;
 }
 

@@ -15,9 +15,9 @@
 namespace base {
 namespace {
 
-// The kernel returns these values with the events of the pump's own descriptors. No `WatchIds` are
-// equal to one of them. The kernel reports each write to these descriptors only once (EPOLLET), so
-// the pump needn't read them.
+// `epoll_wait` returns these values for the pump's own two descriptors. They can't be mistaken for
+// the `WatchIds` of a watched descriptor. With EPOLLET, the kernel reports each wake-up and each
+// expiry of the timer only once, so the pump needn't read from the two descriptors.
 constexpr uint64_t kWakeUp = 0;
 constexpr uint64_t kTimer = ~uint64_t{0};
 
@@ -52,8 +52,8 @@ void MessagePumpEpoll::Run(Delegate* delegate) {
     if (!keep_running_) break;
     wait = Wait::kNever;
     if (next_work.is_immediate()) continue;
-    // More descriptors may be ready by now. The wait at the end of this loop would find them, but
-    // `DoIdleWork` may end the loop before that. So look for them first.
+    // More descriptors may have become ready. `DoIdleWork` could end the loop before their watchers
+    // are called. So check the descriptors once more first.
     if (told_watchers && delegate->MayQuitWhenIdle()) continue;
 
     delayed_work_changed_ = false;
@@ -66,20 +66,21 @@ void MessagePumpEpoll::Run(Delegate* delegate) {
     wait = Wait::kUntilReady;
   }
   keep_running_ = outer_keeps_running;
-  // This loop may have run inside the `DoIdleWork` of an outer one. The outer loop then has to call
-  // `DoWork` again, since it no longer knows when the next task is due.
+  // If this loop ran inside the `DoIdleWork` of an outer loop, the tasks of this loop may have
+  // posted new delayed tasks. So make the outer loop call `DoWork` again, to learn when the next
+  // task is due.
   delayed_work_changed_ = true;
 }
 
 void MessagePumpEpoll::ScheduleWork() {
-  // The wake-up must not get lost: until the pump has woken up, further requests for work no longer
-  // call this function.
+  // This wake-up must not get lost. Until the pump has woken up, the scheduler doesn't call this
+  // function again, even if more tasks are posted.
   while (eventfd_write(wake_up_.get(), 1) != 0) PCHECK(errno == EINTR);
 }
 
 bool MessagePumpEpoll::ProcessEvents(Delegate* delegate, Wait wait) {
-  // A local variable, since a watcher may run a nested loop, which calls this function again. If
-  // there are more events, the next call gets them.
+  // This array can't be a member of the pump: a watcher may run a nested loop, which calls this
+  // function again. If more than 32 descriptors are ready, the next call gets the remaining ones.
   std::array<epoll_event, 32> events;
   int count;
   do {
@@ -174,7 +175,8 @@ bool MessagePumpEpoll::Register(int fd, WatchIds ids) {
   const auto [descriptor, is_new] = descriptors_.try_emplace(fd);
   int operation = is_new ? EPOLL_CTL_ADD : EPOLL_CTL_MOD;
   if (ids.empty()) {
-    // Even if nothing is watched, the kernel would report that the peer has closed the connection.
+    // Removes `fd` from the epoll descriptor. With an empty set of events, the kernel would still
+    // report when the peer closes the connection.
     operation = EPOLL_CTL_DEL;
     descriptors_.erase(descriptor);
   } else {
@@ -189,8 +191,8 @@ bool MessagePumpEpoll::Register(int fd, WatchIds ids) {
 void MessagePumpEpoll::SetTimer(TimeTicks time) {
   if (time == timer_time_) return;
   timer_time_ = time;
-  // If `when` is all zero, the timer stops. If the time has already passed, the timer fires at
-  // once.
+  // If `when` is all zero, the kernel stops the timer. If the time has already passed, the timer
+  // fires at once.
   itimerspec when = {};
   if (!time.is_max()) when.it_value = time.since_origin().ToTimeSpec();
   PCHECK(timerfd_settime(timer_.get(), TFD_TIMER_ABSTIME, &when, nullptr) == 0);

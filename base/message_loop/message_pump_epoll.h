@@ -33,9 +33,9 @@ class MessagePumpEpoll : public MessagePump, public IOWatcher {
                            FdWatcher* watcher) override;
 
  private:
-  // The numbers of the watches that one file descriptor has for reading and for writing. 0 means
-  // none. The kernel returns these numbers with each event. So an old event can't reach a watch
-  // that was started later.
+  // For one file descriptor, the id of the watch for reading and the id of the watch for writing. 0
+  // means that there is no such watch. The kernel returns these ids with each event. Each watch
+  // gets a new id, so an old event can't reach a watch that was started later.
   struct WatchIds {
     uint32_t read = 0;
     uint32_t write = 0;
@@ -43,14 +43,15 @@ class MessagePumpEpoll : public MessagePump, public IOWatcher {
   };
   enum class Wait { kNever, kUntilReady };
 
-  // Calls the watchers of all descriptors that are ready. Returns whether it has called any.
+  // Calls the watchers of all descriptors that are ready. Returns whether any watcher was called.
   bool ProcessEvents(Delegate* delegate, Wait wait);
   bool ProcessEvent(Delegate* delegate, const epoll_event& event);
   bool Notify(Delegate* delegate, uint32_t watch_id, void (FdWatcher::*on_ready)(int));
 
   bool StopWatching(FdWatchController* controller) override;
   uint32_t AddWatch(FdWatchController* controller);
-  // Makes the kernel watch `fd` for exactly these watches. Returns false if that fails.
+  // Makes the kernel watch `fd` for the watches in `ids`, and for nothing else. Returns false if
+  // that fails.
   bool Register(int fd, WatchIds ids);
 
   void SetTimer(TimeTicks time);

@@ -40,8 +40,8 @@ void MessagePumpCFRunLoopBase::ScheduleWork() {
 void MessagePumpCFRunLoopBase::ScheduleDelayedWork(const Delegate::NextWorkInfo& next_work_info) {
   if (next_work_info.delayed_run_time == delayed_work_scheduled_at_) return;
   delayed_work_scheduled_at_ = next_work_info.delayed_run_time;
-  // Only the remaining delay counts, since the delegate may use another clock than
-  // `TimeTicks::Now`.
+  // The delegate's clock may show another time than `TimeTicks::Now`. So add the remaining delay to
+  // the current time instead of using `delayed_run_time`.
   delayed_work_timer_.SetFireTime(TimeTicks::Now() + next_work_info.remaining_delay());
 }
 

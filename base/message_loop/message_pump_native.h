@@ -10,10 +10,10 @@
 
 namespace base {
 
-// A message pump that does its work inside the native run loop of the thread that makes it. So the
-// thread can also serve other sources of that loop. Other code may run the native loop as well,
-// even inside a task; the pump then works there, too. The pump must not be made while the native
-// loop runs.
+// A message pump that runs tasks inside the native run loop of the thread that makes it. So the
+// thread can also serve other sources of that loop. If a task or a handler inside `Run` runs the
+// native loop again, the pump also calls `DoWork` in that nested loop. The pump must not be made
+// while the native loop runs.
 class MessagePumpCFRunLoopBase : public MessagePump {
  public:
   void Run(Delegate* delegate) override;
@@ -32,12 +32,14 @@ class MessagePumpCFRunLoopBase : public MessagePump {
 
   platform::NativeRunLoop& run_loop() const { return *run_loop_; }
   bool keep_running() const { return keep_running_; }
-  // Returns whether other code runs the native loop, nested in the innermost `Run`.
+  // Returns whether a task or a handler inside the innermost `Run` has started the native loop
+  // again, without calling `Run`.
   bool IsInForeignLoop() const { return nesting_level_ > run_nesting_level_; }
 
  private:
-  // A period in which the native loop may do work for other code. The delegate is told when it
-  // begins and ends. `delegate` is null if there was none at the beginning.
+  // A period in which the native loop is awake, but runs none of the pump's tasks. During that
+  // time, the loop may call handlers of other sources. The delegate is told when the period begins
+  // and ends. `delegate` is null if the pump had no delegate when the period began.
   struct WorkItem {
     Delegate* delegate;
     int depth;
@@ -57,39 +59,40 @@ class MessagePumpCFRunLoopBase : public MessagePump {
   void MaybeScheduleNestingDeferredWork();
   void OpenWorkItem();
   void CloseWorkItem();
-  // Called when the loop doesn't sleep any more. Returns whether it slept at the current nesting
+  // Records that the loop no longer sleeps. Returns false if it didn't sleep at the current nesting
   // level.
   bool EndWaiting();
 
   const std::shared_ptr<platform::NativeRunLoop> run_loop_ = platform::NativeRunLoop::Current();
   platform::NativeRunLoop::Source work_source_;
-  // Signalled when a nested loop has ended, to ask for work again. While the nested loop ran,
-  // requests for work may have had no effect, since it wasn't allowed to run tasks.
+  // Signalled when a nested loop has ended, to call `DoWork` again. The nested loop may have called
+  // `DoWork` at a time when no tasks were allowed to run, so those tasks still wait.
   platform::NativeRunLoop::Source nesting_deferred_work_source_;
   platform::NativeRunLoop::Timer delayed_work_timer_;
   const platform::NativeRunLoop::Observer observer_;
 
-  // Null outside `Run`.
+  // The delegate of the innermost `Run`, or null if `Run` isn't running.
   Delegate* delegate_ = nullptr;
   bool keep_running_ = true;
-  // Whether work was requested while there was no delegate.
+  // Whether `ScheduleWork` was called while there was no delegate.
   bool has_delegateless_work_ = false;
   TimeTicks delayed_work_scheduled_at_ = TimeTicks::Max();
 
-  // How many runs of the native loop are nested in each other at the moment.
+  // The number of runs of the native loop that are nested in each other at the moment.
   int nesting_level_ = 0;
   // The nesting level at which the innermost `Run` runs the native loop.
   int run_nesting_level_ = 0;
   // The greatest value of `nesting_level_` since `nesting_deferred_work_source_` was last
   // signalled.
   int deepest_nesting_level_ = 0;
-  // One item for each nesting level that neither sleeps nor does the pump's own work.
+  // The open work items, the innermost last. Each nesting level has one, except while it sleeps or
+  // runs tasks of the pump.
   std::vector<WorkItem> work_items_;
   // The nesting levels at which the loop sleeps.
   std::vector<int> wait_levels_;
 };
 
-// A native message pump for any thread.
+// A native message pump that works on any thread.
 class MessagePumpNSRunLoop final : public MessagePumpCFRunLoopBase {
  public:
   MessagePumpNSRunLoop();
@@ -102,8 +105,8 @@ class MessagePumpNSRunLoop final : public MessagePumpCFRunLoopBase {
 };
 
 // A native message pump for the main thread, which also dispatches the events of the application.
-// If `Quit` is called while a modal loop runs inside this one, it takes effect when the modal loop
-// has ended.
+// If `Quit` is called during a nested modal loop, it takes effect only when the modal loop has
+// ended.
 class MessagePumpNSApplication final : public MessagePumpCFRunLoopBase {
  private:
   void RunNativeLoop() override;
@@ -111,8 +114,8 @@ class MessagePumpNSApplication final : public MessagePumpCFRunLoopBase {
   void OnLoopEntry() override;
 
   platform::NativeApplication& application_ = platform::NativeApplication::Shared();
-  // Whether the application was already running when the innermost `Run` began. If so, that `Run`
-  // dispatches the events itself.
+  // Whether the application was already running when the innermost `Run` began. In that case, `Run`
+  // can't call `NativeApplication::Run`, and dispatches the events itself.
   bool running_own_loop_ = false;
   bool quit_pending_ = false;
 };

@@ -20,7 +20,7 @@
 namespace base {
 namespace {
 
-// Has no work, unless a test sets `do_work`. Counts in `turns` how often the pump asks for work.
+// A delegate that has no work, unless a test sets `do_work`. `turns` counts the calls of `DoWork`.
 class TestDelegate : public MessagePump::Delegate {
  public:
   explicit TestDelegate(MessagePump* pump) : pump_(pump) {}
@@ -78,7 +78,8 @@ TEST_P(AnyMessagePumpTest, SleepsUntilWorkIsDueOrScheduled) {
   const TimeTicks start = TimeTicks::Now();
   delegate_.next_run_time = start + Milliseconds(50);
   delegate_.do_work = [&] {
-    // In the second turn, the delayed work is due and stays so. So the third turn follows at once.
+    // The second turn begins when the delayed work is due. The work stays due, so the third turn
+    // follows at once.
     if (delegate_.turns > 2) pump_->Quit();
   };
   pump_->Run(&delegate_);
@@ -241,7 +242,7 @@ class TestWatcher : public FdWatcher, public MachPortWatcher {
  private:
   void Note(const char* what, int fd) {
     log_ += what;
-    // A copy, since the function may replace `on_ready`.
+    // Calls a copy, because the function may replace `on_ready` while it runs.
     if (const auto react = on_ready) react(fd);
   }
 
@@ -281,8 +282,8 @@ TEST_F(IOWatcherTest, TellsWhatIsPossible) {
       {FdWatchMode::kWrite, false, kIsGone, "w", ""},
       {FdWatchMode::kReadWrite, true, kSilent, "w", "w"},
       {FdWatchMode::kReadWrite, true, kHasSent, "rw", "rw"},
-      // If a watch isn't persistent, it ends with the first event, even if it waits for another
-      // one.
+      // A watch that isn't persistent ends with its first event. Here, it ends when the descriptor
+      // is readable, and never reports that the descriptor is writable, too.
       {FdWatchMode::kReadWrite, false, kHasSent, "r", ""},
       {FdWatchMode::kReadWrite, false, kIsGone, "r", ""},
   };
@@ -334,8 +335,8 @@ TEST_F(IOWatcherTest, RefusesWhatItCannotWatch) {
   EXPECT_FALSE(file_controller.is_watching());
 }
 
-// Two descriptors are ready. When the watcher is called for the first of them, it does what the
-// case says.
+// Two descriptors are ready. When the watcher is called for the first of them, it does the `action`
+// of the case.
 TEST_F(IOWatcherTest, WatchersMayChangeAnyWatch) {
   struct Watched {
     SocketPair sockets;

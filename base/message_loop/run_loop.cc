@@ -11,8 +11,8 @@ namespace {
 
 constinit thread_local RunLoop::Delegate* t_delegate = nullptr;
 
-// Runs `closure` on the sequence of `runner`. If that is the current sequence, this happens at
-// once.
+// Runs `closure` on the sequence of `runner`. If the caller is already on that sequence, runs the
+// closure before returning.
 void RunOn(const scoped_refptr<SingleThreadTaskRunner>& runner, const RepeatingClosure& closure) {
   if (runner->RunsTasksInCurrentSequence()) {
     closure.Run();
@@ -86,7 +86,7 @@ void RunLoop::AfterRun() {
   if (loops.empty()) return;
 
   delegate_->nesting_observers_.Notify(&NestingObserver::OnExitNestedRunLoop);
-  // The outer loop may have been told to quit while this one ran.
+  // If `Quit` was called for the outer loop while the inner one ran, it had no effect yet.
   if (loops.back()->quit_called_) delegate_->Quit();
 }
 

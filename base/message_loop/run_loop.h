@@ -18,10 +18,11 @@ namespace base {
 class RunLoop {
  public:
   enum class Type {
-    // If the loop is nested in another one, it runs no tasks. Other threads can't stop it then,
-    // since that needs a task. Only a watcher on the same thread can.
+    // If the loop is nested in another one, it runs no tasks, but still calls watchers. Other
+    // threads can't end such a nested loop: their `Quit` posts a task, which doesn't run. Only a
+    // watcher on the loop's own thread can end the loop.
     kDefault,
-    // The loop also runs tasks if it is nested in another one.
+    // The loop runs tasks even if it is nested in another one.
     kNestableTasksAllowed,
   };
 
@@ -51,8 +52,9 @@ class RunLoop {
    protected:
     // Called when there is no more work. Returns whether the innermost loop has to end now.
     bool ShouldQuitWhenIdle();
-    // Returns whether the innermost loop has to end when there is no more work. May be called at
-    // any time, and writes nothing to the trace.
+    // Returns whether the innermost loop has to end as soon as there is no more work. Unlike
+    // `ShouldQuitWhenIdle`, this function may be called at any time, and writes nothing to the
+    // trace.
     bool WillQuitWhenIdle() const;
 
    private:
@@ -66,23 +68,24 @@ class RunLoop {
 
   static void RegisterDelegateForCurrentThread(Delegate* delegate);
 
-  // The current thread must have a default `SingleThreadTaskRunner`.
+  // The calling thread must have a default `SingleThreadTaskRunner`.
   explicit RunLoop(Type type = Type::kDefault);
   ~RunLoop();
   RunLoop(const RunLoop&) = delete;
   RunLoop& operator=(const RunLoop&) = delete;
 
-  // Returns at once if the loop was already told to quit.
+  // Runs tasks until the loop is told to quit. Returns at once if that has already happened.
   void Run(const Location& location = Location::Current());
 
-  // `Quit` ends the loop after the current task, and `QuitWhenIdle` when no task is ready to run.
-  // Both may be called on any thread. On another thread they only post a task, and the loop may be
-  // destroyed before that task runs.
+  // `Quit` ends the loop after the current task. `QuitWhenIdle` ends it when no task is ready to
+  // run. Both may be called on any thread. On another thread than the loop's, they only post a
+  // task, and the loop may be destroyed before that task runs.
   void Quit() { QuitClosure().Run(); }
   void QuitWhenIdle() { QuitWhenIdleClosure().Run(); }
 
-  // Return callbacks that do the same as `Quit` and `QuitWhenIdle`. They can be copied, and can be
-  // run any number of times and on any thread. When the loop no longer exists, they do nothing.
+  // These functions return callbacks that do the same as `Quit` and `QuitWhenIdle`. The callbacks
+  // can be copied, and can be run any number of times and on any thread. When the loop no longer
+  // exists, they do nothing.
   RepeatingClosure QuitClosure() { return OnLoopThread(&RunLoop::QuitNow); }
   RepeatingClosure QuitWhenIdleClosure() { return OnLoopThread(&RunLoop::QuitWhenIdleNow); }
 

@@ -11,7 +11,8 @@
 namespace base {
 namespace {
 
-// Checks that it is destroyed on the thread that has made it, and counts that.
+// An object whose destructor checks that it runs on the thread that has made the object, and counts
+// its calls in `gone`.
 class Affine {
  public:
   explicit Affine(std::atomic<int>& gone) : gone_(gone) {}
@@ -25,10 +26,13 @@ class Affine {
   const PlatformThreadId thread_ = PlatformThread::CurrentId();
 };
 
-// One of the two threads ends early: before, while or after the other one posts its replies.
+// The thread "Home" posts tasks with replies to the thread "Away". One of the two threads ends
+// before, while or after this happens. In any case, a reply must be run and destroyed on "Home" or
+// not at all.
 TEST(RepliesTest, NeverGoOnAnotherThreadWhicheverEndsFirst) {
   constexpr int kRounds = 150, kPosts = 20;
-  // Static, since callbacks that are never destroyed refer to it until the process ends.
+  // This variable is static because some callbacks are never destroyed, and refer to it until the
+  // process ends.
   static std::atomic<int> gone = 0;
   for (int round = 0; round < kRounds; ++round) {
     std::optional<Thread> home("Home"), away("Away");

@@ -93,7 +93,7 @@ TEST_P(RunLoopTest, StopsFromOtherThreadsWhileItExists) {
   loop->Run();
   quitter.join();
 
-  // `quit` belongs to the first loop, which no longer exists.
+  // `quit` belongs to the first loop, which no longer exists. So calling it must do nothing.
   quit.Run();
   std::thread([&] {
     quit.Run();
@@ -103,9 +103,10 @@ TEST_P(RunLoopTest, StopsFromOtherThreadsWhileItExists) {
   RunUntilIdle();
 }
 
-// A task runs an inner loop, which the log shows as "(" and ")". Meanwhile, four other tasks wait:
-// - "n" and "m" may only run in the outer loop,
-// - "q" tells the loops in `quits` to quit, and
+// A task runs an inner loop, which the log shows as "(" and ")". Meanwhile, four other tasks are
+// waiting, in the order "nqml":
+// - "n" and "m" aren't nestable, so they may only run in the outer loop.
+// - "q" calls `Quit` for the loops that are named in `quits`.
 // - "l" may run in any loop.
 TEST_P(RunLoopTest, NestedLoopsRunTheirShare) {
   const struct {

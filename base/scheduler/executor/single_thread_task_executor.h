@@ -11,20 +11,20 @@ namespace base {
 
 // Lets a thread run tasks. While an object of this class exists, the thread has a default task
 // runner, whose tasks run whenever the thread runs a `RunLoop`. The object must be destroyed on
-// that thread. This destroys the tasks that still wait, and the task runner refuses tasks from then
-// on.
+// that thread. Its destructor destroys the tasks that are still waiting. From then on, the task
+// runner refuses tasks.
 class SingleThreadTaskExecutor {
  public:
   using Settings = sequence_manager::SequenceManager::Settings;
 
-  // Makes an executor for the calling thread. A process has at most one executor with
+  // Makes an executor for the calling thread. Only one executor in the process may set
   // `is_main_thread`.
   explicit SingleThreadTaskExecutor(MessagePumpType type = MessagePumpType::kDefault,
                                     bool is_main_thread = false);
 
-  // Makes an executor for a thread that doesn't run yet. Its task runner accepts tasks at once. The
-  // thread has to call `BindToCurrentThread` later. If that never happens, the executor may be
-  // destroyed on any thread.
+  // Makes an executor for a thread that doesn't run yet. The executor's task runner accepts tasks
+  // at once. The thread has to call `BindToCurrentThread` when it runs. If that never happens, the
+  // executor may be destroyed on any thread.
   struct Unbound {
     Settings settings;
   };

@@ -17,7 +17,8 @@
 
 namespace base {
 
-// Accepts and runs the tasks of a `Thread`. It is destroyed on that thread, when the thread ends.
+// Accepts and runs the tasks of a `Thread`. The delegate is destroyed on that thread, when the
+// thread ends.
 class ThreadDelegate {
  public:
   virtual ~ThreadDelegate() = default;
@@ -33,8 +34,8 @@ class Thread : private PlatformThread::Delegate {
  public:
   struct Options {
     MessagePumpType message_pump_type = MessagePumpType::kDefault;
-    // If set, this makes the message pump, in place of `message_pump_type`. Called on the new
-    // thread.
+    // A function that makes the message pump. If this is set, `message_pump_type` has no effect.
+    // Called on the new thread.
     OnceCallback<std::unique_ptr<MessagePump>()> message_pump_factory;
     // 0 means the default size.
     size_t stack_size = 0;
@@ -47,8 +48,8 @@ class Thread : private PlatformThread::Delegate {
     std::optional<SingleThreadTaskExecutor::Settings> sequence_manager_settings;
   };
 
-  // `delegate` is used for the first start only. The options for the message pump and the sequence
-  // manager have no effect then.
+  // If `delegate` is set, it runs the tasks after the first `Start`. The options for the message
+  // pump and the sequence manager then have no effect. Later starts don't use `delegate`.
   explicit Thread(std::string name, std::unique_ptr<ThreadDelegate> delegate = nullptr)
       : name_(std::move(name)), delegate_(std::move(delegate)) {}
   // Stops the thread and waits for its end, even if it isn't joinable. If the thread uses members
@@ -56,8 +57,8 @@ class Thread : private PlatformThread::Delegate {
   // destructor. Otherwise these members would already be destroyed here.
   ~Thread() override;
 
-  // Returns false, and changes nothing, if the kernel can't start another thread. A thread that was
-  // stopped can be started again.
+  // Both functions start the thread. They return false, and change nothing, if the kernel can't
+  // start another thread. A thread that was stopped can be started again.
   bool Start() { return StartWithOptions({}); }
   bool StartWithOptions(Options options);
 
@@ -76,17 +77,18 @@ class Thread : private PlatformThread::Delegate {
   // just starting, waits until it has an id.
   PlatformThreadId GetThreadId();
 
-  // Accepts tasks as soon as `Start` has returned, and refuses them when the thread has ended. Null
-  // before the first start.
+  // Returns null before the first start. The task runner accepts tasks as soon as `Start` has
+  // returned, and refuses them when the thread has ended.
   const scoped_refptr<SingleThreadTaskRunner>& task_runner() const { return task_runner_; }
 
  protected:
-  // The thread calls these functions in this order. It already has its default task runner then.
+  // The new thread calls these functions one after the other. Its default task runner is already
+  // set when it calls `Init`.
   virtual void Init() {}
   virtual void Run(RunLoop* run_loop) { run_loop->Run(); }
   virtual void CleanUp() {}
 
-  // Like `Stop`, but also waits if the thread isn't joinable.
+  // Calls `Stop`, and waits for the end of the thread even if it isn't joinable.
   void StopAndWait();
 
  private:
@@ -95,18 +97,18 @@ class Thread : private PlatformThread::Delegate {
 
   const std::string name_;
   PlatformThreadHandle handle_;
-  // Whether a thread that isn't joinable may still use this object. When it no longer does, it
-  // raises `detached_thread_ended_`.
+  // Whether a thread that isn't joinable may still use this object. Such a thread raises
+  // `detached_thread_ended_` when it no longer uses the object.
   bool is_detached_ = false;
   WakeUpFlag detached_thread_ended_;
   static constexpr PlatformThreadId kIsStarting = ~PlatformThreadId{0};
   std::atomic<PlatformThreadId> id_ = 0;
   WaitableEvent started_;
   scoped_refptr<SingleThreadTaskRunner> task_runner_;
-  // Whether the thread runs and wasn't told to stop.
+  // Whether the thread was started, and nobody has called `StopSoon` since.
   std::atomic<bool> can_be_stopped_ = false;
 
-  // The owner sets the delegate before it starts the thread. After that, only the thread uses these
+  // The owner sets `delegate_` before it starts the thread. After that, only the thread uses these
   // members.
   std::unique_ptr<ThreadDelegate> delegate_;
   raw_ptr<RunLoop> run_loop_;

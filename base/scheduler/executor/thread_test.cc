@@ -24,10 +24,11 @@ namespace {
 constexpr MessagePumpType kPumpTypes[] = {MessagePumpType::kDefault, MessagePumpType::kUI,
                                           MessagePumpType::kIO};
 
-// Counts the tasks that exist, and those that have run.
+// Counts the tasks that exist, and the tasks that have run.
 class TaskCounter {
  public:
-  // An argument of a task, which is destroyed with the task, whether the task has run or not.
+  // Each task gets a ticket as an argument. The ticket is destroyed together with the task, whether
+  // the task has run or not.
   class Ticket {
    public:
     explicit Ticket(TaskCounter* counter) : counter_(counter) { ++counter_->existing_; }
@@ -72,8 +73,8 @@ TEST(ThreadTest, RunsTheTasksOfEachPosterInOrder) {
           last_ran[poster] = number;
           ticket->Use();
         };
-        // Posts until the thread refuses a task. So the last tasks are posted while the thread
-        // stops.
+        // Post tasks until the thread refuses one. So some tasks are posted while the thread is
+        // stopping.
         for (int number = 1;
              thread.task_runner()->PostTask(FROM_HERE, BindOnce(run, number, counter.NewTicket()));
              ++number) {
@@ -97,13 +98,13 @@ TEST(ThreadTest, RunsTheTasksOfEachPosterInOrder) {
 // one posts the next task to it. If a single wake-up were lost, both would sleep for ever.
 TEST(ThreadTest, NeverMissesAWakeUp) {
   constexpr int kRounds = 50000;
-  // On a busy machine, a round may take a millisecond. So the test ends after a while, even if it
-  // hasn't done all rounds.
+  // On a busy machine, a round may take a millisecond. So the test ends after five seconds, even if
+  // it hasn't done all rounds.
   const TimeTicks end = TimeTicks::Now() + Seconds(5);
   struct Player {
     Thread thread{"Player"};
     std::minstd_rand random;
-    // Waits for a random time, which is shorter than posting a task and falling asleep take.
+    // Waits for a random time, at most about as long as it takes to post a task.
     void Hesitate() {
       for (std::atomic<int> steps = random() % 128; steps > 0; --steps) {
       }
@@ -163,12 +164,12 @@ TEST(ThreadTest, RunsDelayedTasksInTimeUnlessTheyAreCancelled) {
     thread.task_runner()->PostTask(FROM_HERE, BindOnce(post_and_cancel));
     WaitableEvent done;
     const auto finish = [&] {
-      // All other tasks were due earlier.
+      // This task was due last. So all others have run by now, or were cancelled.
       handles.clear();
       done.Signal();
     };
-    // The delay of the last task begins only when all others are posted. So it doesn't matter how
-    // long the posting takes.
+    // Posts the last task. Its delay begins only when all other tasks are posted, so it is due
+    // after them, however long the posting takes.
     const auto finish_later = [&] {
       SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(FROM_HERE, BindOnce(finish),
                                                                 Milliseconds(kLongestDelay + 100));

@@ -9,13 +9,14 @@ namespace base::sequence_manager {
 
 class SequenceManager;
 
-// Lists the sequence managers of the process that take part in execution fences, as their settings
-// ask for. A manager adds and removes itself. Thread-safe.
+// Lists the sequence managers whose settings have `registers_with_execution_fences`. Each manager
+// adds and removes itself. No program uses this setting at present, so the list is empty.
+// Thread-safe.
 class ExecutionFenceRegistry {
  public:
   static ExecutionFenceRegistry& Get();
 
-  // Adding a manager twice ends the process, and so does removing one that isn't listed.
+  // The process ends if a manager is added twice, or if a manager is removed that isn't listed.
   void Add(SequenceManager* manager);
   void Remove(SequenceManager* manager);
 

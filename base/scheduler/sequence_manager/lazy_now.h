@@ -9,7 +9,8 @@
 
 namespace base::sequence_manager {
 
-// The time of one scheduling step. Reads the clock only when the time is needed, and only once.
+// The current time, for code that may not need it. Reads the clock only when the time is first
+// asked for, and returns the same time from then on.
 class LazyNow {
  public:
   explicit LazyNow(TimeTicks now) : now_(now) {}

@@ -5,7 +5,7 @@
 namespace base::sequence_manager {
 namespace {
 
-// The index of each text is its number in the trace protocol.
+// The names of task queues in traces. The index of each name is its number in the trace protocol.
 constexpr const char* kNames[] = {"UNKNOWN_TQ",
                                   "DEFAULT_TQ",
                                   "TASK_ENVIRONMENT_DEFAULT_TQ",

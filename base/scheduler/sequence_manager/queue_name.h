@@ -9,7 +9,7 @@ namespace base::sequence_manager {
 // names than are listed here.
 enum class QueueName : uint32_t { kUnknown = 0, kDefault = 1, kTest = 4 };
 
-// Returns the text that the trace protocol has for `name`. It lives until the process ends.
+// Returns the text for `name` in the trace protocol. The text exists until the process ends.
 const char* QueueNameToString(QueueName name);
 
 }  // namespace base::sequence_manager

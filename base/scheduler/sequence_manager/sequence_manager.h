@@ -23,58 +23,59 @@ namespace base::sequence_manager {
 class SequenceManager;
 class ThreadController;
 
-// Gets called when a task starts and when it has ended, with these times. Not called for tasks in
-// nested run loops, nor for queues with `notifies_observers` set to false.
+// Gets called when a task starts and when it has ended, except for tasks in nested run loops and
+// tasks of queues whose `notifies_observers` is false.
 class TaskTimeObserver : public CheckedObserver {
  public:
   virtual void WillProcessTask(TimeTicks start_time) = 0;
   virtual void DidProcessTask(TimeTicks start_time, TimeTicks end_time) = 0;
 };
 
-// A clock that a manager uses instead of the real time. It may jump ahead when there is nothing
-// left to do.
+// A clock that a manager uses instead of the real time, for example in tests. When there is nothing
+// to do, the clock may jump to the time at which the next task is due.
 class TimeDomain : public TickClock {
  public:
   virtual const char* GetName() const = 0;
   // Called when `manager` begins to use this clock.
   virtual void OnAssignedToSequenceManager(SequenceManager* manager) {}
-  // Called when the thread is idle. Returns whether the clock has jumped ahead, so that there is
-  // work now.
+  // Called when no task is due. May move the clock forward. Returns true if a task is due then.
   virtual bool MaybeFastForwardToWakeUp(std::optional<WakeUp> next_wake_up,
                                         bool quit_when_idle_requested) = 0;
 };
 
-// The scheduler of a thread with a run loop: it owns the thread's tasks, decides which one runs
+// The scheduler of a thread with a run loop. It owns the thread's tasks, decides which one runs
 // next, and knows when the thread has to wake up.
 //
 // How to use a manager:
-// 1. Create it, on any thread. Create its queues and set its default task runner. From now on,
-//    tasks may be posted.
-// 2. Bind it to the thread that runs the tasks.
+// 1. Create the manager on any thread, create its queues, and set its default task runner. From now
+//    on, tasks may be posted.
+// 2. Bind the manager to the thread that will run the tasks.
 // 3. From now on, use the manager only on that thread, and destroy it there.
 class SequenceManager {
  public:
   struct Settings {
     // The type of the message pump to which the manager will be bound.
     MessagePumpType message_pump_type = MessagePumpType::kDefault;
-    // Whether the manager's default task runner becomes the one of the main thread. A process has
-    // at most one manager with this setting.
+    // Whether `SingleThreadTaskRunner::GetMainThreadDefault` returns the manager's default task
+    // runner. At most one manager of the process may have this setting.
     bool is_main_thread = false;
-    // Whether the thread that creates the manager gets a `LockMetricsRecorder`.
+    // Whether the thread that creates the manager records how long it waits for locks (see
+    // `LockMetricsRecorder`).
     bool records_lock_metrics = false;
     // Whether the manager is listed in the `ExecutionFenceRegistry`.
     bool registers_with_execution_fences = false;
     const TickClock* clock = DefaultTickClock::GetInstance();
-    // Whether each task records when it was posted.
+    // Whether each task stores the time at which it was posted.
     bool adds_queue_time_to_tasks = false;
-    // Whether the processor time of tasks is measured, too. This only happens for a small random
-    // share of the tasks whose timing is measured.
+    // Whether the CPU time of tasks is measured in addition to their duration. Only a small random
+    // share of the tasks is measured in this way.
     bool samples_thread_time = false;
     // The number of priorities. Priority 0 is the most urgent one.
     uint8_t priority_count = 1;
     uint8_t default_priority = 0;
-    // Returns the thread type that suits tasks of this priority. If it is higher than the type of
-    // the thread, that has no effect.
+    // Returns how important tasks of this priority are. While such a task runs,
+    // `GetTaskThreadTypeForCurrentThread` returns this type, or the thread's own type if that one
+    // is less important.
     ThreadType (*thread_type_of_priority)(uint8_t priority) = [](uint8_t) {
       return ThreadType::kRealtime;
     };
