@@ -38,7 +38,8 @@ void FillAndFreeBuffers() {
 
 int main(int argc, char** argv) {
   CHECK(argc == 2);
-  // The C library's heap takes no locks until a process has started its first thread.
+  // Starts a thread first, because the updater has threads too. The C library's heap takes no locks
+  // before the first thread, and would seem faster here than it is in the updater.
   std::thread([] {}).join();
   strcmp(argv[1], "json") == 0 ? ReadAndDropJson() : FillAndFreeBuffers();
 }

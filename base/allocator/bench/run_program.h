@@ -11,8 +11,8 @@
 
 namespace partition_arena {
 
-// Runs a program, which must succeed, and returns the most memory that it had in use at any time,
-// in KiB. Drops its standard error, where the updater repeats its log.
+// Runs a program, which must succeed, and returns its peak memory use in KiB. Drops its standard
+// error, where an updater also writes its log.
 inline long RunProgram(const char* path, const char* argument, const char* second = nullptr) {
   const char* const argv[] = {path, argument, second, nullptr};
   posix_spawn_file_actions_t actions;

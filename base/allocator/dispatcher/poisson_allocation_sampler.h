@@ -5,8 +5,9 @@ namespace base {
 
 struct SamplerThreadState;
 
-// The part of an allocation sampler that belongs to each thread. A sampler would record the stack
-// of one allocation now and then, but no program installs the hooks for that.
+// Lets a thread exclude its own allocations from sampling. An allocation sampler records the stack
+// of one allocation now and then. None of the programs contains a sampler, so for now this has no
+// effect.
 class PoissonAllocationSampler {
  public:
   // Prevents samples of the calling thread's allocations during a scope. Scopes may be nested.

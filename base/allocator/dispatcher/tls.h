@@ -25,8 +25,8 @@ class TlsSystem {
  public:
   static constexpr size_t kSlotsPerChunk = 511;
 
-  // Sets the crash key `name` (a string literal) to the number of the thread-specific key. With
-  // this number, the slot of a thread can be found in a core dump.
+  // Sets the crash key `name` (a string literal) to the value of `key_`, with which the slot of a
+  // thread can be found in a core dump.
   explicit TlsSystem(const char* name);
   TlsSystem(const TlsSystem&) = delete;
 

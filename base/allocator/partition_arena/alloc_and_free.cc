@@ -14,9 +14,10 @@ namespace {
 // Returns the metadata entry of the partition page that contains `pointer`. Ends the process if the
 // memory doesn't belong to the heap.
 //
-// A free spends most of its time waiting for metadata to be loaded. So the address of the entry is
-// computed before the pool is checked, for the regular pool, to which most pointers belong. And the
-// entry of the span's first page isn't loaded, since every entry leads to the partition.
+// This function is written for speed, since every free calls it and then has to wait until the
+// metadata is loaded. It first computes the address of the entry as if `pointer` were in the
+// regular pool, where most slots are, and corrects the address if that is wrong. It returns the
+// entry of the page itself, because finding the span's first entry would take one more load.
 [[gnu::always_inline]] inline PageEntry* Locate(const void* pointer) {
   const uintptr_t address = AddressOf(pointer);
   PageEntry* entry = PageEntry::Of(address, PoolHandle::kRegular);
@@ -39,7 +40,8 @@ namespace {
 
 [[gnu::noinline]] void* Partition::AllocateUnderLock(unsigned flags, size_t raw_size,
                                                      size_t span_alignment) {
-  // Slot spans are only aligned to the partition page. A request for more needs a direct map.
+  // A slot span is only aligned to the size of a partition page. A request for a larger alignment
+  // needs a direct map.
   Bucket& bucket = buckets_[span_alignment > PartitionPageSize() ? kSentinelBucketIndex
                                                                  : BucketIndexFor(raw_size)];
   bool fresh = false;
@@ -103,8 +105,8 @@ void* Partition::AllocZeroedUnchecked(size_t size) {
 
 void* Partition::AllocateAligned(unsigned flags, size_t alignment, size_t size) {
   Require(std::has_single_bit(alignment) && alignment <= kMaxAlignment);
-  // Slot spans and direct maps start at a partition page. So if the size of a slot is a power of
-  // two, up to a partition page, the slot is aligned to its size.
+  // Makes the size of the slot a power of two. Slot spans start at a partition page, so a slot
+  // whose size is a power of two, up to a partition page, is aligned to its own size.
   const size_t raw_size = RawSizeOf(size);
   if (alignment > kSlotAlignment && alignment <= PartitionPageSize() &&
       raw_size <= kMaxBucketedSize) {

@@ -26,11 +26,12 @@ class [[gnu::may_alias]] FreeSlotLink {
     shadow_ = ~encoded_next_;
   }
 
-  // Returns the next slot in the freelist of a slot span. It must lie in the same super page.
+  // Returns the next slot in the freelist of a slot span. Ends the process if that slot isn't in
+  // the same super page.
   FreeSlotLink* NextInSpan(uintptr_t pool_mask, size_t slot_size) const {
     return Next(pool_mask, /*shared_bits=*/-kSuperPageSize, slot_size);
   }
-  // Returns the next slot in a list of a thread cache. It may lie anywhere in the pool.
+  // Returns the next slot in a list of a thread cache, which may be anywhere in the pool.
   FreeSlotLink* NextInPool(uintptr_t pool_mask, size_t slot_size) const {
     return Next(pool_mask, /*shared_bits=*/pool_mask, slot_size);
   }
@@ -38,8 +39,8 @@ class [[gnu::may_alias]] FreeSlotLink {
   void Clear() { encoded_next_ = shadow_ = 0; }
 
  private:
-  // Finds the end of the list with a mask and not with a branch, which the processor couldn't
-  // predict.
+  // Returns null at the end of the list. This is computed with a mask, because the processor would
+  // often mispredict a branch.
   FreeSlotLink* Next(uintptr_t pool_mask, uintptr_t shared_bits, size_t slot_size) const {
     const uintptr_t offset = __builtin_bswap64(encoded_next_);
     const uintptr_t next = (AddressOf(this) & pool_mask) ^ offset;

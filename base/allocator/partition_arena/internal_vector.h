@@ -9,8 +9,8 @@
 
 namespace partition_arena {
 
-// Allocate and free memory for the heap's own data. The memory comes from `InternalPartition`, not
-// from `malloc`, which may be what called the heap.
+// Allocate and free memory for the heap's own data. The memory comes from `InternalPartition`.
+// `malloc` can't be used, because it calls the heap itself.
 void* InternalAlloc(size_t size);
 void InternalFree(void* memory);
 

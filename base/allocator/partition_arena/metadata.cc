@@ -5,9 +5,10 @@ namespace {
 
 constexpr size_t kMaxSystemPagesPerSmallSpan = 4 * kSystemPagesPerPartitionPage;
 
-// Returns the number of system pages for a span with slots of `slot_size`, so that the smallest
-// part of the span is wasted. The waste is the rest after the last slot, and 8 bytes (a page table
-// entry) for each unused system page at the end of the last partition page.
+// Returns how many system pages a span with slots of `slot_size` should have, so that the smallest
+// part of it is wasted. The bytes after the last slot are wasted. If the span doesn't fill its last
+// partition page, 8 more bytes are wasted for each unused system page, because the page still has a
+// page table entry.
 size_t BestSystemPagesPerSpan(size_t slot_size) {
   size_t best_pages = 0;
   double best_ratio = 1.0;

@@ -37,7 +37,7 @@ struct SuperPageHeader {
   SuperPageHeader* next;
   // 1 for a super page with slot spans, 0 for a direct map.
   uint16_t super_page_count;
-  // The number of slot spans that have an allocated slot.
+  // The number of slot spans in this super page that have at least one allocated slot.
   uint16_t non_empty_spans;
 };
 
@@ -75,9 +75,9 @@ struct SlotSpan {
   // provided memory for these pages.
   size_t DirtySize() const;
 
-  // The raw size of the request (see `Partition::RawSizeOf`) that the span's only slot serves.
-  // Exists only if the bucket `has_raw_size`, and is stored in the metadata entry of the span's
-  // second page.
+  // The raw size (see `Partition::RawSizeOf`) of the request for which the span's only slot was
+  // allocated. It is stored in the metadata entry of the span's second page, and only if
+  // `bucket->has_raw_size` is true.
   size_t raw_size() const {
     size_t size;
     memcpy(&size, SecondEntry(), sizeof(size));
@@ -89,8 +89,8 @@ struct SlotSpan {
 
   // Allocates the first slot of the freelist.
   uintptr_t PopFreeSlot(uintptr_t pool_mask);
-  // Allocates the first unprovisioned slot. Puts the slots after it on the freelist, up to the last
-  // one that ends in the same system page. The freelist must be empty.
+  // Allocates the first unprovisioned slot. Also puts the following slots that end in the same
+  // system page on the freelist, which must have been empty.
   uintptr_t ProvisionAndAllocOne(PoolHandle pool);
 
   // Must be called after a free that left the span empty, or that made room in a span which was
@@ -131,9 +131,9 @@ struct PageEntry : SlotSpan {
   SlotSpan* span() { return this - page.offset; }
 
   struct Page {
-    // The number of entries from the entry of the span's first page to this one. There is one
-    // exception: if a direct map has padding, the entry of its first partition page holds the
-    // number of entries from there to the entry of the slot.
+    // The number of entries between this one and the entry of the span's first page, which comes
+    // before it. There is one exception: if a direct map begins with padding, the entry of its
+    // first partition page has the number of entries that follow up to the entry of the slot.
     uint8_t offset : 6;
     // Whether the page belongs to a span.
     uint8_t valid : 1;
@@ -149,8 +149,8 @@ struct Bucket {
 
   void Init(size_t size);
 
-  // True for the bucket of a direct map, and for the sentinel bucket, which stands for requests
-  // that need a new direct map.
+  // Returns true for the bucket of a direct map, and for the sentinel bucket, which is used for
+  // requests that need a new direct map.
   bool is_direct_map() const { return system_pages_per_span == 0; }
   size_t SpanSize() const { return size_t{system_pages_per_span} << SystemPageShift(); }
   size_t SlotsPerSpan() const { return DivideBySlotSize(SpanSize()); }
@@ -176,8 +176,8 @@ struct Bucket {
   uint32_t full_spans = 0;
   uint64_t reciprocal = 0;
   uint8_t system_pages_per_span = 0;
-  // Whether each span has a single slot and records the raw size of the request that the slot
-  // serves.
+  // Whether each span has only one slot, and stores the raw size of the request for which that slot
+  // was allocated.
   bool has_raw_size = true;
 
  private:

@@ -46,8 +46,8 @@ TEST(ZeroOnFreeTest, LeavesOnlyTheLink) {
 TEST(RefCountTest, AFreedObjectIsPoisonedAndKeptWhileAPointerRemains) {
   Partition& partition = NewPartition({.brp = true});
   for (const size_t size : {1, 56, 100000, 3 << 20}) {
-    // The first slot of a span has its reference count in a table, the second has it at its own
-    // end.
+    // A reference count can be in two places: the first slot of a span has it in a table, and the
+    // second slot has it at its own end. So both slots are tested.
     for (void* const object : AllocMany(partition, 2, size)) {
       SCOPED_TRACE(size);
       const size_t usable_size = Partition::UsableSize(object);
@@ -173,7 +173,7 @@ TEST(ThreadCacheTest, GivesEachSlotBackForItsOwnSizeAndCountsIt) {
   Partition& partition = CachingPartition();
   std::thread([&] {
     constexpr size_t kSizes[] = {16, 48, 512, 640, 2 << 20};
-    // In the second round, the cache already has a `PageNote` for each page.
+    // In the second round, the thread cache already knows the slot size of each page.
     for (int round = 0; round < 2; ++round) {
       std::vector<void*> slots;
       for (const size_t size : kSizes) slots.push_back(partition.Alloc(size));
@@ -271,7 +271,8 @@ TEST(QuarantineTest, ZappingSparesWhatTheHeapKeepsInASlot) {
 TEST(QuarantineTest, TakesASlotThatAsksForItFromItsLastReference) {
   Partition& partition =
       NewPartition({.brp = true, .first_quarantine = {.capacity_in_bytes = 64, .enabled = true}});
-  // The second slot doesn't start at a system page, so its reference count is in its last 4 bytes.
+  // The second slot of a span has its reference count in its last 4 bytes. The highest bit of the
+  // count sends the slot to the quarantine after the last reference has gone.
   char* const slot = static_cast<char*>(AllocMany(partition, 2, 56)[1]);
   raw_ptr<char> reference = slot;
   *reinterpret_cast<uint32_t*>(slot + 60) |= 0x80000000;

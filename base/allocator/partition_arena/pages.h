@@ -7,8 +7,8 @@
 // Gets memory from the kernel and gives it back. "Reserve", "commit" and "decommit" are explained
 // in partition.h. Addresses and lengths are multiples of the system page size.
 //
-// All functions are thread-safe and don't allocate. If a function fails and can't say so by its
-// result, it ends the process.
+// All functions are thread-safe and don't allocate. The functions that can't return an error end
+// the process when they fail.
 namespace partition_arena {
 
 enum class PageAccess { kNone, kRead, kReadWrite, kReadExecute, kReadWriteExecute };
@@ -19,7 +19,7 @@ enum class KeepAccess : bool { kNo, kYes };
 
 // Maps new private memory, at the address `hint` if that is free. Returns 0 on failure.
 uintptr_t MapPages(uintptr_t hint, size_t length, PageAccess access);
-// Does the same as `MapPages`, but tries a second time if the first attempt fails.
+// Calls `MapPages`, and calls it a second time if the first call fails.
 uintptr_t TryMapPagesOnce(uintptr_t hint, size_t length, PageAccess access);
 // Returns the `errno` of the last mapping that failed.
 int LastMappingError();

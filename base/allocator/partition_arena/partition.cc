@@ -69,8 +69,8 @@ void Partition::FailRequest(unsigned flags, OutOfMemoryReport report, size_t siz
   report({super_page_bytes() + direct_mapped_bytes(), allocated_bytes(), committed_bytes()}, size);
 }
 
-// Acquires all locks in the order that all other code keeps to as well: a thread that holds one of
-// these locks only waits for locks that come later here. So a fork can't cause a deadlock.
+// Acquires all locks of the heap. All other code acquires them in this order too, so a fork can't
+// cause a deadlock.
 void Partition::LockAllForFork() {
   // Creates the internal partition if it doesn't exist yet. Otherwise another thread could create
   // it while this function runs: that thread would hold one of the locks below and wait for

@@ -51,7 +51,8 @@ struct PartitionConfig {
   bool brp = false;
   // Takes memory from `PoolHandle::kConfigurable` if the process has that pool.
   bool configurable_pool = false;
-  // With `brp`, the heap keeps this many bytes more at the end of each slot.
+  // The number of bytes that the heap keeps for itself at the end of each slot, in addition to the
+  // reference count. Has no effect without `brp`.
   uint32_t extra_in_slot_bytes = 0;
 
   // The quarantines hold freed slots back for a while (quarantine.h). The partition has two, and
@@ -62,8 +63,8 @@ struct PartitionConfig {
 
   // Overwrites a freed slot with zeros, unless it is the only slot of its span.
   bool zero_on_free = false;
-  // If both are true, `FreeWithSize` ends the process when a request of that size would have got a
-  // slot of another size.
+  // If both are true, `FreeWithSize(pointer, size)` ends the process unless the slot at `pointer`
+  // has the size that a request for `size` bytes would get.
   bool use_free_size = false;
   bool strict_free_size_check = true;
 
@@ -188,9 +189,9 @@ class Partition {
   void FreeUnreferenced(uintptr_t slot, SlotSpan* span);
   bool TryFreeToCache(uintptr_t slot);
   void FreeUnderLock(uintptr_t slot, SlotSpan* span);
-  // The caller must hold `lock_` for the next five functions. The first two return 0 if there is no
-  // memory and `flags` allow the request to fail. They set `fresh` if the slot comes straight from
-  // the kernel, and so contains only zeros.
+  // The caller must hold `lock_` for the next five functions. `AllocFromBucket` and `AllocSlowPath`
+  // return 0 if there is no memory and `flags` allow the request to fail. They set `fresh` if the
+  // slot comes straight from the kernel, and so contains only zeros.
   uintptr_t AllocFromBucket(Bucket& bucket, unsigned flags, size_t raw_size, size_t span_alignment,
                             bool& fresh);
   uintptr_t AllocSlowPath(Bucket& bucket, unsigned flags, size_t raw_size, size_t span_alignment,
@@ -198,8 +199,8 @@ class Partition {
   void FreeToSpan(uintptr_t slot, SlotSpan* span);
   void AddAllocatedBytes(size_t size);
   void SubtractAllocatedBytes(size_t size);
-  // Returns whether the metadata of `span` still leads to a partition. If it doesn't, it has been
-  // overwritten. The caller needn't hold `lock_`.
+  // Returns false if the metadata of `span` has been overwritten, so that it no longer leads to a
+  // partition. The caller needn't hold `lock_`.
   static bool CheckSpanIntegrity(const SlotSpan* span);
 
   // Defined in span_lifecycle.cc. The caller must hold `lock_`.
@@ -213,7 +214,7 @@ class Partition {
   void DirectMapRelease(SlotSpan* span);
   bool TryResizeDirectMapInPlace(SlotSpan* span, size_t new_size);
   bool Commit(uintptr_t address, size_t length);
-  // The caller may hold `lock_`, but needn't.
+  // The caller may or may not hold `lock_` for the next two functions.
   bool CommitMetadata(uintptr_t reservation);
   void ReleaseReservation(uintptr_t reservation, size_t size);
   // The caller must not hold `lock_`.
@@ -231,7 +232,7 @@ class Partition {
   PoolHandle pool_ = PoolHandle::kNone;
   uintptr_t pool_mask_ = 0;
   size_t extras_ = 0;
-  // The smallest size of a request. Smaller requests are rounded up to it.
+  // The smallest size that the partition allocates. Smaller requests are rounded up.
   size_t least_size_ = 1;
   // The bitwise complement of `this`, by which `CheckSpanIntegrity` recognises a partition.
   uintptr_t integrity_word_ = 0;
@@ -248,7 +249,7 @@ class Partition {
   std::atomic<size_t> super_page_bytes_ = 0;
   std::atomic<size_t> direct_mapped_bytes_ = 0;
 
-  // The address at which the next super page is placed, if it is free there.
+  // The address at which the next super page is placed, if nothing else is there.
   uintptr_t next_super_page_ = 0;
   // The unused part of the current super page, where the next slot span begins.
   uintptr_t next_partition_page_ = 0;
@@ -259,8 +260,9 @@ class Partition {
 
   // The sum of `SlotSpan::DirtySize` over all empty spans.
   size_t dirty_empty_bytes_ = 0;
-  // The spans that became empty last, and therefore stay committed. Some may be in use again. The
-  // next empty span takes the position `empty_ring_index_`, from which it drives out the oldest.
+  // A ring buffer of the spans that became empty last. They stay committed, and some may be in use
+  // again. The next span that becomes empty replaces the oldest one, at `empty_ring_index_`, which
+  // is then decommitted if it is still empty.
   size_t empty_ring_index_ = 0;
   SlotSpan* empty_ring_[kMaxEmptyRingSize] = {};
 

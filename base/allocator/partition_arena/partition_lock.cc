@@ -12,7 +12,8 @@ namespace {
 
 constexpr int kMaxSpins = 64;
 constexpr int kMaxBackoff = 16;
-// After this time a sleeping thread tries again by itself, since `Release` may have missed it.
+// A thread that waits for the lock sleeps for at most this time and then tries again, because
+// `Release` doesn't always wake it.
 constexpr timespec kLongestSleep = {.tv_nsec = 1'000'000};
 
 enum class FutexOperation { kWaitPrivate = 128, kWakePrivate = 129 };

@@ -16,12 +16,12 @@ class PartitionLock {
     if (!Try()) [[unlikely]]
       AcquireContended();
   }
-  // Releases the lock with a plain store. Every allocation and every free ends here, and an atomic
-  // exchange would take a quarter of their time.
+  // Releases the lock with a plain store. An atomic exchange would be safer, but every allocation
+  // and every free calls this function, and would spend a quarter of its time on the exchange.
   //
-  // In return, a thread that is just going to sleep may be missed: the processor may read
-  // `has_sleepers_` before other threads can see that the lock is free. The next release wakes that
-  // thread, or it wakes by itself after a millisecond.
+  // The price is that `Release` may fail to wake a thread that is just going to sleep, because the
+  // processor may read `has_sleepers_` before other threads can see that the lock is free. The next
+  // call of `Release` wakes that thread, or it wakes by itself after a millisecond.
   void Release() {
     is_held_.store(false, std::memory_order_release);
     std::atomic_signal_fence(std::memory_order_seq_cst);
@@ -40,8 +40,9 @@ class PartitionLock {
   void WakeSleeper();
 
   std::atomic<uint32_t> is_held_ = false;
-  // Whether threads may be sleeping; also the word that they sleep on (a futex). Cleared when one
-  // thread is woken. That thread sets it again, because others may still be sleeping.
+  // Whether threads may be sleeping until the lock is free. They sleep on this variable, which is a
+  // futex. `WakeSleeper` clears it and wakes one thread. That thread sets it again, because others
+  // may still be sleeping.
   std::atomic<uint32_t> has_sleepers_ = false;
 };
 

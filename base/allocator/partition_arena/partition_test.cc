@@ -79,8 +79,8 @@ TEST(PartitionTest, LeadsFromAnyAddressToItsSlot) {
 
 TEST(PartitionTest, AddressesBetweenSpansAreInNoSlot) {
   const uintptr_t super_page = RoundDown(AddressOf(NewPartition().Alloc(64)), kSuperPageSize);
-  // In the first guard, in the unused part, in the last guard, and in a super page that isn't
-  // reserved.
+  // These addresses are in the first guard, in the unused part, in the last guard, and in a super
+  // page that isn't reserved.
   for (const uintptr_t address : {super_page, super_page + kMiB, super_page + kSuperPageSize - 1,
                                   super_page | (kPoolSize - 1)})
     EXPECT_FALSE(IsOutsideAllocation(PointerTo(address), kMiB)) << address - super_page;
@@ -145,7 +145,8 @@ TEST(PartitionTest, EmptySpansKeepTheirMemoryUntilTheRingOrTheCapIsFull) {
       for (void* slot : slots) Partition::Free(slot);
     }
     const size_t kept = partition.committed_bytes() / kSize;
-    // All spans can be used again, also those that were decommitted.
+    // The partition reuses all of its spans, even the decommitted ones, before it reserves more
+    // address space.
     const size_t reserved = partition.super_page_bytes();
     for (void*& slot : slots) slot = partition.Alloc(kSize);
     EXPECT_EQ(partition.super_page_bytes(), reserved);
@@ -217,8 +218,8 @@ void Churn(Partition& partition) {
 }
 
 TEST(PartitionTest, ManyThreadsNeverShareMemoryAndGiveAllOfItBack) {
-  // Created only once, also if the test is repeated: no two partitions may have the same
-  // `thread_cache_index`.
+  // The partitions are created only once, even if the test is repeated, because no two partitions
+  // may have the same `thread_cache_index`.
   static Partition* const partitions[] = {
       &NewPartition(),
       &NewPartition({.zero_on_free = true, .empty_ring_size = 1024, .least_dirty_cap = 16 * kMiB}),
@@ -238,7 +239,8 @@ TEST(PartitionTest, ManyThreadsNeverShareMemoryAndGiveAllOfItBack) {
   }
 }
 
-// These locks are held so briefly that a test with real forks would hardly ever find one held.
+// Calls the fork handlers directly. Real forks would hardly ever find one of these locks held,
+// because threads hold them so briefly.
 TEST(PartitionTest, AForkTakesAndFreesTheLocksBesideThoseOfPartitions) {
   Partition& partition = NewPartition();
   const PartitionLock* const locks[] = {&ThreadStackRegistry::Instance().lock(),
@@ -373,7 +375,9 @@ TEST(PartitionDeathTest, EndsTheProcessWithAReport) {
        [](Partition&, uint64_t* a, uint64_t*) { Partition::Free(a); }},
       {"slotsize=64 end",
        [](Partition&, uint64_t*, uint64_t* b) {
-         // The heap only notices the next free, since one slot was still allocated.
+         // The heap doesn't notice the double free of `b` itself. But now it believes that all
+         // slots of the span are free, although one is still allocated. So the next free in the
+         // span ends the process.
          Partition::Free(b);
          Partition::Free(b + 8);
        }},

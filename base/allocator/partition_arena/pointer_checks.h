@@ -12,7 +12,8 @@ namespace partition_arena {
 // contains `pointer`. Returns false if `length` is 0 or the memory doesn't belong to the heap.
 bool IsOutsideAllocation(const void* pointer, size_t length) noexcept;
 
-// The start of the BRP pool, whose slots count the `raw_ptr`s to them. All ones until it exists.
+// The start of the BRP pool, whose slots count the `raw_ptr`s to them. All bits are 1 until the
+// pool has been created.
 extern uintptr_t g_brp_pool_base;
 
 // Returns whether `address` lies in the BRP pool.

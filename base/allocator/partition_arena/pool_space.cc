@@ -50,8 +50,8 @@ void PoolSpace::Init() {
   Of(PoolHandle::kRegular).base = regular;
 }
 
-// The kernel never chooses addresses below the watermark by itself. So nothing has to be reserved
-// there to keep the pools above it.
+// All pools must lie above the watermark. Nothing has to be done for that, because the kernel never
+// chooses an address below the watermark by itself.
 void PoolSpace::ReserveLowAddressSpace() { low_address_watermark_ = 0x100100000; }
 
 }  // namespace partition_arena

@@ -19,13 +19,14 @@ class ThreadCache;
 
 struct SchedulerLoopQuarantineConfig {
   size_t capacity_in_bytes = 0;
-  // Whether the slots in a thread's quarantine are never freed once the thread ends.
+  // Whether the slots in a thread's quarantine are leaked when the thread ends, instead of freed.
   bool leak_on_destruction = false;
   bool enabled = false;
   // Whether slots in quarantine are filled with the byte 0xCD.
   bool zap = false;
-  // The next two only affect the quarantines of threads. The first frees all slots when the
-  // thread's outermost task ends. The second sends slots to the quarantine only while a task runs.
+  // These two only affect the quarantines of threads. `purge_at_task_end` frees all slots in the
+  // quarantine when the thread's outermost task ends. With `inside_tasks_only`, slots that are
+  // freed while no task runs don't go to the quarantine.
   bool purge_at_task_end = false;
   bool inside_tasks_only = false;
   size_t largest_slot_size = kMaxBucketedSize;
@@ -42,9 +43,9 @@ struct SchedulerLoopQuarantineStats {
   std::atomic<uint64_t> misses = 0;
 };
 
-// A quarantine holds freed slots back for a while. If the program still uses a pointer to such a
-// slot by mistake, it finds a dead slot there and not a new object. When the quarantine is full, it
-// frees slots in random order.
+// A quarantine holds freed slots back for a while, before the partition can reuse them. If the
+// program still uses a pointer to such a slot by mistake, it doesn't damage a new object there.
+// When the quarantine is full, it frees slots in random order.
 //
 // A partition has two quarantines, which any thread may use. Each thread cache has another one,
 // which only its thread may use. In the installed programs all quarantines are switched off.
@@ -56,14 +57,15 @@ class SchedulerLoopQuarantine {
   // Changes the settings. Frees all slots in the quarantine first.
   void Configure(SchedulerLoopQuarantineStats& stats, const SchedulerLoopQuarantineConfig& config);
 
-  // Takes an allocated slot of the partition that the program has freed and to which no `raw_ptr`
-  // points. Frees the slot at once if the quarantine is switched off or the slot is too large.
+  // Puts a slot that the program has freed into the quarantine. No `raw_ptr` may point to the slot.
+  // Gives the slot back to the partition at once if the quarantine is switched off or the slot is
+  // too large.
   void Quarantine(void* slot);
   // Frees slots until the quarantine holds at most `limit` bytes.
   void Purge(size_t limit);
 
-  // Only for the quarantine of a thread: must be called when a task of the thread begins, when it
-  // ends, and when the thread ends. Tasks may be nested.
+  // These functions are only for the quarantine of a thread. They must be called when a task of the
+  // thread begins, when a task ends, and when the thread ends. Tasks may be nested.
   void OnTaskEntry() { ++task_depth_; }
   void OnTaskExit();
   void OnThreadExit();

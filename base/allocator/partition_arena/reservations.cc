@@ -196,8 +196,8 @@ bool Partition::TryResizeDirectMapInPlace(SlotSpan* span, size_t new_size) {
 
   const uintptr_t slot = span->Start(pool_);
   if (new_slot_size < old_slot_size) {
-    // Only making the pages inaccessible isn't enough: `SetPagesAccess` ends the process if it has
-    // no mapping left, and `DiscardPages` doesn't.
+    // `SetPagesAccess` could make the pages inaccessible too, but it would end the process if the
+    // kernel allows no further mapping. `DiscardPages` works even then.
     DiscardPages(slot + new_slot_size, old_slot_size - new_slot_size);
   } else if (!Commit(slot + old_slot_size, new_slot_size - old_slot_size)) {
     return false;

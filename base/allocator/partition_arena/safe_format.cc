@@ -12,7 +12,7 @@ using Kind = FormatArgument::Kind;
 
 constexpr size_t kMaxLength = SSIZE_MAX - 1;
 
-// Stores the characters that fit into the buffer, and counts all of them.
+// Stores as many characters as fit into the buffer, and counts all characters that are added.
 class Output {
  public:
   Output(char* buffer, size_t size) : buffer_(buffer), capacity_(size - 1) {}

@@ -11,11 +11,11 @@
 namespace partition_arena {
 namespace {
 
-// The bits of a reference count. A slot is in use while `kAllocated` is set or there are
-// references. The thread that removes the last of them frees the slot.
+// The bits of a reference count. A slot is in use as long as `kAllocated` is set or the number of
+// references isn't 0. The thread that clears the last of these bits frees the slot.
 constexpr uint32_t kAllocated = 1;
 constexpr uint32_t kReferences = 0x7FFFFFFE;
-// Sends the slot to the quarantine after its last reference. Only a test sets this bit.
+// Sends the slot to the quarantine when the last reference is gone. Only a test sets this bit.
 constexpr uint32_t kQuarantineRequest = 0x80000000;
 
 constexpr uint32_t kOneReference = 2;
@@ -23,8 +23,9 @@ constexpr uint32_t kMostReferences = 0x3FFFFFFE;
 constexpr int kFreedByte = 0xEF;
 
 // Returns the reference count of a slot. It is in the last 4 bytes of the slot, unless the slot
-// starts at a system page: these bytes might then be the only ones used in their page. Such slots
-// have their counts in a table, in the third system page of the super page.
+// starts at a system page. Such a slot may be large, and the kernel would have to provide its last
+// page only for the count. So these slots have their counts in a table, in the third system page of
+// the super page.
 std::atomic_ref<uint32_t> CountOf(uintptr_t slot, size_t slot_size) {
   const size_t page = SystemPageSize();
   if (slot % page != 0)

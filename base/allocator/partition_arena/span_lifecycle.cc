@@ -145,7 +145,7 @@ void Partition::DecommitEmptySpans(size_t target) {
   DecommitEmptySpansLocked(target);
 }
 
-// Decommits the spans first that became empty first.
+// Decommits the empty spans in the order in which they became empty.
 void Partition::DecommitEmptySpansLocked(size_t target) {
   const size_t ring_size = config_.empty_ring_size;
   for (size_t i = 0; i < ring_size && dirty_empty_bytes_ > target; ++i) {

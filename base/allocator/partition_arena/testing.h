@@ -21,8 +21,8 @@ inline bool IsFilledWith(const void* memory, size_t size, uint8_t byte) {
   return size == 0 || (bytes[0] == byte && memcmp(bytes, bytes + 1, size - 1) == 0);
 }
 
-// For death tests: makes a trap write "name=value " for each of `ReportedValues` to standard error,
-// and then "end".
+// For death tests: when the process traps, writes "name=value " for each of `ReportedValues` to
+// standard error, and then "end".
 inline void ShowReportOnTrap() {
   for (const int trap : {SIGILL, SIGTRAP}) {
     signal(trap, [](int) {

@@ -41,7 +41,8 @@ void ThreadCache::Init(Partition& partition) {
   const int index = partition.config_.thread_cache_index;
   Require(index >= 0 && index < kMaxPartitions);
   EnsureKey();
-  // The kernel only provides memory for notes that are written, which means for pages in use.
+  // There is a note for each partition page of the pool. But this takes little memory, because the
+  // kernel only provides the pages of the array in which notes are written.
   all_page_notes_[index] =
       static_cast<PageNote*>(InternalPartition().AllocZeroed(kPoolSize >> PartitionPageShift()));
   Partition* unused = nullptr;

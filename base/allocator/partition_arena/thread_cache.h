@@ -43,8 +43,8 @@ class ThreadCache {
 
   // Reserves the `thread_cache_index` of `partition`, which no other partition may have.
   static void Init(Partition& partition);
-  // Makes sure that the caches of each thread are emptied when it ends. Every new partition calls
-  // this.
+  // Makes sure that the caches of a thread are emptied when the thread ends. The constructor of
+  // each partition calls this function.
   static void EnsureKey();
 
   // Returns whether a partition with the `thread_cache_index` 0 exists.
@@ -94,8 +94,8 @@ class ThreadCache {
 
   // The lock of the list of all caches. `Partition::LockAllForFork` acquires it.
   static PartitionLock& registry_lock();
-  // Must be called in the child of a fork. Computes `cached_bytes` of all caches anew, since the
-  // fork may have interrupted another thread between a change of its cache and that of the number.
+  // Must be called in the child of a fork. Computes `cached_bytes` of all caches anew, because the
+  // fork may have come just when another thread had changed its cache, but not yet `cached_bytes`.
   static void RecountAfterFork();
 
  private:
@@ -117,8 +117,9 @@ class ThreadCache {
   // if no slot of the page has been cached yet. A note stays true, since a span never changes its
   // bucket.
   //
-  // The span's metadata says the same. But other threads change that cache line whenever they get
-  // slots from the partition or give them back.
+  // The bucket could also be found in the span's metadata. But reading that is slow, because other
+  // threads change the same cache line whenever they get slots from the partition or give them
+  // back.
   using PageNote = std::atomic<uint8_t>;
 
   [[gnu::cold]] static ThreadCache* Create(Partition& partition);
@@ -126,8 +127,9 @@ class ThreadCache {
   void Attach(Partition& partition);
   void Detach();
 
-  // Writes the bucket of a slot that is being freed to `note`. Returns false if the slot is too
-  // large for the cache. Then it only counts the free, unless the slot is a direct map.
+  // Called when `slot` is freed. If the cache accepts slots of this size, stores the slot's bucket
+  // in `note` and returns true. Otherwise only counts the free, and returns false. Direct maps
+  // aren't counted.
   bool NoteBucketIfCached(uintptr_t slot, PageNote& note);
   void CountFree(size_t usable_size) {
     ++stats_.frees_tried;
@@ -139,16 +141,17 @@ class ThreadCache {
   // Gives slots back to the partition until only the `limit` slots that were freed last are left.
   void ClearBucket(CacheBucket& bucket, size_t limit);
 
-  // The notes of each partition, by its `thread_cache_index`.
+  // The `PageNote`s of each partition, in the order of `thread_cache_index`.
   static inline constinit PageNote* all_page_notes_[kMaxPartitions] = {};
   // The calling thread's array of `kMaxPartitions` caches, or null, or `kNoMoreCaches`.
   [[gnu::tls_model("initial-exec")]] static inline constinit thread_local ThreadCache* t_block_ =
       nullptr;
 
-  // Null until the thread needs a cache for the partition with this index.
+  // The partition to which this cache belongs. Null until the thread first needs the cache.
   Partition* partition_ = nullptr;
   uintptr_t pool_mask_ = 0;
-  // One note for each partition page of the pool. All caches of the partition share these notes.
+  // A `PageNote` for each partition page of the pool. All caches of the partition share these
+  // notes.
   PageNote* page_notes_ = nullptr;
   uint32_t cached_bytes_ = 0;
   std::atomic<bool> purge_requested_ = false;
@@ -188,10 +191,12 @@ inline uintptr_t ThreadCache::TryAlloc(size_t bucket_index) {
 }
 
 [[gnu::always_inline]] inline void ThreadCache::Push(CacheBucket& bucket, uintptr_t slot) {
-  // Overwrites the rest of the slot's first cache line, so that a use after free shows. This costs
-  // little, because the link has to be written to the same cache line. A reference count at the end
-  // of the slot isn't touched. The loop always writes three times, in a small slot repeatedly to
-  // the same place, since branches would take longer.
+  // Overwrites the slot up to the end of its first cache line, so that a use after free is noticed.
+  // This costs little, because `SetNext` below has to write to the same cache line anyway. The
+  // reference count at the end of the slot isn't overwritten.
+  //
+  // The loop always writes three times 16 bytes, since branches would take longer. If the slot has
+  // less room, the last writes go to the same place.
   constexpr uint64_t kPoison[] = {0xBADBAD00BADBAD00, 0xBADBAD00BADBAD00};
   constexpr size_t kCacheLine = 64;
   const size_t length =

@@ -16,7 +16,8 @@ class ThreadStackRegistry {
  public:
   static ThreadStackRegistry& Instance();
 
-  // Registers the start of the calling thread's stack. Does nothing if the thread is registered.
+  // Registers the start of the calling thread's stack. Does nothing if the thread is already
+  // registered.
   void Register(void* stack_top);
   void Unregister();
 

@@ -9,15 +9,16 @@
 #include "base/allocator/partition_arena/partition.h"
 #include "base/allocator/partition_arena/thread_cache.h"
 
-// The functions of the C library's heap. The shim doesn't replace them under these names.
+// `free` and `realloc` of the C library. The shim replaces only the usual names, so these names
+// still lead to the C library's heap.
 extern "C" void __libc_free(void* pointer);
 extern "C" void* __libc_realloc(void* pointer, size_t size);
 
 namespace partition_arena {
 namespace {
 
-// It takes long to use a decommitted page again, because the kernel has to provide it anew. So
-// empty spans stay committed until a thread calls `ReturnUnusedMemory`, unless there are very many.
+// Decommitted pages are slow to use again, because the kernel has to provide them anew. So empty
+// spans stay committed until a thread calls `ReturnUnusedMemory`, unless there are very many.
 constexpr PartitionConfig kMallocConfig = {.empty_ring_size = kMaxEmptyRingSize,
                                            .least_dirty_cap = 16 << 20};
 
@@ -110,7 +111,8 @@ constexpr AllocationDispatch kPartitionArenaDispatch = {
         },
     .batch_free = [](void** pointers,
                      unsigned count) { std::for_each_n(pointers, count, PartitionArenaFree); },
-    // The C library's heap is the only other heap, so there is no need to search for the owner.
+    // `PartitionArenaFree` can also free memory of the C library's heap. There are no other heaps
+    // whose memory could arrive here.
     .try_free_default = PartitionArenaFree,
     .aligned_allocate = AlignedAllocate,
     .aligned_allocate_unchecked = AlignedAllocateUnchecked,

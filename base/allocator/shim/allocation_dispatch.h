@@ -67,8 +67,8 @@ bool CallsNewHandlerOnFailure();
 // partition back to the kernel. Call it when a thread has been idle for a while.
 void ReturnUnusedMemory();
 
-// For callers that can continue without the memory. If memory runs out, these functions return null
-// and leave the block at `pointer` as it is.
+// These functions are for callers that can continue without the memory. If memory runs out, they
+// return null and leave the block at `pointer` as it is.
 void* ReallocUnchecked(void* pointer, size_t size);
 void* AlignedAllocUnchecked(size_t size, size_t alignment);
 void* AlignedReallocUnchecked(void* pointer, size_t size, size_t alignment);
