@@ -7,20 +7,20 @@
 
 namespace ferry {
 
-// The table of the functions of the Ferry C API. The layers above use the IPC core only through
-// this table. ferry/core fills it. Programs call the functions as `FerryClose` and so on
-// (ferry/public/c/system/thunks.h).
+// The functions of the Ferry C API. The layers above use the IPC core only through this table of
+// function pointers. ferry/core implements the functions. Programs call them as `FerryClose` and so
+// on (ferry/public/c/system/thunks.h).
 //
 // Unless a function's comment says otherwise, these rules hold:
 // - The functions are thread-safe and don't block.
-// - They return kInvalidArgument for a null handle, a handle of the wrong kind, and a missing
-//   pointer.
+// - They return kInvalidArgument if a handle is null or of the wrong kind, or if a required pointer
+//   is null.
 // - Options may be null.
 // - Handles that are passed to a function are consumed only if it succeeds.
 struct SystemThunks {
   uint64_t size;
 
-  // Isn't supported, and ends the process.
+  // The function at this place of the table isn't supported. Calling it ends the process.
   void (*Unsupported0)();
 
   // Returns the current time, in microseconds since 1601.
@@ -33,8 +33,8 @@ struct SystemThunks {
 
   // ---- Message pipes ----
   //
-  // Messages arrive whole and in order. Those that were written before an end was closed still
-  // arrive at the other end.
+  // Messages arrive whole and in order. After an end was closed, its peer can still read the
+  // messages that were written before.
 
   FerryResult (*CreateMessagePipe)(const Options*, FerryHandle* end0, FerryHandle* end1);
 
@@ -45,29 +45,35 @@ struct SystemThunks {
   // any more.
   FerryResult (*ReadMessage)(FerryHandle pipe, const Options*, FerryMessageHandle* message);
 
-  // Connects the peers of two ends to each other. The two ends must never have been used. They are
-  // consumed even if the function fails.
+  // Joins two message pipes into one: connects the peer of `end0` to the peer of `end1`. Neither
+  // end may have been used before. Both ends are consumed, even if the function fails.
   FerryResult (*FuseMessagePipes)(FerryHandle end0, FerryHandle end1, const Options*);
 
   // ---- Messages ----
   //
-  // A message contains either bytes and handles, or a context, which is a value of the application.
-  // A context is turned into bytes and handles when the message leaves the process. The functions
-  // return kFailedPrecondition if they can't be used in the current state of the message.
+  // A message contains either bytes and handles, or a context. A context is a value, usually a
+  // pointer, that only has a meaning in this process. If the message is sent to another process,
+  // its serializer turns the context into bytes and handles.
+  //
+  // The functions return kFailedPrecondition if the message is in the wrong state, for example if
+  // something is appended to a message with a context.
 
   FerryResult (*CreateMessage)(const Options*, FerryMessageHandle* message);
 
   // Also closes the handles that the message still owns.
   FerryResult (*DestroyMessage)(FerryMessageHandle message);
 
-  // Turns the context into bytes and handles now. Returns kNotFound if the message has no
-  // serializer.
+  // Turns the message's context into bytes and handles now, instead of when the message is sent to
+  // another process. Returns kNotFound if the message has no serializer.
   FerryResult (*SerializeMessage)(FerryMessageHandle message, const Options*);
 
   // Makes the payload longer by `additional_bytes`, which aren't initialized, and takes ownership
-  // of the handles. The buffer of the payload may move. Everything that was written to it is then
-  // copied, up to its old capacity. `buffer` and `capacity` may be null. After a call with
-  // kAppendCommitSize, nothing can be appended any more.
+  // of `handles`. `*buffer` and `*capacity` receive the address and the size of the payload's
+  // buffer. Both pointers may be null.
+  //
+  // If the buffer is too small, a larger one replaces it, and the whole old buffer is copied. So a
+  // caller may fill the buffer up to its capacity first, and make the payload longer afterwards.
+  // After a call with kAppendCommitSize, nothing can be appended any more.
   FerryResult (*AppendMessageData)(FerryMessageHandle message, uint32_t additional_bytes,
                                    const FerryHandle* handles, uint32_t handle_count,
                                    const Options* options, void** buffer, uint32_t* capacity);
@@ -82,8 +88,8 @@ struct SystemThunks {
   FerryResult (*GetMessageData)(FerryMessageHandle message, const Options* options, void** buffer,
                                 uint32_t* byte_count, FerryHandle* handles, uint32_t* handle_count);
 
-  // Gives a context to an empty message. Returns kAlreadyExists if the message has one. A `context`
-  // of 0 removes the context without calling its destructor.
+  // Gives a context to an empty message. Returns kAlreadyExists if the message already has a
+  // context. If `context` is 0, removes the message's context without calling its destructor.
   FerryResult (*SetMessageContext)(FerryMessageHandle message, uintptr_t context,
                                    MessageContextSerializer serializer,
                                    MessageContextDestructor destructor, const Options*);
@@ -113,7 +119,8 @@ struct SystemThunks {
   FerryResult (*WriteData)(FerryHandle producer, const void* bytes, uint32_t* byte_count,
                            const Options* options);
 
-  // Returns free space of the ring. The caller can write to it until it calls `EndWriteData`.
+  // Lets the caller write directly to the ring buffer until it calls `EndWriteData`. `*buffer` and
+  // `*byte_count` receive the address and the size of free space.
   FerryResult (*BeginWriteData)(FerryHandle producer, const Options*, void** buffer,
                                 uint32_t* byte_count);
   FerryResult (*EndWriteData)(FerryHandle producer, uint32_t bytes_written, const Options*);
@@ -122,8 +129,8 @@ struct SystemThunks {
   FerryResult (*ReadData)(FerryHandle consumer, const Options* options, void* bytes,
                           uint32_t* byte_count);
 
-  // Returns bytes in the ring. The caller can read them until it calls `EndReadData`. The producer
-  // can still change them, so copy them before checking them.
+  // Lets the caller read directly from the ring buffer until it calls `EndReadData`. The producer
+  // can still change the bytes, so copy them before checking them.
   FerryResult (*BeginReadData)(FerryHandle consumer, const Options*, const void** buffer,
                                uint32_t* byte_count);
   FerryResult (*EndReadData)(FerryHandle consumer, uint32_t bytes_read, const Options*);
@@ -134,9 +141,9 @@ struct SystemThunks {
 
   FerryResult (*CreateSharedBuffer)(uint64_t size, const Options*, FerryHandle* buffer);
 
-  // The first duplicate of a buffer decides whether all handles of the buffer are read-only
-  // (kDuplicateReadOnly), or none of them. If a later call asks for the other kind, it returns
-  // kFailedPrecondition.
+  // The handles of a buffer are either all writable or all read-only. The first call for a buffer
+  // decides this: with kDuplicateReadOnly, they become read-only, including `buffer` itself. If a
+  // later call asks for the other kind, it returns kFailedPrecondition.
   FerryResult (*DuplicateBufferHandle)(FerryHandle buffer, const Options* options,
                                        FerryHandle* duplicate);
 
@@ -148,32 +155,36 @@ struct SystemThunks {
 
   // ---- Traps ----
   //
-  // A trap watches the ends of pipes. Each of its triggers stands for one end and a condition. When
-  // an armed trap finds that a condition is met, or can't be met any more, it calls its handler. It
-  // does so only once, and must then be armed again.
+  // A trap watches ends of pipes. Each of its triggers consists of one end and a condition. When
+  // the condition of a trigger is met, or can't be met any more, an armed trap calls its handler.
+  // After that, the trap must be armed again.
   //
-  // The handler runs on the thread that has caused the event. But if the handler is still running
-  // on another thread, that thread calls it again for the new event. The handler may call this API.
+  // The handler runs on the thread that has caused the event. But if another thread is still
+  // running the handler, that thread calls it once more for the new event. The handler may call
+  // this API.
   //
-  // The last event of each trigger is kCancelled. It means that the trigger was removed, or that
-  // its handle or the trap was closed. The function that does this calls the handler before it
-  // returns. If the handler is running on another thread, the function first waits until the
-  // handler has returned. So the caller must not hold a lock that the handler needs.
+  // The last event of each trigger is kCancelled, which comes even if the trap isn't armed. It
+  // means that the trigger was removed, or that its handle or the trap was closed. `RemoveTrigger`
+  // and `Close` call the handler with this event before they return. If the handler is running on
+  // another thread, they first wait until it has returned. So the caller must not hold a lock that
+  // the handler needs.
 
   FerryResult (*CreateTrap)(TrapEventHandler handler, const Options*, FerryHandle* trap);
 
-  // `context` identifies the trigger within the trap. Returns kAlreadyExists if another trigger has
-  // the same one. Returns kUnimplemented for kSignalsUnsatisfied.
+  // `context` identifies the trigger within the trap. Returns kAlreadyExists if the trap already
+  // has a trigger with this context, and kUnimplemented if `condition` is kSignalsUnsatisfied.
   FerryResult (*AddTrigger)(FerryHandle trap, FerryHandle handle, Signals signals,
                             TriggerCondition condition, uintptr_t context, const Options*);
 
-  // Returns kNotFound if there is no such trigger.
+  // Returns kNotFound if the trap has no trigger with this context.
   FerryResult (*RemoveTrigger)(FerryHandle trap, uintptr_t context, const Options*);
 
-  // Returns kNotFound if the trap has no triggers. Returns kFailedPrecondition if the handler would
-  // have to be called at once. The trap then stays unarmed, and up to `*event_count` events are
-  // written to `events`. Each call begins with another trigger, so that none is missed for long.
-  // `event_count` and `events` may be null.
+  // Arms the trap. Returns kNotFound if the trap has no triggers.
+  //
+  // If the condition of a trigger is already met, or can't be met any more, the trap stays unarmed,
+  // and the function returns kFailedPrecondition. It then writes the events of up to `*event_count`
+  // triggers to `events`. Each call begins with another trigger, so that every trigger gets its
+  // turn. `event_count` and `events` may be null.
   FerryResult (*ArmTrap)(FerryHandle trap, const Options*, uint32_t* event_count,
                          TrapEvent* events);
 
@@ -199,9 +210,9 @@ struct SystemThunks {
 
   // ---- Invitations ----
   //
-  // An invitation connects this process to another one. It has seven slots for message pipes. If a
-  // name has 4 or 8 bytes and begins with a 32-bit number below 7, that number is the slot. All
-  // other names stand for slot 0.
+  // An invitation connects this process to another one. It has seven slots for message pipes, and
+  // the functions find a slot by a name. If the name has 4 or 8 bytes and begins with a 32-bit
+  // number below 7, that number is the slot. All other names stand for slot 0.
 
   FerryResult (*CreateInvitation)(const Options*, FerryHandle* invitation);
 
@@ -228,9 +239,12 @@ struct SystemThunks {
                                 ProcessErrorHandler error_handler, uintptr_t error_context,
                                 const SendInvitationOptions* options);
 
-  // Returns an invitation with seven pipes at once, without waiting for the peer. If the peer has
-  // attached fewer pipes, the others behave as if it had closed them. Consumes the handle of the
-  // endpoint even if it fails. If the endpoint is empty, `*invitation` becomes kInvalidHandle.
+  // Accepts the invitation that comes over `endpoint`, without waiting until it has arrived.
+  // `*invitation` receives an invitation with seven pipes. If the peer has attached fewer pipes,
+  // the remaining ones behave as if the peer had closed their other ends.
+  //
+  // Consumes the handle of the endpoint even if the function fails. If the endpoint is empty,
+  // `*invitation` becomes kInvalidHandle.
   FerryResult (*AcceptInvitation)(const TransportEndpointRecord* endpoint, const Options* options,
                                   FerryHandle* invitation);
 
@@ -240,7 +254,7 @@ struct SystemThunks {
   FerryResult (*QueryQuota)(FerryHandle pipe, QuotaType type, const Options*, uint64_t* limit,
                             uint64_t* usage);
 
-  // Isn't supported, and ends the process.
+  // The function at this place of the table isn't supported. Calling it ends the process.
   void (*Unsupported43)();
 
   // Sets the handler for bad messages that come over connections without a handler of their own.

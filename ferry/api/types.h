@@ -36,7 +36,8 @@ enum class FerryResult : uint32_t {
   kShouldWait = 17,
 };
 
-// For functions that have only flags, or no options at all. A null pointer stands for no flags.
+// The options of functions that have no options besides flags. Many of them don't have flags
+// either. A null pointer means that no flag is set.
 struct Options {
   uint32_t struct_size = sizeof(Options);
   uint32_t flags = 0;
@@ -69,7 +70,7 @@ inline constexpr uint32_t kAppendCommitSize = 1;
 // A flag for `GetMessageData`: the handles stay in the message.
 inline constexpr uint32_t kGetIgnoreHandles = 1;
 
-// Calls `AppendMessageData` to write the bytes and handles that `context` stands for to `message`.
+// Turns `context` into bytes and handles, and adds these to `message` with `AppendMessageData`.
 using MessageContextSerializer = void (*)(FerryMessageHandle message, uintptr_t context);
 using MessageContextDestructor = void (*)(uintptr_t context);
 
@@ -97,7 +98,7 @@ inline constexpr uint32_t kDataPeek = 8;
 
 // ---- Shared buffers and platform handles ----
 
-// A flag for `DuplicateBufferHandle`.
+// A flag for `DuplicateBufferHandle`: the buffer becomes read-only.
 inline constexpr uint32_t kDuplicateReadOnly = 1;
 
 struct SharedBufferInfo {
@@ -150,16 +151,16 @@ using TrapEventHandler = void (*)(const TrapEvent* event);
 
 // ---- Invitations ----
 
-// A flag for invitations: connects two brokers, each of which remains the broker of its own
-// processes.
+// A flag for invitations between two brokers. A broker is a process that introduces other processes
+// to each other. The two brokers don't share their processes.
 inline constexpr uint32_t kInvitationIsolated = 1;
 // A flag for `AcceptInvitation`: the rights to the connection's ports stay open when the connection
 // ends.
 inline constexpr uint32_t kInvitationLeakEndpoint = 2;
 // A flag for `AcceptInvitation`: the inviting process trusts this process.
 inline constexpr uint32_t kInvitationElevated = 4;
-// A flag for invitations: the broker of the inviting process, which isn't a broker itself, becomes
-// the broker of the invited process too.
+// A flag for invitations from a process that isn't a broker: the invited process gets the same
+// broker as the inviting one.
 inline constexpr uint32_t kInvitationShareBroker = 8;
 // A flag for `SendInvitation`: the peer runs as another user and may be hostile. It can only use a
 // little memory, can't send files or rights to ports, and can't introduce other processes.

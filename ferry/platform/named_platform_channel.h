@@ -28,8 +28,8 @@ class NamedPlatformChannel {
 
   const std::string& server_name() const { return server_name_; }
 
-  // Returns the receive right of the port, for `platform::BootstrapAccept`. The name belongs to the
-  // right.
+  // Returns the receive right of the port, for `platform::BootstrapAccept`. The name stays in use
+  // until this right is closed.
   PlatformChannelEndpoint TakeServerEndpoint() { return std::move(server_endpoint_); }
 
  private:

@@ -34,7 +34,7 @@ class ChannelDelegate {
   // the channel.
   virtual void OnChannelError(ChannelError error) = 0;
 
-  // The last call, on any thread. The channel has already closed its rights to ports.
+  // Called last, on any thread. The channel has already closed its rights to ports.
   virtual void OnChannelDestroyed() = 0;
 
  protected:
@@ -42,12 +42,12 @@ class ChannelDelegate {
 };
 
 struct ConnectionParams {
-  // A right to a port. With anything else, the connection fails with `kHandshakeFailed`.
+  // Must be a right to a port. Otherwise, the connection fails with `kHandshakeFailed`.
   PlatformChannelEndpoint endpoint;
   // Set if the peer is an untrusted process that has connected to a named port of this process.
-  // `endpoint` must then be the right to answer the peer. The peer can only send small frames, and
-  // no handles except shared memory. Frames that wait because the peer doesn't read count toward
-  // this budget.
+  // `endpoint` must then be the `answer_to` that `BootstrapAccept` has returned. Such a peer can
+  // only send small frames, and no handles except shared memory. Frames that wait because the peer
+  // doesn't read count toward this budget.
   base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer;
   // Leaves the rights to the ports open after the shutdown. The peer then learns of the shutdown
   // only when this process ends.
@@ -73,8 +73,8 @@ class Channel : public base::RefCountedThreadSafe<Channel> {
   // Shuts down all channels whose IO thread is the calling thread, and reports kDisconnected to
   // their delegates. Blocks until all unsent frames are sent, at most until `deadline`.
   //
-  // The end of the thread's message loop does this by itself. But if the loop is to end as soon as
-  // it is idle, call this function first. Otherwise, a peer that keeps sending could keep the loop
+  // This also happens when the thread's message loop is destroyed. But call this function before
+  // running the loop until it is idle. Otherwise, a peer that keeps sending could keep the loop
   // busy for ever.
   static void ShutDownAllOfCurrentThread(base::TimeTicks deadline);
 

@@ -21,7 +21,8 @@ namespace {
 using platform::MachHandle;
 using platform::MachResult;
 
-// This user has too many file descriptors in messages that weren't received yet.
+// The result of sending if this user has too many file descriptors in messages that weren't
+// received yet.
 constexpr auto kTooManyInFlight = static_cast<MachResult>(ETOOMANYREFS);
 constexpr base::TimeDelta kPause = base::Milliseconds(10);
 
@@ -282,8 +283,8 @@ bool ChannelMac::ReceiveMessage() {
   }
 
   if (silent_) {
-    // The delegate doesn't want this message any more. It was received to make room in the port: a
-    // peer that waits for room might not read the frames that still wait for it.
+    // The delegate wants no more messages. This one was received only to make room in the port:
+    // while the peer waits for room, it may not read the frames that still have to be sent to it.
   } else if (message.id == kHandshakeId) {
     AcceptHandshake(message);
   } else if (peer_ && message.sender != *peer_) {
@@ -295,8 +296,8 @@ bool ChannelMac::ReceiveMessage() {
 }
 
 void ChannelMac::ReceiveRestAndDisconnect() {
-  // Messages of an untrusted peer are passed on by another thread (see untrusted_peer_port.h), so
-  // more may follow although none is there now. After the last one, receiving fails with
+  // Another thread passes on the messages of an untrusted peer (see untrusted_peer_port.h). So more
+  // messages may follow even if the port is empty now. After the last message, receiving fails with
   // `kPeerGone`.
   if (untrusted_peer_ || silent_) return;
   if (!ReceiveMessage()) return Fail(ChannelError::kDisconnected);
@@ -305,8 +306,8 @@ void ChannelMac::ReceiveRestAndDisconnect() {
 
 void ChannelMac::OnReceiveFailed(MachResult result) {
   // This side is shutting down and can't receive any more, so it closes its port at once.
-  // Otherwise, messages that the peer still sends would stay there. If one of them contained the
-  // peer's own port, that port would outlive the peer.
+  // Otherwise, messages that the peer still sends would stay in the port. If one of them contained
+  // the peer's own port, that port would outlive the peer.
   if (silent_) return FinishShutDown();
   if (result == MachResult::kPeerGone)
     return Fail(handshake_done_ ? ChannelError::kDisconnected : ChannelError::kHandshakeFailed);

@@ -85,8 +85,8 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   const base::scoped_refptr<base::SingleThreadTaskRunner> io_task_runner_;
   const base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer_;
   const bool leak_port_rights_;
-  // Used for all messages, even if this process changes its user: the peer only accepts messages
-  // from the sender of the handshake.
+  // The identity with which all messages are sent. It stays the same if this process changes its
+  // user, because the peer only accepts messages from the sender of the handshake.
   const platform::MachSender sender_;
   // Set by the first error and by `ShutDown`. From then on, the delegate gets no messages or
   // errors.
@@ -116,7 +116,8 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // The number of bytes that were sent to an untrusted peer since it had last read everything.
   size_t unread_bytes_ = 0;
 
-  // For the task that ends the grace period. It must not keep the channel alive.
+  // Creates a weak pointer for the task that ends the grace period, so that the task doesn't keep
+  // the channel alive.
   base::WeakPtrFactory<ChannelMac> grace_period_{this};
 };
 

@@ -156,7 +156,7 @@ struct Connection {
   RawPeer peer;
 };
 
-// More frames than fit into the queue of a port.
+// A number of frames that don't all fit into the queue of a port.
 constexpr int kFlood = 3000;
 std::string FloodText(int i) { return std::to_string(i) + std::string(2000, '.'); }
 
@@ -282,8 +282,9 @@ TEST_F(ChannelTest, WaitsForASlowReaderWithoutRunning) {
 
 TEST_F(ChannelTest, EndOfTheLoopSendsWhatIsPendingThoughOthersNeverRead) {
   Connection deaf(io_), reading(io_), also_deaf(io_);
-  // Write only a few frames more than fit into a port. So `reading` can receive all of them within
-  // the second for which the IO thread waits, even on a busy machine.
+  // When the loop ends, the IO thread gives the peers one second to read what is pending. Write
+  // only a few frames more than fit into a port, so that `reading` can receive all of them in this
+  // time, even on a busy machine.
   int fitting = 0;
   RawPeer probe;
   probe.Initiate(ports_.TakeLocalEndpoint());

@@ -12,8 +12,8 @@ namespace {
 
 using ipc_core::Result;
 
-// The first part of a serialized end. The body of the `SharedBuffer` that contains the ring
-// follows.
+// The first part of a serialized `DataPipeEnd`. The second part is the body of the `SharedBuffer`
+// that contains the ring.
 struct DataPipeBody {
   uint32_t size = sizeof(DataPipeBody);
   DataPipeEnd::Kind kind;

@@ -36,24 +36,24 @@ class DataPipeEnd : public DriverObject<DataPipeEnd, DriverObjectType::kDataPipe
 
   Kind kind() const { return kind_; }
 
-  // The control portal is sent separately, as a further handle of the message. Returns false if
-  // `portal` isn't a portal. The caller then still owns the handle.
+  // Gives this end its control portal. Returns false if `portal` isn't a portal. The caller then
+  // still owns the handle.
   [[nodiscard]] bool SetControlPortal(ipc_core::Handle portal);
   ipc_core::Handle TakeControlPortal();
   // Returns the control portal, which still belongs to this end.
   ipc_core::Handle GetControlPortal() const;
 
-  // Returns the signals of this end. `status` must be the status of the control portal. If notices
-  // are waiting there, assumes that they bring data or space, instead of reading them. So this
-  // function doesn't call the core, and no handler of a trap runs during the call.
+  // Returns the signals of this end. `status` must be the status of its control portal. If notices
+  // are waiting in that portal, assumes that they bring data or space. To read them, this function
+  // would have to call the core, and the handler of a trap could run during the call.
   SignalsState GetSignals(const ipc_core::PortalStatus& status) const;
   FerryResult QuerySignals(SignalsState* state);
 
-  // These two are for producers.
+  // `WriteData` and `BeginWriteData` are only for producers.
   FerryResult WriteData(const void* bytes, uint32_t* count, uint32_t flags);
   FerryResult BeginWriteData(void** buffer, uint32_t* count);
 
-  // These two are for consumers.
+  // `ReadData` and `BeginReadData` are only for consumers.
   FerryResult ReadData(void* bytes, uint32_t* count, uint32_t flags);
   FerryResult BeginReadData(const void** buffer, uint32_t* count);
 
@@ -77,7 +77,8 @@ class DataPipeEnd : public DriverObject<DataPipeEnd, DriverObjectType::kDataPipe
                                                  base::scoped_refptr<SharedBuffer> buffer,
                                                  uint32_t ring_offset = 0, uint32_t ring_size = 0);
 
-  // The caller must not hold the lock, because handlers of traps may run during these calls.
+  // The caller of these functions must not hold `lock_`, because handlers of traps may run during
+  // the calls.
   base::scoped_refptr<ControlPortal> control() const;
   void ReadNotices();
   void ApplyNotice(std::span<const uint8_t> notice);
@@ -94,10 +95,10 @@ class DataPipeEnd : public DriverObject<DataPipeEnd, DriverObjectType::kDataPipe
   mutable base::Lock lock_;
   base::scoped_refptr<ControlPortal> control_;
   RingBuffer ring_;
-  // The number of bytes that the caller of a two-phase operation can access. Only set between its
-  // begin and its end.
+  // The number of bytes that the caller may access directly. Only set between `BeginWriteData` or
+  // `BeginReadData` and `EndTwoPhase`.
   std::optional<size_t> lent_;
-  // The peer is closed, and all its notices have been read.
+  // Set when the peer is closed and all its notices have been read, or when a notice was invalid.
   bool peer_closed_ = false;
   bool has_new_data_ = false;
 };

@@ -9,13 +9,13 @@
 
 namespace ferry::core {
 
-// The functions through which the IPC core uses the operating system. Their handles are those of
-// driver_object.h.
+// The functions through which the IPC core uses the operating system. Their driver handles stand
+// for the objects of driver_object.h.
 extern const ipc_core::IpcCoreDriver kIpcCoreDriver;
 
-// Used by functions that serialize an object for the core. `*count` is the number of bytes or
-// handles for which the core has room, and a null pointer stands for no room. Replaces the number
-// by `needed`, and returns whether there is enough room.
+// Returns whether the core has provided enough room for a serialized object. `*count` is the number
+// of bytes or handles for which there is room, and is replaced by `needed`. If `count` is null,
+// there is no room.
 inline bool RequestRoom(size_t* count, size_t needed) {
   return (count ? std::exchange(*count, needed) : 0) >= needed;
 }

@@ -13,8 +13,11 @@
 #include "ipc_core/ipc_core.h"
 
 // The objects that the driver gives to the IPC core, and all objects that the C API gives to
-// applications, except message pipes. For the core, an object is a driver handle: its address,
-// which owns a reference. For the C API, it is the handle of a box that contains the driver handle.
+// applications, except message pipes.
+//
+// The core knows an object by its driver handle, which is the object's address and owns a
+// reference. An application knows it by the handle of a box, which is an object of the core that
+// contains the driver handle.
 namespace ferry::core {
 
 // The numbers appear in messages, so they must not change.
@@ -27,7 +30,8 @@ enum class DriverObjectType : uint32_t {
   kDataPipe = 5,
   kTrap = 6,
   kInvitation = 7,
-  // For `TransportActivityOptions::envelope`. Messages that come over ports have no envelope.
+  // The type of `TransportActivityOptions::envelope`. There are no objects of this type, because
+  // messages that come over ports have no envelope.
   kMessageEnvelope = 8,
 };
 
@@ -45,8 +49,8 @@ class DriverObjectBase : public base::RefCountedThreadSafe<DriverObjectBase> {
   // Called when the handle is closed. There can still be other references to the object.
   virtual void Close() {}
 
-  // An object that is sent to another process is turned into some bytes, its body, and one platform
-  // handle.
+  // To send an object to another process, the driver turns it into a body, which consists of bytes,
+  // and one platform handle.
   virtual bool IsSerializable() const { return false; }
   virtual size_t GetSerializedSize() const { return 0; }
   // Writes the body and returns the platform handle. `body` has the size that `GetSerializedSize`

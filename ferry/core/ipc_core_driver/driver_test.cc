@@ -175,7 +175,8 @@ TEST_F(DriverTest, WatchingAPipeForAWhileLeavesNothingOnIt) {
     ASSERT_EQ(trap->Arm({}, nullptr), FerryResult::kOk);
     EXPECT_FALSE(trap->HasOneRef());
     closes_trap ? trap->Close() : (void)trap->RemoveTrigger(1);
-    // If the portal still had a trap of the core, that would hold a reference to `trap`.
+    // If a trap of the core were still installed on the portal, it would hold a reference to
+    // `trap`.
     EXPECT_TRUE(trap->HasOneRef());
   }
   for (const auto portal : {pipe.first, pipe.second}) CloseHandle(portal);

@@ -54,9 +54,9 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
     return false;
   }
 
-  // Removes the two traps of the core. The caller must hold the lock of the `FerryTrap`.
-  // `OnPortalRemoved` must come last: a thread that closes the portal calls this handler, and waits
-  // there for the lock. So the portal exists as long as that trap is installed.
+  // Removes the two traps of the core. The caller must hold the lock of the `FerryTrap`. The trap
+  // that calls `OnPortalRemoved` must be removed last, because it keeps the portal open: a thread
+  // that closes the portal first runs `OnPortalRemoved`, which waits for the caller's lock.
   void TakeCoreTrapsBack() {
     for (const ipc_core::TrapEventHandler handler : {&OnPortalSignalled, &OnPortalRemoved}) {
       constexpr ipc_core::TrapConditions kNone;
@@ -202,9 +202,9 @@ std::optional<TrapEvent> FerryTrap::ArmTrigger(Trigger& trigger) {
                      .trigger_context = trigger.context,
                      .result = FerryResult::kFailedPrecondition};
   }
-  // Whether the core's trap reports everything that the trigger waits for. It doesn't know how full
-  // the ring of a data pipe is. And it has no condition for a writable message pipe, because a
-  // message pipe is writable until its peer is closed.
+  // The core's trap doesn't know how full the ring of a data pipe is. It also has no condition for
+  // a writable message pipe, because a message pipe is writable until its peer is closed. In both
+  // cases, this function has to look at the signals itself.
   const bool core_tells_all = !trigger.data_pipe && !(trigger.signals & kSignalWritable);
   if (!trigger.armed_in_core) {
     PortalStatus status;
@@ -212,9 +212,9 @@ std::optional<TrapEvent> FerryTrap::ArmTrigger(Trigger& trigger) {
       return trigger.MakeEvent(status);
     trigger.armed_in_core = true;
   }
-  // Look at the signals only after the core's trap was installed. If it were the other way round,
-  // another thread could move a notice from the portal to the ring in between, and this trigger
-  // would miss it.
+  // Look at the signals only after the core's trap was installed. Otherwise, another thread could
+  // move a notice from the portal to the ring between the two steps, and this trigger would miss
+  // it.
   return core_tells_all ? std::nullopt : trigger.Look();
 }
 

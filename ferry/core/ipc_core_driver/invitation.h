@@ -10,7 +10,7 @@ namespace ferry::core {
 
 // An invitation of the C API, which contains the message pipes that a new connection begins with.
 // The pipe in slot 0 is connected to the peer through the connection's initial portal 1, the pipe
-// in slot 1 through portal 2, and so on. To be used by one thread at a time.
+// in slot 1 through portal 2, and so on. May only be used by one thread at a time.
 class Invitation : public DriverObject<Invitation, DriverObjectType::kInvitation> {
  public:
   // `flags` are those of the C API. Ends the process if they aren't allowed for this process's
@@ -20,8 +20,8 @@ class Invitation : public DriverObject<Invitation, DriverObjectType::kInvitation
   FerryResult Attach(std::string_view name, FerryHandle* pipe);
   FerryResult Extract(std::string_view name, FerryHandle* pipe);
 
-  // Empties the slots if it succeeds. If `invitation` is null, returns kInvalidArgument, and also
-  // calls `error_handler` as after any other failure.
+  // Sends the invitation, and empties its slots. If `invitation` is null, returns kInvalidArgument
+  // and calls `error_handler`, as after any other failure.
   static FerryResult Send(Invitation* invitation, PlatformChannelEndpoint endpoint, uint32_t flags,
                           base::Process process, ProcessErrorHandler error_handler,
                           uintptr_t error_context);

@@ -126,8 +126,8 @@ FerryResult MessageObject::Serialize() {
   const MessageContextDestructor destructor = std::exchange(destructor_, nullptr);
   std::exchange(serializer_, nullptr)(reinterpret_cast<FerryMessageHandle>(this), context);
   if (destructor) destructor(context);
-  // Even an empty message needs a buffer. It marks the message as serialized, because the core
-  // calls `SerializeForBox` more than once.
+  // The core calls `SerializeForBox` more than once. Once the message has a buffer, it isn't
+  // serialized again. So even an empty message needs a buffer.
   if (!buffer_) Reallocate(kMinCapacity);
   return FerryResult::kOk;
 }

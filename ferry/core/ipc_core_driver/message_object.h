@@ -30,8 +30,8 @@ class MessageObject {
     return reinterpret_cast<FerryMessageHandle>(message.release());
   }
 
-  // A message with a context isn't copied: the `MessageObject` itself is sent in a box. It is
-  // serialized only if the box leaves the process.
+  // If the message has a context, `Write` sends the `MessageObject` itself, in a box (see
+  // ipc_core.h). The object is serialized only if the box is sent to another process.
   static FerryResult Write(ipc_core::Handle portal, std::unique_ptr<MessageObject> message);
   static FerryResult Read(ipc_core::Handle portal, std::unique_ptr<MessageObject>* message);
 
@@ -39,7 +39,7 @@ class MessageObject {
   FerryResult AppendData(uint32_t additional_bytes, std::span<const FerryHandle> handles,
                          bool commit, void** buffer, uint32_t* capacity);
   FerryResult GetData(void** buffer, uint32_t* size);
-  // Also gives the handles to the caller.
+  // Returns the bytes like `GetData`, and also moves the handles to the caller.
   FerryResult GetDataAndHandles(void** buffer, uint32_t* size, FerryHandle* handles,
                                 uint32_t* handle_count);
 
@@ -60,12 +60,14 @@ class MessageObject {
   ipc_core::Result SerializeForBox(void* data, size_t* size, ipc_core::Handle* handles,
                                    size_t* handle_count);
 
-  // Takes ownership of `parcel` and reads its bytes and handles. Closes an earlier parcel.
+  // Takes ownership of `parcel` and reads its bytes and handles. Closes the previous parcel, if
+  // there is one.
   void TakeContents(ipc_core::Handle parcel);
   static std::unique_ptr<MessageObject> Unbox(std::unique_ptr<MessageObject> message);
 
-  // The control portal of a data pipe's end can't be sent inside the end. So it is sent as a
-  // separate handle, after all other handles of the message.
+  // If the message contains one end of a data pipe, the control portal of that end must be sent as
+  // a handle of its own. `DetachControlPortals` adds these portals after all other handles of the
+  // message. `ReattachControlPortals` gives them back to their ends when the message is read.
   void DetachControlPortals();
   void ReattachControlPortals();
 

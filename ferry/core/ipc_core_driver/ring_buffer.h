@@ -24,12 +24,13 @@ class RingBuffer {
   size_t size() const { return size_; }
   size_t free_size() const { return memory_.size() - size_; }
 
-  // Return the oldest data and the next free space, up to the end of the region.
+  // `FirstFilled` returns the oldest data, and `FirstFree` the space where the next data belongs.
+  // Both stop at the end of the region.
   std::span<uint8_t> FirstFilled() const { return Piece(offset_, size_); }
   std::span<uint8_t> FirstFree() const { return Piece(offset_ + size_, free_size()); }
 
-  // `Extend` turns free space into data, and `Discard` removes the oldest data. Both return false
-  // and change nothing if there is less than `count`.
+  // `Extend` turns `count` bytes of free space into data, and `Discard` removes the oldest `count`
+  // bytes of data. If there are fewer bytes, both return false and change nothing.
   bool Extend(uint64_t count) {
     if (count > free_size()) return false;
     size_ += count;

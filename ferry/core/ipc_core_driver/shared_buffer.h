@@ -14,9 +14,9 @@ class SharedBuffer : public DriverObject<SharedBuffer, DriverObjectType::kShared
  public:
   using Region = base::PlatformSharedMemoryRegion;
 
-  // This function and the next two return null if the region is invalid.
+  // `Create`, `Wrap` and `Deserialize` return null if the region is invalid.
   static base::scoped_refptr<SharedBuffer> Create(Region region);
-  // The arguments come from an application or a peer, and are checked.
+  // `Wrap` and `Deserialize` check their arguments, which come from an application or a peer.
   static base::scoped_refptr<SharedBuffer> Wrap(PlatformHandle handle, SharedBufferAccess access,
                                                 uint64_t size, const SharedBufferGuid& guid);
   static base::scoped_refptr<SharedBuffer> Deserialize(std::span<const uint8_t> body,

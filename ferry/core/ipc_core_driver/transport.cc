@@ -26,7 +26,7 @@ struct TransportBody {
 };
 
 constinit base::Lock g_io_task_runner_lock;
-// Owns a reference.
+// This pointer owns a reference to the task runner.
 base::SingleThreadTaskRunner* g_io_task_runner = nullptr;
 
 base::scoped_refptr<base::SingleThreadTaskRunner> GetIoTaskRunner() {
@@ -86,12 +86,13 @@ bool Transport::Activate(ipc_core::Handle listener, ipc_core::TransportActivityH
     channel = channel_ = Channel::Create(
         this, {std::move(inactive_endpoint_), settings_.untrusted_peer, settings_.leak_on_shutdown},
         io_task_runner_);
-    // Keep the lock, or a message that another thread sends could overtake these. `Write` doesn't
-    // block: the channel only queues messages before it has started.
+    // Keep the lock while the pending messages are written. Otherwise, a message that another
+    // thread sends could overtake them. `Write` doesn't block: before the channel has started, it
+    // only queues messages.
     for (auto& [bytes, handles] : std::exchange(pending_, {}))
       channel_->Write(bytes, std::move(handles));
   }
-  // Without the lock, because `Start` calls this object back if it fails at once.
+  // Don't hold the lock here: if `Start` fails at once, it calls this object, which needs the lock.
   channel->Start();
   return true;
 }
@@ -175,7 +176,8 @@ base::scoped_refptr<DriverObjectBase> Transport::DeserializeBody(DriverObjectTyp
 base::scoped_refptr<Transport> Transport::DeserializeTransport(std::span<const uint8_t> body,
                                                                PlatformHandle handle) const {
   const auto record = ReadRecord<TransportBody>(body);
-  // Untrusted peers are connected as brokers, but they may not introduce other processes.
+  // To introduce other processes, a broker sends transports that lead to them. An untrusted peer
+  // may not do so, even if it is connected as a broker.
   if (!record || record->destination > EndpointType::kNonBroker || settings_.untrusted_peer)
     return nullptr;
   const bool sender_trusted =

@@ -62,7 +62,7 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
   // no endpoint because it was activated before.
   [[nodiscard]] bool Activate(ipc_core::Handle listener,
                               ipc_core::TransportActivityHandler handler);
-  // Does the same as `Channel::ShutDown`.
+  // Shuts down the channel (see `Channel::ShutDown`).
   void Deactivate(base::TimeDelta grace);
 
   // Sends a message. The message waits until the transport is activated, and is dropped if the

@@ -51,9 +51,9 @@
 //     using All = ferry::Methods<Find, Play, Count>;
 //   };
 //
-// The two sides can be programs of different age. For that, never change the number of a method.
-// Add members, parameters and values of enumerations only at the end of their list. Give a new
-// member or parameter a higher version than all others, as `Song::year` and `Order` have here.
+// The two sides can be programs of different versions. So never change the number of a method. Add
+// members, parameters and values of enumerations only at the end of their list. Give a new member
+// or parameter a higher version than all others, as `Song::year` and `Order` have here.
 //
 // 2. Implement the interface: write a function `On` for each method. These functions must be
 //    public, unless the class declares `friend ferry::Dispatcher;`.

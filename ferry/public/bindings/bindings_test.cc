@@ -227,7 +227,8 @@ TEST_F(BindingsTest, AReceiverHangsUpOnBadRequests) {
       {Header(0, kFlagExpectsResponse, 1) + kAskReply, "MESSAGE_HEADER_INVALID_FLAGS"},
       {Header(0) + Words{16, 0, 0, 0}, "Message 0 rejected by interface test.Notes"},
       {Header(7, kFlagExpectsResponse | kFlagIsSync, 1) + kAskParams, ""},
-      // The next two control messages would be valid if their names were exchanged.
+      // Each of the next two control messages has the name (the first number) that the other one
+      // should have.
       {Header(0xFFFFFFFF) + Control(0, {16, 0, 2, 0}), "Message 4294967295 rejected"},
       {Header(0xFFFFFFFE, 1) + Control(1, {8, 0}), "Message 4294967294 rejected"},
       {Header(0xFFFFFFFF, 1) + Control(2, {8, 0}), "(unknown tag in RunInput)"},
@@ -237,8 +238,8 @@ TEST_F(BindingsTest, AReceiverHangsUpOnBadRequests) {
       {Header(0xFFFFFFFE) + Control(2, {8, 0}), "rejected"},
       {Header(0xFFFFFFFE) + Control(3, {8, 0}), "rejected"},
       {Header(0xFFFFFFFE) + Control(4, {8, 0}), "(unknown tag in RunOrClosePipeInput)"},
-      // This message is valid. It says that the peer has closed its endpoint. So the call that
-      // follows it is invalid.
+      // This message is valid, and says that the peer has closed its endpoint. So the call that the
+      // test sends next is rejected.
       {Header(0xFFFFFFFE, 0, 0, kInvalidInterfaceId) + Control(0, {24, 0, 0, 0, 0, 0}),
        "Message 7 rejected"},
   };
@@ -264,8 +265,8 @@ TEST_F(BindingsTest, ARemoteHangsUpOnAnythingButItsReplies) {
       Header(7, kFlagIsResponse | kFlagIsSync, 1) + kAskReply,
       Header(7, kFlagIsResponse, 1) + Words{16, 0, 0, 0},
       Header(0, kFlagIsResponse, 1) + kAskReply,
-      // The replies to control messages haven't been validated at this point, so this one must not
-      // reach the callback.
+      // Nothing has validated this reply, because `ValidateResponseGeneric` lets all replies to
+      // control messages pass. So the reply must not reach the callback of `Ask`.
       Header(0xFFFFFFFF, kFlagIsResponse, 1) + kAskReply,
   };
   for (const Words& words : kCases) {

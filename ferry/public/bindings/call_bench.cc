@@ -1,6 +1,7 @@
-// Measures how long calls to another process take, beside the same calls with sd-bus over a socket
-// pair. A call has two texts and a number as parameters, and a text and a number in its reply.
-// `CALLS_UNDER_WAY` says how many calls can be waiting for their reply at the same time.
+// Measures how long calls to another process take, and for comparison, how long the same calls take
+// with sd-bus over a socket pair. A call has two texts and a number as parameters, and a text and a
+// number in its reply. `CALLS_UNDER_WAY` is the number of calls that can wait for their replies at
+// the same time.
 
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -98,7 +99,8 @@ sd_bus* OpenBus(int socket, bool is_server) {
   return bus;
 }
 
-// Returns false if the peer has closed the connection.
+// Handles what has arrived, or waits if nothing has. Returns false if the peer has closed the
+// connection.
 bool Step(sd_bus* bus) {
   const int result = sd_bus_process(bus, nullptr);
   return result > 0 || (result == 0 && sd_bus_wait(bus, UINT64_MAX) >= 0);

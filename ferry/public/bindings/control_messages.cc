@@ -65,8 +65,8 @@ bool ReadRequest(const MethodInfo& method, Message* message, void* input) {
   return ValidateRequest(method, context) && ReadPayload(*message, method.params, {input});
 }
 
-// Gets the reply to a control message, and runs a callback. Nothing has validated the reply before,
-// since `ValidateResponseGeneric` accepts all control messages.
+// Validates the reply to a control message, and runs a callback. `ValidateResponseGeneric` has let
+// the reply pass without validating it.
 class RunResponseForwardToCallback final : public MessageReceiver {
  public:
   explicit RunResponseForwardToCallback(base::OnceClosure callback)

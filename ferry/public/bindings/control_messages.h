@@ -34,10 +34,10 @@ class ControlMessageProxy {
  public:
   explicit ControlMessageProxy(InterfaceEndpointClient* owner) : owner_(owner) {}
 
-  // Tells the peer that a request was handled. Only for a peer that has asked to be told when this
-  // end is idle.
+  // Tells the peer that a request was handled. May only be called if the peer has asked to be told
+  // when this end is idle.
   void SendMessageAck();
-  // Tells the peer that this end is idle. Only for a peer that has asked for that.
+  // Tells the peer that this end is idle. May only be called if the peer has asked to be told.
   void NotifyIdle();
 
   // Runs `done` in a later task, as soon as the peer has handled all messages that were sent
