@@ -101,16 +101,16 @@ class SequenceManager {
     virtual ~DestructionObserver() = default;
   };
 
-  // Returns the manager of the calling thread, or null if the thread has none that is bound to a
-  // message pump.
+  // Returns the manager that is bound to the calling thread with a message pump, or null if there
+  // is none.
   static SequenceManager* GetCurrent();
 
   virtual ~SequenceManager() = default;
 
   virtual const Settings& settings() const = 0;
 
-  // Queues may be created before the manager is bound to a thread. They must not be used after the
-  // manager was destroyed.
+  // Queues may be created before the manager is bound to a thread. When the manager was destroyed,
+  // a queue's handle may still be destroyed, but the queue must not be used any more.
   virtual TaskQueue::Handle CreateTaskQueue(const TaskQueue::Spec& spec) = 0;
 
   // Sets the default task runner of the manager's thread.
@@ -119,12 +119,13 @@ class SequenceManager {
 
   // Binds the manager to the calling thread, where `pump` will run the tasks.
   virtual void BindToMessagePump(std::unique_ptr<MessagePump> pump) = 0;
-  // Binds the manager to the calling thread, without a message pump.
+  // Binds the manager to the calling thread without a message pump, for tests whose
+  // `ThreadController` runs the tasks itself.
   virtual void BindToCurrentThread() = 0;
   virtual MessagePump* GetMessagePump() const = 0;
 
-  // Observers must be removed before they are destroyed. To remove the one of `SetObserver`, call
-  // it with null.
+  // Observers must be removed before they are destroyed. `SetObserver(nullptr)` removes the
+  // `Observer`.
   virtual void SetObserver(Observer* observer) = 0;
   virtual void AddDestructionObserver(DestructionObserver* observer) = 0;
   virtual void RemoveDestructionObserver(DestructionObserver* observer) = 0;
@@ -137,10 +138,12 @@ class SequenceManager {
   // watchers. The default is 1.
   virtual void SetWorkBatchSize(int size) = 0;
 
-  // Reserves a crash key for the manager. `name` must live until the process ends.
+  // Reserves a crash key of this name for the manager, which nothing writes to at present. `name`
+  // must live until the process ends.
   virtual void EnableCrashKeys(const char* name) = 0;
 
-  // Replaces the clock of the manager. Null brings back the clock of the settings.
+  // Makes the manager use `time_domain` as its clock. Null makes it use the clock of its settings
+  // again.
   virtual void SetTimeDomain(TimeDomain* time_domain) = 0;
   virtual const TickClock* GetTickClock() const = 0;
 
@@ -153,7 +156,8 @@ class SequenceManager {
   // Returns true if no task of a queue with `monitors_quiescence` has started since the last call.
   virtual bool GetAndClearSystemIsQuiescentBit() = 0;
 
-  // Returns the queues whose priority suits the lowest thread type.
+  // Returns the queues whose priority has the least important thread type,
+  // `ThreadType::kBackground` (see `Settings::thread_type_of_priority`).
   virtual std::vector<TaskQueue*> ListLowestThreadTypeQueues() const = 0;
 
   // Returns the state of the manager with all its tasks, as JSON.

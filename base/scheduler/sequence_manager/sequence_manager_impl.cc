@@ -102,7 +102,8 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
   const ScopedTraceSlice slice(kDetailTraceCategory, "SequenceManagerImpl::SelectNextTask");
   ReloadEmptyWorkQueues();
   MoveReadyDelayedTasksToWorkQueues(lazy_now);
-  // Checks the time only if the clock was already read. Reading it just for this isn't worth it.
+  // Checks whether it is time to reclaim memory, but only if the clock was already read. This isn't
+  // urgent enough to read the clock for it.
   if (lazy_now.has_value() && lazy_now.Now() >= next_memory_reclaim_)
     memory_reclaim_scheduled_ = true;
 
@@ -199,8 +200,8 @@ bool SequenceManagerImpl::OnIdle() {
     ReclaimMemory();
     next_memory_reclaim_ = GetTickClock()->NowTicks() + kMemoryReclaimInterval;
   }
-  // When `ReclaimMemory` destroys a task, the task's arguments may run a nested loop, which may
-  // leave other tasks behind.
+  // When `ReclaimMemory` destroys a task, the destructors of the task's arguments may run a nested
+  // loop and post other tasks.
   const bool has_work = selector_.HasWork(SelectTaskOption::kDefault);
   if (executing_tasks_.empty() && !has_work) work_tracker_.OnIdle();
   return false;
@@ -226,8 +227,8 @@ std::optional<WakeUp> SequenceManagerImpl::AdjustWakeUp(LazyNow& lazy_now,
                                                         std::optional<WakeUp> wake_up) const {
   if (!wake_up) return std::nullopt;
   if (lazy_now.Now() >= wake_up->earliest_time()) return WakeUp();
-  // A time domain moves its clock only when the thread is idle. So waiting for a time makes no
-  // sense.
+  // A time domain moves its clock when `OnIdle` is called. While the thread sleeps, this clock
+  // stands still, so sleeping until a certain time would be pointless.
   if (time_domain_) return std::nullopt;
   return wake_up;
 }

@@ -151,11 +151,11 @@ class SequenceManagerImpl final : public SequenceManager,
   const Settings settings_;
   const std::unique_ptr<ThreadController> controller_;
   std::atomic<const TickClock*> clock_;
-  // Has a cache line of its own, since every post changes it.
+  // On a cache line of its own, because every thread that posts a task changes this number.
   alignas(64) std::atomic<uint64_t> next_sequence_number_ = kFirstEnqueueOrder;
   alignas(64) WorkTracker work_tracker_;
-  // One flag for each task queue. It is active if the queue has run out of immediate tasks and got
-  // new ones.
+  // Has one flag for each task queue. A queue's flag becomes active when a task is posted after the
+  // queue has run out of immediate tasks.
   AtomicFlagSet reload_flags_;
 
   // Only the bound thread uses the following members.
@@ -171,8 +171,8 @@ class SequenceManagerImpl final : public SequenceManager,
   std::vector<std::unique_ptr<TaskQueueImpl>> queues_to_delete_;
 
   int nesting_depth_ = 0;
-  // The running tasks. If there are several, each one runs in a nested loop of the previous one. A
-  // deque, since references to its elements must stay valid.
+  // The running tasks. If there are several, each one runs in a nested loop of the previous one.
+  // This is a deque because references to its elements must stay valid.
   std::deque<ExecutingTask> executing_tasks_;
   std::vector<DeferredTask> deferred_non_nestable_tasks_;
 

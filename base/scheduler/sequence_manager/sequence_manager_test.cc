@@ -34,7 +34,8 @@ class TestClock : public TickClock {
   std::atomic<TimeTicks> now_ = TimeTicks() + Seconds(1000);
 };
 
-// Records what the manager asks for, and runs tasks only when the test calls for it.
+// A controller that runs tasks only when the test calls it. It records when the manager asks to be
+// woken up.
 class TestThreadController : public ThreadController {
  public:
   // Runs the next task. Returns false if no task is ready.
@@ -151,7 +152,8 @@ class SequenceManagerTest : public testing::Test {
     return controller_->source().GetPendingWakeUp(&lazy_now, SelectTaskOption::kDefault);
   }
 
-  // Returns a task that is already cancelled. It calls `when_destroyed` when it is destroyed.
+  // Returns a task that is already cancelled. When the task is destroyed, it calls
+  // `when_destroyed`.
   OnceClosure Cancelled(std::function<void()> when_destroyed = nullptr) {
     WeakPtrFactory<SequenceManagerTest> weak_factory(this);
     return BindOnce(&SequenceManagerTest::Ignore, weak_factory.GetWeakPtr(),
@@ -283,7 +285,8 @@ TEST_F(SequenceManagerTest, ReportsTheNextWakeUpWhenItChanges) {
   EXPECT_EQ(GetPendingWakeUp(), WakeUp());
 }
 
-// The thread wakes up for the task whose latest run time comes first.
+// A flexible task may run a little later than it is due, and a precise one may not. The thread
+// wakes up only once for both, at the earliest of their latest run times.
 TEST_F(SequenceManagerTest, MergesWakeUpsWithinTheLeeway) {
   const TimeTicks now = clock_.NowTicks();
   const auto post_at = [&](const char* name, int milliseconds, DelayPolicy policy) {
@@ -300,7 +303,7 @@ TEST_F(SequenceManagerTest, MergesWakeUpsWithinTheLeeway) {
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(91)), "");
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(1)), "early");
 
-  // With such a long delay, a task doesn't run precisely, even if it was posted so.
+  // Tasks with such a long delay are flexible, even if they were posted as precise.
   post_at("c", 500, DelayPolicy::kPrecise);
   EXPECT_EQ(GetPendingWakeUp()->delay_policy, DelayPolicy::kFlexibleNoSooner);
 }
@@ -365,8 +368,8 @@ TEST_F(SequenceManagerTest, ForgetsTheWakeUpOfACancelledTask) {
   EXPECT_EQ(GetPendingWakeUp(), std::nullopt);
 }
 
-// There are several occasions on which the manager destroys a cancelled task. In each of them, the
-// arguments of the task may use the manager while they are destroyed.
+// The manager destroys a cancelled task in several situations. In each of them, the destructors of
+// the task's arguments may use the manager.
 TEST_F(SequenceManagerTest, DestroysTasksOutsideItsLocks) {
   const struct {
     const char* what;
@@ -561,8 +564,8 @@ TEST_F(SequenceManagerTest, RunsATaskOnThePostingThreadWhenIdle) {
   EXPECT_EQ(run_or_post("c"), "");
   EXPECT_EQ(RunReadyTasks(), "bc");
 
-  // The nested loop is idle, but the task that runs it hasn't ended. So no other thread may run a
-  // task now.
+  // The nested loop is idle, but the task that runs this loop hasn't ended. So another thread must
+  // not run a task of the same sequence at the same time.
   Post(BindOnce([&] {
     controller_->RunReadyTasksInNestedLoop(&clock_);
     controller_->source().OnIdle();

@@ -23,7 +23,7 @@ class SequencedTaskSource {
     // Valid until `DidRunTask` is called.
     PendingTask& task;
     uint8_t priority;
-    // The thread type that suits the priority of the task.
+    // What `SequenceManager::Settings::thread_type_of_priority` returns for `priority`.
     ThreadType thread_type;
     // The logger that was set for the task's queue. May be null.
     TaskQueue::TaskExecutionTraceLogger trace_logger;
@@ -32,27 +32,29 @@ class SequencedTaskSource {
 
   virtual ~SequencedTaskSource() = default;
 
-  // Says whether other threads may run their tasks themselves while this thread is idle, instead of
-  // posting them (see `SequencedTaskRunner::RunOrPostTask`). Forbidding this waits until no such
-  // task runs.
+  // Allows or forbids that other threads run tasks of this source while this thread is idle (see
+  // `SequencedTaskRunner::RunOrPostTask`). If another thread is running a task when this is
+  // forbidden, waits for the end of the task.
   virtual void SetRunTaskSynchronouslyAllowed(bool allowed) = 0;
 
-  // Returns the next task, or std::nullopt if none is ready. When the task has run, the caller must
-  // call `DidRunTask`. If the task runs a nested loop, that loop calls both functions for other
-  // tasks in the meantime.
+  // Returns the next task, or std::nullopt if no task is ready. When the task has run, the caller
+  // must call `DidRunTask`. If the task runs a nested loop, that loop calls both functions for
+  // other tasks in the meantime.
   virtual std::optional<SelectedTask> SelectNextTask(LazyNow& lazy_now,
                                                      SelectTaskOption option) = 0;
   virtual void DidRunTask(LazyNow& lazy_now) = 0;
 
-  // Adds what the source knows about the task to `event`, the trace event around its run.
+  // Adds details to `event`, the trace event that shows the run of the task, for example the name
+  // of the task's queue.
   virtual void MaybeEmitTaskDetails(TraceEventContext& event, const SelectedTask& selected) const {}
 
-  // Returns when the next task is due, or std::nullopt if there is none.
+  // Returns the time at which the next task is due, or std::nullopt if no task is waiting.
   virtual std::optional<WakeUp> GetPendingWakeUp(LazyNow* lazy_now, SelectTaskOption option) = 0;
 
   virtual void OnBeginWork() = 0;
 
-  // Called when the thread has nothing to run. Returns true if that has changed in the meantime.
+  // Called when no task is ready to run. Returns true if this call has made a task ready, by moving
+  // the clock of a `TimeDomain`.
   virtual bool OnIdle() = 0;
 };
 

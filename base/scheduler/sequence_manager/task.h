@@ -13,12 +13,14 @@
 
 namespace base::sequence_manager {
 
-// The position of a task in the order in which a sequence manager runs its tasks. Fences and the
-// priorities of the queues can change this order. A fence has a position, too: it holds back all
-// tasks of its queue that don't come before it.
+// The position of a task in the order in which a sequence manager runs its tasks. The priorities of
+// the queues can change this order.
+//
+// A queue can have a fence, which also has a position. The tasks of the queue that don't come
+// before the fence must wait until it is removed.
 struct TaskOrder {
-  // Each immediate task has a different value. Delayed tasks that became due at the same time share
-  // one.
+  // Each immediate task has a different number. Delayed tasks that became due at the same time have
+  // the same number.
   uint64_t enqueue_order = 0;
   // Null for immediate tasks.
   TimeTicks latest_delayed_run_time = TimeTicks();
@@ -28,28 +30,30 @@ struct TaskOrder {
     if (const auto order = a.enqueue_order <=> b.enqueue_order; order != 0) return order;
     if (const auto order = a.latest_delayed_run_time <=> b.latest_delayed_run_time; order != 0)
       return order;
-    // Sequence numbers wrap around.
+    // Sequence numbers overflow after a while. So the sign of their difference counts.
     return static_cast<int32_t>(uint32_t(a.sequence_num) - uint32_t(b.sequence_num)) <=> 0;
   }
 };
 
-// A fence that holds back all tasks: their enqueue orders begin at `kFirstEnqueueOrder`.
+// The position of a fence that holds back all tasks: the `enqueue_order` of the first task is
+// `kFirstEnqueueOrder`.
 inline constexpr TaskOrder kBlockingFence = {.enqueue_order = 1};
 inline constexpr uint64_t kFirstEnqueueOrder = 2;
 
 // Shared by a cancelable task and the handle that can cancel it.
 class TaskCancellation : public RefCountedThreadSafe<TaskCancellation> {
  public:
-  // Must be called to run the task, and also to cancel it. Returns true only for the first call, so
-  // that either one or the other happens. Thread-safe.
+  // Must be called before the task runs, and also to cancel it. Returns true only for the first
+  // call. So a task that was cancelled can't run, and a task that runs can't be cancelled any more.
+  // Thread-safe.
   bool Finish() { return !finished_.exchange(true, std::memory_order_acq_rel); }
   bool finished() const { return finished_.load(std::memory_order_acquire); }
 
-  // Called by the handle. Returns whether the task still waits to run. If the task was dropped
-  // without running, only the handle still refers to this object.
+  // Called by the handle. Returns whether the task is still waiting to run. If the task was
+  // destroyed without running, the handle has the only reference to this object.
   bool IsTaskPending() const { return !finished() && !HasOneRef(); }
 
-  // The position of the task among the delayed tasks of its queue. Used on the queue's thread.
+  // The position of the task among the delayed tasks of its queue. Only used on the queue's thread.
   TaskOrder delayed_order;
 
  private:
@@ -65,12 +69,12 @@ struct Task : PendingTask {
 
   TaskOrder order() const { return {enqueue_order, latest_delayed_run_time(), sequence_num}; }
 
-  // Returns whether the task was cancelled, and so would do nothing.
+  // Returns whether the task was cancelled, so that running it would have no effect.
   bool IsCancelled() const {
     return (cancellation && cancellation->finished()) || task.IsCancelled();
   }
 
-  // Whether the task may run in a nested run loop, which is one that another task has started.
+  // Whether the task may run in a nested run loop, that is, while another task is running a loop.
   bool nestable = true;
   // The type of the task runner to which the task was posted (see `TaskQueue::CreateTaskRunner`).
   uint8_t task_type = 0;

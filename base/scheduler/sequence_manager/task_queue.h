@@ -26,7 +26,7 @@ struct Task;
 // Gets called just before and just after each task.
 class TaskObserver {
  public:
-  // `was_blocked_or_low_priority` says that the task might have run earlier without a fence or a
+  // `was_blocked_or_low_priority` is true if the task may have been delayed by a fence or by the
   // low priority of its queue.
   virtual void WillProcessTask(const PendingTask& task, bool was_blocked_or_low_priority) = 0;
   virtual void DidProcessTask(const PendingTask& task) = 0;
@@ -35,7 +35,8 @@ class TaskObserver {
   virtual ~TaskObserver() = default;
 };
 
-// When a task ran. Times that weren't recorded are null.
+// The times at which a task started and ended, and the CPU time that the thread had used until
+// then. Times that weren't measured are null.
 struct TaskTiming {
   TimeTicks start_time = TimeTicks();
   TimeTicks end_time = TimeTicks();
@@ -55,19 +56,19 @@ class TaskQueue {
     bool monitors_quiescence = false;
     // Whether observers and handlers are called for the tasks of this queue.
     bool notifies_observers = true;
-    // Whether `InsertFenceAt` also works for immediate tasks. If so, the clock is read for each of
-    // them.
+    // Whether `InsertFenceAt` also works for immediate tasks. To make this possible, the queue
+    // reads the clock whenever an immediate task is posted.
     bool allows_delayed_fences = false;
     // Has no meaning for the scheduler. The owner of the queue can read it with `IsMarked`.
     bool is_marked = true;
-    // Whether the delayed tasks of this queue don't wake the thread. They then wait until the
+    // If true, the thread doesn't wake up for the delayed tasks of this queue. They wait until the
     // thread is awake for another reason.
     bool non_waking = false;
   };
 
-  // Closes the queue: from now on its task runner refuses tasks, and the tasks that still wait are
-  // destroyed without running. A task of the queue itself may do this, and it may also happen after
-  // the manager was destroyed.
+  // Closes the queue when its handle is destroyed. From then on, the queue's task runner refuses
+  // tasks, and the tasks that are still waiting are destroyed without running. The handle may be
+  // destroyed in a task of the queue itself, and also after the manager was destroyed.
   struct Unregister {
     void operator()(TaskQueue* queue) const;
   };
@@ -79,9 +80,12 @@ class TaskQueue {
    public:
     virtual void OnWakeUp(LazyNow& lazy_now) = 0;
     virtual void OnHasImmediateTask() = 0;
-    // Returns the wake-up that the queue gets in place of `next_desired_wake_up`. It may be later,
-    // or std::nullopt. It may also be a wake-up although the queue wants none. If every call
-    // returned a time that has already passed, the manager would call this function for ever.
+    // Returns the time at which the queue may wake the thread, or std::nullopt if it must not.
+    // `next_desired_wake_up` is the time at which the next delayed task is due. The result may be
+    // earlier or later than that.
+    //
+    // The result must not always be a time that has already passed. Otherwise, the manager would
+    // call this function in an endless loop.
     virtual std::optional<WakeUp> GetNextAllowedWakeUp(LazyNow& lazy_now,
                                                        std::optional<WakeUp> next_desired_wake_up,
                                                        bool has_ready_task) = 0;
@@ -90,17 +94,17 @@ class TaskQueue {
     ~Throttler() = default;
   };
 
-  // Can disable a queue. A queue is enabled as long as none of its voters has voted against that. A
-  // disabled queue accepts tasks, but doesn't run them and doesn't wake the thread. A voter may
-  // outlive the queue.
+  // Can disable a queue. The queue is disabled as long as at least one of its voters has called
+  // `SetVoteToEnable(false)`. A disabled queue accepts tasks, but doesn't run them and doesn't wake
+  // the thread. A voter may outlive the queue.
   class QueueEnabledVoter {
    public:
     virtual ~QueueEnabledVoter() = default;
     virtual void SetVoteToEnable(bool enable) = 0;
   };
 
-  // Destroying the handle removes the handler. This may happen on any thread, and after the queue
-  // was destroyed.
+  // The handle of a handler that `AddOnTaskPostedHandler` has added. Destroying the handle removes
+  // the handler. This may happen on any thread, and after the queue was destroyed.
   class OnTaskPostedCallbackHandle {
    public:
     virtual ~OnTaskPostedCallbackHandle() = default;
@@ -110,7 +114,7 @@ class TaskQueue {
   enum class FencePosition {
     // The fence is behind all tasks that were posted so far.
     kNow,
-    // The fence is in front of all tasks, so that none runs.
+    // The fence is in front of all tasks, so that no task runs.
     kBeginningOfTime,
   };
 
@@ -119,25 +123,27 @@ class TaskQueue {
 
   virtual ~TaskQueue() = default;
 
-  // Returns a task runner that posts tasks to this queue. It may outlive the queue. Thread-safe.
+  // Returns a task runner that posts tasks to this queue. The task runner may outlive the queue.
+  // Thread-safe.
   virtual scoped_refptr<SingleThreadTaskRunner> task_runner() const = 0;
-  // Makes another task runner for this queue. Its tasks have the type `task_type` instead of 0.
+  // Makes another task runner for this queue. It gives its tasks the type `task_type`, which an
+  // `OnTaskPostedHandler` can read.
   virtual scoped_refptr<SingleThreadTaskRunner> CreateTaskRunner(uint8_t task_type) const = 0;
 
-  // Calls `handler` for each immediate task, on the thread that posts it. Meanwhile the queue is
-  // locked, so the handler must not use it. Thread-safe.
+  // Calls `handler` for each immediate task, on the thread that posts the task. The queue is locked
+  // during that call, so the handler must not use the queue. Thread-safe.
   [[nodiscard]] virtual std::unique_ptr<OnTaskPostedCallbackHandle> AddOnTaskPostedHandler(
       OnTaskPostedHandler handler) = 0;
 
-  // Returns whether the queue was closed, or its manager destroyed. Thread-safe.
+  // Returns whether the queue was closed or its manager was destroyed. Thread-safe.
   virtual bool IsUnregistered() const = 0;
   // Returns null after the manager was destroyed.
   virtual WeakPtr<SequenceManager> GetSequenceManagerWeakPointer() const = 0;
 
   virtual std::unique_ptr<QueueEnabledVoter> CreateQueueEnabledVoter() = 0;
   virtual bool IsQueueEnabled() const = 0;
-  // Says whether the trace gets an event for each immediate task that is posted while the queue is
-  // disabled. This can only be turned on while the trace category "disabled-by-default-lifecycles"
+  // Sets whether each immediate task that is posted while the queue is disabled adds an event to
+  // the trace. This can only be turned on while the trace category "disabled-by-default-lifecycles"
   // is enabled.
   virtual void SetShouldReportPostedTasksWhenDisabled(bool report) = 0;
 
@@ -147,7 +153,8 @@ class TaskQueue {
   virtual size_t GetNumberOfPendingTasks() const = 0;
   virtual bool HasTaskToRunImmediatelyOrReadyDelayedTask() const = 0;
 
-  // Returns when the next delayed task of the queue is due, without regard to the throttler.
+  // Returns the time at which the next delayed task of the queue is due, even if the throttler
+  // doesn't allow the thread to wake up at that time.
   virtual std::optional<WakeUp> GetNextDesiredWakeUp() const = 0;
 
   // 0 is the most urgent priority.
@@ -157,17 +164,19 @@ class TaskQueue {
   virtual void AddTaskObserver(TaskObserver* observer) = 0;
   virtual void RemoveTaskObserver(TaskObserver* observer) = 0;
 
-  // The handlers are called before and after each task, with its timing.
+  // Set a function that is called when a task of the queue starts, and one that is called when the
+  // task has ended. Both get the times that are known by then.
   virtual void SetOnTaskStartedHandler(TaskTimingHandler handler) = 0;
   virtual void SetOnTaskCompletedHandler(TaskTimingHandler handler) = 0;
   // `logger` can add details to the trace event of each task. It is only called if the event is
   // recorded.
   virtual void SetTaskExecutionTraceLogger(TaskExecutionTraceLogger logger) = 0;
 
-  // Inserts a fence. The tasks behind it wait until the fence is removed or replaced.
+  // Inserts a fence, or moves the current one. The tasks behind the fence don't run until it is
+  // moved or removed.
   virtual void InsertFence(FencePosition position) = 0;
-  // Removes the current fence. Inserts a new one later, in front of the first task that is posted
-  // or due at `time` or after it.
+  // Removes the current fence. Later, inserts a fence in front of the first task that is posted or
+  // due at `time` or afterwards.
   virtual void InsertFenceAt(TimeTicks time) = 0;
   virtual void RemoveFence() = 0;
   virtual bool HasActiveFence() const = 0;
@@ -175,11 +184,12 @@ class TaskQueue {
 
   virtual void SetThrottler(Throttler* throttler) = 0;
   virtual void ResetThrottler() = 0;
-  // Must be called when the throttler would now allow another wake-up than before.
+  // Must be called when `GetNextAllowedWakeUp` of the throttler would return another time than in
+  // the last call.
   virtual void UpdateWakeUp(LazyNow& lazy_now) = 0;
 
-  // Destroys all cancelled tasks. Otherwise, a cancelled task is destroyed when it comes to the
-  // front of the queue.
+  // Destroys all cancelled tasks at once. Without this call, a cancelled task is only destroyed
+  // when it reaches the front of the queue.
   virtual void RemoveCancelledTasks() = 0;
 };
 

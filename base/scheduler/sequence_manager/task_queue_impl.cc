@@ -20,8 +20,8 @@ namespace {
 // posted as `kPrecise`.
 constexpr TimeDelta kMaxPreciseDelay = Milliseconds(36);
 
-// If the delay is very long, records in a histogram which code has posted the task. Does so only
-// for a small random share of the tasks.
+// Records in a histogram which code has posted a task with a very long delay. Does so only for a
+// small random share of the tasks.
 void RecordIfLongDelayed(const Location& posted_from, TimeDelta delay) {
   if (delay < Minutes(25) || !ShouldRecordSubsampledMetric(0.001)) return;
   uint32_t hash = 0;
@@ -84,8 +84,8 @@ TaskQueueImpl::TaskQueueImpl(SequenceManagerImpl* manager, WakeUpQueue* wake_up_
 
 void TaskQueueImpl::UnregisterTaskQueue() {
   const ScopedTraceSlice slice("base", "TaskQueueImpl::UnregisterTaskQueue");
-  // Destroying a task may delete the queue. So everything that is taken out of the queue here is
-  // destroyed at the end of the function, when the queue is no longer used.
+  // Destroying a task may delete the queue. So the tasks and handlers are first moved into local
+  // variables, which are destroyed at the end of this function, when the queue is no longer used.
   voter_weak_factory_.InvalidateWeakPtrs();
   const GuardedTaskPoster::Remains remains = poster_->Close();
   LazyNow lazy_now(manager_->GetTickClock());
@@ -145,8 +145,8 @@ void TaskQueueImpl::PostDelayedTask(Task&& task, TimeDelta delay) {
 void TaskQueueImpl::AcceptDelayedTask(Task task) {
   LazyNow lazy_now(manager_->GetTickClock());
   const bool is_due = task.earliest_delayed_run_time() <= lazy_now.Now();
-  // Even if the task is already due, it goes through `delayed_tasks_`, so that it stays in order
-  // with the other delayed tasks.
+  // Even a task that is already due goes through `delayed_tasks_`. Otherwise it might run before
+  // delayed tasks that were due earlier.
   if (is_due) task.delayed_run_time = lazy_now.Now();
   AddDelayedTask(std::move(task));
   if (is_due)
@@ -169,8 +169,8 @@ void TaskQueueImpl::AddDelayedTask(Task task) {
 }
 
 void TaskQueueImpl::RemoveDelayedTask(const TaskOrder& order) {
-  // If the task has already moved to the work queue, it isn't found here. The work queue then drops
-  // it.
+  // A task that has already moved to the delayed work queue isn't found here. The work queue
+  // destroys it later, because it is marked as cancelled.
   const auto removed = delayed_tasks_.extract(order);
   if (!removed) return;
   LazyNow lazy_now(manager_->GetTickClock());

@@ -87,7 +87,7 @@ class TaskQueueImpl final : public TaskQueue {
 
   // Called by `GuardedTaskPoster` on any thread.
   void PostDelayedTask(Task&& task, TimeDelta delay);
-  // Destroys the delayed task with this position. Does nothing if it no longer waits in
+  // Destroys the delayed task at the position `order`. Does nothing if the task is no longer in
   // `delayed_tasks_`.
   void RemoveDelayedTask(const TaskOrder& order);
   // Must be called on the queue's thread, without holding the lock of the poster.
@@ -105,10 +105,11 @@ class TaskQueueImpl final : public TaskQueue {
   void OnIncomingTasks();
   void TakeImmediateIncomingQueueTasks(TaskDeque* tasks);
 
-  // Puts a non-nestable task back that was taken in a nested run loop and couldn't run there.
+  // Puts a task back to the front of the queue. A nested run loop had taken the task from there,
+  // but couldn't run it because it isn't nestable.
   void RequeueDeferredNonNestableTask(Task task, WorkQueue::Type type);
 
-  // Called when the queue's wake-up is due.
+  // Called when the time has come at which the queue wanted to wake the thread.
   void OnWakeUp(LazyNow& lazy_now, uint64_t enqueue_order);
   std::optional<WakeUpQueue::WakeUps::iterator>& position_in_wake_up_queue() {
     return position_in_wake_up_queue_;
@@ -131,7 +132,7 @@ class TaskQueueImpl final : public TaskQueue {
     if (on_task_completed_) on_task_completed_.Run(task, timing);
   }
 
-  // Returns whether a fence or a low priority may have held back the task with this order.
+  // Returns whether a fence or a low priority may have delayed the task with this `enqueue_order`.
   bool WasBlockedOrLowPriority(uint64_t enqueue_order) const {
     return enqueue_order < runnable_since_;
   }
@@ -144,7 +145,7 @@ class TaskQueueImpl final : public TaskQueue {
 
   void CountVotesToDisable(int change);
 
-  // Gets a delayed task that another thread has posted.
+  // Called on the queue's thread for each delayed task that another thread has posted.
   void AcceptDelayedTask(Task task);
   void AddDelayedTask(Task task);
   void MoveReadyDelayedTasksToWorkQueue(LazyNow& lazy_now, uint64_t enqueue_order);
@@ -172,12 +173,12 @@ class TaskQueueImpl final : public TaskQueue {
   // The delayed tasks that aren't due yet, sorted by the latest time at which they may run.
   std::map<TaskOrder, Task> delayed_tasks_;
 
-  // At most one of these two is set. `delayed_fence_` is the time that `InsertFenceAt` got. The
-  // first task that is posted or due at this time or later turns it into `fence_`, in front of that
-  // task.
+  // The position of the fence, and the time that was passed to `InsertFenceAt`. At most one of them
+  // is set. When the first task is posted or due at `delayed_fence_` or afterwards, `fence_` is set
+  // to the position of that task, and `delayed_fence_` is reset.
   std::optional<TaskOrder> fence_;
   std::optional<TimeTicks> delayed_fence_;
-  // Tasks with a lower `enqueue_order` may have been held back by a fence or a low priority.
+  // A fence or a low priority may have delayed the tasks with a lower `enqueue_order` than this.
   uint64_t runnable_since_ = 0;
 
   ObserverList<TaskObserver> task_observers_;

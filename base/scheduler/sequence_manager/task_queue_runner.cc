@@ -39,8 +39,7 @@ class GuardedTaskPoster::HandlerHandle final : public TaskQueue::OnTaskPostedCal
  public:
   explicit HandlerHandle(GuardedTaskPoster* poster) : poster_(poster) {}
   ~HandlerHandle() override {
-    // Declared before the lock is taken, so that the handler is destroyed when the lock is free
-    // again.
+    // Declared before `hold`, so that the handler is destroyed after the lock was released.
     Handlers::node_type handler;
     const AutoLock hold(poster_->lock_);
     handler = poster_->handlers_.extract(this);
@@ -81,7 +80,8 @@ bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
     if (manager.settings().adds_queue_time_to_tasks || queue_->spec().allows_delayed_fences ||
         TraceCategoryEnabled("config.scheduler.record_task_post_time"))
       task.queue_time = manager.GetTickClock()->NowTicks();
-    // The lock is held here, so that the numbers have the order in which the tasks are queued.
+    // The lock must be held here. Otherwise, two threads could queue their tasks in another order
+    // than that of the numbers.
     task.enqueue_order = manager.GetNextSequenceNumber();
     task.sequence_num = static_cast<int32_t>(task.enqueue_order);
     manager.WillQueueTask(&task);
@@ -93,7 +93,7 @@ bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
       manager.work_tracker().WillRequestReloadImmediateWorkQueue();
     }
   }
-  // Releases the lock before it wakes the manager's thread, since that thread needs the lock at
+  // Wakes the manager's thread only after releasing the lock, because that thread needs the lock at
   // once.
   if (tells_manager) {
     if (const auto operation = operations_.TryBeginOperation()) queue_->manager().ScheduleWork();

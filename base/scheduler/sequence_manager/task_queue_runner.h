@@ -28,7 +28,7 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
   using Handlers =
       std::map<const TaskQueue::OnTaskPostedCallbackHandle*, TaskQueue::OnTaskPostedHandler>;
 
-  // Activating `reload_flag` tells the manager that there are new tasks.
+  // The poster activates `reload_flag` to tell the manager that there are new tasks.
   GuardedTaskPoster(TaskQueueImpl* queue, scoped_refptr<AssociatedThreadId> thread,
                     AtomicFlagSet::AtomicFlag reload_flag);
 
@@ -49,23 +49,23 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
   void SetQueueEnabled(bool enabled) { queue_enabled_ = enabled; }
   void SetReportsPostsWhenDisabled(bool reports);
 
-  // Destroys the delayed task with this position, if the queue still exists. Must be called on the
-  // queue's thread.
+  // Destroys the delayed task at the position `order`, if the queue still exists. Must be called on
+  // the queue's thread.
   void RemoveDelayedTask(const TaskOrder& order) const;
 
-  // Puts all immediate tasks that were posted since the last call into `tasks`, which must be
-  // empty. If there are none, the manager will be told when the next one is posted.
+  // Moves all immediate tasks that were posted since the last call to `tasks`, which must be empty.
+  // If there are none, the poster tells the manager when the next task is posted.
   void TakeIncomingTasks(TaskDeque* tasks);
 
-  // Calls `function` with the immediate tasks that the queue hasn't taken yet. Meanwhile no thread
-  // can post tasks.
+  // Calls `function` with the immediate tasks that the queue hasn't taken yet. No thread can post
+  // tasks during that call.
   template <typename Function>
   auto WithIncomingTasks(Function function) {
     const AutoLock hold(lock_);
     return function(incoming_tasks_);
   }
 
-  // Everything that `Close` has taken out of this object.
+  // The tasks and handlers that `Close` has removed. The caller destroys them.
   struct Remains {
     TaskDeque tasks;
     Handlers handlers;
@@ -86,8 +86,8 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
   // The caller must hold `lock_`.
   void AnnouncePost(const Task& task) const;
 
-  // Null after the queue was closed. As long as a thread holds `lock_` or has a token of
-  // `operations_`, the queue and its manager aren't destroyed. Most posts need only the lock.
+  // Null after the queue was closed. A thread may use the queue and its manager as long as it holds
+  // `lock_` or has a token of `operations_`: `Close` waits for both.
   raw_ptr<TaskQueueImpl> queue_;
   OperationsController operations_;
   const scoped_refptr<AssociatedThreadId> thread_;
@@ -96,8 +96,8 @@ class GuardedTaskPoster : public RefCountedThreadSafe<GuardedTaskPoster> {
 
   Lock lock_;
   TaskDeque incoming_tasks_;
-  // Whether the manager has to be told of the next task, since the queue has run out of immediate
-  // tasks.
+  // Whether the manager has to be told when the next task is posted. This is the case when the
+  // queue has run out of immediate tasks.
   bool tells_of_next_task_ = true;
   bool reports_posts_when_disabled_ = false;
   Handlers handlers_;
