@@ -23,8 +23,9 @@ class AtExitManager {
   // Any thread may call this. `parameter` must stay valid until the callback has run.
   static void RegisterCallback(void (*function)(void*), void* parameter);
 
-  // Runs the callbacks now. A callback that is registered meanwhile runs the next time. If it is
-  // the destructor that runs the callbacks, there is no next time, and the new callback never runs.
+  // Runs the callbacks now. A callback that is registered in the meantime only runs at the next
+  // call. If the destructor is running the callbacks, there is no next call, and the new callback
+  // never runs.
   static void ProcessCallbacksNow();
 
  private:

@@ -14,9 +14,9 @@ class Environment {
   static std::unique_ptr<Environment> Create();
   virtual ~Environment() = default;
 
-  // Returns the value of a variable, or std::nullopt if it doesn't exist. If `name` isn't found, it
-  // is converted to the other case and tried again: "path" becomes "PATH", and "PATH" becomes
-  // "path". The first letter decides.
+  // Returns the value of a variable, or std::nullopt if it doesn't exist. If there is no variable
+  // `name`, tries the same name in upper or in lower case: "PATH" for "path", and "path" for
+  // "PATH". The first letter of `name` decides which case is tried.
   virtual std::optional<std::string> GetVar(const std::string& name) = 0;
 
   // Return false on failure. `SetVar` replaces an existing value.

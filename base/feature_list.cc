@@ -6,8 +6,8 @@
 namespace base {
 namespace {
 
-// The second metric counts accesses before a feature list exists. None ever exists, so each access
-// counts for both metrics.
+// "Variations.FeatureAccessEarly" counts accesses that happen before the program has created a
+// feature list. No program creates one, so every access is counted by both metrics.
 constexpr struct {
   uint32_t recorded;
   const char* histogram;

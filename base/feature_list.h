@@ -20,23 +20,24 @@ struct Feature {
   FieldTrial* trial = nullptr;
 };
 
-// Tells which features are enabled. Those are always the ones that are enabled by default, since
-// nothing overrides the defaults. Any thread may call these functions.
+// Tells which features are enabled. At present, a feature is enabled if it is enabled by default,
+// since nothing can override the defaults. Any thread may call these functions.
 class FeatureList {
  public:
   // Returns whether `feature` is enabled. The first call for each feature is recorded in the
   // metrics. Every call activates the field trial of the feature, if there is one.
   static bool IsEnabled(Feature& feature);
 
-  // Returns the object that overrides the defaults of features. There is none.
+  // Returns the object that overrides the defaults of features. There is no such object, so the
+  // result is always null.
   static FeatureList* GetInstance() { return nullptr; }
   static FieldTrial* GetFieldTrial(const Feature& feature) { return feature.trial; }
 
  private:
   friend class FieldTrialList;
 
-  // Activates a field trial. Null unless a `FieldTrialList` exists. It is a pointer because field
-  // trials belong to a library that is built on top of this one.
+  // The function that activates a field trial. Null unless a `FieldTrialList` exists. This is a
+  // pointer because field trials belong to a library that is built on top of this one.
   static inline constinit std::atomic<void (*)(FieldTrial&)> activate_trial_ = nullptr;
 };
 

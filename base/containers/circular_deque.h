@@ -68,7 +68,7 @@ class CircularDeque {
     return value;
   }
 
-  // Destroys all elements, the first one first.
+  // Destroys all elements, from the first to the last.
   void clear() { *this = CircularDeque(); }
 
   void swap(CircularDeque& other) noexcept {

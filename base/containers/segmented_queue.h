@@ -30,8 +30,8 @@ class SegmentedQueue {
   const T& front() const { return segments_.front().items[segments_.front().taken]; }
   const T& back() const { return segments_.back().items.back(); }
 
-  // Returns the element that is `distance` places behind the first one. Returns null if it doesn't
-  // lie in the same segment.
+  // Returns the element that is `distance` places behind the first one. Returns null if there is no
+  // such element in the first segment.
   const T* Peek(size_t distance) const {
     const auto& [items, taken] = segments_.front();
     return distance < items.size() - taken ? &items[taken + distance] : nullptr;
@@ -92,14 +92,16 @@ class SegmentedQueue {
     size_t taken = 0;
   };
 
-  // Fetches the memory at `place`, where an element will soon be written. It may still be in the
-  // cache of another processor, which has taken the previous element from there.
+  // Loads the memory at `place` into this processor's cache, because an element will soon be stored
+  // there. The memory may still be in the cache of another processor, which has removed an older
+  // element from the same place.
   static void PrepareToWrite(const T* place) {
     constexpr size_t kCacheLine = 64;
     for (size_t offset = 0; offset < sizeof(T); offset += kCacheLine) {
       const char* const line = reinterpret_cast<const char*>(place) + offset;
 #if defined(__x86_64__)
-      // `__builtin_prefetch` would fetch the memory only for reading.
+      // This instruction prepares the cache line for writing. On x86-64, `__builtin_prefetch` would
+      // use one that only prepares it for reading.
       asm volatile("prefetchw (%0)" : : "r"(line));
 #else
       __builtin_prefetch(line, /*write=*/1);

@@ -9,18 +9,20 @@ namespace base {
 // contains copies of the descriptors 0 to 2 and `kept`, and no others. Returns false and sets errno
 // on failure.
 //
-// This is for threads that use files of untrusted users. Such a user's file system can block a
-// thread for ever, even against SIGKILL, when it looks at a path or only closes a file. Then this
-// thread hangs, but the process's file locks and port names are released as soon as its other
-// threads have ended: the hanging thread has no copies of their descriptors.
+// This is for threads that open or close files of untrusted users. An untrusted user can mount a
+// file system that blocks such a thread for ever, even against SIGKILL. The thread then hangs, and
+// so the process never ends completely. But as soon as all other threads have ended, the process's
+// file locks and port names are released, because the hanging thread has no copies of their
+// descriptors.
 //
-// From now on, a descriptor's number stands for different files in this thread and in others. So in
-// this thread:
+// After the call, the same descriptor number stands for different files in this thread and in
+// others. So follow these rules in this thread:
 //
 // - Only use descriptors that the thread has opened itself, and those in `kept`. Logging works.
-// - Don't look up users who may come from a domain. The C library can keep a connection for that,
-//   which all threads use by its number.
-// - Signals stay blocked, because signal handlers use descriptors too.
+// - Don't look up user names or ids with the C library. If users come from a directory service, the
+//   library keeps a connection to it, whose descriptor number is only right in the other threads.
+// - Don't unblock signals. `LeaveDescriptorTable` blocks them all, because signal handlers use
+//   descriptors too.
 [[nodiscard]] bool LeaveDescriptorTable(std::vector<int> kept = {});
 
 // Returns whether the calling thread has its own table of file descriptors.

@@ -54,7 +54,8 @@ const char* SourceFileName(const char* file_name);
 
 }  // namespace base
 
-// The place in the source code where this macro is used. Functions that post tasks take it.
+// The place in the source code where this macro is used. Functions that post tasks have a parameter
+// for this place.
 #define FROM_HERE ::base::Location::Current()
 
 #endif  // BASE_CORE_LOCATION_H_

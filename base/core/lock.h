@@ -5,8 +5,9 @@
 
 namespace base {
 
-// A mutex. A thread must not acquire it twice. It may be a global variable: it needs no constructor
-// at run time, and no destructor, so threads that outlive `main` can still use it.
+// A mutex. A thread that already holds it must not acquire it again. It may be a global variable:
+// it needs no constructor at run time and no destructor, so threads that outlive `main` can still
+// use it.
 class Lock {
  public:
   constexpr Lock() = default;

@@ -14,11 +14,12 @@ enum class BlockingType : int32_t {
   kWillBlock = 1,
 };
 
-// Learns that a thread is about to block, so that another thread can take over its work. The
-// functions are called on the thread that blocks. Nested scopes count as one.
+// Is told when a thread is about to block, so that another thread can take over its work. The
+// functions are called on the thread that blocks. A `ScopedBlockingCall` inside another one doesn't
+// call `BlockingStarted` and `BlockingEnded` again.
 //
-// `BlockingTypeUpgraded` can follow `BlockingStarted` if a thread that only may block enters a
-// scope that will block.
+// If the outer `ScopedBlockingCall` has the type `kMayBlock` and the inner one has `kWillBlock`,
+// the inner one calls `BlockingTypeUpgraded`.
 class BlockingObserver {
  public:
   virtual ~BlockingObserver() = default;
@@ -28,10 +29,10 @@ class BlockingObserver {
 };
 
 // Sets the observer of the calling thread, or removes it if `observer` is null. The observer must
-// live longer than all scopes that the thread opens from now on.
+// live longer than every `ScopedBlockingCall` that the thread creates from now on.
 void SetBlockingObserverForCurrentThread(BlockingObserver* observer);
 
-// The base class of the two scopes below.
+// The common base class of `ScopedBlockingCall` and `ScopedBlockingCallWithBaseSyncPrimitives`.
 class BlockingCallScope {
  public:
   BlockingCallScope(const BlockingCallScope&) = delete;
@@ -57,8 +58,8 @@ class [[nodiscard]] ScopedBlockingCall : public BlockingCallScope {
       : BlockingCallScope("ScopedBlockingCall", from_here, type) {}
 };
 
-// Does the same for a scope that waits for another thread: for a lock that is held for a long time,
-// for an event, or for the end of the thread.
+// Marks a scope that waits for another thread: for a lock that is held for a long time, for an
+// event, or for the end of the thread. The thread pool can then run other tasks on another thread.
 class [[nodiscard]] ScopedBlockingCallWithBaseSyncPrimitives : public BlockingCallScope {
  public:
   ScopedBlockingCallWithBaseSyncPrimitives(const Location& from_here, BlockingType type)

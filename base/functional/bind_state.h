@@ -13,14 +13,15 @@ enum class CancellationQuery { kIsCancelled = 0, kMaybeValid = 1 };
 // reference, which belongs to its creator.
 class BindStateBase : public RefCountedThreadSafeBase {
  public:
-  // Stands for a function that takes the state and the remaining arguments, and returns the result
-  // of the callback.
+  // A pointer to the function that runs the callback. That function takes the state and the
+  // arguments that aren't bound. Since its real type depends on the callback, the pointer is stored
+  // with this type, and cast back before each call.
   using InvokeFunction = void (*)();
   // Destroys the state and all bound arguments. Does nothing if `state` is null.
   using DestroyFunction = void (*)(BindStateBase* state);
   using QueryFunction = bool (*)(const BindStateBase* state, CancellationQuery query);
 
-  // Without `query`, the callback is never cancelled.
+  // If `query` is left out, the callback is never cancelled.
   BindStateBase(InvokeFunction invoke, DestroyFunction destroy,
                 QueryFunction query = &NeverCancelled)
       : RefCountedThreadSafeBase(1), invoke_(invoke), destroy_(destroy), query_(query) {}
@@ -57,7 +58,7 @@ class BindStateHolder {
   // true may already be outdated.
   bool MaybeValid() const { return Query(CancellationQuery::kMaybeValid); }
 
-  // Does what `IsCancelled` or `MaybeValid` does.
+  // Returns `IsCancelled()` or `MaybeValid()`, depending on `query`.
   bool Query(CancellationQuery query) const;
 
   // Loads the bound arguments into the processor's cache, because the callback will run soon.

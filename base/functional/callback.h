@@ -32,7 +32,8 @@ class RepeatingCallback<R(Args...)> : public BindStateHolder {
  public:
   constexpr RepeatingCallback(std::nullptr_t = nullptr) {}
 
-  // For `BindRepeating`. The invoke function of `state` must have this signature.
+  // Only `BindRepeating` calls this constructor. The callback in `state` must have the signature
+  // `R(Args...)`.
   explicit RepeatingCallback(scoped_refptr<BindStateBase> state)
       : BindStateHolder(std::move(state)) {}
 
@@ -53,17 +54,19 @@ class OnceCallback<R(Args...)> : public BindStateHolder {
  public:
   constexpr OnceCallback(std::nullptr_t = nullptr) {}
 
-  // For `BindOnce`. The invoke function of `state` must have this signature.
+  // Only `BindOnce` calls this constructor. The callback in `state` must have the signature
+  // `R(Args...)`.
   explicit OnceCallback(scoped_refptr<BindStateBase> state) : BindStateHolder(std::move(state)) {}
 
   OnceCallback(OnceCallback&&) = default;
   OnceCallback& operator=(OnceCallback&&) = default;
 
-  // A template, so that it only takes a `RepeatingCallback` and nothing that converts to one.
+  // Converts a `RepeatingCallback`. This constructor is a template, so that it doesn't accept types
+  // that can be converted to a `RepeatingCallback`.
   template <std::same_as<RepeatingCallback<R(Args...)>> Repeating>
   OnceCallback(Repeating other) : BindStateHolder(std::move(other.bind_state_)) {}
 
-  // The callback is already null when the function is called.
+  // Runs the callback. When the bound function is called, this object is already null.
   R Run(Args... args) && {
     const scoped_refptr<BindStateBase> running = std::move(bind_state_);
     return Invoke<R, Args...>(running.get(), std::forward<Args>(args)...);

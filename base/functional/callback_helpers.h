@@ -37,7 +37,8 @@ class [[nodiscard]] ScopedClosureRunner {
 // `count` must be less than 2^31, and `done` must not be null.
 RepeatingClosure BarrierClosure(size_t count, OnceClosure done);
 
-// Converts to any callback that returns nothing. This callback does nothing.
+// Can be passed wherever a callback that returns nothing is expected. Running that callback does
+// nothing.
 class DoNothing {
  public:
   template <typename... Args>
@@ -56,8 +57,8 @@ OnceClosure DoNothingWithBoundArgs(Bound&&... bound) {
   return BindOnce([](const std::decay_t<Bound>&...) {}, std::forward<Bound>(bound)...);
 }
 
-// Destroys a callback and its bound arguments on a certain sequence: bind this function to the
-// callback, and post the result to that sequence.
+// Destroys a callback and its bound arguments on the sequence of your choice. Post it there as a
+// task: `BindOnce(&DestroyCallbackOnSequence<OnceClosure>, std::move(callback))`.
 template <typename Callback>
 void DestroyCallbackOnSequence(Callback callback) {}
 

@@ -21,7 +21,7 @@ constexpr size_t kMaxLength = std::numeric_limits<int32_t>::max();
 
 uint32_t Read16(const uint8_t* bytes) { return bytes[0] | bytes[1] << 8; }
 
-// If the number of bytes is odd, the last byte counts as a signed number.
+// `SuperFastHash` takes the last byte as a signed number if the number of bytes is odd.
 uint32_t ReadSigned(const uint8_t* byte) {
   return static_cast<uint32_t>(static_cast<int8_t>(*byte));
 }

@@ -15,7 +15,7 @@ namespace base {
 
 // Returns Paul Hsieh's 32-bit hash. Returns 0 if `data` is empty or has 2^31 bytes or more.
 uint32_t SuperFastHash(std::span<const uint8_t> data);
-// Returns the same hash, but ends the process if `data` has 2^31 bytes or more.
+// Returns the same hash as `SuperFastHash`, but ends the process if `data` has 2^31 bytes or more.
 uint32_t PersistentHash(std::span<const uint8_t> data);
 
 uint64_t HashInts64(uint64_t a, uint64_t b);

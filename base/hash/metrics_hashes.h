@@ -12,8 +12,8 @@ namespace base {
 // Returns the first eight bytes of the MD5 of `name`, as a big-endian number.
 uint64_t HashMetricName(std::string_view name);
 
-// Return only the first four bytes of that MD5: from the name, or from the result of
-// `HashMetricName`.
+// Return the upper 32 bits of `HashMetricName(name)`. `MetricHashAs32Bits` takes the result of
+// `HashMetricName` instead of the name.
 uint32_t HashMetricNameAs32Bits(std::string_view name);
 constexpr uint32_t MetricHashAs32Bits(uint64_t hash) { return static_cast<uint32_t>(hash >> 32); }
 

@@ -44,7 +44,8 @@ class WeakReference {
 
   bool IsValid() const { return flag_ && flag_->IsValid(); }
 
-  // Does the same on any thread. False is final, but true may already be outdated.
+  // Returns the same as `IsValid`, but may be called on any thread. The result false is final, but
+  // true may already be outdated.
   bool MaybeValid() const { return IsValid(); }
 
   // Returns true if the reference was valid once and no longer is.
