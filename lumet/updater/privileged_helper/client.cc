@@ -11,7 +11,7 @@
 namespace updater {
 namespace {
 
-// Also false if the next message is another one.
+// Waits for the next message. Returns false if none comes, or if it isn't of the kind `id`.
 bool Receive(const base::ScopedMachReceiveRight& from, HelperMessage id,
              platform::MachMessage* message) {
   return platform::ReceiveMachMessage(from, message) == platform::MachResult::kSuccess &&

@@ -8,12 +8,14 @@
 
 namespace updater {
 
-// Asks the privileged helper to install the System scope's updater from the browser's bundle at the
-// absolute `browser_path`, to register the browser with it, and to hand the bundle to root. Blocks
-// until that is done, and answers the `SystemSetupResult`.
+// Asks the privileged helper to set up the updater of the System scope for the browser whose bundle
+// lies at the absolute path `browser_path`. The helper installs the updater that the bundle
+// carries, registers the browser with it, and makes root the owner of the bundle. Blocks until that
+// is done, and returns the `SystemSetupResult`.
 //
-// Nothing if there is no helper, if it refuses this program, or if it was just leaving. It removes
-// itself a second after its last answer, whatever that was.
+// Returns std::nullopt if no helper is installed, if the helper refuses this program because of its
+// signature, or if the helper is just removing itself. The helper does that one second after its
+// last answer, whatever the result was.
 std::optional<int32_t> RequestSystemUpdaterSetup(std::string_view browser_path);
 
 }  // namespace updater

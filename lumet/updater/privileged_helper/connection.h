@@ -12,16 +12,19 @@
 
 namespace updater {
 
-// The helper's end of protocol.h, for a caller that has passed the check. It reads a request only
-// when the one before has its answer, and never waits for the caller. Belongs to a thread with a
-// message pump of type kIO.
+// The helper's end of the connection to one browser whose signature has been checked. protocol.h
+// describes the messages. The next request is read only after the previous one has been answered,
+// and no function waits for the browser. The connection belongs to a thread with a message pump of
+// type kIO.
 class HelperConnection : private base::MachPortWatcher {
  public:
   class Delegate {
    public:
-    // The connection must live until it has been given the `Answer`.
+    // Called when a request has arrived. The delegate has to call `Answer` later, and must not
+    // destroy the connection before that.
     virtual void OnRequest(HelperConnection* connection, base::FilePath browser_path) = 0;
-    // The caller has gone, or broken the rules. The delegate destroys the connection.
+    // Called when the browser has closed its end or has broken the protocol. The delegate has to
+    // destroy the connection.
     virtual void OnClosed(HelperConnection* connection) = 0;
 
    protected:
@@ -33,10 +36,13 @@ class HelperConnection : private base::MachPortWatcher {
 
   uid_t user() const { return caller_.identity.effective_uid(); }
 
-  // Each of these may call `OnClosed`.
+  // Sends the browser the right to send requests, and waits for the first one. Like the next two
+  // functions, it may call `OnClosed`, and with that destroy this object.
   void Welcome();
-  // Takes a request that has arrived, if any. Not between a request and its answer.
+  // Reads a request if one has arrived, and calls `OnRequest` with it. Must not be called while a
+  // request is being carried out.
   void ReadRequest();
+  // Sends the result of the current request, and waits for the next one.
   void Answer(int32_t result);
 
  private:

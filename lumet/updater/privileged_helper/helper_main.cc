@@ -31,7 +31,8 @@ int Serve(int argc, const char* const* argv, base::ScopedMachReceiveRight port) 
   base::CommandLine::Init(argc, argv);
   base::InitLogging({});
   base::StatisticsRecorder::Install();
-  // The updater clears away what a killed process has left under this name.
+  // Temporary folders contain this name. The updater has the same one, and so deletes what a killed
+  // helper has left.
   base::SetBaseBundleID(kUpdaterBundleId);
   platform::ProvideCodeIdentities();
   const ScopedThreadPool thread_pool("UpdaterHelperThreadPool", /*threads=*/1);
@@ -39,7 +40,10 @@ int Serve(int argc, const char* const* argv, base::ScopedMachReceiveRight port) 
   return base::MakeRefCounted<PrivilegedHelperServer>(std::move(port))->Run();
 }
 
-// Returns once the child has let go of all that it had, with its exit code or, if it was killed, 1.
+// Waits until the child has closed all its file descriptors, which the kernel does at the latest
+// when the child ends. Returns the exit code that the child has written to the pipe, or 1 if it was
+// killed before. Waiting for the process itself could take for ever, since one of its threads may
+// be stuck in a system call.
 int WaitForEnd(const base::ScopedFD& child) {
   uint8_t exit_code = 1;
   while (TEMP_FAILURE_RETRY(read(child.get(), &exit_code, 1)) > 0) continue;
@@ -48,14 +52,16 @@ int WaitForEnd(const base::ScopedFD& child) {
 
 }  // namespace
 
-// A caller's file system can keep the process that has asked it from ever going. systemd would take
-// the helper for running, and refuse to start the next one's job. So the process that it knows asks
-// nobody, and only waits for the one that serves.
+// Runs the helper as two processes. The child serves the browsers, and reads their bundles. If a
+// bundle lies on a file system that never responds, a thread of the child gets stuck in a system
+// call, and the child never ends entirely. systemd only knows the parent, which does nothing but
+// wait for the exit code, and always ends. Otherwise systemd would believe that the service still
+// runs, and would refuse to start the next helper that is installed.
 int HelperMain(int argc, const char* const* argv) {
   base::ScopedMachReceiveRight port = platform::BootstrapAdopt();
   base::Pipe end;
   const pid_t parent = getpid();
-  // Without a child, this process does it all.
+  // If there is no pipe or no child, this process serves the browsers itself.
   const pid_t child = end.read_end.is_valid() ? fork() : -1;
   if (child > 0) {
     port.reset();
@@ -63,9 +69,11 @@ int HelperMain(int argc, const char* const* argv) {
     return WaitForEnd(end.read_end);
   }
   if (child == 0) {
-    // To stop the helper is to stop them both.
+    // When the parent is stopped, the child has to end as well.
     if (prctl(PR_SET_PDEATHSIG, SIGTERM) != 0 || getppid() != parent) return 1;
-    // The helper removes its unit, which alone keeps systemd from waiting for the whole group.
+    // The unit file says "KillMode=process", so that systemd doesn't wait for all processes in the
+    // control group of the service. But the helper deletes that file at its end. So this process
+    // leaves the group.
     if (port.is_valid()) base::JoinTopmostControlGroup();
   }
   const uint8_t exit_code = static_cast<uint8_t>(Serve(argc, argv, std::move(port)));

@@ -3,16 +3,20 @@
 
 namespace updater {
 
-// The privileged helper, with which a browser that an ordinary user runs gets the System scope's
-// updater. It runs as root, and is meant to be used once:
+// The main function of the privileged helper. With this program, a browser that an ordinary user
+// runs can have the updater of the System scope installed. The helper runs as root, and is meant to
+// be used once:
 //
-// 1. An administrator installs it. systemd starts it when somebody calls its port, or root by hand.
-// 2. A browser that is signed like the helper asks for the setup: see client.h and system_setup.h.
-//    Requests are carried out one after the other. Until the first comes, the helper stays.
-// 3. A second after its last answer it takes no more callers, removes its job, its program and its
-//    seal, and answers 0.
+// 1. An administrator installs it. systemd starts it as soon as a process connects to its port;
+//    root can also start it by hand.
+// 2. A browser that the helper's own team has signed asks for the setup (client.h), and the helper
+//    carries it out (system_setup.h). Several requests are carried out one after the other. If no
+//    request comes, the helper keeps running.
+// 3. One second after its last answer, the helper accepts no more browsers, deletes its systemd
+//    units, its program and its seal, and returns 0.
 //
-// Answers 1, and removes nothing, if it can't have its port.
+// Returns 1 and deletes nothing if the helper can't have its port, for example because another
+// helper runs.
 int HelperMain(int argc, const char* const* argv);
 
 }  // namespace updater

@@ -17,7 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The helper is installed as an administrator does it, and browsers run as an ordinary user.
+// Installs the helper's files as an administrator would. The browsers that call the helper run as
+// an ordinary user.
 class HelperTest : public ScratchMachineFixture {
  protected:
   void SetUp() override {
@@ -38,7 +39,7 @@ class HelperTest : public ScratchMachineFixture {
   fs::path Unit(const char* suffix) {
     return Root() / "etc/systemd/system" / kPrivilegedHelperName += suffix;
   }
-  // Where the socket unit says that it listens.
+  // Returns the path of the socket that the helper's socket unit names.
   fs::path Socket() {
     const std::string unit = testing::ReadFile(UNITS ".socket");
     const size_t start = unit.find('/', unit.find("ListenSequentialPacket=")) + 1;
@@ -47,7 +48,7 @@ class HelperTest : public ScratchMachineFixture {
 
   void StartHelper() {
     helper = machine->Start({Program()});
-    // The file is there a moment before its socket listens, and gets its mode after that.
+    // The helper creates the socket's file, listens, and sets the mode last.
     ASSERT_TRUE(testing::Eventually([&] { return OwnerAndMode(Socket()) == "0 666"; }));
   }
 
@@ -62,7 +63,7 @@ class HelperTest : public ScratchMachineFixture {
       EXPECT_FALSE(fs::exists(file)) << file;
   }
 
-  // Unsigned without an identifier.
+  // Returns the path of a new copy of the test browser. It is unsigned if `identifier` is empty.
   fs::path NewCaller(const std::string& identifier = "com.tarvel.browser",
                      const std::string& team = "TRVL") {
     const fs::path program = Root() / "work" / ("caller " + std::to_string(++callers));
@@ -71,7 +72,7 @@ class HelperTest : public ScratchMachineFixture {
     return program;
   }
 
-  // What the caller prints.
+  // Runs a test browser and returns what it prints.
   std::string Call(const fs::path& caller, std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {caller, Root()});
     return machine->Run(arguments, kBrowserUser).output;
@@ -136,7 +137,8 @@ TEST_P(HelperTest, ABrowserOnADiskThatDoesNotAnswerHoldsUpNoOther) {
                                  testing::SilentDisk::Requests::kTaken);
   if (!disk.is_mounted()) GTEST_SKIP() << "No disk may hang here.";
   ASSERT_NO_FATAL_FAILURE(StartHelper());
-  // The helper looks for this caller's signature in "Contents", beside the program.
+  // The helper looks for this caller's seal in "Contents", beside the program. That is a link to
+  // the disk that doesn't respond.
   const fs::path unreadable = Root() / "unreadable/caller";
   fs::create_directory(unreadable.parent_path());
   fs::copy_file(TEST_BROWSER, unreadable);
@@ -152,7 +154,8 @@ TEST_P(HelperTest, IsStartedByItsSocketUnitAndTakesItAway) {
   const TestBrowserBundle browser = BrowserWithUpdater();
   const std::string socket = Unit(".socket").filename();
   std::optional<RunningSystemd> running;
-  // Its namespaces have what is mounted by now, but for what lies in the tree.
+  // systemd sees the mounts that exist when it starts, except for those in the folder of the
+  // scratch machine. So the disk is mounted before systemd starts, and in another folder.
   const testing::ScopedDir silent;
   const testing::SilentDisk disk(base::FilePath(silent.path().native()),
                                  testing::SilentDisk::Requests::kTaken);
@@ -171,13 +174,14 @@ TEST_P(HelperTest, IsStartedByItsSocketUnitAndTakesItAway) {
   ASSERT_TRUE(machine->WaitUntilQuiet());
   ExpectFilesGone();
   EXPECT_FALSE(fs::exists(Socket()));
-  // Or the next helper's socket could not be started.
+  // If a unit of this helper were left over, the socket of the next helper could not be started.
   EXPECT_EQ(systemd
                 .Systemctl({"list-units", "--no-legend", "--state=active,deactivating,failed",
                             "*PrivilegedHelper*"})
                 .output,
             "");
-  // The server has outlived the helper, and has written the registration down.
+  // The updater's background process has gone on after the helper's end, and has saved the
+  // registration.
   EXPECT_NE(testing::ReadFile(machine->InstallPath("prefs.json").value()).find(browser.path()),
             std::string::npos);
 }
@@ -214,13 +218,15 @@ TEST_P(HelperTest, RefusesEverybodyWhenItIsNotSignedItself) {
   EXPECT_EQ(Call(NewCaller(), {"ask", "/none"}), "refused\n");
   EXPECT_EQ(Call(NewCaller(""), {"ask", "/none"}), "refused\n");
 
-  // Whoever stops it also stops the process that serves.
+  // The signal reaches only the helper's first process. The second one, which serves the browsers,
+  // has to end as well.
   kill(helper.process.Pid(), SIGTERM);
   EXPECT_TRUE(machine->WaitUntilQuiet());
   ScratchMachine::Finish(helper);
 }
 
-// The second is read right after the first answer, and lasts beyond the second that follows it.
+// The helper would leave one second after its first answer. It reads the second request right after
+// that answer, and the request takes two seconds.
 TEST_P(HelperTest, ARequestWithinTheLastSecondKeepsItAlive) {
   const TestBrowserBundle slow = BrowserThatInstallsWith("sleep 2; exit 3");
   ASSERT_NO_FATAL_FAILURE(StartHelper());

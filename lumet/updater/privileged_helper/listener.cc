@@ -10,7 +10,8 @@
 namespace updater {
 namespace {
 
-// A call that can't be taken keeps the port readable.
+// The pause after a connection couldn't be accepted. Such a connection stays in the queue, and
+// keeps the port readable. Without the pause, the thread would try again all the time.
 constexpr base::TimeDelta kPauseAfterFailure = base::Milliseconds(100);
 constexpr base::TimeDelta kCheckTimeout = base::Seconds(20);
 
@@ -23,7 +24,9 @@ std::optional<base::ProcessRequirement> BuildBrowserRequirement() {
       .Build();
 }
 
-// The caller's program may lie on a file system of their own, which needn't ever answer.
+// Returns whether the program of the process `caller` meets the requirement. That program may lie
+// on a file system that an untrusted user serves and that never responds. So the check has a
+// timeout.
 bool Meets(const base::ProcessRequirement& requirement, const platform::AuditToken& caller) {
   const auto check = [=](const base::FilePath&) {
     return std::optional(base::ProcessIsSignedAndFulfillsRequirement(requirement, caller));

@@ -11,15 +11,18 @@
 
 namespace updater {
 
-// Takes the calls to the helper's port, and hangs up on all but browsers that are signed like the
-// helper itself. A check may read gigabytes, so they run one at a time, on a thread of their own.
+// Accepts connections to the privileged helper's port. Checks the signature of each calling
+// program, and closes the connection unless the program is a browser that the helper's own team has
+// signed. Such a check may read gigabytes. So the checks run one after the other, on a thread of
+// the listener's own.
 class HelperListener {
  public:
   using BrowserCallback = base::RepeatingCallback<void(platform::BootstrapClient)>;
 
-  // `on_browser` runs on that thread. Blocks.
+  // Starts to accept connections. Calls `on_browser` on the listener's thread for each browser that
+  // has passed the check. Blocks while it reads the helper's own signature.
   HelperListener(base::ScopedMachReceiveRight port, BrowserCallback on_browser);
-  // Waits for a check that is under way.
+  // Waits until a check that is under way has ended.
   ~HelperListener();
 
  private:

@@ -4,26 +4,31 @@
 #include <stddef.h>
 #include <stdint.h>
 
-// What a browser and the privileged helper say to each other, once the browser has looked up the
-// helper's name. A caller that is refused, or that breaks these rules, sees the port die.
+// The messages between a browser and the privileged helper. The browser first looks up the helper's
+// port by its name. If the helper refuses the browser, or if the browser breaks the protocol, the
+// helper closes the connection.
 namespace updater {
 
-// The name of the helper's port, of its job and of its program.
+// The name of the helper's port, of its systemd units and of its program.
 inline constexpr char kPrivilegedHelperName[] = "com.tarvel.TarvelBrowser.UpdaterPrivilegedHelper";
 
 enum HelperMessage : uint32_t {
-  // From the helper, when the caller has passed the check: the right to send requests.
+  // The helper sends this once the browser has passed the check. It carries one handle: the right
+  // to send requests.
   kHelperWelcome = 0,
-  // From that very process: the path of the browser's bundle, and no handles.
+  // The browser sends this to ask for the setup. It holds the absolute path of the browser's
+  // bundle, and no handles. It must come from the very process that has passed the check, not from
+  // a child.
   kHelperSetupRequest = 1,
-  // From the helper, for each request in its order: the result, 32 bits.
+  // The helper sends one of these for each request, in the order of the requests. It holds the
+  // `SystemSetupResult` in 32 bits.
   kHelperSetupAnswer = 2,
 };
 
 inline constexpr size_t kMaxBrowserPathSize = 4096;
 
-// The result. Positive ones are the exit code of the updater's installation, or of `vdadmin`.
-// Nothing is undone after a failure.
+// The result of a setup. A positive result is the exit code with which the updater's installation
+// or `vdadmin` has failed. After a failure, the steps that have succeeded are not undone.
 enum SystemSetupResult : int32_t {
   kSystemSetupSucceeded = 0,
   kFailedToRunUpdater = -1,

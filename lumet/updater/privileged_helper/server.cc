@@ -18,7 +18,8 @@ namespace {
 constexpr base::TimeDelta kAcknowledgementDelay = base::Seconds(1);
 constexpr base::TimeDelta kSetupTimeout = base::Minutes(15);
 
-// The browser may lie on a file system of its user's own.
+// Calls `SetupSystemUpdater` with a timeout, since the browser may lie on a file system that an
+// untrusted user serves and that never responds.
 int SetUpWithTimeout(const base::FilePath& browser_path, uid_t caller) {
   const auto set_up = [caller](const base::FilePath& path) {
     return std::optional(SetupSystemUpdater(path, caller));
@@ -100,8 +101,8 @@ void PrivilegedHelperServer::AcknowledgeTaskCompletion() {
 }
 
 void PrivilegedHelperServer::ShutdownIfIdle() {
-  // A request may have arrived since the loop last looked. Reading can close a connection, which
-  // moves those behind it.
+  // A request may have arrived that the message loop hasn't reported yet. `ReadRequest` may remove
+  // its connection from the vector, so this loop starts at the end.
   for (size_t i = connections_.size(); i > 0; --i) connections_[i - 1]->ReadRequest();
   if (running_tasks_ > 0) return;
   is_leaving_ = true;
@@ -110,7 +111,8 @@ void PrivilegedHelperServer::ShutdownIfIdle() {
 }
 
 void PrivilegedHelperServer::Uninitialize() {
-  // The name is kept until nothing can start the helper again.
+  // The helper closes its port last, when nothing can start the helper again. Otherwise a second
+  // process of it could begin while the files are being deleted.
   RemoveInstallation();
   listener_.reset();
 }

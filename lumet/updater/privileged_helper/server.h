@@ -12,10 +12,13 @@
 
 namespace updater {
 
-// The life that helper_main.h describes. The main thread needs a message pump of type kIO.
+// The role of the privileged helper: it accepts browsers, carries out their requests, and removes
+// the helper after the last one. helper_main.h describes the whole course. The main thread needs a
+// message pump of type kIO.
 class PrivilegedHelperServer : public App, private HelperConnection::Delegate {
  public:
-  // Without a `port` it publishes its name itself.
+  // `port` is the port that systemd has passed to the process. If it is invalid, the server
+  // publishes a port of its own under the helper's name.
   explicit PrivilegedHelperServer(base::ScopedMachReceiveRight port);
 
  private:
@@ -23,7 +26,7 @@ class PrivilegedHelperServer : public App, private HelperConnection::Delegate {
 
   int Initialize() override;
   void FirstTaskRun() override {}
-  void OnCallerChecked(platform::BootstrapClient caller);  // On the listener's thread.
+  void OnCallerChecked(platform::BootstrapClient caller);  // Runs on the listener's thread.
   void OnBrowser(platform::BootstrapClient caller);
   void OnRequest(HelperConnection* connection, base::FilePath browser_path) override;
   void OnSetupComplete(HelperConnection* connection, int result);
@@ -36,10 +39,11 @@ class PrivilegedHelperServer : public App, private HelperConnection::Delegate {
 
   const base::scoped_refptr<base::SequencedTaskRunner> main_task_runner_;
   const base::scoped_refptr<base::SequencedTaskRunner> setup_task_runner_;
-  base::ScopedMachReceiveRight port_;  // Until the listener has it.
+  base::ScopedMachReceiveRight port_;  // Invalid once the listener has taken it.
   std::optional<HelperListener> listener_;
   std::vector<std::unique_ptr<HelperConnection>> connections_;
-  // Requests count from their arrival until a second after their answer.
+  // The number of requests that keep the helper running. Each counts from its arrival until one
+  // second after its answer, in case the browser has another request.
   int running_tasks_ = 0;
   bool is_leaving_ = false;
 };

@@ -28,20 +28,22 @@
 namespace updater {
 namespace {
 
-// In the browser's bundle.
+// Paths in the browser's bundle.
 constexpr char kInfoFile[] = "Contents/Info.plist";
 constexpr char kUpdaterFolder[] =
     "Contents/Frameworks/Tarvel Secure Browser Framework.framework/Helpers";
 constexpr char kUpdaterBundle[] = "TarvelBrowserUpdater.app";
 
-// In the updater's.
+// Paths in the updater's bundle.
 constexpr char kUpdaterProgram[] = "Contents/MacOS/TarvelBrowserUpdater";
 constexpr char kAdminTool[] =
     "Contents/Helpers/TarvelBrowserUpdate.bundle/Contents/Helpers/vdadmin";
 
-// Nothing is known about the updater until it has been copied, and its owner has no right to fill
-// root's disk. A real one is a small fraction of this.
+// The largest updater that is copied out of a browser, in bytes. The copy is made before any
+// signature is checked, so without a limit an untrusted user could fill root's disk. Real updaters
+// are much smaller.
 constexpr int64_t kMaxUpdaterSize = int64_t{1} << 30;
+// The number of bytes that `HandOverToRoot` copies at most.
 constexpr int64_t kMaxBrowserSize = int64_t{4} << 30;
 
 constexpr char kVersionKey[] = "VDVersion";
@@ -51,7 +53,9 @@ struct BrowserInfo {
   std::string version;
 };
 
-// With one of these ids a caller could register a version that no update ever reaches.
+// Returns whether the id belongs to the updater, or to a program that the updater keeps for itself.
+// If a caller could register such an id with a very high version, that program would never be
+// updated again.
 bool IsOfUpdaterFamily(const std::string& product_id) {
   return IsUpdaterOrCompanionOrHelperApp(product_id) ||
          base::EqualsCaseInsensitiveASCII(product_id, kQualificationAppId);
@@ -63,7 +67,8 @@ std::optional<BrowserInfo> ReadBrowserInfo(const TreeEntry& browser) {
   const base::FilePath path(file->ProcPath());
   const std::optional<std::string> product_id = platform::ReadValueFromPlist(path, "VDProductID");
   const std::optional<std::string> version = platform::ReadValueFromPlist(path, kVersionKey);
-  // An argument ends at a NUL, so what is registered would not be what was looked at.
+  // `vdadmin` gets the id as an argument, which ends at the first NUL character. With a NUL in it,
+  // `vdadmin` would register another id than the one that is checked here.
   if (!product_id || !version || product_id->find('\0') != std::string::npos ||
       IsOfUpdaterFamily(*product_id)) {
     return std::nullopt;
@@ -114,7 +119,12 @@ base::CommandLine RegisterCommand(const base::FilePath& updater, const BrowserIn
   return command;
 }
 
-// The program's exit code, or `not_run`.
+// Runs a program and returns its exit code, or `not_run` if it couldn't be run. `purpose` is for
+// the log.
+//
+// The output is read until no process has it open any more. That doesn't take longer than the
+// program itself: the background process, which may live on, is started with its output going to
+// /dev/null.
 int Run(const base::CommandLine& command, const char* purpose, SystemSetupResult not_run) {
   std::string output;
   int exit_code = 0;
@@ -126,27 +136,30 @@ int Run(const base::CommandLine& command, const char* purpose, SystemSetupResult
   return exit_code;
 }
 
-// A folder of root's where everybody may write, such as /tmp, is nobody's bundle.
+// Returns whether the bundle belongs to `caller` or to root. A folder of root's in which everybody
+// may write, such as /tmp, is not accepted as a bundle.
 bool IsBundleOf(uid_t caller, const TreeEntry& browser) {
   return browser.owner == caller || (browser.owner == 0 && !(browser.mode & S_IWOTH));
 }
 
-// One walk over a tree. A directory is taken before what is in it, which the caller can't exchange
-// from then on.
+// Gives a bundle to root, in one walk over its tree. The owner of a directory changes before its
+// contents are looked at. From then on the caller can't exchange them any more.
 class Handover {
  public:
   Handover(uid_t caller, const passwd& root)
       : caller_(caller), root_user_(root.pw_uid), root_group_(root.pw_gid) {}
 
-  // Takes nothing that somebody else could move: root's programs trust what is root's, and that
-  // user would move it to where they look for it.
+  // Makes root the owner of `entry` and of what is in it, and sets the modes. `is_fixed` says that
+  // nobody but root can move `entry`. If others can move it, its owner stays the same. Otherwise
+  // they could move files that belong to root to a place where root's programs trust such files.
   int Take(const TreeEntry& entry, bool is_fixed, const base::FilePath& path, int depth) {
     const bool is_callers = entry.owner == caller_;
     if (!is_callers && entry.owner != root_user_) {
       errno = EPERM;
       return FailAt(path);
     }
-    // In this order: while the caller owns it, they can give it any mode again.
+    // The owner has to change before the mode: the owner of a directory can set its mode at any
+    // time.
     if (is_callers && is_fixed && S_ISDIR(entry.mode) &&
         fchownat(entry.fd.get(), "", root_user_, root_group_, AT_EMPTY_PATH) != 0) {
       return FailAt(path);
@@ -168,7 +181,8 @@ class Handover {
       return FailAt(path);
     const bool is_complete =
         ForEachEntry(directory.fd.get(), depth, [&](const char* name, const TreeEntry& entry) {
-          // Whoever has a file open can give it a further name elsewhere. So root gets a new one.
+          // The caller may have the file open, and could then give it a second name in another
+          // folder. So a new file that belongs to root takes its place.
           if (are_fixed && S_ISREG(entry.mode) && entry.owner == caller_)
             return CopyFileOver(entry, directory.fd.get(), name, room_);
           result = Take(entry, are_fixed, path.Append(name), depth + 1);

@@ -6,28 +6,37 @@
 #include "base/files/file_path.h"
 #include "lumet/updater/bundle/tree_entry.h"
 
-// What the privileged helper does for a browser. This runs as root, on a tree that the caller can
-// change at any moment, and any local user may be the caller. So the bundle is opened once, all is
-// done through descriptors, no link in it is followed and no mount entered, and only a private copy
-// of its updater is checked and run.
+// The work that the privileged helper does for a browser.
 //
-// Results are those of protocol.h. Everything blocks.
+// This code runs as root, any local user may be the caller, and the caller can change the browser's
+// bundle at any moment. Therefore:
+// - The bundle is opened once. Everything in it is reached through file descriptors.
+// - Symbolic links in the bundle are not followed, and other mounts in it are not entered.
+// - Only a private copy of the bundle's updater is checked and run.
+//
+// All functions block. Their results are those in protocol.h.
 namespace updater {
 
-// `InstallUpdaterFromBrowser` and then `HandOverToRoot`, for a browser that the user `caller` runs.
-// The bundle must be that user's or root's, and `WalkTo` must lead there.
+// Calls `InstallUpdaterFromBrowser` and then `HandOverToRoot` for a browser that the user `caller`
+// runs. Fails if the bundle belongs to a third user, or if somebody other than root could make the
+// path lead elsewhere (see `WalkTo`).
 int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller);
 
-// Installs the updater that the browser carries in the System scope, and registers the browser as
-// lying at `place`. One that claims to be a part of the updater is refused, and so is one whose
-// updater takes more than 1 GiB. Whether its version will do, and whether its id is that of another
-// application, is for `vdadmin` to say.
+// Installs the updater that the browser's bundle carries, for the System scope, and registers the
+// browser with it. `place` is the path of the bundle, as it is registered.
+//
+// Fails if the browser's product id is one of the updater's own, or if the updater in the bundle is
+// larger than 1 GiB. `vdadmin`, which does the registration, checks the version, and whether
+// another application has the same id.
 int InstallUpdaterFromBrowser(const TreeEntry& browser, const base::FilePath& place);
 
-// Makes root the owner of the bundle and of what `caller` has in it, with modes 0755 and 0644.
-// Links stay the caller's. Files are replaced by copies, since the caller can give one that is open
-// a further name elsewhere. A bundle that the caller, or anybody else, could move afterwards only
-// gets the modes. What is root's stays as it is, and what is somebody else's is a failure.
+// Makes root the owner of the bundle and of everything in it that belongs to `caller`, and sets the
+// modes to 0755 and 0644. `place` is the path of the bundle, for the log.
+// - Files are replaced by copies. The caller may have a file open, and could later give it a second
+//   name in another folder.
+// - Symbolic links keep their owner, and what belongs to root already isn't changed.
+// - If anything belongs to a third user, the function fails.
+// - If somebody other than root could move the bundle afterwards, only the modes are set.
 int HandOverToRoot(const TreeEntry& browser, const base::FilePath& place, uid_t caller);
 
 }  // namespace updater

@@ -40,10 +40,12 @@ class SystemSetupTest : public testing::Test {
     fs::create_directory(temporary);
     setenv("MAC_LUMORA_TMPDIR", temporary.c_str(), 1);
   }
-  // The later tests' temporary files stay among those of this program.
+  // Restores the variable, so that later tests use the folder for temporary files that this test
+  // program has been given.
   void TearDown() override { setenv("MAC_LUMORA_TMPDIR", usual_temporary.c_str(), 1); }
 
-  // Its programs write their arguments into `calls`.
+  // Makes a browser whose updater and `vdadmin` are scripts that append their arguments to the file
+  // `calls`.
   TestBrowserBundle NewBrowser() { return NewBrowser(directory / ""); }
   TestBrowserBundle NewBrowser(const fs::path& folder) {
     const TestBrowserBundle browser(folder / ("Browser " + std::to_string(++browsers) + ".app"));
@@ -60,7 +62,7 @@ class SystemSetupTest : public testing::Test {
     return HandOverToRoot(WalkTo(bundle).value(), bundle, kBrowserUser);
   }
 
-  // Where only root can move what is root's, unlike in /tmp.
+  // Returns a folder in which nobody but root can move anything. In /tmp, others could.
   fs::path RootsFolder() {
     if (!roots.IsValid()) {
       CHECK(roots.CreateUniqueTempDirUnderPath(base::FilePath("/var/lib")));
@@ -83,9 +85,10 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   browser.GiveToUser();
   Make(browser.path() / "set-user-id", kBrowserUser, 06777);
   Make(browser.path() / "root's", 0, 0600);
-  Make(browser.path() / "Contents" / kSpareCopyName, 0, 0600);  // A killed helper has left it.
-  // What root makes there later would be open to the caller.
-  constexpr uint16_t kEveryonesRights[] = {2,    0,  // The version, and four entries.
+  Make(browser.path() / "Contents" / kSpareCopyName, 0, 0600);  // As a killed helper leaves it.
+  // A default access control list. With it, the caller could write to all files that root makes in
+  // this folder later.
+  constexpr uint16_t kEveryonesRights[] = {2,    0,  // The version, then four entries.
                                            1,    7, 0xFFFF, 0xFFFF, 4,    7, 0xFFFF, 0xFFFF,
                                            0x10, 7, 0xFFFF, 0xFFFF, 0x20, 7, 0xFFFF, 0xFFFF};
   ASSERT_EQ(setxattr(browser.path().c_str(), "system.posix_acl_default", kEveryonesRights,
@@ -122,7 +125,8 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   EXPECT_TRUE(fs::is_empty(temporary));
 }
 
-// Or they would move it to where root's programs trust what is root's.
+// Otherwise the caller could move files that belong to root to a place where root's programs trust
+// such files.
 TEST_F(SystemSetupTest, WhatTheCallerCouldMoveStaysTheirs) {
   const fs::path users = RootsFolder() / "users";
   fs::create_directories(users / "roots");
@@ -146,7 +150,7 @@ TEST_F(SystemSetupTest, WhatTheCallerCouldMoveStaysTheirs) {
   EXPECT_EQ(testing::ReadFile(browser.info()), info);
 }
 
-// It will do for a browser that is registered already.
+// `vdadmin` accepts an empty version for a browser that is registered already.
 TEST_F(SystemSetupTest, LeavesAnEmptyVersionToTheAdminTool) {
   const TestBrowserBundle browser = NewBrowser();
   browser.WriteInfoFor("a", "");
@@ -155,7 +159,7 @@ TEST_F(SystemSetupTest, LeavesAnEmptyVersionToTheAdminTool) {
   EXPECT_NE(testing::ReadFile(calls).find("[--version][][--version-key]"), std::string::npos);
 }
 
-// Leaves a link to where it is now.
+// Moves `entry` to a place outside of the bundle, and leaves a symbolic link to it in the bundle.
 void MoveOutOfBundle(const TestBrowserBundle& browser, const fs::path& entry) {
   const fs::path outside = browser.path().string() + " moved";
   fs::rename(entry, outside);
@@ -279,7 +283,7 @@ TEST_F(SystemSetupTest, RegistersWhereTheBundleReallyLies) {
   EXPECT_NE(testing::ReadFile(calls).find("[--xcpath][" + browser.path().string() + "]"),
             std::string::npos);
 
-  // The caller could lead their own link elsewhere later.
+  // A link that belongs to the caller is refused: the caller could make it lead elsewhere later.
   ASSERT_EQ(lchown((folder / "link").c_str(), kBrowserUser, kBrowserUser), 0);
   EXPECT_EQ(Setup(folder / "current"), kFailedToReadBrowserInfo);
 }
@@ -303,7 +307,8 @@ TEST_F(SystemSetupTest, AModeThatCannotBeSetIsAFailureOfItsOwn) {
   browser.GiveToUser();
   ASSERT_EQ(mount("", path.c_str(), "", MS_REMOUNT | MS_RDONLY, nullptr), 0);
 
-  // The top directory comes first, and keeps its owner.
+  // The top folder of the bundle is changed first. Since others could move it, it keeps its owner,
+  // and only setting its mode can fail.
   EXPECT_EQ(Setup(browser.path()), -3);
 }
 
@@ -318,7 +323,8 @@ TEST_F(SystemSetupTest, AnotherMountIsNotEntered) {
   EXPECT_EQ(OwnerAndMode(browser.path() / "disk/file"), "65534 600");
 }
 
-// What lies outside is the caller's own, so that its owner alone would not protect it.
+// The folder outside of the bundle belongs to the caller, like the bundle. If it were somebody
+// else's, the function would leave it alone for that reason.
 TEST_F(SystemSetupTest, LinksLeadNowhereAndModesHoldWhateverIsDoneDuringTheWalk) {
   const fs::path outside = directory / "outside";
   Make(outside / "file", kBrowserUser, 0600);
@@ -337,7 +343,7 @@ TEST_F(SystemSetupTest, LinksLeadNowhereAndModesHoldWhateverIsDoneDuringTheWalk)
         renameat2(AT_FDCWD, link.c_str(), AT_FDCWD, folder.c_str(), RENAME_EXCHANGE);
     });
     const std::jthread caller([&](std::stop_token token) {
-      setfsuid(kBrowserUser);  // Of this thread alone.
+      setfsuid(kBrowserUser);  // Changes the user of this thread only.
       while (!token.stop_requested()) chmod(browser.path().c_str(), 0777);
     });
     ASSERT_EQ(HandOver(browser.path()), 0);

@@ -1,8 +1,10 @@
-// Calls the privileged helper of a test's machine, and prints each result or "refused":
+// A program for tests that calls the privileged helper as a browser does. It prints the result of
+// each request, or "refused":
 //
 //   test_browser ROOT MANNER PATH...
 //
-// MANNER is "ask", as a browser does, or one of `kManners`.
+// ROOT is the directory that stands in for "/". MANNER is "ask" for one correct request with the
+// first PATH. Otherwise it is the name of one of `kManners`, and there is a request for each PATH.
 
 #include <fcntl.h>
 #include <stdio.h>
@@ -29,7 +31,8 @@ void Send(Requests requests, std::string_view path, uint32_t id = kHelperSetupRe
   (void)platform::SendMachMessage(requests, id, bytes, handles);
 }
 
-// All requests are sent before any answer is read.
+// The ways to send a request besides "ask". `Call` sends the requests for all paths before it reads
+// the first answer.
 constexpr struct Manner {
   std::string_view name;
   void (*send)(Requests requests, const char* path);

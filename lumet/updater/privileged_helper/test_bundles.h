@@ -6,19 +6,21 @@
 #include <filesystem>
 #include <string>
 
-// Browsers to test the privileged helper with. All of this takes root.
+// Browser bundles for tests of the privileged helper. All functions need root's rights.
 namespace updater {
 
 inline constexpr uid_t kBrowserUser = 65534;
 
-// Signs a program or a bundle with a new certificate of the development authority.
+// Signs a program or a bundle with a new certificate, which the development authority issues to
+// `team`.
 void SignAs(const std::filesystem::path& code, const std::string& identifier,
             const std::string& team = "TRVL");
 
-// "UID MODE" of the entry itself, as in "0 644".
+// Returns the owner's id and the mode of a file, for example "0 644", or "missing". Doesn't follow
+// a symbolic link.
 std::string OwnerAndMode(const std::filesystem::path& path);
 
-// A browser's bundle, version 1.0 of "com.tarvel.browser".
+// A browser's bundle on the disk: version 1.0 of "com.tarvel.browser".
 class TestBrowserBundle {
  public:
   explicit TestBrowserBundle(std::filesystem::path path);
@@ -29,12 +31,12 @@ class TestBrowserBundle {
   std::filesystem::path updater_program() const;
   std::filesystem::path admin_tool() const;
 
-  // `entries` is the XML inside the dictionary.
+  // Writes "Info.plist". `entries` is the XML inside its dictionary.
   void WriteInfo(const std::string& entries) const;
   void WriteInfoFor(const std::string& product_id, const std::string& version = "1.0") const;
-  // Gives it a signed updater whose two programs are these shell scripts.
+  // Puts a signed updater into the bundle. Its program and its `vdadmin` are these shell scripts.
   void CarryScripts(const std::string& updater_script, const std::string& admin_script) const;
-  // Gives all that it has so far to `kBrowserUser`.
+  // Makes `kBrowserUser` the owner of the bundle and of all files that are in it by now.
   void GiveToUser() const;
 
  private:
