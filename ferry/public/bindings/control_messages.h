@@ -47,8 +47,8 @@ class ControlMessageProxy {
   // lost, or the proxy is destroyed.
   void FlushForTesting();
 
-  // Must be called when the connection is lost. Runs the callbacks that wait for the peer, which
-  // may destroy the proxy.
+  // Must be called when the connection is lost. Runs the callbacks of `FlushAsyncForTesting` that
+  // haven't run yet. These callbacks may destroy the proxy.
   void OnConnectionError();
 
  private:

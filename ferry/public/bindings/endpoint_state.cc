@@ -45,8 +45,8 @@ PrimaryEndpoint::PrimaryEndpoint(ScopedMessagePipeHandle pipe, const InterfaceIn
 
 PrimaryEndpoint::PrimaryEndpoint(PrimaryEndpoint&& other) noexcept = default;
 
-// The old endpoint is closed only when this object already has the new one. Closing it destroys
-// callbacks, and their destructors may use this object.
+// The old endpoint is closed only when this object already has the new one. Closing the old
+// endpoint destroys callbacks, and their destructors may use this object.
 PrimaryEndpoint& PrimaryEndpoint::operator=(PrimaryEndpoint&& other) noexcept {
   PrimaryEndpoint old(std::move(other));
   std::swap(stub_, old.stub_);
@@ -103,8 +103,8 @@ RemoteState& RemoteState::operator=(RemoteState&& other) noexcept {
   interface_ = other.interface_;
   task_runner_ = std::move(other.task_runner_);
   version_ = other.version_;
-  // This must come last. It destroys the callbacks of the old endpoint, and one of them may own
-  // this `RemoteState`.
+  // Replace the endpoint last: this destroys the callbacks of the old endpoint, and one of them may
+  // own this `RemoteState`.
   endpoint_ = std::move(other.endpoint_);
   return *this;
 }

@@ -22,8 +22,8 @@ class MultiplexRouter;
 class PrimaryEndpoint {
  public:
   PrimaryEndpoint();
-  // With a `stub`, passes incoming calls to the stub, and adds the connection to `group`, unless
-  // `group` is null. Without a `stub`, makes calls.
+  // For a receiver, `stub` handles the incoming calls. The connection is added to `group`, unless
+  // `group` is null. For a remote, `stub` is null.
   PrimaryEndpoint(ScopedMessagePipeHandle pipe, const InterfaceInfo& interface,
                   std::unique_ptr<Stub> stub, ConnectionGroup::Ref group,
                   base::scoped_refptr<base::SequencedTaskRunner> task_runner);

@@ -142,8 +142,8 @@ bool InterfaceEndpointClient::Accept(Message* message) {
   message->set_interface_name(interface_.name);
   if (!encountered_error_ && controller_->SendMessage(message)) return true;
   message->NotifyPeerClosureForSerializedHandles(*handle_.GetGroupController());
-  // The pipe has refused the message. It must be closed, or the peer would get later messages
-  // without noticing that one is missing.
+  // The pipe has refused the message, so the pipe must be closed. Otherwise, the peer would get
+  // later messages without noticing that one is missing.
   if (!encountered_error_) RaiseError();
   return false;
 }
@@ -268,8 +268,8 @@ bool InterfaceEndpointClient::HandleRequest(Message* message) {
 
 bool InterfaceEndpointClient::HandleResponse(Message* message) {
   const std::optional<PendingResponse> pending = TakePendingResponse(message->request_id());
-  // The reply was validated as a reply of the method that it names. That must be the method that
-  // was called.
+  // The reply was validated as a reply of the method whose name it contains. So this must be the
+  // method that was called.
   return pending && pending->request_name == message->name() && pending->responder->Accept(message);
 }
 

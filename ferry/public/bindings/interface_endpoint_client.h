@@ -26,7 +26,8 @@ namespace ferry {
 // - It runs the disconnect handler once when the connection is lost.
 //
 // Must be created, used and destroyed on the sequence of its task runner. Otherwise it ends the
-// process. Everything that it calls may destroy it.
+// process. The stub, the responders and the disconnect handler may destroy the client while it
+// calls them.
 class InterfaceEndpointClient final : public MessageReceiverWithResponder,
                                       private AttachedEndpointClient {
  public:
@@ -44,8 +45,9 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
   // without a reply are destroyed. Replaces the previous handler.
   void SetConnectionErrorHandler(DisconnectHandler handler);
 
-  // Sets the callback that runs when the peer first asks to be told when this end is idle. Its
-  // argument is the group that measures this.
+  // Sets the callback that runs when the peer asks for the first time to be told when this end is
+  // idle. The callback gets a weak reference to a connection group. As long as there are strong
+  // references to this group, this end is busy.
   void SetIdleTrackingEnabledCallback(base::OnceCallback<void(ConnectionGroup::Ref)> callback) {
     idle_tracking_enabled_callback_ = std::move(callback);
   }
@@ -53,7 +55,8 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
   // Returns whether the client has been told that the connection is lost.
   bool EncounteredError() const { return encountered_error_; }
 
-  // Returns what the pipe prefers. After `PassHandle`, returns false.
+  // Returns whether the router of the pipe prefers serialized messages. Returns false after
+  // `PassHandle`.
   bool PrefersSerializedMessages() override;
 
   // Sends a message. Returns false if it can't be sent.
@@ -66,8 +69,7 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
   // Closes the pipe because of an error.
   void RaiseError();
 
-  // After a call of one of these two functions, the client can't be used any more, but only
-  // destroyed.
+  // After `PassHandle` or `CloseWithReason`, the client can't be used any more, but only destroyed.
   ScopedInterfaceEndpointHandle PassHandle();
   void CloseWithReason(uint32_t custom_reason, std::string_view description);
 

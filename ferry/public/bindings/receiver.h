@@ -63,9 +63,11 @@ class Receiver {
   // The functions below end the process if the receiver isn't bound.
 
   // Sets the handler that runs when the connection is lost, after all calls that had arrived
-  // before. Each call of one of these two functions replaces the previous handler. It must be set
-  // in the same task in which the receiver is bound. If the receiver already knows that the
-  // connection is lost, the handler never runs.
+  // before. There is only one handler: each call of `set_disconnect_handler` or
+  // `set_disconnect_with_reason_handler` replaces the previous one.
+  //
+  // Set the handler in the same task in which the receiver is bound. Later, the receiver may
+  // already know that the connection is lost, and the handler would never run.
   void set_disconnect_handler(base::OnceClosure handler) {
     set_disconnect_with_reason_handler(IgnoringReason(std::move(handler)));
   }

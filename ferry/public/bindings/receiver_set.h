@@ -30,15 +30,16 @@ class ReceiverSetState {
   ReceiverSetState& operator=(const ReceiverSetState&) = delete;
 
   // Sets the handler that runs each time that a receiver loses its connection. That receiver has
-  // already left the set, but `current_receiver` still returns its id while the handler runs. Each
-  // call of one of these two functions replaces the previous handler.
+  // already left the set, but `current_receiver` still returns its id while the handler runs. There
+  // is only one handler: each call of `set_disconnect_handler` or
+  // `set_disconnect_with_reason_handler` replaces the previous one.
   void set_disconnect_handler(base::RepeatingClosure handler);
   void set_disconnect_with_reason_handler(DisconnectWithReasonHandler handler) {
     disconnect_handler_ = std::move(handler);
   }
 
   // These functions remove receivers from the set and close their pipes. The disconnect handler
-  // doesn't run. The first two return false if the set has no receiver `id`.
+  // doesn't run. `Remove` and `RemoveWithReason` return false if the set has no receiver `id`.
   bool Remove(ReceiverId id);
   bool RemoveWithReason(ReceiverId id, uint32_t custom_reason, std::string_view description);
   void Clear();

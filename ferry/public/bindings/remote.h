@@ -56,8 +56,8 @@ class Remote {
   explicit operator bool() const { return is_bound(); }
   // Returns whether the remote is bound and hasn't been told that the connection is lost.
   bool is_connected() const { return state_.is_connected(); }
-  // Returns the version of the interface that the receiver implements, if the pending remote had
-  // it. Otherwise returns 0.
+  // Returns the version of the interface that the receiver implements, or 0 if the pending remote
+  // didn't contain the version.
   uint32_t version() const { return state_.version(); }
 
   // The functions below end the process if the remote isn't bound.
@@ -83,11 +83,13 @@ class Remote {
     return M::SendAndWait(state_.endpoint().sender(), std::forward<Args>(args)...);
   }
 
-  // Sets the handler that runs when the connection is lost: after the callbacks of all replies that
-  // had arrived, and before the callbacks of all other calls are destroyed. Each call of one of
-  // these two functions replaces the previous handler. It must be set in the same task in which the
-  // remote is bound. If the remote already knows that the connection is lost, the handler never
-  // runs.
+  // Sets the handler that runs when the connection is lost. It runs after the callbacks of all
+  // replies that had arrived. The callbacks of all other calls are destroyed after that. There is
+  // only one handler: each call of `set_disconnect_handler` or `set_disconnect_with_reason_handler`
+  // replaces the previous one.
+  //
+  // Set the handler in the same task in which the remote is bound. Later, the remote may already
+  // know that the connection is lost, and the handler would never run.
   void set_disconnect_handler(base::OnceClosure handler) {
     set_disconnect_with_reason_handler(IgnoringReason(std::move(handler)));
   }

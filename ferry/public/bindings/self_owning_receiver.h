@@ -38,7 +38,8 @@ class SelfOwningReceiver {
   // Closes the pipe and destroys the object and this receiver. The disconnect handler doesn't run.
   void Close() { delete this; }
 
-  // Like `Receiver::FlushForTesting`. This receiver may be destroyed before the function returns.
+  // Runs tasks like `Receiver::FlushForTesting`. This object may be destroyed before the function
+  // returns.
   void FlushForTesting() { receiver_.FlushForTesting(); }
 
  private:
@@ -53,8 +54,8 @@ class SelfOwningReceiver {
     if (self) Close();
   }
 
-  // Nothing else shares the object. But unlike a std::unique_ptr, this pointer can destroy an
-  // object of any class.
+  // A `std::shared_ptr<void>` can destroy an object of any class, which a `std::unique_ptr<void>`
+  // can't. Nothing else shares the object.
   const std::shared_ptr<void> object_;
   Receiver<Interface> receiver_;
   base::OnceClosure disconnect_handler_;

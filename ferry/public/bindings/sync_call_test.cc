@@ -62,7 +62,8 @@ TEST_F(SyncCallTest, AnExclusiveCallServesNobodyMeanwhile) {
   WriteWords(caller, Header(0, kFlagIsSync | kFlagExpectsResponse, 1) + Words{16, 0, 1, 0});
   const ScopedHandle server = outer_.BindNewPipeAndPassReceiver().PassPipe();
   std::jthread answer([&] {
-    // Gives `inner_server_` time to answer `caller`, which it must not do now.
+    // `inner_server_` must not answer `caller` during the exclusive call. Give it the time to do so
+    // by mistake.
     base::PlatformThread::Sleep(base::Milliseconds(20));
     WriteWords(server, Header(1, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, 7, 1});
   });
@@ -128,8 +129,8 @@ TEST_F(SyncCallTest, TheDisconnectHandlerWaitsForATask) {
 }
 
 TEST_F(SyncCallTest, AReplyUnderAnotherNameIsNeverRead) {
-  // The first reply was validated as the reply of another method. The second one wasn't validated
-  // at all.
+  // A reply with the name 1 is validated as the reply of another method, and one with the name
+  // `kControlRunName` isn't validated at all.
   for (const uint32_t name : {1u, kControlRunName}) {
     const ScopedHandle peer = outer_.BindNewPipeAndPassReceiver().PassPipe();
     WriteWords(peer, Header(name, kFlagIsResponse | kFlagIsSync, 1) + Words{16, 0, 7, 0});

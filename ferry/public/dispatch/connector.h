@@ -27,7 +27,7 @@ namespace ferry {
 // when a message is invalid or refused. Then the error handler runs once. The error handler and the
 // incoming receiver may destroy the connector.
 //
-// Must be used on one sequence. `ConnectorConfig` has the only exception.
+// Must be used on one sequence, unless `ConnectorConfig` allows more.
 class Connector final : public MessageReceiver {
  public:
   enum class ConnectorConfig {
@@ -53,8 +53,8 @@ class Connector final : public MessageReceiver {
                       bool allow_woken_up_by_others);
 
   // Writes a message to the pipe. Returns false if the connection has ended or the pipe refuses the
-  // message. If the peer has closed the pipe, drops the message and returns true, since the last
-  // messages of the peer may not have been read yet.
+  // message. If the peer has closed the pipe, drops the message and returns true: the connection
+  // ends only when the last messages of the peer have been read.
   bool Accept(Message* message) override;
 
   // Holds back incoming messages and the error handler until `ResumeIncomingMethodCallProcessing`
@@ -118,7 +118,7 @@ class Connector final : public MessageReceiver {
   bool allow_woken_up_by_others_ = false;
   size_t sync_callback_count_ = 0;
   bool has_dispatch_task_ = false;
-  // Its pointers are also invalidated when `CloseMessagePipe` is called.
+  // `CloseMessagePipe` invalidates the weak pointers, too.
   base::WeakPtrFactory<Connector> weak_factory_{this};
 };
 

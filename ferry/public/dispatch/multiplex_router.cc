@@ -112,8 +112,8 @@ void MultiplexRouter::RouterEndpoint::OnSyncEvent() {
     if (peer_closed) sync_watcher.reset();
     return;
   }
-  // This must come before the dispatch. The code that handles the message may itself wait for one
-  // of the messages that are still queued.
+  // Update the event before the message is dispatched. The code that handles the message may itself
+  // wait for one of the messages that are still queued.
   UpdateSyncEvent();
   Message message = std::move(task->message);
   router->DispatchIncomingMessage(message, DispatchPermission::kDirectCallsForSyncOnly, nullptr);
@@ -202,8 +202,8 @@ void MultiplexRouter::CloseEndpointHandle(InterfaceId id,
   if (id == kInvalidInterfaceId) return;
   const MayAutoLock lock(lock_);
   MarkClosed(*endpoints_.at(id));
-  // If the primary endpoint is closed, the pipe is closed as well, and the peer notices that. So it
-  // needs a message only if there is a reason.
+  // If the primary endpoint is closed, the pipe is closed as well, and the peer notices that
+  // without a message. Then a message is only needed to tell the peer the reason, if there is one.
   if (id != kPrimaryInterfaceId || reason) {
     const MayAutoUnlock unlock(lock_);
     control_proxy_.NotifyPeerEndpointClosed(id, reason);
@@ -315,8 +315,8 @@ bool MultiplexRouter::AdmitInterfaceIds(const Message& message) {
 bool MultiplexRouter::MayTryNow(Message& message) {
   if (!exclusive_sync_wait_ && tasks_.empty()) return true;
 
-  // The peer has closed an endpoint. That can be recorded at once. The notification of the
-  // endpoint's client still goes to the end of the queue.
+  // The peer has closed an endpoint. Record that at once, even if other messages are waiting. The
+  // endpoint's client is still notified only after these messages.
   if (const auto closed_id = PipeControlMessageHandler::PeerClosedIdOf(message)) {
     if (exclusive_sync_wait_ && exclusive_sync_wait_->interface_id == *closed_id)
       exclusive_sync_wait_->finished = true;

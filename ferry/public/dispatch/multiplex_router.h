@@ -42,9 +42,10 @@ class MultiplexRouter final : public AssociatedGroupController,
                               private MessageReceiver,
                               private PipeControlMessageHandlerDelegate {
  public:
-  // The routers at the two ends of a pipe must have different values of `set_namespace_bit`.
-  // `interface_name` is the name of the primary interface. It must be a string literal, or null.
-  // Nothing is read from the pipe until `StartReceiving` is called.
+  // The routers at the two ends of a pipe must have different values of `set_namespace_bit`, so
+  // that they never choose the same id for an endpoint. `interface_name` is the name of the primary
+  // interface. It must be a string literal, or null. Nothing is read from the pipe until
+  // `StartReceiving` is called.
   static base::scoped_refptr<MultiplexRouter> Create(
       ScopedMessagePipeHandle pipe, RouterMode mode, bool set_namespace_bit,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner, const char* interface_name);

@@ -29,8 +29,9 @@ Words ClosedWithReason() {
          Words{24, 0, 7, 0, 8, 0} + Words{11, 3, 'b' | 'y' << 8 | 'e' << 16, 0};
 }
 
-// Returns a pipe control message that brings a pipe. Command 1 asks for a pause until that pipe is
-// closed. Command 2 asks that the pipe be closed when all earlier messages were dispatched.
+// Returns a pipe control message that contains one end of a pipe. Command 1 asks for a pause until
+// that pipe is closed. Command 2 asks that the pipe be closed when all earlier messages were
+// dispatched.
 Words WithPipe(uint32_t command, uint32_t handle_index = 0) {
   return kControlHeader + Words{24, 0, 16, command, 8, 0, 16, 0, handle_index, 0};
 }

@@ -5,8 +5,8 @@
 
 #include "base/core/lock.h"
 
-// Like `AutoLock` and `AutoUnlock`, but for an object that has a lock only if several sequences use
-// it. Without a lock they do nothing.
+// `MayAutoLock` and `MayAutoUnlock` work like `AutoLock` and `AutoUnlock`, but do nothing if there
+// is no lock. They are for objects that have a lock only if several sequences use them.
 namespace ferry {
 
 class [[nodiscard]] MayAutoLock {

@@ -16,8 +16,8 @@ struct PauseUntilFlushed {
   ScopedMessagePipeHandle flush_pipe;
 };
 
-// With this message the peer asks whether all its earlier messages were dispatched. The answer is
-// that `flusher_pipe` gets closed.
+// With this message, the peer asks to be told when all its earlier messages were dispatched. This
+// side tells the peer by closing `flusher_pipe`.
 struct FlushRequest {
   ScopedMessagePipeHandle flusher_pipe;
 };

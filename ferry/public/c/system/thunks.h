@@ -8,9 +8,9 @@
 // The functions of the Ferry C API: `FerryClose`, `FerryWriteMessage` and so on. `SystemThunks` in
 // ferry/api/system_thunks.h explains their arguments and results.
 //
-// `FerryClose` calls the function `Close` of the table `g_system_thunks`, and the others do the
-// same with the function of their name. A call before `ferry::core::Init` ends the process. A call
-// returns kUnimplemented if the table is too short to contain the function.
+// Each function calls the one with the same name in the table `g_system_thunks`: `FerryClose` calls
+// `Close`, for example. A call before `ferry::core::Init` ends the process. A call returns
+// kUnimplemented if the table is too short to contain the function.
 namespace ferry {
 
 // Sets the table of functions. Must be called once, before other threads use the API.
