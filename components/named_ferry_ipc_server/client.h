@@ -7,12 +7,13 @@
 
 namespace ferry {
 
-// Connects to the `NamedFerryIpcServer` with this name. May block for ten seconds. Returns an empty
-// endpoint if there is no such server. Otherwise, the client creates its remote on any sequence:
+// Connects to the `NamedFerryIpcServer` that has this name. May block for ten seconds. Returns an
+// invalid endpoint if no server has the name. Otherwise, the caller makes a remote from the
+// endpoint, on any sequence:
 //
 //   remote.Bind(PendingRemote<Service>(IsolatedConnection().Connect(std::move(endpoint))));
 //
-// If the server refuses the client, it closes the pipe, and the remote is disconnected.
+// If the server refuses the client, the remote is disconnected.
 inline PlatformChannelEndpoint ConnectToNamedFerryIpcServer(std::string_view server_name) {
   return NamedPlatformChannel::ConnectToServer(server_name);
 }

@@ -23,9 +23,10 @@ struct Dialing {
   unsigned attempts = 0;
 };
 
-// Returns whether to start a server before the next attempt: at once, and then after about 4, 15
-// and 60 seconds. The intervals are long because a server may need some seconds on a slow machine,
-// and every further server would be started in vain.
+// Returns whether to start a server after `attempts` attempts to connect. This is the case at the
+// beginning, and then after 16, 32 and 64 attempts, which take about 4, 15 and 60 seconds. On a
+// slow machine, a server may need some seconds before clients can connect. To start another one in
+// the meantime would be useless.
 bool MustStartServer(unsigned attempts) {
   return attempts == 0 || (attempts >= 16 && std::has_single_bit(attempts));
 }

@@ -9,14 +9,16 @@
 
 namespace ferry {
 
-// Connects to a server that runs only on demand. client.h explains what to do with the endpoint.
+// Connects to a server, and starts the server if it isn't running. client.h explains what to do
+// with the endpoint that `done` gets.
 //
-// If no server has the name, calls `start_server` on the thread pool, where it may block. It must
-// return whether it has started a server. Then tries to connect again and again, after pauses that
-// get longer by 30 ms each time. If the name stays free, calls `start_server` a few more times,
-// because the first server may have been killed before it took the name.
+// If no server has the name, calls `start_server` on the thread pool, where it may block.
+// `start_server` must return whether it has started a server. Then tries to connect again and
+// again, after pauses that get longer by 30 ms each time. If there is still no server after several
+// seconds, calls `start_server` again, because the first server may have been killed before it took
+// the name.
 //
-// `done` runs later on the calling sequence. It gets an empty endpoint if no server could be
+// `done` runs later on the calling sequence. It gets an invalid endpoint if no server could be
 // started, or if `timeout` has expired.
 void DialServer(std::string server_name, base::RepeatingCallback<bool()> start_server,
                 base::TimeDelta timeout, base::OnceCallback<void(PlatformChannelEndpoint)> done);

@@ -16,8 +16,7 @@ namespace ferry {
 // A client that has connected to a server. Destroying this object refuses the client.
 struct IncomingClient {
   platform::BootstrapClient call;
-  // The place that the client occupies among the connections of untrusted users. Null for trusted
-  // clients.
+  // Counts this client towards the limits for untrusted users. Null for trusted clients.
   std::unique_ptr<UntrustedPeerAdmission::Place> place;
 };
 
@@ -25,15 +24,15 @@ struct IncomingClient {
 // may block.
 class NamedFerryServerEndpointConnector {
  public:
-  // `port` is empty, or a port that already has the name. `on_client` runs on a thread that belongs
-  // to the connector.
+  // `port` must already have the name `server_name`, or be empty. If it is empty, `Start` creates a
+  // port with this name. `on_client` runs on a thread that belongs to the connector.
   NamedFerryServerEndpointConnector(std::string server_name, base::ScopedMachReceiveRight port,
                                     base::scoped_refptr<UntrustedPeerAdmission> admission,
                                     base::RepeatingCallback<void(IncomingClient)> on_client);
   ~NamedFerryServerEndpointConnector();
 
   // Takes the name and begins to accept clients. If another process has the name, tries again every
-  // three seconds.
+  // three seconds until the name is free.
   void Start();
 
  private:

@@ -63,7 +63,8 @@ void NamedFerryMessagePipeServer::OnClientConnected(IncomingClient client) {
   const base::Process process = base::Process::Open(peer.pid);
   const uint32_t flags =
       options_.extra_invitation_flags | (peer.place ? kInvitationUntrustedPeer : 0);
-  // Does nothing, but owns a copy of `peer.place` until the connection has ended.
+  // This callback runs when the connection has ended. It does nothing, but owns a copy of
+  // `peer.place` until then.
   base::OnceClosure free_place;
   if (peer.place) free_place = base::BindOnce([place = peer.place] {});
 

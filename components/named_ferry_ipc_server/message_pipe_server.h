@@ -21,28 +21,27 @@ struct NamedServerOptions {
   // The name must not be empty. If the server runs as root, all users can connect to the name.
   // Otherwise, only the server's own user can.
   std::string server_name;
-  // How a client gets its message pipe. `UseIsolatedConnection` is for clients that are brokers,
-  // like all programs of the updater. Other clients get an invitation that contains a pipe with
-  // this name, which can be text or a number. Numbers from 1 to 6 aren't allowed.
+  // `UseIsolatedConnection` is for clients that are IPC brokers, like all programs of the updater.
+  // Clients that aren't brokers get an invitation with a message pipe. For them, this is the name
+  // of the pipe: a text, or a number other than 1 to 6.
   std::variant<UseIsolatedConnection, uint64_t, std::string> message_pipe_id;
   uint32_t extra_invitation_flags = 0;
-  // A port that already has the name, or an empty right. The first start of the server uses this
-  // port. Without it, and after a stop, the server takes the name itself, and waits if the name
-  // isn't free.
+  // A port that already has the name `server_name`, or an empty right. The server uses this port
+  // when it is started for the first time. If there is no such port, or after a stop, the server
+  // creates a port with this name itself, as soon as no other process has the name.
   base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight();
 };
 
-// Identifies a client.
 struct PeerConnectionInfo {
-  // Another process may have this id by now, so use it only for log messages.
+  // The client may have ended, and another process may have this id by now. So use the id only for
+  // log messages.
   pid_t pid = 0;
   platform::AuditToken audit_token;
-  // The place that the client occupies among the connections of untrusted users. Null for trusted
-  // clients.
+  // Counts this client towards the limits for untrusted users. Null for trusted clients.
   //
-  // The place becomes free when the connection has ended and all copies of this object are
-  // destroyed. So keep a copy together with the client's pipe. An untrusted client can make the
-  // pipe outlast the connection, and the number of such pipes has to be limited too.
+  // The client is counted until its connection has ended and all copies of this pointer are
+  // destroyed. Keep a copy as long as you keep the client's message pipe: an untrusted client can
+  // make the pipe outlast the connection, and could otherwise collect any number of pipes.
   std::shared_ptr<const UntrustedPeerAdmission::Place> place;
 };
 
@@ -62,8 +61,7 @@ class NamedFerryMessagePipeServer {
                               OnPipeReady on_pipe_ready);
 
   // Both functions return at once. The server takes or releases its name a little later, in the
-  // order of the calls. `StartServer` does nothing while the server is started, and `StopServer`
-  // does nothing while it is stopped.
+  // order of the calls. A second `StartServer` or `StopServer` in a row does nothing.
   void StartServer();
   // No callback runs after this call. The pipes to clients stay open.
   void StopServer();
@@ -74,7 +72,8 @@ class NamedFerryMessagePipeServer {
   NamedServerOptions options_;
   const Validator validator_;
   const OnPipeReady on_pipe_ready_;
-  // Keeps its counts when the server stops, because connections can last longer than that.
+  // Counts the connections of untrusted users. `StopServer` doesn't reset it, because connections
+  // can outlast the stop.
   const base::scoped_refptr<UntrustedPeerAdmission> admission_;
   const base::scoped_refptr<base::SequencedTaskRunner> connector_runner_;
   // Null while the server is stopped.

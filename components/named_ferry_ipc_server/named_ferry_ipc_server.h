@@ -11,30 +11,32 @@
 
 namespace ferry {
 
-// Serves an interface to all processes that connect to a name (client.h). Programs use the derived
-// class `TypedFerryIpcServer`. This class contains everything that doesn't depend on the interface.
+// Serves an interface to all processes that connect to the server's name (see client.h). Programs
+// use the derived class `TypedFerryIpcServer`. This class contains everything that doesn't depend
+// on the interface.
 //
-// For each client, the server asks the provider (`TypedFerryIpcServer::ImplementationProvider`),
-// which gets the client's identity. The provider returns an implementation that serves the client,
-// or refuses the client. The client is served until either side closes the pipe, the client sends
-// something invalid, or the server stops.
+// For each client, the server calls a function of the program, the
+// `TypedFerryIpcServer::ImplementationProvider`, with the client's identity. The provider returns
+// the object that serves this client, or null to refuse the client. The client is served until
+// either side closes the pipe, the client sends something invalid, or the server stops.
 //
 // A client is untrusted if its effective user is neither root nor the server's user. Untrusted
 // users can only have a limited number of connections (untrusted_peer_admission.h). Over each
 // connection they can only use a limited amount of memory, and send no handles except pipes and
-// shared memory (ipc_core/untrusted_peer_limits.h). What they may ask for is decided by the
-// provider.
+// shared memory (ipc_core/untrusted_peer_limits.h). The provider has to decide which calls an
+// untrusted client may make.
 //
-// Lives on one sequence, on which all calls are dispatched. The process needs a thread pool and an
-// `IpcSupportThread`.
+// An object of this class must be used on one sequence, on which the clients' calls arrive too. The
+// process needs a thread pool and an `IpcSupportThread`.
 class NamedFerryIpcServer {
  public:
   using ReceiverId = uint64_t;
 
   virtual ~NamedFerryIpcServer() = default;
 
-  // Makes the server take its name, a little later or as soon as the name is free. Also raises this
-  // process's limit for open descriptors as far as possible. Does nothing if the server is started.
+  // Makes the server take its name, a little later or as soon as no other process has the name.
+  // Also raises this process's limit for open descriptors as far as possible. Does nothing if the
+  // server is already started.
   void StartServer() { pipe_server_.StartServer(); }
 
   // Disconnects all clients at once, and releases the name a little later. The server can be

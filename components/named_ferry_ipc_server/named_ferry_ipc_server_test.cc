@@ -121,8 +121,8 @@ TEST_CHILD(SilentCrowd) {
   return pause();
 }
 
-// Connects again and again. Breaks every first connection by an invalid call, and every second one
-// by an invalid frame.
+// Connects again and again. Makes the server end the connection each time, alternately by an
+// invalid call and by an invalid frame.
 TEST_CHILD(Vandal) {
   using test::operator+;
   const test::Words unknown_call = test::Header(/*name=*/99) + test::Words{8, 0};

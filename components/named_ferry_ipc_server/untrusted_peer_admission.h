@@ -15,16 +15,15 @@ namespace ferry {
 
 using platform::IsUntrustedUser;
 
-// Limits the connections that untrusted users can have to one server. Can also limit other things,
-// such as the number of their calls that a server handles at the same time. May be used on any
-// thread.
+// Limits how many connections to a server untrusted users can have. Can also limit other things,
+// such as the number of calls that a server handles for them at the same time. Thread-safe.
 class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAdmission> {
  public:
-  // The limits for connections.
+  // The limits for connections: of one untrusted user, and of all untrusted users together.
   static constexpr int kMaxPerUser = 16;
   static constexpr int kMaxTogether = 128;
 
-  // Occupies the place of one connection until it is destroyed.
+  // Counts as one connection of `user` until it is destroyed.
   class Place {
    public:
     Place(base::scoped_refptr<UntrustedPeerAdmission> admission, uid_t user)
@@ -38,13 +37,13 @@ class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAd
     const uid_t user_;
   };
 
-  // `what` is the word for the limited things in log messages.
+  // `what` tells in log messages what is limited, for example "connections".
   explicit UntrustedPeerAdmission(const char* what = "connections", int max_per_user = kMaxPerUser,
                                   int max_together = kMaxTogether)
       : what_(what), max_per_user_(max_per_user), max_together_(max_together) {}
 
-  // Returns null if a limit is reached. Logs that once, and again only if there was room in
-  // between.
+  // Counts one more connection of `user`, until the returned object is destroyed. Returns null if a
+  // limit is reached. Logs only the first refusal, until one of the counted connections has ended.
   std::unique_ptr<Place> Admit(uid_t user);
 
  private:
@@ -60,7 +59,7 @@ class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAd
   const int max_together_;
   base::Lock lock_;
   Count together_;
-  // Contains only users who have places.
+  // Contains only users who have connections.
   std::map<uid_t, Count> by_user_;
 };
 

@@ -81,8 +81,8 @@ std::optional<std::string> RunSevenZip(const base::FilePath& image, const base::
 }
 
 bool SetTarget(const base::FilePath& link, const std::string& target) {
-  // The image may have made the link's directory read-only. So make it writable first, and
-  // afterwards restore its times, which replacing the link changes.
+  // The link's directory may be read-only, as it was in the image. So make it writable first.
+  // Afterwards restore the directory's times, which replacing the link changes.
   const base::FilePath directory = link.DirName();
   struct stat info;
   if (base::File::Stat(directory, &info) == 0 &&
@@ -127,8 +127,8 @@ bool MendIso(const base::FilePath& image, const base::FilePath& directory) {
 }
 
 // Extracts an ISO image into `directory`. Symbolic links in the image can't make xorriso write
-// outside of `directory`. The options make it ignore its configuration files and fail at the first
-// warning.
+// outside of `directory`. The options make xorriso ignore its configuration files and fail at the
+// first warning.
 bool RunXorriso(const base::FilePath& image, const base::FilePath& directory,
                 base::TimeTicks deadline) {
   const std::vector<std::string> argv = {"/usr/bin/xorriso", "-no_rc",
@@ -141,12 +141,13 @@ bool RunXorriso(const base::FilePath& image, const base::FilePath& directory,
   return RunExtractor(argv, deadline).has_value();
 }
 
-// Returns the directory that has the volume's content. This is `directory` itself, or the folder in
-// it if there is nothing else: people often make an image of the folder around an application.
+// Returns the directory that has the volume's content. This is normally `directory` itself. But
+// people often make an image of the folder around an application. So if `directory` contains
+// nothing but a folder, returns that folder.
 //
-// A folder whose name ends with ".app" is normally the application, not a folder around it. But
-// 7-Zip puts the content of some file systems into a folder with the volume's name, which may end
-// with ".app" too. `has_folder_of_volume` tells that there is such a folder.
+// A folder whose name ends with ".app" is the application itself, not a folder around it. There is
+// one exception: 7-Zip puts the content of some file systems into a folder with the volume's name,
+// which may end with ".app" too. The caller then has to set `has_folder_of_volume`.
 base::FilePath FindVolume(const base::FilePath& directory, bool has_folder_of_volume) {
   FileEnumerator entries(directory, /*recursive=*/false, FileEnumerator::NAMES_ONLY);
   const base::FilePath first = entries.Next();
@@ -164,15 +165,16 @@ std::optional<base::FilePath> ExtractIso(const base::FilePath& image, IsoKind ki
     return std::nullopt;
   }
   if (!RunXorriso(image, directory, deadline)) return std::nullopt;
-  // ISO 9660 allows only eight levels of folders. Tools store deeper folders in one of these two,
-  // and xorriso has moved them back to their places, which leaves an empty folder.
+  // ISO 9660 allows only eight levels of folders. The tools that create images store deeper folders
+  // in a folder with one of these names. xorriso has moved them back to their places, so this
+  // folder is empty now.
   for (const char* const name : {"rr_moved", ".rr_moved"}) base::DeleteFile(directory.Append(name));
   if (!MendIso(image, directory)) return std::nullopt;
   return FindVolume(directory, /*has_folder_of_volume=*/false);
 }
 
-// Repairs the absolute symbolic links that 7-Zip has extracted: it makes them point into
-// `directory`, which will soon be deleted.
+// Restores the targets of absolute symbolic links. 7-Zip extracts a link to "/usr/bin/env" as a
+// link to "DIRECTORY/usr/bin/env", where DIRECTORY is the path of `directory`.
 //
 // Returns false if an application from the image couldn't work:
 // - No file is executable. 7-Zip loses the execute bits of UDF images, and some file systems have
@@ -204,9 +206,11 @@ bool MendExtracted(const base::FilePath& directory) {
 }
 
 // Extracts the image into `directory` and returns the top directory of its volume. xorriso extracts
-// ISO file systems, and 7-Zip all others: of an ISO file system it loses links, long names and deep
-// folders. A compressed image can contain an ISO file system too, in a partition of any name. So
-// 7-Zip first writes the partitions of a compressed image into the directory `partitions`.
+// ISO file systems, from which 7-Zip would lose links, long names and deep folders. 7-Zip extracts
+// all others.
+//
+// A compressed image consists of partitions, and any of them can have an ISO file system. So 7-Zip
+// first writes these partitions as files into the directory `partitions`.
 std::optional<base::FilePath> Extract(const base::FilePath& image, const base::FilePath& directory,
                                       const base::FilePath& partitions, base::TimeTicks deadline) {
   if (const IsoKind kind = FindIsoKind(image); kind != IsoKind::kNone)
@@ -219,9 +223,9 @@ std::optional<base::FilePath> Extract(const base::FilePath& image, const base::F
       if (const IsoKind kind = FindIsoKind(path); kind != IsoKind::kNone)
         return ExtractIso(path, kind, directory, deadline);
   }
-  // "-snld10" keeps links that lead through other links, which frameworks have. "-sns-" leaves out
-  // extended attributes, which 7-Zip would otherwise write as additional files. Every file that a
-  // Mac has downloaded has some.
+  // "-snld10" keeps symbolic links whose target is reached through another link, as in the
+  // frameworks of a Mac. "-sns-" leaves out extended attributes, which every file has that was
+  // downloaded on a Mac. 7-Zip would write each attribute as an additional file.
   const std::optional<std::string> output =
       RunSevenZip(image, directory, {"-snld10", "-sns-"}, deadline);
   if (!output || !MendExtracted(directory)) return std::nullopt;
@@ -234,10 +238,11 @@ std::optional<base::FilePath> Extract(const base::FilePath& image, const base::F
 bool DiskImage::Attach(const base::FilePath& image, base::TimeTicks deadline) {
   if (!directory_.CreateUniqueTempDir(kDirectoryPrefix)) return false;
   const base::FilePath& directory = directory_.GetPath();
-  // 7-Zip treats some file names as patterns or switches, so it gets the image by this name.
+  // 7-Zip treats some file names as patterns or switches. So it gets a link with a harmless name
+  // instead of the image's own path.
   const base::FilePath link = directory.Append("image.dmg");
-  // The image can set the mode of the directory that it is extracted into. This must not be the
-  // private directory itself, which keeps other users out.
+  // An image can set the mode of the directory into which it is extracted. So don't extract it into
+  // the private directory itself, whose mode keeps other users out.
   const base::FilePath content = directory.Append("content");
   if (!base::CreateSymbolicLink(base::MakeAbsoluteFilePath(image), link) ||
       !base::CreateDirectory(content))
@@ -256,8 +261,8 @@ void DiskImage::DeleteAbandoned(base::TimeDelta max_age) {
   FileEnumerator directories(temp_dir, /*recursive=*/false, FileEnumerator::NAMES_ONLY, pattern);
   directories.ForEach([max_age](const base::FilePath& path) {
     base::File::Info info;
-    // The temporary directory may be shared, so another user may have created a directory whose
-    // name matches the pattern.
+    // The temporary directory may be shared with other users. Skip directories that another user
+    // has created under a name that matches the pattern.
     if (!base::IsPrivateDirectory(path) || !base::GetFileInfo(path, &info) ||
         (base::Time::Now() - info.creation_time).Magnitude() <= max_age)
       return;

@@ -53,8 +53,8 @@ std::string CompressImage(const std::string& plain, const std::string& kind) {
   return data + list + trailer;
 }
 
-// Returns an HFS+ attributes file that gives the top folder one empty extended attribute "a". Of
-// the first node it fills in only the fields that 7-Zip reads.
+// Returns an HFS+ attributes file that gives the top folder one empty extended attribute "a". The
+// first node has only the fields that 7-Zip reads.
 std::string MakeAttributes() {
   constexpr int kNodeSize = 4096, kTopFolder = 2;
   std::string nodes(2 * kNodeSize, '\0');
@@ -112,11 +112,12 @@ class DiskImageTest : public testing::FileFixture {
     return Path("-a*.dmg");
   }
 
-  // Does the same as `MakeImage`, but returns the content of an HFS+ volume.
+  // Does the same as `MakeImage`, but returns the content of an HFS+ volume instead of the path of
+  // an image.
   std::string MakeMacVolume(const std::string& commands, const std::string& options = "") {
     const std::string image =
         Read(MakeImage(commands, "-hfsplus " + options, "xorriso -as mkisofs").BaseName().value());
-    // The image has an ISO file system as well, which comes first.
+    // The tool puts an ISO file system in front of the HFS+ volume. Cut it off.
     return image.substr(image.find("H+") - 1024);
   }
 
@@ -281,8 +282,8 @@ TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
 }
 
 // HFS+ keeps the content of files with several hard links in a folder whose name begins with four
-// zero characters. The test creates that folder under a name with four digits "0", and replaces
-// them.
+// zero characters. No tool can create such a name. So the test creates a folder whose name begins
+// with "0000", and replaces the digits in the finished image.
 TEST_F(DiskImageTest, RefusesHardLinksThatWouldArriveEmpty) {
   std::string prefix;
   for (const char c : {'0', '0', '0', '0', 'H'}) prefix += {'\0', c};
@@ -297,7 +298,8 @@ TEST_F(DiskImageTest, RefusesHardLinksThatWouldArriveEmpty) {
   }
 }
 
-// An image that is at least 4 GiB larger than its files contains the rest of a truncated file.
+// If an image is at least 4 GiB larger than its files together, one of the files has been
+// truncated.
 TEST_F(DiskImageTest, RefusesAnImageThatCutsOffALargeFile) {
   const base::FilePath image = MakeImage("mkdir A.app; : > A.app/f");
   for (const int64_t gib_in_no_file : {3, 5}) {

@@ -20,7 +20,8 @@ struct DirectoryRecord {
   uint8_t size, attributes_size;
   uint32_t sector, sector_reversed;
   uint8_t other[22];
-  // In a directory's record of itself, the name has one byte. Rock Ridge fields can follow it.
+  // Each directory begins with a record of itself, whose name has one byte. Rock Ridge fields can
+  // follow this byte.
   uint8_t name_size, name;
 };
 struct VolumeDescriptor {

@@ -5,12 +5,14 @@
 
 namespace platform {
 
-// Whether an image has an ISO 9660 file system, and whether an application in it would work. ISO
-// 9660 by itself has only short names, eight levels of folders, and neither links nor execute bits.
-// Most tools can add these in Rock Ridge fields, but do so only if they are asked to.
+// Whether an image has an ISO 9660 file system, and whether it has Rock Ridge fields. Without these
+// fields, ISO 9660 has only short names, eight levels of folders, and neither links nor execute
+// bits, so an application in the image couldn't work. Most tools write the fields only if they are
+// asked to.
 enum class IsoKind { kNone, kWithRockRidge, kWithoutRockRidge };
 
-// Looks at the content, not at the file's name. Doesn't notice if the image is truncated. Blocks.
+// Finds the kind by the image's content, not by the file's name. Doesn't notice if the image is
+// truncated. Blocks.
 IsoKind FindIsoKind(const base::FilePath& image);
 
 }  // namespace platform

@@ -129,8 +129,8 @@ bool DownloadSession::Transfer(Task& task) {
                          .max_body_size = task.max_size,
                          .destination = base::ScopedFD(file.TakePlatformFile())};
   if (task.offset) request.headers["Range"] = "bytes=" + base::NumberToString(task.offset) + "-";
-  // The callbacks can't outlive `task`: it owns the transfer, and once that is destroyed, no
-  // callback runs.
+  // The callbacks can't run after `task` is destroyed: `task` owns the transfer, and destroying the
+  // transfer cancels its callbacks.
   task.transfer = StartHttpTransfer(
       std::move(request),
       {.response_started = base::BindOnce(&DownloadSession::OnResponseStarted,
@@ -143,8 +143,8 @@ bool DownloadSession::Transfer(Task& task) {
 
 void DownloadSession::OnResponseStarted(Task& task, int status, int64_t content_length) {
   if (task.offset && status != kHttpPartialContent) {
-    // The server doesn't send the missing bytes, but the whole file. Start again with a new partial
-    // file, since the transfer thread may still write to this one.
+    // The server sends the whole file instead of only the missing bytes. Start again with a new
+    // partial file, since the transfer thread may still write to the old one.
     task.transfer.reset();
     if (!base::DeleteFile(task.partial_file()) || !Transfer(task)) End(task, kHttpErrorCannotWrite);
     return;

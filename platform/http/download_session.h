@@ -14,16 +14,16 @@
 
 namespace platform {
 
-// Downloads files, also over the lifetime of several processes. The session keeps each task in a
-// directory, as a record and a partial file. A later session on that directory resumes the tasks,
-// and requests only the bytes that are missing. Nothing is downloaded while there is no session. A
-// directory must not be used by two sessions at the same time.
+// Downloads files. A download that is interrupted by the end of the process can continue in another
+// process: the session keeps each task in a directory, as a record and a partial file. A later
+// session with the same directory resumes these tasks, and requests only the missing bytes. Two
+// sessions must not use the same directory at the same time.
 //
 // The session doesn't notice if a file on the server changes before its download is resumed. The
 // caller has to check the content, for example by its hash.
 //
-// A session must be used on one sequence, which may block. Destroying it interrupts its tasks, but
-// keeps their files.
+// A session must be used on one sequence, which may block. Destroying the session interrupts its
+// tasks, but keeps their files.
 class DownloadSession {
  public:
   struct Outcome {

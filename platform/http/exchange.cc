@@ -35,8 +35,8 @@ static_assert(kHttpErrorUnsupportedScheme == ToError(CURLE_UNSUPPORTED_PROTOCOL)
               kHttpErrorUntrustedServer == ToError(CURLE_PEER_FAILED_VERIFICATION) &&
               kHttpErrorTooLarge == ToError(CURLE_FILESIZE_EXCEEDED));
 
-// libcurl doesn't check headers for line breaks: it would send the text after one as another
-// header.
+// libcurl doesn't check headers for line breaks. It would send the text after a line break as
+// another header.
 bool IsOneLine(std::string_view text) {
   return text.find_first_of(std::string_view("\r\n\0", 3)) == text.npos;
 }
@@ -74,8 +74,8 @@ CURLcode Exchange::Prepare() {
   return refusal_;
 }
 
-// If libcurl doesn't support an option, the whole request fails. It is never sent without one of
-// its rules.
+// Sets an option of libcurl. If libcurl doesn't support the option, the whole request fails. So no
+// request is sent without its timeouts or without the limit for redirects, for example.
 template <typename Value>
 void Exchange::Set(CURLoption option, Value value) {
   if (const CURLcode code = curl_easy_setopt(handle_, option, value); code != CURLE_OK)
@@ -158,7 +158,7 @@ void Exchange::SetHooks() {
     Set(option, this);
 }
 
-// libcurl calls this before each request, also before those that follow a redirect.
+// libcurl calls this function before each request, also before the requests that follow a redirect.
 bool Exchange::OnConnected() {
   const char* scheme = nullptr;
   curl_easy_getinfo(handle_, CURLINFO_SCHEME, &scheme);
@@ -256,8 +256,8 @@ CURLcode Exchange::Supervise(base::TimeTicks now) {
 void Exchange::Finish(CURLcode code) {
   if (code == CURLE_OK && !has_response_started_) code = CURLE_WEIRD_SERVER_REPLY;
   result_.error = ToError(refusal_ != CURLE_OK ? refusal_ : code);
-  // Close the file before the listener is told. The caller may run the file, and the kernel refuses
-  // to run one that is open for writing.
+  // Close the file before telling the listener that the download is complete. The caller may want
+  // to run the file, and the kernel refuses to run a file that is open for writing.
   request_.destination.reset();
   if (has_response_started_) listener_->OnProgress(result_.body_size);
   listener_->OnComplete(std::move(result_));

@@ -66,10 +66,10 @@ class Exchange {
   curl_slist* header_lines_ = nullptr;
   CURLcode refusal_ = CURLE_OK;
 
-  // Duplicates of the sockets that libcurl has opened for this exchange. They stay open when
-  // libcurl closes its own. There are two if a server is slow to respond: libcurl then tries a
-  // second address at the same time, and uses the connection that is ready first. There are none if
-  // libcurl reuses an existing connection.
+  // Duplicates of the sockets that libcurl has opened for this exchange. `CountSentBytes` can use
+  // them even after libcurl has closed its own descriptors. There are two if a server is slow to
+  // respond: libcurl then tries a second address at the same time, and uses the connection that is
+  // ready first. There are none if libcurl reuses an existing connection.
   std::vector<base::ScopedFD> sockets_;
   bool has_used_tls_ = false;
   bool has_response_started_ = false;

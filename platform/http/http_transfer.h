@@ -88,8 +88,9 @@ struct HttpCallbacks {
   base::OnceCallback<void(HttpResult)> complete;  // Runs once, as the last callback.
 };
 
-// A request in progress. Destroying it aborts the transfer, and no callback runs afterwards. It
-// must be destroyed on the sequence that has started it. A callback may do that too.
+// A request in progress. Destroying this object aborts the transfer, and no callback runs
+// afterwards. It must be destroyed on the sequence that has started the transfer, and may be
+// destroyed inside a callback.
 class HttpTransfer {
  public:
   virtual ~HttpTransfer() = default;

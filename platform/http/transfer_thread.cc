@@ -53,9 +53,9 @@ bool TransferThread::EnsureRunning() {
   if (!multi_ ||
       !base::PlatformThread::CreateWithType(0, this, &thread_, base::ThreadType::kDefault))
     return false;
-  // OpenSSL frees its tables in an exit handler, and the thread may still be using them. Exit
-  // handlers run in reverse order, and this one is registered after OpenSSL's. So the thread ends
-  // first.
+  // Stops the thread when the process exits, before OpenSSL frees the tables that the thread may
+  // still be using. OpenSSL frees them in an exit handler too. Exit handlers run in reverse order,
+  // and this one is registered after OpenSSL's.
   atexit([] { Get().Stop(); });
   return true;
 }

@@ -7,16 +7,17 @@
 
 #include "platform/signatures/code_signature.h"
 
-// Code signatures for programs that use all of `base`. The launcher, which checks signatures too,
-// doesn't: so this is not part of `platform/signatures`.
+// What programs that use all of `base` need to work with code signatures. The launcher checks
+// signatures too, but uses only a small part of `base`. So this code is separate from
+// `platform/signatures`.
 namespace platform {
 
-// Makes `base/identity` identify the program that a process runs by its code signature. The main
-// function must call this before it starts other threads. `base::CodeIdentity::status` is then a
-// `SignatureStatus`.
+// Sets the function by which `base/identity` finds out who has signed the program that a process
+// runs. The main function must call this before it starts other threads. The value of
+// `base::CodeIdentity::status` is then a `SignatureStatus`.
 void ProvideCodeIdentities();
 
-// Does the same as `Requirement::FromText`, and logs an error if `text` is malformed.
+// Calls `Requirement::FromText`, and logs an error if `text` is malformed.
 std::optional<Requirement> RequirementFromString(std::string_view text);
 
 // Writes a status as text for logs, for example "not signed (2)".

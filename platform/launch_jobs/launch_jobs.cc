@@ -24,11 +24,12 @@ namespace {
 
 constexpr base::TimeDelta kSystemctlTimeout = base::Minutes(2);
 constexpr std::string_view kMinuteSetting = "\nOnCalendar=*:";
-// The machine on which the minute was chosen. systemd ignores settings whose names begin with "X-".
+// A setting of our own, which identifies the machine on which `InstallHourlyJob` has written the
+// timer. systemd ignores settings whose names begin with "X-".
 constexpr std::string_view kMachineSetting = "\nX-Machine=";
 
-// The systemd instance for a domain: the machine's, or the one of this process's user. It need not
-// be running.
+// The systemd instance that manages the jobs of a domain: the machine's instance, or that of this
+// process's user. It may not be running (see `IsRunning`).
 class Manager {
  public:
   explicit Manager(JobDomain domain) : is_system_(domain == JobDomain::kSystem) {}
@@ -38,8 +39,8 @@ class Manager {
                       : base::GetHomeDir().Append(".config/systemd/user");
   }
 
-  // The folder in which systemd records when each timer has last elapsed. From this it knows after
-  // a boot which runs were missed.
+  // The folder in which systemd records when each timer has last started its job. After a boot,
+  // systemd finds out from these records which runs were missed.
   base::FilePath stamps() const {
     return is_system_ ? base::GetMachineRoot().Append("var/lib/systemd/timers")
                       : base::GetHomeDir().Append(".local/share/systemd/timers");
@@ -54,11 +55,12 @@ class Manager {
                                        : RuntimeDirectory().Append("systemd/private"));
   }
 
-  // Runs `systemctl` with these arguments, and waits until it ends.
+  // Runs `systemctl` with these arguments. Waits until it ends, but kills it after
+  // `kSystemctlTimeout`.
   bool Control(std::vector<std::string> words) const {
     base::LaunchOptions options;
-    // The updater's background process doesn't have the variables of its user's session, and
-    // `systemctl --user` needs this one.
+    // `systemctl --user` needs XDG_RUNTIME_DIR. This variable is normally set when a user logs in,
+    // but the updater's background process doesn't have it.
     if (!is_system_)
       options.environment_changes = {{"XDG_RUNTIME_DIR", RuntimeDirectory().value()}};
     words.insert(words.begin(), {"systemctl", is_system_ ? "--system" : "--user"});
@@ -120,8 +122,9 @@ bool IsPlainSwitch(std::string_view word) {
 }
 
 std::string CommandSetting(const std::vector<std::string>& command) {
-  // systemd refuses a program with a quote or a backslash in its path, so "env" starts the program.
-  // But "env" takes a path with "=" for the setting of a variable, so "nice" starts such a program.
+  // systemd refuses a program with a quote or a backslash in its path. So systemd starts "env", and
+  // "env" starts the program. But "env" would take a path with "=" for the setting of a variable,
+  // so "nice" starts a program with such a path.
   std::string line = "\nExecStart=/usr/bin/env";
   if (command.front().find('=') != std::string::npos) line = "\nExecStart=/usr/bin/nice -n 0";
   for (const std::string& word : command) line += " " + (IsPlainSwitch(word) ? word : Quote(word));
@@ -137,10 +140,13 @@ std::string ServiceUnit(std::string_view label, const std::vector<std::string>& 
                        CommandSetting(command)});
 }
 
-// Returns a text that identifies this machine, to notice if the units were copied with a machine's
-// image. It is a keyed hash of the machine's id, since the id is confidential and everybody can
-// read the units. An image may have no id yet. The hash then still differs from those of its
-// copies, which get an id when they boot.
+// Returns a text that identifies this machine. The text is written into the timer's unit. If the
+// disk is later copied to other machines, the updater notices there that the unit comes from
+// another machine.
+//
+// The text is a keyed hash of the machine's id, because the id is confidential and everybody can
+// read the units. A disk that is meant for copying may not have an id yet: each copy gets one when
+// it boots, and then has another hash.
 std::string MarkOfMachine(std::string_view label) {
   std::string id;
   base::ReadFileToString(base::GetMachineRoot().Append("etc/machine-id"), &id);
@@ -160,15 +166,15 @@ bool IsOfAnotherMachine(const std::string& timer, std::string_view label) {
   return !mark.empty() && mark != MarkOfMachine(label);
 }
 
-// `systemctl mask` replaces a unit with a link to "/dev/null". systemd takes an empty file for
-// masked too, but here an empty file counts as damaged.
+// `systemctl mask` replaces a unit with a link to "/dev/null". systemd also treats a unit with an
+// empty file as masked, but this function doesn't: such a file is damaged, and has to be replaced.
 bool IsMasked(const base::FilePath& unit) {
   return base::MakeAbsoluteFilePath(unit).value() == "/dev/null";
 }
 
-// Returns whether the timer has a setting that starts the job, such as "OnCalendar" or "OnBootSec".
-// A damaged file may end before that setting's value, or within the value that `TimerUnit` has
-// written, which begins with "*:".
+// Returns whether the timer has a setting that starts the job, such as "OnCalendar=daily" or
+// "OnBootSec=5min". If the file was cut off by a crash, it may end with "OnCalendar=",
+// "OnCalendar=*" or "OnCalendar=*:". Such a setting doesn't count.
 bool SaysWhen(const std::string& timer) {
   const std::vector<std::string_view> lines = base::SplitStringToViews(
       timer, "\n", base::WhitespaceHandling::kTrim, base::SplitResult::kNonEmpty);
@@ -188,13 +194,13 @@ int KeepOrDrawMinute(const std::string& timer, std::string_view label) {
 
 // Returns the content of the timer's unit.
 //
-// - "OnCalendar" starts the job every hour. The time spans alone wouldn't do so reliably, since
-//   they begin again each time that systemd reloads its units.
-// - The two time spans help after a change of the clock. systemd computes the next calendar time
-//   from the last run or from the timer's start. If the clock was years ahead at that moment and
-//   was corrected later, the next calendar time is years away.
-// - "Persistent" makes up for missed runs right after a boot or login. The random delay gives the
-//   network some time to come up before that.
+// - "OnCalendar" starts the job every hour.
+// - "OnActiveSec" and "OnUnitActiveSec" start the job if it hasn't run for two hours. They help if
+//   the clock was years ahead and is then corrected: systemd has already computed the next time for
+//   "OnCalendar", which is now years away. They can't replace "OnCalendar", because the two hours
+//   begin again whenever systemd reloads its units.
+// - "Persistent" makes up for missed runs right after a boot or login. "RandomizedDelaySec" delays
+//   these runs, so that the network has some time to come up.
 std::string TimerUnit(std::string_view label, int minute) {
   return base::StrCat(
       {"[Unit]\nDescription=", label, "\n\n[Timer]", kMinuteSetting,
@@ -203,9 +209,9 @@ std::string TimerUnit(std::string_view label, int minute) {
        "\n\n[Install]\nWantedBy=timers.target\n"});
 }
 
-// The temporary file for writing a unit, which is then renamed to `unit`. Its name is always the
-// same, so that a file left by a killed process is found and replaced. systemd ignores hidden
-// files.
+// Returns the path of the temporary file into which a unit is written before the file is renamed to
+// `unit`. The path is always the same. So if a process is killed before it renames the file, the
+// next call replaces the file. systemd ignores the file because its name begins with a dot.
 base::FilePath DraftOf(const base::FilePath& unit) {
   return unit.DirName().Append("." + unit.BaseName().value() + ".draft");
 }
@@ -233,9 +239,8 @@ bool Enable(const JobFiles& files) {
          Flush(files.link.DirName());
 }
 
-// Deletes a file and flushes its directory. Also flushes if the file is already gone, since a
-// process may have been killed between deleting and flushing. If the directory doesn't exist, there
-// is nothing to delete.
+// Deletes a file and flushes its directory. Also flushes the directory if the file is already gone,
+// since an earlier process may have been killed between deleting and flushing.
 bool DeleteForGood(const base::FilePath& path) {
   const base::FilePath directory = path.DirName();
   if (base::DeleteFile(path) && (!base::DirectoryExists(directory) || Flush(directory)))
@@ -252,8 +257,8 @@ bool InstallHourlyJob(JobDomain domain, std::string_view label,
   const JobFiles files(manager, label, JobTrigger::kTimer);
   std::string timer;
   const bool was_there = base::ReadFileToString(files.trigger, &timer);
-  // The link is created before the trigger and deleted after it. So if the trigger exists without
-  // the link, somebody has disabled the job.
+  // `InstallHourlyJob` creates the link before the timer, and `StopJob` deletes the timer before
+  // the link. So if there is a timer without a link, somebody has disabled the job with systemctl.
   const bool is_disabled = was_there && !base::IsLink(files.link);
   const bool is_masked = IsMasked(files.trigger);
   if (!manager.MakeDirectory(files.link.DirName()) ||
@@ -290,8 +295,8 @@ bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger) {
   const bool was_there = base::PathExists(files.trigger);
   bool stopped =
       !manager.IsRunning() || !was_there || manager.Control({"stop", files.trigger_name});
-  // Deletes the trigger before the link. In the other order, a process that is killed in between
-  // would leave a trigger without a link, which looks like a job that somebody has disabled.
+  // Delete the trigger before the link. In the reverse order, a process that is killed in between
+  // would leave a trigger without a link, and the job would look as if somebody had disabled it.
   for (const base::FilePath& path :
        {files.trigger, files.link, files.stamp, DraftOf(files.trigger)}) {
     stopped &= DeleteForGood(path);

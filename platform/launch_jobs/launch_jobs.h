@@ -26,36 +26,39 @@ enum class JobTrigger { kTimer, kSocket };
 // Makes systemd run `command` once in every hour, also after a reboot. The first word of `command`
 // must be an absolute path.
 //
-// - The minute of the hour is chosen at random when the label is new on this machine, so that not
-//   all machines contact the update server at the same time. A copy of a machine's image gets a new
-//   minute.
+// - The job runs at a random minute of the hour, so that not all machines contact the update server
+//   at the same time. Later calls keep the minute. But if the disk was copied to another machine, a
+//   call on that machine chooses a new one.
 // - If the machine was off or the user wasn't logged in, the job runs within minutes after the next
 //   boot or login. After a change of the clock, it can take two hours until the next run.
-// - Processes that the command leaves running aren't killed when it ends.
+// - Processes that the command leaves running aren't killed when the command ends.
 // - If somebody has disabled or masked the job with systemctl, it stays disabled, and the function
 //   returns true.
 bool InstallHourlyJob(JobDomain domain, std::string_view label,
                       const std::vector<std::string>& command);
 
-// Returns whether the files of such a job exist, run `command`, and were written on this machine,
-// not copied with a machine's image. Also returns true if somebody has edited or disabled the job.
-// Returns false if the timer's file is damaged.
+// Returns whether `InstallHourlyJob` has installed this job, with this `command`, on this machine.
+// Returns false if the job's files are lost or damaged, or were copied from another machine.
+// Returns true if somebody has edited the timer or disabled the job.
 bool HasHourlyJob(JobDomain domain, std::string_view label,
                   const std::vector<std::string>& command);
 
-// Makes systemd no longer start the job. If the job is running at this moment, it continues to run,
-// and so do the processes that it has started.
+// Makes systemd no longer start the job. If the job is running at this moment, the job and the
+// processes that it has started continue to run.
 bool StopJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
-// Stops the job like `StopJob`, and deletes all of its files. Returns true if there is no such job.
+// Stops the job like `StopJob`, and deletes all of its files. If there is no such job, does nothing
+// and returns true.
 //
-// If the job is running at this moment, systemd forgets the settings of that run. When the run
-// ends, systemd therefore kills the processes that it has started. A process that may have been
-// started by the job should call `StopJob` first, do its other work, and call `RemoveJob` last.
+// If the job is running at this moment, its processes may be killed: systemd forgets that they are
+// allowed to outlast the job's command, and kills them when the command ends. So a process that may
+// have been started by the job should call `StopJob` first, do its other work, and call `RemoveJob`
+// last.
 bool RemoveJob(JobDomain domain, std::string_view label, JobTrigger trigger);
 
-// Returns whether the machine is shutting down. During a shutdown, processes that a job has left
-// running continue to run until all services have ended, and may see disks being unmounted.
+// Returns whether the machine is shutting down. If a job has left a process running, this process
+// continues to run during a shutdown until all services have ended, and may see that disks are
+// unmounted.
 //
 // Also returns true if systemd doesn't respond within a few seconds. Returns false if systemd isn't
 // running or can't be asked.

@@ -1,5 +1,5 @@
-// These tests look at the unit files and at the calls of `systemctl`, which a script replaces. How
-// the real systemd runs such a job is tested in lumet/updater/setup/wake_job_test.cc.
+// These tests replace `systemctl` with a script that records its arguments, and look at the unit
+// files. lumet/updater/setup/wake_job_test.cc tests how the real systemd runs an hourly job.
 
 #include "platform/launch_jobs/launch_jobs.h"
 
@@ -59,7 +59,7 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
   EXPECT_EQ(ReadFile(units_ / "timers.target.wants/job.timer"), timer);
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/other\"\n"));
 
-  // A path with a user's name in Latin-1, which isn't valid UTF-8.
+  // This path contains a user's name in Latin-1, which isn't valid UTF-8.
   ASSERT_TRUE(InstallHourlyJob(JobDomain::kSystem, "job", {"/j\xF6rg"}));
   EXPECT_TRUE(ReadFile(units_ / "job.service").ends_with("\"/j\\xf6rg\"\n"));
 
@@ -79,7 +79,7 @@ TEST_F(LaunchJobsTest, WritesUnitsOnceAndLeavesAnAbsentSystemdAlone) {
 
 TEST_F(LaunchJobsTest, ReportsNothingThatALossOfPowerTakesBack) {
   const fs::path link = units_ / "timers.target.wants/job.timer";
-  // The flushed paths, and whether `link` existed at that moment.
+  // Contains the flushed paths, and whether `link` existed when each of them was flushed.
   std::map<std::string, bool> flushed;
   const testing::FlushWatcher watcher([&](const std::string& path) {
     flushed[fs::path(path).lexically_relative(units_)] = fs::is_symlink(link);
@@ -124,7 +124,8 @@ TEST_F(LaunchJobsTest, MissesAJobThatIsLostButNotOneThatIsDisabled) {
   fs::remove(units_ / "job.timer");
   EXPECT_FALSE(has_job());
 
-  // A job that couldn't be enabled doesn't count either.
+  // If a job can't be enabled, `HasHourlyJob` returns false too. A folder in place of the link
+  // causes that here.
   WriteFile(units_ / "timers.target.wants/job.timer/file", "");
   EXPECT_FALSE(InstallHourlyJob(JobDomain::kSystem, "job", command));
   EXPECT_FALSE(has_job());
@@ -161,7 +162,8 @@ TEST_F(LaunchJobsTest, DrawsTheMinuteAnewOnACopyOfTheMachine) {
   const auto minute_of = [](const std::string& unit) {
     return unit.substr(unit.find("OnCalendar="), 15);
   };
-  // An image may have no id yet, or an id that its copies replace with their own.
+  // These are possible ids of a machine whose disk is copied. It may have no id yet, or a real one.
+  // In both cases, each copy gets an id of its own.
   const std::string kIds[] = {"", "uninitialized\n", std::string(32, 'a') + "\n",
                               std::string(32, 'b') + "\n"};
   for (const std::string& image : kIds) {
@@ -179,7 +181,7 @@ TEST_F(LaunchJobsTest, DrawsTheMinuteAnewOnACopyOfTheMachine) {
     EXPECT_GT(minutes.size(), 1u) << image;
   }
 
-  // A unit that somebody has written by hand counts too.
+  // `HasHourlyJob` also accepts a unit that somebody has written by hand.
   WriteFile(units_ / "job.timer", "[Timer]\nOnCalendar=daily\n");
   EXPECT_TRUE(has_job());
   WriteFile(units_ / "job.timer", "[Timer]\nOnBootSec = 5min");

@@ -21,10 +21,12 @@
 #include "platform/ports/port_socket.h"
 #include "platform/ports/untrusted_peer_port.h"
 
-// A name is the file of a listening socket. The receive right is the descriptor of that socket. The
-// name is in use as long as the socket exists, so it moves with the right, and is free when the
-// right is closed. The file then stays behind without a socket, until the next check-in in the same
-// directory deletes it.
+// Each name is the file of a listening Unix socket. The receive right of the port is the descriptor
+// of this socket. So if the right is sent to another process, that process owns the name, and when
+// the right is closed, the name is free.
+//
+// Closing the socket doesn't delete its file. The next call of `BootstrapCheckIn` deletes such
+// files.
 namespace platform {
 namespace {
 
@@ -32,7 +34,7 @@ constexpr char kLockFile[] = "lock";
 constexpr int kMaxWaitingClients = 128;
 constexpr timeval kConnectTimeout = {.tv_sec = 10};
 
-// A directory that contains names, and the user who must own it.
+// A directory that contains names, with its owner and its permissions.
 struct Place {
   std::string path;
   uid_t owner;
@@ -55,8 +57,8 @@ std::string HomeDirectory(uid_t user) {
 }
 
 // Returns the directories that can contain names of the effective user. New names are put into the
-// last one that is available. /run/user/UID only exists while the user is logged in. So a process
-// that was started at another time may have published its name in the home directory.
+// last directory that is available. /run/user/UID only exists while the user is logged in, so a
+// process that was started at another time has published its name in the home directory.
 std::vector<Place> OwnPlaces() {
   const uid_t user = geteuid();
   if (user == 0) return {PlaceOfRoot()};
@@ -74,8 +76,8 @@ base::ScopedFD Open(const Place& place) {
   return base::ScopedFD();
 }
 
-// Creates a directory of names if it doesn't exist, and locks it, so that no other process can
-// publish a name there.
+// Locks a directory of names, so that no other process can publish a name there. Creates the
+// directory if it doesn't exist.
 class LockedDirectory {
  public:
   explicit LockedDirectory(const Place& place) {
@@ -118,8 +120,8 @@ std::string FileNameOf(std::string_view name) {
   return file_name + suffix;
 }
 
-// Returns the address of a socket's file. The path leads through the descriptor of the directory,
-// because an address has room for only 107 bytes.
+// Returns the address of a socket's file. An address has room for only 107 bytes, so it contains a
+// short path that leads through the directory's descriptor.
 sockaddr_un AddressOf(int directory, const std::string& file_name) {
   sockaddr_un address = {.sun_family = AF_UNIX};
   snprintf(address.sun_path, sizeof(address.sun_path), "/proc/self/fd/%d/%s", directory,
@@ -138,8 +140,9 @@ bool Connect(const base::ScopedFD& socket, int directory, const std::string& fil
 }
 
 void RemoveFilesOfDeadPorts(const LockedDirectory& directory) {
-  // Ports are SOCK_SEQPACKET sockets. A SOCK_DGRAM socket can't connect to them, so this check
-  // doesn't disturb the ports that still exist.
+  // `Connect` fails with ECONNREFUSED if no process has the socket any more. If the socket still
+  // exists, `Connect` fails with another error and its owner notices nothing: ports are
+  // SOCK_SEQPACKET sockets, to which a SOCK_DGRAM socket can't connect.
   const base::ScopedFD probe = NewSocket(SOCK_DGRAM);
   DIR* files = fdopendir(fcntl(directory.get(), F_DUPFD_CLOEXEC, 0));
   if (!files) return;
@@ -188,8 +191,9 @@ BootstrapResult TryToCheckIn(const std::string& file_name, BootstrapCallers call
 // Also makes sure that the client can't send anything from now on.
 bool HasSentSomething(const base::ScopedFD& connection) {
   PrepareToSend(connection.get());
-  // Makes the kernel add the sender's credentials to each message, even to an empty one. `message`
-  // has no room for them, so `recvmsg` reports that by setting MSG_CTRUNC in `msg_flags`.
+  // `recvmsg` returns 0 if there is no message, but also if there is an empty one. To tell them
+  // apart, make the kernel add the sender's credentials to each message. `message` has no room for
+  // credentials, so if there is a message, `recvmsg` sets MSG_CTRUNC in `msg_flags`.
   PrepareToReceive(connection.get());
   msghdr message = {};
   return recvmsg(connection.get(), &message, MSG_PEEK | MSG_DONTWAIT) != 0 ||
@@ -232,8 +236,8 @@ BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveR
                                  BootstrapCallers callers) {
   const std::string file_name = FileNameOf(name);
   BootstrapResult result = TryToCheckIn(file_name, callers, port);
-  // If the previous owner was just starting a child process, the child has a copy of the receive
-  // right until it executes its own program. So try for a while.
+  // If the previous owner of the name is just starting a child process, the child has a copy of the
+  // receive right until it executes its own program. So try for 50 ms.
   for (int attempt = 0; attempt < 50 && result == BootstrapResult::kNameInUse; ++attempt) {
     usleep(1000);
     result = TryToCheckIn(file_name, callers, port);
@@ -257,9 +261,9 @@ base::ScopedMachReceiveRight BootstrapAdopt() {
 
 void BootstrapRelease(base::ScopedMachReceiveRight port) {
   if (!port.is_valid()) return;
-  // Stop further clients from connecting. Then accept those that are waiting: otherwise this thread
-  // would close their connections together with the port, and could block (see
-  // untrusted_peer_port.h).
+  // Stop further clients from connecting. Then accept the clients that are already waiting.
+  // Otherwise, closing the port would also close their connections on this thread, which could
+  // block for ever (see untrusted_peer_port.h).
   shutdown(port.get(), SHUT_RDWR);
   base::ScopedMachSendRight connection;
   while (AcceptClient(port, &connection)) {

@@ -22,13 +22,15 @@
 // Each user has a set of names. Everybody can look up the names of root, but only a user's own
 // processes can look up the names of another user. What counts is the effective user of a process.
 //
-// Names are files in a directory, which for root is /run/tarvel. Its subdirectories are left alone:
-// the updater keeps its locks there.
+// Names are files in a directory, which for root is /run/tarvel. These functions ignore
+// subdirectories: the updater keeps its locks in one of them.
 namespace platform {
 
-// Who can connect to a port by its name. For all others, the name is unknown. A name for everybody
-// has a risk: untrusted clients can leave files in their connections whose closing blocks for ever.
-// The server's process may then never end, and a process that waits for its end would hang as well.
+// Who can connect to a port by its name. For all others, the name is unknown.
+//
+// `kEverybody` has a risk. An untrusted client can send a file that blocks every process that tries
+// to close it. Then the server's process may never end completely, and a process that waits for its
+// end would hang as well.
 enum class BootstrapCallers { kEverybody, kOwnUser };
 
 // Creates a port and publishes it under `name`. Returns `kNameInUse`, after 50 ms, if another port
@@ -42,24 +44,24 @@ enum class BootstrapCallers { kEverybody, kOwnUser };
 BootstrapResult BootstrapCheckIn(std::string_view name, base::ScopedMachReceiveRight* port,
                                  BootstrapCallers callers = BootstrapCallers::kEverybody);
 
-// Returns the port that systemd has published for this process. This is for services that are
-// started on demand, when the first client connects. Must be called only once, before the process
+// Returns the port that systemd has published for this process. This is for services that systemd
+// starts on demand, when the first client connects. Must be called only once, before the process
 // starts other threads. Returns an empty right if systemd has passed no port to this process. The
 // name stays in use as long as systemd keeps the service's socket unit.
 base::ScopedMachReceiveRight BootstrapAdopt();
 
-// Closes a port that has a name, and frees the name at once. Closing the right directly would do
-// the same, but could block for ever, if untrusted clients have left files in connections that
-// weren't accepted yet (see untrusted_peer_port.h).
+// Closes a port that has a name, and frees the name at once. Closing the right directly would free
+// the name too, but could block for ever: untrusted clients that weren't accepted yet may have sent
+// files that can't be closed (see untrusted_peer_port.h).
 void BootstrapRelease(base::ScopedMachReceiveRight port);
 
 // Connects to the port that has `name`. Looks among the user's own names first, and then among
 // those of root. Only the server can send to `answers`. Receiving from `answers` returns
-// `kPeerGone` once the server has ended or has closed its right to answer. That also happens if the
-// server never accepts the connection.
+// `kPeerGone` when the server has ended, has closed its right to answer, or has closed the named
+// port without accepting this connection.
 //
-// Doesn't wait until the server accepts the connection. But if 128 other clients are already
-// waiting for that, blocks until there is room, for at most ten seconds.
+// Returns before the server has accepted the connection. But if 128 other clients are already
+// waiting to be accepted, blocks until there is room, for at most ten seconds.
 BootstrapResult BootstrapLookUp(std::string_view name, base::ScopedMachReceiveRight* answers);
 
 // A client that has connected to a named port.
@@ -71,7 +73,7 @@ struct BootstrapClient {
 // Accepts the next client that has connected to `port`. Never blocks. Returns `kTimedOut` if no
 // client is waiting, or if the next client was refused for one of these reasons:
 //
-// - The client has sent something before it got an answer.
+// - The client has sent something over the new connection, which isn't allowed.
 // - The client's user has sent files to this process that can't be closed (see `HoldsUpClosing`).
 //
 // After any other failure, the client is still waiting and the port stays readable. So pause before
@@ -79,8 +81,8 @@ struct BootstrapClient {
 MachResult BootstrapAccept(const base::ScopedMachReceiveRight& port, BootstrapClient* client);
 
 // Puts `root` before the paths of all names, as if it were the root directory. An empty string
-// restores the real paths. `base::SetMachineRootForTests` calls this function, and its rules hold
-// here too.
+// restores the real paths. Tests don't call this function directly, but
+// `base::SetMachineRootForTests`, which explains when that is allowed.
 void MoveNamesForTests(std::string root);
 
 }  // namespace platform

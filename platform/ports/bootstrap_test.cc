@@ -65,8 +65,8 @@ TEST(BootstrapTest, NameLeadsToItsPortUntilTheRightGoes) {
   EXPECT_TRUE(IsFree(name));
 }
 
-// While a process starts a child process, the child has a copy of the receive right for a moment.
-// The thread below holds its copy in the same way.
+// When a process starts a child process, the child has a copy of the receive right for a moment.
+// The thread in this test imitates such a child.
 TEST(BootstrapTest, NameIsFreeThoughACopyOfTheRightLivesForAMoment) {
   const std::string name = UniqueName();
   base::ScopedMachReceiveRight port;
@@ -261,7 +261,8 @@ TEST(BootstrapTest, CheckInsTakeTurnsUnderALockThatNoOtherUserCanHold) {
     ASSERT_TRUE(IsFree("first"));
     EXPECT_EQ(std::filesystem::status("/run/tarvel/lock").permissions(),
               std::filesystem::perms(0600));
-    // Other directories here must survive a check-in. The updater keeps its locks in one.
+    // A check-in must not delete other directories here. The updater keeps its locks in one of
+    // them.
     ASSERT_EQ(mkdir("/run/tarvel/others", 0755), 0);
     base::ScopedFD lock(open("/run/tarvel/lock", O_RDONLY));
     ASSERT_EQ(flock(lock.get(), LOCK_SH), 0);

@@ -43,8 +43,8 @@ base::ScopedFD StoreInMemory(std::span<const uint8_t> bytes) {
 }
 
 bool CopyFromMemory(const base::ScopedFD& memory, size_t size, std::vector<uint8_t>* bytes) {
-  // A hostile sender may have attached another kind of file. Reading it could block for ever, if
-  // the file is on a file system that the sender's own program serves.
+  // A hostile sender may have attached another kind of file, for example one from a FUSE file
+  // system. Reading such a file can block for as long as the sender's program wants.
   struct stat status;
   if (!IsMemoryFile(memory.get()) || fstat(memory.get(), &status) != 0 ||
       static_cast<uint64_t>(status.st_size) != size) {
@@ -79,8 +79,8 @@ base::ScopedFD FillCrate(std::span<const int> descriptors, const MachSender& sen
   return out;
 }
 
-// Moves the descriptors from a crate (see `Header`) to `out`. Returns false if there aren't exactly
-// `count`.
+// Moves the descriptors from a crate (see `Header`) to `out`. Returns false if the crate doesn't
+// contain exactly `count` descriptors.
 bool EmptyCrate(const base::ScopedFD& crate, size_t count, std::vector<base::ScopedFD>* out) {
   while (out->size() < count) {
     Packet batch;

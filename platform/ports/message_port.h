@@ -20,7 +20,8 @@
 //
 // Messages arrive whole and in the order in which they were sent. They wait in the port's queue
 // until the receiver takes them, even if their sender has ended. Rights can themselves be sent in
-// messages. A receive right takes the messages in its queue along.
+// messages. If a receive right is sent to another process, that process also gets the messages that
+// are waiting in the queue.
 //
 // All functions are thread-safe, even if several threads use the same right at once.
 namespace platform {
@@ -39,19 +40,19 @@ struct MachMessage {
   AuditToken sender;
 };
 
-// The effective user and group that this process had when the object was made. To find them out
-// takes two system calls, so a process that sends many messages should keep one object for all of
-// them.
+// The user and group that the receiver of a message sees as its sender: the effective user and
+// group that this process had when the object was created. Finding them out takes two system calls,
+// so a process that sends many messages should use one object for all of them.
 //
-// The object proves nothing by itself, because the kernel checks each message. If the process has
-// given up the user or group for good, sending fails with EPERM, or the receiver sees the real user
-// and group instead.
+// The kernel checks the user and group of each message. If this process has given up its former
+// user or group for good, sending fails with EPERM, or the receiver sees the real user and group
+// instead.
 class MachSender {
  public:
   MachSender();
 
-  // The identity to send with a message. `std::nullopt` if the effective user and group are the
-  // real ones, because the kernel sends those by itself.
+  // Returns the identity that has to be attached to each message. Returns `std::nullopt` if the
+  // effective user and group are the real ones, because the kernel attaches those by itself.
   const std::optional<AuditToken>& claim() const { return claim_; }
 
  private:
@@ -59,8 +60,9 @@ class MachSender {
 };
 
 // Creates a port and returns both its rights. The receiver must not keep the send right. Otherwise
-// it never learns that all other senders are gone. Returns false and sets errno if the process has
-// no free descriptors or the kernel has no memory.
+// the receiver would itself count as a sender, and would never learn that all other senders are
+// gone. Returns false and sets errno if the process has no free descriptors or the kernel has no
+// memory.
 [[nodiscard]] bool CreateMachPort(base::ScopedMachReceiveRight* receive,
                                   base::ScopedMachSendRight* send);
 
@@ -87,9 +89,9 @@ bool HasUnreadMessages(const base::ScopedMachSendRight& right);
 // `max_bytes`. After `kTooLarge` and all other failures except `kTimedOut` and `kPeerGone`, the
 // message is lost, and the next one can be received as usual.
 //
-// An untrusted user can send a file whose closing blocks for ever, also if the message is never
-// received. So untrusted users must only send to ports from `CreateMachPortForUntrustedPeer`
-// (untrusted_peer_port.h).
+// Untrusted users must only send to ports from `CreateMachPortForUntrustedPeer`. They can send
+// files that block the process for ever when it closes them, even if it never receives the message
+// (see untrusted_peer_port.h).
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
                               base::TimeDelta timeout = base::TimeDelta::Max(),
                               size_t max_bytes = kMaxMachMessageBytes,

@@ -23,11 +23,11 @@
 #include "base/core/time_ticks.h"
 #include "testing/child.h"
 
-// If set, `recvmsg` calls this function once, when it has found a socket empty. The function should
-// close the socket's last sender.
+// The function `recvmsg` below calls this function once, when a socket is empty. This function
+// should then close the last sending end of that socket.
 static std::function<void()> on_empty_socket;
 
-// Replaces the function of the C library, to imitate a race in the kernel: the last sender sends a
+// Replaces `recvmsg` of the C library, to imitate a race in the kernel: the last sender sends a
 // message and closes its end just after the kernel has found no message. The kernel then reports
 // that all senders are gone, although there is a message.
 extern "C" ssize_t recvmsg(int socket, msghdr* message, int flags) {
@@ -61,8 +61,9 @@ size_t OpenDescriptors() {
 
 base::ScopedFD NewFile() { return base::ScopedFD(memfd_create("handle", MFD_CLOEXEC)); }
 
-// Returns handles of all three kinds. Sending a handle doesn't depend on the file behind it, so all
-// of them refer to memory files. Each has a file of its own, by which `IdentitiesOf` recognizes it.
+// Returns handles of all three kinds: send rights, receive rights and files. To the kernel all of
+// them are just descriptors, so this function uses memory files for all kinds. `IdentitiesOf`
+// recognizes each handle by its file.
 std::vector<MachHandle> MakeHandles(size_t count) {
   std::vector<MachHandle> handles;
   for (size_t i = 0; i < count; ++i) {
@@ -152,8 +153,8 @@ TEST(MessagePortTest, UndeliveredMessageReleasesItsRights) {
   EXPECT_TRUE(std::get<base::ScopedFD>(kept[0]).is_valid());
 }
 
-// If the receiver could send files back, they would be closed together with the send right. That
-// can block for as long as the receiver wants.
+// The receiver must not be able to send anything back. If it sent a file, the sender would close
+// this file together with the send right, and could block for ever.
 TEST(MessagePortTest, ReceiverLeavesNothingWithTheSender) {
   const Port port;
   EXPECT_EQ(send(port.receive.get(), "x", 1, MSG_NOSIGNAL), -1);
@@ -250,7 +251,8 @@ TEST(MessagePortTest, RefusesForgeriesAndGoesOn) {
       {"more handles than a message can have", {1, 0xffffffff, 0, 0}, Forgery::kMemory},
       {"large bytes from a pipe that nobody fills", {1, 0, 1 << 20, 0}, Forgery::kPipe},
       {"large bytes from an empty file", {1, 0, 1 << 20, 0}, Forgery::kMemory},
-      // If an untrusted user's program serves the file system, reading the file can block for ever.
+      // The receiver must refuse this file without reading it. It might be on a FUSE file system of
+      // an untrusted user, where reading can block for ever.
       {"large bytes from an ordinary file", {1, 0, 1 << 20, 0}, Forgery::kFileOnDisk},
       {"more bytes than allowed", {1, 0, 0, 1}, Forgery::kMemory, MachResult::kTooLarge},
       {"many handles in a file", many_kinds, Forgery::kMemory},

@@ -24,7 +24,8 @@ inline constexpr size_t kMaxPacketDescriptors = 253;
 
 struct Packet {
   size_t size = 0;
-  // False if there was no packet: all senders have closed their ends of the socket.
+  // False if all senders have closed their ends of the socket. In this case, no packet was
+  // received.
   bool has_sender = false;
   AuditToken sender;
   std::vector<base::ScopedFD> descriptors;
@@ -42,9 +43,9 @@ MachResult SendPacket(int socket, std::span<iovec> data, std::span<const int> de
 MachResult ReceivePacket(int socket, std::span<iovec> data, base::TimeDelta timeout,
                          Packet* packet);
 
-// Returns whether a descriptor refers to a file in memory: one from `memfd_create`, or one on a
-// tmpfs. Asks the kernel for the file's seals, which only such files have. This never blocks.
-// `fstat` could block, if the file is on a file system that an untrusted user's program serves.
+// Returns whether a descriptor refers to a file in memory, which comes from `memfd_create` or is on
+// a tmpfs. Only such files have seals, so this function asks the kernel for the seals. Unlike
+// `fstat`, this never blocks, even if the file is on a FUSE file system of an untrusted user.
 bool IsMemoryFile(int descriptor);
 
 }  // namespace platform

@@ -12,8 +12,8 @@ void PrepareToReceive(int socket) {
 }
 
 void PrepareToSend(int socket) {
-  // Enough for a thousand messages of 4 KiB. The kernel counts 8 KiB for each of them, and doubles
-  // the size that is set here.
+  // This is enough for a thousand messages of 4 KiB. The kernel counts 8 KiB for each of them, but
+  // doubles the size that is set here.
   constexpr int kBufferSize = 4 << 20;
   if (setsockopt(socket, SOL_SOCKET, SO_SNDBUFFORCE, &kBufferSize, sizeof(kBufferSize)) != 0)
     CHECK(setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &kBufferSize, sizeof(kBufferSize)) == 0);

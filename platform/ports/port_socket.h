@@ -13,9 +13,9 @@ void PrepareToReceive(int socket);
 // Makes room in the queue for a thousand ordinary messages, or for as many as the kernel allows an
 // unprivileged user.
 //
-// Also makes sure that the receiver can't send anything back. Otherwise the receiver could leave
-// files in this socket, which would be closed together with the socket. Closing a file can block
-// for as long as the file's owner wants.
+// Also makes sure that the receiver can't send anything back. If it sent files, this process would
+// have to close them together with the socket, and closing a file can block for as long as the
+// file's owner wants.
 void PrepareToSend(int socket);
 
 // Returns the identity that the process at the other end had when it connected.

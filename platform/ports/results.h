@@ -34,7 +34,7 @@ enum class [[nodiscard]] BootstrapResult : int32_t{
     kUnknownName = 1102,
 };
 
-// For log records: write the description and the number, as in "Unknown name (1102)".
+// These operators write the description and the number, for example "Unknown name (1102)".
 std::ostream& operator<<(std::ostream& out, MachResult result);
 std::ostream& operator<<(std::ostream& out, BootstrapResult result);
 

@@ -23,7 +23,9 @@
 namespace platform {
 namespace {
 
-// What a thread with its own table of descriptors does. The table contains copies of `kept`.
+// The arguments of `DoWorkApart`, which runs `work` on a thread with its own table of descriptors.
+// This table contains copies of `kept`. `has_left` tells the starting thread whether the table
+// could be created.
 struct ThreadTask {
   std::vector<int> kept;
   std::function<void()> work;
@@ -53,9 +55,9 @@ bool StartThreadWithOwnTable(std::vector<int> kept, std::function<void()> work) 
   return has_left.get();
 }
 
-// The threads that are ending, and the time at which each began to end. When such a thread ends,
-// the kernel closes what an untrusted user has sent to it. The entries of one user are in the order
-// of time.
+// The threads that received messages from untrusted users and are now ending. When such a thread
+// ends, the kernel closes the files that the user has sent to it, which can take for ever. The
+// entries of each user are sorted by the time at which the thread began to end.
 class Closings {
  public:
   static Closings& Get() {
@@ -63,7 +65,8 @@ class Closings {
     return closings;
   }
 
-  // Adds the calling thread, which must end right afterwards.
+  // Records that the calling thread begins to end now, and has received messages from `user`. The
+  // thread must end right after this call.
   void Begin(uid_t user) {
     const base::AutoLock lock(lock_);
     ForgetWhatHasEnded();
@@ -84,8 +87,8 @@ class Closings {
     base::TimeTicks begin;
   };
 
-  // A user is refused if closing takes longer. Usually it takes no time, but the machine may be
-  // busy.
+  // If a thread needs more time to end, its user's next connections are refused. Usually a thread
+  // ends at once, but the machine may be busy.
   static constexpr base::TimeDelta kMaxClosingTime = base::Seconds(3);
   static constexpr int kMostOfOneUser = 64;
   static constexpr size_t kMostTogether = 256;
@@ -100,9 +103,9 @@ class Closings {
   std::multimap<uid_t, Closing> begun_;
 };
 
-// Waits for the client's next message and passes it on to the process, but only with those handles
-// that are memory files. Returns false if the port has to end. `packet` contains the descriptors of
-// the last message.
+// Waits for the client's next message and passes it on through `to`, but only with those handles
+// that are memory files. Returns false if the port has to end. `packet` then contains the
+// descriptors of the last message.
 bool PassOn(const base::ScopedMachReceiveRight& from, const base::ScopedMachSendRight& to,
             const AuditToken& caller, Packet* packet) {
   pollfd ends[] = {{from.get(), POLLIN, 0}, {to.get(), 0, 0}};
@@ -123,9 +126,10 @@ bool PassOn(const base::ScopedMachReceiveRight& from, const base::ScopedMachSend
          memory.size() == packet->descriptors.size();
 }
 
-// Creates the port that the client sends to, and passes the client's messages on to the process.
-// This thread creates the port, so that the port's receive right is never in the process's table.
-// The first message to the process contains the send right for the client.
+// Runs on a thread with its own table of descriptors. Creates the port to which the client sends,
+// and passes the client's messages on to the process's other threads. The first message to them
+// contains the send right for the client. The port is created here, so that its receive right is
+// never in the table that the other threads share.
 void ServeCaller(const AuditToken& caller, base::ScopedMachSendRight to_process) {
   base::ScopedMachReceiveRight from_caller;
   base::ScopedMachSendRight for_caller;
@@ -137,9 +141,9 @@ void ServeCaller(const AuditToken& caller, base::ScopedMachSendRight to_process)
   while (PassOn(from_caller, to_process, caller, &packet)) {
   }
   to_process.reset();
-  // The kernel closes the remaining descriptors when the thread ends. By then the thread has
-  // released the process's memory. If the thread closed them here and blocked for ever, the memory
-  // would stay in use.
+  // Don't close the remaining descriptors here, since this thread could block for ever and keep the
+  // process's memory in use. The kernel closes them when the thread ends, and by then the thread
+  // has released the memory.
   for (base::ScopedFD& descriptor : packet.descriptors) (void)descriptor.release();
   (void)from_caller.release();
   Closings::Get().Begin(caller.effective_uid());
@@ -172,12 +176,12 @@ bool IsUntrustedUser(uid_t user) { return user != 0 && user != geteuid(); }
 bool HoldsUpClosing(uid_t untrusted_peer) { return Closings::Get().AreHeldUpBy(untrusted_peer); }
 
 void CloseOnOwnThread(base::ScopedFD socket) {
-  // When this many sockets are waiting, a thread closes them. Until then the kernel keeps
-  // everything that was sent to them.
+  // Sockets are collected in `waiting`. When there are this many, a new thread closes all of them.
+  // Until then, the kernel keeps everything that was sent to them.
   constexpr size_t kSocketsPerThread = 64;
-  // Threads and processes that are just being started have copies of this process's descriptors for
-  // a moment. If they closed the last copy of a socket, they would block instead. So the closing
-  // thread waits for some seconds.
+  // While a thread or a process is being started, it has copies of this process's descriptors for a
+  // moment. If it closed the last copy of a socket, it would block. So the closing thread waits for
+  // some seconds, until these copies are gone.
   constexpr unsigned kSecondsForCopies = 3;
   static constinit base::Lock lock;
   static auto& waiting = *new std::vector<base::ScopedFD>;

@@ -8,17 +8,20 @@
 
 // Ports to which untrusted users send.
 //
-// An untrusted user can send an open file from a file system that the user's own program serves. To
-// close such a file, the kernel waits for that program, if need be for ever, and not even SIGKILL
-// ends the wait. That happens whether the file was received or is still in the queue of a socket
-// that is closed. The blocked thread keeps the process's table of file descriptors alive. So the
-// names and locks of the process would stay in use, even after the process was killed.
+// An untrusted user can send an open file from a FUSE file system, which a program of this user
+// serves. To close such a file, the kernel waits for that program, if need be for ever, and not
+// even SIGKILL ends the wait. This happens even if the message with the file was never received:
+// closing the socket closes the file too. The blocked thread keeps the process's table of file
+// descriptors alive. So the port names and file locks of the process would stay in use, even after
+// the process was killed.
 //
-// So until the process ends, its table never contains the last copy of a socket in which an
-// untrusted user can leave a file. Instead, each port has a thread with its own table of
-// descriptors (base/core/descriptor_table.h). That thread receives what the user sends, and the
-// kernel closes everything in its table when the thread ends. If a file never closes, only this one
+// To prevent this, each port for an untrusted user has a thread with its own table of descriptors
+// (base/core/descriptor_table.h). This thread receives what the user sends. The kernel closes
+// everything in the thread's table when the thread ends. If a file never closes, only this one
 // thread remains of the process, without the process's memory.
+//
+// All other threads must never close the last copy of a socket to which an untrusted user can send
+// files. `CloseOnOwnThread` closes such sockets for them.
 namespace platform {
 
 // Returns whether a process with the effective user `user` is untrusted: `user` is neither root nor
@@ -33,23 +36,25 @@ bool IsUntrustedUser(uid_t user);
 //   `kPeerGone`.
 // - Handles must be memory files. A message with another handle arrives without it, so receiving
 //   returns `kMalformed`. Then the port ends.
-// - `MachMessage::sender` is always this process, because a thread of this process passes the
-//   messages on.
+// - `MachMessage::sender` is always this process, because a thread of this process receives the
+//   messages first and passes them on.
 //
-// Blocks until that thread has started. Returns false and creates nothing if the process has no
+// Blocks until this thread has started. Returns false and creates nothing if the process has no
 // free descriptors, or the kernel can't start a thread.
 [[nodiscard]] bool CreateMachPortForUntrustedPeer(const base::ScopedMachSendRight& caller,
                                                   base::ScopedMachReceiveRight* receive,
                                                   base::ScopedMachSendRight* send);
 
-// Returns whether `BootstrapAccept` has to refuse an untrusted user. That is the case if the kernel
-// has tried for seconds to close something that the user has sent. It is also the case while too
-// many ports of this user, or of all untrusted users together, are being closed.
+// Returns whether `BootstrapAccept` has to refuse an untrusted user, for one of these reasons:
+//
+// - The kernel has been trying for seconds to close something that the user has sent.
+// - Too many ports of this user, or of all untrusted users together, are being closed.
 bool HoldsUpClosing(uid_t untrusted_peer);
 
-// Closes a socket in which an untrusted user has left something. The socket may stay open for a
-// while: a thread with its own table of descriptors closes many sockets at a time. The remaining
-// ones are closed when the process ends, after its names and locks have become free.
+// Closes a socket to which an untrusted user has sent something. Closing it on the calling thread
+// could block for ever, so the sockets are collected, and a thread with its own table of
+// descriptors closes 64 of them at a time. When the process ends, the kernel closes those that are
+// left, after the process's port names and file locks have become free.
 void CloseOnOwnThread(base::ScopedFD socket);
 
 }  // namespace platform

@@ -47,8 +47,8 @@ std::optional<base::ScopedMachSendRight> Call(const std::string& name) {
   return std::get<base::ScopedMachSendRight>(std::move(welcome.handles.at(0)));
 }
 
-// Accepts the next client and sends it a send right. Returns the matching receive right. It is
-// empty if no client is waiting or the client was refused.
+// Accepts the next client and sends it a send right. Returns the matching receive right, or an
+// empty one if no client is waiting or the client was refused.
 base::ScopedMachReceiveRight Welcome(const base::ScopedMachReceiveRight& port) {
   BootstrapClient client;
   base::ScopedMachReceiveRight receive;
@@ -76,7 +76,8 @@ TEST_CHILD(Server) {
   }
 }
 
-// Publishes a port but accepts no clients. Closes the port when the test closes `kStart`.
+// Publishes a port but accepts no clients. Closes the port when the test closes its end of the pipe
+// `kStart`.
 TEST_CHILD(Holder) {
   base::ScopedMachReceiveRight port;
   CHECK(BootstrapCheckIn(argv[0], &port) == BootstrapResult::kSuccess);
@@ -99,9 +100,9 @@ TEST_CHILD(SendFiles) {
   return 0;
 }
 
-// Connects many times, and leaves a file in each connection before the server accepts it. Then
-// writes to the file. From now on, even closing a connection with the file in it blocks (see
-// `testing::SilentDisk`).
+// Connects many times, and sends a file over each connection before the server accepts it, which
+// isn't allowed. Then writes to the file. If the file is on a `SilentDisk`, closing it now blocks
+// for ever, even for a process that has never received it.
 TEST_CHILD(LeaveFilesInCalls) {
   const base::ScopedFD written(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
   for (int i = 0; i < std::stoi(argv[2]); ++i) {
@@ -201,9 +202,9 @@ TEST(UntrustedPeerPortTest, HearsNobodyButTheCaller) {
   EXPECT_EQ(ReceiveMachMessage(connection.from_caller, &message), MachResult::kPeerGone);
 }
 
-// A file system of a hostile user, with a file that can't be closed. Has to be destroyed before the
-// child processes that use the file, because a process can't end while it waits for the file
-// system.
+// A file system of a hostile user, with a file that can't be closed. If a test starts child
+// processes that use this file, it must destroy this object before them: a child can't end while it
+// waits for the file system.
 struct UnclosableFiles {
   std::string path() const { return directory / "file"; }
 
@@ -262,8 +263,8 @@ TEST(UntrustedPeerPortTest, FilesLeftInCallsHoldNobodyUp) {
   EXPECT_TRUE(Eventually([&] { return IsFree(name); }));
 }
 
-// A server closes the connections in which clients have left something. Otherwise an untrusted user
-// could fill the server's memory.
+// If a client sends something before the server has accepted the connection, the server closes the
+// connection. Otherwise an untrusted user could fill the server's memory.
 TEST(UntrustedPeerPortTest, CallsInWhichSomethingWasLeftAreClosed) {
   const std::string name = UniqueName();
   Child server("Server", {name});

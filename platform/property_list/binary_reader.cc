@@ -22,8 +22,8 @@ bool Take(uint64_t size, std::string_view* rest, std::string_view* taken) {
   return true;
 }
 
-// Does the same with a big-endian number of `size` bytes. If it has more than 8 bytes, only the
-// last 8 count.
+// Removes a big-endian number of `size` bytes from the front of `rest`. Returns false if `rest` has
+// fewer bytes. If `size` is greater than 8, only the last 8 bytes count.
 bool TakeNumber(uint64_t size, std::string_view* rest, uint64_t* number) {
   std::string_view bytes;
   if (!Take(size, rest, &bytes)) return false;
@@ -64,9 +64,9 @@ class BinaryReader {
     return list_.substr(std::min<uint64_t>(place, list_.size()));
   }
 
-  // Limits the size of the result. The same object can be a member of many others, so a short list
-  // can describe a huge value. Every use of an object counts here. Returns false if the limit is
-  // exceeded.
+  // Counts `size` bytes of the result, and returns false if the result becomes too large. A short
+  // list can describe a huge value, because the same object can be a member of many others. So this
+  // function is called each time that an object is used.
   bool Spend(uint64_t size) {
     if (size > budget_) return false;
     budget_ -= size;
@@ -79,13 +79,14 @@ class BinaryReader {
     return TakeNumber(reference_size_, references, &number) && ReadObject(number, depth, value);
   }
 
-  // These functions get the lower half of an object's first byte, and what follows that byte.
+  // `detail` is the lower half of the object's first byte, and `rest` begins after this byte.
   bool ReadConstant(Detail detail, Value* value);
   bool ReadInteger(Detail detail, std::string_view rest, Value* value);
   bool ReadReal(Detail detail, std::string_view rest, Value* value);
   bool ReadIdentifier(Detail detail, std::string_view rest, Value* value);
   bool ReadCount(Detail detail, std::string_view* rest, uint64_t* count);
-  // These functions get the object's count, and what follows the count.
+  // `count` is the number of the object's characters or members, and `rest` begins with the first
+  // of them.
   bool ReadAscii(uint64_t count, std::string_view rest, Value* value);
   bool ReadUtf16(uint64_t count, std::string_view rest, Value* value);
   bool ReadArray(uint64_t count, std::string_view rest, int depth, Value* value);
@@ -199,7 +200,7 @@ bool BinaryReader::ReadArray(uint64_t count, std::string_view rest, int depth, V
   return true;
 }
 
-// A dictionary has the references to all keys first, then those to all values.
+// A dictionary contains the references to all keys first, and then the references to all values.
 bool BinaryReader::ReadDict(uint64_t count, std::string_view rest, int depth, Value* value) {
   std::string_view keys;
   if (depth <= 0 || count > rest.size() || !Take(count * reference_size_, &rest, &keys))

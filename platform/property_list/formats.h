@@ -11,11 +11,12 @@ namespace platform {
 
 inline constexpr int kMaxPropertyListDepth = base::kJsonMaxDepth - 1;
 
-// Return false if the list is malformed. `*value` is unspecified then.
+// Both functions return false if the list is malformed. `*value` is unspecified then.
 bool ReadXmlPropertyList(std::string_view list, base::Value* value);
 bool ReadBinaryPropertyList(std::string_view list, base::Value* value);
 
-// Returns an empty value for infinity and NaN, which a `base::Value` can't hold.
+// Returns `number` as a value. Returns an empty value for infinity and NaN, which a `base::Value`
+// can't hold.
 inline base::Value FiniteNumber(double number) {
   return std::isfinite(number) ? base::Value(number) : base::Value();
 }

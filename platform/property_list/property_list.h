@@ -14,13 +14,14 @@
 // the XML format (only in UTF-8) and the binary format are supported.
 //
 // A number becomes an int if it is whole and small enough, and otherwise a double. Dates and binary
-// data become empty values. The identifier of an object in an archive becomes a dictionary with the
-// key "CF$UID" and the identifier's number.
+// data become empty values. The binary format also has UIDs, which are numbers by which objects
+// refer to each other. The UID 5 becomes the dictionary {"CF$UID": 5}.
 namespace platform {
 
-// The maximum size of a list in bytes. A binary list can refer to the same object many times, and
-// is refused if it would exceed this size with a copy of the object in each place. Dictionaries and
-// arrays may be nested as deep as `base::WriteJson` allows.
+// The maximum size of a list in bytes. It also limits the value that a binary list describes: such
+// a list can refer to the same object many times, and each time counts in full.
+//
+// Dictionaries and arrays may be nested as deep as `base::WriteJson` allows.
 inline constexpr size_t kMaxPropertyListSize = 4 * 1024 * 1024;
 
 // Returns std::nullopt if the list is malformed or too large.

@@ -36,7 +36,7 @@ constexpr std::string_view kXml = R"(<?xml version="1.0" encoding="UTF-8"?>
 </plist>
 )";
 
-// The same list in binary form, as hexadecimal digits.
+// The binary form of the list in `kXml`, as hexadecimal digits.
 constexpr std::string_view kBinary =
     "62706c6973743030d50102030405060708090e5b686f73742d707265666978526964546c6f6e6751786400e420ac"
     "d83dde0055626574612d80055f101030313233343536373839616263646566d20a0b0c0d5179517ad0563c223c26"
@@ -67,8 +67,8 @@ std::string ParseElement(std::string_view element) {
   return Parse(base::StrCat({"<plist>", element, "</plist>"}));
 }
 
-// Returns a binary list of these encoded objects, of which there must be fewer than 256. The first
-// is the root.
+// Returns a binary list that consists of these encoded objects. The first object is the root. There
+// must be fewer than 256 objects.
 std::string MakeBinaryList(const std::vector<std::string>& objects) {
   std::string list = "bplist00", places;
   const auto append_number = [](uint64_t number, int size, std::string* text) {
@@ -161,8 +161,8 @@ TEST(PropertyListTest, RefusesWrongBinaryObjects) {
     EXPECT_EQ(Parse(MakeBinaryList(objects)), "nothing") << fault;
 }
 
-// A list is small if it uses the same objects many times, but the value that it describes can be
-// huge.
+// If a list refers to the same objects many times, the list is small, but the value that it
+// describes can be huge.
 TEST(PropertyListTest, RefusesListsThatWouldBecomeTooLarge) {
   std::vector<std::string> objects;
   for (char i = 1; i <= 12; ++i) objects.push_back("\xAA" + std::string(10, i));

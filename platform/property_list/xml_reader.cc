@@ -55,7 +55,8 @@ class XmlReader {
     return ReadTag(&tag) && tag.name.starts_with('/') && tag.name.substr(1) == name;
   }
 
-  // These functions read what follows the start tag `tag`, including the end tag.
+  // These functions are called after the start tag `tag` was read. They read the element's content
+  // and its end tag.
   bool ReadValue(const Tag& tag, int depth, Value* value);
   bool ReadDict(const Tag& tag, int depth, Value* value);
   bool ReadArray(const Tag& tag, int depth, Value* value);
@@ -76,8 +77,9 @@ bool XmlReader::SkipSpace() {
   return false;
 }
 
-// Skips the XML declaration and the document type. A document type that contains declarations isn't
-// supported: skipping ends at the first ">", and `ReadTag` fails at the text behind it.
+// Skips the XML declaration and the document type. Document types that contain declarations aren't
+// supported: this function stops at their first ">", and `ReadTag` then fails at the text that
+// follows.
 bool XmlReader::SkipProlog() {
   std::string_view skipped;
   if (Take("<?xml") && !TakeUntil("?>", &skipped)) return false;

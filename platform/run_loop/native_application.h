@@ -30,13 +30,14 @@ class NativeApplication {
   bool is_running() const { return is_running_; }
 
   void PostEvent(Event event, bool at_start = false);
-  // Runs the thread's run loop once, and then returns the first event. The loop sleeps only if no
-  // event is waiting. Returns std::nullopt if another source than an event has ended the run.
+  // Runs the thread's run loop once, and then removes the first event and returns it. If an event
+  // is already waiting, the run loop doesn't sleep. Returns std::nullopt if there is still no event
+  // after the run, because another source of the run loop has ended it.
   std::optional<Event> NextEvent();
   void SendEvent(Event event);
   bool is_handling_send_event() const { return is_handling_send_event_; }
 
-  // Set while a nested loop waits for the user to answer a question, as a modal dialog does.
+  // True while a nested loop waits for the user to answer a question, as a modal dialog does.
   void set_modal(bool is_modal) { is_modal_ = is_modal; }
   bool is_modal() const { return is_modal_; }
 
@@ -44,7 +45,7 @@ class NativeApplication {
   NativeApplication();
 
   std::deque<Event> events_;
-  // Signalled to end the current run of the run loop.
+  // `PostEvent` and `Stop` signal this source, which ends the current run of the run loop.
   NativeRunLoop::Source source_;
   bool is_running_ = false;
   bool should_stop_ = false;

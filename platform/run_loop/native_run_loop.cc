@@ -7,8 +7,8 @@ namespace {
 
 using base::TimeTicks;
 
-// Calls `function` for each member. `function` may add and remove members, so the next one is
-// looked up again after each call.
+// Calls `function` for each member of a map. `function` may add and remove members. So the iterator
+// may become invalid, and the next member is looked up by its key.
 void ForEach(const auto& members, auto function) {
   for (auto entry = members.begin(); entry != members.end();) {
     const auto place = entry->first;

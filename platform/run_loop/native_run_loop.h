@@ -34,20 +34,21 @@ class NativeRunLoop {
   static const std::shared_ptr<NativeRunLoop>& Current();
 
   // Runs until the handler of a source has been called, or until `deadline`. A timer that fires
-  // doesn't end the run. If no source is signalled and the deadline hasn't passed, the loop tells
-  // observers that it is going to wait, even if a timer is already due.
+  // doesn't end the run. Unless a source is signalled or the deadline has passed, the loop reports
+  // `kBeforeWaiting` to its observers, even if a timer is already due and the loop won't sleep.
   void RunOnce(base::TimeTicks deadline = base::TimeTicks::Max());
 
-  // Wakes up the loop if it sleeps, so that it checks its sources again.
+  // If the loop sleeps, wakes it up to check its sources again.
   void WakeUp() { wake_up_.Raise(); }
 
  private:
-  // The order of a member, and then its number, which is higher for members that were added later.
+  // The position of a source, timer or observer among all objects of its kind. The first number is
+  // its `order`. The second number is higher for objects that were created later.
   using Place = std::pair<int, uint64_t>;
   template <typename T>
   using Members = std::map<Place, T*>;
 
-  // Adds an object to the loop of the current thread, and removes it in the destructor.
+  // Adds a source, timer or observer to the loop of the current thread. The destructor removes it.
   template <typename T>
   class Membership {
    public:
@@ -84,8 +85,8 @@ class NativeRunLoop::Source {
       : handler_(std::move(handler)), membership_(&NativeRunLoop::sources_, this, order) {}
 
   // Makes the loop call the handler. If the source is signalled several times before the handler
-  // starts, the handler is called only once. If another thread than the loop's calls this, it must
-  // call `WakeUp` afterwards.
+  // starts, the handler is called only once. This function doesn't wake up a sleeping loop: other
+  // threads must call `WakeUp` afterwards.
   void Signal() { is_signalled_.exchange(true); }
 
  private:

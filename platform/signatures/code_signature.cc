@@ -21,7 +21,7 @@ namespace {
 
 using base::ScopedFD;
 
-// Enough for the list of a bundle with about 100,000 files.
+// This is enough for a bundle with about 100,000 files, each of which is listed in the seal.
 constexpr off_t kMaxSealSize = 16 << 20;
 constexpr int kMaxCertificates = 8;
 
@@ -67,9 +67,9 @@ Chain ReadCertificates(std::string_view bytes) {
   return certificates;
 }
 
-// Returns the certificates from the first of `sent`, which is the signer's, up to the authority's.
-// Ignores their dates. Returns an empty chain if they don't lead to the authority, or if the
-// signer's certificate isn't meant for signing code.
+// Returns the chain of certificates that leads from the signer's certificate, which is the first in
+// `sent`, to that of the authority. Doesn't check their dates. Returns an empty chain if no such
+// chain exists, or if the signer's certificate isn't meant for signing code.
 Chain ChainToAuthority(const Chain& sent, std::string_view authority_pem) {
   const crypto::CertificateOwner authority(
       PEM_read_bio_X509(crypto::ReadFrom(authority_pem).get(), nullptr, nullptr, nullptr));
@@ -90,7 +90,7 @@ Chain ChainToAuthority(const Chain& sent, std::string_view authority_pem) {
   X509_VERIFY_PARAM_set_auth_level(parameters, 2);
   if (X509_verify_cert(context.get()) != 1) return {};
 
-  // OpenSSL returns UINT32_MAX, which includes every usage, if the certificate doesn't name any.
+  // OpenSSL returns UINT32_MAX if the certificate doesn't say for what it may be used.
   const uint32_t usage = X509_get_extended_key_usage(sent[0].get());
   if (usage == UINT32_MAX || !(usage & XKU_CODE_SIGN)) return {};
   Chain chain;
@@ -167,8 +167,9 @@ TrustedSeal OpenSeal(const std::string& path, std::string_view authority) {
   if (!seal) return {SignatureStatus::kBadSeal};
   const Chain sent = ReadCertificates(seal->certificates);
   if (sent.empty()) return {SignatureStatus::kBadSeal};
-  // The statement is only parsed once its signature has been checked. It contains the time of
-  // signing, so the certificates' dates can only be checked after that.
+  // The statement isn't trusted before its signature has been checked, so it is parsed only then.
+  // The certificates' dates are checked last, because they must include the time of signing, which
+  // is in the statement.
   const Chain chain = ChainToAuthority(sent, authority);
   if (chain.empty()) return {SignatureStatus::kUntrusted};
   if (!IsSignedBy(chain[0].get(), *seal)) return {SignatureStatus::kBadSeal};
@@ -223,7 +224,8 @@ CheckedCode CheckProgram(int program, const std::string& path, std::string_view 
   TrustedSeal seal =
       OpenSeal(alone ? path + kProgramSealSuffix : bundle + "/" + kBundleSealPath, authority);
   const auto sealed = seal.files.find(alone ? "" : path.substr(bundle.size() + 1));
-  // Any user can have a program checked, and reading a large one takes long.
+  // Read the program only if a trusted seal lists it. Any user can make this process check a
+  // program, and reading a large one takes long.
   const std::optional<std::string> found =
       sealed != seal.files.end() ? DescribeFile(program) : std::nullopt;
   const bool unchanged = found && IsStill(sealed->second, *found);
@@ -269,8 +271,9 @@ CheckedCode CheckProcess(pid_t process, std::string_view authority) {
   if (!IsSameFile(program.get(), where)) return {SignatureStatus::kChanged, {}};
   CheckedCode checked = CheckProgram(program.get(), where, authority);
 
-  // If the process has ended meanwhile, another process may have its id. It may also have started
-  // another program with exec. In both cases the result could be about the wrong program.
+  // If the process has ended meanwhile, another process may have its id. The process may also have
+  // started another program with exec. In both cases the result could be about the wrong program,
+  // so return kNoSuchCode.
   pollfd ended = {watch.get(), POLLIN, 0};
   if (poll(&ended, 1, 0) != 0 || !IsSameFile(program.get(), link)) return {};
   return checked;

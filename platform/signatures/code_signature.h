@@ -11,10 +11,10 @@
 
 // Checks code signatures, which tell who has made a program.
 //
-// A signed bundle contains a seal: a signed list of all its files, with a hash of each. A program
-// is covered by the seal of the innermost bundle around it that has one. A program that isn't in
-// such a bundle has its own seal in a file beside it, whose name is the program's name and ".seal".
-// `signer.h` makes the signatures.
+// A signed bundle contains a seal: a signed list of all its files, with a hash of each. A bundle
+// can lie inside another one. A program then belongs to the innermost bundle that has a seal. A
+// program that isn't in a signed bundle has its own seal in a file beside it, for example
+// "tool.seal" for "tool". `SignCode` in signer.h creates the seals.
 //
 // A file that has become executable since the signing counts as unchanged, because people sometimes
 // give all files of a folder the same mode. A program that is no longer executable counts as
@@ -27,9 +27,9 @@
 // All functions are thread-safe. They read whole files, so they block.
 namespace platform {
 
-// The kind of certificate with which code was signed. The category of signed code is kDevelopment,
-// kAppStore or kDeveloperId. It is kNone if the certificates have none of the extensions that mark
-// these three kinds.
+// The kind of certificate with which code was signed. Extensions in the certificates mark the kinds
+// kDevelopment, kAppStore and kDeveloperId. Code whose certificates have no such extension is
+// kNone. `CheckCode` never returns kInvalid or kPlatform.
 enum class ValidationCategory : uint32_t {
   kInvalid = 0,
   kPlatform = 1,
@@ -61,8 +61,8 @@ struct CodeSignature {
 //   anchor apple generic and (identifier "a" or identifier "b") and
 //   certificate leaf[subject.OU] = "TEAM" and certificate 1[field.1.2.840.113635.100.6.2.6] exists
 //
-// "and" binds tighter than "or". Certificate 0 is the leaf, which is the signer's, and certificate
-// 1 is that of its issuer. "exists" may be left out. "anchor apple generic" means that the
+// "and" binds tighter than "or". The signer's certificate is called "leaf" or 0, and the
+// certificate of its issuer is 1. "exists" may be left out. "anchor apple generic" means that the
 // certificates lead to the trusted authority, which is true of every valid signature.
 class Requirement {
  public:
@@ -103,19 +103,24 @@ struct CheckedCode {
 std::string_view TrustedAuthority();
 
 // Checks the code at `path`: a single program, or a bundle with all of its files. Follows symbolic
-// links. Somebody who can write to these files may change them after the check. So a caller that
-// relies on the result must first make sure that no untrusted user can.
+// links.
+//
+// A user who can write to these files can change them after the check. So before a caller relies on
+// the result, it must make sure that no untrusted user can write to them.
 CheckedCode CheckCode(const std::string& path, std::string_view authority = TrustedAuthority());
 
-// Checks the program that a process runs. This examines the file that the process was started from,
-// and fails if another file has taken its place. It also fails if the process ends during the
-// check, since another process may then get the same id, and if the process can't be examined. Only
-// root can examine the processes of other users.
+// Checks the program that a process runs. To do so, reads the file from which the process was
+// started. The check fails in these cases:
 //
-// The result tells honest callers apart, but doesn't protect against the user who has started the
-// process. That user can pass an open connection to another program, or load code into a signed
-// program. So a service that runs as root may only do things for a checked peer that are harmless
-// when any local user asks for them.
+// - Another file has taken the place of that file.
+// - The process ends during the check. Another process may then have the same id.
+// - This process isn't allowed to examine the other one. Only root can examine the processes of
+//   other users.
+//
+// The result doesn't protect against the user who has started the process. This user can pass an
+// open connection from a signed program to another program, or load code into a signed program. So
+// even if the program of a client is valid, a service that runs as root may only do things for it
+// that are harmless when any local user asks for them.
 CheckedCode CheckProcess(pid_t process, std::string_view authority = TrustedAuthority());
 
 }  // namespace platform

@@ -15,7 +15,8 @@
 #include "testing/scoped_dir.h"
 
 namespace {
-// If set, the next check calls this once, at the moment when it looks for a seal.
+// If set, the next check of a signature calls this function once, when it looks for a seal with
+// `lstat`.
 std::function<void()> g_in_the_middle_of_a_check;
 }  // namespace
 
@@ -306,8 +307,8 @@ class RunningProgram {
                {.fds = {{input_.read_end.get(), 0}, {output_.write_end.get(), 1}}}) {
     input_.read_end.reset();
     output_.write_end.reset();
-    // The child process first runs the test's own program. When the answer comes, it runs the
-    // program at `path`.
+    // The child process needs some time until it runs the program at `path`. The answer shows that
+    // it does.
     Ask(input);
   }
 
@@ -348,7 +349,8 @@ TEST_F(CodeSignatureTest, AProcessIsCheckedByTheFileThatItRuns) {
   EXPECT_EQ(running.Check().status, kChanged);
 }
 
-// After the process has ended, another process may get its id.
+// If the process ends during the check, another process may get its id, and the result could be
+// about that process.
 TEST_F(CodeSignatureTest, AProcessThatEndsDuringTheCheckIsNotValid) {
   const fs::path program = folder_ / "program";
   fs::copy_file("/bin/cat", program);
@@ -376,7 +378,8 @@ TEST_F(CodeSignatureTest, TheLastByteOfALargeProgramCounts) {
   EXPECT_EQ(Check(folder_ / "tool").status, kChanged);
 }
 
-// Otherwise any user could keep a service that checks its callers busy.
+// Reading a large program takes long. If every program was read, any user could keep a service busy
+// that checks the programs of its clients.
 TEST_F(CodeSignatureTest, AProgramIsReadOnlyIfATrustedSealNamesIt) {
   const auto count_read_bytes = [] {
     return std::stoll(ReadFile("/proc/thread-self/io").substr(std::string_view("rchar: ").size()));

@@ -15,7 +15,7 @@ class Evaluator {
     Next();
   }
 
-  // Returns std::nullopt if the text is malformed.
+  // Returns whether the signature meets the requirement, or std::nullopt if the text is malformed.
   std::optional<bool> Run() {
     const bool result = Alternatives();
     if (!token_.empty()) well_formed_ = false;

@@ -29,7 +29,7 @@ std::string WithLength(std::string_view bytes) {
   return result.append(bytes);
 }
 
-// Reads a length, and removes that many bytes from the front of `rest`.
+// Removes a length and that many bytes from the front of `rest`, and returns these bytes.
 std::optional<std::string_view> TakeWithLength(std::string_view& rest) {
   if (rest.size() < 4) return std::nullopt;
   size_t length = 0;
@@ -41,7 +41,7 @@ std::optional<std::string_view> TakeWithLength(std::string_view& rest) {
   return taken;
 }
 
-// Removes a string that ends with a zero byte from the front of `rest`.
+// Removes a string and the zero byte at its end from the front of `rest`, and returns the string.
 std::optional<std::string_view> TakeText(std::string_view& rest) {
   const size_t end = rest.find('\0');
   if (end == std::string_view::npos) return std::nullopt;
@@ -68,9 +68,9 @@ std::optional<std::string> HexDigest(int fd, int64_t size) {
   return hex;
 }
 
-// Returns whether a symbolic link with this target stays inside the bundle, if it lies `depth`
-// directories below the top of the bundle. ".." is accepted only at the start of the target. After
-// a name it could lead anywhere, since the name may be that of another link.
+// Returns whether a symbolic link with this target stays inside the bundle, if the link lies
+// `depth` directories below the top of the bundle. ".." is accepted only at the start of the
+// target. In "a/..", "a" may itself be a link to another place, so ".." could lead anywhere.
 bool StaysInside(std::string_view target, int depth) {
   if (target.empty() || target[0] == '/') return false;
   bool named = false;

@@ -19,9 +19,10 @@
 // path and the description of each file.
 namespace platform {
 
-// The path of a bundle's seal within the bundle. The seal of a program outside a bundle lies beside
-// the program, and its name is the program's name with this suffix.
+// The path of a bundle's seal within the bundle.
 inline constexpr char kBundleSealPath[] = "Contents/Code.seal";
+// The seal of a program outside a bundle lies beside the program. Its name is the program's name
+// with this suffix.
 inline constexpr char kProgramSealSuffix[] = ".seal";
 
 // The parts of a seal, as views into its bytes. Their signature hasn't been checked yet, so their
@@ -43,9 +44,9 @@ std::string JoinSeal(std::string_view signature, std::string_view signed_bytes);
 // empty.
 using FileDescriptions = std::map<std::string, std::string>;
 
-// Returns whether a file counts as unchanged if its description was `sealed` when it was signed,
-// and is `found` now. The file may have become executable, because people sometimes give all files
-// of a folder the same mode.
+// Returns whether a file counts as unchanged. `sealed` is its description from the time of signing,
+// and `found` is its description now. A file that has become executable counts as unchanged,
+// because people sometimes give all files of a folder the same mode.
 bool IsStill(std::string_view sealed, std::string_view found);
 
 struct SealStatement {

@@ -28,8 +28,8 @@ int MakeAuthority(const std::string& authority_path, const std::string& signer_p
                   const std::string& key_path) {
   constexpr time_t kDay = 24 * 60 * 60;
   const time_t now = time(nullptr);
-  // This extension marks the issuer of certificates for programs that aren't distributed by a
-  // store. The extension of the signer's certificate below marks such a certificate.
+  // The certificates get the extensions of kDeveloperId (see `ValidationCategory`): "6.2.6" marks
+  // the issuer, and "6.1.13" the signer.
   platform::CertificateRequest request = {
       "", {"1.2.840.113635.100.6.2.6"}, now - kDay, now + 20 * 365 * kDay};
   const platform::SigningIdentity authority = platform::IssueCertificate(request);

@@ -28,9 +28,9 @@ struct SigningIdentity {
   std::string certificates;
 };
 
-// Creates a key and a certificate for it. If there is an `issuer`, it signs the certificate, which
-// may be used to sign code. Otherwise the certificate is that of a new authority, and may only be
-// used to issue others.
+// Creates a key and a certificate for this key. If `issuer` isn't null, the issuer signs the
+// certificate, which is then meant for signing code. Otherwise the certificate is that of a new
+// authority, which may only issue other certificates.
 SigningIdentity IssueCertificate(const CertificateRequest& request,
                                  const SigningIdentity* issuer = nullptr);
 

@@ -9,12 +9,14 @@
 
 namespace platform {
 
-// Remembers what one trace writer has already written to its trace, so that the writer doesn't
-// write it again. Only the writer's thread may use this object.
+// Remembers what a thread has already written to the current trace, so that the thread doesn't
+// write it again. Only this thread may use the object.
 class IncrementalState {
  public:
-  // Returns the map from values to their ids for this field of the interned data. The map is
-  // created on first use.
+  // A value that occurs in many packets, such as a source location, is written to the trace only
+  // once, as interned data. The packets then refer to it by an id. This function returns the map
+  // from the values to their ids for one field of the interned data, for example the source
+  // locations. The map is created on first use.
   template <typename Index>
   Index& InternedIndex(uint32_t field) {
     return Get<Index>(field);

@@ -13,10 +13,10 @@ namespace platform {
 // Writes the fields of one protobuf message, in the order of the calls.
 class ProtoWriter {
  public:
-  // Also writes booleans, enumerators and signed numbers.
+  // This function writes booleans, enumerators and signed numbers too.
   void AppendVarint(uint32_t field, uint64_t value);
   void AppendDouble(uint32_t field, double value);
-  // Also writes a message that is already serialized.
+  // `value` can also be a nested message that is already serialized.
   void AppendString(uint32_t field, std::string_view value);
 
   // The fields that are appended between these two calls belong to a nested message.

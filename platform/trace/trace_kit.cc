@@ -19,8 +19,8 @@ enum PacketField { kWriterId = 1, kThreadId = 2, kTime = 3, kInternedData = 4, k
 struct Recording {
   const size_t max_bytes;
   std::string bytes;
-  // Set when a packet doesn't fit. This packet and all later ones are dropped, since the later ones
-  // may use ids that the first one has defined.
+  // Set when a packet doesn't fit. This packet and all later ones are dropped. A later one might
+  // fit, but it may use ids that are defined in a dropped packet.
   bool is_full = false;
 };
 
@@ -59,8 +59,8 @@ void AddToTrace(uint64_t trace_number, std::string_view packet) {
 
 }  // namespace
 
-// Writes the packets of one thread for one trace. No other thread uses it, so a trace can be
-// stopped while packets are being written.
+// Writes the packets of one thread for one trace. `StopTrace` doesn't touch this object, so the
+// thread can still be writing a packet at that moment.
 class TraceWriter {
  public:
   static TraceWriter& ForCurrentThread(uint64_t trace_number) {

@@ -16,9 +16,9 @@
 namespace platform {
 
 // Starts a trace and enables the given categories (see base/core/trace_event.h). Ignores unknown
-// categories. The first packet that would make the trace longer than `max_bytes` is dropped, and so
-// are all later ones. The trace contains their number. Returns false if a trace is already being
-// recorded.
+// categories. When a packet would make the trace longer than `max_bytes`, this packet and all later
+// ones are dropped. The trace contains the number of dropped packets. Returns false if a trace is
+// already being recorded.
 [[nodiscard]] bool StartTrace(const std::vector<std::string_view>& categories, size_t max_bytes);
 
 // Disables all categories and returns the trace, without packets that are still being written.
@@ -41,13 +41,15 @@ class [[nodiscard]] TracePacket {
   // may be called.
   bool is_valid() const { return writer_; }
 
-  // Replaces the time of the packet, which is that of its construction.
+  // Sets the time of the packet. By default, this is the time at which the packet was constructed.
   void set_time(base::TimeTicks time) { time_ = time; }
 
   ProtoWriter& event();
-  // The definitions of ids that no earlier packet of this thread has used.
+  // An event can refer to a value, such as a source location, by an id. If this packet is the first
+  // of its thread that uses an id, the id has to be defined here.
   ProtoWriter& interned_data();
-  // Each thread gets a new state for each trace.
+  // Remembers which ids this thread has already defined. Each thread gets a new state for each
+  // trace.
   IncrementalState& incremental_state();
 
  private:
