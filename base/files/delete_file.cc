@@ -18,8 +18,9 @@
 namespace base {
 namespace {
 
-// No path can have more components. A deeper tree, which another user may have made, could
-// otherwise use up the file descriptors and the memory of this process while it is deleted.
+// The largest depth of a tree that is deleted. No path can have more components. But another user
+// can create a deeper tree, and deleting it would use up the file descriptors and the memory of
+// this process.
 constexpr size_t kMaxDepth = PATH_MAX / 2;
 
 // Logs that `action` has failed. Returns true if there is nothing with this name any more: then
@@ -29,18 +30,21 @@ bool IsGoneAfterFailingTo(const char* action, const char* name) {
   return errno == ENOENT;
 }
 
-// Asks the kernel, since comparing device numbers isn't enough: they don't differ if a directory of
-// the same file system is mounted there (bind mount).
+// Asks the kernel whether `directory` is a mount point. It isn't enough to compare its device
+// number with that of its parent, because both are the same if the directory is a bind mount of the
+// same file system.
 bool IsMountPoint(int directory) {
   struct statx info;
   return statx(directory, "", AT_EMPTY_PATH, 0, &info) == 0 &&
          (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
 }
 
-// Lets the owner of a directory read and change it. Otherwise only root could delete its content.
+// Changes the mode of a directory to 0700. Otherwise only root could delete the content of a
+// read-only directory.
 void OpenUp(int parent, const char* name) {
   const ScopedFD directory(openat(parent, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  // "/proc/self" would be the main thread, which may have other file descriptors than this thread.
+  // "/proc/self" would lead to the file descriptors of the main thread, and this thread may have
+  // others.
   const std::string path = "/proc/thread-self/fd/" + NumberToString(directory.get());
   if (directory.is_valid() && !IsMountPoint(directory.get())) chmod(path.c_str(), 0700);
 }
@@ -105,7 +109,7 @@ class Deletion {
     return true;
   }
 
-  // Called when `Next` has returned null. If that was because of an error, the reason is in errno.
+  // Called when `Next` has returned null. If the reason was an error, errno isn't 0.
   bool LeaveAndRemove() {
     if (errno != 0) {
       VPLOG(1) << "Cannot read dir " << std::quoted(entered_.back().name);

@@ -7,13 +7,13 @@
 
 namespace base {
 
-// Lists the names in one directory. For code that works with file descriptors because other users
-// could change the paths in the meantime. All other code uses `FileEnumerator`. The destructor
-// leaves errno unchanged.
+// Lists the names in one directory. Use this class when other users could change the paths in the
+// meantime, and directories are therefore opened by file descriptor. Otherwise use
+// `FileEnumerator`. The destructor leaves errno unchanged.
 class DirectoryReader {
  public:
   // Opens the directory `name` in the directory with the file descriptor `parent`, which may be
-  // AT_FDCWD. Unless `follows_link`, fails if `name` is a symbolic link.
+  // AT_FDCWD. If `name` is a symbolic link, fails unless `follows_link` is true.
   DirectoryReader(int parent, const char* name, bool follows_link);
 
   // Returns false, with the reason in errno, if the directory couldn't be opened.
@@ -33,8 +33,7 @@ class DirectoryReader {
   std::unique_ptr<DIR, Close> stream_;
 };
 
-// Does the same as `DeletePathRecursively`, for `name` in the directory with the file descriptor
-// `parent`.
+// Deletes `name`, like `DeletePathRecursively`, in the directory with the file descriptor `parent`.
 bool DeleteRecursivelyAt(int parent, const char* name);
 
 }  // namespace base

@@ -98,7 +98,9 @@ class File {
 
   // Opens or creates the file at `path`, and closes the file that the object held before. New files
   // get mode 0600. Afterwards `IsValid`, `error_details` and `created` tell the result. Fails if a
-  // component of the path is "..". `flags` must say how to open the file and what for, otherwise
+  // component of the path is "..".
+  //
+  // `flags` must say how to open the file and what for, as in `FLAG_OPEN | FLAG_READ`. Otherwise
   // the process ends.
   void Initialize(const FilePath& path, uint32_t flags);
 
@@ -124,7 +126,8 @@ class File {
   int Write(int64_t offset, const char* data, int size);
   int WriteAtCurrentPos(const char* data, int size);
 
-  // Do the same for a span, which must have fewer than 2^31 bytes.
+  // Read or write a span, which must have fewer than 2^31 bytes. Return the number of bytes that
+  // were read or written.
   std::optional<size_t> ReadAtCurrentPos(std::span<uint8_t> data);
   std::optional<size_t> WriteAtCurrentPos(std::span<const uint8_t> data);
   // Return whether the whole span was read or written.

@@ -27,8 +27,8 @@ class FileEnumerator {
   enum FileType : int {
     FILES = 1,  // Everything except directories.
     DIRECTORIES = 2,
-    // Lists everything, but reads only the names: `GetInfo` knows nothing else, and subdirectories
-    // aren't entered.
+    // Lists everything, but reads only the names: `GetInfo` returns no other information, and
+    // subdirectories aren't entered.
     NAMES_ONLY = 8,
     // Lists symbolic links as files, and doesn't follow them. Without this flag, a link counts as
     // the file or directory that it points to, and a directory is entered only once, even if

@@ -109,7 +109,8 @@ bool FilePath::AppendRelativePath(const FilePath& child, FilePath* path) const {
   const std::vector<std::string> theirs = child.SplitComponents();
   if (ours.empty() || ours.size() >= theirs.size()) return false;
 
-  // In "//host/directory", the first component is the name of a host, in which case doesn't matter.
+  // In "//host/directory", the first component is the name of a host, which is the same in upper
+  // and in lower case.
   const bool begins_with_host = path_.starts_with("//") && ours.size() >= 2;
   for (size_t i = 0; i < ours.size(); ++i) {
     const bool same = begins_with_host && i == 1 ? EqualsCaseInsensitiveASCII(ours[i], theirs[i])

@@ -66,13 +66,13 @@ class FilePath {
   // Returns the extension from the last dot on: ".gz" for "a.tar.gz".
   std::string FinalExtension() const;
   [[nodiscard]] FilePath RemoveExtension() const;
-  // Both accept an extension with or without its dot. If it is empty or ".", they add none. They
-  // return the empty path if the last component is empty, "." or "..".
+  // These two functions accept an extension with or without its dot. If `extension` is empty or
+  // ".", they add none. They return the empty path if the last component is empty, "." or "..".
   [[nodiscard]] FilePath AddExtension(std::string_view extension) const;
   [[nodiscard]] FilePath ReplaceExtension(std::string_view extension) const;
 
-  // Returns -1, 0 or 1. Ignores the case of letters, also of accented ones, and how an accent is
-  // encoded. Paths that aren't valid UTF-8 are compared byte by byte.
+  // Returns -1, 0 or 1. Ignores the difference between upper and lower case, and between different
+  // encodings of the same accented letter. Paths that aren't valid UTF-8 are compared byte by byte.
   static int CompareIgnoreCase(const FilePath& a, const FilePath& b);
 
   // Compares byte by byte.

@@ -148,7 +148,7 @@ bool ReadToEnd(File& file, size_t max_size, std::string& text) {
   constexpr size_t kSmallFile = 4095, kLargeFile = 1 << 30, kNextChunk = 1 << 16;
   const int64_t length = file.GetLength();
   const size_t hint = length > 0 ? static_cast<size_t>(length) : kSmallFile;
-  // One byte more than allowed, to notice a file that is too long.
+  // Reads one byte more than `max_size` allows, to notice a file that is too long.
   size_t chunk = std::min({hint, max_size, kLargeFile}) + 1;
   while (true) {
     const size_t before = text.size();

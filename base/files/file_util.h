@@ -16,8 +16,6 @@
 
 // Functions on paths. All of them work on the calling thread and may block. They follow symbolic
 // links unless their comment says otherwise.
-//
-// Functions marked 'no ".."' fail if a component of the path is "..", without looking at the disk.
 namespace base {
 
 // Queries. They return false or std::nullopt if the path can't be accessed.
@@ -25,7 +23,7 @@ namespace base {
 bool PathExists(const FilePath& path);
 bool DirectoryExists(const FilePath& path);
 bool PathIsWritable(const FilePath& path);
-// Returns whether `path` itself is a symbolic link.
+// Returns whether `path` is a symbolic link.
 bool IsLink(const FilePath& path);
 // Also returns true if the directory can't be read.
 bool IsDirectoryEmpty(const FilePath& directory);
@@ -61,8 +59,9 @@ bool DeletePathRecursively(const FilePath& path);
 // unless `error` is null.
 bool ReplaceFile(const FilePath& from, const FilePath& to, File::Error* error);
 
-// Moves a file, or a directory with everything in it, also to another file system (no ".."). A file
-// may replace a file, and a directory may replace an empty directory.
+// Moves a file, or a directory with everything in it, also to another file system. A file may
+// replace a file, and a directory may replace an empty directory. Fails if a component of `from` or
+// `to` is "..".
 //
 // On another file system, a copy is made under a temporary name first, with all links, times, modes
 // and, if this process may set them, owners. So there is never half a tree at `to`. If something
@@ -81,8 +80,8 @@ bool Move(const FilePath& from, const FilePath& to);
 // Returns true if the file was renamed or needn't be. Otherwise errno has the reason.
 bool RotateFile(const FilePath& path, int64_t max_size);
 
-// Copies the content of a file (no ".."). If `to` doesn't exist yet, it also gets the permissions
-// of `from`.
+// Copies the content of a file. If `to` doesn't exist yet, it also gets the permissions of `from`.
+// Fails if a component of `from` or `to` is "..".
 bool CopyFile(const FilePath& from, const FilePath& to);
 // Copies everything from the current position of `from` to the current position of `to`.
 bool CopyFileContents(File& from, File& to);
@@ -92,7 +91,8 @@ bool CopyFileContents(File& from, File& to);
 // becomes a subdirectory of `to` with the name of `from`. Fails if `to` lies inside `from`, and if
 // something in `from` can't be read. After a failure, what has been copied stays.
 bool CopyDirectory(const FilePath& from, const FilePath& to, bool recursive);
-// Does the same, but if `open_exclusive`, fails at the first file or directory that already exists.
+// Copies like `CopyDirectory`. But if `open_exclusive` is true, fails at the first file or
+// directory that already exists.
 bool DoCopyDirectory(const FilePath& from, const FilePath& to, bool recursive, bool open_exclusive);
 
 // Creation.
@@ -111,7 +111,8 @@ bool CreateSymbolicLink(const FilePath& target, const FilePath& link);
 ScopedFD CreateAndOpenFdForTemporaryFileInDir(const FilePath& directory, FilePath* path);
 File CreateAndOpenTemporaryFileInDir(const FilePath& directory, FilePath* path);
 bool CreateTemporaryFileInDir(const FilePath& directory, FilePath* path);
-// Creates a temporary file like the functions above, in the directory that `GetTempDir` returns.
+// Creates a temporary file like `CreateTemporaryFileInDir`, in the directory that `GetTempDir`
+// returns.
 bool CreateTemporaryFile(FilePath* path);
 // Returns a name such as "org.example.identifier", where "org.example" is `BaseBundleID()`. If
 // `hidden`, the name begins with a dot.
@@ -126,15 +127,16 @@ bool CreateTemporaryDirInDir(const FilePath& parent, std::string_view prefix,
 
 // The content of files.
 
-// Reads a whole file (no ".."). After a failure, `*contents` holds the part that could be read. If
-// `contents` is null, only returns whether the file can be read.
+// Reads a whole file. After a failure, `*contents` holds the part that could be read. If `contents`
+// is null, only returns whether the file can be read. Fails if a component of `path` is "..".
 bool ReadFileToString(const FilePath& path, std::string* contents);
-// Does the same, but fails if the file is longer than `max_size`. `*contents` then holds the first
-// `max_size` bytes.
+// Reads a whole file like `ReadFileToString`, but fails if it is longer than `max_size`.
+// `*contents` then holds the first `max_size` bytes.
 bool ReadFileToStringWithMaxSize(const FilePath& path, std::string* contents, size_t max_size);
-// Does the same for a path that an untrusted user controls. Fails if the path isn't a regular file,
-// without opening it: opening a named pipe would block until another process writes to it, and a
-// device may do something when it is opened.
+// Reads a file like `ReadFileToStringWithMaxSize`, but is safe for a path that an untrusted user
+// controls. If there is no regular file at `path`, fails without opening what is there: opening a
+// named pipe would block until another process writes to it, and a device may do something when it
+// is opened.
 bool ReadRegularFileToString(const FilePath& path, std::string* contents, size_t max_size);
 // Reads the rest of an open file into `text`, which must be empty. Fails if the rest is longer than
 // `max_size`. `text` then holds the first `max_size` bytes.

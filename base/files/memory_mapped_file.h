@@ -21,7 +21,7 @@ class MemoryMappedFile {
     READ_WRITE_EXTEND,  // Extends the file to hold the region, then like READ_WRITE.
   };
 
-  // A part of the file. If both are 0, the whole file.
+  // A part of the file. If `offset` and `size` are 0, the region is the whole file.
   struct Region {
     int64_t offset = 0;
     size_t size = 0;

@@ -195,8 +195,8 @@ TEST_F(CopyTest, FailsWhenItCannotSeeIntoADirectory) {
   ASSERT_TRUE(SetPosixFilePermissions(Path(""), 0777));
   testing::Child::Options options;
   if (geteuid() == 0) options.uid = 65534;
-  // With mode 0111 the directory can't be listed. With 0444 its entries can't be accessed. With
-  // 0755 all is well.
+  // With mode 0111 the directory can't be listed. With 0444 its entries can't be accessed. Only
+  // with 0755 can it be copied.
   for (const auto& [mode, exit_code] : {std::pair(0111, 1), {0444, 1}, {0755, 0}}) {
     ASSERT_TRUE(SetPosixFilePermissions(Path("a/sub"), mode));
     testing::Child child("CopyTree", {Path("a").value(), Path("copy").value()}, options);

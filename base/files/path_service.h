@@ -24,7 +24,7 @@ enum PathKey : int {
 class PathService {
  public:
   // Returns false, and leaves `*result` unchanged, if the key is unknown or the path can't be
-  // determined. The path contains no "..". Nothing need exist there.
+  // determined. The path contains no "..". It is returned even if nothing exists there.
   static bool Get(int key, FilePath* result);
 };
 

@@ -70,8 +70,9 @@ bool CreatePrivateDirectory(const FilePath& path) {
 }
 
 // Returns whether another user controls what lies at `path`. A user who could once write to the
-// directory above it may have created a folder there, or mounted a FUSE file system. Root can't
-// access such a file system, or the file system claims that everything on it belongs to root.
+// directory above it may have created a folder there, or mounted a FUSE file system. Such a file
+// system can deny root access, or claim that all of its files belong to root. So `IsOnUsersDisk`
+// and EACCES are checked too.
 bool BelongsToAnotherUser(const FilePath& path) {
   const ScopedFD entry(open(path.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   if (entry.is_valid() && IsOnUsersDisk(entry.get())) return true;

@@ -58,9 +58,9 @@ bool GetTempDir(FilePath* path);
 // directory doesn't count.
 bool IsPrivateDirectory(const FilePath& path);
 
-// A name for all programs of this family, which the names of temporary files and of services
-// contain. The default is "org.lumora.Lumora". `SetBaseBundleID` may be called once, before other
-// threads run.
+// A name that all programs of this family share. The names of temporary files and of services
+// contain it. The default is "org.lumora.Lumora". `SetBaseBundleID` may be called once, before
+// other threads run.
 const std::string& BaseBundleID();
 void SetBaseBundleID(std::string id);
 

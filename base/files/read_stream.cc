@@ -19,7 +19,7 @@ bool ReadStreamToSpanWithMaxSize(FILE* stream, size_t max_size,
   const size_t hint = has_size ? static_cast<size_t>(info.st_size) : kSmallFile;
 
   size_t size = 0;
-  // One byte more than allowed, to notice a stream that is too long.
+  // Reads one byte more than `max_size` allows, to notice a stream that is too long.
   for (size_t chunk = std::min({hint, max_size, kLargeFile}) + 1;; chunk = kNextChunk) {
     const size_t count = fread(resize(size + chunk).subspan(size).data(), 1, chunk, stream);
     size += count;

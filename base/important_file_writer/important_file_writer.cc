@@ -68,7 +68,7 @@ bool MoveIntoPlace(const FilePath& temporary_path, const FilePath& path) {
 
 }  // namespace
 
-// One write, with everything that it needs on the file's sequence.
+// Holds everything that is needed to write the file once. `Run` is called on `task_runner_`.
 struct ImportantFileWriter::Write {
   void Run() {
     const std::optional<std::string> data = std::move(producer).Run();

@@ -29,18 +29,20 @@ class ImportantFileWriter {
  public:
   // Returns the new content of the file, or std::nullopt to leave the file as it is.
   using DataProducer = OnceCallback<std::optional<std::string>()>;
-  // Called on the owner's sequence when it is time to write. Returns a function that makes the
-  // content on the file's sequence, and that must therefore own a copy of all data that it needs.
-  // Returns null if there is nothing to write any more.
+  // Called when it is time to write, on the sequence that uses the `ImportantFileWriter`. Returns a
+  // function that creates the new content later, on the sequence that writes the file. So that
+  // function must own a copy of all data that it needs. Returns null if there is nothing to write
+  // any more.
   using Snapshot = RepeatingCallback<DataProducer()>;
-  // Makes the content on the owner's sequence. Returns std::nullopt to leave the file as it is.
+  // Called when it is time to write, on the sequence that uses the `ImportantFileWriter`. Returns
+  // the new content, or std::nullopt to leave the file as it is.
   using DataSerializer = RepeatingCallback<std::optional<std::string>()>;
 
   static constexpr TimeDelta kCommitInterval = Seconds(10);
 
-  // Returns true once the file has the content `data` and both are flushed to the disk. Otherwise
-  // logs the reason. Then the file has its old content, or the new content, which a power failure
-  // could undo. Blocks.
+  // Replaces the content of the file by `data`. Returns true once the file and its directory have
+  // been flushed to the disk. Otherwise logs the reason and returns false. Then the file has either
+  // its old content, or the new content, which a power failure could still undo. Blocks.
   //
   // The users who could read the old file can read the new one. Only the file's group loses access
   // if this process may not give files to that group. A file that didn't exist before can be read
@@ -50,21 +52,21 @@ class ImportantFileWriter {
   static bool WriteFileAtomically(const FilePath& path, std::string_view data,
                                   std::string_view histogram_suffix = {});
 
-  // Writes happen on `task_runner`, which must allow blocking, and must run all tasks that it
-  // accepts, also at shutdown. Once it accepts no more tasks, writes happen on the owner's
+  // The file is written on `task_runner`, which must allow blocking, and must run all tasks that it
+  // accepts, even at shutdown. Once it accepts no more tasks, the file is written on the calling
   // sequence.
   ImportantFileWriter(FilePath path, scoped_refptr<SequencedTaskRunner> task_runner,
                       Snapshot take_snapshot, TimeDelta commit_interval = kCommitInterval,
                       std::string histogram_suffix = {});
 
   // Schedules a write, unless one is scheduled already. The write happens when the commit interval
-  // has passed. Its content comes from the `serializer` of the last call before it, or from the
-  // snapshot if that `serializer` is null.
+  // has passed. Then `serializer` returns the content, or `take_snapshot` if `serializer` is null.
+  // If `ScheduleWrite` has been called several times, only the last `serializer` counts.
   void ScheduleWrite(DataSerializer serializer = nullptr);
 
-  // Sets functions that are called before and after the next write, on the file's sequence. They
-  // replace those of an earlier call, and may be null. They aren't called if there is no content to
-  // write.
+  // Sets functions that are called before and after the next write, on the sequence that writes the
+  // file. They replace those of an earlier call, and may be null. They aren't called if there is no
+  // content to write.
   void RegisterOnNextWriteCallbacks(OnceClosure before_next_write,
                                     OnceCallback<void(bool success)> after_next_write);
 
@@ -93,14 +95,14 @@ class ImportantFileWriter {
   OnceClosure before_next_write_;
   OnceCallback<void(bool)> after_next_write_;
   bool scheduled_ = false;
-  // Set on the file's sequence.
+  // Set on the sequence that writes the file, and read on the sequence that uses this object.
   const std::shared_ptr<std::atomic<bool>> last_write_failed_ =
       std::make_shared<std::atomic<bool>>(false);
   OneShotTimer timer_;
 };
 
-// Deletes a temporary file. If that fails, tries again every 250 ms, up to seven times. That
-// happens on the current sequence; if it has no default task runner, there are no further attempts.
+// Deletes a temporary file. If that fails, tries again up to seven times, every 250 ms, in tasks on
+// the current sequence. Without a default task runner there are no further attempts.
 void DeleteTemporaryFileWithRetry(const FilePath& path, int failed_attempts = 0);
 
 }  // namespace base
