@@ -44,7 +44,7 @@ class PipeControlMessageHandler final : public MessageReceiver {
   // message.
   static std::optional<InterfaceId> PeerClosedIdOf(Message& message);
 
-  // Sets the name by which reports of invalid messages call this handler.
+  // Sets the name that this handler has in reports of invalid messages.
   void SetDescription(std::string description) { description_ = std::move(description); }
 
   bool Accept(Message* message) override;

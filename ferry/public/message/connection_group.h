@@ -36,8 +36,9 @@ class ConnectionGroup : public base::RefCountedThreadSafe<ConnectionGroup> {
     // Returns whether the group is idle. This reference must not be null.
     bool HasZeroRefs() const { return group_->strong_refs_ == 0; }
 
-    // Lets this group own `parent` as long as the group exists. If `parent` is strong, its group
-    // stays busy for that time. This group must have a task runner.
+    // Makes `parent` the parent of this reference's group. The group owns `parent` until the group
+    // is destroyed. So if `parent` is a strong reference, the parent group stays busy until then.
+    // This reference's group must have been created with a task runner.
     void SetParentGroup(Ref parent);
 
    private:

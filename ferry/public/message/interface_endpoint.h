@@ -80,8 +80,8 @@ class AttachedEndpointClient {
   // Returns whether the method with this ordinal can be called synchronously. Is called on any
   // sequence, while the controller holds its lock.
   virtual bool IsSyncMethod(uint32_t ordinal) const = 0;
-  // Is called when no reply to this request can arrive any more: on any sequence, while the
-  // controller holds its lock.
+  // Is called when no reply to the request `request_id` can arrive any more. This can happen on any
+  // sequence, while the controller holds its lock.
   virtual void ForgetAsyncRequest(uint64_t request_id) = 0;
 
  protected:
@@ -122,8 +122,8 @@ class AssociatedGroupController : private base::RefCountedThreadSafeBase {
   using RefCountedThreadSafeBase::AddRef;
   void Release() const;
 
-  // Returns the id that stands for `handle_to_send` in a message, if that handle is pending
-  // association. Returns `kInvalidInterfaceId` for every other handle.
+  // Returns the id that stands for `handle_to_send` in a message, if the handle doesn't belong to a
+  // pipe yet. Returns `kInvalidInterfaceId` for every other handle.
   virtual InterfaceId AssociateInterface(ScopedInterfaceEndpointHandle& handle_to_send) = 0;
 
   // Returns the handle of the endpoint `id`. Returns an invalid handle if the endpoint is closed,
@@ -150,8 +150,8 @@ class AssociatedGroupController : private base::RefCountedThreadSafeBase {
   // sequence.
   virtual void RaiseError() = 0;
 
-  // Returns `MessageReceiver::PrefersSerializedMessages` of the receiver that writes to the pipe.
-  // May be called on any sequence.
+  // Returns whether the receiver that writes to the pipe prefers serialized messages (see
+  // `MessageReceiver`). May be called on any sequence.
   virtual bool PrefersSerializedMessages() = 0;
 
  protected:

@@ -154,7 +154,7 @@ bool Message::DeserializeAssociatedEndpointHandles(AssociatedGroupController& co
 }
 
 void Message::NotifyPeerClosureForSerializedHandles(AssociatedGroupController& controller) const {
-  // If the pipe has refused this message, it has also destroyed it. Then there are no ids to read.
+  // A pipe that refuses a message also destroys the message. Then there are no ids to read.
   if (IsNull()) return;
   for (const InterfaceId id : payload_interface_ids())
     controller.NotifyLocalEndpointOfPeerClosure(id);

@@ -108,8 +108,8 @@ class Message {
   // Returns false if the controller refuses to give a handle.
   [[nodiscard]] bool DeserializeAssociatedEndpointHandles(AssociatedGroupController& controller);
 
-  // Tells `controller` that the endpoints whose ids are in this message will never have a peer. For
-  // a message that could not be sent.
+  // Must be called if the message could not be sent. Tells `controller` that the endpoints whose
+  // ids are in the message will never have a peer.
   void NotifyPeerClosureForSerializedHandles(AssociatedGroupController& controller) const;
 
   // Tells the IPC core that the sender of this message has sent something invalid.

@@ -17,11 +17,11 @@ class MessageBuffer {
  public:
   MessageBuffer() = default;
 
-  // For the bytes of a message that was received. No bytes can be added.
+  // Gives access to the bytes of a received message. No bytes can be added to them.
   explicit MessageBuffer(std::span<uint8_t> bytes)
       : data_(bytes.data()), capacity_(bytes.size()), cursor_(bytes.size()) {}
 
-  // For a new message. Reserves memory for `expected_size` bytes.
+  // Creates the buffer of a new message, and reserves memory for `expected_size` bytes.
   MessageBuffer(FerryMessageHandle message, uint64_t expected_size);
 
   // All bytes that were received, or allocated so far.
@@ -43,8 +43,8 @@ class MessageBuffer {
   void Append(size_t size, uint32_t flags);
 
   FerryMessageHandle message_ = nullptr;
-  // The number of bytes that `Append` has added to the message. The message can use more, up to
-  // `capacity_`.
+  // The number of bytes that `Append` has added to `message_`. More bytes can already be in use, up
+  // to `capacity_`. `Append` adds them later.
   size_t committed_size_ = 0;
   uint8_t* data_ = nullptr;
   size_t capacity_ = 0;

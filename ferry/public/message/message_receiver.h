@@ -36,8 +36,8 @@ class MessageReceiverWithResponder : public MessageReceiver {
 class MessageReceiverWithStatus : public MessageReceiver {
  public:
   virtual bool IsConnected() = 0;
-  // Like `IsConnected`, but may be called on any sequence. `callback` runs on the endpoint's
-  // sequence.
+  // Passes the result of `IsConnected` to `callback`, on the endpoint's sequence. May be called on
+  // any sequence.
   virtual void IsConnectedAsync(base::OnceCallback<void(bool)> callback) = 0;
 };
 

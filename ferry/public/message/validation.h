@@ -28,7 +28,7 @@ struct StructVersionSize {
 
 // Checks a struct whose size depends on its version. `sizes` has an entry for each version that has
 // added fields, beginning with version 0. The struct must have the size that belongs to its
-// version. A struct that is newer than all entries may be larger than the last one.
+// version. If its version is newer than the last entry, the struct may also be larger.
 [[nodiscard]] bool ValidateVersionedStructHeaderAndClaimMemory(
     const uint8_t* object, std::span<const StructVersionSize> sizes, ValidationContext& context);
 
@@ -42,7 +42,7 @@ struct StructVersionSize {
                                                      std::optional<uint32_t> fixed_count,
                                                      ValidationContext& context);
 
-// Checks a union that lies behind a pointer.
+// Checks a union to which a pointer leads.
 [[nodiscard]] bool ValidateUnionHeaderAndClaimMemory(const uint8_t* object,
                                                      ValidationContext& context);
 

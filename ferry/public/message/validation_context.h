@@ -66,17 +66,18 @@ class ValidationContext {
   ValidationContext(const ValidationContext&) = delete;
   ValidationContext& operator=(const ValidationContext&) = delete;
 
-  // Returns whether all these bytes belong to the message and lie behind everything that was
-  // claimed.
+  // Returns whether the `size` bytes at `position` belong to the message and lie behind everything
+  // that was claimed.
   bool IsValidRange(const uint8_t* position, uint64_t size) const {
     const auto begin = reinterpret_cast<uintptr_t>(position);
     return begin >= data_begin_ && begin <= data_end_ && size <= data_end_ - begin;
   }
 
-  // Claims these bytes. Returns false if `IsValidRange` is false for them, but doesn't report that.
+  // Claims the `size` bytes at `position`. If `IsValidRange` is false for them, returns false and
+  // reports nothing.
   [[nodiscard]] bool ClaimMemory(const uint8_t* position, uint64_t size);
-  // Claims this handle. Returns false if there is no such handle, or if it or a later one was
-  // claimed before, but doesn't report that.
+  // Claims the handle with this index. If there is no such handle, or if this handle or a later one
+  // was claimed before, returns false and reports nothing.
   [[nodiscard]] bool ClaimHandle(uint32_t index);
 
   bool ExceedsMaxDepth() const { return depth_ > kMaxRecursionDepth; }

@@ -255,8 +255,8 @@ TEST_F(ConnectionTest, PipeBetweenTwoChildrenWorksAndCloses) {
   EXPECT_EQ(echo->Wait(), 0);
 }
 
-// The file descriptor over which a child reports to its parent. The tests that use it hold up the
-// message pipes.
+// The file descriptor over which a child reports to its parent. The tests that use it block the
+// message pipes, so the reports can't be sent as messages.
 constexpr int kReports = 4;
 
 void Report() { CHECK(write(kReports, "", 1) == 1); }
@@ -669,8 +669,8 @@ TEST_F(ConnectionTest, UntrustedPeerWhoAsksTooMuchIsDroppedWhileOthersAreServed)
   }
 }
 
-// Answers each message with one that holds a context instead of bytes. Such a message travels as a
-// parcel within a parcel.
+// Replies to each message with a message that has a context instead of bytes. For the IPC core,
+// such a message is a parcel within a parcel.
 TEST_CHILD(SendLargeContextsOnRequest) {
   const IpcSupportThread ipc;
   const ScopedHandle pipe = ConnectToParent();
