@@ -83,7 +83,8 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
       void GiveUp() override {
         // Otherwise the failure is the caller's to judge.
         LOG_IF(ERROR, sizeof...(Results) == 0)
-            << M::kInfo.name << " has not been done: no server answers.";
+            << M::kInfo.name
+            << " has not been done: the updater's background process does not respond.";
         std::apply([this](auto&... results) { std::move(done_).Run(results...); }, failure_);
       }
 

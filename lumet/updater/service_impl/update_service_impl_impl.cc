@@ -52,7 +52,7 @@ int CheckPlace(const PersistedData& data, const RegistrationRequest& request) {
   }
   if (request.keeps_place && IsRegisteredElsewhere(data, request)) {
     LOG(ERROR) << "Refusing to register " << request.existence_checker_path << " as "
-               << request.app_id << ", which lies elsewhere.";
+               << request.app_id << ", which is registered with another path.";
     return kRegisteredElsewhere;
   }
   return kRegistrationSuccess;
