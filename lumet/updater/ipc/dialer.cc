@@ -33,18 +33,19 @@ bool WouldRunAsRoot(const base::FilePath& program) {
          !(volume.f_flag & ST_NOSUID) && prctl(PR_GET_NO_NEW_PRIVS, 0, 0, 0, 0) == 0;
 }
 
-// Whether a server is on its way.
+// Starts a background process through the launcher. Returns whether the launcher succeeded.
 bool RunLauncher(ServerAddress address, base::TimeDelta timeout) {
   const bool internal = address.service == ServerAddress::Service::kInternal;
   const std::optional<base::FilePath> launcher =
       internal ? GetLauncherPath(address.scope) : GetCurrentLauncherPath(address.scope);
   if (!launcher || !base::PathExists(*launcher)) {
     VLOG(1) << "There is no launcher for " << address.Name() << ".";
-    // Guides for hardening have set-user-id programs deleted.
+    // The directory exists, but the launcher doesn't. An administrator may have deleted all
+    // programs with the set-user-id bit to make the machine more secure.
     LOG_IF(ERROR, launcher && base::PathExists(launcher->DirName())) << *launcher << " is missing.";
     return false;
   }
-  // A launcher chooses the scope by the rights that it finds itself with.
+  // The launcher starts the machine's updater if it runs as root, and otherwise the user's.
   if (WouldRunAsRoot(*launcher) != (address.scope == UpdaterScope::kSystem)) {
     LOG(ERROR) << *launcher << " would not get the rights of the " << address.scope << " scope.";
     return false;
@@ -53,7 +54,8 @@ bool RunLauncher(ServerAddress address, base::TimeDelta timeout) {
   std::vector<std::string> argv = {launcher->value()};
   if (internal) argv.push_back("--internal");
   base::LaunchOptions options;
-  // The launcher believes the variable, and the updater the user database.
+  // The launcher looks for the user's updater below $HOME. But the updater is installed below the
+  // home directory that the user database contains, which can be another one.
   options.environment_changes["HOME"] = base::GetHomeDir().value();
   const base::Process process = base::LaunchProcess(argv, std::move(options));
   int exit_code = -1;
@@ -75,7 +77,8 @@ void Dial(ServerAddress address, DialCallback done, base::TimeDelta timeout) {
                     base::BindOnce(&OnDialed, address, std::move(done)));
 }
 
-// May have to read the constants first, which blocks.
+// Returns `timeout` or the updater's own limit, whichever is shorter. Blocks: the first call of
+// `GetExternalConstants` reads a file.
 base::TimeDelta WithinOwnLimit(base::TimeDelta timeout) {
   return std::min(timeout, GetExternalConstants().connection_timeout);
 }

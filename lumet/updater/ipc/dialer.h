@@ -8,11 +8,13 @@
 
 namespace updater {
 
-// Connects to a server of the updater, and has its launcher start one if none runs.
+// Connects to a background process of the updater. If none is running, starts one through the
+// launcher.
 //
-// `done` runs later on the calling sequence. Its pipe is invalid when `timeout` or the constants'
-// own limit is up, and without waiting for that when no server can come: the launcher is missing or
-// fails, or it would start the updater of the other scope.
+// `done` runs later on the calling sequence. It gets an invalid pipe if connecting takes longer
+// than `timeout` or `ExternalConstants::connection_timeout`. It gets one without such a wait if no
+// background process can be started: the launcher is missing or fails, or it would start the
+// updater of the other scope.
 void DialUpdater(ServerAddress address, base::TimeDelta timeout,
                  base::OnceCallback<void(ferry::ScopedMessagePipeHandle)> done);
 

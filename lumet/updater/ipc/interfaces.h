@@ -12,8 +12,10 @@
 #include "lumet/updater/service/registration_wire.h"
 #include "lumet/updater/service/update_service.h"
 
-// How the updater's services travel between processes. Browsers and updaters of any age speak to
-// each other, so nothing here ever changes: things are only added, as bindings.h allows it.
+// The IPC interfaces of the updater's services, with the format of their messages. Browsers and
+// updaters of different versions exchange these messages. So never change what exists here. New
+// methods, parameters and values can be added in the way that ferry/public/bindings/bindings.h
+// describes.
 namespace ferry {
 
 template <>
@@ -87,7 +89,7 @@ struct Record<updater::UpdaterState>
 
 namespace updater::idl {
 
-// Gets the states of one operation and, last, its result.
+// Receives the states of one operation and, at the end, its result.
 struct StateChangeObserver {
   static constexpr char kName[] = "updater.idl.StateChangeObserver";
   using OnStateChange = ferry::Method<0, "OnStateChange", void(UpdateState)>;
@@ -95,29 +97,31 @@ struct StateChangeObserver {
   using All = ferry::Methods<OnStateChange, OnComplete>;
 };
 
-// The methods and their parameters are those of `updater::UpdateService`.
+// The methods correspond to those of `updater::UpdateService`, which explains them.
 struct UpdateService {
   static constexpr char kName[] = "updater.idl.UpdateService";
 
-  // Comes before the operation begins.
+  // The reply of methods that report their progress. It is sent before the operation starts, and
+  // contains the end of a new pipe. The client reads the states and the result from that pipe.
   using Observed = ferry::Reply<ferry::PendingReceiver<StateChangeObserver>>;
   using Language = ferry::Since<3, std::optional<std::string>>;
   using Priority = UpdateService_Priority;
   using SameVersion = UpdateService_PolicySameVersionUpdate;
   using Text = std::string;
 
-  // "invalid" from an updater that doesn't serve.
+  // Returns "invalid" if the updater isn't the active version.
   using GetVersion = ferry::Method<0, "GetVersion", ferry::Reply<Text>()>;
   using FetchPolicies =
       ferry::Method<1, "FetchPolicies", ferry::Reply<int32_t>(ferry::Since<4, PolicyFetchReason>)>;
-  // The flag is the request's `keeps_place`.
+  // The last parameter is `RegistrationRequest::keeps_place`.
   using RegisterApp =
       ferry::Method<2, "RegisterApp",
                     ferry::Reply<int32_t>(RegistrationRequest, ferry::Since<5, bool>)>;
   using GetAppStates = ferry::Method<3, "GetAppStates", ferry::Reply<std::vector<AppState>>()>;
   using RunPeriodicTasks = ferry::Method<4, "RunPeriodicTasks", ferry::Reply<>()>;
   using UpdateAll = ferry::Method<5, "UpdateAll", Observed()>;
-  // The flag asks for a check only, as clients did before there was `CheckForUpdate`.
+  // If the `bool` is true, the method only checks for an update. Old clients, which don't know
+  // `CheckForUpdate`, use it in this way.
   using Update =
       ferry::Method<6, "Update",
                     Observed(Text, Text, Priority, SameVersion, ferry::Since<1, bool>, Language)>;

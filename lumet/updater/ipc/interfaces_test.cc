@@ -1,5 +1,6 @@
-// Stubs and proxies share one description of the wire, so a change to it that would cut off every
-// other version shows in no test between the two.
+// Tests that messages keep their format. If the format was changed by mistake, this version
+// couldn't communicate with any other version. Tests of proxies and stubs don't notice that, since
+// both use the same declarations.
 
 #include "lumet/updater/ipc/interfaces.h"
 
@@ -27,7 +28,7 @@ ferry::test::Words WordsOf(const Record& record) {
   return ferry::test::PayloadOf(ferry::Method<0, "", void(Record)>::MakeRequest(record));
 }
 
-// The texts of one letter, in the order in which they travel.
+// Returns the strings of length 1 in a message, in their order.
 std::string Letters(const ferry::test::Words& words) {
   std::string letters;
   for (size_t i = 2; i < words.size(); ++i)
@@ -48,12 +49,12 @@ TEST_F(InterfacesTest, StatesHaveTheBytesThatBrowsersRead) {
   const UpdateState state = {"a", UpdateState_State::kInstalling, "b", 1, 2, 3, 4, 5, 6, "c", "d"};
   // clang-format off
   EXPECT_EQ(WordsOf(state), (ferry::test::Words{
-      16, 0, 8, 0,         // The parameters.
+      16, 0, 8, 0,         // The struct with the method's parameters.
       80, 0,
-      72, 0, 5, 3, 72, 0,  // app_id, state, the progress in the gap, next_version
-      1, 0, 2, 0,          // The bytes.
-      4, 5, 6, 0,          // The error.
-      48, 0, 56, 0,        // What the installer says.
+      72, 0, 5, 3, 72, 0,  // app_id, state, install_progress, next_version
+      1, 0, 2, 0,          // downloaded_bytes, total_bytes
+      4, 5, 6, 0,          // error_category, error_code, extra_code1
+      48, 0, 56, 0,        // installer_text, installer_cmd_line
       9, 1, 'a', 0, 9, 1, 'b', 0, 9, 1, 'c', 0, 9, 1, 'd', 0}));
 
   const UpdaterState updater = {

@@ -1,5 +1,6 @@
-// Proxies and stubs in one process. Since a process can't connect to itself, the stubs take the
-// names of the other scope, and a child joins each client to them.
+// Tests proxies and stubs together in one process. A process can't connect to itself. So the stubs
+// use the port names of the other scope, and a child process (`Relay`) forwards all messages
+// between the proxies and the stubs.
 
 #include <gmock/gmock.h>
 
@@ -59,8 +60,8 @@ std::string Words(const auto&... words) {
 
 void EndAnyway(base::OnceClosure done, Result) { std::move(done).Run(); }
 
-// Writes down what it is asked. Operations report `kState`, and end with kRetryLater unless they
-// are held.
+// Records the calls that it receives. An operation reports `kState` and ends with kRetryLater. If
+// `holds` is true, it doesn't end, and its callback is kept in `held`.
 class FakeService final : public UpdateService {
  public:
   void GetVersion(base::OnceCallback<void(const base::Version&)> callback) override {
@@ -131,7 +132,7 @@ class FakeService final : public UpdateService {
 
   base::Version version{"1.2"};
   bool holds = false;
-  int questions_to_hold = 0;  // For a while.
+  int questions_to_hold = 0;  // So many questions are answered only after 100 ms.
   std::vector<Callback> held;
   std::vector<StateChangeCallback> states;
   std::vector<std::string> calls;
@@ -152,8 +153,9 @@ UpdaterScope OtherScope() {
 
 void Join(ferry::ScopedHandle a, ferry::ScopedHandle b);
 
-// Also the pipes in the messages are joined by copying, or they would lead from a process to
-// itself. False once `from` has ended.
+// Forwards the messages that have arrived from one pipe to another. A message can contain pipes. A
+// pipe can't lead from a process to itself, so the message gets a new pipe instead, whose messages
+// are forwarded as well. Returns false if the peer of `from` has closed its end.
 bool CopyMessages(const ferry::ScopedHandle& from, const ferry::ScopedHandle& to) {
   const bool is_last_time = ferry::test::IsPeerClosed(from);
   for (;;) {
@@ -186,7 +188,8 @@ void JoinToServer(const std::string& name, ferry::ScopedMessagePipeHandle client
                     base::BindOnce(join, std::move(client)));
 }
 
-// Takes the machine's root, its own name and the server's.
+// Forwards messages between proxies and stubs. The arguments are the machine's root directory, the
+// port name that the proxies call, and the port name of the stub.
 TEST_CHILD(Relay) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const ferry::IpcSupportThread ipc;
@@ -202,7 +205,7 @@ TEST_CHILD(Relay) {
 
 class IpcTest : public testing::Test, protected TestMachine {
  protected:
-  // The launcher only writes down that it ran: servers are started by the tests.
+  // This launcher only records that it was run. The tests create the stubs themselves.
   IpcTest() { PutLauncher(*GetCurrentLauncherPath(scope()), 0); }
   ~IpcTest() override {
     stub_.reset();
@@ -216,7 +219,7 @@ class IpcTest : public testing::Test, protected TestMachine {
         0755);
   }
 
-  // In place of the one that runs.
+  // Replaces the stub, if there is one, by a new one.
   void StartServer() {
     stub_.reset();
     base::ThreadPoolInstance::Get()->FlushForTesting();
@@ -376,7 +379,8 @@ TEST_F(IpcTest, DamagedRequestsCostOnlyTheirOwnConnection) {
     for (const uint32_t word : {0u, good[i] + 8, 0xFFFFFFF8u}) {
       ferry::test::Words bad = good;
       bad[i] = word;
-      // Other interfaces, and what is no request, are the bindings' business.
+      // Words 2 to 4 are the message's interface, method and flags. The tests in ferry/public cover
+      // those.
       if (i >= 2 && i <= 4) continue;
       ferry::test::WriteWords(pipe, bad);
       RunUntil(
@@ -444,7 +448,8 @@ TEST_F(IpcTest, ProxyOutlivesItsServer) {
   }
 }
 
-// A proxy that waited for a server here would take nine minutes.
+// If the proxy waited for a background process that can't be started, this test would take nine
+// minutes.
 TEST_F(IpcTest, CallsFailAtOnceWhenNoServerCanCome) {
   PutLauncher(*GetCurrentLauncherPath(scope()), 78);
   EXPECT_FALSE(GetVersion().IsValid());
@@ -507,7 +512,8 @@ TEST_F(IpcTest, InternalServiceIsThatOfThisVersion) {
   EXPECT_EQ(ended_, 2);
 }
 
-// Takes the machine's root, a method and how often to call it. Prints a line for each answer.
+// Calls a method several times, and prints a line for each result. The arguments are the machine's
+// root directory, the method, and the number of calls.
 TEST_CHILD(Caller) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const ferry::IpcSupportThread ipc;
@@ -534,7 +540,8 @@ TEST_CHILD(Caller) {
   return 0;
 }
 
-// Root's stubs, over services that finish nothing by themselves.
+// Tests the calls of ordinary users to root's stubs. An operation doesn't end before the test calls
+// `FinishOne`.
 class UntrustedPeerTest : public IpcTest {
  protected:
   static constexpr int kLimit = 64;
@@ -558,8 +565,9 @@ class UntrustedPeerTest : public IpcTest {
     base::ThreadPoolInstance::Get()->FlushForTesting();
   }
 
-  // Returns the answers, when each call has one or, unless all are answered, has been taken. The
-  // caller is gone by then.
+  // Makes calls from a child process that runs as `user`. Waits until each call was either accepted
+  // or answered or, if `are_answered` is true, until all were answered. Then kills the child and
+  // returns the answers.
   std::string CallAs(uid_t user, const std::string& method, int times, bool are_answered = false) {
     base::FilePath answers;
     const base::ScopedFD output = base::CreateAndOpenFdForTemporaryFileInDir(Path(""), &answers);
@@ -596,13 +604,14 @@ TEST_F(UntrustedPeerTest, WithTooManyUnfinishedCallsShutsOutNobodyElse) {
   FinishOne();
   EXPECT_EQ(CallAs(kUntrustedUser, "UpdateAll", 2), "kRetryLater\n");
 
-  // What is installed the untrusted peer learns all the same.
+  // The limit for operations doesn't affect calls that only read something.
   EXPECT_EQ(CallAs(kUntrustedUser, "GetVersion", 1, /*are_answered=*/true), "1.2\n");
   EXPECT_EQ(CallAs(kUntrustedUser, "GetAppStates", 1, /*are_answered=*/true), "2\n");
 }
 
 TEST_F(UntrustedPeerTest, IsDisconnectedRatherThanToldThatNothingIsInstalled) {
-  // While these are unanswered the server hangs up on the untrusted peer, whose proxy asks again.
+  // While 256 questions are unanswered, the stub closes the connection when the next one arrives.
+  // The proxy then connects and asks again.
   service_->questions_to_hold = 256;
   const std::string answers = CallAs(kUntrustedUser, "GetAppStates", 300, /*are_answered=*/true);
   EXPECT_EQ(answers.find('0'), std::string::npos);
@@ -642,7 +651,7 @@ TEST_F(UntrustedPeerTest, CannotDelayARetirement) {
   flush();
   EXPECT_EQ(retired, 0);
 
-  // The untrusted peer's is in the middle of an install.
+  // The untrusted peer's call is running an installer, which must not be interrupted.
   UpdateState state = {.state = UpdateState_State::kInstalling, .install_progress = 0};
   service_->states.front().Run(state);
   std::move(service_->held.back()).Run(Result::kSuccess);

@@ -10,7 +10,8 @@
 namespace updater {
 namespace {
 
-// Before a connection is begun, which this process would end in the middle of.
+// Decides whether to accept a client. An empty value refuses it before a connection is set up. This
+// matters because the process exits soon, and would interrupt the setup.
 std::any Refuse(const base::RepeatingClosure& on_refused, const ferry::PeerConnectionInfo&) {
   base::SequencedTaskRunner::GetCurrentDefault()->PostTask(FROM_HERE, on_refused);
   return {};

@@ -7,13 +7,16 @@
 
 namespace updater {
 
-// For a server that has been started and finds that it can't serve. Its client waits for the name
-// to appear, and has no other way to learn that: this takes the name and hangs up on the client.
+// Refuses the clients of a background process that has been started but can't work, for example
+// because it can't open the prefs. A client waits until the port of the process that it has started
+// exists. If the process simply exited, the client would wait until its timeout. So this class
+// offers the port and closes each connection immediately.
 //
-// `on_refused` is posted for each caller. Needs the thread pool and IPC support.
+// `on_refused` is posted for each refused client. The process must have a thread pool and an
+// `IpcSupportThread`.
 class RefusingStub {
  public:
-  // `port` has the address's name.
+  // `port` must already have the name that belongs to `address`.
   RefusingStub(ServerAddress address, base::ScopedMachReceiveRight port,
                base::RepeatingClosure on_refused);
 

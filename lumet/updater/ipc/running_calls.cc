@@ -78,7 +78,8 @@ void RunningCalls::Retire(Retirement how, base::OnceClosure done) {
 
 void RunningCalls::GoOn() {
   if (on_retired_) {
-    // In a task of its own, since whoever has ended a call may not expect that the stub goes.
+    // `on_retired_` deletes the stub, which the callers of this function may still use. So it runs
+    // in a task of its own.
     base::SequencedTaskRunner::GetCurrentDefault()->PostTask(
         FROM_HERE, base::BindOnce(&RunningCalls::FinishRetirement, weak_factory_.GetWeakPtr()));
     if (calls_left_to_start_ == 0) return;
@@ -92,7 +93,8 @@ void RunningCalls::GoOn() {
 }
 
 void RunningCalls::FinishRetirement() {
-  // While there are turns left, one of them is always under way.
+  // There is no need to check `calls_left_to_start_`: until it is 0, either a trusted call or one
+  // of these operations is running.
   const bool must_finish_untrusted_call =
       running_untrusted_call_ &&
       (retirement_ == Retirement::kAfterWaitingCalls || !running_untrusted_call_->is_droppable_);

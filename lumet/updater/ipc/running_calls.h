@@ -14,40 +14,47 @@
 
 namespace updater {
 
-// What a call costs the server.
+// How much work a call can be for the background process.
 enum class CallKind {
-  kCheap,      // No more than its refusal.
-  kQuestion,   // A look at what there is.
-  kOperation,  // Anything else, which may take hours.
+  kCheap,      // Not more than refusing the call.
+  kQuestion,   // Only reads something.
+  kOperation,  // Everything else. Can take hours.
 };
 
-// What a server that is to make room for another still does for untrusted peers.
+// Which calls of untrusted peers a background process still finishes when it should exit, so that
+// another one can take its place.
 enum class Retirement {
-  kSoon,               // It finishes what must not be interrupted.
-  kAfterWaitingCalls,  // It serves whoever has called already.
+  kSoon,               // Only a running call that must not be interrupted.
+  kAfterWaitingCalls,  // All calls that arrived before.
 };
 
-// The calls that a stub has taken and not finished. Each costs the server memory and work, and goes
-// on when its caller has left. So untrusted peers get only so many, counted by user over all
-// connections that the user has or had: 64 operations, and apart from these 256 questions.
+// Keeps track of the unfinished calls that a stub has accepted, and limits those of untrusted
+// peers. (An untrusted peer is a caller whose user is neither root nor the user of this process.)
 //
-// What takes long is done in turns: an untrusted peer's begins when no other untrusted peer's is
-// under way, and no call at all of root or the server's own user. So these never wait for more than
-// one.
+// A call uses memory and processor time, even after its caller has disconnected. So each untrusted
+// user can only have 64 unfinished operations and 256 unfinished questions at a time, over all
+// connections together.
 //
-// Belongs to one sequence.
+// Operations of untrusted peers run one after another, and only start while root and this process's
+// own user have no unfinished calls. So calls of root never wait for more than one operation of an
+// untrusted peer.
+//
+// Use this object on one sequence.
 class RunningCalls {
  public:
-  // May outlive the `RunningCalls`.
+  // One accepted call. May outlive the `RunningCalls`.
   class Call : public base::RefCounted<Call> {
    public:
-    // Runs `work` in the caller's turn, which is now unless the caller is an untrusted peer.
+    // Runs `work` immediately if root or this process's own user is calling. The `work` of an
+    // untrusted peer waits until no other operation of an untrusted peer is running, and root has
+    // no unfinished calls.
     void RunOrQueue(base::OnceClosure work);
-    // Whether a server that retires soon may drop this although it has begun. At first it may not.
+    // Sets whether a process that retires with `Retirement::kSoon` may exit without finishing this
+    // call. Initially it may not.
     void SetDroppable(bool is_droppable);
-    // To be called once.
+    // Must be called exactly once, when the call has finished.
     void End();
-    // A completion that does it after the reply.
+    // Returns a closure that first runs `reply` and then calls `End`.
     base::OnceClosure EndAfter(base::OnceClosure reply);
 
    private:
@@ -66,21 +73,23 @@ class RunningCalls {
     bool is_droppable_ = false;
   };
 
-  // The listeners of update_service_stub.h.
+  // `UpdateServiceStub` explains when `task_started` and `task_ended` run.
   RunningCalls(base::RepeatingClosure task_started, base::RepeatingClosure task_ended);
   ~RunningCalls();
 
-  // Null when the caller has no room for it, and then no listener hears of it. There always is room
-  // for a trifle.
+  // Registers a new call and runs `task_started`. If the caller has reached its limit, does nothing
+  // and returns null. This never happens to a `kCheap` call.
   base::scoped_refptr<Call> Start(const ferry::PeerConnectionInfo& caller, CallKind kind);
 
-  // From now on untrusted peers get no turn, but for those who have one left. `done` runs later,
-  // when only untrusted peers' calls are left and none of them is to be finished. It is to delete
-  // this.
+  // Prepares for the end of this process. New operations of untrusted peers aren't started any
+  // more. Those that are already waiting are only started if `how` is `kAfterWaitingCalls`. When
+  // all calls that must be finished have ended, `done` runs in a task of its own. It must delete
+  // this object.
   void Retire(Retirement how, base::OnceClosure done);
 
  private:
-  // Gives an untrusted peer their turn, or ends the retirement, if it is time for that.
+  // Starts the next waiting operation of an untrusted peer if it may run now. After `Retire`, also
+  // posts a task that checks whether this process can exit.
   void GoOn();
   void FinishRetirement();
 
@@ -88,11 +97,12 @@ class RunningCalls {
   const base::RepeatingClosure task_ended_;
   const base::scoped_refptr<ferry::UntrustedPeerAdmission> questions_;
   const base::scoped_refptr<ferry::UntrustedPeerAdmission> operations_;
-  int trusted_calls_ = 0;  // Of root and the server's own user.
+  int trusted_calls_ = 0;  // The number of unfinished calls of root and of this process's own user.
   base::scoped_refptr<Call> running_untrusted_call_;
   std::deque<std::pair<base::scoped_refptr<Call>, base::OnceClosure>> waiting_untrusted_calls_;
   base::OnceClosure on_retired_;
-  // While retiring.
+  // These two are only used after `Retire`. `calls_left_to_start_` is the number of waiting
+  // operations that will still be started.
   Retirement retirement_ = Retirement::kSoon;
   size_t calls_left_to_start_ = 0;
   base::WeakPtrFactory<RunningCalls> weak_factory_{this};

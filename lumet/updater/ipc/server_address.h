@@ -8,14 +8,14 @@
 
 namespace updater {
 
-// Which of the updater's servers is meant.
+// Identifies one service of the machine's updater or of the user's updater.
 struct ServerAddress {
   enum class Service {
-    kPublic,    // `UpdateService`, of whichever version is current.
-    kInternal,  // `UpdateServiceInternal`, of this build's version.
+    kPublic,    // `UpdateService` of the active version.
+    kInternal,  // `UpdateServiceInternal` of the version that this program belongs to.
   };
 
-  // The name of its port.
+  // Returns the name of the port on which the service is offered.
   std::string Name() const {
     std::string name = "com.tarvel.BrowserUpdater.update";
     if (service == Service::kInternal) name += "-internal." + GetUpdaterVersion();

@@ -16,21 +16,26 @@
 
 namespace updater {
 
-// Carries a proxy's calls to a server that comes and goes. It connects when there is a call, and
-// again for those that were left without an answer. Belongs to one sequence.
+// Sends the calls of a proxy to a background process of the updater. Connects when there is a call
+// to send. The background process may exit at any time. If it does so before a call has its reply,
+// this class connects again, which starts a new background process, and repeats the call.
+//
+// Use this object on one sequence.
 template <typename Interface>
 class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Interface>> {
  public:
-  // A call that can be sent again. It keeps the connection alive.
+  // A call, which can be sent several times. Keeps the `ServerConnection` alive.
   class Call {
    public:
     virtual ~Call() = default;
 
    protected:
-    // For when the reply has come: the call now belongs to whoever has the result.
+    // Called when the reply has arrived. Removes this call from the connection and returns it, so
+    // that the caller of this function now owns it.
     std::unique_ptr<Call> Leave() { return connection_->Remove(this); }
 
-    // For a call that has left, and then lost the server after all.
+    // Gives a call back to the connection, which repeats it. Used if the background process has
+    // exited after the reply, but before the result.
     static void Resubmit(std::unique_ptr<Call> call) {
       const base::scoped_refptr<ServerConnection> connection = call->connection_;
       connection->OnCallLost(std::move(call));
@@ -39,9 +44,11 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
    private:
     friend class ServerConnection;
 
-    // The call lives longer than callbacks given to `remote`, unless it leaves.
+    // Sends the call. The callbacks that it passes to `remote` may refer to this object without
+    // owning it. They never run after this object was destroyed, provided that `Leave` wasn't
+    // called.
     virtual void Send(ferry::Remote<Interface>& remote) = 0;
-    // Tells the caller that the last attempt has failed.
+    // Called when the last attempt has failed. Reports the failure to the caller.
     virtual void GiveUp() = 0;
 
     base::scoped_refptr<ServerConnection> connection_;
@@ -59,7 +66,7 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
     if (!std::exchange(is_dialing_, true)) Dial();
   }
 
-  // Submits method `M`. `done` gets its reply, or else `failure`.
+  // Calls the method `M`. `done` gets the reply or, if all attempts fail, the values in `failure`.
   template <typename M, typename... Results, typename... Params>
   void Ask(base::OnceCallback<void(Results...)> done, std::tuple<std::decay_t<Results>...> failure,
            Params... params) {
@@ -81,7 +88,7 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
         std::move(done_).Run(std::move(results)...);
       }
       void GiveUp() override {
-        // Otherwise the failure is the caller's to judge.
+        // Calls with a result aren't logged, since `failure` tells their callers.
         LOG_IF(ERROR, sizeof...(Results) == 0)
             << M::kInfo.name
             << " has not been done: the updater's background process does not respond.";
@@ -100,8 +107,9 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
   using Calls = std::vector<std::unique_ptr<Call>>;
 
   static constexpr int kMaxAttempts = 3;
-  // A server that ends drops its clients a moment before it gives up its name. Without a pause, all
-  // attempts could be spent on it.
+  // The pause before the next attempt after a connection was lost. A background process that exits
+  // closes its connections a moment before it releases its port's name. Without the pause, all
+  // attempts could reach that same process.
   static constexpr base::TimeDelta kPauseAfterLoss = base::Milliseconds(250);
 
   ~ServerConnection() = default;
@@ -117,7 +125,7 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
     remote_.Bind(ferry::PendingRemote<Interface>(std::move(pipe)));
     remote_.set_disconnect_handler(
         base::BindOnce(&ServerConnection::OnDisconnected, base::Unretained(this)));
-    // A call without a reply leaves as it is sent.
+    // Sending a call that has no reply removes it from `calls_`. So this loop uses a copy.
     std::vector<Call*> waiting;
     for (const auto& call : calls_) waiting.push_back(call.get());
     for (Call* const call : waiting) Send(call);
@@ -137,7 +145,8 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
 
   void OnCallLost(std::unique_ptr<Call> call) {
     if (remote_ && call->sent_over_pipe_ == pipe_number_) {
-      // The news that this pipe is gone as well is still on its way.
+      // The call was sent over the current connection. So that connection is lost too, although its
+      // disconnect handler hasn't run yet.
       calls_.insert(calls_.begin(), std::move(call));
       return OnDisconnected();
     }
@@ -153,8 +162,9 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
     TryAgain(kPauseAfterLoss);
   }
 
-  // Counts a failure for every call. Those that give up do so last, since that may bring new calls
-  // or destroy this object.
+  // Counts a failed attempt for each call, and connects again for those that have attempts left.
+  // The others call `GiveUp` at the very end, since their callbacks may make new calls or release
+  // this object.
   void TryAgain(base::TimeDelta pause) {
     Calls exhausted;
     for (auto& call : std::exchange(calls_, {}))
@@ -171,7 +181,8 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
 
   const ServerAddress address_;
   const base::TimeDelta timeout_;
-  // In their order. While `remote_` is bound all have been sent, and otherwise none.
+  // The calls that have no reply yet, in the order in which they were made. While `remote_` is
+  // bound, all of them have been sent. Otherwise none has been sent.
   Calls calls_;
   ferry::Remote<Interface> remote_;
   int pipe_number_ = 0;

@@ -6,8 +6,9 @@
 
 namespace updater {
 
-// The internal service of this build's version, as it is installed in the scope. It connects and
-// tries again as update_service_proxy.h tells; a call that fails completes like any other.
+// Returns a proxy for the internal service of the installed updater that has the same version as
+// this program. The proxy connects and repeats calls like `UpdateServiceProxyFerryImpl`. If a call
+// fails, its callback runs as if it had succeeded.
 base::scoped_refptr<UpdateServiceInternal> CreateUpdateServiceInternalProxy(UpdaterScope scope);
 
 }  // namespace updater

@@ -11,13 +11,17 @@
 
 namespace updater {
 
-// Like `UpdateServiceStub`, under the name of this build's version. Every user may make its calls,
-// which only start what the wake job would start anyway; one with too many unfinished ones is
-// answered without that.
+// Offers an `UpdateServiceInternal` to other processes, in the same way as `UpdateServiceStub`
+// offers an `UpdateService`. The port's name contains the version of this program, so that each
+// installed version can be called.
+//
+// All users may call this service: the calls only start what the hourly job starts anyway. If an
+// untrusted user has too many unfinished calls, further ones return immediately and do nothing.
 class UpdateServiceInternalStub {
  public:
-  // `on_outlived` is posted when a client comes after this program has been deleted. It is turned
-  // away: it may mean the server of another installation, for which this one is to make room.
+  // `on_outlived` is posted when a client connects after this program's file has been deleted. The
+  // client is refused. It may want to call an updater that was installed afterwards, which can only
+  // use the port's name once this process has exited.
   UpdateServiceInternalStub(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
                             base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
                             base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight(),

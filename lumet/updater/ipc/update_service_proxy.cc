@@ -21,8 +21,10 @@ using Remote = ferry::Remote<Interface>;
 
 constexpr auto kFailed = UpdateService_Result::kIPCConnectionFailed;
 
-// A call whose reply is only the pipe over which its states and its result will come. From then on
-// only that pipe counts: the server may close the other one before the result has been read.
+// A call that reports states and a result. The background process first replies with the end of a
+// new pipe, and then sends the states and the result over that pipe. Once the reply has arrived,
+// the connection over which the call was sent isn't needed any more: the background process may
+// close it before this process has read the result.
 class Operation final : public Connection::Call {
  public:
   using OnObserver = base::OnceCallback<void(ferry::PendingReceiver<Observer>)>;
@@ -64,10 +66,11 @@ class Operation final : public Connection::Call {
   const UpdateService::StateChangeCallback state_update_;
   UpdateService::Callback done_;
   ferry::Receiver<Observer> observer_{this};
-  std::unique_ptr<Call> self_;  // While it observes.
+  std::unique_ptr<Call> self_;  // Set while this object waits for the result.
 };
 
-// Has no reply, so nobody learns whether it arrived.
+// A call of `CancelInstalls`. It has no reply, so this process doesn't find out whether it has
+// arrived.
 class Cancellation final : public Connection::Call {
  public:
   explicit Cancellation(std::string app_id) : app_id_(std::move(app_id)) {}

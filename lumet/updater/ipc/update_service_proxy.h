@@ -7,9 +7,11 @@
 
 namespace updater {
 
-// The `UpdateService` of a scope's active updater, for use in another process. Whoever makes a
-// browser begins here: update_service.h has all calls, and docs/deploying.md tells what to link.
-// This program prints what the machine's updater keeps up to date:
+// Calls the updater from another process, for example from a browser. A proxy implements
+// `UpdateService`: see lumet/updater/service/update_service.h for the functions, the checks that
+// they make, and what their results mean. docs/deploying.md explains how to link the libraries.
+//
+// This program prints the applications that the machine's updater keeps up to date:
 //
 //   #include <iostream>
 //   #include "base/functional/bind.h"
@@ -33,37 +35,51 @@ namespace updater {
 //     loop.Run();
 //   }
 //
-// Every process needs the first two objects for as long as it has a proxy, and then a thread that
-// runs tasks. Beside a main loop of the browser's own that is a `base::Thread`.
+// The first two objects in `main` must exist for as long as the process has a proxy. The proxy must
+// be created and used on a thread that runs tasks. If your main thread has an event loop of its
+// own, use a `base::Thread`.
 //
-// 1. The first call connects, and has the launcher start a server if none runs. Further calls wait
-//    for the same connection, and leave in their order.
-// 2. The server carries the call out. Unless this process's effective user is the server's, it
-//    refuses `RegisterApp`, `Install` and `RunInstaller` with kPermissionDenied, and ignores
-//    `CancelInstalls`; and while that user has 64 unfinished operations, it answers further ones
-//    with kRetryLater.
-// 3. A call that got no connection, or lost it before its result, is made again, three times in
-//    all. So it may be carried out more than once, and its states may begin anew.
-// 4. After that the answer is an invalid version, an empty list, text or record, or else
-//    kIPCConnectionFailed. Where no updater is installed this takes no time.
+// What happens during a call:
 //
-// A page that tells users about their browser
+// 1. The proxy connects to the updater's background process. If that isn't running, the proxy
+//    starts it, which can take a few seconds. Calls that are made in the meantime are sent
+//    afterwards, in their order.
+// 2. The background process checks which user is calling. The machine's updater only lets root call
+//    `RegisterApp`, `Install` and `RunInstaller`. For other users, these functions return
+//    kPermissionDenied, and `CancelInstalls` does nothing. Such a user can have 64 unfinished
+//    operations. Further ones return kRetryLater.
+// 3. The background process carries out the call, and the callbacks run in this process.
+// 4. If the connection fails, or is lost before the result has arrived, the proxy tries again, up
+//    to three times in all. So a call may be carried out more than once, and its states may start
+//    again from the beginning.
+// 5. If all three attempts fail, the callback gets an invalid version, an empty value, or
+//    kIPCConnectionFailed. If no updater is installed, this happens immediately.
 //
-// - shares one proxy for each scope with all windows: a user has 16 connections to root's server.
-// - takes an invalid version for "nobody answers". An empty list of applications may mean that too.
-//   Whether an updater is installed, the file at `GetCurrentLauncherPath` tells (util/paths.h). A
-//   browser that may gain no rights can't start the machine's server, only reach a running one.
-// - makes one call for all windows, and has a clock of its own: no state comes before the call has
-//   its turn, which can take as long as another application's download.
-// - compares its own version with that in `GetAppStates`: "no update" is about what is installed.
-//   A browser that was updated while it ran only needs to be restarted.
+// Advice for a browser that shows its users how it is kept up to date:
 //
-// Belongs to the sequence that made it, where callbacks run, never within the call. The caller may
-// drop the proxy while calls are under way.
+// - Use one proxy for each scope, and share it between all windows. The machine's updater accepts
+//   at most 16 connections from each user.
+// - To find out whether the updater responds, call `GetVersion`: an invalid version means that it
+//   doesn't. An empty list from `GetAppStates` can mean that as well.
+// - To find out whether an updater is installed, check whether there is a file at the path that
+//   `GetCurrentLauncherPath` returns (see lumet/updater/util/paths.h).
+// - A process that can't gain privileges (`PR_SET_NO_NEW_PRIVS`), as is usual in a sandbox, can't
+//   start the background process of the machine's updater. It can only call one that is already
+//   running.
+// - If several windows show the progress of an update, call `Update` only once for all of them.
+//   Show that something is happening even before the first state arrives: the call may have to wait
+//   until another application has been downloaded.
+// - The state kNoUpdate means that the installed version is the newest one. The running browser can
+//   still be older, if it was updated after it had been started. Compare its own version with the
+//   one in `GetAppStates`. If they differ, the browser has to be restarted.
+//
+// Create, use and release the proxy on one sequence. Callbacks run there, but never before the
+// called function has returned. You may release the proxy while calls are running: they continue,
+// and their callbacks run.
 class UpdateServiceProxyFerryImpl : public UpdateService {
  public:
-  // An attempt to connect lasts for `timeout` at most, and never for more than three minutes. Calls
-  // themselves have no limit.
+  // Returns a proxy for the updater of `scope`. An attempt to connect fails after `timeout`, and
+  // after three minutes at the latest. Once a call has been sent, there is no timeout.
   static base::scoped_refptr<UpdateService> Create(
       UpdaterScope scope, base::TimeDelta timeout = base::TimeDelta::Max());
 };

@@ -23,7 +23,8 @@ using Language = std::optional<std::string>;
 constexpr auto kRefused = UpdateService_Result::kPermissionDenied;
 constexpr auto kNoRoom = UpdateService_Result::kRetryLater;
 
-// Tells a caller how their operation goes. `call` is null for one that wasn't taken.
+// Reports the states and the result of an operation to the client. `call` is null if the operation
+// wasn't accepted.
 class Reporter : public base::RefCountedThreadSafe<Reporter> {
  public:
   Reporter(ObserverReply reply, base::scoped_refptr<RunningCalls::Call> call)
@@ -31,7 +32,9 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
     std::move(reply).Run(observer_.BindNewPipeAndPassReceiver());
   }
 
-  // Begins what another server can begin again, unless it is in the middle of an install.
+  // Runs an operation, or queues it if the caller is an untrusted peer. This process may exit
+  // before the operation has ended, except while an installer is running: the caller's proxy then
+  // repeats the call with the next background process.
   void RunOrQueue(base::OnceClosure operation) {
     call_->SetDroppable(true);
     call_->RunOrQueue(std::move(operation));
@@ -53,7 +56,8 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   ~Reporter() = default;
 
   void ReportState(const UpdateState& state) {
-    // While it is being unpacked, or waits for its turn, there is no progress yet.
+    // An installer that is running reports its progress. Before that, the package is unpacked or
+    // the installer waits for the application lock, and both may be interrupted.
     call_->SetDroppable(state.state != UpdateState_State::kInstalling ||
                         state.install_progress < 0);
     if (observer_) observer_.Call<Observer::OnStateChange>(state);
@@ -185,9 +189,12 @@ class UpdateServiceStub::Dispatch {
  private:
   const ferry::PeerConnectionInfo& caller() const { return server_.CurrentContext().peer; }
 
-  // Returns the completion for the service, which replies and then ends the task. Null for a caller
-  // who has no room for it, and then the reply stays. Where no answer would be true, dropping it
-  // hangs up on the caller, whose proxy tries again.
+  // Registers a new call. Returns the callback for the service, which sends the reply and then ends
+  // the call.
+  //
+  // If the client has reached its limit, returns null and leaves `reply` as it is. Then the method
+  // can run `reply` with an error. A method without a suitable error destroys `reply` instead. This
+  // closes the connection, and the client's proxy tries again.
   template <typename... Answer>
   base::OnceCallback<void(Answer...)> StartTask(
       CallKind kind, base::OnceCallback<void(std::decay_t<Answer>...)>& reply) {
@@ -201,7 +208,8 @@ class UpdateServiceStub::Dispatch {
     return base::BindOnce(complete, std::move(reply), std::move(call));
   }
 
-  // For a call that is observed. Null for a caller who has no room for it, and has been told so.
+  // Registers a new operation, and sends the client the pipe for its states and its result. If the
+  // client has reached its limit, reports kRetryLater and returns null.
   base::scoped_refptr<Reporter> StartOperation(ObserverReply reply) {
     auto call = calls_.Start(caller(), CallKind::kOperation);
     const bool has_room = call != nullptr;
@@ -211,7 +219,8 @@ class UpdateServiceStub::Dispatch {
     return nullptr;
   }
 
-  // Likewise for a caller who may not make it.
+  // Does the same for an operation that only trusted clients may start. For other clients, reports
+  // kPermissionDenied and returns null.
   base::scoped_refptr<Reporter> StartTrustedOperation(const char* method, ObserverReply reply) {
     auto reporter =
         base::MakeRefCounted<Reporter>(std::move(reply), calls_.Start(caller(), CallKind::kCheap));
@@ -220,7 +229,7 @@ class UpdateServiceStub::Dispatch {
     return nullptr;
   }
 
-  // Whether the current caller may change what is installed.
+  // Returns whether the client may change what is installed. If not, logs that.
   bool Admit(const char* method) const {
     const bool is_trusted = caller().audit_token.effective_uid() == geteuid();
     if (!is_trusted && base::IsWithinLogLimit())

@@ -11,34 +11,45 @@
 
 namespace updater {
 
-// Offers an `UpdateService` to other processes, under the name of its scope, for as long as it
-// exists. Calls that are under way when it goes run on, but their callers are cut off.
+// Offers an `UpdateService` to other processes, through a port whose name depends on the scope.
+// When the stub is destroyed, it closes all connections, but calls that are already running
+// continue.
 //
-// Every user may call the System scope's server. Those whose effective user isn't the server's can
-// look, and have updated what is registered; `RegisterApp`, `Install` and `RunInstaller` answer
-// them kPermissionDenied, and `CancelInstalls` does nothing. Their updates and checks wait for
-// those of all others. Each of them may have so many unfinished ones, and so many questions that
-// are still to be answered (running_calls.h). A further operation is answered kRetryLater, and
-// periodic tasks as if they had run; a further question ends the connection, so that nobody takes
-// an empty answer for a true one. `GetVersion` is always answered.
+// A user's updater can only be called by that user. The machine's updater can be called by all
+// users, but for users other than root there are restrictions:
 //
-// `task_started` runs when a call is taken, and `task_ended` once for each of these: when its
-// result has been sent, also if the caller has gone by then.
+// - `RegisterApp`, `Install` and `RunInstaller` return kPermissionDenied, and `CancelInstalls` does
+//   nothing.
+// - Updates and checks wait until root's calls have finished.
+// - The number of unfinished calls is limited (see running_calls.h). Beyond the limit, updates and
+//   checks return kRetryLater, and `RunPeriodicTasks` returns immediately and does nothing. If a
+//   call only reads something, the stub closes the connection, because the client would take an
+//   empty reply for the truth. `GetVersion` always works.
 //
-// Belongs to the service's sequence. Needs the thread pool and IPC support.
+// `task_started` runs when a call is accepted. `task_ended` runs when the call has finished, even
+// if its client has disconnected.
+//
+// Use the stub on the sequence of the service. The process must have a thread pool and an
+// `IpcSupportThread`.
 class UpdateServiceStub {
  public:
-  // `port` has the name already. Otherwise the stub takes it as soon as it is free.
+  // `port` must already have the name of the scope's service. If it is invalid, the stub takes the
+  // name as soon as no other process has it.
   UpdateServiceStub(base::scoped_refptr<UpdateService> service, UpdaterScope scope,
                     base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
                     base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight());
   ~UpdateServiceStub();
 
-  // For a server that is to make room for another, however many calls it gets. `done` runs later,
-  // and deletes the stub: when all calls of root and of the server's own user are answered, and so
-  // are those of untrusted peers that this server still finishes. If it leaves soon, these are only
-  // installs and periodic tasks. UntrustedPeers' other calls are cut off, and their proxy then
-  // turns to the next server.
+  // Prepares for the end of this process, so that another one can take its place, even if clients
+  // keep calling. `done` runs later and must delete the stub. Before that, these calls are
+  // finished:
+  //
+  // - all calls of root and of this process's own user
+  // - with `kAfterWaitingCalls`, all calls that arrived before this function was called
+  // - with `kSoon`, an untrusted user's call that is running an installer or the periodic tasks
+  //
+  // The clients of all other calls lose their connection. Their proxies then call the next
+  // background process.
   void Retire(Retirement how, base::OnceClosure done);
 
  private:

@@ -17,7 +17,7 @@ constexpr const char* kStates[] = {"kUnknown",         "kNotStarted",  "kCheckin
                                    "kDecompressing",   "kPatching"};
 constexpr const char* kSameVersionPolicies[] = {"kNotAllowed", "kAllowed"};
 
-// Values can come from other processes, so any number may stand here.
+// The value can come from another process, so it can be any number.
 template <typename Enum>
 std::ostream& Print(std::ostream& out, Enum value, std::span<const char* const> names,
                     const char* type) {

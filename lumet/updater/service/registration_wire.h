@@ -4,7 +4,8 @@
 #include "ferry/public/wire/base_types.h"
 #include "lumet/updater/service/records.h"
 
-// How a registration travels. Browsers of any age send it, so its layout never changes.
+// The message format of a `RegistrationRequest`. Never change it: old and new browsers send such
+// messages.
 template <>
 struct ferry::Record<updater::RegistrationRequest>
     : Fields<&updater::RegistrationRequest::app_id, &updater::RegistrationRequest::brand_code,

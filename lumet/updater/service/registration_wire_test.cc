@@ -19,15 +19,15 @@ TEST_F(RegistrationWireTest, HasTheBytesThatBrowsersSend) {
                                        .cohort_hint = "h"};
   // clang-format off
   const ferry::test::Words payload = {
-      16, 0, 8, 0,                           // The parameters.
+      16, 0, 8, 0,                           // The struct with the method's parameters.
       152, 0,
       144, 0, 152, 0, 152, 0,                // app_id, brand_code, brand_path
       176, 0, 176, 0, 184, 0, 200, 0,        // ap, version, existence_checker_path, user_id
       0, 0, 0, 0, 0, 0, 0, 0, 0, 0,          // ap_path to install_id
       160, 0,                                // lang
-      0b101, 7, 0, 0xFFFFFFFF,               // Which days there are, and the days.
-      0, 0, 0, 0, 136, 0,                    // The cohort.
-      10, 2, 'i' | 'd' << 8, 0,              // At 152 of the struct.
+      0b101, 7, 0, 0xFFFFFFFF,               // Which dates have a value, and the values.
+      0, 0, 0, 0, 136, 0,                    // cohort, cohort_name, cohort_hint
+      10, 2, 'i' | 'd' << 8, 0,              // Offset 152 in the struct.
       8, 0,                                  // 168
       16, 0, 8, 0, 10, 2, '/' | 'b' << 8, 0, // 176
       8, 0,                                  // 208

@@ -14,119 +14,156 @@
 
 namespace updater {
 
-// Why policies are fetched. The numbers are those of the enterprise companion.
+// Why `FetchPolicies` is called. The enterprise companion gets these numbers, so they must not
+// change.
 enum class PolicyFetchReason : int32_t { kUnspecified = 0, kScheduled = 18, kUserRequest = 21 };
 
-// What `RegisterApp` answers. An updater that doesn't serve answers other numbers than these.
+// The results of `RegisterApp`. It can also return -1 if this updater isn't the active version.
+// Through a proxy it can return the numbers of `UpdateService_Result::kPermissionDenied` and
+// `kIPCConnectionFailed` as well.
 inline constexpr int kRegistrationSuccess = 0;
-inline constexpr int kRegistrationError = 1;    // Refused.
-inline constexpr int kRegisteredElsewhere = 2;  // Refused because of `keeps_place`.
-// The disk is full, for example. The updater tries again as long as it runs.
+// The ID is invalid, or the application is on a read-only file system.
+inline constexpr int kRegistrationError = 1;
+// The application is registered with another path, and `RegistrationRequest::keeps_place` is true.
+inline constexpr int kRegisteredElsewhere = 2;
+// The registration couldn't be written to the disk, for example because the disk is full. The
+// updater tries again until its process exits.
 inline constexpr int kRegistrationNotStored =
     static_cast<int>(UpdateService_Result::kServiceFailed);
 
-// Longer than any that an update server gives.
+// The maximum size of an `install_data_index`, in bytes. Those of real update servers are shorter.
 inline constexpr size_t kMaxInstallDataIndexSize = 1024;
 
-// Keeps the applications of one scope up to date. The server implements it, and so do its clients'
-// proxies.
+// Keeps applications up to date. There is one updater for the whole machine and one for each user.
+// Other programs, such as browsers, call them through the proxy in
+// lumet/updater/ipc/update_service_proxy.h, which also has a complete example.
 //
-// An application comes to the updater through `RegisterApp`, if it is installed already, or through
-// `Install` or `RunInstaller`. From then on `RunPeriodicTasks`, which is called every hour, updates
-// it, and drops it once its existence checker is gone. Whoever can't wait calls `Update`:
+// The workflow:
+//
+// 1. Tell the updater about the application. If it is already installed, call `RegisterApp`.
+//    Otherwise call `Install`, which downloads and installs it, or `RunInstaller`, which runs an
+//    installer that you have on the disk. Both also register the application.
+// 2. From now on, the updater updates the application by itself. It calls `RunPeriodicTasks` every
+//    hour, which asks the update server for new versions every few hours. If the application no
+//    longer exists at its `existence_checker_path`, the updater removes the registration.
+// 3. To update the application immediately, for example because a user wants that, call `Update`.
+//    To find out only whether there is an update, call `CheckForUpdate`.
 //
 //   service->Update("com.example.notes", "", UpdateService_Priority::kForeground,
 //                   UpdateService_PolicySameVersionUpdate::kNotAllowed, "en",
 //                   BindRepeating(&ShowProgress), BindOnce(&OnDone));
 //
-// Calls that take a `StateChangeCallback` go through the same steps, and end at the first that
-// fails:
+// `CheckForUpdate`, `Update`, `UpdateAll`, `Install` and `RunInstaller` report each step to
+// `state_update`, and at the end the result to `callback`. Before they start, they check these
+// things, in this order. The first check that fails ends the call with its result:
 //
-//   1. The three that look for updates are refused while a licence agreement is still to be
-//      accepted: kEulaRequiredOrOemMode.
-//   2. The id must pass `IsValidAppId`, and an install data index may have at most
-//      `kMaxInstallDataIndexSize` bytes: kInvalidArgument. ASCII case makes no difference in ids.
-//   3. Registrations are compared with what is installed, and policies are fetched. Neither can
-//      fail the call.
-//   4. What is to be checked or updated must be registered: kInvalidArgument.
-//   5. Policy must allow it: kUpdateCheckFailed, after a state kUpdateError of category 7.
-//   6. The work is done, and each application's states are reported, up to one of kUpdated,
-//      kNoUpdate and kUpdateError.
+//   kEulaRequiredOrOemMode  The updater was installed with "--eularequired", and the user hasn't
+//                           accepted the license agreement yet. `Install` and `RunInstaller` don't
+//                           check this.
+//   kInvalidArgument        The ID isn't valid, or `install_data_index` is too long.
+//   kInvalidArgument        The application isn't registered. Only `CheckForUpdate` and `Update`
+//                           check this.
+//   kUpdateCheckFailed      The organization's policies forbid the call. The application's last
+//                           state is kUpdateError, with category 7.
 //
-// `language` is for installs. Checks and updates take the registered one, whatever they are given.
+// What the caller knows afterwards:
 //
-// kSuccess says that the update server has answered and that all its answers were dealt with. It
-// does NOT say that an application was updated: a download or an installer that failed shows only
-// in the final state.
+//   kSuccess            The call was carried out. This does NOT mean that an application was
+//                       updated or installed: look at its last state, which is kUpdated,
+//                       kNoUpdate or kUpdateError. After `CheckForUpdate`, kUpdateAvailable
+//                       means that there is an update.
+//   kUpdateCheckFailed  Nothing was changed: the update server didn't respond, or its response was
+//                       invalid.
+//   kInstallFailed      The installer of `RunInstaller` has failed.
+//   kServiceFailed      The application was installed, but its registration couldn't be written to
+//                       the disk.
+//   kUpdateCanceled     `CancelInstalls` has cancelled the `Install` before it started.
+//   kUpdateInProgress   Another update of the application took too long, and `Install` gave up.
+//   kRetryLater         The user has too many unfinished calls. Or the update server has asked for
+//                       a pause, which only affects background calls.
+//   kInactive           Another version of the updater is the active one.
 //
-// An `Install` or `RunInstaller` that succeeded is on the disk with its registration when it
-// answers; if that couldn't be written, the answer is kServiceFailed.
+// After a successful `Install` or `RunInstaller`, the application and its registration are on the
+// disk, and a loss of power doesn't undo them.
 //
-// An updater that isn't the active version of its scope answers kInactive, -1 or something empty.
+// `CheckForUpdate` and `Update` ignore `language` and use the registered language.
 //
-// Belongs to one sequence, on which all callbacks run. Every completion runs exactly once, after
-// the last state, and possibly before the call returns. A call keeps the service alive until then.
+// Use the service on one sequence. All callbacks run there. Each `callback` runs exactly once,
+// after the last state, and possibly before the function returns. You may release the service while
+// a call is running.
 class UpdateService : public base::RefCountedThreadSafe<UpdateService> {
  public:
   using StateChangeCallback = base::RepeatingCallback<void(const UpdateState&)>;
   using Callback = base::OnceCallback<void(UpdateService_Result)>;
 
-  // The version of the updater that serves.
+  // Returns the version of the updater. It is invalid if this isn't the active version.
   virtual void GetVersion(base::OnceCallback<void(const base::Version&)> callback) = 0;
 
-  // Brings the cloud's policies up to date, and installs the enterprise companion for that if need
-  // be. Answers 0 for success, and at once in the User scope.
+  // Fetches the organization's cloud policies through the enterprise companion, and installs that
+  // program first if it is needed and missing. Returns 0 for success. In the User scope, does
+  // nothing and returns 0.
   virtual void FetchPolicies(PolicyFetchReason reason, base::OnceCallback<void(int)> callback) = 0;
 
-  // Adds an application, or changes what `request` has a value for, and answers once that is on the
-  // disk. Refused for an invalid id, and for an application on a read-only file system. It counts
-  // as registered once it has a valid version.
+  // Registers an application, or changes those values of its registration that `request` contains.
+  // Runs `callback` when the registration is on the disk, with one of the results at the top of
+  // this file. The updater ignores the application until a valid version is registered.
   virtual void RegisterApp(const RegistrationRequest& request,
                            base::OnceCallback<void(int)> callback) = 0;
 
-  // The registered applications, sorted by id.
+  // Returns the registered applications, sorted by ID.
   virtual void GetAppStates(base::OnceCallback<void(const std::vector<AppState>&)> callback) = 0;
 
-  // Drops applications that are gone, updates the others if that is due, installs what policy
-  // forces, and cleans up. Calls wait for each other.
+  // Does the work of the hourly job: removes the registrations of applications that no longer
+  // exist, deletes old files, updates all applications if the last update check is long enough ago,
+  // and installs the applications that policies force. If these tasks are already running, they run
+  // again afterwards.
   virtual void RunPeriodicTasks(base::OnceClosure callback) = 0;
 
-  // Only asks the update server. The last state is kUpdateAvailable if there is an update.
+  // Asks the update server for an update, but doesn't install it. If there is one, the last state
+  // is kUpdateAvailable.
   virtual void CheckForUpdate(const std::string& app_id, UpdateService_Priority priority,
                               UpdateService_PolicySameVersionUpdate policy_same_version_update,
                               const std::string& language, StateChangeCallback state_update,
                               Callback callback) = 0;
 
-  // Updates one application. `install_data_index` names data that the update server holds for the
-  // installer. Checks and updates run one after the other.
+  // Updates one application if the update server has an update. `install_data_index` selects one of
+  // the texts that the update server has for the application's installer, and is usually empty.
+  // Checks and updates run one after the other, in the order of the calls.
   virtual void Update(const std::string& app_id, const std::string& install_data_index,
                       UpdateService_Priority priority,
                       UpdateService_PolicySameVersionUpdate policy_same_version_update,
                       const std::string& language, StateChangeCallback state_update,
                       Callback callback) = 0;
 
-  // Updates all applications in the background, the updater among them, which must be registered.
-  // Leaves out steps 2 to 5: an application that policy holds back ends with kUpdateError.
+  // Updates all registered applications in the background. The updater itself must be registered,
+  // otherwise the result is kInvalidArgument. An application whose updates are forbidden by
+  // policies isn't updated, but the others are.
   virtual void UpdateAll(StateChangeCallback state_update, Callback callback) = 0;
 
-  // Registers an application and installs it from the update server, also over the same version,
-  // without waiting for other calls. Counts as accepting the licence agreement. A new registration
-  // stays only if the install succeeds, or if `RegisterApp` has been called for the application
-  // meanwhile; of one that exists only channel tag, install id and language change. The installer
-  // gets `client_install_data`, or else the server's.
+  // Registers an application, and downloads and installs it, even if the same version is already
+  // installed. Doesn't wait for calls that are about other applications. Calling this function
+  // means that the user has accepted the license agreement.
+  //
+  // If the installation fails, a new registration is removed again, unless `RegisterApp` has been
+  // called for the application in the meantime. If the application was registered before, only the
+  // `ap`, `install_id` and `lang` of its registration change.
+  //
+  // The installer gets `client_install_data`. If that is empty, it gets the text that
+  // `install_data_index` selects on the update server.
   virtual void Install(const RegistrationRequest& registration,
                        const std::string& client_install_data,
                        const std::string& install_data_index, UpdateService_Priority priority,
                        const std::string& language, StateChangeCallback state_update,
                        Callback callback) = 0;
 
-  // Asks the running `Install` calls for this id to stop. Each still completes.
+  // Cancels the `Install` and `RunInstaller` calls for this application, except those whose
+  // installer is already running. Their `callback`s run in any case.
   virtual void CancelInstalls(const std::string& app_id) = 0;
 
-  // Runs an installer that is on the disk already; kInstallFailed if it fails. `install_settings`
-  // is a JSON dictionary, whose "installer_version" becomes the registered version and whose
-  // "installsource" is told to the update server. Without a version, a new application is
-  // registered as out of date.
+  // Runs an installer that is on the disk. `install_settings` is a JSON dictionary. If the
+  // installer succeeds, its "installer_version" is registered as the application's version. Without
+  // it, a new application is registered with version 0.0.0.0, so that the next update check finds
+  // an update. "installsource" is reported to the update server.
   virtual void RunInstaller(const std::string& app_id, const base::FilePath& installer_path,
                             const std::string& install_args, const std::string& install_data,
                             const std::string& install_settings, const std::string& language,
@@ -134,7 +171,7 @@ class UpdateService : public base::RefCountedThreadSafe<UpdateService> {
 
   virtual void GetUpdaterState(base::OnceCallback<void(const UpdaterState&)> callback) = 0;
 
-  // The policies in force and where each comes from.
+  // Returns the policies that apply, and where each of them comes from, as JSON.
   virtual void GetPoliciesJson(base::OnceCallback<void(const std::string&)> callback) = 0;
 
  protected:

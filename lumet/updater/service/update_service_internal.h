@@ -6,18 +6,21 @@
 
 namespace updater {
 
-// How the wake job reaches one particular version of the updater; `UpdateService` always leads to
-// the active one.
+// Calls one particular version of the updater, even if it isn't the active version. The hourly job
+// uses this interface for each installed version. `UpdateService`, in contrast, always calls the
+// active version.
 //
-// Belongs to one sequence. `callback` runs there exactly once, whatever happens, and possibly
-// before the call returns.
+// Use the service on one sequence. `callback` runs there exactly once, even if the call fails, and
+// possibly before the function returns.
 class UpdateServiceInternal : public base::RefCountedThreadSafe<UpdateServiceInternal> {
  public:
-  // Does this version's hourly work. The active one has the periodic tasks run, a newer one tries
-  // whether it could take over, and an older one does nothing.
+  // Does the hourly work of this version. The active version runs the periodic tasks. A newer
+  // version tests whether it works on this machine, so that it can become the active one. An older
+  // version does nothing.
   virtual void Run(base::OnceClosure callback) = 0;
 
-  // Does nothing. To start the server is the point: that is when a version takes over.
+  // Does nothing, but makes sure that the background process of this version is running. When that
+  // process starts, the version becomes the active one if it is ready for that.
   virtual void Hello(base::OnceClosure callback) = 0;
 
  protected:
