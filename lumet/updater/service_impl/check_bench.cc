@@ -1,5 +1,6 @@
-// One update check of 1,000 applications beside ten of 100, each application with a policy of its
-// own. The ratio shows whether anything grows faster than the number of applications.
+// Compares one update check of 1,000 applications to ten checks of 100 applications. Each
+// application has its own policy. The ratio shows whether the time grows faster than the number of
+// applications.
 
 #include <string>
 
@@ -13,7 +14,8 @@
 namespace updater {
 namespace {
 
-// An updater with prefs of its own, in the directory of `version`.
+// Creates an updater with `app_count` registered applications. It has its own prefs, in the
+// directory of `version`.
 base::scoped_refptr<UpdateService> MakeUpdater(InProcessUpdater& machine, int app_count,
                                                const std::string& version) {
   SetUpdaterVersionForTests(version);
@@ -42,7 +44,8 @@ void CheckAll(InProcessUpdater& machine, base::scoped_refptr<UpdateService> serv
     CHECK(call.Wait() == UpdateService_Result::kSuccess &&
           call.last_state().state == UpdateState_State::kNoUpdate);
   }
-  // Prefs and history are written on the pool, and count too.
+  // Wait until the thread pool has written the prefs and the history, since this is part of the
+  // work.
   base::TaskEnvironment::Flush();
 }
 

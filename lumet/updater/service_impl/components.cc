@@ -21,7 +21,8 @@ using Components = std::vector<std::optional<ZnxComponent>>;
 
 constexpr char kBrandKey[] = "VDBrandID";
 
-// A component as far as the prefs and policies tell, and what is needed to finish it.
+// A description of an application that only contains values from prefs and policies, and what is
+// needed to complete it on the thread pool.
 struct Draft {
   ZnxComponent component;
   PropertyLocation version;
@@ -32,7 +33,7 @@ struct Draft {
   Installer::TakeLockCallback take_lock;
 };
 
-// What the server is told about the reason for the call.
+// Returns the text that tells the update server the reason for the call.
 const char* InstallSource(const ComponentOptions& options) {
   switch (options.call) {
     case EngineCall::kInstall:
@@ -99,7 +100,9 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
   if (!component.version.IsValid()) component.version = base::Version(kNullVersion);
   component.ap = LookupString(draft.ap, component.ap);
   component.brand = LookupString(draft.brand, component.brand);
-  // The server is asked all the same, so that nobody takes what can't be updated for up to date.
+  // If the application can't be reached at the moment, it gets no installer and can't be updated.
+  // The update server is asked nevertheless. If it offers an update, the caller gets an error, and
+  // doesn't believe that the application is up to date.
   const base::FilePath& place = draft.existence_checker_path;
   if (!place.empty() && !LookForApp(place)) return component;
   component.installer = base::MakeRefCounted<Installer>(

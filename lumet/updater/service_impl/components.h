@@ -10,12 +10,15 @@
 
 namespace updater {
 
-// What the engine is asked for. Checks and updates heed the update policy, which says nothing about
-// the two kinds of install. They are for applications that are still registered when their turn
-// comes: an update may wait behind an install that is then cancelled, and must not make up for it.
+// What the update client is asked to do. Policies demand a `kForcedInstall`, callers an `kInstall`.
+//
+// The policies for updates apply to checks and updates, but not to installations. Checks and
+// updates also skip applications that aren't registered any more when they start. Otherwise an
+// update that has waited for an installation would install the application although the
+// installation was cancelled.
 enum class EngineCall { kCheck, kUpdate, kInstall, kForcedInstall };
 
-// What a call says about all its applications.
+// The options of a call. They are the same for all its applications.
 struct ComponentOptions {
   bool is_foreground() const { return priority == UpdateService_Priority::kForeground; }
   bool is_install() const {
@@ -26,26 +29,31 @@ struct ComponentOptions {
   UpdateService_Priority priority = UpdateService_Priority::kBackground;
   UpdateService_PolicySameVersionUpdate same_version_update =
       UpdateService_PolicySameVersionUpdate::kNotAllowed;
-  // The installer gets the first, or else what the server holds under the second.
+  // The installer gets `client_install_data`. If that is empty, it gets the text that
+  // `install_data_index` selects on the update server.
   std::string client_install_data = {};
   std::string install_data_index = {};
-  // Whether the server is only asked, whatever policy would allow. Nothing on this platform says
-  // that a connection is metered, which would be a reason.
+  // Whether updates are only looked for, but not installed, even if policies allow them. This is
+  // meant for metered connections. It is only set in tests, since this platform can't tell whether
+  // a connection is metered.
   bool update_blocked = false;
 };
 
-// Describes applications to the engine, with their installers: from their registrations, from what
-// their own files say, from policy and from `options`. For an install, an id that isn't registered
-// gets the null version. One that policy doesn't let this call update is described as not to be
-// updated.
+// Returns the callback that describes applications to the update client and provides their
+// installers. A description combines the registered values, the values in the application's own
+// property lists, the policies and `options`.
+//
+// If an application that should be installed isn't registered, its version is the null version. If
+// policies forbid an update, the description says so in `updates_enabled`.
 update_client::ZnxDataCallback MakeComponentSource(base::scoped_refptr<Configurator> config,
                                                    ComponentOptions options);
 
-// Whether an application with this update policy is left alone by a call of this priority.
+// Returns whether the policy `update_policy` forbids updates with this priority.
 bool IsUpdateRefused(std::optional<int> update_policy, UpdateService_Priority priority);
 
-// Tells an installer of `app_id` whether usage statistics are allowed, which only those of the
-// updater's own family get to know. The callback blocks, and may run on any thread.
+// Returns a function that tells the installer of `app_id` whether usage statistics are allowed. It
+// always returns false unless the application is the updater or the enterprise companion. It
+// blocks, and is thread-safe.
 base::RepeatingCallback<bool()> MakeUsageStatsConsent(const Configurator& config,
                                                       const std::string& app_id);
 

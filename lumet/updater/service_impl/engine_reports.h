@@ -5,17 +5,20 @@
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service_impl/observer.h"
 
-// Turns what the engine reports into what the service's callers hear.
+// These functions convert the states and results of the update client into those of
+// `UpdateService`.
 namespace updater {
 
-// Has the prefs written when an application has reached a final state, and leaves out states that
-// the service has no name for.
+// Returns a callback for the update client that converts each state and passes it to `on_state`.
+// Skips states that `UpdateService` doesn't have. Writes the prefs to the disk when an application
+// reaches its last state.
 update_client::ZnxStateChangeCallback MakeEngineStateCallback(
     base::scoped_refptr<Configurator> config, UpdateService::StateChangeCallback on_state);
 
 update_client::UpdateClient::Callback MakeEngineCompletion(UpdateService::Callback on_result);
 
-// What an application's installer leaves, or an error that came before it.
+// Returns the last state of an application. `result` is that of its installer, or an error that
+// occurred before the installer ran.
 UpdateState MakeFinalState(const std::string& app_id, const update_client::InstallerResult& result);
 
 }  // namespace updater

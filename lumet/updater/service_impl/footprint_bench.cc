@@ -1,5 +1,5 @@
-// The peak memory of a whole update with a package of 400 MB, divided by that with one of 4 MB.
-// Each update runs in a process of its own, apart from the server that holds the packages.
+// Measures how much memory a whole update needs with a package of 400 MB, compared to one of 4 MB.
+// Each update runs in a process of its own, since the test server keeps the packages in memory.
 
 #include <stdio.h>
 #include <stdlib.h>
@@ -18,7 +18,8 @@ namespace {
 constexpr char kApp[] = "com.example.notes";
 constexpr size_t kMegabyte = 1000 * 1000;
 
-// Updates from the server that the arguments describe, and prints this process's peak in KiB.
+// Runs an update from the server that the parameters describe. Prints the peak memory of this
+// process in KiB.
 void UpdateAndPrintPeak(const std::string& url, const std::string& proof_key_file,
                         const std::string& publisher_hash_file) {
   InProcessUpdater machine;
@@ -31,7 +32,7 @@ void UpdateAndPrintPeak(const std::string& url, const std::string& proof_key_fil
   machine.Register(kApp, "1.0");
   CHECK(machine.Update(kApp).last_state().state == UpdateState_State::kUpdated);
 
-  // Not getrusage: its peak begins with that of the parent.
+  // `getrusage` can't be used here: its peak value starts with that of the parent process.
   const std::string status = machine.Read(base::FilePath("/proc/self/status"));
   printf("%ld", strtol(&status[status.find("VmHWM:") + 6], nullptr, 10));
 }

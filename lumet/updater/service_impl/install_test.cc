@@ -52,7 +52,7 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
   enum class Cancel { kNever, kAtOnce, kWhenRegistered, kDuringDownload, kWhenRefused };
   const struct {
     std::string name;
-    const char* script;  // Null: nothing is offered.
+    const char* script;  // Null if the update server offers no update.
     Cancel cancel;
     Result result;
     State last_state;
@@ -67,7 +67,8 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
   Start(R"({"update_default":0,
             "application_settings":{"refused.new":{"install":0},"refused.old":{"install":0}}})");
 
-  // Cancels in the task after the one that registers, before the engine's first.
+  // Cancels the installation right after the application was registered, before the update client
+  // has started its first task.
   struct CancelWhenRegistered : prefs::PrefService::PrefObserver {
     void OnPreferenceChanged(prefs::PrefService&, std::string_view) override {
       if (cancel)
@@ -113,7 +114,7 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
   }
   config->PrefStore()->RemovePrefObserver("updateclientdata", &when_registered);
 
-  std::map<std::string, std::string> apps;  // By event.
+  std::map<std::string, std::string> apps;  // The application IDs, by event ID.
   for (const auto& start : History("INSTALL", "START"))
     apps[*start.FindString("eventId")] = *start.FindString("appId");
   std::map<std::string, int> versions;
@@ -126,7 +127,8 @@ TEST_F(InstallTest, LeavesANewRegistrationOnlyAfterASuccess) {
     errors += end.contains("errors");
   }
   EXPECT_EQ(versions, (std::map<std::string, int>{{"1.0", 6}, {"2.0", 2}, {"none", 6}}));
-  EXPECT_EQ(errors, 6);  // Of what failed, was refused, or was cancelled late.
+  // These are the installations that failed, were refused, or were cancelled during the download.
+  EXPECT_EQ(errors, 6);
 }
 
 TEST_F(InstallTest, RefusesAnInvalidIdAndCountsAValidOneAsAnApplication) {
@@ -166,7 +168,7 @@ TEST_F(InstallTest, InstallsTheSameVersionAgainAndChangesLittleOfTheRegistration
   EXPECT_EQ(data().GetExistenceCheckerPath("notes"), Path("notes"));
 }
 
-// With the version that the installs register, which may be none.
+// The parameter is the version that both installations register. It can be empty.
 class TwoInstallsTest : public InstallTest, public testing::WithParamInterface<const char*> {};
 
 TEST_P(TwoInstallsTest, TheSecondDoesNotTakeTheFirstOnesRegistrationAway) {
@@ -275,7 +277,8 @@ TEST_F(InstallTest, PolicyCanKeepInstallsToTheSystemScope) {
   }
 }
 
-// Or an updater would remove itself whose server is killed in the middle of an install.
+// The background process was killed while an installer had moved the application away for a moment.
+// If the updater took the application for deleted, it could even uninstall itself.
 TEST_F(InstallTest, ThePeriodicTasksKeepWhatAKilledServersInstallerHasMovedAway) {
   Start();
   Register("notes", "1.0", Path("moved away"));
@@ -402,7 +405,7 @@ TEST_F(InstallTest, KeepsInstallDataOutOfTheLogAndTheHistory) {
     offline.Wait();
     Stop();
   });
-  // The level can be set only once in a process.
+  // The log level can't be changed back in this process. So the log goes nowhere from now on.
   base::InitLogging({.destination = base::kLogToNone});
   EXPECT_NE(log.find("RunInstaller: offline"), std::string::npos);
   const std::string history = Read(InstallPath("updater_history.jsonl"));
@@ -426,7 +429,7 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
         EXPECT_EQ(state.app_id, id);
         answer = -2;
         RegistrationRequest request = Request(id);
-        request.app_id[0] = 'O';  // The case makes no difference.
+        request.app_id[0] = 'O';  // IDs are compared without regard to case.
         request.version = "3.0";
         service->RegisterApp(request,
                              base::BindOnce([](int* to, int from) { *to = from; }, &answer));
@@ -449,7 +452,8 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
   }
 }
 
-// Writes down when it begins and ends, and doesn't end before there is a file "go.NAME".
+// The scripts of these tests record when they start and end. A script doesn't end before there is a
+// file "go.NAME".
 class LockedAppTest : public InstallTest {
  protected:
   std::string Script(const std::string& name) {
@@ -465,7 +469,7 @@ class LockedAppTest : public InstallTest {
     service->Update(app_id, "", UpdateService_Priority::kForeground, {}, "", call.OnState(),
                     call.OnResult());
   }
-  // Returns when its installer would be at work if it didn't have to wait.
+  // Returns when the installer would certainly be running if it didn't have to wait for the lock.
   void WaitForInstaller(const Call& call) {
     while (call.last_state().state != State::kInstalling) RunFor(base::Milliseconds(5));
     RunFor(base::Milliseconds(300));
@@ -477,7 +481,8 @@ TEST_F(LockedAppTest, InstallersOfOneApplicationRunOneAfterTheOther) {
   Register("notes", "1.0");
   Publish("notes", "2.0", Script("online"));
   Call update, offline, other;
-  // Whoever comes next is to see the new version.
+  // The update keeps the lock until the new version is registered, so that the next installer sees
+  // that version.
   update.react = [](const UpdateState& state) {
     EXPECT_EQ(AppLock::TryTake(scope(), "notes") == nullptr,
               state.state == State::kUpdated || state.install_progress >= 0);
@@ -527,7 +532,7 @@ TEST_F(LockedAppTest, AnInstallerThatHadToWaitReplacesNoNewerVersion) {
     WaitForLog("begin");
     StartUpdate("notes", update);
     WaitForInstaller(update);
-    service->CancelInstalls("notes");  // Which an update is none of.
+    service->CancelInstalls("notes");  // This doesn't cancel updates.
     Release("offline" + version);
     offline.Wait();
     update.Wait();

@@ -13,31 +13,34 @@
 
 namespace updater {
 
-// An `Install` or a `RunInstaller` that hasn't completed. Both go through the same steps:
+// An `Install` or `RunInstaller` call that hasn't completed. Both go through these steps:
 //
-//   WaitUntilAppIsFree   until nobody else is at work on the application
-//   OnWaitEnded          which may have come in vain
-//   Run                  installs it, and reports how far that is
-//   OnInstalled          keeps the outcome in the application's record
+//   WaitUntilAppIsFree   waits until no other installer is working on the application
+//   OnWaitEnded          gives up if the wait has failed or the call was cancelled
+//   Run                  installs the application and reports the progress
+//   OnInstalled          stores the result in the application's record in the prefs
 //
-// Each step either gives the observer its result or brings exactly one next step, which keeps the
-// install. So every one completes once.
+// Each step either gives the observer its result or starts exactly one next step, which keeps a
+// reference to this object. So every call completes exactly once.
 class RunningInstall : public base::RefCounted<RunningInstall> {
  public:
   const std::string& app_id() const { return app_id_; }
   base::WeakPtr<RunningInstall> GetWeakPtr() const { return weak_factory_.GetWeakPtr(); }
 
-  // Has the history tell of it, if it belongs there, before `caller` hears the result.
+  // Returns the observer to use in place of `caller`. It writes the installation to the event
+  // history, if this kind of installation belongs there, and passes everything on to `caller`.
   virtual Observer Record(Observer caller) { return caller; }
 
-  // Called once registrations and policies are up to date.
+  // Starts the installation. Before this, registrations and policies must have been updated.
   void Start(Observer observer);
 
-  // Asks it to stop, also before it has started. It still completes. An installer that waits for
-  // its turn hears of it through `AppLocks::Cancel`.
+  // Cancels the installation if possible, also before `Start`. The observer still gets a result.
+  // This function can't reach an installer that waits for the application lock, so also call
+  // `AppLocks::Cancel`.
   virtual void Cancel() {}
 
-  // Somebody else has written the application's record, which therefore stays whatever happens.
+  // Must be called when another call has registered the application. The registration is then kept
+  // even if this installation fails.
   virtual void OnRegistered() {}
 
  protected:
@@ -50,7 +53,7 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
 
   virtual void WaitUntilAppIsFree() = 0;
 
-  // Whether policy allows the install. If not, it has completed.
+  // Returns whether policies allow the installation. If not, the observer gets its result.
   bool IsAllowed();
   void ReportProgress(int percent);
   void Complete(UpdateService_Result result) { std::move(observer_.on_result).Run(result); }
@@ -66,15 +69,15 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   base::WeakPtrFactory<RunningInstall> weak_factory_{this};
 };
 
-// Registers the application and has the engine install it from the update server. It waits while
-// the engine is at work on the application for somebody else. Unless it succeeds, a record that it
-// has written is taken back before the observer hears of the failure.
+// Registers the application and has the update client install it. First waits until the update
+// client has finished any other work on the application. If the installation fails, undoes the
+// registration before the observer gets the failure.
 base::scoped_refptr<RunningInstall> MakeOnlineInstall(
     base::scoped_refptr<Configurator> config,
     base::scoped_refptr<update_client::UpdateClient> update_client,
     RegistrationRequest registration, ComponentOptions options);
 
-// The arguments of `UpdateService::RunInstaller`.
+// The parameters of `UpdateService::RunInstaller`.
 struct OfflineInstaller {
   std::string app_id;
   base::FilePath path;
@@ -84,8 +87,9 @@ struct OfflineInstaller {
   std::string language;
 };
 
-// Runs the installer on the thread pool when it is the application's turn, and keeps and reports
-// the outcome as if the engine had. It heeds a cancel only while it waits for that turn.
+// Runs the installer on the thread pool, as soon as it has the application lock. Stores and reports
+// the result in the same way as the update client. Can only be cancelled while it waits for the
+// lock.
 base::scoped_refptr<RunningInstall> MakeOfflineInstall(
     base::scoped_refptr<Configurator> config,
     base::scoped_refptr<update_client::UpdateClient> update_client, OfflineInstaller installer);

@@ -8,13 +8,14 @@
 
 namespace updater {
 
-// Who hears how a call goes: its states, and then once its result.
+// The callbacks of one call. `on_state` gets the states, and then `on_result` gets the result once.
 struct Observer {
   UpdateService::StateChangeCallback on_state;
   UpdateService::Callback on_result;
 };
 
-// An observer whose callbacks are `OnState` and `OnResult` of one new, reference-counted `T`.
+// Creates a reference-counted `T`, and returns an observer that calls its functions `OnState` and
+// `OnResult`.
 template <typename T, typename... Args>
 Observer MakeObserver(Args&&... args) {
   const auto object = base::MakeRefCounted<T>(std::forward<Args>(args)...);

@@ -21,14 +21,15 @@ using update_client::InstallerResult;
 constexpr int32_t kErrorCreatingTempDir = 60;
 constexpr char kDefaultInstallSource[] = "offline";
 
-// Empty where there is none.
+// Returns the string with this key in the JSON text `settings`, or an empty string if there is
+// none.
 std::string ReadSetting(const std::string& settings, std::string_view key) {
   const auto dict = base::JSONReader::ReadDict(settings, base::kJsonParseExtensions);
   const std::string* value = dict ? dict->FindString(key) : nullptr;
   return value ? *value : std::string();
 }
 
-// Blocks.
+// Blocks until the installer has finished.
 InstallerResult RunInstaller(const AppInstallInfo& app, const OfflineInstaller& installer,
                              const base::RepeatingCallback<bool()>& usage_stats_consent,
                              const base::RepeatingCallback<void(int)>& progress) {
@@ -89,7 +90,8 @@ class OfflineInstall final : public RunningInstall {
         base::BindOnce(&OfflineInstall::OnInstalled, this));
   }
 
-  // On the installer's thread, which posts the reply later.
+  // Runs on the installer's thread. The result of the installer is posted from the same thread
+  // later, so it arrives after all progress reports.
   static void PostProgress(const base::scoped_refptr<base::SequencedTaskRunner>& sequence,
                            const base::WeakPtr<RunningInstall>& install, int percent) {
     VLOG(4) << "Install progress: " << percent;
@@ -99,7 +101,8 @@ class OfflineInstall final : public RunningInstall {
 
   void OnInstalled(const InstallerResult& result) {
     const bool succeeded = !result.error.is_error();
-    // What the installer has registered by itself stays in any case.
+    // An installer can register the application itself. If `install_settings` contains no version,
+    // the version that the installer has registered is kept.
     if (succeeded && installer_version_.IsValid()) {
       persisted_data().SetProductVersion(app_id_, installer_version_);
     } else if (succeeded && !persisted_data().IsRegistered(app_id_)) {
@@ -129,7 +132,7 @@ class OfflineInstall final : public RunningInstall {
 
   const OfflineInstaller installer_;
   const base::Version installer_version_;
-  AppInstallInfo app_;  // As it was before the installer ran.
+  AppInstallInfo app_;  // The state of the application before the installer ran.
 };
 
 }  // namespace

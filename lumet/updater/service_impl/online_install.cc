@@ -15,7 +15,8 @@ namespace {
 using Result = UpdateService_Result;
 using State = UpdateState_State;
 
-// What an install changes in a registration that exists.
+// Returns those values of `registration` that an installation changes if the application is already
+// registered.
 RegistrationRequest PartForReinstall(const RegistrationRequest& registration) {
   RegistrationRequest part;
   part.app_id = registration.app_id;
@@ -48,8 +49,10 @@ class OnlineInstall final : public RunningInstall {
  private:
   ~OnlineInstall() override = default;
 
-  // The engine would refuse to install what it is at work on. But whoever has it updated must not
-  // keep it from being installed. Nobody tells when the engine is done, since pings count as well.
+  // The update client refuses to install an application that it is just updating. Any user can
+  // start an update, and must not be able to prevent root's installation in this way. So this
+  // function waits for the end of the update. It has to ask again and again, since the update
+  // client doesn't notify anybody when it has sent its last ping and the application is free.
   void WaitUntilAppIsFree() override {
     if (!update_client_->IsUpdating(app_id_) || is_cancelled_ ||
         config_->app_locks().has_stopped_waiting() || base::TimeTicks::Now() >= deadline_) {
@@ -100,7 +103,8 @@ class OnlineInstall final : public RunningInstall {
     Complete(result);
   }
 
-  // Otherwise the next `UpdateAll` would install the application after all.
+  // Undoes the registration. Otherwise the next `UpdateAll` would install the application after
+  // all.
   void TakeRecordBack() {
     if (take_record_back_) std::move(take_record_back_).Run();
   }
@@ -110,8 +114,8 @@ class OnlineInstall final : public RunningInstall {
   const base::TimeTicks deadline_ = base::TimeTicks::Now() + kInstallerTimeout;
   bool is_cancelled_ = false;
   base::RepeatingClosure cancel_in_engine_ = base::DoNothing();
-  // Puts what was there before in the place of the record that this install has written. Null if it
-  // has written none, or if that stays.
+  // Restores the record that the application had before this installation. Null if this
+  // installation hasn't created a record, or if that record must be kept.
   base::OnceClosure take_record_back_;
 };
 

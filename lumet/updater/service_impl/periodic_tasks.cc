@@ -22,7 +22,8 @@ namespace {
 
 using Result = UpdateService_Result;
 
-// Collects the results of installs that run side by side, and keeps the first failure.
+// Waits for several installations that run at the same time. Then logs the first failure, if there
+// was one, and runs `done`.
 class ForcedInstalls : public base::RefCounted<ForcedInstalls> {
  public:
   ForcedInstalls(size_t count, base::OnceClosure done) : left_(count), done_(std::move(done)) {
@@ -47,8 +48,9 @@ class ForcedInstalls : public base::RefCounted<ForcedInstalls> {
   base::OnceClosure done_;
 };
 
-// An install that was killed leaves a record without a version and a place, and updates, which
-// would complete it, may be forbidden.
+// Returns whether an application is completely installed. If a background process is killed during
+// an installation, it leaves a record with the null version and without a path. An update would
+// repair that, but policies may forbid updates.
 bool IsInstalled(const PersistedData& data, const std::string& app_id) {
   return data.IsRegistered(app_id) &&
          (data.GetProductVersion(app_id) > base::Version(kNullVersion) ||
@@ -60,7 +62,8 @@ bool IsInstalled(const PersistedData& data, const std::string& app_id) {
 void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
   VLOG(1) << "RunPeriodicTasks";
   {
-    // In a server that lives long, the file may have been rotated away by others.
+    // This process may have been running for hours, and another process may have renamed the
+    // history file since then. So open the current file.
     const base::ScopedAllowBlocking allow_blocking;
     InitHistoryLogging(config_->scope());
   }
@@ -71,8 +74,9 @@ void UpdateServiceImplImpl::RunPeriodicTasks(base::OnceClosure callback) {
   if (batches_.size() == 1) ScheduleTask(0);
 }
 
-// A version that is still to take over is registered already. If it has been lost, it is fetched
-// again.
+// Registers this version of the updater. Does nothing if a newer version is registered, which was
+// installed as an update and isn't active yet. But if that version can't be started any more,
+// registers this one, so that the update server offers the newer one again.
 void UpdateServiceImplImpl::RegisterSelf() {
   const base::ScopedAllowBlocking allow_blocking;
   const base::Version registered = persisted_data().GetProductVersion(kUpdaterAppId);
@@ -113,13 +117,14 @@ void UpdateServiceImplImpl::RemoveUninstalledApps(base::OnceClosure done) {
 
 bool UpdateServiceImplImpl::IsBusyWith(const std::string& app_id) const {
   const base::ScopedAllowBlocking allow_blocking;
-  // A killed server may have left an installer running, which only the turn tells.
+  // If a background process was killed, its installer may still be running. Only the application
+  // lock shows that.
   return update_client_->IsUpdating(app_id) || running_installs_.contains(app_id) ||
          !AppLock::TryTake(config_->scope(), app_id);
 }
 
 bool UpdateServiceImplImpl::IsAtWork() const {
-  // An application that isn't registered yet can only be among the installs.
+  // `running_installs_` can contain applications that aren't registered yet.
   return !running_installs_.empty() ||
          std::ranges::any_of(persisted_data().GetAppIds(),
                              [&](const std::string& id) { return IsBusyWith(id); });

@@ -32,7 +32,8 @@ TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDu
   EXPECT_EQ(server.downloads().size(), 1u);
   EXPECT_EQ(History("UPDATE", "END").size(), 2u);
 
-  // The updater's own update must not be undone by the version that installed it.
+  // The updater was updated to version 9999, which isn't active yet. The old version must not
+  // register itself again.
   const base::FilePath next_version = InstallPath("9999");
   Put(next_version.Append(GetExecutableRelativePath()), "");
   const base::FilePath launcher = Put(next_version.Append(GetLauncherRelativePath()), "");
@@ -43,13 +44,14 @@ TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDu
   EXPECT_EQ(server.checks().size(), 1u);
   EXPECT_GT(data().GetLastStarted(), first_start);
 
-  // But one that can't be started any more is to be offered again.
+  // Version 9999 has lost its launcher and can't be started any more. So the old version registers
+  // itself, and the update server offers version 9999 again.
   ASSERT_TRUE(base::DeleteFile(launcher));
   RunPeriodicTasks();
   EXPECT_EQ(VersionOf(kUpdaterAppId), GetUpdaterVersion());
 }
 
-// Or a machine that is always switched off during a download would never get there.
+// Otherwise a machine that is always switched off during a download would never be cleaned up.
 TEST_F(PeriodicTasksTest, CleanUpBeforeTheDownloads) {
   Start();
   Register("notes", "1.0");
@@ -62,7 +64,7 @@ TEST_F(PeriodicTasksTest, CleanUpBeforeTheDownloads) {
 TEST_F(PeriodicTasksTest, AllBatchesAnswerInOrderThoughTheServerIsDead) {
   constants.update_server_urls = {GURL(testing::kUnreachableUrl)};
   Start();
-  // How many checks had been tried when each batch answered.
+  // The number of update checks that had started when each call completed.
   std::vector<size_t> checks;
   const auto note =
       base::BindRepeating([&] { checks.push_back(History("UPDATE", "START").size()); });
@@ -100,7 +102,8 @@ TEST_F(PeriodicTasksTest, WarnOnceOfACheckThatFailed) {
 }
 
 TEST_F(PeriodicTasksTest, FollowPolicy) {
-  // The server stands in for a proxy, to which a host's name need not mean anything.
+  // The test server is used as the proxy. A proxy looks up host names itself, so the update
+  // server's name doesn't have to exist.
   testing::HttpServer& proxy = server.http();
   constants.update_server_urls = {GURL("http://updates.invalid/update")};
   Start(R"({"proxy_server":")" + proxy.Url("") + R"(", "application_settings":{
@@ -204,7 +207,7 @@ TEST_F(PeriodicTasksTest, SeeToItThatAMachineThatIsToEnrolHasTheCompanion) {
   EXPECT_FALSE(data().GetHadApps());
   EXPECT_EQ(installs_by_next_server(), 2u);
 
-  // Somebody deletes it, or the record.
+  // First the enterprise companion is deleted, and then its registration.
   ASSERT_TRUE(base::DeletePathRecursively(folder));
   EXPECT_EQ(installs_by_next_server(), 3u);
   data().RemoveApp(kCompanionAppId);

@@ -8,7 +8,7 @@
 
 namespace updater {
 
-// Runs `callback` with `answer` in a task of its own on this sequence.
+// Posts a task to the current sequence that runs `callback` with `answer`.
 template <typename Callback, typename... Answer>
 void PostReply(const base::Location& from_here, Callback callback, Answer&&... answer) {
   base::SequencedTaskRunner::GetCurrentDefault()->PostTask(

@@ -19,7 +19,8 @@ namespace {
 constexpr char kVersionBeforeUpdate[] = "0.1";
 constexpr char kVersionWithoutUpdate[] = "0.2";
 
-// A version whose launcher doesn't run here could never be started again once it has taken over.
+// Returns whether this version's launcher can be started on this machine. Without a working
+// launcher, this version must not become active: nothing could start its background process.
 bool DoPlatformSpecificQualificationChecks(UpdaterScope scope) {
   const std::optional<base::FilePath> launcher = GetLauncherPath(scope);
   if (!launcher) {

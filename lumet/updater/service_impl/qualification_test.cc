@@ -13,8 +13,8 @@ constexpr char kWorkingLauncher[] = "#!/bin/sh\ntest \"$*\" = --test\n";
 
 struct Case {
   const char* name;
-  const char* launcher;   // Null: there is none.
-  const char* installer;  // Null: nothing is offered.
+  const char* launcher;   // Null if the launcher is missing.
+  const char* installer;  // Null if the update server offers no update.
   const char* policies;
   size_t checks;
   bool qualifies;
@@ -35,7 +35,8 @@ TEST_P(QualificationTest, DecidesOnceAndLeavesTheActiveUpdaterAlone) {
   const Case& row = GetParam();
   Start(row.policies);
   base::TaskEnvironment::Flush();
-  // The active updater has moved it there, and not yet written that down.
+  // A package that the active updater has just moved into its cache, and hasn't yet entered in the
+  // list of cached packages. The candidate version must not delete it.
   const base::FilePath arriving_package = Put(InstallPath("znx_cache/" + std::string(64, 'a')), "");
   if (row.launcher)
     Put(GetUpdaterAppBundlePath(scope())->Append("Contents/Helpers/launcher"), row.launcher, 0755);

@@ -15,15 +15,16 @@ namespace {
 
 using update_client::ErrorCategory;
 
-// Every report of progress repeats the last error.
+// Adds the error of `state` to `event`, unless it is the same as the last one: after an error,
+// every progress report repeats it.
 void AddErrorOf(const UpdateState& state, HistoryEvent& event) {
   const UpdaterEventError error = {state.error_category, state.error_code, state.extra_code1};
   if (error.category != 0 && (event.errors.empty() || event.errors.back() != error))
     event.errors.push_back(error);
 }
 
-// Other reasons are no failures, such as a cancel, or have lines of their own, such as those of
-// installers.
+// Errors of these categories cause a warning in the log. Other errors aren't failures, for example
+// a cancellation, or have been logged already, for example those of installers.
 constexpr int32_t kCategoriesToWarnOf[] = {ToCode(ErrorCategory::kDownload),
                                            ToCode(ErrorCategory::kUnpack),
                                            ToCode(ErrorCategory::kUpdateCheck)};
@@ -53,7 +54,7 @@ class RecordedUpdate : public base::RefCounted<RecordedUpdate> {
       UpdateEndEvent& end = found->second;
       AddErrorOf(state, end);
       if (!state.next_version.empty()) end.next_version = state.next_version;
-      // Progress within a state is nothing new.
+      // Skip states that only report new progress.
       if (end.update_states.empty() || end.update_states.back().state != state.state)
         end.AddUpdateState(state.state);
     }
@@ -70,7 +71,7 @@ class RecordedUpdate : public base::RefCounted<RecordedUpdate> {
   }
 
  private:
-  // In one line: as a rule all have failed for the same reason.
+  // Logs only one line for all applications, since they usually fail for the same reason.
   void WarnOfFailures() const {
     const auto first = std::ranges::find_if(ends_, &NeedsWarning);
     if (first == ends_.end()) return;

@@ -7,15 +7,16 @@
 #include "lumet/updater/service_impl/observer.h"
 #include "lumet/updater/state/persisted_data.h"
 
-// These write the start of a call to the history. They return an observer that passes everything on
-// to `caller`, and writes the end just before the result.
+// These functions write the start of a call to the event history. They return an observer that
+// passes everything on to `caller`, and writes the end of the call before it passes on the result.
 namespace updater {
 
-// One pair of events for each of the ids. If any could not be updated, one line of the log says so.
+// Writes one START and one END event for each application. If applications couldn't be updated,
+// also logs a single warning.
 Observer RecordUpdate(const std::vector<std::string>& app_ids, UpdateService_Priority priority,
                       Observer caller);
 
-// The end has the errors of all states, and the version that is registered by then.
+// The END event contains the errors of all states, and the version that is registered at the end.
 Observer RecordInstall(const std::string& app_id, base::scoped_refptr<PersistedData> persisted_data,
                        Observer caller);
 

@@ -14,7 +14,7 @@ namespace {
 
 using Result = UpdateService_Result;
 
-// The error codes of a refusal by policy.
+// The error codes of calls that policies forbid.
 constexpr auto kInstallDisabledByPolicy = static_cast<int32_t>(0x80040812);
 constexpr auto kUpdateDisabledByPolicy = static_cast<int32_t>(0x80040813);
 constexpr auto kForegroundUpdateDisabledByPolicy = static_cast<int32_t>(0x8004081F);

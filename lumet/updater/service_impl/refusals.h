@@ -7,26 +7,29 @@
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service_impl/observer.h"
 
-// Why a call doesn't go on. Where the functions that answer a bool answer true, they have completed
-// it.
+// Functions that end a call of the update service with an error. Those that return a `bool` first
+// check whether the call is allowed. They return true if they have refused it, and then they also
+// complete the call.
 namespace updater {
 
-// `action` is for the log.
+// Refuses an invalid application ID. `action` is a verb for the log message, such as "install".
 bool RefuseInvalidId(const char* action, const std::string& app_id,
                      UpdateService::Callback& callback);
 
-// Every user may name an index, which would go into the log, the history and a request.
+// Refuses an install data index that is too long. Any user can choose the index, which is sent to
+// the update server.
 bool RefuseLongIndex(const std::string& app_id, const std::string& install_data_index,
                      UpdateService::Callback& callback);
 
-// What isn't registered, and what policy keeps this call from updating.
+// Refuses a check or an update if the application isn't registered, or if policies forbid the call.
 bool RefuseUpdate(const Configurator& config, const std::string& app_id,
                   UpdateService_Priority priority, Observer& observer);
 
-// What policy forbids.
+// Refuses an installation that policies forbid.
 bool RefuseInstall(const Configurator& config, const std::string& app_id, Observer& observer);
 
-// The application's only state is this error.
+// Completes a call with an error. The observer gets a state with `error` and then `result`, both in
+// tasks of their own.
 void Refuse(const std::string& app_id, const update_client::CategorizedError& error,
             UpdateService_Result result, Observer observer);
 

@@ -9,35 +9,42 @@
 #include "lumet/updater/service/update_service_internal.h"
 #include "lumet/updater/state/prefs.h"
 
-// What a server offers its clients, by how its version stands to the active one of its scope:
+// The services that a background process offers its clients. Which ones it offers depends on its
+// version:
 //
-//                  UpdateService               UpdateServiceInternal
-//   the active     MakeUpdateService           MakeInternalService
-//   an older one   MakeInactiveUpdateService   MakeInactiveInternalService
-//   a newer one    MakeInactiveUpdateService   MakeQualifyingInternalService
+//   version              UpdateService               UpdateServiceInternal
+//   the active version   MakeUpdateService           MakeInternalService
+//   an older one         MakeInactiveUpdateService   MakeInactiveInternalService
+//   a newer one          MakeInactiveUpdateService   MakeQualifyingInternalService
 //
-// All belong to the calling sequence and need the thread pool. None knows how calls reach it.
+// A service must be used on the sequence that created it, and needs a thread pool. The services
+// know nothing of IPC: the stubs in lumet/updater/ipc offer them to other processes.
 namespace updater {
 
-// Does the work, for the applications in `config`'s prefs. Most calls begin by importing what
-// `migrate_legacy_updaters` finds.
+// Returns the service that does all the work, for the applications in the prefs of `config`. Most
+// calls first import the registrations that `migrate_legacy_updaters` finds.
 base::scoped_refptr<UpdateService> MakeUpdateService(base::scoped_refptr<Configurator> config,
                                                      LegacyMigration migrate_legacy_updaters);
 
+// Returns a service that does nothing and tells its callers that it is inactive.
 base::scoped_refptr<UpdateService> MakeInactiveUpdateService();
 
-// Each `Run` asks `connect` for a client of the scope's `UpdateService`, and has it run the
-// periodic tasks.
+// Returns a service whose `Run` makes the scope's `UpdateService` run the periodic tasks. `connect`
+// returns a client of that service.
 base::scoped_refptr<UpdateServiceInternal> MakeInternalService(
     base::RepeatingCallback<base::scoped_refptr<UpdateService>()> connect);
 
 base::scoped_refptr<UpdateServiceInternal> MakeInactiveInternalService();
 
-// The first `Run` tries whether this version works on this machine, and leaves the outcome in
-// `local_prefs`, over which `config` is made. It has qualified when its launcher starts and it has
-// updated `kQualificationAppId` from "0.1" to something higher, which the update server therefore
-// has to offer. Where policy forbids periodic checks the launcher is enough. Otherwise `on_failed`
-// runs before `Run` answers.
+// Returns a service whose first `Run` tests whether this version works on this machine. The result
+// is stored in `local_prefs`, and `config` must use the same prefs.
+//
+// The version has passed the test if its launcher can be started, and if it has updated the
+// application `kQualificationAppId`, which it registers with version 0.1. So the update server must
+// always offer a higher version of this application. If policies forbid periodic update checks,
+// only the launcher is tested.
+//
+// If the test fails, `on_failed` runs before the callback of `Run`.
 base::scoped_refptr<UpdateServiceInternal> MakeQualifyingInternalService(
     base::scoped_refptr<Configurator> config, base::scoped_refptr<LocalPrefs> local_prefs,
     LegacyMigration migrate_legacy_updaters, base::OnceClosure on_failed);

@@ -16,8 +16,8 @@ void OnPoliciesFetched(base::OnceClosure next, int result) {
   std::move(next).Run();
 }
 
-// The gate before the active service: nothing looks for updates while a licence agreement is still
-// to be accepted.
+// Passes calls on to `UpdateServiceImplImpl`. As long as the user hasn't accepted the license
+// agreement, refuses those calls that look for updates.
 class UpdateServiceImpl final : public UpdateService {
  public:
   UpdateServiceImpl(base::scoped_refptr<Configurator> config, LegacyMigration migrate)
@@ -42,7 +42,8 @@ class UpdateServiceImpl final : public UpdateService {
   }
 
   void RunPeriodicTasks(base::OnceClosure callback) override {
-    // Whoever never accepts must still be able to get rid of the updater with their applications.
+    // A user who doesn't accept the license agreement may delete the applications instead. The
+    // updater must notice that, and then uninstalls itself.
     if (!Admits("RunPeriodicTasks")) return active_->RemoveUninstalledApps(std::move(callback));
     active_->RunPeriodicTasks(std::move(callback));
   }
@@ -55,7 +56,7 @@ class UpdateServiceImpl final : public UpdateService {
     base::OnceClosure check = base::BindOnce(&UpdateService::CheckForUpdate, active_, app_id,
                                              priority, policy_same_version_update, language,
                                              std::move(state_update), std::move(callback));
-    // It is refused there, and not worth a fetch.
+    // `active_` refuses an invalid ID. Don't fetch policies before that.
     if (!IsValidAppId(app_id)) return std::move(check).Run();
     active_->FetchPolicies(PolicyFetchReason::kUserRequest,
                            base::BindOnce(&OnPoliciesFetched, std::move(check)));
@@ -105,7 +106,8 @@ class UpdateServiceImpl final : public UpdateService {
 
  private:
   bool Admits(const char* operation) const {
-    // A `PersistedData` of its own, so that the history shows what each call started from.
+    // The constructor of `PersistedData` writes the stored data to the event history. So the
+    // history shows the data with which each call has started.
     const auto persisted_data =
         base::MakeRefCounted<PersistedData>(config_->scope(), config_->PrefStore(), nullptr);
     if (!persisted_data->GetEulaRequired()) return true;

@@ -27,14 +27,15 @@ namespace {
 using Result = UpdateService_Result;
 using Self = UpdateServiceImplImpl;
 
-// The companion is wanted on an enrolled machine, and there once it is registered and installed.
-// Blocks.
+// Returns whether the enterprise companion must be installed: the machine is enrolled with an
+// organization's cloud, but the program isn't registered, or isn't on the disk. Blocks.
 bool IsCompanionMissing(bool is_registered) {
   return IsDeviceCloudEnrolled() &&
          !(is_registered && enterprise_companion::FindExistingInstall().has_value());
 }
 
-// Nobody waits for an install that policy wants.
+// Logs the failure of an installation that policies demand, since no caller is waiting for its
+// result.
 void WarnOfFailure(const UpdateState& state) {
   LOG_IF(WARNING, state.state == UpdateState_State::kUpdateError)
       << "Policy wants " << std::quoted(state.app_id)
@@ -42,7 +43,8 @@ void WarnOfFailure(const UpdateState& state) {
       << ", error code " << state.error_code << ", extra code " << state.extra_code1 << ".";
 }
 
-// Whether an application may be registered as lying where the request says; an error if not.
+// Checks whether the application may be registered with the path in `request`. Returns
+// `kRegistrationSuccess` or the error.
 int CheckPlace(const PersistedData& data, const RegistrationRequest& request) {
   const base::ScopedAllowBlocking allow_blocking;
   if (IsOnReadOnlyFileSystem(request.existence_checker_path)) {
@@ -91,8 +93,8 @@ void UpdateServiceImplImpl::FetchPolicies(PolicyFetchReason reason,
   base::OnceClosure fetch =
       base::BindOnce(&PolicyService::FetchPolicies, config_->PolicyServiceRef(),
                      static_cast<int>(reason), std::move(callback));
-  // A version that only qualifies hasn't even itself registered. It leaves the companion to the
-  // active one.
+  // The updater itself isn't registered in the prefs of a candidate version, which only tests
+  // whether it works. The active version installs the enterprise companion.
   if (!persisted_data().IsRegistered(kUpdaterAppId)) return std::move(fetch).Run();
   base::ThreadPool::PostTaskAndReplyWithResult(
       FROM_HERE, {base::MayBlock()},
@@ -114,7 +116,8 @@ void UpdateServiceImplImpl::MaybeInstallEnterpriseCompanionAppOTA(base::OnceClos
   if (!is_missing || std::exchange(has_tried_to_install_companion_, true))
     return std::move(next).Run();
   VLOG(1) << "Starting an OTA installation of the enterprise companion app.";
-  // Also where there is a record: a server wouldn't offer again what that says is there.
+  // Register the null version, even if another version is registered already: the update server
+  // offers no update to a version that is still the newest one.
   RegistrationRequest request;
   request.app_id = kCompanionAppId;
   request.version = kNullVersion;
@@ -150,8 +153,9 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
     return PostReply(FROM_HERE, std::move(callback), error);
 
   const base::Version version(request.version);
-  // An updater that has had applications and has none removes itself, and would take a record that
-  // still waits for its version with it.
+  // `NoteApp` records that the updater has had an application. As soon as it then has none, it
+  // uninstalls itself. A record without a version doesn't count as an application yet. So don't
+  // call `NoteApp` for such a record: the updater could uninstall itself and delete it.
   if (version.IsValid() || persisted_data().IsRegistered(request.app_id))
     persisted_data().NoteApp(request.app_id);
   const bool reports_install = !persisted_data().IsRegistered(request.app_id) &&
@@ -162,7 +166,8 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
   for (auto [entry, end] = running_installs_.equal_range(request.app_id); entry != end; ++entry) {
     if (entry->second) entry->second->OnRegistered();
   }
-  // The caller won't register again, and the machine may be switched off once they are answered.
+  // Write the registration to the disk before running `callback`. The machine may be switched off
+  // right after that, and the caller won't register the application again.
   const base::RepeatingClosure step_done =
       base::BarrierClosure(reports_install ? 2 : 1,
                            base::BindOnce(&Self::AnswerRegistration, this, std::move(callback)));
@@ -213,7 +218,7 @@ void UpdateServiceImplImpl::GetAppStatesImpl(
   std::move(callback).Run(states);
 }
 
-// What the calls for one application have in common.
+// The first step of all calls for a single application.
 
 void UpdateServiceImplImpl::Prepare(PolicyFetchReason reason, base::OnceClosure next) {
   HandleInconsistentApps(
@@ -335,7 +340,8 @@ void UpdateServiceImplImpl::CancelInstalls(const std::string& app_id) {
     VLOG(1) << "Refusing to cancel installs for an invalid app ID: " << app_id;
     return;
   }
-  // None completes during this.
+  // `Cancel` never completes an installation before it returns. So `running_installs_` doesn't
+  // change during the loop.
   for (auto [entry, end] = running_installs_.equal_range(app_id); entry != end; ++entry) {
     if (entry->second) entry->second->Cancel();
   }
@@ -349,7 +355,8 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
                                          const std::string& install_settings,
                                          const std::string& language,
                                          StateChangeCallback state_update, Callback callback) {
-  // The rest can hold secrets, and everybody can read the log of the System scope.
+  // Don't log the other parameters: they can contain secrets, and all users can read the log of the
+  // System scope.
   VLOG(1) << "RunInstaller: " << app_id << ": " << installer_path;
   if (RefuseInvalidId("run installer for", app_id, callback)) return;
   StartInstall(MakeOfflineInstall(config_, update_client_,
@@ -360,7 +367,8 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
 
 void UpdateServiceImplImpl::StartInstall(base::scoped_refptr<RunningInstall> install,
                                          Observer observer) {
-  // From here on it can be cancelled: users may change their minds while policies are fetched.
+  // Add the installation to `running_installs_` before `Prepare`, which can take a while. So users
+  // can cancel it during that time as well.
   const auto entry = running_installs_.emplace(install->app_id(), install->GetWeakPtr());
   observer.on_result =
       base::BindOnce(&Self::OnInstallDone, this, entry, std::move(observer.on_result));
@@ -382,7 +390,7 @@ void UpdateServiceImplImpl::AnswerInstall(Callback callback, Result result) {
                                                                   : Result::kServiceFailed);
 }
 
-// Questions about the updater.
+// Information about the updater.
 
 void UpdateServiceImplImpl::GetVersion(base::OnceCallback<void(const base::Version&)> callback) {
   VLOG(1) << "GetVersion";

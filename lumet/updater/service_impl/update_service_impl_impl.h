@@ -17,10 +17,12 @@
 
 namespace updater {
 
-// The update service that does the work, behind the gate of `MakeUpdateService`.
+// The `UpdateService` that does all the work. `MakeUpdateService` puts a class in front of it,
+// which refuses certain calls until the user has accepted the license agreement.
 //
-// A completion that was lost would hold up all later batches and keep the server alive with the
-// global lock. So every step either runs the completion or hands it to exactly one next step.
+// Each step of a call must either run the call's callback or pass it to exactly one next step. If a
+// callback was lost, all later calls of `RunPeriodicTasks` would wait forever. The background
+// process would then never exit, and no other process could open the global prefs.
 class UpdateServiceImplImpl final : public UpdateService {
  public:
   UpdateServiceImplImpl(base::scoped_refptr<Configurator> config,
@@ -54,12 +56,13 @@ class UpdateServiceImplImpl final : public UpdateService {
   void GetUpdaterState(base::OnceCallback<void(const UpdaterState&)> callback) override;
   void GetPoliciesJson(base::OnceCallback<void(const std::string&)> callback) override;
 
-  // The one task of the batch that also runs while the gate is closed.
+  // Removes the registrations of applications that no longer exist. This periodic task also runs
+  // before the user has accepted the license agreement.
   void RemoveUninstalledApps(base::OnceClosure done);
 
  private:
-  // By the ids of their applications, each from its call until it has completed. One that was
-  // refused is gone before its caller hears of that.
+  // The installations that haven't completed, by application ID. The pointer of a refused
+  // installation becomes null shortly before its entry is removed.
   using RunningInstalls =
       std::multimap<std::string, base::WeakPtr<RunningInstall>, update_client::AppIdLess>;
 
@@ -73,9 +76,10 @@ class UpdateServiceImplImpl final : public UpdateService {
   void AnswerRegistration(base::OnceCallback<void(int)> callback);
   void GetAppStatesImpl(base::OnceCallback<void(const std::vector<AppState>&)> callback);
 
-  // A fetch that fails is logged, and holds nothing up.
+  // Fetches the policies and then runs `next`. Only logs a failure.
   void FetchPoliciesAndGoOn(PolicyFetchReason reason, base::OnceClosure next);
-  // How the calls for one application begin: brings registrations and policies up to date.
+  // The first step of all calls for a single application. Corrects the registrations, fetches the
+  // policies, and then runs `next`.
   void Prepare(PolicyFetchReason reason, base::OnceClosure next);
 
   void CheckForUpdateImpl(const std::string& app_id, ComponentOptions options, Observer observer);
@@ -88,13 +92,13 @@ class UpdateServiceImplImpl final : public UpdateService {
                      UpdateService_Result result);
   void AnswerInstall(Callback callback, UpdateService_Result result);
 
-  // The batch, in periodic_tasks.cc.
+  // These functions run the periodic tasks. They are defined in periodic_tasks.cc.
   void RegisterSelf();
   void ScheduleTask(size_t index);
   void OnPeriodicTaskDone(size_t index);
   bool IsBusyWith(const std::string& app_id) const;
-  bool IsAtWork() const;  // On any application.
-  // Its tasks.
+  bool IsAtWork() const;  // Whether any application is being installed or updated.
+  // The periodic tasks themselves.
   void HandleInconsistentApps(base::OnceClosure done);
   void ChangeOwnersOfApps(base::OnceClosure done);
   void RefreshPolicies(base::OnceClosure done);
@@ -103,7 +107,8 @@ class UpdateServiceImplImpl final : public UpdateService {
   void ForceInstall(base::OnceClosure done);
   void NoOpTask(base::OnceClosure done);
 
-  // The clean-up comes before the downloads: a machine may always be switched off during one.
+  // `CleanUp` comes before the tasks that download updates. Otherwise it would never run on a
+  // machine that is always switched off during a download.
   static constexpr void (UpdateServiceImplImpl::*kPeriodicTasks[])(base::OnceClosure) = {
       &UpdateServiceImplImpl::HandleInconsistentApps,
       &UpdateServiceImplImpl::RemoveUninstalledApps,
@@ -117,11 +122,13 @@ class UpdateServiceImplImpl final : public UpdateService {
   const base::scoped_refptr<Configurator> config_;
   const LegacyMigration migrate_legacy_updaters_;
   const base::scoped_refptr<update_client::UpdateClient> update_client_;
-  // The completion of the batch that runs, and then those of the batches that wait.
+  // The callbacks of all unfinished `RunPeriodicTasks` calls. The tasks run once for each call.
+  // They are now running for the first one.
   std::deque<base::OnceClosure> batches_;
   RunningInstalls running_installs_;
-  // An install that fails is left to the next server, or it would be repeated for every application
-  // that somebody has updated.
+  // Whether this process has tried to install the enterprise companion. If that has failed, only
+  // the next background process tries again. Otherwise each update of an application would repeat
+  // it.
   bool has_tried_to_install_companion_ = false;
 };
 

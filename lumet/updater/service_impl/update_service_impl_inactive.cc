@@ -7,7 +7,7 @@
 namespace updater {
 namespace {
 
-// For the calls that answer with a plain number.
+// The result of functions that return a plain number.
 constexpr int kInactiveCode = -1;
 
 class UpdateServiceImplInactive final : public UpdateService {

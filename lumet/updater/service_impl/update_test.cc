@@ -115,7 +115,7 @@ TEST_F(UpdateTest, UpdatesARegisteredApplicationAndKeepsTheOutcome) {
   EXPECT_EQ(apps[0].version_key, "");
   EXPECT_EQ(Update(kNotes).last_state().state, State::kNoUpdate);
 
-  // Where the file says nothing that could be a channel, the registered one counts.
+  // The property list contains a channel that is much too long. So the registered channel is used.
   Put(*request.ap_path, PropertyList("channel", std::string(1 << 20, 'x')));
   Publish(kNotes, "3.0", R"(echo "$3 $VD_TICKET_AP" > "$2")");
   Update(kNotes);
@@ -221,7 +221,7 @@ TEST_F(UpdateTest, RefusesIdsThatAreInvalidOrNotRegistered) {
 
 TEST_F(UpdateTest, ARegistrationIsOnTheDiskWhenItIsAnswered) {
   Start();
-  for (const std::string version : {"1.5", "1.6"}) {  // A new one, and a change.
+  for (const std::string version : {"1.5", "1.6"}) {  // A new registration, and then a changed one.
     ASSERT_EQ(Register("notes", version), kRegistrationSuccess);
     EXPECT_THAT(Read(InstallPath("prefs.json")), HasSubstr(R"("pv":")" + version));
   }
@@ -233,7 +233,8 @@ TEST_F(UpdateTest, SaysThatAFullDiskKeepsNoRegistration) {
   Start();
   ASSERT_EQ(Register("first", "1.0"), kRegistrationSuccess);
   base::WriteFile(InstallPath("filler"), std::string(64 << 10, 'x'));
-  for (const char* version : {"1.0", "0.0.0.0"})  // With and without a report to the server.
+  // Only version 1.0 is reported to the update server.
+  for (const char* version : {"1.0", "0.0.0.0"})
     EXPECT_EQ(Register("notes", version), kRegistrationNotStored);
   ASSERT_TRUE(base::DeleteFile(InstallPath("filler")));
   EXPECT_EQ(Register("notes", "0.0.0.0"), kRegistrationSuccess);
@@ -241,7 +242,8 @@ TEST_F(UpdateTest, SaysThatAFullDiskKeepsNoRegistration) {
   Stop();
 }
 
-// An updater that has had applications and has none removes itself, and the record with it.
+// A record without a version doesn't count as an application yet. If it did, the updater would
+// believe that its only application is gone, uninstall itself, and delete the record.
 TEST_F(UpdateTest, ARegistrationWithoutAVersionWaitsForOne) {
   Start();
   EXPECT_EQ(Register(kNotes, "", Path("notes")), kRegistrationSuccess);
@@ -285,7 +287,8 @@ TEST_F(UpdateTest, DoesNotRegisterWhatLiesOnAReadOnlyDisk) {
   EXPECT_FALSE(data().HasApp(kNotes));
 }
 
-// Whoever has mistyped it finds the application forgotten an hour later.
+// The path may be mistyped. An hour later, the updater removes such a registration, and the log
+// should explain that.
 TEST_F(UpdateTest, SaysThatThereIsNothingWhereAnApplicationIsRegistered) {
   Start();
   base::InitLogging({.destination = base::kLogToStderr});
