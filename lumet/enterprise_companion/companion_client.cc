@@ -16,7 +16,8 @@
 namespace enterprise_companion {
 namespace {
 
-// The companion may serve for longer than this process runs, so no thread waits for it.
+// Waits until the enterprise companion has exited, so that it doesn't remain a zombie process.
+// Checks once a second instead of blocking a thread, since it can run for longer than this process.
 void ReapOnceEnded(base::Process process) {
   if (process.WaitForExitWithTimeout(base::TimeDelta(), nullptr)) return;
   base::ThreadPool::PostDelayedTask(FROM_HERE, {base::MayBlock()},
@@ -33,7 +34,7 @@ bool StartCompanion() {
   return true;
 }
 
-// Belongs to the task that ends it when its time is up.
+// One call of `FetchPolicies`. A delayed task owns this object, and destroys it after the timeout.
 class Fetch {
  public:
   Fetch(int reason, base::TimeDelta timeout, base::OnceCallback<void(int)> done)

@@ -6,15 +6,19 @@
 
 namespace enterprise_companion {
 
-// Why a fetch has no result of the companion's own.
-inline constexpr int kCompanionUnavailable = -1;  // It isn't installed, or couldn't be started.
+// The results of `FetchPolicies` if the enterprise companion has returned none.
+inline constexpr int kCompanionUnavailable = -1;  // It isn't installed or can't be started.
 inline constexpr int kCompanionLost = -2;
 inline constexpr int kCompanionTimedOut = -3;
 
-// Has the companion, which is started if need be, bring the stored policies of the cloud up to
-// date. `done` runs once, later, on the calling sequence, and after `timeout` at the latest: with
-// the companion's result, which is 0 on success, or one of the above. For root; needs the thread
-// pool and IPC.
+// Makes the enterprise companion fetch the current cloud policies and store them on this machine.
+// Starts that program if it isn't running. `reason` is an `updater::PolicyFetchReason`.
+//
+// `done` runs once on the calling sequence, but never before this function has returned. It gets
+// the result of the enterprise companion, which is 0 for success, or one of the numbers above.
+// After `timeout` it gets kCompanionTimedOut.
+//
+// Only root can call this function. The process must have a thread pool and an `IpcSupportThread`.
 void FetchPolicies(int reason, base::TimeDelta timeout, base::OnceCallback<void(int)> done);
 
 }  // namespace enterprise_companion

@@ -7,12 +7,13 @@
 
 namespace enterprise_companion {
 
-// Among root's names.
+// The name of the enterprise companion's port, which belongs to root.
 inline constexpr char kServerName[] = "com.tarvel.EnterpriseCompanion.system";
 
 struct EnterpriseCompanion {
   static constexpr char kName[] = "enterprise_companion.idl.EnterpriseCompanion";
-  // Takes the reason for the fetch. Answers 0 when the storage is up to date.
+  // The parameter is an `updater::PolicyFetchReason`. Returns 0 once the current policies are
+  // stored.
   using FetchPolicies = ferry::Method<0, "FetchPolicies", ferry::Reply<int32_t>(int32_t)>;
   using All = ferry::Methods<FetchPolicies>;
 };

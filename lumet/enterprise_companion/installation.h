@@ -5,11 +5,13 @@
 
 #include "base/files/file_path.h"
 
-// The enterprise companion is another product. It enrols the machine with the organisation's cloud,
-// fetches its policies, checks their signature and stores them for the updater.
+// The enterprise companion is a separate program, which this project doesn't contain. It enrolls
+// the machine with an organization's cloud, fetches the organization's policies, checks their
+// signature, and stores them for the updater.
 namespace enterprise_companion {
 
-// The companion's executable, if it is installed where only root can have put it. Blocks.
+// Returns the path of the enterprise companion's program. Returns std::nullopt if it isn't
+// installed, or if another user than root could have changed it. Blocks.
 std::optional<base::FilePath> FindExistingInstall();
 
 }  // namespace enterprise_companion

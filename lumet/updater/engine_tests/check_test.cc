@@ -1,4 +1,4 @@
-// Update checks and pings: what the server is told, and what is made of its answers.
+// Tests update checks and pings: what the update client sends, and what it does with the responses.
 
 #include "lumet/updater/engine_tests/update_fixture.h"
 
@@ -13,7 +13,7 @@ using Type = UpdateServerType;
 
 class CheckTest : public UpdateFixture {
  protected:
-  // Only over "https" is a server believed when it asks for a pause.
+  // The update client ignores a server's request for a pause unless it comes over HTTPS.
   CheckTest() : UpdateFixture({.https = true}) {
     server_.Publish(kNotes, {});
     server_.Publish(kMail, {});

@@ -1,4 +1,4 @@
-// When the update client starts what, and whom it tells.
+// Tests when the update client starts its requests, and when it runs the callbacks.
 
 #include "base/task/bind_post_task.h"
 #include "lumet/updater/engine_tests/update_fixture.h"
@@ -10,7 +10,8 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using Error = UpdateClientError;
 
-// Its requests stand still until the test has answered their question for a record.
+// In these tests, a request first asks for the description of its application. It waits until the
+// test calls `Finish`.
 class ClientTest : public UpdateFixture {
  protected:
   void StartUpdate(const std::string& id) {
@@ -22,10 +23,10 @@ class ClientTest : public UpdateFixture {
   base::RepeatingClosure StartInstall(const std::string& id) {
     return client_->Install(id, Hold(), nullptr, /*is_foreground=*/true, Done(id));
   }
-  // Without a record it needs no network to end.
+  // Returns no description to the request, so that it ends without using the network.
   void Finish(const std::string& id) { std::move(held_.at(id)).Run({std::nullopt}); }
 
-  // What has happened since the last call.
+  // Returns what has happened since the last call of this function.
   Names News() {
     base::TaskEnvironment::Flush();
     return std::exchange(news_, {});
@@ -68,7 +69,7 @@ TEST_F(ClientTest, UpdatesAndChecksWaitForAllElseButInstallsDoNot) {
   Finish("d");
   EXPECT_THAT(News(), ElementsAre("d ends with 0", "b runs"));
 
-  // It lives as long as it has work.
+  // The client stays alive until its last request has ended.
   client_ = nullptr;
   Finish("b");
   EXPECT_THAT(News(), ElementsAre("b ends with 0", "c runs"));
@@ -85,7 +86,8 @@ TEST_F(ClientTest, StopCancelsWhatRunsAndStartsNothingThatWaits) {
   StartCheck("check");
   News();
 
-  // This ping isn't sent, and so completes a second time right away.
+  // Nothing is sent to a server of this type. So the ping completes immediately when it runs,
+  // although `Stop` has already completed it. `done` must run only once.
   records_[kMail].server_type = UpdateServerType::kDefaultLegacy;
   client_->SendPing(records_[kMail], {}, Done("ping"));
   client_->Stop();
@@ -132,7 +134,7 @@ TEST_F(ClientTest, DeletesOldDownloadsOnlyWhileIdle) {
     client_->CleanupStaleDownloads(base::Time::Now() + from_now, done.GetCallback());
     done.Wait();
   };
-  // The name of a real download's directory.
+  // Find out how the update client names a download directory.
   server_.Publish(kNotes, "2.0", PackageOf("2.0"));
   base::TestFuture<Names> during_download;
   server_.Observe([this, report = std::make_shared<base::OnceCallback<void(Names)>>(

@@ -1,4 +1,4 @@
-// What the engine makes of the pipelines that a server may send.
+// Tests what the update client does with the pipelines in a server's response.
 
 #include <errno.h>
 
@@ -47,7 +47,7 @@ TEST_F(PipelineTest, APipelineThatFailsSaysWhyAndLeavesNothing) {
   const struct {
     std::vector<Step> steps;
     ErrorCategory category;
-    Names events;  // The last one has the error's code.
+    Names events;  // The expected events of the ping. The last one contains the error code.
   } kCases[] = {
       {{}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
       {{download_, {.type = "foo"}, install_}, ErrorCategory::kUpdateCheck, {"p:64!-10014"}},
@@ -57,15 +57,15 @@ TEST_F(PipelineTest, APipelineThatFailsSaysWhyAndLeavesNothing) {
       {{download_, patch("puff", ""), install_}, ErrorCategory::kUpdateCheck, {"p:62!-10017"}},
       {{download_, {.type = "znx3"}}, ErrorCategory::kUpdateCheck, {"p:63!-10017"}},
       {{{.type = "run"}}, ErrorCategory::kUpdateCheck, {"p:42!-10017"}},
-      // Without an install.
+      // Pipelines that don't end with an installation.
       {{download_}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
       {{download_, {.type = "run", .path = "tool"}}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
       {{download_, install_, download_}, ErrorCategory::kUpdateCheck, {"p:64!-10017"}},
-      // Without an input.
+      // Steps without an input file.
       {{{.type = "xz"}, install_}, ErrorCategory::kUpdateCheck, {"p:60!-10017"}},
       {{patch("zucc", old.sha256()), install_}, ErrorCategory::kUpdateCheck, {"p:61!-10017"}},
       {{install_}, ErrorCategory::kUnpack, {"p:63!1"}},
-      // With the wrong one.
+      // Steps with a wrong input file.
       {{changed([](Step& s) { s.out = HashOf("other"); }), install_},
        ErrorCategory::kDownload,
        {"p:14!12"}},
@@ -238,7 +238,8 @@ TEST_F(PipelineTest, InstallsEachPackageThatItNames) {
   const ::testing::Package second = PackageOf("3.0");
   std::vector<Step> steps = {download_, install_};
   for (const Step& step : server_.FullPipeline(second).operations) steps.push_back(step);
-  // As after an attempt that was killed between the two.
+  // Install only the first package, as if the process had been killed before it could install the
+  // second one.
   ASSERT_EQ(Run({{"first", {download_, install_}}}), CategorizedError());
   installer_->TakeCalls();
   EXPECT_EQ(Run({{"p", steps}}), CategorizedError());
@@ -247,7 +248,8 @@ TEST_F(PipelineTest, InstallsEachPackageThatItNames) {
   ASSERT_EQ(calls.size(), 2u);
   EXPECT_EQ(calls[0].version + " " + calls[1].version, "2.0 3.0");
 
-  // Without a way to it the second is none, though the first was there.
+  // This pipeline doesn't download the second package. The first package must not be installed in
+  // its place.
   EXPECT_EQ(Run({{"p", {download_, install_, {.type = "znx3", .in = second.sha256()}}}}),
             Categorize(UnpackerError::kNoPackage));
 }

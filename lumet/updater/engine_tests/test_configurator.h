@@ -18,8 +18,8 @@
 
 namespace update_client {
 
-// Trusts one test server, and keeps its preferences and its cache in a directory. A test changes
-// the public members as it likes.
+// The configurator for these tests. The update client uses and trusts `server`, and keeps its prefs
+// and its package cache in `directory`. Tests can change the public members at any time.
 class TestConfigurator : public Configurator {
  public:
   TestConfigurator(const base::FilePath& directory, ::testing::UpdateServer& server)
@@ -54,7 +54,8 @@ class TestConfigurator : public Configurator {
   UpdateClientPersistedDataInterface* EnginePersistedData() const override { return &data_; }
 
   std::vector<GURL> UpdateUrl() const override { return urls; }
-  // The server sees the type in the query, and in the key's version.
+  // The URL's query and the version of the proof key contain the server type. So tests can see
+  // which type a request was for.
   std::vector<GURL> UpdateUrl(UpdateServerType type) const override {
     return {GURL(urls.back().spec() + "?type=" + std::to_string(ToCode(type)))};
   }

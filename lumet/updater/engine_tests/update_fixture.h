@@ -18,14 +18,14 @@ namespace update_client {
 inline constexpr char kNotes[] = "com.example.Notes";
 inline constexpr char kMail[] = "com.example.mail";
 
-// By which a `ZnxDataCallback` answers.
+// The parameter of a `ZnxDataCallback` that receives the descriptions of the applications.
 using RecordsCallback = base::OnceCallback<void(const std::vector<std::optional<ZnxComponent>>&)>;
 
-// Installs nothing, but writes down what it was given.
+// Installs nothing, but records the parameters of each call.
 class RecordingInstaller : public Installer {
  public:
   struct Call {
-    std::string version;  // What the package's file of that name holds.
+    std::string version;  // The content of the file "version" in the package.
     std::string verified_contents;
     std::string public_key;
     std::optional<InstallParams> params;
@@ -64,7 +64,8 @@ class RecordingInstaller : public Installer {
   std::vector<Call> calls_;
 };
 
-// Packages of different versions have most of their content in common.
+// Returns a package that contains `version`. Packages of different versions have most of their
+// content in common, so that patches are small.
 inline ::testing::Package PackageOf(const std::string& version,
                                     const ::testing::PackageOptions& options = {}) {
   std::string text;
@@ -72,7 +73,8 @@ inline ::testing::Package PackageOf(const std::string& version,
   return ::testing::MakePackage({{"version", version}, {"data/text", text + version}}, options);
 }
 
-// An update client with its server, and two applications of version 1.0 that nobody has published.
+// Has an update client, a test server, and two applications with version 1.0. The server doesn't
+// know these applications until the test publishes them.
 class UpdateFixture : public EngineFixture {
  protected:
   explicit UpdateFixture(const ::testing::HttpServerOptions& options = {}) : server_(options) {
@@ -104,7 +106,7 @@ class UpdateFixture : public EngineFixture {
     return base::BindRepeating([this](const ZnxUpdateItem& item) { items_.push_back(item); });
   }
 
-  // Forgets the items of earlier requests, and waits for the end.
+  // Clears `items_`, updates the applications, and waits for the result.
   UpdateClientError Update(const Names& ids, UpdateServerType type = UpdateServerType::kDefault,
                            bool is_foreground = false) {
     items_.clear();
@@ -112,7 +114,7 @@ class UpdateFixture : public EngineFixture {
     client_->Update(ids, Records(), Recorder(), is_foreground, type, result.GetCallback());
     return result.Get();
   }
-  // How an update of `kNotes` alone has ended.
+  // Updates only `kNotes`. Returns the error in its last state.
   CategorizedError UpdateNotes() {
     EXPECT_EQ(Update({kNotes}), UpdateClientError::kNone);
     EXPECT_EQ(List("tmp"), files_of_server_);
@@ -127,7 +129,7 @@ class UpdateFixture : public EngineFixture {
     EXPECT_NE(found, items_.rend()) << id;
     return found == items_.rend() ? ZnxUpdateItem() : *found;
   }
-  // Without repetitions.
+  // Returns the states of an application in their order, without repetitions.
   std::vector<ComponentStatus> States(const std::string& id) const {
     std::vector<ComponentStatus> states;
     for (const ZnxUpdateItem& item : items_) {
@@ -137,7 +139,7 @@ class UpdateFixture : public EngineFixture {
     return states;
   }
 
-  // An application of a request in either layout.
+  // Returns an application from a request in version 3.1 or 4.0 of the protocol.
   static base::Value::Dict AppOf(const base::Value::Dict& request, size_t index = 0) {
     const base::Value::List* apps = request.FindList(request.contains("app") ? "app" : "apps");
     return (*apps)[index].GetDict().Clone();
@@ -145,7 +147,8 @@ class UpdateFixture : public EngineFixture {
   static std::string Json(const base::Value* value) {
     return value ? base::WriteJson(*value).value() : "absent";
   }
-  // Those of the last ping, each as "pipeline:type" with "!code" for a failure.
+  // Returns the events of the last ping. Each is a string such as "pipeline:type", and ends with
+  // "!code" if it reports a failure.
   Names Events() const {
     const std::vector<base::Value::Dict> pings = server_.pings();
     if (pings.empty()) return {};

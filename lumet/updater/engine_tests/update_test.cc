@@ -1,4 +1,4 @@
-// Whole updates, from the check to the ping.
+// Tests whole updates, from the update check to the ping.
 
 #include "base/core/histogram_functions.h"
 #include "base/process/launch.h"
@@ -29,7 +29,7 @@ class UpdateTest : public UpdateFixture {
     return compressed;
   }
 
-  // The application has this version from now on.
+  // Checks that the last update has installed `version`. The next update starts from this version.
   void ExpectInstalled(const std::string& version, const Package& package) {
     const std::vector<RecordingInstaller::Call> calls = installer_->TakeCalls();
     ASSERT_EQ(calls.size(), 1u);
@@ -207,7 +207,8 @@ TEST_F(UpdateTest, TheRecordSaysWhetherThePublisherMustHaveSigned) {
   ExpectInstalled("2.0", package);
 }
 
-// No signature covers the header's copy.
+// Verified contents can be in a package's archive, which is signed, and also in its header, which
+// isn't.
 TEST_F(UpdateTest, VerifiedContentsNeitherReplaceThoseOfTheArchiveNorFailAnUpdate) {
   const std::pair<Package, const char*> kCases[] = {
       {::testing::MakePackage({{"version", "2.0"}, {"_metadata/verified_contents.json", "signed"}},
@@ -250,7 +251,8 @@ TEST_F(UpdateTest, InstallsWithoutKeepingThePackage) {
   EXPECT_EQ(installer_->TakeCalls().size(), 2u);
 }
 
-// As for one that is out of reach: that it isn't up to date must be said.
+// An application has no installer if it can't be reached at the moment. Its users must find out
+// nevertheless that there is an update.
 TEST_F(UpdateTest, AnOfferFailsWhereThereIsNoInstaller) {
   records_[kNotes].installer = nullptr;
   server_.Publish(kNotes, {});
@@ -320,7 +322,8 @@ TEST_F(UpdateTest, RestsAsLongAsAnUpdateTookBeforeTheNextOne) {
     if (request.method == "GET") base::PlatformThread::Sleep(kDownloadTime);
   });
 
-  std::map<std::pair<std::string, ComponentStatus>, base::TimeTicks> times;  // The first of each.
+  // The time when each state was first reported.
+  std::map<std::pair<std::string, ComponentStatus>, base::TimeTicks> times;
   base::TestFuture<UpdateClientError> result;
   client_->Update({kNotes, kMail}, Records(), base::BindRepeating([&](const ZnxUpdateItem& item) {
                     times.try_emplace({item.id, item.state}, base::TimeTicks::Now());
@@ -369,7 +372,7 @@ TEST_F(UpdateTest, EachApplicationHasItsOwnCachedPackage) {
             R"([{"sha256":")" + mail.sha256() + R"("}])");
 }
 
-// Runs a closure when so many tasks of this thread have run.
+// Runs a closure after this thread has run `tasks` more tasks.
 class TaskCountdown : public base::sequence_manager::TaskObserver {
  public:
   TaskCountdown(int tasks, base::OnceClosure closure) : left_(tasks), closure_(std::move(closure)) {
@@ -458,7 +461,8 @@ TEST_F(UpdateTest, ACancelFromACallbackCounts) {
   EXPECT_TRUE(installer_->TakeCalls().empty());
 }
 
-// The fixture finds out whether they keep each other alive.
+// The callback owns the closure. If they kept each other alive, the fixture would notice that at
+// the end.
 TEST_F(UpdateTest, AStateCallbackMayOwnTheClosureThatCancels) {
   const auto cancel = std::make_shared<base::RepeatingClosure>();
   base::TestFuture<UpdateClientError> result;
@@ -529,7 +533,7 @@ TEST_F(UpdateTest, ACancelEndsATransferThatWouldGoOn) {
   EXPECT_FALSE(download.contains("downloaded"));
   EXPECT_EQ(server_.downloads().size(), 1u);
   EXPECT_TRUE(server_.http().WaitForAbandonedAnswers(1));
-  // Rather than by waiting for the rest.
+  // The error code of an interrupted transfer: the client didn't wait for the rest of the file.
   EXPECT_THAT(Json(AppOf(server_.pings().back()).Find("events")),
               ::testing::HasSubstr(R"("extracode1":-1042)"));
 }

@@ -13,11 +13,13 @@
 
 namespace updater {
 
-// The updater's delegate of a `TelemetryLogger`: says with each batch who sends it, and carries it
-// over to the uploader's sequence. Once the uploader is gone, all uploads fail.
+// The updater's delegate for a `TelemetryLogger`. Adds information about the updater and the
+// machine to each batch, and passes the batch to the `LogUploader` on that object's sequence. Once
+// the `LogUploader` is destroyed, all uploads fail.
 class EventLogger final : public TelemetryLogger::Delegate {
  public:
-  // What is told about the updater, beside its version and the machine's system.
+  // What the server is told about this installation, besides the updater's version and the
+  // operating system.
   struct Installation {
     UpdaterScope scope = UpdaterScope::kUser;
     std::string cohort;
@@ -25,7 +27,7 @@ class EventLogger final : public TelemetryLogger::Delegate {
     bool is_managed_device = false;
   };
 
-  // Made on the uploader's sequence. By `clock` cookies expire.
+  // Must be called on the sequence of `uploader`. `clock` decides when cookies expire.
   EventLogger(Installation installation, base::TimeDelta minimum_cooldown,
               base::WeakPtr<LogUploader> uploader,
               std::unique_ptr<base::Clock> clock = std::make_unique<base::DefaultClock>());

@@ -17,7 +17,7 @@ namespace wire = enterprise_companion::telemetry_logger::proto;
 using testing::HttpAnswer;
 using Names = std::vector<std::string>;
 
-// With this minimum a logger never cools down by itself.
+// With this minimum, a logger only has a cooldown if the server asks for one.
 constexpr base::TimeDelta kNoCooldown = base::Seconds(-1);
 
 std::string AskToWait(base::TimeDelta time) {

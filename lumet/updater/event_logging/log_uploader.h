@@ -16,20 +16,23 @@
 
 namespace updater {
 
-// The part of event logging that needs the prefs, and so belongs to their sequence and to their
-// owner. The logger refers to it weakly: it may be the last to go, and must not keep the prefs and
-// their lock.
+// Uploads batches of usage statistics. Stores the server's cookie and the end of the cooldown in
+// the prefs, and must be used on their sequence.
+//
+// The `EventLogger` only has a weak pointer to this object. An event logger can exist for longer
+// than the prefs, and must not keep them open, since other processes may be waiting for their lock.
 class LogUploader {
  public:
-  // May answer null.
+  // Creates a network fetcher, or returns null.
   using FetcherMaker = base::RepeatingCallback<std::unique_ptr<update_client::NetworkFetcher>()>;
 
   LogUploader(GURL endpoint, base::scoped_refptr<PersistedData> persisted_data,
               FetcherMaker make_fetcher);
-  // An upload that is under way ends without an answer.
+  // If an upload is running, its `reply` runs without a status and a body.
   ~LogUploader();
 
-  // Posts `body` with the stored cookie, and stores the one that the server sets. One at a time.
+  // Posts `body` together with the stored cookie, and stores the cookie that the server sets. Must
+  // not be called while another upload is running.
   void Upload(const std::string& body, base::Time now, LogUploadCallback reply);
 
   void StoreNextAllowedAttemptTime(base::Time time);
@@ -45,7 +48,7 @@ class LogUploader {
   const base::scoped_refptr<PersistedData> persisted_data_;
   const FetcherMaker make_fetcher_;
 
-  // Of the upload that is under way.
+  // These members belong to the upload that is running.
   std::unique_ptr<update_client::NetworkFetcher> fetcher_;
   LogUploadCallback reply_;
   std::optional<int> status_;
@@ -53,7 +56,8 @@ class LogUploader {
   base::WeakPtrFactory<LogUploader> weak_factory_{this};
 };
 
-// The cookie "NID" of a "Set-Cookie" header. Unless that says otherwise, it lasts for 180 days.
+// Returns the cookie "NID" from the "Set-Cookie" header, or std::nullopt if it isn't there. If the
+// header doesn't say when the cookie expires, it expires after 180 days.
 std::optional<RemoteLoggingCookie> ExtractLoggingCookie(base::Time now, std::string_view header);
 
 }  // namespace updater

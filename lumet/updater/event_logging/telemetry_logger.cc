@@ -15,7 +15,8 @@ namespace {
 
 namespace wire = enterprise_companion::telemetry_logger::proto;
 
-// Whether sending the same again would be of no use.
+// Returns whether the server has accepted or refused the upload. In both cases there is no point in
+// sending it again.
 bool IsTakenOrRefused(int http_status) { return http_status / 100 == 2 || http_status / 100 == 4; }
 
 }  // namespace
@@ -77,8 +78,9 @@ void TelemetryLogger::Transmit(base::OnceClosure done) {
   const base::Time now = base::Time::Now();
   events_in_transit_ = events_.size();
   VLOG(2) << "Transmitting " << events_in_transit_ << " events at " << now;
-  // Weakly, since the timer can bring us here after the last reference has gone, while the deletion
-  // is still on its way to this sequence.
+  // Use a weak pointer. When the last reference is released, this object is destroyed in a later
+  // task on this sequence. Until then, the timer can still call this function, and a new reference
+  // wouldn't keep the object alive.
   delegate_->DoPostRequest(BuildRequest(now),
                            base::BindOnce(&TelemetryLogger::OnResponseReceived,
                                           weak_factory_.GetWeakPtr(), std::move(done)));

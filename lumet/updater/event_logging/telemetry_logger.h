@@ -19,24 +19,29 @@ namespace proto {
 class Pellam4Metric;  // lumet/updater/schemas/usage_stats.pb.h
 }
 
-// Gets the status and the body of the answer to an upload, as far as there is one.
+// Gets the HTTP status and the body of the response to an upload. A part that hasn't arrived is
+// std::nullopt.
 using LogUploadCallback =
     base::OnceCallback<void(std::optional<int> http_status, std::optional<std::string> body)>;
 
-// Collects usage statistics and uploads them in one batch when it is flushed. After each upload it
-// cools down, for as long as the server asks and at least for the delegate's minimum. A batch that
-// the server has neither taken (2xx) nor refused (4xx) goes out again with the next. What hasn't
-// been sent when the logger goes is lost.
+// Collects usage statistics, and uploads them in one batch when `Flush` is called. After each
+// upload there is a cooldown, in which nothing is uploaded. The server chooses how long it lasts,
+// but it is never shorter than the delegate's `MinimumCooldown`.
 //
-// May be used on any sequence. It works on one of the thread pool.
+// If the server has accepted the batch (HTTP status 2xx) or refused it (4xx), its events are
+// deleted. Otherwise they are sent again in the next batch. Events that haven't been sent when the
+// logger is destroyed are lost.
+//
+// Thread-safe. The logger does its work on a sequence of the thread pool.
 class TelemetryLogger : public base::RefCountedDeleteOnSequence<TelemetryLogger> {
  public:
-  // Called and destroyed on the logger's sequence, where its callbacks are to run, each once.
+  // The logger calls and destroys its delegate on the logger's sequence. The delegate must run each
+  // callback exactly once, and on that sequence.
   class Delegate {
    public:
     virtual ~Delegate() = default;
 
-    // For the next process's logger.
+    // Stores the time when the cooldown ends, for the logger of the next process.
     virtual void StoreNextAllowedAttemptTime(base::Time time, base::OnceClosure done) = 0;
     virtual void DoPostRequest(std::string body, LogUploadCallback reply) = 0;
     virtual int32_t LogSourceId() const = 0;
@@ -44,15 +49,17 @@ class TelemetryLogger : public base::RefCountedDeleteOnSequence<TelemetryLogger>
     virtual base::TimeDelta MinimumCooldown() const = 0;
   };
 
-  // The logger cools down until `next_allowed_attempt_time`.
+  // Creates a logger that uploads nothing before `next_allowed_attempt_time`. If
+  // `flush_when_cooldown_ends` is true, it also uploads the collected events by itself after each
+  // cooldown.
   static base::scoped_refptr<TelemetryLogger> Create(
       std::unique_ptr<Delegate> delegate, std::optional<base::Time> next_allowed_attempt_time,
       bool flush_when_cooldown_ends);
 
   void Log(const proto::Pellam4Metric& metric);
 
-  // Uploads what was logged, unless the logger cools down or is uploading already. `done` is posted
-  // to the calling sequence afterwards in any case.
+  // Uploads the collected events, unless there is a cooldown or another upload is running. In any
+  // case, posts `done` to the calling sequence afterwards.
   void Flush(base::OnceClosure done);
 
  private:
@@ -73,9 +80,9 @@ class TelemetryLogger : public base::RefCountedDeleteOnSequence<TelemetryLogger>
 
   const std::unique_ptr<Delegate> delegate_;
   const bool flush_when_cooldown_ends_;
-  // In the order in which they were logged.
+  // The collected events, in the order of the `Log` calls.
   std::vector<proto::Pellam4Metric> events_;
-  // How many of the first of them are being uploaded.
+  // The number of events that are being uploaded. These are the first ones in `events_`.
   size_t events_in_transit_ = 0;
   base::OneShotTimer cooldown_timer_;
   base::WeakPtrFactory<TelemetryLogger> weak_factory_{this};

@@ -7,7 +7,8 @@
 #include "lumet/updater/schemas/telemetry_logger.pb.h"
 #include "lumet/updater/schemas/usage_stats.pb.h"
 
-// The numbers and types of the fields are what servers and stored files rely on.
+// These tests make sure that the numbers and types of the fields don't change: servers send and
+// receive these messages, and files contain them.
 namespace updater {
 namespace {
 

@@ -3,7 +3,8 @@
 namespace updater {
 namespace {
 
-// A point on the curve whose x is the SHA-256 of "Nobody signs with this key 1".
+// A valid public key whose private key nobody knows. Its x coordinate is the SHA-256 of the text
+// "Nobody signs with this key 1".
 constexpr char kNobodysKey[] =
     "3059301306072a8648ce3d020106082a8648ce3d03010703420004"
     "4b2735385090832db72b748a2dbc64a42c1804e44b618a2c67ded0b6d82b1c05"
@@ -13,7 +14,8 @@ constexpr char kNoKeysHash[] = "000000000000000000000000000000000000000000000000
 
 }  // namespace
 
-// No deployment: there are no such servers, and nobody has the keys.
+// The values for builds without a deployment. These servers don't exist, and nobody can sign
+// anything with these keys.
 const Deployment kDeployment = {
     .update_url = "https://update.example.invalid/update",
     .browser_update_url = "https://browser.update.example.invalid/update",

@@ -5,29 +5,32 @@
 
 namespace updater {
 
-// What a build of the updater belongs to: servers, which all have "https://" addresses, and the
-// keys whose signatures it trusts. Everything is fixed when the program is built, so nobody can
-// send an installed updater elsewhere.
+// The servers that the updater uses, and the keys whose signatures it trusts. These values are
+// compiled into the programs, so that nobody can redirect an installed updater to other servers.
+// All addresses must begin with "https://".
 //
-// A deployment copies deployment.cc, puts its own values in, and names the copy to cmake as
-// TARVEL_DEPLOYMENT. Keys and hashes are written in hexadecimal digits:
+// To build the updater for your own servers, copy deployment.cc, change the values, and pass the
+// path of the copy to CMake as TARVEL_DEPLOYMENT. Keys and hashes are hexadecimal numbers, which
+// these commands print:
 //
 //   openssl pkey -pubin -in key.pem -outform DER | xxd -p -c 0             (a key)
 //   openssl pkey -pubin -in key.pem -outform DER | sha256sum               (its hash)
 struct Deployment {
   const char* update_url;
   const char* browser_update_url;
-  // For extensions of the maker's own brand, Brenvo, Drimble, Kestrim and Galvern.
+  // The update servers for browser extensions, in this order: extensions of our own brand, of
+  // Brenvo, of Drimble, of Kestrim and of Galvern.
   std::array<const char*, 5> extension_update_urls;
 
-  // The update server signs its answers with an ECDSA key on the curve P-256.
+  // The update server signs its responses with these keys. They are ECDSA keys on the curve P-256.
   struct ProofKey {
     int version;
     const char* key;
   };
   std::array<ProofKey, 4> proof_keys;
 
-  // Packages are signed by a publisher. The test key only counts where a build asks for that.
+  // The SHA-256 hashes of the publisher's keys. Each package must be signed with one of these keys.
+  // The test key is only accepted if `ExternalConstants::package_verifier_format` is 1.
   std::array<const char*, 2> publisher_key_hashes;
   const char* test_publisher_key_hash;
 };

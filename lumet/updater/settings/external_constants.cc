@@ -22,7 +22,8 @@ KeyHash ParseHash(const char* digits) {
   return hash;
 }
 
-// The browser's testers get updates from other servers, whose names begin with this.
+// Returns the prefix for the names of the browser's update servers. It is empty unless this user
+// tests new versions of the browser.
 std::string ReadHostPrefix(const base::FilePath& browser_settings) {
   const base::Value::Dict settings = platform::ReadPropertyListFile(browser_settings);
   const std::string* const prefix = settings.FindString("host-prefix");

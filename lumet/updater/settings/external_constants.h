@@ -18,56 +18,62 @@ namespace updater {
 using update_client::KeyHash;
 using update_client::ProofKey;
 
-// What the updater doesn't find out by itself: where its servers are, whose signatures count, and
-// how long it waits for what. Addresses and keys come from lumet/updater/settings/deployment.h.
+// The settings of this build of the updater: the addresses of its servers, the keys that it trusts,
+// and its timeouts. The addresses and keys come from lumet/updater/settings/deployment.h.
 struct ExternalConstants {
-  // Where updates of the given kind of server are asked for, in the order in which the addresses
-  // are tried: 2 is the browser's, 3 to 7 are those for extensions of the maker's own brand,
-  // Brenvo, Drimble, Kestrim and Galvern. Other kinds end the process.
+  // Returns the addresses of one kind of update server, in the order in which they are tried. Kind
+  // 2 is the browser's update server. Kinds 3 to 7 are those for extensions, in the order of
+  // `Deployment::extension_update_urls`. Other kinds crash the process.
   const std::vector<GURL>& ServerKindUrls(int kind) const;
 
   std::vector<GURL> update_server_urls;
-  std::array<std::vector<GURL>, 6> server_kind_urls;  // From kind 2 on.
+  std::array<std::vector<GURL>, 6> server_kind_urls;  // The first element is for kind 2.
   GURL event_logging_url;
 
-  // Only tests set these: certificates that take the place of the machine's authorities, and one
-  // time for all the limits on connections.
+  // These two are only set in tests. `tls_authority_pem` replaces the machine's certificate
+  // authorities. `network_timeout` replaces all timeouts of network connections.
   std::string tls_authority_pem;
   std::optional<base::TimeDelta> network_timeout;
 
   bool request_signing_enabled = true;
   std::vector<ProofKey> proof_keys;
 
-  // 1 accepts packages signed by a publisher or with the test key, 2 only those of a publisher.
+  // If 1, the test key is accepted in place of a publisher's key. If 2, each package must be signed
+  // with a publisher's key.
   int package_verifier_format = 2;
   std::vector<KeyHash> publisher_key_hashes;
   KeyHash test_publisher_key_hash = {};
-  std::optional<KeyHash> required_key_hash;  // Whose signature every package needs besides.
+  // If set, each package must also be signed with this key.
+  std::optional<KeyHash> required_key_hash;
 
   base::TimeDelta startup_delay = base::Seconds(1);
   base::TimeDelta server_task_completion_delay = base::Seconds(10);
   base::TimeDelta server_idle_timeout = base::Seconds(300);
-  base::TimeDelta connection_timeout = base::Minutes(3);  // No client waits longer for a server.
+  // Clients never wait longer than this for a background process.
+  base::TimeDelta connection_timeout = base::Minutes(3);
   base::TimeDelta install_server_connection_timeout = base::Minutes(2);
   base::TimeDelta policy_fetch_timeout = base::Seconds(30);
   base::TimeDelta event_logging_cooldown = base::Minutes(15);
-  base::TimeDelta pause_after_uninstall = base::Seconds(3);  // A child may finish the work.
+  // The pause between the uninstallation of an old version and the deletion of its directory. The
+  // uninstaller can leave a child process that is still working.
+  base::TimeDelta pause_after_uninstall = base::Seconds(3);
 
   base::Value::Dict policies;
-  std::optional<bool> is_machine_managed;  // In place of the machine's own answer.
+  std::optional<bool> is_machine_managed;  // If set, the machine isn't asked.
   std::optional<std::pair<std::string, std::string>> usage_stats_provider;
 };
 
-// Those of this build. Testers of the browser get updates from other servers: which, the browser's
-// settings file says, a property list. Blocks.
+// Returns the settings of this build. `browser_settings` is a property list. If it contains a
+// "host-prefix", this user tests new versions of the browser. The updates then come from other
+// servers, whose names begin with this prefix. Blocks.
 ExternalConstants MakeExternalConstants(const base::FilePath& browser_settings);
 
-// Those for the user who runs this process. Always the same object. The first call may block; may
-// be called on any thread.
+// Returns the settings for the user of this process. This is always the same object. Thread-safe.
+// The first call may block.
 const ExternalConstants& GetExternalConstants();
 
-// Puts others in their place. Only the main function of a test program does that, before anything
-// else, and such programs are never installed.
+// Replaces the settings that `GetExternalConstants` returns. Only for test programs, which are
+// never installed. Their main function must call this before anything else.
 void SetExternalConstantsForTests(ExternalConstants constants);
 
 }  // namespace updater

@@ -37,7 +37,7 @@ TEST_F(SettingsTest, SendTestersOfTheBrowserToOtherServers) {
   }
 }
 
-// Also tells whoever deploys the updater that an address or key is wrong.
+// In a build for a real deployment, this test finds wrong addresses and keys in `kDeployment`.
 TEST_F(SettingsTest, HaveSoundAddressesAndKeys) {
   const ExternalConstants constants = MakeExternalConstants(Path("missing"));
   EXPECT_TRUE(constants.update_server_urls[0].is_valid());

@@ -13,27 +13,27 @@
 
 namespace updater {
 
-// What a caller of the update service hears.
+// Receives the states and the result of one call of the update service.
 class Call {
  public:
   UpdateService::StateChangeCallback OnState();
   UpdateService::Callback OnResult();
 
-  // Runs the main sequence until there is a result.
+  // Runs tasks on the main sequence until the result arrives, and returns it.
   UpdateService_Result Wait();
 
-  // kUnknown if there was none.
+  // Returns the last state, or an empty one with `kUnknown` if there was none.
   UpdateState last_state() const { return states.empty() ? UpdateState() : states.back(); }
 
   std::vector<UpdateState> states;
-  std::function<void(const UpdateState&)> react;  // To each state, if set.
+  std::function<void(const UpdateState&)> react;  // If set, it is called with each state.
 
  private:
   std::optional<UpdateService_Result> result_;
   base::RepeatingClosure quit_;
 };
 
-// The whole update service in this process, on a machine and with an update server of its own:
+// Runs the whole update service in the test process, on a `TestMachine` and with a test server:
 //
 //   Start();
 //   Register("com.example.notes", "1.0");
@@ -44,25 +44,25 @@ class InProcessUpdater : public TestMachine {
   InProcessUpdater();
   ~InProcessUpdater() { Stop(); }
 
-  // Opens the prefs and makes the service, in place of one that runs. `constants` count as they are
-  // then, with this JSON text as their policies.
+  // Opens the prefs and creates the service. If there is one already, stops it first. Later changes
+  // of `constants` have no effect on the service. `policies` is the policy dictionary as JSON text.
   void Start(std::string_view policies = "{}");
-  // Lets go of all that, with the prefs on the disk.
+  // Writes the prefs to the disk, closes them, and destroys the service.
   void Stop();
 
   base::scoped_refptr<Configurator> MakeConfigurator(base::scoped_refptr<UpdaterPrefs> prefs,
                                                      UpdaterScope scope) const;
-  // Finds `legacy_tickets`.
+  // Returns a function that imports the registrations in `legacy_tickets`.
   LegacyMigration Migration() const;
   PersistedData& data() const { return *config->UpdaterPersistedData(); }
-  // The registered one, or "invalid".
+  // Returns the registered version of an application, or "invalid" if it has none.
   std::string VersionOf(const std::string& app_id) const;
 
-  // Offers a package whose installer is this shell script.
+  // Publishes a package whose installer is the shell script `script`. Returns the package.
   testing::Package Publish(const std::string& app_id, const std::string& version,
                            const std::string& script = "exit 0");
 
-  // These wait for the answer.
+  // These functions call the service and wait for the result.
   int Register(const RegistrationRequest& request);
   int Register(const std::string& app_id, const std::string& version,
                const base::FilePath& existence_checker = {});

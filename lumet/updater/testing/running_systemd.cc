@@ -19,7 +19,8 @@ namespace {
 
 constexpr uid_t kRoot = 0;
 
-// This process's group in the unified hierarchy; empty if there is none.
+// Returns the directory of this process's control group (version 2), or an empty path if there is
+// none.
 base::FilePath OwnControlGroup() {
   std::string groups;
   base::ReadFileToString(base::FilePath("/proc/self/cgroup"), &groups);
@@ -39,7 +40,7 @@ void RemoveControlGroup(const base::FilePath& group) {
   rmdir(group.value().c_str());
 }
 
-// False if the process that makes the file ends without it.
+// Waits until `file` exists. Returns false if the process `maker` exits without having created it.
 bool WaitForFile(const base::FilePath& file, const base::Process& maker) {
   const auto is_decided = [&] {
     return base::PathExists(file) || maker.WaitForExitWithTimeout(base::TimeDelta(), nullptr);
@@ -81,7 +82,8 @@ bool RunningSystemd::MakeControlGroup() {
 }
 
 bool RunningSystemd::StartInNamespaces() {
-  // If this process dies, so does unshare, and with that systemd.
+  // If this process is killed, the kernel kills unshare (`--pdeathsig`), and then also systemd
+  // (`--kill-child`).
   unshare_ = machine_.Start(
       {"/bin/sh", "-c", "echo 0 > \"$0/cgroup.procs\" && exec \"$@\"", control_group_.value(),
        "setpriv", "--pdeathsig=KILL", "unshare", "--pid", "--mount", "--cgroup", "--uts", "--ipc",

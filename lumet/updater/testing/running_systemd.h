@@ -9,16 +9,18 @@
 
 namespace updater {
 
-// Boots a scratch machine with the real systemd, which takes about a second. It is process 1 of new
-// namespaces, in which the tree's "run" and "etc/systemd/system" are those of "/", and nothing
-// outside the tree can be written. It starts the servers of the System scope that are called in
-// there. For the User scope, nobody is logged in as well.
+// Boots a `ScratchMachine` with the real systemd, which takes about a second. systemd is process 1
+// in new namespaces. There, the machine's directories "run" and "etc/systemd/system" are mounted at
+// "/run" and "/etc/systemd/system". Everything outside the machine's directory is read-only.
+//
+// When a process in the namespaces calls the machine's updater, this systemd starts the background
+// process. For the User scope, the user "nobody" is logged in.
 //
 //   RunningSystemd systemd(*machine);
 //   if (!systemd.refusal().empty()) GTEST_SKIP() << systemd.refusal();
 //   systemd.Run(machine->UpdaterCommand(bundle, {"--install"}));
 //
-// When the object goes, so does every process in there.
+// When this object is destroyed, all processes in the namespaces are killed.
 class RunningSystemd {
  public:
   explicit RunningSystemd(ScratchMachine& machine);
@@ -26,13 +28,15 @@ class RunningSystemd {
   RunningSystemd& operator=(const RunningSystemd&) = delete;
   ~RunningSystemd();
 
-  // Why this machine doesn't allow it; empty if it does.
+  // Returns the reason why systemd can't be booted here, or an empty string if it was booted.
   const std::string& refusal() const { return refusal_; }
 
-  // Runs a program in the namespaces: as who serves the scope, unless another is named.
+  // Runs a program in the namespaces as the user `as`. By default, this is the user of the scope's
+  // updater.
   ScratchMachine::Outcome Run(const std::vector<std::string>& argv,
                               std::optional<uid_t> as = std::nullopt);
-  // Talks to the scope's systemd.
+  // Runs `systemctl`, which talks to root's systemd in the System scope, and to the user's in the
+  // User scope.
   ScratchMachine::Outcome Systemctl(std::vector<std::string> words);
 
  private:

@@ -33,7 +33,8 @@ constexpr std::string_view kMakeTestBundle = MAKE_TEST_BUNDLE;
 constexpr std::string_view kMakeTestBundle;
 #endif
 
-// Only ends what hangs: a busy machine takes many times as long as a quiet one.
+// This timeout is only meant for programs that hang. It is long, since tests can take many times
+// longer on a busy machine.
 constexpr base::TimeDelta kPatience = base::Minutes(5);
 
 using base::FileEnumerator;
@@ -44,7 +45,7 @@ std::string Read(const base::FilePath& path) {
   return content;
 }
 
-// Empty if it is no link.
+// Returns the target of a symbolic link, or an empty string if `path` isn't one.
 std::string ReadLink(const base::FilePath& path) {
   std::error_code ignored;
   return std::filesystem::read_symlink(path.value(), ignored);
@@ -74,7 +75,8 @@ ScratchMachine::ScratchMachine(UpdaterScope scope)
     : scope_(scope), user_(scope == UpdaterScope::kUser && geteuid() == 0 ? kNobody : geteuid()) {
   CHECK(CanServe(scope));
   const uid_t self = geteuid();
-  // The System scope's launcher wants a way on which only root can write.
+  // The launcher of the System scope only starts an updater if nobody but root can write to the
+  // directories on its path.
   const base::FilePath parent = base::MakeAbsoluteFilePath(
       base::FilePath(self == 0 ? "/var/lib" : std::filesystem::temp_directory_path().string()));
   CHECK_LOGGED(root_.CreateUniqueTempDirUnderPath(parent, "tarvel-test-")) << parent;
@@ -185,7 +187,7 @@ ScratchMachine::Running ScratchMachine::Start(const std::vector<std::string>& ar
 }
 
 ScratchMachine::Outcome ScratchMachine::Finish(const Running& running) {
-  int exit_code = 127;  // As a shell says that there is no such program.
+  int exit_code = 127;  // Shells return this code if a program doesn't exist.
   if (running.process.IsValid() && !running.process.WaitForExitWithTimeout(kPatience, &exit_code)) {
     kill(running.process.Pid(), SIGKILL);
     running.process.WaitForExit(nullptr);
@@ -233,7 +235,8 @@ std::vector<pid_t> ScratchMachine::Processes() const {
 }
 
 bool ScratchMachine::WaitUntilQuiet() const {
-  // One look can miss both a process that ends and the one that it has just started.
+  // A single search can miss a process: if a process starts another one and exits during the
+  // search, the search may find neither of them.
   return testing::Eventually([this] { return Processes().empty() && Processes().empty(); });
 }
 

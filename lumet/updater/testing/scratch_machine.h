@@ -17,7 +17,7 @@
 
 namespace updater {
 
-// An empty machine on which the updater's real processes run, with an update server of its own:
+// An empty machine on which real processes of the updater run, with a test server:
 //
 //   ScratchMachine machine(UpdaterScope::kSystem);
 //   machine.PublishApp("notes", "1.0");
@@ -26,103 +26,119 @@ namespace updater {
 //   machine.Wake();
 //   ... machine.AppVersion("notes") is "2.0" ...
 //
-// It is a directory that stands for "/", below /var/lib for root. Nothing changes in this process,
-// so there may be several. Everything blocks, and ends the process if the tree can't be prepared.
-// Tests use it through scratch_machine_fixture.h.
+// The machine is a temporary directory, which its processes use in place of "/". If root runs the
+// test, this directory is in /var/lib. The test process itself doesn't change, so there can be
+// several machines at the same time. All functions block. They crash the test if they can't prepare
+// the directory.
+//
+// Tests use this class through scratch_machine_fixture.h.
 class ScratchMachine {
  public:
   static constexpr uid_t kNobody = 65534;
-  // The exit code of what had to be killed since it didn't end in five minutes.
+  // The exit code of a program that was killed because it was still running after five minutes.
   static constexpr int kTimedOut = -2;
 
-  // A program that was started. Its standard output and error go to files.
+  // A running program. Its standard output and its standard error are written to these files.
   struct Running {
     base::Process process;
     base::FilePath output;
     base::FilePath errors;
   };
   struct Outcome {
-    int exit_code = 0;  // -1 when a signal ended it.
+    int exit_code = 0;  // -1 if the program was killed by a signal.
     std::string output;
-    std::string errors;  // The updater's log lines are among them.
+    std::string errors;  // Also contains the updater's log messages.
   };
 
-  // Only root can have a machine for the System scope. Root's User scope is that of nobody. There
-  // is none at all in a build with a real authority, or whose signer this user can't read.
+  // Returns whether this process can create a machine for the scope. For the System scope, only
+  // root can. If root creates a machine for the User scope, its updater belongs to the user
+  // "nobody". If this process can't sign test bundles, it can't create any machine: the build is
+  // for a real deployment, or this user can't read the signer's key.
   static bool CanServe(UpdaterScope scope);
   explicit ScratchMachine(UpdaterScope scope);
-  // Kills what still runs, and deletes the tree.
+  // Kills all processes of the machine, and deletes its directory.
   ~ScratchMachine();
 
   UpdaterScope scope() const { return scope_; }
-  uid_t user() const { return user_; }  // Who serves the scope.
+  uid_t user() const { return user_; }  // The user who runs the updater.
   testing::UpdateServer& server() { return server_; }
-  // For the bundles that are made from now on; see test_settings.h.
+  // The settings for all bundles that are created from now on. See test_settings.h.
   base::Value::Dict& settings() { return settings_; }
 
-  // Places.
+  // Paths.
 
   const base::FilePath& root() const { return root_.GetPath(); }
   base::FilePath Path(std::string_view relative) const { return root().Append(relative); }
-  // There is one for this process's user and, if that is root, for nobody.
+  // Returns the user's home directory on this machine. It only exists for the user of this process
+  // and, if that is root, for "nobody".
   base::FilePath Home(uid_t user) const;
-  // Below the scope's "Library", and below its install directory.
+  // Return paths in the scope's "Library" directory, and in the updater's install directory.
   base::FilePath LibraryPath(std::string_view relative) const;
   base::FilePath InstallPath(std::string_view relative = "") const;
-  // The scope's wake job: ".timer" or ".service".
+  // Returns the path of the systemd unit for the hourly job. `suffix` is ".timer" or ".service".
   base::FilePath WakeUnit(std::string_view suffix) const;
-  // Stands in for `MakeBundle`'s result where the installed version is meant.
+  // Returns the directory of the active version. Functions that take the result of `MakeBundle`
+  // also take this path.
   base::FilePath Current() const { return InstallPath("Current"); }
 
   // Bundles and packages.
 
-  // A new directory with a signed "TarvelBrowserUpdater.app" of this version, and the ".install"
-  // that makes the two a package. Everybody can read it.
+  // Creates a directory with the contents of an updater package: a signed
+  // "TarvelBrowserUpdater.app" of this version, and its script ".install". All users can read the
+  // directory.
   base::FilePath MakeBundle(const std::string& version);
-  // Offers that as the updater's own update, and with it the application by which it qualifies.
+  // Publishes a version of the updater. Also publishes the application that a new version of the
+  // updater has to update before it can become active.
   void PublishUpdater(const std::string& version);
-  // Offers an application whose installer makes `AppPath(app_id)`, a directory, with the version in
-  // it. `then` is further text of that shell script.
+  // Publishes an application. Its installer creates the directory `AppPath(app_id)` with a file
+  // that contains the version, and then runs the shell commands `then`.
   void PublishApp(const std::string& app_id, const std::string& version,
                   const std::string& then = "");
   base::FilePath AppPath(const std::string& app_id) const;
-  std::string AppVersion(const std::string& app_id) const;  // Empty if it isn't there.
+  // Empty if the application isn't installed.
+  std::string AppVersion(const std::string& app_id) const;
 
-  // Programs. They run as `user()` unless another is named, with little in their environment.
+  // These functions run programs, by default as `user()`. The programs get only a few environment
+  // variables.
 
   Running Start(const std::vector<std::string>& argv, std::optional<uid_t> as = std::nullopt);
   static Outcome Finish(const Running& running);
   Outcome Run(const std::vector<std::string>& argv, std::optional<uid_t> as = std::nullopt);
 
-  // The command line of the updater in `bundle`, with "--system" if that is the scope.
+  // Returns the command line of the updater in `bundle`. Adds "--system" in the System scope.
   std::vector<std::string> UpdaterCommand(const base::FilePath& bundle,
                                           std::vector<std::string> switches) const;
-  // Runs that, and then waits until all is quiet. If it doesn't become so, the exit code is
-  // kTimedOut.
+  // Runs the updater, and then waits until no process of the machine is left. If some are still
+  // running after five minutes, the exit code is kTimedOut.
   Outcome RunUpdater(const base::FilePath& bundle, std::vector<std::string> switches);
-  // The same for what the wake job runs, with a check due. The machine must be quiet.
+  // Runs the hourly job, with an update check that is due. Before this call, no process of the
+  // machine may be running.
   Outcome Wake();
 
-  // The processes that run a program below the root, also a deleted one.
+  // Returns the machine's processes: those that run a program in its directory, or one that has
+  // been deleted there.
   std::vector<pid_t> Processes() const;
-  // Waits until there are none. False after five minutes.
+  // Waits until the machine has no processes. Returns false if there are still some after five
+  // minutes.
   bool WaitUntilQuiet() const;
-  // With SIGKILL. Returns when all is quiet.
+  // Kills the machine's processes with SIGKILL, and returns when none is left.
   void KillAll() const;
-  // For the programs that start from now on, the date is so many days after the true one.
+  // Programs that start from now on use a date that is `days` after the real one.
   void LetDaysPass(int days) const;
 
-  // What the updater has written.
+  // Files that the updater has written.
 
-  base::Value::Dict Prefs() const;  // The global ones; empty if there are none.
-  // Only while all is quiet. Does nothing if there are no prefs.
+  base::Value::Dict Prefs() const;  // The global prefs. Empty if there are none.
+  // Makes the next hourly job check for updates. Does nothing if there are no prefs. No process of
+  // the machine may be running, since it could overwrite the change.
   void MakeCheckDue() const;
-  std::string CurrentVersion() const;                  // Empty if there is no such link.
-  std::vector<std::string> InstalledVersions() const;  // Sorted as text.
+  std::string CurrentVersion() const;                  // Empty if no version is active.
+  std::vector<std::string> InstalledVersions() const;  // Sorted as strings.
   std::string Log() const;
   std::string SanitizerReports() const;
-  // The files and links in the scope's "Library", among its units and, for the System scope, in
-  // root's own "Library", but for the names of ports. After an uninstall there should be none.
+  // Returns the files and symbolic links that are left in the scope's "Library" directory, among
+  // its systemd units and, in the System scope, in the "Library" directory of root's home. Ignores
+  // the files of named ports. After the updater was uninstalled, the result should be empty.
   std::vector<std::string> Leftovers() const;
 
  private:

@@ -9,7 +9,8 @@
 
 #include "lumet/updater/testing/scratch_machine.h"
 
-// Tests with the updater's real processes, each on a machine of its own, once in each scope:
+// A fixture for tests with real processes of the updater. Each test runs once in each scope, and
+// gets a new machine:
 //
 //   using InstallTest = ScratchMachineFixture;
 //   INSTANTIATE_IN_BOTH_SCOPES(InstallTest);
@@ -18,7 +19,8 @@
 //     EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("10.0"), {"--install"}).exit_code, 0);
 //   }
 //
-// A sanitizer's report from any process fails the test. A test that fails shows the log's end.
+// A test fails if a sanitizer reports an error in any process of the machine. A test that fails
+// prints the end of the updater's log.
 #define INSTANTIATE_IN_BOTH_SCOPES(suite)                                                  \
   INSTANTIATE_TEST_SUITE_P(                                                                \
       , suite,                                                                             \
@@ -50,7 +52,8 @@ class ScratchMachineFixture : public testing::TestWithParam<UpdaterScope> {
 
   static bool IsSystem() { return GetParam() == UpdaterScope::kSystem; }
 
-  // By way of a copy with the same owner and mode: nobody may write into a program that still runs.
+  // Replaces a program by a shell script with the same owner and mode. Writes a new file and
+  // renames it, since the kernel doesn't allow writing to a program that is running.
   void ChangeProgram(const base::FilePath& program, const std::string& script) {
     const char* const change = R"(cp -p "$0" "$0.new" && echo "$1" >"$0.new" && mv "$0.new" "$0")";
     ASSERT_EQ(machine->Run({"/bin/sh", "-c", change, program.value(), script}).exit_code, 0);

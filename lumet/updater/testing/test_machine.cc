@@ -50,7 +50,8 @@ std::string TestMachine::PropertyList(const std::string& key, const std::string&
 std::vector<base::Value::Dict> TestMachine::History(std::string_view type, std::string_view bound) {
   base::ThreadPoolInstance::Get()->FlushForTesting();
   std::vector<base::Value::Dict> records;
-  // A process that starts just now may put a long one aside. If it does so in between, look again.
+  // Any process that starts can rename a long history file to "updater_history.jsonl.old". If that
+  // happens between reading the two files, read both again.
   const base::FilePath old = InstallPath("updater_history.jsonl.old");
   std::string old_lines;
   std::string lines;

@@ -13,38 +13,41 @@
 
 namespace updater {
 
-// An empty machine for this process, with a main sequence, a thread pool and a history. One at a
-// time.
+// An empty machine for the test process: a temporary directory, which this process uses in place of
+// "/". Also provides a main sequence, a thread pool and the event history. There can only be one
+// such object at a time.
 class TestMachine {
  public:
   TestMachine();
 
-  // The one that this process's user may serve.
+  // Returns the scope whose updater this process can run: the System scope for root, and the User
+  // scope for other users.
   static UpdaterScope scope();
   static bool IsRoot() { return scope() == UpdaterScope::kSystem; }
 
-  // Below the machine's root, and below the scope's install directory.
+  // Return paths in the machine's root directory, and in the updater's install directory.
   base::FilePath Path(std::string_view relative) const { return root_.GetPath().Append(relative); }
   static base::FilePath InstallPath(std::string_view relative);
 
-  // Makes the directories above the file as well. Returns `path`.
+  // Writes a file, and creates the missing directories above it. Returns `path`.
   static base::FilePath Put(const base::FilePath& path, std::string_view content, int mode = 0644);
-  // Empty if there is no such file.
+  // Returns the content of a file, or an empty string if it doesn't exist.
   static std::string Read(const base::FilePath& path);
-  // The text of a property list with one string.
+  // Returns the text of a property list that contains one string.
   static std::string PropertyList(const std::string& key, const std::string& value);
 
-  // The records of this type and bound that were written so far, in no particular order.
+  // Returns all events with this `type` and `bound` (see history.h) that the event history contains
+  // so far, in no particular order.
   static std::vector<base::Value::Dict> History(std::string_view type, std::string_view bound);
 
-  // Hands `start` a callback, and runs the main sequence until that has run.
+  // Calls `start` with a callback, and runs tasks on the main sequence until the callback has run.
   template <typename Start>
   static void Await(Start start) {
     base::TestFuture<> future;
     start(future.GetCallback());
     future.Wait();
   }
-  // The same for a callback that takes an `Argument`, which is returned.
+  // Does the same with a callback that has a parameter, and returns the value of the parameter.
   template <typename Argument, typename Start>
   static std::decay_t<Argument> AwaitValue(Start start) {
     base::TestFuture<Argument> future;

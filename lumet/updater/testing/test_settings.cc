@@ -60,7 +60,8 @@ void SendSanitizerReportsBelowRoot() {
   if (!base::DirectoryExists(directory))
     directory = geteuid() == 0 ? base::GetMachineRoot() : base::GetHomeDir();
   const std::string path = directory.Append("sanitizer_report").value();
-  // With g++ the checks for undefined behaviour are a library with a path of its own.
+  // With g++, the undefined behaviour sanitizer is a separate library, which has a report path of
+  // its own.
   for (void* const library : {RTLD_DEFAULT, dlopen("libubsan.so.1", RTLD_NOW | RTLD_NOLOAD)}) {
     if (void* const set_path = dlsym(library, "__sanitizer_set_report_path"))
       reinterpret_cast<void (*)(const char*)>(set_path)(path.c_str());
@@ -124,7 +125,7 @@ void ApplyTestSettings() {
     SetUpdaterVersionForTests(*version);
   }
 
-  ExternalConstants constants;  // Without the servers and publishers of the build.
+  ExternalConstants constants;  // Doesn't contain the servers and keys of this build.
   ChooseServer(settings, constants);
   ChooseKeys(settings, constants);
   ChooseDurations(settings, constants);

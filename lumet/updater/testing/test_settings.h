@@ -1,32 +1,37 @@
 #ifndef LUMET_UPDATER_TESTING_TEST_SETTINGS_H_
 #define LUMET_UPDATER_TESTING_TEST_SETTINGS_H_
 
-// What sets the test twin of a program apart from the one that is shipped: it reads
-// "test_settings.json", which lies beside it or, if it is part of the updater's bundle, beside the
-// updater. So the processes that it starts know the settings as well.
+// Each program of the updater has a variant for tests, which reads the file "test_settings.json".
+// The file is in the directory of the program or, for the other programs in an updater's bundle, in
+// the directory of the updater. So child processes of the updater read the same file.
 //
-//   "root"                      stands for "/"; the only key that must be there. A user's home is
-//                               "root" followed by their registered home
-//   "version"                   the updater's, in place of the build's; 9 or higher
-//   "update_server"             a URL
-//   "proof_key"                 the server's public key, in hexadecimal digits
-//   "publisher_key_hash"        likewise
-//   "tls_authority"             a PEM file, in place of the machine's authorities
+//   "root"                      the directory that is used in place of "/". This value is required.
+//                               A user's home directory is "root" followed by its real path
+//   "version"                   the version of the updater; 9 or higher
+//   "update_server"             the URL of the update server
+//   "proof_key"                 the update server's public key, as a hexadecimal number
+//   "publisher_key_hash"        the hash of the publisher's key, as a hexadecimal number
+//   "tls_authority"             a PEM file that replaces the machine's certificate authorities
 //   "policies"                  the policy dictionary
-//   "network_timeout_ms"        for all limits on connections to servers
-//   "look_timeout_ms"           in place of the 5 s of with_timeout.h
-//   "startup_delay_ms"          in place of 1 s
-//   "task_completion_delay_ms"  in place of 10 s
-//   "idle_timeout_ms"           in place of 300 s
-//   "connection_timeout_ms"     in place of the 120 s and 180 s that a client waits for a server
+//   "network_timeout_ms"        the timeout for all network connections
+//   "look_timeout_ms"           the timeout of `InspectWithTimeout`, instead of 5 s
+//   "startup_delay_ms"          ExternalConstants::startup_delay
+//   "task_completion_delay_ms"  ExternalConstants::server_task_completion_delay
+//   "idle_timeout_ms"           ExternalConstants::server_idle_timeout
+//   "connection_timeout_ms"     ExternalConstants::connection_timeout and
+//                               ExternalConstants::install_server_connection_timeout
 //
-// A number in the file "days_passed" in the root puts the date forward by so many days.
+// If the root directory has a file "days_passed" that contains a number, the programs use a date
+// that is so many days after the real one.
 //
-// Servers have no standard error, so sanitizers write to "sanitizer_report.PID": in "tmp" below the
-// root if there is such a folder, else in the root itself or the user's home.
+// Background processes have no standard error. So sanitizers write their reports to files
+// "sanitizer_report.PID". These are in the directory "tmp" in the root directory. If that doesn't
+// exist, they are in the root directory itself or, for other users than root, in the home
+// directory.
 namespace updater {
 
-// The first thing that the twin's main function does. Ends the process if the file is unusable.
+// Reads the file and applies the settings. Must be the first call in the main function of such a
+// program. Crashes if the file is missing or invalid.
 void ApplyTestSettings();
 
 }  // namespace updater

@@ -1,4 +1,4 @@
-// Whole updates, from the update service to the bundle, through real workers.
+// Tests whole updates through the update service, with real worker processes.
 
 #include <gmock/gmock.h>
 
@@ -45,7 +45,8 @@ std::string ExeDeltaPatch(const Package& from, const Package& to) {
       AsByteSpan(from.bytes), AsByteSpan(to.bytes), exe_delta::ExecutableType::kNoOp)));
 }
 
-// Begins with version 2, which came in the older layout of the protocol.
+// When a test starts, the application has version 2, which the server offered in protocol 3.1. The
+// server offers all further versions in protocol 4.0.
 class DifferentialUpdateTest : public testing::Test, public InProcessUpdater {
  protected:
   void SetUp() override {
@@ -71,7 +72,8 @@ class DifferentialUpdateTest : public testing::Test, public InProcessUpdater {
     return stream;
   }
 
-  // Offers `steps` with an install behind them, and the whole package as the second choice.
+  // Offers an update with two pipelines, and installs it. The first pipeline consists of `steps`
+  // and the installation. The second one downloads the whole package.
   void UpdateBy(std::vector<Operation> steps, const std::string& version, const Package& package) {
     steps.push_back({.type = "znx3", .in = package.sha256()});
     server.Publish(kApp,

@@ -19,11 +19,12 @@ using base::FilePath;
 using base::scoped_refptr;
 using patch::idl::FilePatcher;
 
-// A worker and the remote for it, on one sequence.
+// A worker process and the connection to it. Must be used on one sequence.
 template <typename Interface>
 class Connection {
  public:
-  // Answers why there is none, if so. Otherwise `on_lost` runs if it ends before `Close`.
+  // Starts the worker. Returns the reason if that fails, otherwise std::nullopt. `on_lost` runs if
+  // the worker exits before `Close` is called.
   std::optional<WorkerFailure> Open(UpdaterScope scope, const char* name,
                                     const std::vector<const char*>& switches,
                                     base::OnceClosure on_lost) {
@@ -50,7 +51,7 @@ class Connection {
   ferry::Remote<Interface> remote_;
 };
 
-// Kept alive by the callbacks that its remote holds.
+// Patches one file in a worker. The callbacks in `worker_` keep this object alive.
 class PatchCall : public base::RefCountedThreadSafe<PatchCall> {
  public:
   explicit PatchCall(update_client::Patcher::Callback done) : done_(std::move(done)) {}
@@ -102,7 +103,8 @@ class OutOfProcessPatcher : public update_client::Patcher {
   const UpdaterScope scope_;
 };
 
-// Lives on a sequence of its own. Only the first result counts.
+// Decodes one xz file in a worker. Runs on a sequence of its own. Reports only one result, even if
+// `Cancel` is called at the same moment as the worker replies.
 class DecodeCall : public base::RefCountedThreadSafe<DecodeCall> {
  public:
   explicit DecodeCall(update_client::Unzipper::Callback done) : done_(std::move(done)) {}
@@ -158,7 +160,8 @@ class OutOfProcessUnzipper : public update_client::Unzipper {
                              Callback done) override {
     const auto call = base::MakeRefCounted<DecodeCall>(std::move(done));
     const auto runner = base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
-    // From here on this object may be gone.
+    // As soon as the task below runs, its callback can destroy this object. So the returned closure
+    // must not use it.
     runner->PostTask(FROM_HERE, base::BindOnce(&DecodeCall::Start, call, scope_, xz_file, output));
     return base::BindOnce(
         [runner, call] { runner->PostTask(FROM_HERE, base::BindOnce(&DecodeCall::Cancel, call)); });

@@ -5,16 +5,20 @@
 #include "components/update_client/model/unzipper.h"
 #include "lumet/updater/util/scope.h"
 
-// Patches and xz files are read before any signature is checked, so that happens in workers: one
-// process of this version's updater for each call. There is no time limit. IPC must be running.
+// These factories create objects that patch and decode files for the update client. The signatures
+// of these files haven't been verified yet. So each file is processed by a child process of its
+// own, a worker, which runs this version of the updater. There is no timeout. The process must have
+// an `IpcSupportThread`.
 namespace updater {
 
-// A patch that isn't in the foreground gets a worker of the lowest priority. Its result is the
-// worker's, or a `WorkerFailure` (worker_process.h).
+// Patches that no user is waiting for (`is_foreground` is false) are applied with the lowest
+// priority. The result is the worker's, or a `WorkerFailure` (see worker_process.h) if the worker
+// had no result.
 base::scoped_refptr<update_client::PatcherFactory> MakePatcherFactory(UpdaterScope scope);
 
-// Packages are unzipped in this process, with the links that stay inside. A decoding that fails or
-// is cancelled leaves no output file.
+// Only `DecodeXz` uses a worker. If it fails or is cancelled, it leaves no output file. `Unzip`
+// runs in this process. It also creates symbolic links, if their targets are inside the
+// destination.
 base::scoped_refptr<update_client::UnzipperFactory> MakeUnzipperFactory(UpdaterScope scope);
 
 }  // namespace updater

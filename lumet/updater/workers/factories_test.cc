@@ -31,13 +31,13 @@ using update_client::Patcher;
 
 class WorkersTest : public testing::Test, public TestMachine {
  protected:
-  // Every worker is gone, and not as a zombie.
+  // All workers must have exited. They must not be zombies either.
   void TearDown() override {
     base::TaskEnvironment::Flush();
     for (const auto& start : program_.starts()) EXPECT_EQ(kill(start.pid, 0), -1) << start.switches;
   }
 
-  // From "old text" to the file "new".
+  // Applies `patch` to the text "old text", and writes the result to the file "new".
   int32_t Patch(decltype(&Patcher::PatchPuff) method, bool is_foreground, std::string_view patch) {
     constexpr uint32_t kRead = File::FLAG_OPEN | File::FLAG_READ;
     return AwaitValue<int32_t>([&](Patcher::Callback done) {
@@ -51,7 +51,8 @@ class WorkersTest : public testing::Test, public TestMachine {
     });
   }
 
-  // From the file "encoded" to "decoded". The unzipper is gone at once.
+  // Starts to decode the file "encoded" to "decoded". The unzipper object is destroyed immediately,
+  // which must not matter.
   base::OnceClosure StartDecoding(base::TestFuture<bool>& result) {
     return MakeUnzipperFactory(scope())->Create()->DecodeXz(
         Path("encoded"), Path("decoded"), base::BindPostTaskToCurrentDefault(result.GetCallback()));
@@ -69,7 +70,8 @@ class WorkersTest : public testing::Test, public TestMachine {
     return stream;
   }
 
-  // Returns once the worker has read most of a stream whose end never comes.
+  // Starts to decode a stream whose last bytes never arrive. Returns when the worker has read the
+  // others.
   base::OnceClosure StartEndlessDecoding(base::TestFuture<bool>& result) {
     std::mt19937 random(1);
     std::string noise(1 << 20, '\0');
@@ -111,7 +113,7 @@ TEST_F(WorkersTest, EachPatchGetsAWorkerThatEndsByItself) {
   EXPECT_EQ(starts[0].switches, "--patch-worker" + scope_switch_);
   EXPECT_EQ(starts[1].switches,
             "--patch-worker --patch-worker-background-priority" + scope_switch_);
-  // Crash handlers may be among them.
+  // There can be more than four records, since crash handlers write some as well.
   EXPECT_THAT(ExitCodesInHistory(),
               testing::AllOf(testing::SizeIs(testing::Ge(4)), testing::Each(0)));
 }

@@ -57,7 +57,8 @@ base::Expected<ferry::ScopedMessagePipeHandle, WorkerFailure> WorkerProcess::Sta
 }
 
 void WorkerProcess::Kill() {
-  // Nobody has waited for the child yet, so the id is still its own.
+  // No thread has waited for the child yet. So the kernel hasn't given its process ID to another
+  // process, even if the child has exited.
   if (process_.IsValid()) kill(process_.Pid(), SIGKILL);
 }
 

@@ -1,4 +1,4 @@
-// Decodes 100 MB through a worker, from its start to its answer, beside the xz program.
+// Compares a worker that decodes 100 MB to the program `xz`. The time includes the worker's start.
 
 #include <fcntl.h>
 
@@ -16,7 +16,8 @@ namespace {
 
 constexpr size_t kSize = 100'000'000;
 
-// Words of a vocabulary, some more frequent than others: it shrinks about as a program does.
+// Returns random words, some of which are more frequent than others. They can be compressed about
+// as well as a program.
 std::string MakeContent() {
   std::mt19937 random(1);
   std::vector<std::string> words(1 << 16);

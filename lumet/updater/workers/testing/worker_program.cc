@@ -13,7 +13,9 @@
 namespace updater {
 
 WorkerProgram::WorkerProgram(const TestMachine& machine) : starts_file_(machine.Path("starts")) {
-  // Crash handlers outlive their workers, and write to the machine.
+  // A worker's crash handler can exit later than the worker, and still writes files on the test
+  // machine. As a subreaper, this process becomes the parent of such crash handlers, and can wait
+  // for them.
   prctl(PR_SET_CHILD_SUBREAPER, 1);
   base::SetBaseBundleID("com.tarvel.BrowserUpdater");
   base::MachPortRendezvousServer::GetInstance().PublishAgainForTests();

@@ -11,20 +11,22 @@
 
 namespace updater {
 
-// Lets this process start real workers on a test machine: runs IPC, and puts the test updater where
-// they are looked for, behind a script that writes down each start.
+// Lets a test start real worker processes on a `TestMachine`. Installs a script as the updater's
+// program, which records each start and then runs the test updater. Also provides the
+// `IpcSupportThread`.
 class WorkerProgram {
  public:
   struct Start {
     pid_t pid;
-    std::string switches;  // Without that of the channel.
+    std::string switches;  // Doesn't contain the switches for the IPC connection.
   };
 
   explicit WorkerProgram(const TestMachine& machine);
-  // Waits for all that this process has started, and for what those have started.
+  // Waits until all processes that this process has started have exited, and also the processes
+  // that these have started.
   ~WorkerProgram();
 
-  // From now on these shell commands run in place of the updater.
+  // From now on, workers run these shell commands instead of the test updater.
   void ReplaceBy(const std::string& commands);
 
   std::vector<Start> starts() const;
