@@ -34,8 +34,9 @@ enum class BufferId : uint64_t {};
 inline constexpr BufferId kPrimaryBufferId{0};
 inline constexpr BufferId kNullBufferId{~uint64_t{0}};
 
-// If both nodes of a link have `kCapabilityLocalIds`, each takes new ids from a counter of its own.
-// The node on side B then sets this bit in its ids, so that they differ from those of side A.
+// If both nodes of a link have `kCapabilityLocalIds`, each node takes the ids of new sublinks and
+// buffers from its own counters. The node on side B then sets this bit in its ids, so that they
+// differ from those of side A.
 inline constexpr uint64_t kSideBIdBit = uint64_t{1} << 63;
 
 constexpr SublinkId NextSublinkId(SublinkId id) { return SublinkId{static_cast<uint64_t>(id) + 1}; }

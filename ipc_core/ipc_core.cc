@@ -1,4 +1,5 @@
-// The functions of `IpcCoreApi`. Each checks its arguments and calls the object that they name.
+// The functions of `IpcCoreApi`. Each function checks its arguments, and then calls the node,
+// portal, box or parcel that the handle identifies.
 
 #include "ipc_core/ipc_core.h"
 

@@ -47,7 +47,7 @@ enum class Result : uint32_t {
   kUnavailable = 14,
 };
 
-// Identifies a node, a portal, a box or a parcel. Whoever has a handle owns a reference to the
+// Identifies a node, a portal, a box or a parcel. The owner of a handle holds a reference to the
 // object, and releases it with `IpcCoreApi::Close`.
 using Handle = uint64_t;
 inline constexpr Handle kInvalidHandle = 0;
@@ -70,8 +70,8 @@ struct SharedMemoryInfo {
 
 struct TransportActivityOptions {
   uint64_t size = sizeof(TransportActivityOptions);
-  // An optional object of the driver that belongs to the message. The core takes ownership of it,
-  // and closes it together with the parcel that the message carried.
+  // An optional object of the driver that belongs to the message. The core takes ownership of the
+  // envelope, and closes it when it destroys the parcel that the message carried.
   DriverHandle envelope = kInvalidDriverHandle;
 };
 
@@ -80,11 +80,11 @@ struct TransportActivityOptions {
 // soon may be lost.
 inline constexpr uint32_t kDeactivateAfterSending = 1;
 
-// Flags for `TransportActivityHandler`. A call without a flag delivers a message. A call with this
-// flag reports that the transport has failed.
+// Flags for `TransportActivityHandler`. A call without flags delivers a message. A call with
+// `kTransportActivityError` reports that the transport has failed.
 inline constexpr uint32_t kTransportActivityError = 1;
-// The transport is deactivated. The driver makes this call last, after all its other calls for the
-// transport have returned.
+// Reports that the transport was deactivated. The driver makes the call with this flag last, after
+// all its other calls for the transport have returned.
 inline constexpr uint32_t kTransportActivityDeactivated = 2;
 
 // The function that the driver calls when something happens on a transport. The driver makes only
@@ -92,7 +92,7 @@ inline constexpr uint32_t kTransportActivityDeactivated = 2;
 // `ActivateTransport`. The core takes ownership of `driver_handles`.
 //
 // If the function returns anything but `kOk` or `kUnimplemented`, the core has rejected the
-// message. The driver then calls again with `kTransportActivityError`.
+// message. The driver must then call the function again, with `kTransportActivityError`.
 using TransportActivityHandler = Result (*)(Handle listener, const void* data, size_t num_bytes,
                                             const DriverHandle* driver_handles,
                                             size_t num_driver_handles, uint32_t flags,
@@ -106,13 +106,13 @@ struct IpcCoreDriver {
   Result (*Close)(DriverHandle handle, uint32_t flags, const void* options);
 
   // Turns an object of the driver into bytes and handles that `transport` can carry, and consumes
-  // the object. Returns one of these if the object wasn't serialized:
-  // - `kResourceExhausted`: there is too little room. The needed counts are written to `num_bytes`
-  //   and `num_handles`. A null pointer stands for a count of 0.
-  // - `kAborted`: no transport was given, and the object can be serialized.
+  // the object. If that fails, the object stays as it is, and the result tells the reason:
+  // - `kResourceExhausted`: `data` or `handles` is too small. The needed sizes are written to
+  //   `num_bytes` and `num_handles`. If one of these pointers is null, the size is taken as 0.
+  // - `kAborted`: the object can be serialized, but `transport` is `kInvalidDriverHandle`.
   // - `kInvalidArgument`: the object can't be serialized for any transport.
-  // - Anything else, in a call without room: `transport` can't carry this object. The core then
-  //   sends the object through the broker.
+  // - Any other error: `transport` can't carry this object, so the core sends the object through
+  //   the broker. The core finds this out by a call without buffers.
   Result (*Serialize)(DriverHandle handle, DriverHandle transport, uint32_t flags,
                       const void* options, void* data, size_t* num_bytes, DriverHandle* handles,
                       size_t* num_handles);
@@ -120,8 +120,8 @@ struct IpcCoreDriver {
                         size_t num_handles, DriverHandle transport, uint32_t flags,
                         const void* options, DriverHandle* handle);
 
-  // Creates two transports that are connected to each other. `new_transport0` is for the node at
-  // the other end of `transport0`, and `new_transport1` for the node at the other end of
+  // Creates two transports that are connected to each other. `new_transport0` is meant for the node
+  // at the other end of `transport0`, and `new_transport1` for the node at the other end of
   // `transport1`.
   Result (*CreateTransports)(DriverHandle transport0, DriverHandle transport1, uint32_t flags,
                              const void* options, DriverHandle* new_transport0,
@@ -164,8 +164,8 @@ inline constexpr uint32_t kCreateNodeAsBroker = 1;
 // make room for the bytes of parcels.
 inline constexpr uint32_t kMemoryFixedParcelCapacity = 1;
 
-// A feature for `CreateNodeOptions`. If both nodes of a node link have it, each takes new ids from
-// a counter of its own instead of a counter in shared memory.
+// A feature for `CreateNodeOptions`. If both nodes of a node link have it, each node takes the ids
+// of new sublinks and buffers from its own counters, instead of counters in shared memory.
 inline constexpr uint32_t kFeatureLocalIdAllocation = 0xA110C002;
 
 struct CreateNodeOptions {
@@ -180,7 +180,7 @@ struct CreateNodeOptions {
 
 inline constexpr size_t kMaxInitialPortals = 12;
 
-// Flags for `ConnectNode`. This one says that the other node is a broker.
+// Flags for `ConnectNode`. `kConnectNodeToBroker` says that the other node is a broker.
 inline constexpr uint32_t kConnectNodeToBroker = 1;
 // The other node's broker becomes this node's broker too. The other node must connect with
 // `kConnectNodeShareBroker`.
@@ -188,19 +188,20 @@ inline constexpr uint32_t kConnectNodeInheritBroker = 2;
 // This node's broker becomes the other node's broker too. The other node must connect with
 // `kConnectNodeInheritBroker`.
 inline constexpr uint32_t kConnectNodeShareBroker = 4;
-// The broker allocates the shared memory that this node needs. For processes that can't do so
-// themselves.
+// This node asks its broker to allocate the shared memory that it needs. Set this flag in processes
+// that can't allocate shared memory themselves.
 inline constexpr uint32_t kConnectNodeToAllocationDelegate = 8;
-// The other process is untrusted. This node ignores the name that the other node claims, and
-// introduces that node to nobody. The node link ends when the other node exceeds one of the
+// The other process is untrusted. This node ignores the name that the other node claims to have,
+// and never introduces it to other nodes. The node link ends when the other node exceeds one of the
 // `UntrustedPeerLimits`.
 inline constexpr uint32_t kConnectNodeToUntrustedPeer = 16;
 
 // ---- Portals ----
 
-// The peer is closed or can't be reached any more, and no further parcel will arrive.
+// Flags of a `PortalStatus`. `kPortalStatusPeerClosed` says that the peer is closed or can't be
+// reached any more, and that no further parcel will arrive.
 inline constexpr uint32_t kPortalStatusPeerClosed = 1;
-// No further parcel will arrive, and all that have arrived were taken.
+// No further parcel will arrive, and the application has taken every parcel that has arrived.
 inline constexpr uint32_t kPortalStatusDead = 2;
 
 struct PortalStatus {
@@ -208,7 +209,7 @@ struct PortalStatus {
   uint32_t flags = 0;
   // The number of parcels that can be taken now.
   uint64_t num_local_parcels = 0;
-  // The number of bytes in these parcels.
+  // The number of bytes in all parcels that can be taken now.
   uint64_t num_local_bytes = 0;
 };
 
@@ -224,25 +225,27 @@ inline constexpr uint32_t kBeginGetPartial = 1;
 // For `BeginGet`: removes the parcel from the portal at once, so that further gets can begin before
 // this one ends.
 inline constexpr uint32_t kBeginGetOverlapped = 2;
-// For `EndGet`: leaves the parcel in the portal. After an overlapped get, destroys the parcel.
+// For `EndGet`: leaves the parcel in the portal. If the get began with `kBeginGetOverlapped`, the
+// parcel is no longer in the portal, and is destroyed.
 inline constexpr uint32_t kEndGetAbort = 1;
 
 // ---- Traps ----
 
-// Conditions of a trap, and flags of its event. `kTrapRemoved` is set only in events: the portal
-// was closed, merged or sent to another node before the trap's condition became true.
+// Conditions of a trap, and flags of its event. `kTrapRemoved` is set only in events. It says that
+// the portal was closed, merged or sent to another node before the trap's condition became true.
 inline constexpr uint32_t kTrapRemoved = 1;
 inline constexpr uint32_t kTrapPeerClosed = 2;
 inline constexpr uint32_t kTrapDead = 4;
 inline constexpr uint32_t kTrapAboveMinLocalParcels = 8;
 inline constexpr uint32_t kTrapAboveMinLocalBytes = 16;
-// A new parcel has arrived. When a trap is installed, this condition is always false.
+// This condition is true only at the moment when a parcel arrives. Parcels that arrived before the
+// trap was installed don't count.
 inline constexpr uint32_t kTrapNewLocalParcel = 128;
-// Set only in events: the thread that runs the handler is inside a function of `IpcCoreApi`.
-// Otherwise it is one of the driver's own threads.
+// Set only in events, if the handler is called from within a function of `IpcCoreApi`. Otherwise,
+// one of the driver's own threads calls the handler.
 inline constexpr uint32_t kTrapWithinApiCall = 512;
 
-// A flag for `Trap`, which then removes a trap instead of installing one.
+// A flag for `Trap`, which makes it remove a trap instead of installing one.
 inline constexpr uint32_t kTakeTrapBack = 1;
 
 struct TrapConditions {
@@ -261,8 +264,8 @@ struct TrapEvent {
   const PortalStatus* status = nullptr;
 };
 
-// Handles the event of a trap. It runs on the thread that changed the portal, while the core holds
-// no lock.
+// Handles the event of a trap. The core calls the handler on the thread that has changed the
+// portal, and holds no lock during the call.
 using TrapEventHandler = void (*)(const TrapEvent* event);
 
 // ---- Boxes ----
@@ -276,17 +279,18 @@ enum class BoxType : uint32_t {
 };
 
 // Serializes an application object. The core calls this function only when the object has to move
-// to another node. It must return one of these:
-// - `kResourceExhausted`: there is too little room. The needed counts are written to `num_bytes`
-//   and `num_handles`. A null pointer stands for a count of 0.
-// - `kOk`: the bytes and handles are written. The core takes ownership of the handles.
+// to another node. The function must return one of these:
+// - `kResourceExhausted`: `data` or `handles` is too small. The function must write the needed
+//   sizes to `num_bytes` and `num_handles`. If one of these pointers is null, the size is taken as
+//   0.
+// - `kOk`: all bytes and handles are written. The core takes ownership of the handles.
 // - `kFailedPrecondition`: the object can't leave this node. The core then disconnects the route
 //   over which the object was sent.
 using ApplicationObjectSerializer = Result (*)(uint64_t object, uint32_t flags, const void* options,
                                                void* data, size_t* num_bytes, Handle* handles,
                                                size_t* num_handles);
-// Destroys an application object. The core also calls it after the object was serialized, but not
-// if the object was taken out of its box with `Unbox`.
+// Destroys an application object. The core also calls this function after the object was
+// serialized, but not if `Unbox` has taken the object out of its box.
 using ApplicationObjectDestructor = void (*)(uint64_t object, uint32_t flags, const void* options);
 
 struct BoxContents {
@@ -307,27 +311,29 @@ inline constexpr uint32_t kUnboxPeek = 1;
 // The functions of the core. Rules for all of them:
 // - They may be called on any thread, also by the handler of a trap, and never block.
 // - A function that takes handles consumes them only if it returns `kOk`.
-// - The first member of each struct, `size`, is the size of the struct. A struct that is too small
-//   is refused.
-// - Null or wrong handles and missing output parameters make the function return
-//   `kInvalidArgument`.
+// - The first member of each struct, `size`, is the size of the struct. Functions return
+//   `kInvalidArgument` if a struct is too small.
+// - Functions also return `kInvalidArgument` if a handle is null or identifies an object of the
+//   wrong type, or if a required output parameter is null.
 // - Flags and options that the comment of a function doesn't mention are ignored.
 struct IpcCoreApi {
   uint64_t size = sizeof(IpcCoreApi);
 
-  // Closes a node, a portal, a box or a parcel. A node is shut down. A box or a parcel is destroyed
-  // together with what it still contains.
+  // Closes a node, a portal, a box or a parcel. Closing a node shuts it down. Closing a box or a
+  // parcel destroys it, together with everything that it still contains.
   Result (*Close)(Handle handle, uint32_t flags, const void* options);
 
   Result (*CreateNode)(const IpcCoreDriver* driver, uint32_t flags,
                        const CreateNodeOptions* options, Handle* node);
 
-  // Connects `node` to the node at the other end of `transport`, and returns 1 to
-  // `kMaxInitialPortals` portals. For a higher number, returns `kOutOfRange`. The peer of each
-  // portal is the portal with the same index that `ConnectNode` returns to the other node. If that
-  // node asks for fewer portals, the remaining ones see their peer closed. If the handshake fails,
-  // all of them do. `options` is null or points to the `ConnectNodeOptions` of
-  // node/untrusted_peer_budget.h.
+  // Connects `node` to the node at the other end of `transport`, and creates `num_initial_portals`
+  // portals. Returns `kOutOfRange` if this number is higher than `kMaxInitialPortals`.
+  //
+  // The other node has to call `ConnectNode` as well. Portals with the same index on the two nodes
+  // are then each other's peers. If the other node asks for fewer portals, the peers of the
+  // remaining portals count as closed. If the handshake fails, all peers count as closed.
+  //
+  // `options` is null or points to the `ConnectNodeOptions` of node/untrusted_peer_budget.h.
   Result (*ConnectNode)(Handle node, DriverHandle transport, size_t num_initial_portals,
                         uint32_t flags, const void* options, Handle* initial_portals);
 
@@ -343,9 +349,11 @@ struct IpcCoreApi {
                               PortalStatus* status);
 
   // Sends a copy of the data together with the portals and boxes in `handles`. Returns `kNotFound`
-  // if the peer is known to be closed. Returns `kInvalidArgument` if one of the handles can't be
-  // sent: it is listed twice, is `portal` itself or its peer on this node, or is a portal on which
-  // a two-phase get hasn't ended.
+  // if the peer is known to be closed. Returns `kInvalidArgument` if a handle can't be sent,
+  // because it
+  // - is listed twice,
+  // - is `portal` itself, or its peer on this node, or
+  // - is a portal on which a two-phase get hasn't ended.
   Result (*Put)(Handle portal, const void* data, size_t num_bytes, const Handle* handles,
                 size_t num_handles, uint32_t flags, const void* options);
 
@@ -353,24 +361,31 @@ struct IpcCoreApi {
   // `num_bytes` holds the number of bytes to reserve, and receives the number that was reserved.
   Result (*BeginPut)(Handle portal, uint32_t flags, const void* options, void** data,
                      size_t* num_bytes, Transaction* transaction);
-  // Sends the parcel with the first `num_bytes_produced` bytes, and with `handles` as in `Put`. If
-  // fewer bytes were reserved, returns `kInvalidArgument`, and the put can still be ended.
+  // Ends a two-phase put: sends the parcel with the first `num_bytes_produced` bytes, and with
+  // `handles` as in `Put`. If `BeginPut` has reserved fewer bytes, returns `kInvalidArgument`. The
+  // caller can then call `EndPut` again.
   Result (*EndPut)(Handle portal, Transaction transaction, size_t num_bytes_produced,
                    const Handle* handles, size_t num_handles, uint32_t flags, const void* options);
 
-  // Takes the next parcel from a portal, or reads a parcel that has a handle of its own.
-  // `num_bytes` and `num_handles` hold the sizes of the caller's buffers. They receive what was
-  // taken or, with `kResourceExhausted`, what is needed. A null pointer stands for a size of 0. If
-  // `parcel` isn't null, it receives a handle to the parcel.
+  // Takes the next parcel from the portal `source`. If `source` is the handle of a parcel, reads
+  // that parcel. If `parcel` isn't null, it receives a handle to the parcel.
+  //
+  // Before the call, `num_bytes` and `num_handles` must hold the sizes of the caller's buffers. A
+  // null pointer stands for a size of 0. After the call, they hold the numbers of bytes and handles
+  // that were taken. If the function returns `kResourceExhausted`, they hold the sizes that are
+  // needed.
   //
   // Returns `kUnavailable` if no parcel has arrived, `kNotFound` if none will arrive any more, and
   // `kAlreadyExists` during a two-phase get that isn't overlapped.
   Result (*Get)(Handle source, uint32_t flags, const void* options, void* data, size_t* num_bytes,
                 Handle* handles, size_t* num_handles, Handle* parcel);
 
-  // Begins a two-phase get, in which the caller reads the bytes where they are. Returns the same
-  // results as `Get`, but `kUnavailable` also if no parcel will arrive any more. The sender may
-  // still be able to change the bytes: copy them before checking them.
+  // Begins a two-phase get, in which `data` receives the address of the parcel's bytes instead of a
+  // copy. The sender may still be able to change these bytes. So if you have to check them, make a
+  // copy first.
+  //
+  // Returns the same results as `Get`, with one exception: if no parcel will arrive any more,
+  // returns `kUnavailable`.
   Result (*BeginGet)(Handle source, uint32_t flags, const void* options, const void** data,
                      size_t* num_bytes, Handle* handles, size_t* num_handles,
                      Transaction* transaction);
@@ -380,13 +395,14 @@ struct IpcCoreApi {
                    Handle* parcel);
 
   // Installs a trap. The core calls `handler` exactly once: when one of the conditions becomes
-  // true, or with `kTrapRemoved`. If a condition is already true, installs nothing and returns
-  // `kFailedPrecondition`. `satisfied_flags` and `status` then receive the conditions that are true
-  // and the portal's status. Both may be null.
+  // true, or with `kTrapRemoved` if the portal is closed, merged or sent to another node before
+  // that. If a condition is already true, installs nothing and returns `kFailedPrecondition`.
+  // `satisfied_flags` and `status` then receive the conditions that are true and the portal's
+  // status. Both may be null.
   //
   // With `kTakeTrapBack`, removes the trap that was installed with this `handler` and `context`,
-  // without calling the handler. Returns `kNotFound` if there is no such trap. Its handler was then
-  // already called, or another thread is about to call it.
+  // without calling the handler. Returns `kNotFound` if there is no such trap. In that case, the
+  // handler was already called, or another thread is about to call it.
   Result (*Trap)(Handle portal, const TrapConditions* conditions, TrapEventHandler handler,
                  uint64_t context, uint32_t flags, const void* options, uint32_t* satisfied_flags,
                  PortalStatus* status);
@@ -399,7 +415,8 @@ struct IpcCoreApi {
   // the object. Returns `kUnimplemented` for other types.
   Result (*Box)(Handle node, const BoxContents* contents, uint32_t flags, const void* options,
                 Handle* box);
-  // Gives the contents of a box to the caller and destroys the box. An empty box is destroyed too.
+  // Gives the contents of a box to the caller and destroys the box. If the box is empty, returns
+  // `kInvalidArgument`, but destroys it as well.
   Result (*Unbox)(Handle box, uint32_t flags, const void* options, BoxContents* contents);
 };
 

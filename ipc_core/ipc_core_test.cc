@@ -153,7 +153,8 @@ TEST_F(IpcCoreTest, GetTakesAllOrNothingUnlessPartial) {
   Close(handles[0]);
   EXPECT_EQ(GetWithoutRoom(b_), kUnavailable);
 
-  // The partial get has left all bytes and the other two handles in the parcel.
+  // The partial get has copied 4 bytes and taken one handle. The parcel still has all of its 10
+  // bytes and the other two handles.
   EXPECT_EQ(BeginGet(parcel).result, kResourceExhausted);
   EXPECT_EQ(BeginGet(parcel, kBeginGetOverlapped).result, kInvalidArgument);
   const Lent lent = BeginGet(parcel, kBeginGetPartial);
@@ -246,7 +247,8 @@ TEST_F(IpcCoreTest, EachTrapFiresOnceWhenItsConditionComesTrue) {
   ASSERT_EQ(traps_.Add(b_, "dead", {.flags = kTrapDead}), kOk);
   ASSERT_EQ(traps_.Add(a_, "never", {.flags = kTrapNewLocalParcel}), kOk);
 
-  // All flags contain 512, which is `kTrapWithinApiCall`.
+  // The number after each trap's name is its event's `condition_flags`. It always contains 512,
+  // which is `kTrapWithinApiCall`.
   ASSERT_EQ(Put(a_, "12"), kOk);
   EXPECT_EQ(traps_.Take(), "new:640 ");
   ASSERT_EQ(Put(a_, "34"), kOk);
@@ -308,8 +310,8 @@ TEST_F(IpcCoreTest, MergeJoinsThePeersOfUnusedPortals) {
   EXPECT_EQ(Api().MergePortals(c, b_, 0, nullptr), kFailedPrecondition);
   ASSERT_EQ(EndGet(b_, lent, kEndGetAbort), kOk);
 
-  // A parcel waits at the second portal, and its sender is already closed. The bridge can't be
-  // bypassed any more, but still forwards the parcel.
+  // The parcel "early" still waits at `b_` when `a_` is closed. So after the merge, `a_` and `d`
+  // can't be linked directly any more. The merged portals must still forward the parcel to `d`.
   CloseA();
   ASSERT_EQ(traps_.Add(c, "merged", {.flags = kTrapDead}), kOk);
   ASSERT_EQ(Api().MergePortals(c, std::exchange(b_, d), 0, nullptr), kOk);

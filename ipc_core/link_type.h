@@ -8,18 +8,19 @@ namespace ipc_core {
 // The type of a link between two routers, as the router at one end sees it. `route/router.h` has
 // pictures of routes and their links.
 enum class LinkType : uint32_t {
-  // Connects the two halves of a route. It is the outward link of both its routers.
+  // The link between the two halves of a route. It leads outward from both of its routers.
   kCentral = 0,
-  // Leads from a proxy inward, to the router that has replaced the proxy.
+  // Leads from a proxy inward, to the next router on the way to the portal.
   kPeripheralInward = 1,
-  // The same link as seen by the other router: it leads outward, to the proxy.
+  // A `kPeripheralInward` link as the router at its other end sees it: it leads outward, to the
+  // proxy.
   kPeripheralOutward = 2,
   // Connects the routers of two portals that were merged.
   kBridge = 3,
 };
 
-// Returns true if the link leads outward, which is toward the other end of the route. Inbound
-// parcels come over such a link.
+// Returns true if the link leads outward, which means toward the other end of the route. Inbound
+// parcels arrive over outward links.
 constexpr bool IsOutward(LinkType type) {
   return type == LinkType::kCentral || type == LinkType::kPeripheralOutward;
 }

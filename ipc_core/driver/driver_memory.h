@@ -11,7 +11,8 @@
 
 namespace ipc_core {
 
-// Keeps a region of shared memory mapped, even after the `DriverMemory` was destroyed.
+// Shared memory that is mapped into this process. It stays mapped until this object is destroyed,
+// even if the `DriverMemory` is destroyed earlier.
 class DriverMemoryMapping {
  public:
   DriverMemoryMapping() = default;
@@ -31,7 +32,8 @@ class DriverMemoryMapping {
 class DriverMemory {
  public:
   DriverMemory() = default;
-  // Takes ownership of `object`. If it isn't shared memory, closes it, and this object is empty.
+  // Takes ownership of `object`. If `object` isn't shared memory, closes it. The new `DriverMemory`
+  // is then empty.
   explicit DriverMemory(DriverObject object);
 
   // Allocates a region that is filled with zeros.

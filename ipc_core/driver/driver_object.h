@@ -42,16 +42,17 @@ class DriverObject {
   void reset();
   [[nodiscard]] DriverHandle release() { return std::exchange(handle_, kInvalidDriverHandle); }
 
-  // `IsSerializable` returns true if at least some transport can carry the object, and
-  // `CanTransmitOn` if `transport` can. Both return false for an empty object.
+  // `IsSerializable` returns true if the object can be sent over at least some kind of transport.
+  // `CanTransmitOn` returns true if the object can be sent over `transport`. Both return false for
+  // an empty object.
   bool IsSerializable() const;
   bool CanTransmitOn(const DriverTransport& transport) const;
 
   // Returns the sizes of the buffers that `Serialize` needs. The object must not be empty.
   SerializedDimensions GetSerializedDimensions(const DriverTransport& transport) const;
 
-  // Writes the object to `data` and `handles`, which then own it. This object is empty afterwards.
-  // If that fails, returns false.
+  // Serializes the object into `data` and `handles`, which then own it, and makes this
+  // `DriverObject` empty. Returns false and changes nothing if the object can't be serialized.
   [[nodiscard]] bool Serialize(const DriverTransport& transport, std::span<uint8_t> data,
                                std::span<DriverHandle> handles);
 

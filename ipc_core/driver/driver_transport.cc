@@ -46,8 +46,9 @@ Result DriverTransport::Activate(base::scoped_refptr<NodeMessageListener> listen
       return Result::kOk;
     }
   }
-  // `Deactivate` was called while the driver was still activating the transport. The driver might
-  // not have been ready for a deactivation then, so it is told now.
+  // `Deactivate` was called while the driver was still activating the transport, and may not have
+  // been ready to deactivate it. So `Deactivate` has only changed `state_`, and the driver is told
+  // here.
   driver().DeactivateTransport(transport_.handle(), 0, nullptr);
   return Result::kOk;
 }
@@ -122,8 +123,9 @@ void DriverTransport::OnDeactivated() {
     state_ = State::kDeactivated;
     std::swap(listener, listener_);
   }
-  // The driver may deactivate the transport without being asked, for example when its thread ends.
-  // So the listener gets an error. A listener that has already finished ignores it.
+  // The driver can deactivate the transport by itself, for example when the driver's thread ends.
+  // So tell the listener that the transport has ended. A listener that has called `Deactivate`
+  // itself ignores this error.
   if (listener) listener->OnTransportError();
   listener.reset();
   Release();

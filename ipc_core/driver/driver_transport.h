@@ -24,8 +24,8 @@ struct RawMessage {
   std::span<const DriverHandle> handles;
 };
 
-// One end of a transport. The driver identifies it by a handle in its calls to the core, so it is
-// an `APIObject`. May be used on any thread.
+// One end of a transport. This class is an `APIObject` because the driver needs a handle with which
+// it can name the transport when it calls the core. May be used on any thread.
 class DriverTransport final : public APIObject {
  public:
   static constexpr ObjectKind kKind = ObjectKind::kTransport;
@@ -37,9 +37,9 @@ class DriverTransport final : public APIObject {
 
   explicit DriverTransport(DriverObject transport);
 
-  // Creates two transports that are connected to each other. The first is for the node at the other
-  // end of `a`, and the second for the node at the other end of `b`. Both are empty if the driver
-  // can't create them.
+  // Creates two transports that are connected to each other. The first is meant for the node at the
+  // other end of `a`, and the second for the node at the other end of `b`. Both are empty if the
+  // driver can't create them.
   static std::pair<DriverObject, DriverObject> CreatePair(const DriverTransport& a,
                                                           const DriverTransport& b);
 
@@ -51,9 +51,9 @@ class DriverTransport final : public APIObject {
   DriverObject TakeDriverObject() { return std::move(transport_); }
 
   // Starts to deliver messages and errors to `listener`. Works only once, and not after
-  // `Deactivate`. The transport keeps a reference to the listener until the driver has confirmed
-  // the deactivation. The listener's last call is an error, even if the driver refuses the
-  // activation.
+  // `Deactivate`. The transport keeps a reference to `listener` until the driver has confirmed the
+  // deactivation or has refused the activation. In both cases, the last call that `listener` gets
+  // is `OnTransportError`.
   [[nodiscard]] Result Activate(base::scoped_refptr<NodeMessageListener> listener);
 
   // Replaces the listener of an active transport. If this is called while a message is being

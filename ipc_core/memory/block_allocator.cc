@@ -24,8 +24,8 @@ uint32_t NewFront(uint32_t old_front, int first_free) {
   return LinkBetween(0, first_free) | ((old_front + 1) & 0xffff);
 }
 
-// How often a change of the list is tried. Correct processes never need nearly as many attempts,
-// but a malicious one could make every attempt fail.
+// How many times `Allocate` and `Free` try to change the list before they fail. Correct processes
+// never need nearly as many attempts, but a malicious process could make every attempt fail.
 constexpr int kMaxAttempts = 4096;
 
 }  // namespace

@@ -16,15 +16,15 @@
 namespace ipc_core {
 
 // The shared memory buffers of one node link, and the blocks in them. Buffers are never removed.
-// May be used on any thread. Callbacks are run and destroyed without the pool's lock.
+// May be used on any thread. The pool never holds its lock while it runs or destroys a callback.
 class BufferPool {
  public:
   // Adds a buffer, and runs the callbacks that wait for it, oldest first. Returns false and changes
   // nothing in these cases:
   // - The id is already used.
-  // - The buffer is too large for 32-bit offsets.
+  // - The buffer is empty, or too large for 32-bit offsets.
   // - The region of an allocator isn't within the buffer.
-  // - The allocators' block sizes aren't different powers of two.
+  // - A block size isn't a power of two, or two allocators have the same block size.
   bool AddBlockBuffer(BufferId id, DriverMemoryMapping mapping,
                       std::span<const BlockAllocator> allocators);
 
@@ -40,11 +40,12 @@ class BufferPool {
   // Returns the number of bytes in all blocks of this size, whether they are free or not.
   size_t GetTotalBlockCapacity(size_t block_size);
 
-  // Runs `callback` when the buffer has arrived, which may be at once.
+  // Runs `callback` when the buffer has arrived, or at once if it is already there.
   void WaitForBufferAsync(BufferId id, base::OnceClosure callback);
 
-  // To be called when no further buffer will arrive. Callbacks that wait for a buffer, now or
-  // later, are destroyed without being run.
+  // Destroys the callbacks that wait for a buffer, without running them. From then on,
+  // `WaitForBufferAsync` also destroys callbacks whose buffer is missing. Call this function when
+  // no further buffer will arrive.
   void CancelBufferWaits();
 
  private:
@@ -65,7 +66,8 @@ class BufferPool {
 
     std::vector<Entry> entries_;
     std::map<BufferId, size_t> index_of_buffer_;
-    // The index of the entry that had a free block most recently.
+    // The index of the entry in which `Allocate` looks first: the one where it last found a free
+    // block.
     size_t active_ = 0;
     size_t capacity_ = 0;
   };

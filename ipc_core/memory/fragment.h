@@ -9,8 +9,8 @@
 
 namespace ipc_core {
 
-// Identifies a range in the shared memory of a node link. Both nodes understand it, so it is used
-// in messages.
+// Identifies a range in the shared memory of a node link. A descriptor means the same range on both
+// nodes, so messages can contain it.
 struct FragmentDescriptor {
   BufferId buffer_id = kNullBufferId;
   uint32_t offset = 0;
@@ -23,8 +23,8 @@ struct FragmentDescriptor {
 static_assert(sizeof(FragmentDescriptor) == 16);
 
 // A descriptor together with the address of its range in this process. A fragment is in one of
-// three states: null, pending (the buffer that contains it hasn't arrived yet) or resolved. It
-// doesn't own the memory.
+// three states: null, pending (the buffer that contains it hasn't arrived yet) or resolved. A
+// fragment doesn't own its memory.
 class Fragment {
  public:
   Fragment() = default;
@@ -40,8 +40,8 @@ class Fragment {
   uint32_t offset() const { return descriptor_.offset; }
   uint32_t size() const { return descriptor_.size; }
 
-  // The address and the bytes of a resolved fragment. Otherwise, the address is null and there are
-  // no bytes. The other node can change the bytes at any time.
+  // If the fragment is resolved, these functions return its address and its bytes. Otherwise, they
+  // return null and an empty span. The other node can change the bytes at any time.
   uint8_t* address() const { return address_; }
   std::span<uint8_t> bytes() const { return {address_, address_ ? size() : 0}; }
 

@@ -8,14 +8,15 @@ namespace ipc_core {
 
 class NodeLinkMemory;
 
-// A reference to a reference-counted fragment. Both nodes of a link can have references to it. The
-// reference count is the first 32 bits of the fragment. The node that releases the last reference
-// frees the fragment.
+// A reference to a reference-counted fragment. Both nodes of a link can have references to the same
+// fragment. The first 32 bits of the fragment are its reference count. The node that releases the
+// last reference frees the fragment.
 //
 // To give the other node a reference, put `FragmentRef(ref).Release()` into a message. The other
-// node then creates its `FragmentRef` from the descriptor. Nobody can change the reference count of
-// a pending fragment, because its memory hasn't arrived. So copying and destroying a reference to
-// it changes nothing.
+// node then creates its `FragmentRef` from the descriptor.
+//
+// While a fragment is pending, its memory hasn't arrived on this node. So copying or destroying a
+// `FragmentRef` doesn't change the reference count then.
 class FragmentRef {
  public:
   FragmentRef();
@@ -32,7 +33,7 @@ class FragmentRef {
   const Fragment& fragment() const { return fragment_; }
   const FragmentDescriptor& descriptor() const { return fragment_.descriptor(); }
 
-  // Returns the fragment's address as a `T*`, or null unless the fragment is resolved.
+  // Returns the fragment's address as a `T*`, or null if the fragment is null or pending.
   template <typename T>
   T* As() const {
     return reinterpret_cast<T*>(fragment_.address());

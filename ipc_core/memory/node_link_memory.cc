@@ -15,7 +15,7 @@
 namespace ipc_core {
 namespace {
 
-// The layout of the primary buffer. Both nodes must use the same one.
+// The layout of the primary buffer. Both nodes must use the same layout.
 constexpr size_t kNextBufferIdOffset = 0;
 constexpr size_t kNextSublinkIdOffset = 8;
 constexpr size_t kInitialLinkStatesOffset = 256;
@@ -31,12 +31,12 @@ constexpr struct {
 constexpr uint64_t kFirstBufferId = 1;
 constexpr uint64_t kFirstSublinkId = kMaxInitialPortals;
 
-// An added buffer must have at least this many blocks.
+// Every buffer except the primary buffer must have at least this many blocks.
 constexpr size_t kMinBlocksPerBuffer = 8;
 // The size of a buffer that this node creates is a multiple of this.
 constexpr size_t kBufferGranularity = 64 << 10;
-// No buffer is added for the bytes of parcels if the blocks of the needed size already have this
-// many bytes.
+// If no block is free for the bytes of a parcel, a buffer is added only while all blocks of the
+// needed size together have fewer bytes than this.
 constexpr size_t kPayloadCapacityPerBlockSize = 2 << 20;
 constexpr size_t kMinBestEffortSize = 4096;
 
@@ -97,8 +97,9 @@ NodeLinkMemory::NodeLinkMemory(base::scoped_refptr<Node> node, LinkSide side,
     : node_(std::move(node)),
       side_(side),
       counts_ids_locally_(node_->capabilities() & remote_capabilities & kCapabilityLocalIds),
-      // Buffers that this node adds also count toward an untrusted peer's limit. So none are added
-      // only to send parcels faster.
+      // On a link to an untrusted peer, the buffers that this node adds count toward the peer's
+      // limits, too. So this node adds none for the bytes of parcels, which can also be sent in
+      // messages.
       grows_for_payloads_(!(node_->memory_flags() & kMemoryFixedParcelCapacity) && !budget),
       primary_buffer_(primary_buffer),
       budget_(std::move(budget)),

@@ -50,9 +50,9 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
       const DriverMemory& primary_buffer,
       base::scoped_refptr<UntrustedPeerBudget> budget = nullptr);
 
-  // Sets the link over which the other node is told about new buffers. No buffer is added before
-  // that. After a call with null, no buffer is ever added again, and all current and later requests
-  // for one fail.
+  // Sets the link over which the other node is told about new buffers. Before the first call, no
+  // buffer is added. After a call with null, no buffer is ever added again, and all current and
+  // later requests for a buffer fail.
   void SetNodeLink(base::scoped_refptr<NodeLink> link);
 
   // Returns the first of `count` consecutive ids that neither node has used yet.
@@ -78,20 +78,20 @@ class NodeLinkMemory : public base::RefCountedThreadSafe<NodeLinkMemory> {
   // Returns a new `RouterLinkState`, or null if no block is free. The caller must not hold the lock
   // of any router, because this function may send a message and run callbacks.
   FragmentRef TryAllocateRouterLinkState();
-  // Passes a new `RouterLinkState` to `callback`, at once or when another buffer was added. Passes
-  // null if there is no memory for it. Another attempt would then fail too.
+  // Passes a new `RouterLinkState` to `callback`. If no block is free, adds a buffer first. Passes
+  // null if no buffer can be added. Another attempt would then fail as well.
   void AllocateRouterLinkState(base::OnceCallback<void(FragmentRef)> callback);
 
-  // Takes ownership of a reference that came in a message. The result may be pending. Returns null
-  // if `descriptor` can't belong to a `RouterLinkState`.
+  // Takes ownership of a reference that came in a message. The returned reference is pending if its
+  // buffer hasn't arrived. Returns null if `descriptor` can't belong to a `RouterLinkState`.
   FragmentRef AdoptRouterLinkState(const FragmentDescriptor& descriptor);
 
   // Adds a buffer that the other node has created. All its blocks have the size `block_size`.
   // Returns false if the buffer can't be used.
   bool AddBlockBuffer(BufferId id, size_t block_size, const DriverMemory& memory);
 
-  // Adds a buffer with blocks of this size, unless one is already being added. Then tells
-  // `callback` whether that has succeeded.
+  // Adds a buffer with blocks of the size `block_size`, unless such a buffer is already being
+  // added. Afterwards, calls `callback` with true, or with false if no buffer could be added.
   void RequestBlockCapacity(size_t block_size, base::OnceCallback<void(bool)> callback);
 
   // These functions call those of `BufferPool` with the same names.

@@ -94,7 +94,8 @@ TEST_F(NodeLinkMemoryTest, GrowsForPayloadsUpToALimitAndReusesOlderBuffers) {
   for (int i = 0; i < 100; ++i) {
     if (const Fragment got = a_->AllocateFragment(kSize); !got.is_null()) fragments.push_back(got);
   }
-  // Each added buffer has 7 usable blocks. No more buffers are added once they have 2 MiB.
+  // Each added buffer has 7 usable blocks. Buffers are added until all blocks of this size together
+  // have at least 2 MiB, which takes 5 buffers.
   ASSERT_EQ(fragments.size(), 35u);
 
   const FragmentDescriptor first = fragments[0].descriptor();
