@@ -22,8 +22,8 @@ constexpr CreateNodeOptions kFixedCapacity{.memory_flags = kMemoryFixedParcelCap
 constexpr NodeName kSomebody{1, 2};
 constexpr SublinkId kUnknownSublink{999};
 
-// A server with two clients. One of them attacks the server in some way. At the end, the server
-// must still serve the other one, and the network checks that nothing has leaked.
+// A server with two clients, of which one attacks the server. At the end, the server must still
+// serve the other client, and the network checks that nothing has leaked.
 struct Scene {
   explicit Scene(uint32_t server_flags, uint64_t seed = 1)
       : network(seed), attacked(network.Connect(server, attacker, server_flags)) {
@@ -217,8 +217,8 @@ TEST(HostilePeerTest, NobodyIsAskedForWhatIsABrokersBusiness) {
   } kAttacks[] = {
       {[](NodeLink& link) { link.RequestIntroduction(kSomebody); }},
       {[](NodeLink& link) { link.Send(msg::RelayRequest{kSomebody}); }},
-      // Between two brokers, only the one on side A accepts this request. The test sends the
-      // request to the other one.
+      // If two brokers are connected, only the broker on side A accepts this request. The test
+      // sends it to the broker on side B.
       {[](NodeLink& link) {
          link.Send(msg::IndirectIntroductionRequest{kSomebody, kSomebody});
        },
@@ -277,8 +277,8 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
     size_t allowed;
     void (*step)(Scene&, size_t index);
   } kLimits[] = {
-      // One buffer and one route already count before the first step: the primary buffer, and the
-      // route of the initial portals.
+      // The primary buffer and the route of the initial portals already count before the first
+      // step.
       {"32 shared buffers", 31, [](Scene& s, size_t i) { s.ShareBuffer(1 + i, 64, 512); }},
       {"4194304 bytes of shared memory", 2,
        [](Scene& s, size_t i) { s.ShareBuffer(1 + i, 4096, (2 << 20) - (64 << 10)); }},
@@ -295,8 +295,8 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
       {"8388608 bytes held", 8,
        [](Scene& s, size_t) { Put(s.attacked.portal_b, std::string((1 << 20) - 104, 'x')); }},
       {"8388608 bytes held", 32768, [](Scene& s, size_t) { Put(s.attacked.portal_b, ""); }},
-      // A parcel also counts if an earlier one is missing, if it is incomplete, or if its buffer
-      // hasn't arrived.
+      // A parcel also counts while the server waits for an earlier parcel, for the other parts of
+      // the parcel, or for the buffer that contains its data.
       {"8388608 bytes held", 32768,
        [](Scene& s, size_t i) { s.Send({{.sequence_number = i + 1}}); }},
       {"8388608 bytes held", 32768,
@@ -312,8 +312,8 @@ TEST(UntrustedPeerTest, EachLimitCanBeReachedAndEndsTheLinkWithOneLineBeyond) {
        [](Scene& s, size_t) {
          s.Send({{.parcel_fragment = {BufferId{1}, 0, (1 << 20) - 96}}});
        }},
-      // The route ends, but the server still waits for the buffer that contains the state of its
-      // link.
+      // The server gets a portal whose link state is in a buffer that never arrives. It waits for
+      // the buffer even after the portal's route has ended.
       {"8388608 bytes held", 32000,
        [](Scene& s, size_t i) {
          for (size_t n = 0; n < (i < 32000 ? 1 : 1000); ++n) {
@@ -348,7 +348,8 @@ TEST(UntrustedPeerTest, PortalsWithoutARouteCountAsWhatTheyTakeHere) {
   constexpr RouterDescriptor kClosed = {.new_sublink = SublinkId{50},
                                         .flags = RouterDescriptor::kPeerClosed};
   Scene scene(kConnectNodeToUntrustedPeer);
-  // A message with a thousand portals has only about 100 KB, but the portals take much more memory.
+  // A message with a thousand portals has only about 100 KB, but the portals take much more memory
+  // on the server.
   for (SequenceNumber thousands = 0; thousands < 30; ++thousands) {
     scene.Send({.params = {.sequence_number = thousands},
                 .types = std::vector(1000, kPortal),
@@ -397,8 +398,8 @@ TEST(UntrustedPeerTest, ParcelsShareTheBudgetWithWhatTheDriverHolds) {
 TEST(UntrustedPeerTest, ABorrowedNameTakesNothingFromItsOwner) {
   Scene scene(0);
   const auto owners_link = LinkBetween(scene.server, scene.client);
-  // The node that owns the name connects a second time, as an untrusted peer. That connection must
-  // not replace the first one either.
+  // The client, which owns the name, connects a second time, now as an untrusted peer. The server
+  // must still find the first connection by this name.
   const auto borrowed =
       scene.network.Connect(scene.server, scene.client, kConnectNodeToUntrustedPeer);
   Put(borrowed.portal_b, "hello");
@@ -424,8 +425,9 @@ TEST(UntrustedPeerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
   EXPECT_EQ(num_sent_to_untrusted_peer, 0u);
   EXPECT_FALSE(LinkBetween(scene.client, scene.attacker));
 
-  // To shorten this route, the server would have to introduce the untrusted peer to the other
-  // client. It doesn't do so, and disconnects the route.
+  // The server passes the portal `moves` on to the untrusted peer. To shorten the route between
+  // `stays` and `moves`, the server would have to introduce the untrusted peer to the client. The
+  // server refuses that, and disconnects the route.
   const auto [stays, moves] = OpenPortals(scene.client);
   Put(scene.served.portal_b, "", {moves});
   scene.network.DeliverAll();
@@ -435,8 +437,8 @@ TEST(UntrustedPeerTest, IsNeitherFoundNorAskedNorGivenOthersRoutes) {
   Close(stays);
 }
 
-// If two portals were in parcels in each other's queues, they would keep each other alive forever,
-// together with the blobs in these parcels.
+// If each of two portals were in a parcel that waits in the other portal's queue, they would keep
+// each other alive forever, together with the blobs in these parcels.
 TEST(UntrustedPeerTest, CannotPutPortalsIntoEachOther) {
   const auto portal_on = [](Scene& s, msg::DeliverParcel params, uint64_t new_sublink) {
     s.Send({.params = params,
@@ -457,8 +459,9 @@ TEST(UntrustedPeerTest, CannotPutPortalsIntoEachOther) {
 
 TEST(UntrustedPeerTest, CannotEndOneOfTwoJoinedPortalsBehindTheOthersBack) {
   Scene scene(kConnectNodeToUntrustedPeer);
-  // The second portal becomes the peer of the first. The first portal still expects one parcel that
-  // comes through the untrusted peer.
+  // The descriptors make the two portals each other's peers. They say that the second portal has
+  // already sent one parcel, so the first portal waits for that parcel. It would have to come
+  // through the untrusted peer.
   scene.Send({.types = {kPortal, kPortal},
               .routers = {{.new_sublink = SublinkId{50}},
                           {.new_sublink = SublinkId{51},
@@ -531,8 +534,8 @@ void RunTraffic(Scene& scene, std::mt19937& random, const std::function<void()>&
         attached = {BoxDriverObject(node, scene.Blob())};
         break;
       case 2:
-        // The portal is sent only over the initial route. Over another route, it might end up
-        // inside itself.
+        // The portal is sent only over the initial route. Over another route, it might end up in
+        // its own queue.
         if (!portals.empty() && Put(initial, "", {portals.back()}) == Result::kOk) {
           portals.pop_back();
         }

@@ -266,8 +266,8 @@ void Node::EstablishLinkWithoutAsking(const NodeLink* asker, const NodeName& nam
 // should be asked. Leaves out `asker`, from which the request came.
 //
 // If two nodes ask for each other at the same time, both should ask the same broker, because two
-// brokers could give them different links. So the brokers that this node knows only from an
-// introduction come last: the broker that has introduced them usually knows the wanted node too.
+// brokers could give them different links. So brokers to which this node was introduced come last.
+// The broker that made the introduction comes before them, and usually knows the wanted node too.
 std::vector<LinkRef> Node::BrokersToAskLocked(const NodeLink* asker) const {
   if (broker_link_) return {broker_link_};
   std::vector<LinkRef> brokers;
@@ -300,8 +300,8 @@ void Node::AcceptIntroduction(NodeLink& broker, LinkRef link) {
 
 void Node::NotifyIntroductionFailed(NodeLink& broker, const NodeName& name) {
   if (type_ == NodeType::kBroker) return StopWaitingFor(broker, name);
-  // A non-broker asks only its own broker, so there is no other one to ask. The rejection may still
-  // come from another broker, to which its own has passed the request.
+  // A non-broker asks only its own broker, so there is no other broker to try. If its own broker
+  // has passed the request on, the rejection may come from another one.
   FinishIntroduction(name, nullptr);
 }
 
@@ -340,9 +340,9 @@ void Node::FinishIntroduction(const NodeName& name, const LinkRef& link) {
 
 void Node::HandleIntroductionRequest(NodeLink& from, const NodeName& target) {
   const std::optional<NodeConnection> connection = GetConnection(target);
-  // Another broker may ask for the same node that this broker is looking for. That can be this
-  // broker's own request, which others have passed on. It must be rejected, because otherwise the
-  // brokers would wait for each other forever.
+  // If another broker asks for a node while this broker is looking for the same node, reject the
+  // request. It may be this broker's own request, which other brokers have passed on. Without the
+  // rejection, the brokers would wait for each other forever.
   if (target == from.remote_node_name() ||
       (!connection && LeadsToBroker(from) && IsAskingFor(target))) {
     return from.SendIntroductionRejected(target);
@@ -355,8 +355,9 @@ void Node::HandleIntroductionRequest(NodeLink& from, const NodeName& target) {
     return EstablishLinkWithoutAsking(&from, target, base::BindOnce(std::move(resume)));
   }
 
-  // The target's own broker may be handling the opposite request at the same time. So the broker on
-  // side A makes the introduction for both requests, and the two nodes keep the same link.
+  // The two nodes may ask for each other at the same time, each through its own broker. If both
+  // brokers made an introduction, the nodes could keep different links. So on a link between two
+  // brokers, the broker on side B passes the request on to the broker on side A.
   const auto& [link, broker] = *connection;
   if (broker && broker != link && broker->IsListed() && broker->link_side() == LinkSide::kB &&
       !LeadsToBroker(from)) {
@@ -389,8 +390,8 @@ void Node::IntroduceRemoteNodes(NodeLink& side_a, NodeLink& side_b) {
       std::minmax(side_a.remote_node_name(), side_b.remote_node_name());
   {
     // If two threads introduced the same two nodes at the same time, the introductions could reach
-    // the nodes in different orders. Each node keeps only the first link, so the nodes would keep
-    // different ones.
+    // the nodes in different orders. Each node keeps only the first link that it gets, so the two
+    // nodes would keep different links.
     base::AutoLock lock(lock_);
     if (!introductions_in_progress_.insert(names).second) return;
   }
@@ -417,8 +418,8 @@ void Node::RelayMessage(const NodeName& source, NodeMessage& request) {
   const auto params = request.params<msg::RelayRequest>();
   const LinkRef link = GetLink(params.destination);
   const std::span<const uint8_t> data = request.GetArrayBytes(params.data);
-  // Drops a request that contains no complete message. If the broker passed it on, the receiver
-  // would end its link to the broker.
+  // Drops a request that contains no complete message header. If this broker passed the request on,
+  // the receiver would end its link to this broker.
   if (!link || data.size() < sizeof(NodeMessageHeader)) return;
 
   NodeMessage relayed(msg::RelayedMessage{});

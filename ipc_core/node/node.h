@@ -28,9 +28,9 @@ class NodeMessage;
 // A link to another node, and the way in which this node got to know that node.
 struct NodeConnection {
   base::scoped_refptr<NodeLink> link;
-  // The link to the broker through which this node knows the other one. If the other node is itself
-  // a broker to which this node has connected, this is `link`. If this node is the other node's
-  // broker, this is null.
+  // The link to the broker that has connected the two nodes with each other. If the other node is
+  // itself a broker and this node has connected to it, this is `link`. If this node is the other
+  // node's broker, this is null.
   base::scoped_refptr<NodeLink> broker;
 };
 
@@ -39,7 +39,8 @@ struct NodeConnection {
 //
 // For each name, only one link is listed, which means that it can be found by this name. Two kinds
 // of links aren't listed: links that a newer link to the same name has replaced, and links to
-// untrusted peers. They continue to carry their routes, and end with the last of these.
+// untrusted peers. An unlisted link still carries its routes, and ends when the last of its routes
+// ends.
 //
 // May be used on any thread. A node calls no other object while it holds its lock.
 class Node final : public APIObject {
@@ -83,18 +84,19 @@ class Node final : public APIObject {
   // introduction first.
   void EstablishLink(const NodeName& name, LinkCallback callback);
 
-  // Adds the link that a handshake has created. If this node isn't a broker and the link leads to
-  // one, that broker becomes this node's broker and gives this node its name. If this node is
-  // closed, deactivates the link instead.
+  // Adds the link that a handshake has created. If the link leads to a broker and this node isn't a
+  // broker, the remote node becomes this node's broker and gives this node its name. If this node
+  // is closed, deactivates the link instead.
   void AddConnection(NodeConnection connection);
 
   // Removes a link that has ended. A non-broker shuts down when the link to its broker ends.
   void DropConnection(NodeLink& link);
 
-  // From now on, the node at the other end of `link` allocates shared memory for this one.
+  // From now on, the node at the other end of `link` allocates the shared memory that this node
+  // needs.
   void SetAllocationDelegate(base::scoped_refptr<NodeLink> link);
-  // Passes new shared memory to `callback`, possibly at once. Passes an empty object if there is
-  // none.
+  // Allocates shared memory and passes it to `callback`, possibly before this function returns.
+  // Passes an empty object if the memory can't be allocated.
   void AllocateSharedMemory(size_t size, base::OnceCallback<void(DriverMemory)> callback);
 
   // Ends all links, and passes null to all callbacks that wait for one.
@@ -102,15 +104,15 @@ class Node final : public APIObject {
 
   // ---- Messages that the links receive for the node ----
 
-  // Only on a broker. Handles a request for a link to `target`. The reply is an introduction or a
-  // rejection.
+  // Handles a request for a link to `target`. Replies with an introduction or a rejection. Only a
+  // broker gets such requests.
   void HandleIntroductionRequest(NodeLink& from, const NodeName& target);
-  // Only on a broker. Introduces two nodes to each other because another broker has asked for it,
-  // or sends them a rejection.
+  // Handles a request from another broker to introduce `source` and `target` to each other. If that
+  // isn't possible, sends them a rejection. Only a broker gets such requests.
   void HandleIndirectIntroductionRequest(const NodeName& source, const NodeName& target);
 
-  // Lists and activates `link`, which `broker` has sent in an introduction. If there already is a
-  // link to the same node, drops the new one.
+  // Lists and activates `link`, which `broker` has sent in an introduction. If this node already
+  // has a link to the same node, drops the new link.
   //
   // If four or more brokers are connected in a row, two of them may introduce the same two nodes at
   // the same time. Each of the two nodes may then keep a different link. In that case both links
@@ -119,18 +121,20 @@ class Node final : public APIObject {
   // Handles a broker's rejection of a request for a link to the node `name`.
   void NotifyIntroductionFailed(NodeLink& broker, const NodeName& name);
 
-  // Only on a broker. Passes the message in a `RelayRequest` on to its destination. Drops the
-  // message if the destination isn't connected.
+  // Passes the message in a `RelayRequest` on to its destination. Drops the message if the
+  // destination isn't connected. Only a broker gets such requests.
   void RelayMessage(const NodeName& source, NodeMessage& request);
-  // Handles the message in a `RelayedMessage`, as if it had come over the link to its sender. Drops
-  // it if the sender isn't connected. If the message is malformed, the link to its sender ends.
-  // Returns false if there is no message in `message`.
+  // Handles a `RelayedMessage`, in which a broker passes on a message from a third node. Handles
+  // the inner message as if it had come over the link to that node. If this node has no such link,
+  // drops the inner message. If the inner message is malformed, the link to the third node ends.
+  // Returns false if `message` contains no inner message.
   bool AcceptRelayedMessage(NodeMessage& message);
 
  private:
   struct PendingIntroduction {
-    // The first of these brokers was asked for the link. If it refuses or its link ends, it is
-    // removed from the list, and the next one is asked.
+    // The brokers that may know the wanted node. The first one was asked for a link to that node.
+    // If the first broker refuses, or if the link to it ends, it is removed from the list and the
+    // next broker is asked.
     std::vector<base::scoped_refptr<NodeLink>> brokers;
     std::vector<LinkCallback> callbacks;
   };

@@ -122,8 +122,9 @@ class BrokerPeerConnector final : public NodeConnector {
   const DriverMemory offered_buffer_;
 };
 
-// Used by a non-broker that shares its broker with the node at the other end of the transport. It
-// sends the transport to the broker, and gets a new transport to that node from the broker.
+// Used by a non-broker that shares its broker with the node at the other end of the transport. The
+// non-broker sends the transport to its broker, and gets a new transport to the other node in
+// return.
 class ReferringConnector final : public NodeConnector {
  public:
   explicit ReferringConnector(Request request) : NodeConnector(std::move(request)) {}
@@ -339,8 +340,9 @@ uint32_t NodeConnector::num_initial_portals() const {
 }
 
 bool NodeConnector::Start() {
-  // The first message is sent before the transport is activated. Otherwise, the new link could send
-  // a message before it.
+  // The first message of the handshake must be sent before the transport is activated. After that,
+  // a message from the other node can create the new link at any time, and the link may send
+  // messages at once.
   if (Connect() && transport().Activate(this) == Result::kOk) return true;
   Fail();
   return false;

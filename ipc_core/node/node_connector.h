@@ -44,9 +44,10 @@ class NodeConnector : public NodeMessageListener {
   // transport doesn't work.
   static Result ConnectNode(Request request);
 
-  // Only on a broker. Accepts the node at the other end of `transport`, and links it to the node at
-  // the other end of `referrer`. The referrer is always told whether this has succeeded. Returns
-  // false if the transport can't be activated.
+  // Handles a referral: a non-broker at the other end of `referrer` wants to share this broker with
+  // the node at the other end of `transport`. Links the new node to this broker and to the
+  // referrer. The referrer is always told whether this has succeeded. Returns false if the
+  // transport can't be activated.
   static bool AcceptReferral(base::scoped_refptr<NodeLink> referrer, uint64_t referral_id,
                              uint32_t num_initial_portals,
                              base::scoped_refptr<DriverTransport> transport);

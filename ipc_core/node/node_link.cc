@@ -11,12 +11,13 @@
 namespace ipc_core {
 namespace {
 
-// The ids of routes that have ended are stored as ranges. The ids between two ranges belong to
-// routes that still exist, or were allocated and never used. This is the number of gaps of the
-// second kind that a link remembers.
+// A link stores the ids of its removed sublinks as ranges. The gaps between these ranges are the
+// ids of sublinks that still exist, and ids that were never used. A link has room for this many
+// gaps of unused ids.
 constexpr size_t kMaxUnusedIdGaps = 10'000;
 
-// Each of these functions passes one kind of message to the router of its sublink.
+// Each `TellRouter` function passes one kind of message to the router for which the message has
+// arrived.
 
 bool TellRouter(Router& router, RemoteRouterLink& link, const msg::RouteClosed& params) {
   return router.ReceiveRouteClosed(link.GetLinkType(), params.sequence_length);
@@ -132,7 +133,7 @@ void NodeLink::End(uint32_t deactivation_flags) {
   assembler_.ShutDown();
 }
 
-// ---- Being found by name ----
+// ---- Finding links by name ----
 
 void NodeLink::Unlist() {
   is_listed_ = false;
@@ -145,7 +146,8 @@ void NodeLink::RemoveUser() {
 }
 
 void NodeLink::EndIfUnused() {
-  // The link's routes have sent their last messages, but the other node may not have read them yet.
+  // All routes of the link have ended, but the other node may not have read their last messages
+  // yet. So the transport stays open until it has read them.
   if (!IsListed() && num_users_ == 0) End(kDeactivateAfterSending);
 }
 
@@ -154,8 +156,9 @@ bool NodeLink::MayBypassTo(const NodeName& target) const {
 }
 
 bool NodeLink::CanBeBypassTargetFor(const NodeLink& inward) const {
-  // If both links of the proxy lead to the same node, that node looks for the sublink on the node
-  // link `inward`. So the proxy's outward link must be on `inward` as well.
+  // If both links of the proxy lead to the same node, that node gets the bypass request over
+  // `inward`, and looks for the sublink there. So the proxy's outward link must be on `inward` as
+  // well.
   return this == &inward || (IsListed() && !inward.is_untrusted_peer() &&
                              remote_node_name() != inward.remote_node_name());
 }
@@ -339,8 +342,8 @@ bool NodeLink::DispatchRelayedMessage(std::span<const uint8_t> data,
   const uint8_t id = data[offsetof(NodeMessageHeader, id)];
   if (id != msg::ShareBlockBuffer::kId && id != msg::DeliverParcelDriverObjects::kId) return true;
 
-  // If the inner message is malformed, only this link ends. The node at its other end has sent the
-  // message, and the broker has only passed it on.
+  // If the relayed message is malformed, this link ends, and not the link to the broker. The node
+  // at the other end of this link has sent the message, and the broker has only passed it on.
   NodeMessage message;
   if (!message.ParseFromRelay(data, std::move(objects)) || !DispatchMessage(message)) Deactivate();
   return true;
@@ -412,8 +415,8 @@ bool NodeLink::HandleMessage(NodeMessage& message) {
       return OnGrantMemory(message);
 
     case msg::RelayRequest::kId:
-      // If a newer link has taken over the remote node's name, the receiver would think that the
-      // message belongs to the newer link.
+      // If a newer link has taken over the remote node's name, this link isn't listed any more. The
+      // receiver would think that the message belongs to the newer link, so the message is dropped.
       if (IsListed()) node_->RelayMessage(remote_node_name(), message);
       return true;
     case msg::RelayedMessage::kId:

@@ -65,8 +65,8 @@ class NodeLink final : public NodeMessageListener {
     base::scoped_refptr<Router> router;
   };
 
-  // Receives the inactive link to a referred node and the number of that node's initial portals.
-  // The link is null if the referral has failed.
+  // The callback of `ReferNewNode`. Receives the inactive link to the referred node, and the number
+  // of that node's initial portals. The link is null if the referral has failed.
   using ReferralCallback = base::OnceCallback<void(base::scoped_refptr<NodeLink>, uint32_t)>;
 
   // Creates a link that doesn't use the transport before `Activate`. Returns null if the transport
@@ -103,21 +103,23 @@ class NodeLink final : public NodeMessageListener {
 
   // Returns true if the node finds this link by the remote node's name.
   bool IsListed() const { return is_listed_.load(); }
-  // Called by the node when a newer link to the same name has replaced this one.
+  // Makes this link unlisted. The node calls this function when a newer link to the same name has
+  // replaced this one.
   void Unlist();
-  // Must be called once, after the initial portals were connected. Before that, the link doesn't
-  // end for lack of routes.
+  // Must be called once, after the initial portals were connected. Until then, the link stays open
+  // even if it has no routes.
   void FinishSetUp() { RemoveUser(); }
 
-  // The remote node can ask a router on this node to replace its link by a link to the node
-  // `target`. Returns true if it may do so. An untrusted peer may only name this node as the
-  // target.
+  // Returns true if the remote node may ask a router on this node to bypass a proxy by a link to
+  // the node `target`. An untrusted peer may only name this node itself as the target.
   bool MayBypassTo(const NodeName& target) const;
 
-  // Decides whether a proxy on this node can be bypassed. The proxy's outward link is a sublink of
-  // this node link, and its inward link is a sublink of `inward`. The node at the other end of
-  // `inward` is told only the remote node's name and the sublink. Returns false if that node would
-  // then look on the wrong node link, or find none.
+  // Returns true if a proxy on this node can be bypassed. The proxy's outward link is a sublink of
+  // this node link, and its inward link is a sublink of `inward`.
+  //
+  // To bypass the proxy, the node at the other end of `inward` is told the remote node's name and
+  // the sublink's id, and looks for the sublink by these. This function returns false if that node
+  // would find a wrong sublink or none.
   bool CanBeBypassTargetFor(const NodeLink& inward) const;
 
   // ---- Routes ----
@@ -133,13 +135,13 @@ class NodeLink final : public NodeMessageListener {
   std::optional<Sublink> GetSublink(SublinkId sublink);
   base::scoped_refptr<Router> GetRouter(SublinkId sublink);
 
-  // Delivers the parcels that arrived for `sublink` before it was added. The link doesn't keep such
-  // parcels for an untrusted peer. That peer could send two portals inside each other's parcels,
-  // which nothing would ever free.
+  // Delivers the parcels that arrived for `sublink` before it was added. Parcels from an untrusted
+  // peer aren't kept until then, but dropped. Otherwise, the untrusted peer could send two portals
+  // inside each other's parcels, which nothing would ever free.
   void DeliverParkedParcels(SublinkId sublink);
 
   // Called when a `RemoteRouterLink` of this node link is created or destroyed. If this node link
-  // isn't listed, it ends with the last of them.
+  // isn't listed, it ends when its last `RemoteRouterLink` is destroyed.
   void AddUser() { ++num_users_; }
   void RemoveUser();
 

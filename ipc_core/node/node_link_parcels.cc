@@ -75,9 +75,10 @@ struct NodeLink::Arrival {
   SublinkId sublink;
   std::unique_ptr<Parcel> parcel;
   bool is_split;
-  // Only for a parcel from an untrusted peer: the router to which `sublink` belonged before the
-  // portals in the parcel were created. If the sublink then belongs to another router, the parcel
-  // is dropped. Otherwise, a portal could end up inside itself.
+  // The router to which `sublink` belonged when the message arrived. Set only for a parcel from an
+  // untrusted peer. If `sublink` belongs to another router once the parcel is complete, the parcel
+  // is dropped. That router could be a portal from this very parcel, which would then end up in its
+  // own queue.
   base::scoped_refptr<Router> addressee;
 };
 

@@ -15,15 +15,16 @@ namespace ipc_core {
 
 class Parcel;
 
-// Assembles parcels that arrive in several messages of one node link, in any order. May be used on
-// any thread. No parcel is destroyed while the assembler holds its lock.
+// Assembles parcels that arrive in pieces, which means in several messages of one node link. The
+// pieces may arrive in any order. May be used on any thread. No parcel is destroyed while the
+// assembler holds its lock.
 class ParcelAssembler {
  public:
   // The two messages of a parcel whose driver objects were sent through the broker.
   enum class Half {
     // The parcel, with a null pointer in place of each box that contains a driver object.
     kMain,
-    // Only these boxes.
+    // The boxes that contain driver objects.
     kDriverObjects,
   };
 
@@ -40,13 +41,13 @@ class ParcelAssembler {
   Outcome AddHalf(SublinkId sublink, Half half, std::unique_ptr<Parcel> parcel);
 
   // Adds one part of a parcel. Part 0 contains an empty box for each of the other parts. When all
-  // parts have arrived, they are put into these boxes in order.
+  // parts have arrived, the other parts are put into these boxes in order.
   Outcome AddSubparcel(SublinkId sublink, std::unique_ptr<Parcel> parcel);
 
-  // Destroys the parts that wait for others, on a sublink that was removed.
+  // Destroys the parts that have arrived on `sublink` and wait for the other parts of their parcel.
   void DropSubparcels(SublinkId sublink);
 
-  // Destroys all waiting pieces, and from now on every piece that is added.
+  // Destroys all pieces that wait for others. From now on, also destroys every piece that is added.
   void ShutDown();
 
  private:

@@ -50,9 +50,9 @@ std::optional<Attachments> SortAttachments(Parcel& parcel, bool may_have_subparc
   return attachments;
 }
 
-// Returns false if the parcel is too large for a message. Without this check, the message's arrays
-// could exceed the limit that ends the process. If this function returns true, the transport may
-// still refuse the message.
+// Returns false if the parcel is certainly too large for a message. `NodeMessage` ends the process
+// if its arrays become too large, so this must be checked first. If this function returns true, the
+// transport may still refuse the message.
 bool MayFitIntoMessage(Parcel& parcel) {
   return parcel.data().size() + parcel.objects().size() * sizeof(RouterDescriptor) <=
          DriverTransport::kMaxMessageBytes;
@@ -85,8 +85,9 @@ RemoteRouterLink::~RemoteRouterLink() { node_link_->RemoveUser(); }
 // ---- The shared state ----
 
 void RemoteRouterLink::WaitForState(const FragmentDescriptor& descriptor) {
-  // If the buffer never arrives, the callback waits for it even after the route has ended. So an
-  // untrusted peer is charged for it.
+  // Until the buffer arrives, the callback keeps this object alive, even if the route has ended. An
+  // untrusted peer could send many links without their buffers. So this object counts toward the
+  // untrusted peer's limits.
   std::optional<UntrustedPeerCharge> charge = node_link_->Hold(sizeof(*this), 0);
   if (!charge) return;
   node_link_->memory().WaitForBufferAsync(
@@ -173,9 +174,10 @@ void RemoteRouterLink::AllocateParcelStorage(size_t num_bytes, bool allow_partia
 void RemoteRouterLink::SendParcel(std::unique_ptr<Parcel> parcel) {
   if (SendWithSubparcels(*parcel)) return;
 
-  // The receiver would wait forever for the missing parcel, so the route is disconnected. The
-  // router tells only the links that it still has. If it is a proxy and this was its last parcel,
-  // it has already dropped this link. So the link itself tells the other node.
+  // The receiver would wait forever for the missing parcel, so the route must be disconnected.
+  // `ReceiveRouteDisconnected` tells only the neighbours to which the router still has a link. If
+  // the router is a proxy and this was its last parcel, it has already dropped this link. So the
+  // other node is told here.
   const auto router = node_link_->GetRouter(sublink_);
   SendRouteDisconnected();
   if (router) router->ReceiveRouteDisconnected(type_);
@@ -215,9 +217,9 @@ bool RemoteRouterLink::SendPart(Parcel& part, msg::DeliverParcel params, bool& h
   if (std::ranges::all_of(driver_objects, can_cross)) {
     params.driver_objects = message.AddDriverObjects(std::move(driver_objects));
   } else {
-    // `DeliverParcelDriverObjects` names only the parcel, and not the part to which the driver
-    // objects belong. If there were two such messages, the receiver could confuse them, and would
-    // then end the whole node link.
+    // `DeliverParcelDriverObjects` tells to which parcel the driver objects belong, but not to
+    // which part of the parcel. If two of these messages were sent for one parcel, the receiver
+    // could confuse them, and would then end the whole node link.
     if (std::exchange(has_relayed_part, true)) return false;
     // Only the driver objects go through the broker. The rest of the part is sent directly.
     std::ranges::replace(types, HandleType::kBoxedDriverObject,

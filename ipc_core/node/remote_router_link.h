@@ -75,9 +75,9 @@ class RemoteRouterLink final : public RouterLink {
   void PublishState(FragmentRef state);
 
   bool SendWithSubparcels(Parcel& parcel);
-  // Sends one part of a parcel. `params` says which part of which parcel it is. `has_relayed_part`
-  // is true if driver objects of an earlier part were sent through the broker, and becomes true if
-  // those of this part are. Returns false if the part can't be sent.
+  // Sends one part of a parcel. `params` identifies the parcel and the part. `has_relayed_part`
+  // tells whether driver objects of an earlier part were sent through the broker, and is set to
+  // true if those of this part are. Returns false if the part can't be sent.
   bool SendPart(Parcel& part, msg::DeliverParcel params, bool& has_relayed_part);
 
   const base::scoped_refptr<NodeLink> node_link_;

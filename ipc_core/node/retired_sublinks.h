@@ -17,8 +17,9 @@ namespace ipc_core {
 // the ranges are the ids of sublinks that still exist, and ids that were never used.
 class RetiredSublinks {
  public:
-  // Adds a removed sublink. If there are then more than `max_ranges` ranges for its side, forgets
-  // the lowest one. Late parcels are least likely for that range.
+  // Adds a removed sublink. The ranges of side A and of side B are limited to `max_ranges` each. If
+  // there are too many, forgets the lowest range. It contains the oldest sublinks, for which late
+  // parcels are least likely.
   void Add(SublinkId sublink, size_t max_ranges);
   bool Contains(SublinkId sublink) const;
 

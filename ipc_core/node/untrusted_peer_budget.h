@@ -60,9 +60,9 @@ class UntrustedPeerBudget : public base::RefCountedThreadSafe<UntrustedPeerBudge
 // Optional settings for `IpcCoreApi::ConnectNode` with `kConnectNodeToUntrustedPeer`.
 struct ConnectNodeOptions {
   uint64_t size = sizeof(ConnectNodeOptions);
-  // The budget to which the driver charges the messages that wait because the untrusted peer
-  // doesn't read them. The core charges the untrusted peer's parcels to the same budget, and keeps
-  // a reference to it.
+  // The budget of the untrusted peer. The driver charges this budget for messages that wait because
+  // the untrusted peer doesn't read them. The core charges it for the untrusted peer's parcels, and
+  // keeps a reference to it.
   UntrustedPeerBudget* untrusted_peer_budget = nullptr;
 };
 
