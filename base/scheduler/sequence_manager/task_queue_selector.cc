@@ -25,7 +25,8 @@ WorkQueue* TaskQueueSelector::SelectWorkQueueToService(SelectTaskOption option) 
   if (option != SelectTaskOption::kDefault) return immediate;
   WorkQueue* const delayed = First(delayed_);
   if (!immediate && !delayed) return nullptr;
-  // If the immediate task is less urgent, it waits, even if that takes for ever.
+  // If the immediate task has a less urgent priority than the delayed one, it must wait, however
+  // often that happens.
   if (immediate && delayed && immediate->priority() > delayed->priority()) immediate = nullptr;
 
   const bool immediate_is_next =

@@ -27,14 +27,14 @@ class ThreadController {
   // watchers.
   virtual void SetWorkBatchSize(int batch_size) = 0;
 
-  // Must be called just before a task is queued. Thread-safe.
+  // Must be called for each task just before it is queued. Thread-safe.
   virtual void WillQueueTask(PendingTask* task) = 0;
 
   // Makes the thread look for tasks soon. Thread-safe.
   virtual void ScheduleWork() = 0;
 
-  // Must be called on the bound thread when the next delayed work has changed. `wake_up` is
-  // std::nullopt if there is no delayed work.
+  // Sets the time at which the thread has to wake up for delayed tasks. std::nullopt means that
+  // there are none. Must be called on the bound thread whenever this time changes.
   virtual void ScheduleDelayedDoWork(LazyNow& lazy_now, std::optional<WakeUp> wake_up) = 0;
 
   virtual void SetTaskSource(SequencedTaskSource* source) = 0;
@@ -43,8 +43,8 @@ class ThreadController {
   // Replaces the clock from which all times are read.
   virtual void SetTickClock(const TickClock* clock) = 0;
 
-  // Says whether tasks may run in a native run loop that the current task runs by itself, without a
-  // `RunLoop`.
+  // A task may run the native run loop itself, without a `RunLoop`. This function sets whether
+  // other tasks may run in such a nested loop.
   virtual void AllowTasksInNativeNestedLoop(bool allowed) = 0;
   virtual bool TaskExecutionAllowed() const = 0;
 

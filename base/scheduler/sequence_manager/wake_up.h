@@ -6,8 +6,8 @@
 
 namespace base::sequence_manager {
 
-// A wake-up: the time at which a task queue, or the whole thread, next has delayed work. A null
-// time means now.
+// The time at which a task queue or the whole thread has to wake up for delayed tasks. If `time` is
+// null, there are tasks to run now.
 struct WakeUp {
   TimeTicks time;
   TimeDelta leeway;

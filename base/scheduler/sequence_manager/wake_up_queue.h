@@ -17,20 +17,20 @@ namespace base::sequence_manager {
 class SequenceManagerImpl;
 class TaskQueueImpl;
 
-// Knows the next wake-up of each task queue. When it is due, lets the queue move its delayed tasks
-// to its work queue. Used on the sequence manager's thread.
+// Stores the next wake-up of each task queue. When a wake-up is due, tells the task queue to move
+// its delayed tasks to its work queue. Only used on the sequence manager's thread.
 class WakeUpQueue {
  public:
   struct ScheduledWakeUp {
     WakeUp wake_up;
     TaskQueueImpl* queue;
   };
-  // Sorted by the latest time at which the thread may wake up. So the first element decides when it
-  // does.
+  // The key is the latest time at which the thread may wake up for the queue. So the thread has to
+  // wake up for the first element.
   using WakeUps = std::multimap<TimeTicks, ScheduledWakeUp>;
 
-  // Tells `manager` when the next wake-up has changed. If `manager` is null, these wake-ups never
-  // wake the thread.
+  // The queue tells `manager` when the next wake-up has changed, so that the thread wakes up in
+  // time. If `manager` is null, the thread never wakes up for the task queues in here.
   WakeUpQueue(const char* name, SequenceManagerImpl* manager) : name_(name), manager_(manager) {}
 
   const char* name() const { return name_; }
@@ -42,12 +42,12 @@ class WakeUpQueue {
   void SetNextWakeUpForQueue(TaskQueueImpl* queue, LazyNow& lazy_now,
                              std::optional<WakeUp> wake_up);
 
-  // Lets all queues whose wake-up is due move their delayed tasks to their work queues. These tasks
-  // all get the same `enqueue_order`.
+  // Tells all task queues whose wake-up is due to move their delayed tasks to their work queues.
+  // All of these tasks get the same `enqueue_order`.
   void MoveReadyDelayedTasksToWorkQueues(LazyNow& lazy_now, uint64_t enqueue_order);
 
-  // Removes the next delayed tasks if they were cancelled, so that the thread doesn't wake up for
-  // them.
+  // If the next delayed tasks were cancelled, removes them. Otherwise the thread would wake up for
+  // nothing.
   void RemoveAllCancelledDelayedTasksFromFront(LazyNow& lazy_now);
 
  private:

@@ -31,8 +31,9 @@ void WorkQueue::PushToFront(Task task) {
 }
 
 Task WorkQueue::TakeFront() {
-  // The arguments of a task were written by another thread, so loading them into the cache takes a
-  // while. This starts loading them a few tasks ahead.
+  // Another thread has written the arguments of the tasks, so they aren't in this processor's
+  // cache. This starts to load the arguments of a later task, to have them ready when that task
+  // runs.
   constexpr size_t kLookAhead = 3;
   if (const Task* later = tasks_.Peek(kLookAhead)) later->task.Prefetch();
   Task task = tasks_.pop_front();

@@ -15,14 +15,13 @@ namespace base::sequence_manager {
 
 class TaskQueueImpl;
 
-// Removes the cancelled tasks from `tasks` and returns them. When they are destroyed, their
-// arguments may run any code, which may use the queue again. So the caller must destroy them only
-// when the queue is in a consistent state.
+// Removes the cancelled tasks from `tasks` and returns them. The caller must not destroy them
+// before the queue is in a consistent state again: the destructors of a task's arguments may use
+// the queue.
 std::vector<Task> ExtractCancelledTasks(TaskDeque& tasks);
 
-// A work queue has the tasks of a task queue that may run now. Each task queue has two of them: one
-// for its immediate tasks, and one for its delayed tasks that are due. Used on the sequence
-// manager's thread.
+// Holds the tasks of a task queue that are due. Each task queue has two work queues: one for
+// immediate tasks, and one for delayed tasks. Only used on the sequence manager's thread.
 class WorkQueue {
  public:
   enum class Type { kImmediate, kDelayed };
@@ -45,26 +44,29 @@ class WorkQueue {
   void Push(Task task);
   void PushToFront(Task task);
 
-  // Removes the first task and returns it. The queue must not be empty. When an immediate work
-  // queue becomes empty, it takes the new tasks of its task queue. This also applies to the
-  // functions that remove cancelled tasks.
+  // Removes the first task and returns it. The queue must not be empty.
+  //
+  // When an immediate work queue becomes empty, it takes the tasks that were posted in the meantime
+  // from its task queue. The same happens when the last tasks are removed because they were
+  // cancelled.
   Task TakeFront();
 
   // Destroys the cancelled tasks at the front of the queue, up to the first one that isn't
-  // cancelled. Returns whether there were any. Destroying them may close the task queue.
+  // cancelled. Returns whether any task was destroyed. Destroying a task may close the task queue.
   bool RemoveCancelledTasksFromFront();
-  // Destroys all cancelled tasks. Returns whether there were any. Destroying them may close the
-  // task queue.
+  // Destroys all cancelled tasks. Returns whether any task was destroyed. Destroying a task may
+  // close the task queue.
   bool RemoveAllCancelledTasks();
 
-  // Takes the new tasks of the task queue. This must be an immediate work queue without tasks.
+  // Takes the tasks that were posted to the task queue since the last call. May only be called for
+  // an immediate work queue, and only if it is empty.
   void TakeImmediateIncomingQueueTasks();
 
   // Removes all tasks and returns them.
   TaskDeque TakeAll();
 
-  // Sets the fence, or removes it. Only tasks before the fence may run. Returns whether the first
-  // task was blocked before and isn't any more.
+  // Sets the fence, or removes it if `fence` is std::nullopt. Only tasks before the fence may run.
+  // Returns true if the previous fence blocked the first task, and the new one doesn't.
   bool SetFence(std::optional<TaskOrder> fence);
   // Returns whether a fence blocks the first task. Also returns true if there is a fence, but no
   // task.

@@ -8,12 +8,14 @@
 
 namespace base::sequence_manager {
 
-// Knows whether a sequence manager has anything to do. While it has nothing to do, another thread
-// may run a task in place of the manager's thread: this is called synchronous work. The manager's
-// thread then waits for the end of that task before it runs others.
+// Tracks whether a sequence manager has anything to do. While it has nothing to do, another thread
+// may run a task in place of the manager's thread, which is called synchronous work. If the manager
+// gets other tasks in the meantime, its thread waits for the end of the synchronous work before it
+// runs them.
 class WorkTracker {
  public:
-  // If this converts to true, its owner may run a task until it destroys this object.
+  // If an authorization converts to true, its owner may run a task. The owner must destroy the
+  // authorization when the task has ended.
   class [[nodiscard]] SyncWorkAuthorization {
    public:
     SyncWorkAuthorization(SyncWorkAuthorization&& other)
@@ -34,22 +36,23 @@ class WorkTracker {
   // Thread-safe.
   SyncWorkAuthorization TryAcquireSyncWorkAuthorization();
 
-  // Must be called after a task was posted that the manager has to take from an incoming queue.
-  // Thread-safe.
+  // Must be called when a task was posted, and the manager has to take it from the incoming queue
+  // of a task queue. Thread-safe.
   void WillRequestReloadImmediateWorkQueue() { state_.fetch_or(kReloadRequested); }
 
   // Only the manager's thread may call the following functions.
 
-  // Must be called before the manager looks into the incoming queues.
+  // Must be called before the manager takes tasks from the incoming queues.
   void WillReloadImmediateWorkQueues() { Clear(kReloadRequested | kIdle); }
 
-  // Must be called before the manager looks for work, and when there is some. Waits for the end of
-  // synchronous work.
+  // Must be called before the manager looks for a task to run, and when a task becomes ready. If
+  // synchronous work is running, waits for its end.
   void OnBeginWork() { Clear(kIdle); }
   void OnIdle() { state_.fetch_or(kIdle); }
   bool IsIdle() const { return state_.load(std::memory_order_relaxed) & kIdle; }
 
-  // Allows or forbids synchronous work. Forbidding it waits for its end. At first it is forbidden.
+  // Allows or forbids synchronous work, which is forbidden at first. If it is running when it is
+  // forbidden, waits for its end.
   void SetRunTaskSynchronouslyAllowed(bool allowed);
 
  private:

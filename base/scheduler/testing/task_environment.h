@@ -14,7 +14,7 @@
 
 namespace base {
 
-// Gives a test what a program has: its thread can run tasks, and there is a thread pool, which is
+// Lets a test use tasks as a program does: the test's thread can run tasks, and the thread pool is
 // started.
 class TaskEnvironment {
  public:
@@ -29,8 +29,9 @@ class TaskEnvironment {
     ThreadPoolInstance::Set(nullptr);
   }
 
-  // Runs the tasks that wait on this thread, then those in the thread pool, and then the replies.
-  // Use this for tasks that a test has left behind. To wait for a result, use `TestFuture`.
+  // Runs the tasks that are waiting on this thread, then the tasks in the thread pool, and then the
+  // replies that those have posted to this thread. Use this for tasks that a test has left behind.
+  // To wait for a result, use `TestFuture`.
   static void Flush() {
     RunWaitingTasks();
     ThreadPoolInstance::Get()->FlushForTesting();

@@ -15,7 +15,8 @@ constexpr double kSampledShare = 0.001;
 constexpr TimeDelta kShort = Milliseconds(1);
 constexpr TimeDelta kMedium = Milliseconds(100);
 
-// `length` says how long the measured period was. Periods of a similar length share a histogram.
+// `length` is "Any", or the class to which the length of the measured period belongs, such as
+// "Short".
 std::string HistogramName(const char* metric, const char* length) {
   return std::string("Scheduling.ThreadController.") + metric + "." + length + ".Other";
 }

@@ -9,19 +9,20 @@
 
 namespace base::sequence_manager {
 
-// Has a run level for each run loop that is active on a thread, the innermost last. A run level
-// says whether the loop works or sleeps. If a loop was started without `OnRunLoopStarted`, the
-// tracker notices it later: a work item then starts while another one is running.
+// Tracks for each run loop of a thread whether the loop works or sleeps. If run loops are nested,
+// each of them has a level of its own, and the innermost loop has the last level. If a nested loop
+// was started without `OnRunLoopStarted`, the tracker adds a level when a work item starts while
+// another one is running.
 //
-// Writes the levels to the trace. For a small random share of the time, also records how long the
-// thread works and sleeps. Used on that thread only.
+// The trace shows when the levels are active. For a small random share of the time, histograms also
+// show how long the thread works and sleeps. Only used on that thread.
 class RunLevelTracker {
  public:
   void OnRunLoopStarted(LazyNow& lazy_now);
   void OnRunLoopEnded(LazyNow& lazy_now);
 
   // Must be called before and after each work item, which is a task or a call of a watcher. `depth`
-  // is the number of run levels after `OnWorkItemStarted`.
+  // is the value that `depth()` had after `OnWorkItemStarted`.
   void OnWorkItemStarted(LazyNow& lazy_now);
   void OnWorkItemEnded(LazyNow& lazy_now, int depth);
 

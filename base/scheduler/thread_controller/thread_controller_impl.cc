@@ -14,7 +14,7 @@ namespace {
 using Answer = WorkDeduplicator::Answer;
 constexpr auto kAnyTask = SequencedTaskSource::SelectTaskOption::kDefault;
 
-// The longest time for which a pump sleeps. Then it asks for work again.
+// A pump sleeps for at most this time, and then asks for work again.
 constexpr TimeDelta kLongestSleep = Days(1);
 
 }  // namespace
@@ -55,8 +55,9 @@ void ThreadControllerImpl::BindToCurrentThread(std::unique_ptr<MessagePump> pump
 
 void ThreadControllerImpl::AllowTasksInNativeNestedLoop(bool allowed) {
   if (allowed) {
-    // The batch of tasks that is running looks for more work only after the native loop has ended.
-    // So the loop itself has to be woken.
+    // Usually the pump needn't be woken while a task is running, because `DoWork` looks for more
+    // tasks afterwards. But here, the running task wants other tasks to run in its own native loop.
+    // So wake this loop.
     std::ignore = work_deduplicator_.OnWorkRequested();
     pump_->ScheduleWork();
   } else {
@@ -125,7 +126,7 @@ MessagePump::Delegate::NextWorkInfo ThreadControllerImpl::DoWork() {
 }
 
 void ThreadControllerImpl::RunTasks() {
-  // The time at the end of a task is used again as the start time of the next one, which saves
+  // The time at which one task ends is also taken for the start of the next task. This saves
   // reading the clock.
   std::optional<TimeTicks> recent_now;
   for (int i = 0; i < work_batch_size_; ++i) {
@@ -167,8 +168,8 @@ MessagePump::Delegate::NextWorkInfo ThreadControllerImpl::DescribeNextWork(
     run_time = pump_->AdjustDelayedRunTime(wake_up->earliest_time(), wake_up->time,
                                            wake_up->latest_time());
   }
-  // When the deadline has passed, the loop ends as soon as there is no work. So it needs no
-  // wake-up.
+  // Once the deadline has passed, the loop ends as soon as there is no work. So there is no need to
+  // wake up for the deadline any more.
   if (run_time > quit_deadline_)
     run_time = lazy_now.Now() < quit_deadline_ ? quit_deadline_ : TimeTicks::Max();
   if (run_time.is_max()) return {.delayed_run_time = TimeTicks::Max()};
@@ -227,8 +228,8 @@ void ThreadControllerImpl::Run(bool application_tasks_allowed, TimeDelta timeout
   quit_pending_ = false;
   tasks_allowed_ = outer_tasks_allowed;
   quit_deadline_ = outer_deadline;
-  // The code that has run this loop goes on now. Meanwhile, no other thread may run a task in place
-  // of this one.
+  // The caller of this `Run` continues now, and may use objects of this thread's sequence. So other
+  // threads must not run tasks of this sequence at the same time.
   if (run_levels_.depth() == 0)
     task_source_->SetRunTaskSynchronouslyAllowed(false);
   else

@@ -69,8 +69,8 @@ class ThreadControllerImpl : public ThreadController,
   raw_ptr<const TickClock> clock_;
   const bool is_main_thread_;
   raw_ptr<SequencedTaskSource> task_source_;
-  // Has a cache line of its own: each batch of tasks changes it, while every post reads the members
-  // above.
+  // On a cache line of its own, because each batch of tasks changes this member, while each post of
+  // a task reads the members above.
   alignas(64) WorkDeduplicator work_deduplicator_;
   RunLevelTracker run_levels_;
   TaskAnnotator task_annotator_;
@@ -87,9 +87,9 @@ class ThreadControllerImpl : public ThreadController,
   Lock default_task_runner_lock_;
   scoped_refptr<SingleThreadTaskRunner> default_task_runner_;
 
-  // What the thread has while it is bound. The members are destroyed from the last to the first. So
-  // the values in `sequence_local_storage_` can still use the default task runner when they are
-  // destroyed.
+  // These members only have values while the controller is bound to a thread. They are destroyed
+  // from the last to the first. So the values in `sequence_local_storage_` can still use the
+  // default task runner in their destructors.
   std::optional<SingleThreadTaskRunner::CurrentDefaultHandle> current_default_;
   std::optional<SingleThreadTaskRunner::MainThreadDefaultHandle> main_thread_default_;
   ThreadPowerObserver power_observer_;

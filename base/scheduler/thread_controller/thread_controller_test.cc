@@ -110,7 +110,8 @@ TEST_F(ThreadControllerTest, RunsBatchesOfTasks) {
   controller_.SetWorkBatchSize(3);
   EXPECT_TRUE(controller_.DoWork().is_immediate());
   EXPECT_EQ(ran, 4);
-  // A task that quits the loop ends the batch, and `DoWork` no longer says that there is more work.
+  // A task that quits the loop ends the batch. `DoWork` then doesn't ask to be called again at
+  // once, although there are more tasks.
   EXPECT_FALSE(controller_.DoWork().is_immediate());
   EXPECT_EQ(ran, 5);
   EXPECT_EQ(pump_->quits, 1);
@@ -228,7 +229,8 @@ TEST_F(ThreadControllerTest, SchedulesWorkOnlyWhenTheThreadWouldMissIt) {
 
 TEST(NativeNestedLoopTest, RunsTasksOnlyWhileThatIsAllowed) {
   TestTaskSource source;
-  // Not on the stack: the address sanitizer of g++ 12 doesn't align such an object correctly there.
+  // On the heap, because the address sanitizer of g++ 12 doesn't align such an object correctly on
+  // the stack.
   const auto controller = std::make_unique<ThreadControllerImpl>(DefaultTickClock::GetInstance());
   controller->SetTaskSource(&source);
   controller->BindToCurrentThread(MessagePump::Create(MessagePumpType::kNSRunLoop));

@@ -5,18 +5,18 @@
 
 namespace base::sequence_manager {
 
-// Decides which thread has to wake the message pump, so that many posts wake it only once. Any
-// thread may request work. The other functions belong to the pump's thread, which calls them in
-// this order:
+// Makes sure that the message pump is woken only once, even if many threads post tasks. A thread
+// wakes the pump only if the function that it calls here returns `kScheduleNow`. Any thread may
+// request work. The other functions belong to the pump's thread, which calls them in this order:
 //
 //   BindToCurrentThread, and then for each batch of tasks
 //   OnWorkStarted, WillCheckForMoreWork, DidCheckForMoreWork
 //
-// If a request comes too late for a batch of tasks, `DidCheckForMoreWork` returns `kScheduleNow`,
-// and another batch follows.
+// If work is requested after `WillCheckForMoreWork`, the check may have missed it. Then
+// `DidCheckForMoreWork` returns `kScheduleNow`, and another batch follows.
 //
-// `state_` is changed only by read-modify-write operations. So a thread that finds an earlier
-// request also sees the work for which it was made.
+// Only read-modify-write operations change `state_`. So if the pump's thread finds the flag that
+// another thread has set, it also sees the task that this thread had posted before.
 class WorkDeduplicator {
  public:
   enum class [[nodiscard]] Answer{kScheduleNow, kNotNeeded};
@@ -25,20 +25,22 @@ class WorkDeduplicator {
 
   Answer OnWorkRequested() { return AnswerIf(Add(kPending) == kIdle); }
 
-  // If the thread is awake or has been woken, it looks for delayed work anyway.
+  // Delayed work needs no wake-up if the thread is awake or about to wake up: it then looks for
+  // delayed work anyway.
   Answer OnDelayedWorkRequested() const {
     return AnswerIf(state_.load(std::memory_order_acquire) == kIdle);
   }
 
-  // On a busy thread, the state usually has this value already. Reading it is cheaper than an
-  // exchange.
+  // On a busy thread, `state_` is usually `kInDoWork` already. Checking this first is cheaper than
+  // a needless exchange.
   void OnWorkStarted() {
     if (state_.load(std::memory_order_acquire) != kInDoWork)
       state_.exchange(kInDoWork, std::memory_order_acq_rel);
   }
   void WillCheckForMoreWork() { OnWorkStarted(); }
   Answer DidCheckForMoreWork(bool next_is_immediate) {
-    // The next batch follows at once. Until then, requests needn't wake the pump.
+    // The next batch follows at once. `kRunning` stays set, so that requests don't wake the pump in
+    // the meantime.
     if (next_is_immediate) return Answer::kScheduleNow;
     return AnswerIf((state_.fetch_and(~kRunning, std::memory_order_acq_rel) & kPending) != 0);
   }

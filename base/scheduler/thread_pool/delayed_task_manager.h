@@ -12,11 +12,11 @@
 
 namespace base {
 
-// Keeps the pool's delayed tasks until they are due. One timer of the pool's service thread serves
-// all of them.
+// Keeps the delayed tasks of the thread pool until they are due. The pool's service thread has one
+// timer for all of them.
 class DelayedTaskManager {
  public:
-  // Gets each task when it is due. Called on the service thread.
+  // Called on the service thread for each task that is due.
   using PostFunction = RepeatingCallback<void(PooledTask)>;
 
   explicit DelayedTaskManager(PostFunction post,
@@ -24,10 +24,11 @@ class DelayedTaskManager {
   DelayedTaskManager(const DelayedTaskManager&) = delete;
   DelayedTaskManager& operator=(const DelayedTaskManager&) = delete;
 
-  // Starts to pass on the tasks that are due, including those that were added before.
+  // Starts the timer. Tasks may be added earlier, but `PostFunction` isn't called for them before
+  // this call.
   void Start(scoped_refptr<SingleThreadTaskRunner> service_runner);
 
-  // Takes `task` over. If the manager is closed, returns false and leaves `task` as it is.
+  // Takes ownership of `task`. If the manager is closed, returns false and leaves `task` as it is.
   // Thread-safe.
   bool Add(PooledTask& task);
 

@@ -13,8 +13,8 @@ Job::Job(scoped_refptr<TaskRouter> router, const TaskTraits& traits, Callbacks c
       callbacks_(std::move(callbacks)),
       priority_(PriorityForTraits(traits)) {}
 
-// Posts only one task at a time. The thread that runs the task calls `Enqueue` again and so brings
-// the next thread.
+// Posts a task that brings one thread to the job. That thread calls `Enqueue` again before it
+// starts to work, to bring the next one.
 bool Job::Enqueue() {
   if (!WantsThread() || queued_.exchange(true)) return true;
   const ThreadType priority = priority_;
@@ -40,7 +40,7 @@ bool Job::ShouldYield() const {
 bool Job::WantsThread() const { return !cancelled_ && threads_ < callbacks_.max_concurrency.Run(); }
 
 void Job::Run(ThreadType priority) {
-  // The priority has changed, and `UpdatePriority` has posted another task in place of this one.
+  // If the priority has changed, `UpdatePriority` has posted another task in place of this one.
   if (priority != priority_) return;
   queued_ = false;
   const size_t other_threads = threads_++;

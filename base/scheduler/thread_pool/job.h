@@ -17,25 +17,26 @@ class Job : public RefCountedThreadSafe<Job> {
     // Does a part of the work. Returns when there is nothing left to do, or soon after
     // `ShouldYield` has returned true.
     RepeatingCallback<void(Job&)> work;
-    // Returns how many threads have something to do now, including those that are already at work.
+    // Returns the number of threads that could work on the job now, including those that already
+    // do.
     RepeatingCallback<size_t()> max_concurrency;
   };
 
   Job(scoped_refptr<TaskRouter> router, const TaskTraits& traits, Callbacks callbacks);
 
-  // Asks the pool for threads if `max_concurrency` wants more. The job's owner calls this at the
-  // start, and again whenever there is more work. Returns false if the pool refuses because it
-  // shuts down.
+  // Asks the pool for more threads if `max_concurrency` returns more than the job has. The job's
+  // owner calls this function at the start, and again whenever there is more work. Returns false if
+  // the pool refuses because it is shutting down.
   bool Enqueue();
-  // Keeps further threads from starting to work. Those that are at work go on.
+  // Prevents further threads from joining the job. Threads that are already working on it continue.
   void Cancel() { cancelled_ = true; }
 
-  // Changes the priority for all threads that haven't started to work yet.
+  // Changes the priority for all threads that haven't joined the job yet.
   void UpdatePriority(TaskPriority priority);
 
   // Returns true if `work` should return, because the pool needs the calling thread for other
-  // tasks, or because the thread doesn't suit the job's priority any more. The job gets a thread
-  // back later.
+  // tasks, or because the thread no longer suits the job's priority. The pool gives the job another
+  // thread later.
   bool ShouldYield() const;
 
  private:

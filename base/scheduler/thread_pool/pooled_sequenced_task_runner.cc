@@ -23,7 +23,7 @@ bool PooledSequencedTaskRunner::PostDelayedTask(const Location& from_here, OnceC
   return router_->PostTask(PooledTask(MakePendingTask(from_here, std::move(task), delay), *this));
 }
 
-// In the pool, a task never runs inside another one. So every task is "non-nestable".
+// Tasks of the pool never run in nested run loops. So all tasks can be posted in the same way.
 bool PooledSequencedTaskRunner::PostNonNestableDelayedTask(const Location& from_here,
                                                            OnceClosure task, TimeDelta delay) {
   return PostDelayedTask(from_here, std::move(task), delay);

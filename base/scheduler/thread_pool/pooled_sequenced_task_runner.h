@@ -14,11 +14,12 @@ namespace base {
 class SingleThreadWorker;
 class TaskRouter;
 
-// The task runner of one sequence in the thread pool. Its waiting and running tasks hold references
-// to it. Once the pool is gone, it refuses all tasks.
+// The task runner of one sequence in the thread pool. The waiting and running tasks of the sequence
+// hold references to the task runner. After the pool was destroyed, the task runner refuses all
+// tasks.
 //
-// If the runner has a `worker`, all of its tasks run on that thread. Otherwise they run on any
-// thread of a thread group, and the runner may only be given away as a `SequencedTaskRunner`, not
+// If the task runner has a `worker`, all of its tasks run on that thread. Otherwise they run on any
+// thread of a thread group. Callers may only get such a task runner as a `SequencedTaskRunner`, not
 // as a `SingleThreadTaskRunner`.
 class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
  public:
@@ -33,7 +34,7 @@ class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
   bool RunsTasksInCurrentSequence() const override;
   bool BelongsToCurrentThread() const override;
 
-  // Changes the priority of the sequence, including that of the tasks that already wait.
+  // Changes the priority of the sequence. This also applies to tasks that are already waiting.
   void UpdatePriority(TaskPriority priority);
 
   const TaskTraits& traits() const { return traits_; }
@@ -42,12 +43,12 @@ class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
   const scoped_refptr<SingleThreadWorker>& worker() const { return worker_; }
   SequenceLocalStorageMap& storage() { return storage_; }
 
-  // Called by the pool when `task`, of this sequence, is due. At any time, the pool's queues and
-  // threads have at most one task of a sequence. If they already have one, this function takes
-  // `task`, and `NextTask` returns it later. Otherwise it leaves `task` as it is, and the pool
-  // queues it.
+  // Called by the pool when `task` is due. The pool queues or runs only one task of a sequence at a
+  // time. If there already is one, `PushTask` takes `task`, and `NextTask` returns it later.
+  // Otherwise `PushTask` leaves `task` as it is, and the pool must queue it.
   void PushTask(PooledTask* task);
-  // Called when the pool is done with a task of this sequence. Returns the next one, or no task.
+  // Called when the pool has finished a task of this sequence. Returns the next task, or an empty
+  // one if no task is waiting.
   PooledTask NextTask();
 
  private:

@@ -13,18 +13,17 @@ namespace base {
 class PooledSequencedTaskRunner;
 class TaskTracker;
 
-// A `ShutdownBlocker` that isn't null keeps the pool's shutdown from completing until it is
-// destroyed.
+// As long as a `ShutdownBlocker` exists and isn't null, the pool's shutdown can't complete.
 struct StopBlockingShutdown {
   void operator()(TaskTracker* tracker) const;
 };
 using ShutdownBlocker = std::unique_ptr<TaskTracker, StopBlockingShutdown>;
 
-// A task of the thread pool, with what the pool has to know about it. An object without a callback
-// means "no task".
+// A task of the thread pool, together with its traits and its sequence. If an object has no
+// callback, it stands for "no task".
 struct PooledTask : PendingTask {
   PooledTask();
-  // Makes a task that belongs to no sequence, so that it may run at the same time as any other.
+  // Makes a task that belongs to no sequence. Such a task may run at the same time as any other.
   PooledTask(PendingTask&& task, const TaskTraits& traits);
   PooledTask(PendingTask&& task, PooledSequencedTaskRunner& sequence);
   PooledTask(PooledTask&&);
@@ -34,8 +33,8 @@ struct PooledTask : PendingTask {
   explicit operator bool() const { return static_cast<bool>(task); }
 
   TaskTraits traits;
-  // If the task brings one more thread to a `Job`: the number of threads that already work on the
-  // job. Otherwise 0.
+  // If the task brings one more thread to a `Job`, this is the number of threads that already work
+  // on the job. For all other tasks, this is 0.
   uint8_t worker_count = 0;
   // Whether this is the first task of a `Job`.
   bool starts_job = false;
@@ -43,16 +42,15 @@ struct PooledTask : PendingTask {
   SequenceToken token;
   // Null for a task that belongs to no sequence.
   scoped_refptr<PooledSequencedTaskRunner> sequence;
-  // Set while a `kBlockShutdown` task waits or runs. Null for other tasks.
+  // Set for a `kBlockShutdown` task as long as it is waiting or running. Null for all other tasks.
   ShutdownBlocker shutdown_blocker;
 };
 
 // Makes a task that is due after `delay`, or at once if `delay` isn't positive.
 PendingTask MakePendingTask(const Location& from_here, OnceClosure task, TimeDelta delay);
 
-// Returns how important a task with these traits is if the current thread posts it. This can depend
-// on the thread: a `ThreadType` in the traits never makes a task more important than the one that
-// posts it.
+// Returns how important a task with these traits is if the current thread posts it. If the traits
+// contain a `ThreadType`, the task never becomes more important than the task that posts it.
 ThreadType PriorityForTraits(const TaskTraits& traits);
 
 }  // namespace base

@@ -47,9 +47,9 @@ PooledTask PooledTaskQueue::Remove(const PooledSequencedTaskRunner& sequence) {
 }
 
 uint64_t PooledTaskQueue::Rank(const PooledTask& task) {
-  // The upper bits hold the priority, the middle bits the number of threads, and the lower 52 bits
-  // the time, whose microseconds fit for more than a century. Fewer threads and an earlier time
-  // give a greater rank.
+  // The rank has three parts: the priority in the upper bits, the number of threads of the task's
+  // `Job` in the middle, and the time in microseconds in the lower 52 bits, which is enough for a
+  // century. Fewer threads and an earlier time lead to a greater rank.
   constexpr int kTimeBits = 52, kWorkerCountBits = 8;
   return ((static_cast<uint64_t>(task.priority) + 1) << (kWorkerCountBits + kTimeBits)) -
          (uint64_t{task.worker_count} << kTimeBits) -

@@ -7,12 +7,12 @@
 
 #include "base/scheduler/thread_pool/pooled_task.h"
 
-// The classes in which a `ThreadGroup` keeps account of its running tasks. The lock of the group
-// guards all of their objects.
+// With these classes, a `ThreadGroup` counts its running tasks. The lock of the group guards all of
+// their objects.
 namespace base {
 
-// How many tasks may run at once, and how many do. A task can be excused from the limit, for
-// instance while it is blocked: then one more task may run beside it.
+// The number of tasks that may run at once, and the number of tasks that do. A task can be excused
+// from the limit, for instance while it is blocked. Then one more task may run at the same time.
 struct TaskLimit {
   // The limit, plus one for each excused task.
   size_t max = 0;
@@ -69,12 +69,12 @@ class RunningTask {
     slot_.SetExcused(excused);
     if (best_effort_slot_) best_effort_slot_->SetExcused(excused);
   }
-  // Excuses the task from the general limit alone. So one more task may run beside it, but not one
-  // more best-effort task.
+  // Excuses the task from the general limit, but not from the limit for best-effort tasks. So one
+  // more task may run at the same time, but not one more best-effort task.
   void ExcuseFromGeneralLimit() { slot_.SetExcused(true); }
 
   const TaskShutdownBehavior shutdown_behavior;
-  // Set if the task was running when shutdown started, and shutdown waits for it.
+  // Set if shutdown waits for this task, because it was already running when shutdown started.
   ShutdownBlocker shutdown_blocker;
 
  private:

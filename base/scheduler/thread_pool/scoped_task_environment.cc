@@ -6,9 +6,9 @@ namespace base {
 
 ScopedTaskEnvironment::ScopedTaskEnvironment(const PooledTask& task)
     : task_scope_(task.token),
-      // Usually `task.priority` is right, since it follows later changes of the priority, and the
-      // traits don't. But if the traits name a `ThreadType`, `task.priority` comes from that, and
-      // only the traits have a `TaskPriority`.
+      // If the traits contain a `ThreadType`, `task.priority` is made from it, so the
+      // `TaskPriority` has to come from the traits. Otherwise `task.priority` is right: unlike the
+      // traits, it follows later changes of the priority.
       priority_(task.traits.importance() ? task.traits.priority()
                                          : static_cast<TaskPriority>(task.priority)),
       thread_type_(task.priority),

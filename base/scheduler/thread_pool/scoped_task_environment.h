@@ -14,8 +14,8 @@ namespace base {
 
 // Prepares the current thread for running or destroying `task`: for the lifetime of this object,
 // the current sequence, its local storage, the default task runner, the priority and the thread
-// restrictions are those of the task. Also works on a thread that belongs to another sequence, such
-// as the main thread when it destroys the tasks that are left.
+// restrictions are those of the task. This also works on a thread that has a sequence of its own,
+// such as the main thread when it destroys the remaining tasks of the pool.
 class [[nodiscard]] ScopedTaskEnvironment {
  public:
   explicit ScopedTaskEnvironment(const PooledTask& task);
@@ -31,7 +31,7 @@ class [[nodiscard]] ScopedTaskEnvironment {
   std::optional<ScopedFizzleBlockShutdownTasks> fizzle_;
   std::optional<ScopedDisallowBlocking> disallow_blocking_;
   std::optional<ScopedDisallowBaseSyncPrimitives> disallow_base_sync_primitives_;
-  // Also hides the default runners of the thread's own sequence, if it has one.
+  // If the current thread has default task runners of its own, this hides them from the task.
   const SingleThreadTaskRunner::CurrentDefaultHandle single_thread_default_;
   std::optional<SequencedTaskRunner::CurrentDefaultHandle> default_runner_;
 };

@@ -104,7 +104,7 @@ scoped_refptr<SingleThreadWorker> SingleThreadWorkers::GetWorker(WorkerThread::K
     const auto shared = std::ranges::find(entries_, shared_by, &Entry::shared_by);
     if (shared != entries_.end()) return shared->worker;
   }
-  // A thread that has ended keeps its stack until it is joined.
+  // Threads that have ended must be joined. Otherwise their stacks would stay allocated.
   std::erase_if(entries_, [](const Entry& entry) {
     const bool has_exited = entry.worker->has_exited();
     if (has_exited) entry.worker->Join();

@@ -22,26 +22,28 @@ class SingleThreadWorker final : public WorkerThread {
  public:
   SingleThreadWorker(Kind kind, ThreadType type, TaskTracker& tracker);
 
-  // Starts to run tasks. Those that were pushed before have only been queued. If the kernel can't
-  // start another thread, this ends the process, since shutdown could wait for the tasks for ever.
+  // Starts the thread, which then runs the tasks that were pushed before and later. If the kernel
+  // can't start another thread, ends the process. Otherwise, shutdown could wait for these tasks
+  // for ever.
   void StartThread(WorkerThreadObserver* observer);
 
   bool BelongsToCurrentThread() const;
 
   void Push(PooledTask&& task);
-  // Removes the waiting task of `sequence` from the queue and returns it. Returns no task if none
-  // of this sequence waits here.
+  // Removes the waiting task of `sequence` from the queue and returns it. Returns an empty task if
+  // the queue has no task of this sequence.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
-  // Called when a task runner of this thread is destroyed. Ends a dedicated thread.
+  // Called when a task runner of this thread is destroyed. If the thread is dedicated to this task
+  // runner, it ends.
   void OnRunnerGone();
-  // Whether the thread has done everything, so that joining it takes no time.
+  // Whether the thread has ended or is just about to end, so that joining it takes no time.
   bool has_exited() const { return has_exited_; }
 
   void OnShutdownStarted();
-  // Waits until the running task is done, and ends the thread. Then runs or drops the tasks that
-  // are left in the queue, on the calling thread. A task that is pushed later runs or is dropped on
-  // the thread that pushes it.
+  // Ends the thread when the running task is done. Then the calling thread runs or destroys the
+  // tasks that are left in the queue. If a thread pushes a task after that, `Push` runs or destroys
+  // the task at once on that thread.
   void End();
 
   bool IsIdleForTesting();
@@ -60,14 +62,15 @@ class SingleThreadWorker final : public WorkerThread {
   Lock lock_;
   PooledTaskQueue queue_;
   bool has_ended_ = false;
-  // The shutdown behaviour of the running task, if one runs.
+  // The shutdown behaviour of the running task, or std::nullopt if no task is running.
   std::optional<TaskShutdownBehavior> running_;
-  // Set if the running task was already running when shutdown started, and shutdown waits for it.
+  // Set if shutdown waits for the running task, because the task was already running when shutdown
+  // started.
   ShutdownBlocker shutdown_blocker_;
 };
 
-// All `SingleThreadWorker`s of a pool. Thread-safe, apart from `Start` and `Join`, which only the
-// pool's owner may call.
+// All `SingleThreadWorker`s of a pool. Only the pool's owner may call `Start` and `Join`. The other
+// functions are thread-safe.
 class SingleThreadWorkers {
  public:
   explicit SingleThreadWorkers(TaskTracker& tracker) : tracker_(tracker) {}
@@ -75,9 +78,9 @@ class SingleThreadWorkers {
   // `observer` may be null.
   void Start(WorkerThreadObserver* observer);
 
-  // Returns the thread for a new task runner. Runners share a thread only if they need the same
-  // type of thread, and if shutdown waits either for the tasks of all of them or for none.
-  // Otherwise a task that shutdown doesn't wait for could hold up one that it waits for.
+  // Returns the thread for a new task runner. Task runners share a thread only if they need the
+  // same type of thread, and if shutdown waits either for the tasks of all of them or for none.
+  // Otherwise, a task for which shutdown doesn't wait could delay a task for which it does.
   scoped_refptr<SingleThreadWorker> GetWorker(WorkerThread::Kind kind, ThreadType type,
                                               TaskShutdownBehavior behavior);
 
@@ -86,8 +89,8 @@ class SingleThreadWorkers {
   void Join();
 
  private:
-  // What all runners of a shared thread have in common: the type of the thread, and whether the
-  // tasks are `kContinueOnShutdown`.
+  // The task runners that share a thread have these values in common: the type of the thread, and
+  // whether the tasks are `kContinueOnShutdown`.
   using SharedBy = std::pair<ThreadType, bool>;
   struct Entry {
     scoped_refptr<SingleThreadWorker> worker;
