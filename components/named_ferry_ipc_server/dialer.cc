@@ -23,10 +23,10 @@ struct Dialing {
   unsigned attempts = 0;
 };
 
-// Returns whether to start a server after `attempts` attempts to connect. This is the case at the
-// beginning, and then after 16, 32 and 64 attempts, which take about 4, 15 and 60 seconds. On a
-// slow machine, a server may need some seconds before clients can connect. To start another one in
-// the meantime would be useless.
+// Returns whether to start a server now. `attempts` is the number of earlier attempts to connect.
+// The first server is started at once, and further ones after 16, 32 and 64 attempts, which take
+// about 4, 15 and 60 seconds. On a slow machine, clients may not be able to connect until some
+// seconds after the server's start. Starting another server in the meantime would be useless.
 bool MustStartServer(unsigned attempts) {
   return attempts == 0 || (attempts >= 16 && std::has_single_bit(attempts));
 }

@@ -13,7 +13,8 @@
 
 namespace ferry {
 
-// A client that has connected to a server. Destroying this object refuses the client.
+// A client that has connected to a server. If this object is destroyed while it still has `call`,
+// the client is refused.
 struct IncomingClient {
   platform::BootstrapClient call;
   // Counts this client towards the limits for untrusted users. Null for trusted clients.

@@ -22,8 +22,8 @@ struct NamedServerOptions {
   // Otherwise, only the server's own user can.
   std::string server_name;
   // `UseIsolatedConnection` is for clients that are IPC brokers, like all programs of the updater.
-  // Clients that aren't brokers get an invitation with a message pipe. For them, this is the name
-  // of the pipe: a text, or a number other than 1 to 6.
+  // Clients that aren't brokers get an invitation with a message pipe. For such clients,
+  // `message_pipe_id` is the name of the pipe: a text, or a number other than 1 to 6.
   std::variant<UseIsolatedConnection, uint64_t, std::string> message_pipe_id;
   uint32_t extra_invitation_flags = 0;
   // A port that already has the name `server_name`, or an empty right. The server uses this port
@@ -72,8 +72,8 @@ class NamedFerryMessagePipeServer {
   NamedServerOptions options_;
   const Validator validator_;
   const OnPipeReady on_pipe_ready_;
-  // Counts the connections of untrusted users. `StopServer` doesn't reset it, because connections
-  // can outlast the stop.
+  // Counts the connections of untrusted users. The counts are kept when the server stops, because
+  // connections can outlast the stop.
   const base::scoped_refptr<UntrustedPeerAdmission> admission_;
   const base::scoped_refptr<base::SequencedTaskRunner> connector_runner_;
   // Null while the server is stopped.

@@ -15,8 +15,9 @@ namespace ferry {
 
 using platform::IsUntrustedUser;
 
-// Limits how many connections to a server untrusted users can have. Can also limit other things,
-// such as the number of calls that a server handles for them at the same time. Thread-safe.
+// Limits the number of connections that untrusted users can have to a server. Can also limit other
+// things, such as the number of calls that a server handles for untrusted users at the same time.
+// Thread-safe.
 class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAdmission> {
  public:
   // The limits for connections: of one untrusted user, and of all untrusted users together.

@@ -224,8 +224,8 @@ std::optional<base::FilePath> Extract(const base::FilePath& image, const base::F
         return ExtractIso(path, kind, directory, deadline);
   }
   // "-snld10" keeps symbolic links whose target is reached through another link, as in the
-  // frameworks of a Mac. "-sns-" leaves out extended attributes, which every file has that was
-  // downloaded on a Mac. 7-Zip would write each attribute as an additional file.
+  // frameworks of a Mac. "-sns-" leaves out extended attributes. Every file that was downloaded on
+  // a Mac has some of them, and 7-Zip would write each attribute as an additional file.
   const std::optional<std::string> output =
       RunSevenZip(image, directory, {"-snld10", "-sns-"}, deadline);
   if (!output || !MendExtracted(directory)) return std::nullopt;

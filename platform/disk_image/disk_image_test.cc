@@ -265,7 +265,7 @@ TEST_F(DiskImageTest, WhatAKilledProcessHasLeftIsDeletedWhenItIsOld) {
 TEST_F(DiskImageTest, RefusesWhatCantArriveWhole) {
   MakeImage("seq 200000 > long; printf 'the end' > short");
   const std::string whole = Read("-a*.dmg");
-  // The image has the directories first, then "long", then "short".
+  // The image contains the directories first, then the file "long", and then the file "short".
   Write("cut early.dmg", whole.substr(0, 40'000));
   Write("cut late.dmg", whole.substr(0, 200'000));
   Write("cut between files.dmg", whole.substr(0, whole.find("the end")));

@@ -40,12 +40,13 @@ class DownloadSession {
     base::TimeDelta duration;
   };
 
-  // Is called on the session's sequence. The delegate may call functions of the session, but must
-  // not destroy it.
+  // The session calls these functions on its own sequence. They may call functions of the session,
+  // but must not destroy it.
   class Delegate {
    public:
     virtual void OnTaskProgress(const std::string& url) = 0;
-    // When this is called, the session no longer has the task.
+    // The session has already forgotten the task, so this function may start a new one for the same
+    // URL.
     virtual void OnTaskEnded(const Outcome& outcome) = 0;
 
    protected:

@@ -15,8 +15,8 @@ namespace platform {
 // One HTTP request and its response, carried out by libcurl on the transfer thread.
 class Exchange {
  public:
-  // Is called on the transfer thread. The functions correspond to those of `HttpCallbacks`, which
-  // run later on the caller's sequence.
+  // The transfer thread calls these functions. They correspond to the callbacks in `HttpCallbacks`,
+  // which run later on the caller's sequence.
   class Listener {
    public:
     virtual ~Listener() = default;

@@ -7,8 +7,8 @@
 
 #include "platform/signatures/code_signature.h"
 
-// What programs that use all of `base` need to work with code signatures. The launcher checks
-// signatures too, but uses only a small part of `base`. So this code is separate from
+// Functions for code signatures in programs that use all of `base`. The launcher checks signatures
+// too, but uses only a small part of `base`. So these functions are separate from
 // `platform/signatures`.
 namespace platform {
 

@@ -162,8 +162,8 @@ TEST_F(LaunchJobsTest, DrawsTheMinuteAnewOnACopyOfTheMachine) {
   const auto minute_of = [](const std::string& unit) {
     return unit.substr(unit.find("OnCalendar="), 15);
   };
-  // These are possible ids of a machine whose disk is copied. It may have no id yet, or a real one.
-  // In both cases, each copy gets an id of its own.
+  // These are possible ids of a machine whose disk is copied to other machines. The original may
+  // have no id yet, or a real one. In both cases, each copy gets an id of its own.
   const std::string kIds[] = {"", "uninitialized\n", std::string(32, 'a') + "\n",
                               std::string(32, 'b') + "\n"};
   for (const std::string& image : kIds) {

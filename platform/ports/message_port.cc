@@ -105,7 +105,7 @@ MachHandle HandleOfKind(uint8_t kind, base::ScopedFD descriptor) {
   }
 }
 
-// Turns a packet into a message. `payload` is the part of the packet behind the header.
+// Turns a packet into a message. `payload` is the part of the packet after the header.
 MachResult Unpack(const Header& header, std::span<const uint8_t> payload, size_t max_bytes,
                   size_t max_handles, Packet& packet, MachMessage* message) {
   std::vector<base::ScopedFD>& descriptors = packet.descriptors;

@@ -40,7 +40,7 @@ struct MachMessage {
   AuditToken sender;
 };
 
-// The user and group that the receiver of a message sees as its sender: the effective user and
+// The user and group that the receiver of a message sees as the sender's: the effective user and
 // group that this process had when the object was created. Finding them out takes two system calls,
 // so a process that sends many messages should use one object for all of them.
 //
@@ -90,8 +90,8 @@ bool HasUnreadMessages(const base::ScopedMachSendRight& right);
 // message is lost, and the next one can be received as usual.
 //
 // Untrusted users must only send to ports from `CreateMachPortForUntrustedPeer`. They can send
-// files that block the process for ever when it closes them, even if it never receives the message
-// (see untrusted_peer_port.h).
+// files that block the receiving process for ever when it closes them. This happens even if the
+// process closes the port without receiving the message (see untrusted_peer_port.h).
 MachResult ReceiveMachMessage(const base::ScopedMachReceiveRight& from, MachMessage* message,
                               base::TimeDelta timeout = base::TimeDelta::Max(),
                               size_t max_bytes = kMaxMachMessageBytes,

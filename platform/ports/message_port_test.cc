@@ -23,8 +23,8 @@
 #include "base/core/time_ticks.h"
 #include "testing/child.h"
 
-// The function `recvmsg` below calls this function once, when a socket is empty. This function
-// should then close the last sending end of that socket.
+// If set, the replaced `recvmsg` below calls this function once, when it finds no message in a
+// socket. The function sends a message to the socket and closes the last sending end.
 static std::function<void()> on_empty_socket;
 
 // Replaces `recvmsg` of the C library, to imitate a race in the kernel: the last sender sends a

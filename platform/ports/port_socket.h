@@ -6,7 +6,7 @@
 // Sets up the sockets that implement ports, both those with names and those without.
 namespace platform {
 
-// Makes the kernel report the sender of each message. To be called before the first message is
+// Makes the kernel report the sender of each message. Must be called before the first message is
 // sent.
 void PrepareToReceive(int socket);
 

@@ -56,7 +56,7 @@ bool StartThreadWithOwnTable(std::vector<int> kept, std::function<void()> work) 
 }
 
 // The threads that received messages from untrusted users and are now ending. When such a thread
-// ends, the kernel closes the files that the user has sent to it, which can take for ever. The
+// ends, the kernel closes the files that the user has sent to it, which can block for ever. The
 // entries of each user are sorted by the time at which the thread began to end.
 class Closings {
  public:
@@ -87,8 +87,8 @@ class Closings {
     base::TimeTicks begin;
   };
 
-  // If a thread needs more time to end, its user's next connections are refused. Usually a thread
-  // ends at once, but the machine may be busy.
+  // If a thread needs more than this time to end, new connections of its user are refused. Usually
+  // a thread ends at once, but the machine may be busy.
   static constexpr base::TimeDelta kMaxClosingTime = base::Seconds(3);
   static constexpr int kMostOfOneUser = 64;
   static constexpr size_t kMostTogether = 256;

@@ -56,8 +56,8 @@ class BinaryReader {
   }
 
  private:
-  // The lower half of an object's first byte. The upper half is the object's type, and the lower
-  // half is often its size.
+  // The lower four bits of an object's first byte. The upper four bits are the object's type, and
+  // the lower ones are often its size.
   using Detail = uint8_t;
 
   std::string_view From(uint64_t place) const {
@@ -79,7 +79,7 @@ class BinaryReader {
     return TakeNumber(reference_size_, references, &number) && ReadObject(number, depth, value);
   }
 
-  // `detail` is the lower half of the object's first byte, and `rest` begins after this byte.
+  // `detail` is the lower four bits of the object's first byte, and `rest` begins after this byte.
   bool ReadConstant(Detail detail, Value* value);
   bool ReadInteger(Detail detail, std::string_view rest, Value* value);
   bool ReadReal(Detail detail, std::string_view rest, Value* value);

@@ -37,7 +37,7 @@ class NativeApplication {
   void SendEvent(Event event);
   bool is_handling_send_event() const { return is_handling_send_event_; }
 
-  // True while a nested loop waits for the user to answer a question, as a modal dialog does.
+  // The application is modal while a nested loop waits for the user to answer a question.
   void set_modal(bool is_modal) { is_modal_ = is_modal; }
   bool is_modal() const { return is_modal_; }
 

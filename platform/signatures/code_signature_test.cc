@@ -307,8 +307,7 @@ class RunningProgram {
                {.fds = {{input_.read_end.get(), 0}, {output_.write_end.get(), 1}}}) {
     input_.read_end.reset();
     output_.write_end.reset();
-    // The child process needs some time until it runs the program at `path`. The answer shows that
-    // it does.
+    // Wait until the child process runs the program at `path`. Only this program answers.
     Ask(input);
   }
 

@@ -13,7 +13,7 @@ namespace platform {
 // Writes the fields of one protobuf message, in the order of the calls.
 class ProtoWriter {
  public:
-  // This function writes booleans, enumerators and signed numbers too.
+  // `value` can also be a boolean, an enumerator or a signed number.
   void AppendVarint(uint32_t field, uint64_t value);
   void AppendDouble(uint32_t field, double value);
   // `value` can also be a nested message that is already serialized.
