@@ -33,8 +33,8 @@ struct Packet {
 
 // `SendPacket` and `ReceivePacket` block for at most `timeout`.
 
-// Sends one packet. `claim` is the identity that the receiver will see. Without it, the receiver
-// will see this process's real user and group.
+// Sends one packet. The receiver will see `claim` as the identity of the sender. If `claim` is
+// std::nullopt, the receiver will see this process's real user and group.
 MachResult SendPacket(int socket, std::span<iovec> data, std::span<const int> descriptors,
                       const std::optional<AuditToken>& claim, base::TimeDelta timeout);
 

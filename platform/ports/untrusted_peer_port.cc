@@ -190,7 +190,7 @@ void CloseOnOwnThread(base::ScopedFD socket) {
   if (waiting.size() < kSocketsPerThread) return;
   std::vector<int> descriptors;
   for (const base::ScopedFD& each : waiting) descriptors.push_back(each.get());
-  // The kernel closes the sockets when this thread ends.
+  // The new thread only waits. When it ends, the kernel closes the sockets in its table.
   if (StartThreadWithOwnTable(std::move(descriptors), [] { sleep(kSecondsForCopies); }))
     waiting.clear();
 }
