@@ -15,8 +15,8 @@
 // Two processes that share a `PlatformChannel` get their first message pipe from an invitation.
 // They can send each other further pipes over the first one.
 //
-// All processes of the updater are brokers, so they make isolated connections. There are two ways
-// to do so:
+// All processes of the updater are brokers (see `IpcConfiguration`). A connection between two
+// brokers is called isolated. There are two ways to make one:
 // - One process calls `OutgoingInvitation::SendIsolated`, and the other one
 //   `IncomingInvitation::AcceptIsolated`.
 // - Both processes call `IsolatedConnection::Connect`.
@@ -64,8 +64,8 @@ class OutgoingInvitation {
 
 class IncomingInvitation {
  public:
-  // Accepts an invitation that another process has sent with `Send`. For processes that aren't
-  // brokers.
+  // Accepts an invitation that another process has sent with `Send`. May only be called in a
+  // process that isn't a broker.
   static IncomingInvitation Accept(PlatformChannelEndpoint endpoint, uint32_t flags = 0);
 
   // Accepts an invitation that another broker has sent with `SendIsolated`, and returns this

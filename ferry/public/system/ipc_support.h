@@ -18,8 +18,8 @@ struct IpcConfiguration {
   bool is_broker_process = false;
   // Must be false: IPC doesn't work without the IPC core. `core::Init` ends the process otherwise.
   bool disable_ipc_core = false;
-  // For a process that isn't a broker: whether it creates its shared memory itself. Otherwise the
-  // broker creates the memory for it.
+  // Whether a process that isn't a broker creates its shared memory itself. Otherwise, the broker
+  // creates the memory for it.
   bool allocates_shared_memory = false;
 };
 

@@ -21,12 +21,12 @@ struct MessagePipe {
 // Returns a new, empty message.
 ScopedMessageHandle CreateMessage();
 
-// Writes a message that consists of `bytes` and `handles`. Closes the handles if that fails. The
-// results are those of `FerryWriteMessage`.
+// Writes a message that consists of `bytes` and `handles`. Closes the handles if that fails.
+// Returns the same results as `FerryWriteMessage`.
 FerryResult WriteMessageRaw(FerryHandle pipe, std::span<const uint8_t> bytes,
                             std::vector<ScopedHandle> handles = {});
-// Reads the next message. Closes its handles if `handles` is null. The results are those of
-// `FerryReadMessage`.
+// Reads the next message. If `handles` is null, closes the handles in the message. Returns the same
+// results as `FerryReadMessage`.
 FerryResult ReadMessageRaw(FerryHandle pipe, std::vector<uint8_t>* bytes,
                            std::vector<ScopedHandle>* handles = nullptr);
 

@@ -8,8 +8,8 @@
 // Functions that turn file descriptors, port rights and shared memory regions into Ferry handles,
 // which messages can carry, and back.
 //
-// An invalid argument gives an invalid result. So does a Ferry handle of another kind than the
-// function expects; it is closed.
+// If the argument is invalid, the result is invalid as well. The same happens if a Ferry handle
+// isn't of the kind that the function expects. The function then closes the handle.
 namespace ferry {
 
 ScopedHandle WrapPlatformHandle(PlatformHandle handle);

@@ -12,8 +12,9 @@
 
 namespace ferry {
 
-// The context of the trap's trigger for one watch. The trap uses it on any thread, and holds a
-// reference to it until the trigger's last event, which is kCancelled.
+// Connects the trap's handler, which runs on any thread, to the watcher. Each call of `Watch`
+// creates such an object. The trap holds a reference to the object until its last event for the
+// watched handle, which is kCancelled.
 class SimpleWatcher::Context : public base::RefCountedThreadSafe<Context> {
  public:
   explicit Context(SimpleWatcher& watcher)

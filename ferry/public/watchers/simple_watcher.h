@@ -56,8 +56,8 @@ class SimpleWatcher {
   // `*ready_state` are then what the callback would have got.
   FerryResult Arm(FerryResult* ready_result = nullptr, SignalsState* ready_state = nullptr);
 
-  // Like `Arm`. But if the handle already has the signals, or never will have them, posts a task
-  // that runs the callback.
+  // Calls `Arm`. If the handle already has the signals, or never will have them, posts a task that
+  // runs the callback.
   void ArmOrNotify();
 
  private:

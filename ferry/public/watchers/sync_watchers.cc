@@ -81,8 +81,8 @@ class SequenceLocalSyncEventWatcher::Shared : public base::RefCounted<Shared> {
   }
 
   // `TakeRunnable` resets the event if no callback may run, even if some watchers are still
-  // signalled. This function signals the event again for these watchers. It must be called whenever
-  // other callbacks may run than before, for example when a nested wait begins or ends.
+  // signalled. This function signals the event again for these watchers. It must be called when
+  // their callbacks may have become runnable, which happens when a nested wait begins or ends.
   void LookAgain() {
     const base::AutoLock lock(lock_);
     if (!signalled_.empty()) event_.Signal();

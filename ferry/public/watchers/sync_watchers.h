@@ -9,8 +9,8 @@
 #include "ferry/public/watchers/sync_handle_registry.h"
 
 // While a sequence waits for the reply to a synchronous call, it runs no tasks. The callbacks of
-// these watchers run nevertheless. A watcher belongs to the sequence on which it was created. Its
-// callback may destroy it.
+// these watchers run nevertheless. A watcher belongs to the sequence on which it was created. The
+// callback may destroy the watcher.
 namespace ferry {
 
 // Runs a callback when a handle has certain signals.

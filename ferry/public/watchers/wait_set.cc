@@ -15,8 +15,8 @@ namespace ferry {
 // handler, or wait until it has returned, and the handler needs the lock.
 class WaitSet::Handles : public base::RefCountedThreadSafe<Handles> {
  public:
-  // The context of the trap's trigger for one handle. The trap holds a reference to it until the
-  // trigger's last event, which is kCancelled.
+  // Tells the trap's handler to which handle an event belongs. The trap holds a reference to this
+  // object until the last event for the handle, which is kCancelled.
   struct Trigger : base::RefCountedThreadSafe<Trigger> {
     Trigger(Handles* owner, FerryHandle handle) : owner(owner), handle(handle) {}
     uintptr_t context() const { return reinterpret_cast<uintptr_t>(this); }

@@ -211,8 +211,9 @@ TEST_F(SyncWatcherTest, ANestedWaitReturnsThoughItsSignalCameBeforeIt) {
   base::WaitableEvent event;
   event.Signal();
   int runs = 0;
-  // Both waits run this callback again and again, since nobody resets `event`. By the third run,
-  // the outer wait has also seen that `inner` is signalled, and that nobody waits with `inner` yet.
+  // Both waits run this callback again and again, because `event` stays signalled. By the third
+  // run, the outer wait has also noticed that `inner` is signalled. It couldn't run the callback of
+  // `inner`, because `inner.SyncWatch` hadn't been called yet.
   SyncEventWatcher outer(&event, base::BindRepeating([&] {
     ++runs;
     if (runs == 3) outer_done = inner.SyncWatch(&inner_done);

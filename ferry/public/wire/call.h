@@ -23,7 +23,7 @@ inline bool IsControlMessage(const Message& message) {
   return message.name() >= kControlRunOrClosePipeName;
 }
 
-// Returns the FNV-1a hash of the name. It must be simple enough to be computed by the compiler.
+// Returns the FNV-1a hash of the name.
 constexpr uint32_t HashMethodName(std::string_view name) {
   uint32_t hash = 0x811C9DC5;
   for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 0x01000193;

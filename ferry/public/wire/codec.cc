@@ -35,7 +35,7 @@ size_t PointToNextObject(Message& message, size_t at) {
   return object;
 }
 
-// Null for an optional value without content.
+// Returns null if the value is an empty `std::optional`.
 void* ContentOf(const Codec& codec, void* value) {
   return codec.is_optional ? codec.content_if_any(value) : value;
 }

@@ -47,7 +47,7 @@ constexpr bool NeedsPresenceBit(Shape shape) { return shape <= Shape::kEnum; }
 struct Codec {
   Shape shape;
   uint32_t bits;
-  // Null for bits and numbers.
+  // These four functions are null for bits and numbers.
   uint64_t (*measure)(void* value);
   void (*write)(void* value, Message& message, size_t at);
   bool (*validate)(const uint8_t* at, ValidationContext& context);
@@ -150,7 +150,8 @@ using FieldValues = std::initializer_list<void*>;
 uint64_t MeasureRecord(const RecordLayout& layout, FieldValues values);
 void WriteRecord(const RecordLayout& layout, FieldValues values, Message& message);
 bool ValidateRecord(const RecordLayout& layout, const uint8_t* at, ValidationContext& context);
-// Doesn't change a value if its field is newer than the struct in the message.
+// If the sender has an older version of the struct, the message lacks the newest fields. This
+// function doesn't change the values of these fields.
 bool ReadRecord(const RecordLayout& layout, const uint8_t* at, Message& message,
                 FieldValues values);
 

@@ -34,12 +34,13 @@ struct ReplyOf {};
 template <typename... Results>
 using Reply = ReplyOf<kFlagExpectsResponse, Results...>;
 
-// Like `Reply`, but the method can also be called synchronously: the caller blocks until the reply
-// arrives. Meanwhile the caller's sequence still handles synchronous calls that it receives.
+// The return type of a method that can also be called synchronously: the caller then blocks until
+// the reply arrives. Meanwhile, the caller's sequence still handles synchronous calls that it
+// receives.
 template <typename... Results>
 using SyncReply = ReplyOf<kFlagExpectsResponse | kFlagIsSync, Results...>;
 
-// Like `SyncReply`, but a blocked caller doesn't handle any calls that it receives.
+// The same as `SyncReply`, except that a blocked caller doesn't handle any calls that it receives.
 template <typename... Results>
 using ExclusiveSyncReply =
     ReplyOf<kFlagExpectsResponse | kFlagIsSync | kFlagNoInterrupt, Results...>;
@@ -146,7 +147,7 @@ template <uint32_t kOrdinal, wire::MethodName kName, uint32_t kFlags, typename..
           typename... Params>
 struct Method<kOrdinal, kName, ReplyOf<kFlags, Results...>(Params...)> {
   using Callback = base::OnceCallback<void(wire::Plain<Results>...)>;
-  // The value in the reply. If the reply has several values, a tuple of them.
+  // The type of the value in the reply, or a tuple if the reply has several values.
   using SyncResult = typename wire::SyncResultOf<wire::Plain<Results>...>::Type;
 
   static constexpr MethodInfo kInfo = {kOrdinal, kName.text, kFlags, wire::kLayoutOf<Params...>,

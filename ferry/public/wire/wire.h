@@ -48,7 +48,7 @@ struct Record;
 template <typename T>
 struct Enum;
 
-// The name by which error reports call a `std::variant`. Can be specialized.
+// The name that a `std::variant` has in error reports. Can be specialized.
 template <typename Variant>
 inline constexpr const char* kUnionName = "union";
 
@@ -141,7 +141,7 @@ void* AddressIn(Value& value, AddedMember<kVersion, kMember>) {
   return &(value.*kMember);
 }
 
-// For types that need no bytes in addition to their field.
+// A base class of `Wire<T>` for types that need no bytes in addition to their field.
 struct NothingToMeasure {
   template <typename T>
   static uint64_t Measure(const T&) {
@@ -149,7 +149,7 @@ struct NothingToMeasure {
   }
 };
 
-// For types whose field begins with the index of a handle.
+// A base class of `Wire<T>` for types whose field begins with the index of a handle.
 template <uint32_t kBits>
 struct HandleField : FieldOf<Shape::kHandle, kBits>, NothingToMeasure {
   static bool Validate(const uint8_t* at, ValidationContext& context) {
@@ -157,7 +157,7 @@ struct HandleField : FieldOf<Shape::kHandle, kBits>, NothingToMeasure {
   }
 };
 
-// For containers whose elements are contiguous in memory.
+// A base class of `Wire<T>` for containers whose elements are contiguous in memory.
 template <typename Container>
 struct ArrayField : ObjectField {
   static uint64_t Measure(Container& value) {
@@ -233,7 +233,7 @@ inline std::string_view TextOf(const BoxedText& record) {
   return record.value ? std::string_view(*record.value) : std::string_view();
 }
 
-// For a class that travels as the struct `As`:
+// The base class of `Wire<T>` for a class `T` that is sent as the struct `As`. For example:
 //
 //   template <>
 //   struct ferry::Wire<Version> : Conversion<Version, Boxed<std::string>> {
