@@ -13,7 +13,8 @@ namespace {
 class AppPatchWorker : public AppServing<patch::FilePatcherImpl> {
   int Initialize() override {
     if (const int error = AppWorker::Initialize()) return error;
-    // Not before: taking the channel has a time limit.
+    // The priority changes only now, since the parent gives the worker a limited time to take the
+    // channel.
     if (base::CommandLine::ForCurrentProcess()->HasSwitch(kPatchWorkerBackgroundSwitch))
       base::Process::Current().SetPriority(base::Process::Priority::kBackground);
     return 0;

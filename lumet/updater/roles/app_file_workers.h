@@ -3,13 +3,15 @@
 
 #include "lumet/updater/app/app.h"
 
-// The roles behind lumet/updater/workers/factories.h. Both are an `AppWorker`.
+// The roles of the worker processes that lumet/updater/workers/factories.h starts (see
+// `AppWorker`).
 namespace updater {
 
-// Serves "patch.idl.FilePatcher", with "patch-worker-background-priority" at the lowest priority.
+// Applies patches to files, through the interface "patch.idl.FilePatcher". With the switch
+// "patch-worker-background-priority", the process has the lowest priority.
 base::scoped_refptr<App> MakeAppPatchWorker();
 
-// Serves "unzip.idl.Unzipper".
+// Unpacks archives, through the interface "unzip.idl.Unzipper".
 base::scoped_refptr<App> MakeAppUnzipWorker();
 
 }  // namespace updater

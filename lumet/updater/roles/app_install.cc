@@ -34,12 +34,14 @@ namespace {
 
 const base::CommandLine& ThisCommandLine() { return *base::CommandLine::ForCurrentProcess(); }
 
-// Prefs and the engine each need a sequence, which a plain task of the pool isn't.
+// Returns a new sequence on the thread pool. The prefs and the update engine can only be used on a
+// sequence.
 base::scoped_refptr<base::SequencedTaskRunner> NewSequence() {
   return base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
 }
 
-// The server of this version finds "swapping", and does the rest.
+// Names this version as the active one in the prefs, and sets "swapping". The background process of
+// this version finds "swapping" when it starts, and does the remaining steps.
 void ActivateThisVersion(UpdaterScope scope) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return;
@@ -81,7 +83,9 @@ class AppInstall final : public App {
     return 0;
   }
 
-  // Whoever asked a version for its server that can't run would wait for minutes.
+  // Repairs the active version if its files have the wrong modes or owners. Also finds out whether
+  // its program can still be started. If not, this version has to take its place. Without that
+  // check, this process would wait for minutes until the active version answers.
   int RepairActiveVersion() {
     const ActiveVersion active = ReadActiveVersion(updater_scope());
     if (active.program.empty()) return 0;
@@ -115,7 +119,8 @@ class AppInstall final : public App {
                      base::BindOnce(&AppInstall::InstallCandidateDone, this, version.IsValid()));
   }
 
-  // The active server does the same, but only when it starts.
+  // Creates the hourly job again if it is missing. The active version's background process does
+  // that too, but only when it starts.
   void RepairInstallation() {
     NewSequence()->PostTaskAndReplyWithResult(
         FROM_HERE, base::BindOnce(&RepairWakeJob, updater_scope()),
@@ -174,8 +179,8 @@ class AppInstall final : public App {
 
   void OnState(const UpdateState& state) { final_state_.Note(state); }
 
-  // The reason also goes to standard error: an updater without any application removes itself, and
-  // with that the log.
+  // Logs the reason of a failure, which also prints it to standard error. The log file alone isn't
+  // enough: an updater without any application uninstalls itself, and deletes the file.
   void FinishInstall(UpdateService_Result result) {
     result = final_state_.Judge(result);
     const UpdateState& last = final_state_.last();
@@ -186,7 +191,7 @@ class AppInstall final : public App {
     Shutdown(static_cast<int>(result));
   }
 
-  // For failures of the updater's own installation.
+  // Reports to the update server that the updater itself couldn't be installed, and ends the role.
   void Fail(int exit_code) {
     NewSequence()->PostTask(
         FROM_HERE, base::BindOnce(&SendPing, updater_scope(), exit_code,
@@ -201,7 +206,7 @@ class AppInstall final : public App {
   const base::TimeDelta connection_timeout_ =
       GetExternalConstants().install_server_connection_timeout;
   SetupLock setup_lock_;
-  int error_ = 0;  // Found before the first task.
+  int error_ = 0;  // What `Initialize` has found, or 0.
   bool has_dead_active_version_ = false;
   std::optional<TagArgs> tag_;
   std::string app_id_;

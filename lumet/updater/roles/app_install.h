@@ -3,23 +3,29 @@
 
 #include "lumet/updater/app/app.h"
 
-// The roles that bring this version onto a machine. Both hold the setup lock, and end with 42 for
-// the wrong user, 75 without the lock, or a `SetupError`.
+// The roles that install this version of the updater. They hold the setup lock while they run. They
+// end with 42 if the user can't serve the scope, with 75 if another process holds the lock, or with
+// a `SetupError`.
 namespace updater {
 
-// "install" and "handoff". Repairs the active version if only its modes or owners have changed.
-// Installs this version unless it or a newer one is active. Where none is, or none that can still
-// be started, it becomes the active one. Then the active updater installs the first application of
-// the tag, or else that of "app-id", if there is any. With "offlinedir" no application is
-// installed.
+// The roles "install" and "handoff", which install the updater and an application:
 //
-// Further exit codes: 50 for a bad tag or id, 3 when the updater couldn't register itself, and the
-// `UpdateService_Result` of the application, which is kInstallFailed if its download or installer
-// failed. It is kSuccess also if the update server had nothing to offer.
+// 1. If files of the active version have the wrong modes or owners, they are repaired.
+// 2. This version is installed, unless the active version is the same or newer. It becomes the
+//    active version if there is none, or if the active one can't be started any more.
+// 3. The active version installs the first application that the tag names. If the tag names none,
+//    it installs the application that the switch "app-id" names. With the switch "offlinedir", no
+//    application is installed.
+//
+// Further exit codes are 50 if the tag or the id is invalid, and 3 if the updater couldn't register
+// itself. Otherwise the exit code is the `UpdateService_Result` of installing the application. That
+// is kInstallFailed if the download or the installer has failed, and kSuccess even if the update
+// server had nothing to offer.
 base::scoped_refptr<App> MakeAppInstall();
 
-// "update", which the updater's own package runs. Only installs this version beside the active one:
-// later wakes let it qualify and take over.
+// The role "update". When the updater updates itself, the install script in its package runs this
+// role. It installs this version as a candidate, beside the active version. The hourly job later
+// tests the candidate, and makes it the active version.
 base::scoped_refptr<App> MakeAppUpdate();
 
 }  // namespace updater

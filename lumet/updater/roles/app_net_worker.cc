@@ -29,7 +29,8 @@ base::scoped_refptr<App> MakeAppNetWorker() {
 
 int DropNetWorkerPrivileges() {
   if (getuid() != 0 && geteuid() != 0) return 0;
-  // The parent hands the channel only to a process of its own user.
+  // Takes the channel from the parent before the user changes. The parent gives it only to a
+  // process of its own user.
   base::MachPortRendezvousClient::GetInstance();
 
   const passwd* const nobody = getpwnam("nobody");

@@ -3,15 +3,17 @@
 
 #include "lumet/updater/app/app.h"
 
-// The role behind lumet/updater/net/worker_transfer.h.
+// The role of the worker process that lumet/updater/net/worker_transfer.h starts.
 namespace updater {
 
-// An `AppWorker` that serves "updater.idl.FetchService".
+// Makes HTTP requests for the parent, through the interface "updater.idl.FetchService" (see
+// `AppWorker`).
 base::scoped_refptr<App> MakeAppNetWorker();
 
-// Makes a worker that root has started the user "nobody", for good, after it has taken its channel.
-// Returns 0, or 85 if anything of that fails. The process must have a single thread: with more, the
-// system may report success and leave some of them as they were.
+// If root has started this worker, takes the channel from the parent, and then makes "nobody" the
+// user of the process, so that it can never become root again. Returns 0, or the exit code 85 if
+// that fails. Must be called while the process has a single thread. Otherwise the calls could
+// report success although other threads still run as root.
 int DropNetWorkerPrivileges();
 
 }  // namespace updater

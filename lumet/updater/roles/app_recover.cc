@@ -23,7 +23,9 @@
 namespace updater {
 namespace {
 
-// With the version that is told, or else the known one, or else as out of date.
+// Registers the browser with the version that the switch "browser-version" names. Without that
+// switch, it keeps the version that is registered already. If there is none either, it is
+// registered as out of date, and so gets an update.
 void RegisterBrowser(PersistedData& data, const std::string& id) {
   const base::Version version(
       base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII(kBrowserVersionSwitch));
@@ -31,7 +33,8 @@ void RegisterBrowser(PersistedData& data, const std::string& id) {
   data.RegisterApp({.app_id = id, .version = has_version ? version.GetString() : kNullVersion});
 }
 
-// The applications' records by their ids, each as it is, with whatever it may hold.
+// Returns the records of all applications by their ids, except for the updater's own. They also
+// contain values that only later versions of the updater know.
 base::Value::Dict CollectRecords(const PersistedData& data) {
   base::Value::Dict records;
   for (const std::string& id : data.GetAppIds()) {
@@ -65,7 +68,8 @@ int RunUninstaller(UpdaterScope scope) {
   return *exit_code;
 }
 
-// From where it is installed: the uninstaller may have removed the program of this process.
+// Runs the program of the installed updater. The uninstaller may have deleted the program of this
+// process.
 int RunInstaller(UpdaterScope scope) {
   base::CommandLine install =
       MakeUpdaterCommandLine(*GetUpdaterExecutablePath(scope), kInstallSwitch, scope);
@@ -79,8 +83,10 @@ int RunInstaller(UpdaterScope scope) {
   return *exit_code;
 }
 
-// In one write, so that the file is never without them. What it has by now is newer: until the
-// uninstaller had the prefs, applications could still register.
+// Writes the records back to the global prefs. A record that is in the prefs by now is newer, and
+// replaces the one in `records`: until the uninstaller had opened the prefs, applications could
+// still register. Everything is written at once, so the file contains all records even if this
+// process is killed.
 void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_rest) {
   const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(scope);
   if (!prefs) return;
@@ -96,7 +102,7 @@ void WriteBack(UpdaterScope scope, base::Value::Dict records, bool forgets_the_r
 
 int ReinstallUpdater(UpdaterScope scope, base::Value::Dict records) {
   const int error = RunUninstaller(scope);
-  // After a failure the old updater is still there, and needs its prefs.
+  // After a failure the old updater is still installed, and needs the rest of its prefs.
   WriteBack(scope, std::move(records), /*forgets_the_rest=*/error == 0);
   return error != 0 ? error : RunInstaller(scope);
 }
@@ -104,7 +110,8 @@ int ReinstallUpdater(UpdaterScope scope, base::Value::Dict records) {
 class AppRecover final : public App {
   ~AppRecover() override = default;
 
-  // The prefs are let go again, since the children need their lock.
+  // Reads the applications' records. Then the prefs are closed again, since the child processes
+  // need their lock.
   int Initialize() override {
     if (!browser_id_) return kErrorTagParsing;
     const base::scoped_refptr<GlobalPrefs> prefs = CreateGlobalPrefsInternal(updater_scope());
@@ -136,7 +143,7 @@ class AppRecover final : public App {
   }
 
   const std::optional<std::string> browser_id_ = GetAppIdFromSwitch("appguid");
-  std::optional<base::Value::Dict> records_;  // Nothing if the prefs couldn't be had.
+  std::optional<base::Value::Dict> records_;  // std::nullopt if the prefs can't be opened.
 };
 
 }  // namespace

@@ -5,18 +5,24 @@
 
 namespace updater {
 
-// "recover": has children put this version in the place of the whole updater, and start it. The
-// applications stay registered, with all that their records hold. That of "appguid" is registered
-// in any case, with the version of "browser-version", or else the known one, or else as out of
-// date.
+// The role "recover", which repairs a broken updater. Child processes replace the whole updater by
+// this version, and start it. The applications stay registered, with everything that their records
+// contain. The application that the switch "appguid" names is registered in any case. Its version
+// is that of the switch "browser-version", or else the one that was registered before. If there is
+// neither, it is registered as out of date.
 //
-// Whenever this fails or is killed, there is an updater that the hourly job wakes, the old one or
-// the new one, and the records are in the global prefs. All else in that file is forgotten once the
-// new version is in place.
+// If this process fails or is killed, there is still an updater, the old or the new one, with its
+// hourly job, and the global prefs contain the applications' records. Everything else in the prefs
+// is deleted once the new version is installed.
 //
-// Exit codes: 1 without the global prefs, 7 without a program to start, 5 and 6 when the first or
-// second child couldn't be run, and otherwise that of the child that failed, such as 3 when the new
-// updater doesn't answer. With 50 nothing is done, since "appguid" is no valid id.
+// Exit codes:
+// - 1 if the global prefs can't be opened
+// - 5 if the uninstaller can't be run, and 6 if the installer can't be run. These are the child
+//   processes.
+// - 7 if the program of this process has been deleted
+// - 50 if "appguid" isn't a valid id. Nothing is changed then.
+// - otherwise the exit code of the child process that has failed, for example 3 if the new updater
+//   doesn't answer
 base::scoped_refptr<App> MakeAppRecover();
 
 }  // namespace updater

@@ -38,12 +38,14 @@ namespace updater {
 namespace {
 
 constexpr int kTasksBetweenRotations = 64;
-// Whoever has a server started calls it as soon as they find it.
+// When another process waits for the global prefs, this process goes on for this long before it
+// ends. Clients that have had it started can make their first calls in that time.
 constexpr base::TimeDelta kTimeForFirstCalls = base::Seconds(1);
 
-// What a recovery has left in the prefs is newer than any ticket. But a browser that it had to
-// register anew has no more than an id and a version. The ticket then adds the rest, unless it is
-// about a copy that is gone.
+// Registers the application that a ticket of the legacy updater describes. If the application is
+// registered already, its record is newer than the ticket, and stays as it is. There is one
+// exception: a recovery may have registered a browser with nothing but an id and a version. In that
+// case the ticket adds the other values, unless the application that it describes has been deleted.
 void ImportTicket(PersistedData* data, const RegistrationRequest& ticket) {
   if (!data->IsRegistered(ticket.app_id)) return data->RegisterApp(ticket);
   if (!data->GetExistenceCheckerPath(ticket.app_id).empty() ||
@@ -70,7 +72,9 @@ bool SwapInNewVersion(UpdaterScope scope) {
   return error == 0;
 }
 
-// "swapping" is on the disk for as long as "Current" and the active version may disagree.
+// Makes this version the active one. This changes the link "Current" and the prefs. For as long as
+// the two may disagree, "swapping" is true in the prefs file. If the process is killed in that
+// time, the next one repeats all steps.
 bool SwapVersions(UpdaterScope scope, GlobalPrefs& global, LocalPrefs& local) {
   global.SetSwapping(true);
   if (!PrefsCommitPendingWrites(global.GetPrefService())) return false;
@@ -100,18 +104,20 @@ void RepairLegacyShims(UpdaterScope scope) {
   InstallLegacyShims(scope);
 }
 
-// Otherwise only the start of a process does that, and any user can keep a server alive and
-// writing.
+// Begins new log files if the current ones have grown too large. Usually this happens at the start
+// of a process. But any user can keep this process running with calls that are logged, and would
+// fill the disk.
 void RotateLogs(UpdaterScope scope) {
   InitLogging(scope);
   InitHistoryLogging(scope);
 }
 
-// What the version of this process is. The table in app_server.h says what it does then.
+// The state of this process's version. The table in app_server.h shows what the process does in
+// each.
 enum class VersionState {
   kOlder,      // Older than the active version.
-  kCandidate,  // Newer than the active version, but not yet qualified.
-  kQualified,  // Allowed to take over: it has qualified, or no other version works.
+  kCandidate,  // Newer than the active version, and not yet tested.
+  kQualified,  // Becomes the active version now.
   kActive,
 };
 
@@ -121,7 +127,8 @@ class AppServer final : public App {
   ~AppServer() override = default;
 
   int Initialize() override {
-    // No client has started this one, and the name isn't this user's to take.
+    // The launcher always starts this role as the right user. So somebody has started it by hand,
+    // and it must not publish the service's port.
     if (WrongUser(updater_scope())) {
       VLOG(0) << kWrongUserMessage;
       return kErrorNoPrefs;
@@ -129,8 +136,8 @@ class AppServer final : public App {
     rotation_runner_ = base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
     const VersionState state = FindVersionState();
     if (!is_internal_ && !MayServeApps(state) && StartActiveServer()) return kErrorServerIdle;
-    // Before anything that it may have to wait for, so that there is one live server for a name,
-    // and its clients wait there with it.
+    // The port is published before this process waits for anything, such as the prefs. So there is
+    // only one process for each service, and all its clients wait for that one.
     if (!TakeName()) return kErrorServerIdle;
     first_task_ = ModeCheck(state);
     return 0;
@@ -146,14 +153,16 @@ class AppServer final : public App {
     VLOG(2) << "This version: " << own << ", active version: " << active_.version;
     if (own < active_.version) return VersionState::kOlder;
     if (own == active_.version && active_.is_settled) return VersionState::kActive;
-    // One that has begun to take over, or was disturbed later, does it again.
+    // This version may be the active one already, but not settled: it was interrupted while it
+    // became active, or the link "Current" was changed later. Then it repeats the steps.
     if (own == active_.version || active_.program.empty()) return VersionState::kQualified;
     const base::scoped_refptr<LocalPrefs> local = CreateLocalPrefs(updater_scope());
     return local && local->GetQualified() ? VersionState::kQualified : VersionState::kCandidate;
   }
 
-  // Both versions have one name. Whoever starts the launcher of this one must not keep the clients
-  // of all others from being served.
+  // Starts the background process of the active version, and returns whether that has worked. All
+  // versions use the same port for the public service. If this version took the port, any user
+  // could cut all clients off from the active version, by starting the launcher of this one.
   bool StartActiveServer() {
     const base::CommandLine command =
         MakeUpdaterCommandLine(active_.program, kServerSwitch, updater_scope());
@@ -174,7 +183,7 @@ class AppServer final : public App {
 
   FirstTask ModeCheck(VersionState state) {
     VLOG(2) << "ModeCheck";
-    // Only if the active version can't be started.
+    // The process comes here only if the active version's process couldn't be started.
     if (!is_internal_ && !MayServeApps(state)) return Serve(MakeInactiveUpdateService());
     if (state == VersionState::kOlder) return FirstTaskOfOlderVersion();
     if (state == VersionState::kCandidate) return FirstTaskOfCandidate();
@@ -182,7 +191,8 @@ class AppServer final : public App {
 
     base::scoped_refptr<GlobalPrefs> global = CreateGlobalPrefsUnlessUninstalled(updater_scope());
     if (!global) return FailWith(kErrorNoPrefs);
-    // Another version may have taken over meanwhile. Its server is the next that clients start.
+    // Another version may have become active while this process waited for the prefs. Then this
+    // process refuses its client, which has the active version's process started next.
     state = FindVersionState();
     if (!MayServeApps(state)) return FailWith(kErrorServerIdle);
     if (state == VersionState::kQualified) {
@@ -200,7 +210,8 @@ class AppServer final : public App {
   }
 
   FirstTask FirstTaskOfOlderVersion() {
-    // Not before clients find the active version without it.
+    // If the active version isn't settled, "Current" may still lead to this version. Clients would
+    // find no updater if this version were deleted now.
     uninstalls_self_ = active_.is_settled;
     return Serve(MakeInactiveInternalService());
   }
@@ -214,7 +225,8 @@ class AppServer final : public App {
                                                base::BindOnce(&AppServer::OnNotQualified, this)));
   }
 
-  // Another release may fare better. Or each that can't qualify would stay, and ask every hour.
+  // Has this version deleted if a newer one is installed, which may work on this machine. Otherwise
+  // versions that don't work would pile up, and each would ask the update server again every hour.
   void OnNotQualified() {
     const base::ScopedAllowBlocking allow_blocking;
     uninstalls_self_ = IsInstalledBesides(updater_scope(), base::Version(GetUpdaterVersion()));
@@ -225,8 +237,9 @@ class AppServer final : public App {
       return Serve(MakeInternalService(base::BindRepeating(
           &UpdateServiceProxyFerryImpl::Create, updater_scope(), base::TimeDelta::Max())));
     }
-    // Any user can have it started. So no more starts count than the hourly job makes, or that user
-    // would have an updater remove itself that waits for its first application.
+    // After 25 starts without any application, the updater uninstalls itself. Any user can have
+    // this process started. So only one start in each hour counts, as if the hourly job had made
+    // it. Otherwise a user could remove an updater that still waits for its first application.
     if (global->IsFirstServerOfHour()) server_starts_ = global->CountServerStarts();
     global->KeepCopy();
     global->NotifyWhenWanted(base::BindOnce(&AppServer::OnPrefsWanted, this));
@@ -270,7 +283,8 @@ class AppServer final : public App {
                       base::BindOnce(&AppServer::OnIdleTimeout, base::Unretained(this)));
   }
 
-  // Only the first client: its next attempt then starts a new server, which may fare better.
+  // Waits for one client, closes its connection, and ends the process. When that client tries
+  // again, it has a new process started, which may be able to serve.
   void RefuseFirstClient(int exit_code) {
     const auto stop = base::BindRepeating(&AppServer::StopServing, this, exit_code);
     refusing_stub_.emplace(address_, std::move(port_), stop);
@@ -285,7 +299,8 @@ class AppServer final : public App {
     rotation_runner_->PostTask(FROM_HERE, base::BindOnce(&RotateLogs, updater_scope()));
   }
 
-  // A task counts a while longer, since its caller often has another.
+  // The client often makes another call soon. So a finished task still counts as running for a
+  // while, which keeps the process from ending.
   void TaskCompleted() {
     base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
         FROM_HERE, base::BindOnce(&AppServer::OnDelayedTaskComplete, this),
@@ -303,8 +318,10 @@ class AppServer final : public App {
       VLOG(2) << "Server is idle.";
       return StopServing(kErrorServerIdle);
     }
-    // It must not learn too late that it has qualified, or that another version is active now, nor
-    // what has changed about the machine. Any user could keep it from that with their calls.
+    // The process is old, but clients still call it. It ends as soon as it has finished their
+    // calls. Only a new process notices that this version has qualified, that another version is
+    // active now, or that the machine's settings have changed. Without this limit, any user could
+    // prevent that by calling all the time.
     if (internal_stub_) internal_stub_->Retire(base::BindOnce(&AppServer::StopServing, this, 0));
     if (stub_) {
       stub_->Retire(Retirement::kAfterWaitingCalls,
@@ -312,7 +329,8 @@ class AppServer final : public App {
     }
   }
 
-  // Some other process has to change the prefs, or a newer version to take over.
+  // Another process needs the global prefs, for example to uninstall the updater, or to make a
+  // newer version the active one.
   void OnPrefsWanted() {
     VLOG(1) << "Another process waits for the prefs.";
     base::SequencedTaskRunner::GetCurrentDefault()->PostDelayedTask(
@@ -326,15 +344,17 @@ class AppServer final : public App {
     stub_->Retire(Retirement::kSoon, base::BindOnce(&AppServer::StopWithWorkUnfinished, this));
   }
 
-  // What untrusted peers have begun is neither finished nor taken apart: it ends with the process.
+  // Ends the process although calls of untrusted peers may still be running. The service that works
+  // on them is neither destroyed nor waited for. It stops when the process does.
   void StopWithWorkUnfinished() {
     static auto& kept = *new base::scoped_refptr<UpdateService>;
     kept = std::move(service_);
     StopServing(0);
   }
 
-  // A call that slipped in among the last tasks would be left half done. So nothing arrives any
-  // more, and its caller turns to the next server.
+  // Closes the service's port, and ends the process once the tasks that are ready have run. If the
+  // port stayed open, a call could still arrive between these tasks and be cut off in the middle.
+  // Its client now has the next process started instead.
   void StopServing(int exit_code) {
     idle_timer_.Stop();
     stub_.reset();
@@ -348,7 +368,8 @@ class AppServer final : public App {
     if (config_) {
       FlushTelemetry();
       PrefsCommitPendingWrites(config_->PrefStore());
-      // Not every time: a loss of power may break what was written last, and that would be both.
+      // The copy is written only if applications were added or removed. A power failure can damage
+      // the files that were written last. If both were written each time, both could be damaged.
       if (global_prefs_ && config_->UpdaterPersistedData()->GetAppIds() != apps_in_copy_)
         global_prefs_->KeepCopy();
       if (!is_internal_) UninstallIfUnused();
@@ -367,7 +388,8 @@ class AppServer final : public App {
     loop.Run();
   }
 
-  // The child waits for the global prefs, and then decides again.
+  // Starts an uninstaller if no application needs the updater any more. The uninstaller waits until
+  // this process has closed the global prefs, and then checks again whether that is still true.
   void UninstallIfUnused() {
     if (!ShouldUninstall(*config_, server_starts_)) return;
     const std::optional<base::FilePath> program = GetUpdaterExecutablePath(updater_scope());
@@ -384,27 +406,30 @@ class AppServer final : public App {
       base::CommandLine::ForCurrentProcess()->GetSwitchValueASCII("service") == "update-internal";
   const ServerAddress address_ = {updater_scope(), is_internal_ ? ServerAddress::Service::kInternal
                                                                 : ServerAddress::Service::kPublic};
-  // Has that address's name, until a stub takes it over.
+  // The published port of `address_`. Invalid once a stub has taken it.
   base::ScopedMachReceiveRight port_;
   ActiveVersion active_;
 
   FirstTask first_task_;
-  // Over the global prefs for the active public server, over the local ones for a candidate, and
-  // otherwise null.
+  // Uses the global prefs in the public service of the active version, and the local prefs in a
+  // candidate. Otherwise null.
   base::scoped_refptr<Configurator> config_;
-  base::scoped_refptr<GlobalPrefs> global_prefs_;  // Null unless this is the active public server.
+  // Null except in the public service of the active version.
+  base::scoped_refptr<GlobalPrefs> global_prefs_;
+  // The ids of the applications that are in the copy of the global prefs.
   std::vector<std::string> apps_in_copy_;
-  int server_starts_ = 0;  // Stays 0 if this start doesn't count.
+  int server_starts_ = 0;  // 0 if this start doesn't count.
   bool uninstalls_self_ = false;
 
-  base::scoped_refptr<UpdateService> service_;  // Null unless this is a public server.
+  base::scoped_refptr<UpdateService> service_;  // Null in the internal service.
   std::optional<UpdateServiceStub> stub_;
   std::optional<UpdateServiceInternalStub> internal_stub_;
   std::optional<RefusingStub> refusing_stub_;
   base::OneShotTimer idle_timer_;
   int tasks_running_ = 0;
   int tasks_since_rotation_ = 0;
-  // One at a time: a caller can lock the log, and each would hold a worker up for a second.
+  // Runs `RotateLogs`, one call after the other. Any user can lock the log file, and then each call
+  // blocks for a second. On the thread pool alone, many calls could block all threads.
   base::scoped_refptr<base::SequencedTaskRunner> rotation_runner_;
 };
 

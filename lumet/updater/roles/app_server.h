@@ -5,40 +5,59 @@
 
 namespace updater {
 
-// The role "server", which the launcher starts for a client. With "service=update-internal" it
-// serves this version's `UpdateServiceInternal`, and otherwise the scope's `UpdateService`.
+// The role "server": the updater's background process, which serves clients over IPC. When a client
+// finds no such process, it has the launcher start one. There are two services, and a process
+// offers one of them:
 //
-// Its duty depends on how it stands to the active version:
+// - The public service (`UpdateService`) installs and updates applications.
+// - The internal service (`UpdateServiceInternal`) is what the hourly job calls. Each installed
+//   version of the updater has its own. The switch "service=update-internal" selects it.
 //
-//   this version is         public service          internal service
-//   older                   starts the active       inactive; deletes this version at the end
-//   newer, not qualified    one's server            tries to qualify
-//   newer and qualified,    takes over, and goes on as the active one
-//     or the first ever
-//   the active one          does the work           has the public one run its periodic tasks
+// Several versions of the updater can be installed. One of them is the active version, which does
+// the work. So the table shows what a process does, depending on its own version:
 //
-// A public service that can't start the active one's server answers as inactive. A version whose
-// program is gone isn't active. If "Current" doesn't lead to the active one, that takes over once
-// more, and older ones stay until then. A version that has tried to qualify in vain deletes itself
-// if a still newer one is installed.
+//   its version              public service                internal service
+//   older than the active    starts the active version's   does nothing, and deletes its
+//     version                  process, and ends             own version at the end
+//   candidate: newer, but    the same                      tests whether its version works
+//     not yet tested                                         on this machine
+//   qualified: tested with   makes its version the active one, and goes on as that
+//     success, or the first
+//     on this machine
+//   active                   installs and updates          has the public service run its
+//                                                            periodic tasks
 //
-// A server that serves first takes its name, and ends at once if another has it. Then it waits for
-// the global prefs if it needs them: to take over, or for as long as it does the work. The lock of
-// the prefs is what other processes need to take over, to install, recover or uninstall. So when
-// one waits for it, the public server leaves as soon as it has finished what root asked for and
-// what is being installed.
+// Special cases:
+// - If the active version's process can't be started, another version offers the public service,
+//   but does nothing.
+// - A version whose program is missing doesn't count as the active one.
+// - If the link "Current" doesn't lead to the active version, that version repeats the steps by
+//   which it became active. Until then, older versions aren't deleted.
+// - A candidate that fails its test is deleted if a newer version is installed.
 //
-// A server that is as old as an idle one may get leaves as soon as nobody needs it any more,
-// however often it is called: what it has learnt at its start, such as a proxy, may no longer hold.
-// Whoever calls the public one before that is still served, and all later calls of other users turn
-// to the next server.
+// A process goes through these steps:
+// 1. It publishes the port of its service. If another process has that port already, it ends.
+// 2. It waits for the global prefs if it has to make its version the active one, or if it offers
+//    the public service of the active version. In the second case it keeps them open until it ends.
+// 3. It serves clients until some time has passed since the last call.
+// 4. If no application is left when the public service ends, it starts "uninstall-if-unused".
 //
-// If the public server ends with no application left, it starts "uninstall-if-unused".
+// The process ends earlier in two cases:
+// - Another process waits for the global prefs, since it wants to install, recover or uninstall the
+//   updater, or to make another version the active one. Then the public service only finishes the
+//   calls of root and the installations that have begun.
+// - The process has run for as long as it would wait for its first call. What it has read at its
+//   start, such as the proxy settings, may be out of date by then. So it ends as soon as the calls
+//   that it has are finished. Later calls of untrusted users are left to the next process.
 //
-// Exit codes: 0 a while after its last call or to make room, 45 when none ever came or another
-// server has the calls, 1 without prefs, and 2 when it failed to take over, which the next start
-// tries again. One that can't serve after it has taken its name waits that same while for its
-// client, to hang up on it.
+// Exit codes:
+// - 0 after the last call, or when the process has ended early
+// - 1 if the prefs can't be opened, or if the user can't serve the scope
+// - 2 if the version couldn't become the active one. The next process tries again.
+// - 45 if no client has called, or if another process serves the clients
+//
+// If a process fails after it has published its port, it waits a short time for its client and
+// closes the connection. Otherwise the client would go on waiting for an answer.
 base::scoped_refptr<App> MakeAppServer();
 
 }  // namespace updater

@@ -8,7 +8,8 @@
 
 namespace updater {
 
-// A worker that hands its parent's calls to one `Service`, which names its `Interface`.
+// A worker process that offers one `Service` to its parent. `Service::Interface` names the
+// interface that the parent calls.
 template <typename Service>
 class AppServing : public AppWorker {
   void Serve(ferry::ScopedMessagePipeHandle pipe) override {

@@ -37,11 +37,12 @@ constexpr int kServerStartsWithoutApps = 25;
 constexpr base::TimeDelta kUninstallerTimeout = base::Minutes(5);
 constexpr size_t kMaxLoggedOutput = 16 << 10;
 
-// Runs another program's uninstaller, but doesn't wait for what that leaves running. Returns its
-// exit code, or std::nullopt if it couldn't be started or had to be killed after five minutes.
-// `step` is for the log.
+// Runs the uninstaller of another program or of another version. Waits for that process alone, and
+// not for others that it leaves running. Returns its exit code, or std::nullopt if it couldn't be
+// started or had to be killed after five minutes. `step` is for the log.
 std::optional<int> RunUninstaller(const char* step, const base::CommandLine& command) {
-  // A pipe would stay open for as long as any process that the uninstaller has started.
+  // The output isn't read through a pipe. A pipe would stay open for as long as any process that
+  // the uninstaller has started.
   const base::ScopedFD output(memfd_create("output", MFD_CLOEXEC));
   base::LaunchOptions options;
   options.fds_to_remap = {{output.get(), STDOUT_FILENO}};
@@ -57,7 +58,8 @@ std::optional<int> RunUninstaller(const char* step, const base::CommandLine& com
   return exit_code;
 }
 
-// An uninstaller may leave the last of its work to a child.
+// Waits until `is_gone` returns true, but at most 20 seconds, and returns whether it did. An
+// uninstaller may leave its last steps to a child process.
 bool WaitUntil(const auto& is_gone) {
   const base::TimeTicks deadline = base::TimeTicks::Now() + base::Seconds(20);
   while (!is_gone()) {
@@ -97,7 +99,8 @@ int UninstallOtherVersions(UpdaterScope scope) {
   return DeleteOtherVersions(scope) ? 0 : kErrorFailedToUninstallOtherVersion;
 }
 
-// The enterprise companion, and all other versions.
+// Uninstalls the enterprise companion, which only the System scope has, and all other versions of
+// the updater.
 int UninstallOthers(UpdaterScope scope) {
   const int companion = scope == UpdaterScope::kSystem ? UninstallEnterpriseCompanionApp() : 0;
   const int other_versions = UninstallOtherVersions(scope);
@@ -108,7 +111,7 @@ int UninstallEverything(UpdaterScope scope, const std::string& product_id) {
   const int stopped = StopWakeJob(scope);
   const int others = UninstallOthers(scope);
   const int own = Uninstall(scope);
-  // The servers that could need them are gone.
+  // The background processes that could need these files have ended.
   DeleteTempFiles(product_id, /*min_age=*/base::TimeDelta());
   const int removed = RemoveWakeJob(scope);
   for (const int error : {stopped, removed, own})
@@ -116,8 +119,8 @@ int UninstallEverything(UpdaterScope scope, const std::string& product_id) {
   return others;
 }
 
-// This version and the hourly job are there before anything goes, and stay. So there is an updater
-// whenever this is killed, or the recovery after it.
+// Installs this version with its hourly job, and then removes everything else. In this order there
+// is always an updater, even if this process or the recovery that has started it is killed.
 int ReplaceEverything(UpdaterScope scope) {
   if (const int error = InstallAfresh(scope, kPrefsFileName)) return error;
   UninstallOthers(scope);
@@ -130,7 +133,9 @@ class AppUninstall final : public App {
 
   int Initialize() override {
     if (const int error = setup_lock_.Acquire(updater_scope())) return error;
-    // Among new prefs it would find no reason to uninstall, and leave them behind.
+    // Another process may have uninstalled the updater while this one waited for the prefs.
+    // "uninstall-if-unused" must not create new prefs then: it would find no reason to uninstall in
+    // them, and would leave them on the disk.
     prefs_ = is_unconditional_ ? CreateGlobalPrefsInternal(updater_scope())
                                : CreateGlobalPrefsUnlessUninstalled(updater_scope());
     if (!prefs_) {
@@ -139,7 +144,8 @@ class AppUninstall final : public App {
     }
     config_ = base::MakeRefCounted<Configurator>(prefs_, GetExternalConstants(), updater_scope());
     reason_ = ReasonToUninstall();
-    // Or the write would come while the directory is being deleted.
+    // Writes all changes of the prefs now. Otherwise that could happen while the directory is being
+    // deleted.
     PrefsCommitPendingWrites(prefs_->GetPrefService());
     return 0;
   }
@@ -209,7 +215,7 @@ class AppUninstall final : public App {
   SetupLock setup_lock_;
   base::scoped_refptr<GlobalPrefs> prefs_;
   base::scoped_refptr<Configurator> config_;
-  std::optional<UninstallReason> reason_;  // Nothing if the updater stays.
+  std::optional<UninstallReason> reason_;  // std::nullopt if the updater stays.
   base::scoped_refptr<update_client::UpdateClient> update_client_;
   UninstallEndEvent end_event_;
 };

@@ -4,30 +4,38 @@
 #include "lumet/updater/app/app.h"
 #include "lumet/updater/configurator/configurator.h"
 
-// The roles that take the updater away. Both hold this version's setup lock, and end with 42 for
-// the wrong user and 75 without the lock.
+// The roles that remove the updater. They hold the setup lock of this version while they run. They
+// end with 42 if the user can't serve the scope, and with 75 if another process holds the lock.
 namespace updater {
 
-// Beside "uninstall", for a recovery.
+// Has "uninstall" work for a recovery, as described below.
 inline constexpr char kForRecoverySwitch[] = "for-recovery";
 
-// Removes the wake job, the enterprise companion, in the System scope, all other versions, and then
-// everything that `Uninstall` removes, and the updater's temporary files; the applications stay.
-// Without "uninstall" it does so only if `ShouldUninstall`. It holds the global prefs meanwhile,
-// and ends with 1 if a server keeps them.
+// The roles "uninstall" and "uninstall-if-unused". They remove the hourly job, all versions of the
+// updater with everything that `Uninstall` removes, and the updater's temporary files. In the
+// System scope they also uninstall the enterprise companion. The applications stay.
 //
-// Every step is tried. The exit code is 23 if the wake job stayed, or else that of `Uninstall`, or
-// else 81 if another version stayed, or else 80 if the companion failed.
+// "uninstall-if-unused" does nothing unless `ShouldUninstall` returns true. Both keep the global
+// prefs open meanwhile. They end with 1 if another process doesn't close the prefs in time.
 //
-// For a recovery this version is installed first, and stays with the wake job and the global prefs.
-// Only if that fails is the exit code not 0, and then nothing is removed.
+// If one step fails, the others are still carried out. Of several errors, the exit code is the
+// first in this list:
+// - 23 if the hourly job is still there
+// - the error of `Uninstall`
+// - 81 if another version is still there
+// - 80 if the enterprise companion couldn't be uninstalled
+//
+// With `kForRecoverySwitch`, this version is installed first. It stays, as do the hourly job and
+// the global prefs, and everything else is removed. If the installation fails, nothing is removed,
+// and the exit code is its error. Otherwise the exit code is 0.
 base::scoped_refptr<App> MakeAppUninstall();
 
-// Removes only this version's directory.
+// The role "uninstall-self". Removes only the directory of this version.
 base::scoped_refptr<App> MakeAppUninstallSelf();
 
-// Whether no application needs the updater, and none is to be expected: policy forces none, and
-// there were some once, or the server has been started 25 times without any.
+// Returns whether the updater isn't needed any more. That is so if no application is registered but
+// the updater's own programs, and no policy has one installed. In addition, there must have been an
+// application before, or 25 starts of the background process without any.
 bool ShouldUninstall(const Configurator& config, int server_starts);
 
 }  // namespace updater

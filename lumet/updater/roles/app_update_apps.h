@@ -5,9 +5,10 @@
 
 namespace updater {
 
-// "update-apps": has the server update each registered application in turn, and tells on standard
-// output how it goes. Any user may ask that of the System scope. Ends with 0 whatever became of the
-// updates, with 82 when no updater answers, and with 42 for root in the User scope.
+// The role "update-apps". Has the background process update the registered applications one after
+// the other, and prints the progress to standard output. In the System scope, any user may run it.
+// The exit code is 0 even if updates have failed, 82 if no updater answers, and 42 if root runs it
+// in the User scope.
 base::scoped_refptr<App> MakeAppUpdateApps();
 
 }  // namespace updater

@@ -30,7 +30,7 @@ void WakeVersion(UpdaterScope scope, const base::FilePath& directory) {
   if (!process.IsValid()) {
     PLOG(ERROR) << shown << " process invalid";
   } else if (!process.WaitForExitWithTimeout(kWakeTimeout, &exit_code)) {
-    // It has much to do, and goes on with it.
+    // The process isn't killed. It may have much to do, and goes on.
     LOG(WARNING) << shown << " timed out.";
   } else if (exit_code != 0) {
     LOG(ERROR) << shown << " exited " << exit_code;

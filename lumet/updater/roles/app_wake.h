@@ -3,15 +3,17 @@
 
 #include "lumet/updater/app/app.h"
 
-// What happens every hour: the wake job runs "wake-all", that runs "wake" of each version, and that
-// calls `Run` on its version's internal service.
+// What the hourly job runs: systemd starts a process with the switch "wake-all". That process
+// starts the program of each installed version with the switch "wake". Each of these calls `Run` on
+// the internal service of its own version.
 namespace updater {
 
-// Ends with 0 when `Run` has ended, however.
+// The role "wake". Ends with 0 when the call of `Run` has ended, even if it has failed.
 base::scoped_refptr<App> MakeAppWake();
 
-// Wakes the installed versions one after the other, and waits ten minutes at most for each. Ends
-// with 0 whatever they did, or with 12 if the scope can have no install directory.
+// The role "wake-all". Starts the installed versions one after the other, and waits for each at
+// most ten minutes. Ends with 0 even if they fail, and with 12 if the scope has no install
+// directory, since the user has no home.
 base::scoped_refptr<App> MakeAppWakeAll();
 
 }  // namespace updater

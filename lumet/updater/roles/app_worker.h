@@ -7,18 +7,20 @@
 
 namespace updater {
 
-// The role of a child that `WorkerProcess` has started. It ends with 76 if its parent has left it
-// no connection.
+// The base class for the roles of worker processes, which `WorkerProcess` starts. A worker ends
+// with 76 if it can't connect to its parent.
 class AppWorker : public App {
  protected:
   ~AppWorker() override = default;
 
-  // Takes the channel from the parent, which gives it only to a process of its own user. A worker
-  // that changes its user calls `base::MachPortRendezvousClient::GetInstance` before that.
+  // Takes the channel from the parent. The parent gives it only to a process of its own user. So a
+  // worker that changes its user has to call `base::MachPortRendezvousClient::GetInstance` before
+  // that.
   int Initialize() override;
 
  private:
-  // Serves the parent, and shuts down with 0 once that has closed the pipe or is gone.
+  // Serves the parent through `pipe`. The role has to end with 0 once the parent has closed the
+  // pipe or has ended.
   virtual void Serve(ferry::ScopedMessagePipeHandle pipe) = 0;
 
   void FirstTaskRun() final;

@@ -3,8 +3,9 @@
 
 namespace updater {
 
-// How the roles of the updater fail. Besides these they pass on those of setup/setup.h, and the
-// install role an `UpdateService_Result`, whose numbers overlap the low ones here.
+// The exit codes of the updater's roles. Some roles also end with a `SetupError` (setup/setup.h).
+// The role "install" also ends with an `UpdateService_Result`, whose values overlap with the lowest
+// ones here.
 enum ExitCode : int {
   kErrorNoPrefs = 1,
   kErrorFailedToSwap = 2,
@@ -23,7 +24,7 @@ enum ExitCode : int {
   kErrorNoAnswer = 82,
 };
 
-// What the wrong user is told.
+// The message for a user who can't serve the scope. For example, only root serves the System scope.
 inline constexpr char kWrongUserMessage[] =
     "The current user is not compatible with the current scope.";
 

@@ -5,15 +5,19 @@
 
 namespace updater {
 
-// Tells whether an operation on one application has worked. The service's result alone doesn't: it
-// is kSuccess also after a download or an installer has failed.
+// Finds out whether an application was installed or updated. The result that the update service
+// returns doesn't tell: it is kSuccess even if the download or the installer has failed. But the
+// last state that the service has reported tells it.
 class FinalState {
  public:
+  // Has to be called with each state that the service reports.
   void Note(const UpdateState& state) { last_ = state; }
 
-  // The last that was noted, with what went wrong.
+  // The last state. After a failure it contains the error codes.
   const UpdateState& last() const { return last_; }
 
+  // Returns the service's result, or kInstallFailed if that is kSuccess although the last state is
+  // an error.
   UpdateService_Result Judge(UpdateService_Result result) const {
     const bool has_failed = last_.state == UpdateState_State::kUpdateError;
     return has_failed && result == UpdateService_Result::kSuccess

@@ -8,12 +8,13 @@
 
 namespace updater {
 
-// The right to install or remove this version in a scope. A role that needs the global prefs as
-// well takes this first.
+// The lock that a process holds while it installs or removes this version of the updater in a
+// scope. A role that also needs the global prefs takes this lock first. Otherwise two processes
+// could wait for each other.
 class SetupLock {
  public:
-  // Blocks for up to five seconds. Answers 0, or else the role's exit code, whose reason is logged:
-  // 75 when another process has the lock.
+  // Waits for the lock for up to five seconds. Returns 0, or the exit code 75 with a message in the
+  // log if another process still holds the lock.
   [[nodiscard]] int Acquire(UpdaterScope scope);
 
  private:

@@ -51,8 +51,12 @@ base::scoped_refptr<App> MakeAppInstallIfAskedFor() {
   return is_asked_for ? MakeAppInstall() : nullptr;
 }
 
-// The first whose switch is there runs. A recovery needs the global prefs, which no wrong user can
-// have, a server looks at its user itself, and a worker serves whoever has started it.
+// The roles of the program. If the command line has several of these switches, the first one in
+// this table counts.
+//
+// Some roles are for everybody, so the user isn't checked before they start. A recovery fails by
+// itself as the wrong user, since it can't open the global prefs. The background process checks its
+// user itself. The workers serve the process that has started them.
 constexpr Role kRoles[] = {
     {.switch_name = kForceInstallSwitch,
      .make = &MakeAppRecover,
@@ -78,8 +82,8 @@ constexpr Role kRoles[] = {
      .is_for_everybody = true},
 };
 
-// How the log names what ran, in the order in which the switches are looked for. The role's own
-// comes after these.
+// The switches by which the log names what has run. If the command line has several of them, the
+// first one in this list counts. If it has none, the log names the switch of the role.
 constexpr const char* kNamedSwitches[] = {"windows-service",
                                           kCrashHandlerSwitch,
                                           kInstallSwitch,
@@ -98,7 +102,7 @@ constexpr const char* kNamedSwitches[] = {"windows-service",
                                           kUnzipWorkerSwitch,
                                           kPatchWorkerSwitch};
 
-// What the caller chose stays.
+// Adds the switches that decide what is logged, unless the command line has them already.
 void AddDefaultSwitches() {
   constexpr struct {
     const char* name;
@@ -160,7 +164,7 @@ const char* RoleNameForLog(std::span<const Role> test_roles) {
   return role ? role->switch_name : "";
 }
 
-// Answers 0, or the exit code for somebody who may not run the role in this scope.
+// Returns 0 if the user may run the role in this scope, and otherwise the exit code.
 int CheckUser(const Role& role, UpdaterScope scope) {
   if (role.is_for_everybody || !WrongUser(scope)) return 0;
   VLOG(0) << kWrongUserMessage
@@ -194,13 +198,14 @@ int RunProcess(UpdaterScope scope, std::span<const Role> test_roles) {
   if (ThisCommandLine().HasSwitch(kTestSwitch)) return 0;
   if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) return RunWithThreads(scope, test_roles);
   const int exit_code = CrashReporterMain(scope);
-  // Others may have begun a new log file meanwhile.
+  // Opens the log again, since another process may have begun a new file in the meantime.
   InitLogging(scope);
   return exit_code;
 }
 
-// If a copy has taken the place of the bundle that this program is from, the program starts anew
-// from there: it needs what lies around it.
+// Replaces or deletes the installed versions that other users could have changed. Returns 0 or an
+// exit code. If a copy has replaced the bundle of this process, starts the program again from the
+// copy, since it needs the other files of its bundle.
 int RepairBundlesAndStayInOne(UpdaterScope scope, const char* const* argv) {
   const base::FilePath program = base::GetExecutablePath();
   const int error = ReclaimVersions(scope);
@@ -224,9 +229,11 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   AdoptProxyVariables();
 
   const UpdaterScope scope = GetUpdaterScope();
-  // A crash handler comes after its parent, which may have just uninstalled everything.
+  // A crash handler repairs nothing. It outlives the process that has started it, and that process
+  // may have just uninstalled the updater.
   const bool may_repair = !ThisCommandLine().HasSwitch(kCrashHandlerSwitch) && !WrongUser(scope);
-  // First, since it takes away links by which others would choose where the directory is made.
+  // This comes before the install directory is created. It removes symbolic links of other users,
+  // who could otherwise choose where the directory is created.
   if (may_repair) ReclaimFolders(scope);
   if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
   InitLogging(scope);

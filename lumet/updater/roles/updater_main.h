@@ -7,25 +7,40 @@
 
 namespace updater {
 
-// A role of the program, which runs when the command line has its switch.
+// What a process of the updater does, for example install a version or serve clients. All roles are
+// in the same program. A switch on its command line selects one.
 struct Role {
   const char* switch_name;
+  // Creates the role.
   base::scoped_refptr<App> (*make)();
-  // What must happen while the process has a single thread, if anything. Anything but 0 is the exit
-  // code, and then the role isn't made.
+  // Called before the role is created, while the process has a single thread. If it doesn't return
+  // 0, the process ends with that exit code. May be null.
   int (*before_threads)() = nullptr;
-  // Makes a second role, or null, to run after the first has ended with 0.
+  // Creates a second role, which runs after the first one if that has ended with 0. May be null,
+  // and may return null.
   base::scoped_refptr<App> (*make_next)() = nullptr;
-  // Whoever may not serve the scope (`WrongUser`) is turned away with 42, unless everybody may run
-  // the role, or it deals with them itself.
+  // If this is false, the process ends with 42 when its user can't serve the scope (see
+  // `WrongUser`). If it is true, any user may run the role, or the role checks the user itself.
   bool is_for_everybody = false;
 };
 
-// The main function of the updater's program, whatever its role: the only thing that `main` calls.
-// Sets the process up, runs the role, takes everything down again and returns the exit code: the
-// role's own, or 9 when the command line names none.
+// The main function of the updater's program, for all its roles. It goes through these steps:
 //
-// `test_roles` are tried before the program's own. Only programs that are never installed have any.
+// 1. In the System scope, root becomes the owner again of everything in the updater's folders.
+// 2. The install directory is created if necessary, and the log and the event history are opened.
+// 3. In the System scope, installed versions that other users could have changed are replaced by
+//    copies, or deleted. If that fails, the process ends with a `SetupError`.
+// 4. With the switch "test", the process ends here with 0. That only shows that the program can
+//    run.
+// 5. A second process starts, which writes a report if this one crashes.
+// 6. The role that the command line selects is created, and runs until it shuts down. It has a
+//    thread pool and IPC.
+//
+// Returns the exit code of the role, or 9 if the command line selects none. The start and the end
+// of the process, with its command line and exit code, are recorded in the event history.
+//
+// `test_roles` are additional roles, and take precedence over the program's own. Only test
+// programs, which are never installed, have any.
 int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_roles = {});
 
 }  // namespace updater
