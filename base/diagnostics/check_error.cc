@@ -68,7 +68,8 @@ bool Dump(const Location& location, TimeDelta interval, const CheckDetails& chec
     }
     t_dumping = false;
   }
-  // Recorded without the lock, since histograms have locks and checks of their own.
+  // `g_dump_lock` must not be held here: recording a sample takes other locks, and may itself fail
+  // a check that calls this function.
   UmaHistogramExactLinear("Stability.DumpWithoutCrashingStatus", taken, 2);
   return taken;
 }

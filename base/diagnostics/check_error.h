@@ -126,8 +126,9 @@ BASE_DEFINE_CHECK_OP(GE, >=)
   ::base::CheckError(::base::CheckError::Kind::kNotReached).stream() << "NOTREACHED hit. "
 
 // Uses `while` instead of `if`, so that an `else` after the macro can't belong to it. The body ends
-// the process, so it never runs twice. The caller makes `text`, because here any macros in `a` and
-// `b` have already been replaced by their values.
+// the process, so it never runs twice. `text` is the condition as it stands in the source code. It
+// can't be made from `a` and `b` here, because the preprocessor has already replaced any macros in
+// them.
 #define BASE_CHECK_OP(name, a, b, text)                              \
   while (const auto check_failure = ::base::Check##name(text, a, b)) \
   ::base::LogMessageFatal(__FILE__, __LINE__).stream() << "Check failed: " << *check_failure << ". "

@@ -57,7 +57,7 @@ class StaticCrashKey : public CrashKeyString {
   std::atomic<char> bytes_[static_cast<uint32_t>(size)] = {};
 };
 
-// From now on, keys can be allocated and set.
+// After this call, crash keys can be allocated and set.
 void InitializeCrashKeys();
 
 // Creates a key that lives as long as the process. `name` isn't copied. Returns null if `size` is

@@ -35,7 +35,8 @@ constexpr int kTimeoutInMilliseconds = 2000;
 constinit std::atomic<int> g_fd = -1;
 // True while a thread is writing a report. Stays true if that thread is crashing.
 constinit std::atomic<bool> g_writing = false;
-// The `ScopedPostedFrom::kPlaces` addresses of this thread's newest `ScopedPostedFrom`, or null.
+// The array of `ScopedPostedFrom::kPlaces` addresses that belongs to this thread's newest
+// `ScopedPostedFrom`, or null.
 constinit thread_local const void* const* t_posted_from = nullptr;
 
 class ReportWriter {

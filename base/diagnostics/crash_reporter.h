@@ -20,8 +20,8 @@
 //   frame 0x55d0c1a2b3c4                      the thread's stack, innermost frame first
 //   end                                       missing if the report couldn't be finished
 //
-// There are up to five lines "posted-from". The second one is the code that posted the task in
-// which the code of the first one ran, and so on.
+// There are up to five lines "posted-from". If task A has posted task B, and B has posted the
+// current task, the first line is a place in B and the second one a place in A.
 //
 // In the values of keys, backslashes and control characters are written as "\xHH".
 namespace base {

@@ -17,8 +17,8 @@ struct Period {
   TimeTicks end;
   int64_t records = 0;
 };
-// What is counted: a source line, given by its file and number, or a text of `IsNewInLog`, with the
-// number 0.
+// Records are counted separately for each origin. An origin is either a source line, given by its
+// file and number, or a text that was passed to `IsNewInLog`, with the number 0.
 using Origin = std::pair<std::string, int>;
 
 constinit Lock g_periods_lock;

@@ -5,8 +5,8 @@
 
 #include "base/core/time_delta.h"
 
-// Limits log records that other users or machines can cause as often as they like. Otherwise they
-// could fill the disk:
+// Limits log records that other users or machines can cause as often as they like. Without a limit,
+// such records could fill the disk:
 //
 //   LOG_IF(ERROR, base::IsWithinLogLimit()) << "Invalid message from " << peer;
 //
@@ -21,8 +21,8 @@ inline constexpr TimeDelta kLogLimitPeriod = Hours(1);
 // reached. Thread-safe.
 bool IsWithinLogLimit(const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
-// Returns true for the first call with this text within `kLogLimitPeriod`. For problems that are
-// found again at every check:
+// Returns true for the first call with this text within `kLogLimitPeriod`. Use it for problems that
+// are found again and again:
 //
 //   const std::string problem = StrCat({"Ignoring ", path, ": it is too large"});
 //   LOG_IF(ERROR, base::IsNewInLog(problem)) << problem;

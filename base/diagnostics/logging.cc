@@ -72,8 +72,9 @@ bool OpenLogFile(LogFile& file) {
 void WriteToLogFile(std::string_view text, LogSeverity severity) {
   LogFile& file = GetLogFile();
   file.lock.Acquire();
-  // The record is written with one call, so that the lines of several processes don't mix. In a
-  // thread with its own table of file descriptors, `file.fd` may belong to another file.
+  // The record is written with one call, so that the lines of several processes don't mix. A thread
+  // with its own table of file descriptors opens the log file anew, because `file.fd` may be the
+  // number of another file there.
   if (HasOwnDescriptorTable()) {
     WriteAll(OpenForAppending(file.path).get(), AsByteSpan(text));
   } else if (OpenLogFile(file)) {
@@ -236,7 +237,7 @@ void SurviveBrokenPipes() {
   struct sigaction action;
   CHECK(sigaction(SIGPIPE, nullptr, &action) == 0);
   if (action.sa_handler != SIG_DFL) return;
-  // Child programs would inherit SIG_IGN, but not a handler.
+  // Installs an empty handler and not SIG_IGN, because child programs would inherit SIG_IGN.
   action.sa_handler = [](int) {};
   action.sa_flags = SA_RESTART;
   CHECK(sigaction(SIGPIPE, &action, nullptr) == 0);
@@ -305,7 +306,8 @@ std::string_view LogMessage::Summarize(char (&buffer)[kSummarySize]) const {
 }
 
 void LogMessage::Flush() {
-  // Written to `text_` directly, since the caller may have left `stream_` in an error state.
+  // The description is written to `text_` directly, since the caller may have left `stream_` in an
+  // error state.
   if (error_ != kNoError) {
     char description[256];
     SafeStrerror(error_, description, sizeof(description));

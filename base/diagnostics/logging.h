@@ -99,8 +99,9 @@ std::string SystemErrorCodeToString(int error);
 // Writes all bytes to standard error, or as many as it accepts.
 void WriteToStderr(std::string_view bytes);
 
-// Writes the message alone, as a line, to standard error. For code in which ordinary logging can't
-// run: allocates no memory and takes no lock. FATAL ends the process.
+// Writes the message to standard error, as a line without time, severity or file. This function is
+// for code in which ordinary logging can't run: it allocates no memory and takes no lock. FATAL
+// ends the process.
 void RawLog(LogSeverity severity, const char* message);
 
 // Makes the abseil library report its fatal errors as FATAL records. Only the first call has an

@@ -3,8 +3,8 @@
 
 #include "base/diagnostics/check_error.h"
 
-// Does the same as `CHECK_NOT_FATAL_UNTIL` for a comparison, and logs both operands. `name` is EQ,
-// NE, LT, LE, GT or GE:
+// Compares two operands like `CHECK_NOT_FATAL_UNTIL(milestone, a op b)`, and also logs their
+// values. `name` is EQ, NE, LT, LE, GT or GE:
 //
 //   CHECK_OP_NOT_FATAL_UNTIL(153, LE, count, limit);  // "Check failed: count <= limit (9 vs. 8). "
 #define CHECK_OP_NOT_FATAL_UNTIL(milestone, name, a, b)                              \

@@ -67,8 +67,8 @@ bool IsPlausibleFrame(uintptr_t frame_pointer, uintptr_t lowest, uintptr_t stack
          stack_end > 2 * sizeof(void*) && frame_pointer <= stack_end - 2 * sizeof(void*);
 }
 
-// Not checked by the sanitizers: if the chain of frames is broken, the function may read parts of
-// the stack that they forbid.
+// The sanitizers don't check this function. If the chain of frames is broken, it may read parts of
+// the stack that the sanitizers forbid to read.
 __attribute__((noinline, no_sanitize("address"), no_sanitize("thread"))) size_t WalkFramePointers(
     uintptr_t frame_pointer, uintptr_t stack_end, size_t skip, std::span<const void*> frames) {
   size_t count = 0;

@@ -9,7 +9,7 @@ namespace base {
 // Reads the switches "v" and "vmodule". Once one of them has been found, later calls do nothing.
 void InitVlog();
 
-// Returns the lowest severity that is written. It is FATAL at most.
+// Returns the lowest severity that is written. The result is never higher than FATAL.
 LogSeverity GetMinimumLogLevel();
 
 }  // namespace base

@@ -33,7 +33,7 @@ DomainJoinState GetDomainJoinState();
 
 bool IsManagedOrDomainJoinedDevice();
 
-// The functions from which the information comes. They can be replaced before other threads run.
+// The functions that provide the information. Tests can replace them before other threads run.
 struct DeviceManagementSources {
   // Sets `*text` to the output of the agent's tool "profiles", for example
   //   Enrolled via DEP: No

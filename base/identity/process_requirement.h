@@ -23,8 +23,8 @@ struct CodeIdentity {
   int32_t validation_category = 0;
 };
 
-// Returns the identity of the program that `process` runs. The main function of this program must
-// set the function below before other threads run. Until then, no process is trusted.
+// Returns the identity of the program that `process` runs. `main` must set
+// `g_identify_process_function` before other threads run. Until then, no process is trusted.
 using IdentifyProcessFunction = CodeIdentity (*)(pid_t process);
 extern IdentifyProcessFunction g_identify_process_function;
 
@@ -32,17 +32,19 @@ extern IdentifyProcessFunction g_identify_process_function;
 struct ProcessRequirement {
   class Builder;
 
-  // Returns the requirement as a text for `platform::Requirement`. Returns std::nullopt for the
-  // categories 1 (parts of the operating system) and 10 (no signature). Other categories than 3, 4
-  // and 6 end the process, and so does a name with a double quote in it.
+  // Returns the requirement as a text for `platform::Requirement`. `validation_category` should be
+  // 3, 4 or 6. Returns std::nullopt if it is 1 (parts of the operating system) or 10 (no
+  // signature). Any other category ends the process, and so does a name with a double quote in it.
   std::optional<std::string> AsSecRequirement() const;
 
-  // The program must have one of these identifiers. If the list is empty, any will do.
+  // The program must have one of these identifiers. If the list is empty, any identifier is
+  // accepted.
   std::vector<std::string> identifiers;
-  // The team that must have signed the program. If empty, any will do.
+  // The team that must have signed the program. If empty, any team is accepted.
   std::string team_identifier;
   // The required kind of certificate: 3, 4 or 6. With any other value, no process meets the
-  // requirement. So a service that isn't signed itself, which has 0 here, trusts nobody.
+  // requirement. For example, a service that isn't signed requires its own kind, which is 0, and so
+  // trusts no process.
   int32_t validation_category = 0;
 };
 
@@ -75,9 +77,9 @@ class ProcessRequirement::Builder {
 // Returns whether `process`, which has sent a message, meets the requirement. If not, logs the
 // reason. Blocks, since it reads the whole program.
 //
-// This check recognises honest programs. It doesn't stop the user who runs them, since that user
-// can make the process send anything. So do nothing for such a process that its user couldn't be
-// allowed to ask for directly.
+// A positive result doesn't mean that the message is harmless. The user who runs the process can
+// control it, for example with a debugger, and make it send anything. So never do more for such a
+// process than its user is allowed to do.
 bool ProcessIsSignedAndFulfillsRequirement(const ProcessRequirement& requirement,
                                            const platform::AuditToken& process);
 

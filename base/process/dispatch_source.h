@@ -10,11 +10,11 @@
 namespace base {
 
 // Calls a handler on a thread of its own, again and again as long as a file descriptor is readable.
-// The handler must therefore read what is there.
+// So the handler must read what is there.
 //
-// The descriptor can be that of a named port, which is readable while clients are calling it. The
-// handler then accepts their calls. Any other port stays readable for ever once all its senders are
-// gone.
+// `fd` can be the descriptor of a named port, which is readable while clients are waiting for a
+// connection. The handler then accepts the connections. Ports without a name aren't suitable,
+// because they stay readable for ever once all their senders are gone.
 class DispatchSourceMach : private PlatformThread::Delegate {
  public:
   // `label` is the name of the thread. `fd` must stay open as long as the object lives.

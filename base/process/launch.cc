@@ -69,12 +69,14 @@ class ChildSetup {
   void Require(int error) { error_ = error_ ? error_ : error; }
 
   void SetAttributes(bool new_process_group) {
-    // This process may ignore SIGPIPE, which the child would inherit.
+    // Gives SIGPIPE its default effect in the child. Otherwise the child would ignore the signal if
+    // this process does.
     sigset_t broken_pipe;
     sigemptyset(&broken_pipe);
     sigaddset(&broken_pipe, SIGPIPE);
     posix_spawnattr_setsigdefault(&attributes_, &broken_pipe);
-    // The child would also inherit the list of signals that this thread blocks.
+    // Unblocks all signals in the child. Otherwise the child would block the same signals as this
+    // thread.
     sigset_t none;
     sigemptyset(&none);
     posix_spawnattr_setsigmask(&attributes_, &none);
@@ -84,15 +86,16 @@ class ChildSetup {
   }
 
   void SetDescriptors(const std::vector<std::pair<int, int>>& fds_to_remap) {
-    // For each number in the child, the descriptor of this process that it gets. std::nullopt
-    // stands for /dev/null.
+    // Maps each descriptor number in the child to the descriptor of this process that it will be a
+    // copy of. std::nullopt stands for /dev/null.
     std::map<int, std::optional<int>> sources = {{STDIN_FILENO, std::nullopt}};
     for (const int fd : {STDOUT_FILENO, STDERR_FILENO})
       sources[fd] = fcntl(fd, F_GETFD) < 0 ? std::nullopt : std::optional(fd);
     for (const auto& [source, target] : fds_to_remap) sources[target] = source;
 
-    // The child gets its descriptors one after the other, and each replaces what had its number
-    // before. So the descriptors are first copied to higher numbers than any in the child.
+    // The child's descriptors are set one after the other. Setting one closes whatever had its
+    // number before, which might still be needed. So all descriptors are first copied to higher
+    // numbers than any in the child.
     const int end = sources.rbegin()->first + 1;
     int next = 0;
     for (const auto& [target, source] : sources) {
@@ -163,8 +166,8 @@ class MitigatedSpawner final : public PlatformThread::Delegate {
 
  private:
   void ThreadMain() override {
-    // Fails if the processor doesn't need this protection, or if the kernel has decided for all
-    // processes.
+    // `prctl` fails if the processor doesn't need this protection, or if the kernel has decided for
+    // all processes. Both can be ignored.
     for (const unsigned long shortcut : {PR_SPEC_STORE_BYPASS, PR_SPEC_INDIRECT_BRANCH})
       prctl(PR_SET_SPECULATION_CTRL, shortcut, PR_SPEC_FORCE_DISABLE, 0L, 0L);
     pid_ = SpawnHere(argv_, options_);
@@ -217,8 +220,8 @@ bool CollectOutput(const std::vector<std::string>& argv, bool with_errors, std::
   int size;
   while ((size = out.ReadAtCurrentPos(chunk, sizeof(chunk))) > 0)
     output->append(chunk, static_cast<size_t>(size));
-  // If reading has failed, the child may still be writing. It would block for ever on a pipe that
-  // is full.
+  // If reading has failed, the child may still be writing. Closing the pipe ends that with an
+  // error. Otherwise the child would block for ever as soon as the pipe is full.
   out.Close();
   return child.WaitForExit(exit_code) && size == 0;
 }

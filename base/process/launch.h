@@ -36,8 +36,9 @@ struct LaunchOptions {
   // `PeerValidationPolicy`.
   std::optional<std::vector<std::string>> exact_environment;
 
-  // Port rights that the child can take with `MachPortRendezvousClient`, each by its key. Those
-  // that it hasn't taken are released when it ends, or at once if it can't be started.
+  // Port rights that the child can take with `MachPortRendezvousClient`, each by its key. When the
+  // child ends, the rights that it hasn't taken are released. If the child can't be started, all
+  // rights are released at once.
   MachPortsForRendezvous rendezvous_ports;
 
   // If empty, the child has the working directory of this process.
@@ -67,8 +68,8 @@ bool GetAppOutput(const std::vector<std::string>& argv, std::string* output);
 bool GetAppOutput(const CommandLine& command_line, std::string* output);
 bool GetAppOutputAndError(const std::vector<std::string>& argv, std::string* output);
 
-// Does the same, but returns true for any exit code. `*exit_code` is 0 if the child couldn't be
-// started.
+// Collects the output like `GetAppOutput`, but returns true for any exit code. `*exit_code` is 0 if
+// the child couldn't be started.
 bool GetAppOutputWithExitCode(const CommandLine& command_line, std::string* output, int* exit_code);
 
 }  // namespace base

@@ -29,7 +29,8 @@ std::string DescribeDescriptors() {
   FileEnumerator descriptors(FilePath("/proc/self/fd"), /*recursive=*/false,
                              FileEnumerator::NAMES_ONLY);
   descriptors.ForEach([&](const FilePath& path) {
-    // Fails for the descriptor through which the directory was listed, which is closed by now.
+    // `readlink` fails for the descriptor with which the directory was listed, because that is
+    // closed by now.
     char target[4096];
     const ssize_t length = readlink(path.value().c_str(), target, sizeof(target));
     if (length < 0) return;

@@ -116,8 +116,8 @@ void MachPortRendezvousServer::RegisterPortsForPid(pid_t pid, MachPortsForRendez
   // The child may have ended already.
   if (!process.is_valid()) return;
   Watch(events_, process.get());
-  // Replaces the rights of an earlier child with the same process id, if the server hasn't noticed
-  // yet that it has ended.
+  // Replaces the rights of an earlier child that had the same process id, if the server hasn't
+  // noticed yet that this child has ended.
   clients_.insert_or_assign(pid, Client{std::move(process), std::move(ports)});
 }
 

@@ -38,8 +38,8 @@ class MachPortRendezvousServer {
   // The caller must hold the lock.
   void RegisterPortsForPid(pid_t pid, MachPortsForRendezvous ports);
 
-  // For tests that have moved the machine's root, since children then look for the server in
-  // another place. No child may be starting at the same time.
+  // Moves the server's name to the machine's new root after a test has changed that root, because
+  // children look for the name there. No child may be starting at the same time.
   void PublishAgainForTests();
 
  private:
@@ -64,11 +64,11 @@ class MachPortRendezvousServer {
   std::optional<DispatchSourceMach> source_;
 };
 
-// The child's side. Thread-safe.
+// Lets a child take the port rights that its parent has registered for it. Thread-safe.
 class MachPortRendezvousClient {
  public:
   // Fetches the rights from the parent on first use, which may block for some seconds. If that
-  // fails, returns null, now and later.
+  // fails, this call and all later ones return null.
   static MachPortRendezvousClient* GetInstance();
 
   // Return the right that the parent has registered under this key. Each right can be taken once.
@@ -83,11 +83,12 @@ class MachPortRendezvousClient {
   MachPortsForRendezvous ports_;
 };
 
-// Whether parent and child check each other's code signatures: not at all, only to report
-// differences, or as a requirement. The exchange of port rights doesn't depend on it.
+// Whether a parent and its child should check each other's code signature. With `kValidateOnly`, a
+// difference is only reported. The policy has no effect on the exchange of port rights.
 //
-// In a process with a `FeatureList`, features decide. Any other process has the policy that its
-// parent has passed to it in an environment variable, or else the default of the features.
+// The policy comes from feature flags if the process has a `FeatureList`. Otherwise it comes from
+// an environment variable that the parent has set, or from the defaults of the feature flags if
+// there is no such variable.
 enum class PeerValidationPolicy : int { kNoValidation = 0, kValidateOnly = 1, kEnforce = 2 };
 PeerValidationPolicy GetPeerValidationPolicy();
 // Adds the environment variable that passes this process's policy on to a child, unless it is among

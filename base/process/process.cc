@@ -75,7 +75,8 @@ bool Process::WaitForExitWithTimeout(TimeDelta timeout, int* exit_code) const {
     const ScopedBlockingCall blocking(FROM_HERE, BlockingType::kMayBlock);
     pollfd ended = {process.get(), POLLIN, 0};
     if (!WaitUntilReadable({&ended, 1}, deadline)) return false;
-    // Fails if the process isn't a child, or if another thread has already waited for it.
+    // `waitid` fails if the process isn't a child, or if another thread has already waited for it.
+    // The exit code then stays unknown.
     waitid(P_PIDFD, static_cast<id_t>(process.get()), &end, WEXITED | WNOHANG);
   }
   if (exit_code) *exit_code = end.si_pid == 0 ? 0 : ExitCodeOf(end);

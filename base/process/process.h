@@ -63,14 +63,14 @@ class Process {
 };
 
 // Returns a file descriptor for the process that has this id now (a pidfd). It becomes readable
-// when that process ends, and never refers to a later process with the same id. Invalid on failure.
-// errno is ESRCH if there is no such process.
+// when that process ends, and never refers to a later process with the same id. On failure, the
+// result is invalid, and errno is ESRCH if there is no such process.
 ScopedFD OpenProcessDescriptor(pid_t pid);
 
 inline pid_t GetCurrentProcId() { return getpid(); }
 
-// Returns the id of the process that has started `pid`. If that has ended, returns the id of the
-// process that the kernel has made the new parent. Returns -1 if there is no process `pid`.
+// Returns the id of the process that has started `pid`. If that parent has ended, returns the id of
+// the new parent that the kernel has chosen. Returns -1 if there is no process `pid`.
 pid_t GetParentProcessId(pid_t pid);
 
 }  // namespace base

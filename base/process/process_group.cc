@@ -15,7 +15,8 @@ void EndGroup(const Process& leader) {
   const TimeTicks deadline = TimeTicks::Now() + kTimeToEnd;
   kill(group, SIGTERM);
   const bool is_leader_gone = leader.WaitForExitWithTimeout(kTimeToEnd, nullptr);
-  // As long as the group has a member, the kernel doesn't use its id for another group.
+  // The group's id stays valid after its leader has ended: the kernel doesn't give it to another
+  // group as long as this one has a member.
   while (kill(group, 0) == 0) {
     if (TimeTicks::Now() >= deadline) {
       kill(group, SIGKILL);

@@ -26,8 +26,8 @@ int RandInt(int min, int max);
 // Returns a number that is at least 0 and less than 1.
 double RandDouble();
 
-// A much faster generator. Its numbers can be predicted from a few earlier ones, so it isn't fit
-// for cryptography.
+// A random number generator that is much faster than `base::RandUint64`. Its numbers can be
+// predicted from a few earlier ones, so it isn't fit for cryptography.
 class InsecureRandomGenerator {
  public:
   InsecureRandomGenerator() : a_(base::RandUint64()), b_(base::RandUint64()) {}

@@ -12,9 +12,9 @@
 
 namespace base {
 
-// What update servers and logs are told about the operating system. The version is set when the
-// program is built. It is a version of the system in `os_name`, since servers choose packages by
-// it.
+// The operating system that is named in logs and in requests to update servers. Servers choose
+// packages by these values, so `os_version` is a version of "Mac OS X" and not of Linux. It is set
+// when the program is built.
 struct PlatformFacts {
   std::string_view os_name;          // "Mac OS X"
   std::string_view os_version;       // "14.0.0"
@@ -27,8 +27,8 @@ std::string OperatingSystemVersion();
 std::string OperatingSystemArchitecture();
 // Returns the architecture for which this program was built.
 std::string ProcessArchitecture();
-// Returns whether an emulator runs this program, since the machine has another architecture.
-// `OperatingSystemArchitecture` then returns that of the machine.
+// Returns whether this program runs in an emulator, because it was built for another architecture
+// than the machine's. If it does, `OperatingSystemArchitecture` returns the machine's architecture.
 bool ProcessIsTranslated();
 
 // Returns the value of a kernel setting such as "kernel.pid_max". Returns std::nullopt if there is
