@@ -16,8 +16,8 @@ void OperationsController::ShutdownAndWaitForZeroOperations() {
 }
 
 OperationsController::OperationToken OperationsController::TryBeginOperation() {
-  // Checks before counting. Otherwise, threads that call this function again and again could keep
-  // the count from ever reaching zero.
+  // Checks the state before counting the operation. Otherwise, threads that call this function
+  // again and again could prevent the count from ever reaching zero.
   if (!IsAccepting(state_.load(std::memory_order_relaxed))) return OperationToken(nullptr);
   if (IsAccepting(state_.fetch_add(1, std::memory_order_acquire))) return OperationToken(this);
   EndOperation();

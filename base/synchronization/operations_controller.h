@@ -16,7 +16,8 @@ namespace base {
 // itself must outlive all operations.
 class OperationsController {
  public:
-  // While a token that converts to true exists, the owner doesn't destroy the object.
+  // If a token converts to true, the owner doesn't destroy the object before the token is
+  // destroyed.
   class [[nodiscard]] OperationToken {
    public:
     OperationToken(OperationToken&& other)
@@ -37,19 +38,19 @@ class OperationsController {
   OperationsController(const OperationsController&) = delete;
   OperationsController& operator=(const OperationsController&) = delete;
 
-  // Allows operations from now on. Before this call, all of them are refused. Must be called only
+  // Allows operations from now on. Operations that begin earlier are refused. Must be called only
   // once.
   void StartAcceptingOperations();
 
-  // Refuses operations from now on, and waits until all running ones have ended. If an operation
-  // calls this function itself, it waits for ever.
+  // Refuses operations from now on, and waits until all running operations have ended. If an
+  // operation calls this function itself, the call never returns.
   void ShutdownAndWaitForZeroOperations();
 
   OperationToken TryBeginOperation();
 
  private:
-  // The two highest bits of `state_`. The other bits count the operations. An operation that is
-  // refused may also be counted for a moment.
+  // `state_` consists of two flags in the highest bits, and the number of running operations in the
+  // other bits. An operation that is refused may also be counted for a moment.
   static constexpr uint32_t kShuttingDown = 1u << 31;
   static constexpr uint32_t kAccepting = 1u << 30;
   static constexpr uint32_t kCountMask = kAccepting - 1;

@@ -9,10 +9,12 @@
 
 namespace base {
 
-// Calls ppoll() until at least one of the descriptors has an event, and fills in their `revents`.
-// Goes on waiting if a signal arrives. Returns false if it times out: `deadline` is a time of
-// CLOCK_MONOTONIC, and if it has passed, the function doesn't wait. Ends the process if ppoll()
-// fails.
+// Calls ppoll() until at least one of the descriptors has an event, and fills in `revents` of each.
+// If a signal interrupts ppoll(), continues to wait. Ends the process if ppoll() fails for another
+// reason.
+//
+// Returns false if no descriptor has an event at `deadline`, a time of CLOCK_MONOTONIC. If that
+// time has already passed, only checks the descriptors and doesn't wait.
 bool WaitUntilReadable(std::span<pollfd> fds, TimeDelta deadline);
 
 }  // namespace base

@@ -38,11 +38,12 @@ void WaitableEvent::Signal() {
   if (!only_used_while_idle_)
     TraceInstantEvent(kFlowCategory, "WaitableEvent::Signal", TraceFlowStart{this});
   const int fd = fd_.get();
-  // Changes the flag only by exchanges, never by a plain store. So a thread that is woken sees what
-  // was written before every earlier signal, not only before the last one.
+  // This must be an exchange, not a plain store. With exchanges, a thread that is woken sees what
+  // other threads have written before any earlier signal, and not only before the last one.
   maybe_signaled_.exchange(true, std::memory_order_release);
-  // As soon as the kernel has written the signal, another thread may destroy the event. That is no
-  // data race. But the thread sanitizer would report one if this called eventfd_write().
+  // As soon as the kernel has written the signal, another thread may destroy the event. This is
+  // correct, but if the code called eventfd_write() here, the thread sanitizer would report a data
+  // race.
   const eventfd_t signals = 1;
   PCHECK(syscall(SYS_write, fd, &signals, sizeof(signals)) > 0 || errno == EAGAIN);
 }
@@ -57,8 +58,8 @@ bool WaitableEvent::IsSignaled() {
   if (reset_policy_ == ResetPolicy::kManual) {
     pollfd fd = {fd_.get(), POLLIN, 0};
     const bool signaled = WaitUntilReadable({&fd, 1}, TimeDelta());
-    // Reads the flag only for its memory order: this thread then sees what was written before the
-    // signal.
+    // The value of the flag doesn't matter here. Loading it makes sure that this thread sees what
+    // was written before the signal.
     if (signaled) maybe_signaled_.load(std::memory_order_acquire);
     return signaled;
   }
@@ -87,7 +88,7 @@ bool WaitableEvent::TimedWait(TimeDelta timeout, const Location& from_here) {
 bool WaitableEvent::WaitUntil(TimeDelta deadline) {
   pollfd fd = {fd_.get(), POLLIN, 0};
   while (WaitUntilReadable({&fd, 1}, deadline)) {
-    // Another thread may have taken the signal already.
+    // Another thread may already have taken the signal. Then wait for the next one.
     if (IsSignaled()) return true;
   }
   return false;

@@ -12,14 +12,15 @@
 
 namespace base {
 
-// An event that threads can wait for. If it is signalled twice before a thread waits, that counts
-// as one signal. The threads that are woken see everything that the other thread has written before
-// it called `Signal`.
+// An event that threads can wait for. If it is signalled twice before a thread waits, this counts
+// as one signal. A thread whose wait ends sees everything that other threads have written before
+// they called `Signal`.
 //
 // Thread-safe. A thread may destroy the event as soon as its wait has returned, even if another
 // thread is still inside `Signal`.
 //
-// Each event uses a file descriptor. If the process has none left, it ends.
+// Each event uses a file descriptor. If the process has no file descriptors left, the constructor
+// ends the process.
 class WaitableEvent {
  public:
   enum class ResetPolicy {
@@ -40,7 +41,7 @@ class WaitableEvent {
   void Signal();
   void Reset();
 
-  // Returns whether the event is signalled. If so, an event of the policy kAutomatic is reset.
+  // Returns whether the event is signalled. An event with the policy kAutomatic is reset by this.
   bool IsSignaled();
 
   void Wait(const Location& from_here = Location::Current()) {
@@ -51,12 +52,12 @@ class WaitableEvent {
   // positive.
   bool TimedWait(TimeDelta timeout, const Location& from_here = Location::Current());
 
-  // Waits until at least one of the events is signalled, and returns its index. If several are
-  // signalled, this is the lowest index, and the signals of the others stay.
+  // Waits until at least one of the events is signalled, and returns its index. If several events
+  // are signalled, returns the lowest index, and the other events stay signalled.
   static size_t WaitMany(std::span<WaitableEvent* const> events);
 
-  // For an event on which a thread sleeps while it has nothing to do: waiting for it then doesn't
-  // count as a blocking call.
+  // Waiting for the event no longer counts as a blocking call. Use this if a thread waits for the
+  // event only when it has nothing to do.
   void DeclareOnlyUsedWhileIdle() { only_used_while_idle_ = true; }
 
  private:
@@ -64,9 +65,11 @@ class WaitableEvent {
 
   const ResetPolicy reset_policy_;
   bool only_used_while_idle_ = false;
-  // Lets the threads that are woken see what was written before `Signal`. If this is false, the
-  // event is probably not signalled, and `TimedWait` saves a system call. But it can also be false
-  // if `Signal` was called while another thread took the previous signal.
+  // False if the event is probably not signalled, which saves `TimedWait` a system call. It can
+  // also be false for a signalled event, if `Signal` was called while another thread took the
+  // previous signal.
+  //
+  // The flag also makes sure that a thread whose wait ends sees what was written before `Signal`.
   std::atomic<bool> maybe_signaled_ = false;
   const ScopedFD fd_;
 };

@@ -71,8 +71,9 @@ TEST(WaitableEventTest, WaitManyTakesTheFirstOfSeveralSignals) {
   EXPECT_EQ(WaitableEvent::WaitMany(events), 2u);
 }
 
-// A thread signals the event while another thread takes the previous signal. The second signal may
-// be taken together with the first one. If it isn't, `WaitMany` has to find it.
+// One thread signals the event again while another thread is taking the previous signal. That
+// thread may take both signals at once. If it takes only the first one, `WaitMany` has to find the
+// second one.
 TEST(WaitableEventTest, WaitManyFindsASignalThatCameWhileAnotherWasTaken) {
   constexpr int kRounds = 5000;
   WaitableEvent first(kAutomatic), second(kManual, WaitableEvent::InitialState::kSignaled);
@@ -97,9 +98,9 @@ TEST(WaitableEventTest, WaitManyFindsASignalThatCameWhileAnotherWasTaken) {
   EXPECT_EQ(missed, 0);
 }
 
-// Several threads compete for each signal. The next signal is given only when one of them has taken
-// the last one. So if a signal is lost, the test hangs, and if a signal ends two waits, the count
-// is wrong.
+// Several threads compete for each signal. The next signal is sent only when one of these threads
+// has taken the previous one. So if a signal is lost, the test hangs. If a signal ends two waits,
+// the count is wrong.
 TEST(WaitableEventTest, EachSignalOfAnAutomaticEventEndsOneWait) {
   constexpr int kSignals = 3000;
   WaitableEvent work(kAutomatic), taken(kAutomatic), stop(kManual);

@@ -12,7 +12,7 @@ namespace {
 
 // Waits for the semaphore. Returns 0, or -1 with errno set.
 int Take(sem_t* semaphore, TimeDelta deadline) {
-  // For any time limit, however far away, the kernel has to set a timer.
+  // Without a time limit, sem_wait() is faster: the kernel doesn't have to set a timer.
   if (deadline.is_max()) return sem_wait(semaphore);
   const timespec time = deadline.ToTimeSpec();
   return sem_clockwait(semaphore, CLOCK_MONOTONIC, &time);
@@ -34,8 +34,8 @@ bool WakeUpFlag::TimedWait(TimeDelta timeout) {
     if (errno == ETIMEDOUT) return false;
     PCHECK(errno == EINTR);
   }
-  // An exchange instead of a store. So this thread sees what was written before every `Raise`, not
-  // only before the first one.
+  // This must be an exchange, not a plain store. With an exchange, this thread sees what other
+  // threads have written before any call of `Raise`, and not only before the first one.
   return is_raised_.exchange(false);
 }
 

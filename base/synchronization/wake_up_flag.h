@@ -9,10 +9,10 @@
 
 namespace base {
 
-// One thread of the scheduler sleeps on this flag while it has nothing to do, and other threads
+// A flag on which one thread sleeps while it has nothing to do, and which other threads raise to
 // wake it. Unlike a `WaitableEvent`, the flag needs no file descriptor, so making it can't fail,
 // and waiting doesn't count as a blocking call. Falling asleep and waking the thread take one
-// system call each. If the thread doesn't sleep, there are none.
+// system call each. If the thread is awake, `Raise` takes no system call.
 class WakeUpFlag {
  public:
   WakeUpFlag();
@@ -20,16 +20,17 @@ class WakeUpFlag {
   WakeUpFlag(const WakeUpFlag&) = delete;
   WakeUpFlag& operator=(const WakeUpFlag&) = delete;
 
-  // Ends the current wait, or else the next one. The thread that waits may destroy the flag as soon
-  // as it is woken, even if `Raise` hasn't returned yet.
+  // Raises the flag. This ends the current wait, or the next one if the thread isn't waiting. The
+  // thread may destroy the flag as soon as its wait has ended, even if `Raise` hasn't returned yet.
   void Raise();
 
-  // Waits until the flag is raised, and lowers it. Returns false if it times out.
+  // Waits until the flag is raised, and resets it. Returns false if that takes longer than
+  // `timeout`.
   bool TimedWait(TimeDelta timeout);
 
  private:
-  // `Raise` posts to the semaphore only if the flag isn't raised yet. So several calls of `Raise`
-  // end only one wait.
+  // `Raise` posts to the semaphore only if the flag isn't raised yet. So even if `Raise` is called
+  // several times, only one wait ends.
   std::atomic<bool> is_raised_ = false;
   sem_t raises_;
 };

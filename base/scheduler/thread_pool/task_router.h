@@ -17,12 +17,12 @@
 namespace base {
 
 // Accepts the tasks that are posted to a thread pool, and queues each of them in the thread group
-// that runs it. The pool shares the router with its task runners. These may outlive the pool; the
-// router then refuses what they post. Thread-safe.
+// that runs it. The pool shares the router with its task runners. If a task runner outlives the
+// pool, the router refuses the tasks that are posted to it. Thread-safe.
 //
-// The callback of a refused task is never destroyed, since it may belong to a sequence that has
-// ended. If a task is posted to a pool that is gone while the process has another pool, the router
-// logs an error.
+// The callback of a refused task is never destroyed, because its arguments may belong to a sequence
+// that has ended. If a task is posted after its pool was destroyed, and the process has another
+// pool by then, the router logs an error.
 class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
  public:
   // `pool_name` becomes a part of the names of histograms.
@@ -35,19 +35,19 @@ class TaskRouter : public RefCountedThreadSafe<TaskRouter> {
   // waiting task of the sequence to the queue for the new priority.
   void OnPriorityChanged(const PooledSequencedTaskRunner& sequence, ThreadType previous);
 
-  // Makes a runner whose tasks all run on one thread. `kind` says whether other runners share the
-  // thread.
+  // Makes a task runner whose tasks all run on one thread. `kind` determines whether other task
+  // runners may share this thread.
   scoped_refptr<SingleThreadTaskRunner> CreateSingleThreadTaskRunner(const TaskTraits& traits,
                                                                      WorkerThread::Kind kind);
 
   ThreadGroup& GroupFor(ThreadType priority, ThreadPolicy policy) const;
 
-  // Ends the pool's threads and drops all tasks. Called when the pool is destroyed, after its
-  // service thread has ended.
+  // Ends the pool's threads and destroys the remaining tasks. Called when the pool is destroyed,
+  // after its service thread has ended.
   void Close();
 
-  // The thread groups, indexed by the `ThreadType` of their threads. A group that is switched off
-  // by its feature is null.
+  // The thread groups, indexed by the `ThreadType` of their threads. Some groups only exist if a
+  // feature flag is enabled, and are null otherwise.
   std::span<const std::unique_ptr<ThreadGroup>> groups() const { return groups_; }
   SingleThreadWorkers& single_thread_workers() { return single_thread_workers_; }
   TaskTracker& tracker() { return tracker_; }

@@ -19,49 +19,51 @@ enum class CanRunPolicy {
   kNone = 2,
 };
 
-// Decides, while the pool shuts down, which tasks it still accepts and runs. Also runs the tasks.
-// Thread-safe.
+// Runs the tasks of a thread pool. While the pool shuts down, decides which tasks it still accepts
+// and runs. Thread-safe.
 //
-// What shutdown does with a task depends on the task's shutdown behaviour, and on how far the task
-// is when shutdown begins:
+// What shutdown does with a task depends on the task's shutdown behaviour, and on the state of the
+// task when shutdown begins:
 //
 //   behaviour             not posted yet   waiting          running
 //   kContinueOnShutdown   is refused       is dropped       runs on, shutdown doesn't wait
 //   kSkipOnShutdown       is refused       is dropped       shutdown waits for it
 //   kBlockShutdown        shutdown waits   shutdown waits   shutdown waits for it
 //
-// Once shutdown has begun, delayed tasks are refused whatever their behaviour, and dropped if they
-// already wait in a queue. Once shutdown is complete, all tasks are refused.
+// Delayed tasks are refused or dropped as soon as shutdown has begun, whatever their behaviour is.
+// When shutdown is complete, all tasks are refused.
 class TaskTracker {
  public:
   TaskTracker();
   TaskTracker(const TaskTracker&) = delete;
   TaskTracker& operator=(const TaskTracker&) = delete;
 
-  // Numbers a task that is being posted. Returns false if the pool has to refuse the task.
+  // Called when `task` is posted. Sets its `sequence_num`. Returns false if the pool has to refuse
+  // the task.
   bool WillPostTask(PooledTask* task);
   // Called when the task is due, just before it is queued. Returns false if the pool has to refuse
   // the task.
   bool WillQueueTask(PooledTask* task);
 
   // Runs `task`, or destroys its callback if the task may not run any more. Returns the next task
-  // of the same sequence, or no task.
+  // of the same sequence, or an empty one if there is none.
   PooledTask RunTask(PooledTask&& task);
-  // Calls `RunTask` for all tasks in `queue` and for the tasks that follow them in their sequences.
-  // Used in place of a worker thread that has ended.
+  // Calls `RunTask` for all tasks in `queue`, and for the tasks that follow them in their
+  // sequences. Used for the tasks that are left when a worker thread has ended.
   void RunAll(PooledTaskQueue queue);
 
-  // The number of tasks that were posted so far. Wraps around.
+  // The number of tasks that were posted so far. It may overflow and become negative.
   int32_t posted_tasks() const { return next_sequence_num_; }
 
   void SetCanRunPolicy(CanRunPolicy policy) { policy_ = policy; }
   bool CanRunPriority(ThreadType priority) const;
 
-  // Begins the shutdown: from now on only `kBlockShutdown` tasks start. The returned blocker keeps
-  // shutdown from completing while the caller gives a blocker to each `kSkipOnShutdown` task that
-  // is running.
+  // Begins the shutdown: from now on, only `kBlockShutdown` tasks start. Shutdown can't complete
+  // while the caller holds the returned blocker. During that time, the caller must call
+  // `BlockShutdown` for each `kSkipOnShutdown` task that is already running.
   [[nodiscard]] ShutdownBlocker StartShutdown();
-  // Waits until no `ShutdownBlocker` is left. Returns false if that takes longer than `timeout`.
+  // Waits until all `ShutdownBlocker`s are destroyed. Returns false if that takes longer than
+  // `timeout`.
   bool CompleteShutdown(TimeDelta timeout);
   bool HasShutdownStarted() const {
     return shutdown_state_.load(std::memory_order_acquire) & kShutdownStarted;
@@ -83,9 +85,9 @@ class TaskTracker {
 
   bool MayRun(const PooledTask& task) const;
 
-  // Runs the task through the function for its shutdown behaviour. The functions differ only in
-  // their names: so the stack trace of a shutdown that hangs shows which kind of task shutdown
-  // waits for.
+  // Calls the function for the task's shutdown behaviour, which runs the task. These functions
+  // differ only in their names. If shutdown hangs, the stack trace shows by the name for which kind
+  // of task it is waiting.
   void RunByShutdownBehavior(PooledTask& task);
   [[gnu::noinline]] void RunContinueOnShutdown(PooledTask& task);
   [[gnu::noinline]] void RunSkipOnShutdown(PooledTask& task);
@@ -96,8 +98,8 @@ class TaskTracker {
   std::atomic<CanRunPolicy> policy_ = CanRunPolicy::kAll;
   std::atomic<uint32_t> shutdown_state_ = 0;
   WakeUpFlag shutdown_complete_;
-  // Has a cache line of its own, since every post changes it, while the members above change
-  // rarely.
+  // On a cache line of its own, because each post of a task changes this number, while the members
+  // above rarely change.
   alignas(64) std::atomic<int32_t> next_sequence_num_ = 0;
 };
 

@@ -43,13 +43,13 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
         group_(group) {}
 
   const size_t number;
-  // Whether the group had enough threads without this one: a thread for each task that may run at
-  // once.
+  // Whether the group already had one thread for each task that may run at once when it created
+  // this thread.
   const bool is_surplus;
 
   bool is_idle = false;
-  // The time since which another idle worker would be woken before this one. Null if this worker is
-  // the next to be woken, or isn't idle.
+  // The time since which this worker has been idle without being the next one to be woken. Null if
+  // the worker isn't idle, or is the next one.
   TimeTicks unused_since;
   std::optional<RunningTask> task;
 
@@ -93,9 +93,9 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
   ThreadGroup& group_;
 };
 
-// Collects what a function decides to do while it holds `lock_`, but may do only without the lock.
-// The destructor does these things. So declare an object of this class before taking the lock: then
-// the lock is released first.
+// Some things must not be done while holding `lock_`, such as waking a worker. A function that
+// holds the lock only stores them here, and the destructor does them. So declare an object of this
+// class before taking the lock: then the lock is released first.
 class ThreadGroup::Commands {
  public:
   explicit Commands(ThreadGroup& group) : group_(group) {}
@@ -183,8 +183,9 @@ bool ThreadGroup::ShouldYield(ThreadType priority, size_t worker_count) {
   if (tasks_.running < tasks_.max || queue_.empty()) return false;
   const PooledTask& next = queue_.top();
   if (next.priority == ThreadType::kBackground || next.priority < priority) return false;
-  // If the waiting task's job has only one thread less, the two jobs would just swap their numbers
-  // of threads.
+  // Suppose that the waiting task belongs to another job, which has only one thread less than the
+  // job of the calling thread. If the other job got this thread, the two jobs would just swap their
+  // numbers of threads.
   if (next.priority == priority && worker_count <= next.worker_count + 1u) return false;
   return std::exchange(yielded_to_, next.sequence_num) != next.sequence_num;
 }
@@ -234,7 +235,7 @@ PooledTask ThreadGroup::GetWork(Worker& worker) {
   Commands commands(*this);
   const AutoLock hold(lock_);
   if (!worker.is_idle) return TakeWork(worker, commands);
-  // The worker is still idle, so it wasn't woken: its sleep has timed out.
+  // The worker is still idle, so nobody has woken it: its sleep has timed out.
   if (worker.is_surplus && !worker.unused_since.is_null() && !joined_ &&
       TimeTicks::Now() - worker.unused_since >= reclaim_time_) {
     commands.to_join = std::exchange(retired_worker_, scoped_refptr<Worker>(&worker));
@@ -272,8 +273,9 @@ PooledTask ThreadGroup::TakeWork(Worker& worker, Commands& commands) {
 bool ThreadGroup::HasWork() {
   if (inbox_rank_.load(std::memory_order_relaxed) > queue_.top_rank()) EmptyInbox();
   if (CanRunNext()) return true;
-  // From now on, a thread that posts a task also looks for a worker to wake. `EmptyInbox` finds the
-  // tasks that were posted before.
+  // There seems to be nothing to do, and the worker may fall asleep. From now on, a thread that
+  // posts a task must look for a worker to wake. Tasks that were posted before are still in the
+  // inbox.
   is_fully_awake_ = false;
   EmptyInbox();
   return CanRunNext();
@@ -316,7 +318,8 @@ void ThreadGroup::EnsureEnoughWorkers(Commands& commands) {
 
   const size_t awake = awake_workers();
   if (awake == wanted) EnsureIdleWorker(commands);
-  // Wakes at most two workers at once. These call this function again and wake more if necessary.
+  // Wakes at most two workers at once. Each of them calls this function again, and so wakes more
+  // workers if necessary.
   for (size_t i = awake; i < std::min(wanted, awake + 2); ++i) {
     EnsureIdleWorker(commands);
     if (idle_workers_.empty()) break;
@@ -378,8 +381,8 @@ void ThreadGroup::StartWorker(Worker& worker) {
       if (workers_.empty()) return;
       lacks_threads_ = true;
       RequestAdjustment(commands);
-      // As long as the worker that couldn't be started counted as awake, no other one was woken for
-      // new tasks. So wake one now.
+      // The group had counted the failed worker as awake. So it may have failed to wake another
+      // worker for a new task. Do that now.
       if (!queue_.empty() && !idle_workers_.empty()) commands.to_wake.push_back(TakeIdleWorker());
       return;
     }
@@ -411,8 +414,8 @@ void ThreadGroup::OnBlockingStarted(Worker& worker, BlockingType type) {
   if (!worker.task) return;
   worker.task->SetBlockedSince(TimeTicks::Now());
   if (type == BlockingType::kWillBlock) worker.task->ExcuseFromGeneralLimit();
-  // During shutdown, the service thread no longer calls `AdjustMaxTasks`, which would do this
-  // later.
+  // Without shutdown, `AdjustMaxTasks` would do this later if the task stays blocked. But the
+  // service thread no longer calls that function during shutdown.
   if (shutdown_started_) worker.task->SetExcused(true);
   EnsureEnoughWorkers(commands);
 }

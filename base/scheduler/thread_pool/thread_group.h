@@ -41,9 +41,9 @@ class ThreadGroup {
   struct Settings {
     size_t max_tasks;
     size_t max_best_effort_tasks;
-    // How long a surplus thread may be idle before it ends.
+    // The time after which an idle surplus thread ends.
     TimeDelta reclaim_time;
-    // Runs the group's delayed calls of `AdjustMaxTasks` until the pool shuts down.
+    // Calls `AdjustMaxTasks` when the group asks for it, until the pool shuts down.
     scoped_refptr<SingleThreadTaskRunner> service_runner;
     // May be null.
     WorkerThreadObserver* observer;
@@ -60,20 +60,20 @@ class ThreadGroup {
   ThreadGroup& operator=(const ThreadGroup&) = delete;
   ~ThreadGroup();
 
-  // Starts to run tasks. Those that were pushed before have only been queued.
+  // Starts to run tasks. Tasks may be pushed earlier, but only wait in the queue until this call.
   void Start(const Settings& settings);
 
   ThreadType type() const { return type_; }
-  // How many tasks may run at once: the value given to `Start`, but never more than the group can
-  // have threads.
+  // The number of tasks that may run at once according to `Start`, but never more than the group
+  // can have threads.
   size_t initial_max_tasks() const { return initial_max_tasks_; }
-  // Changes how many tasks may run at once, up to `initial_max_tasks`. Running tasks aren't
-  // interrupted. As before, other tasks may run in place of blocked ones.
+  // Changes the number of tasks that may run at once, up to `initial_max_tasks`. Running tasks
+  // aren't interrupted. Blocked tasks still don't count if other tasks may run in their place.
   void SetMaxTasks(size_t max_tasks);
 
   void Push(PooledTask&& task);
-  // Removes the waiting task of `sequence` from the queue and returns it. Returns no task if none
-  // of this sequence waits here.
+  // Removes the waiting task of `sequence` from the queue and returns it. Returns an empty task if
+  // the queue has no task of this sequence.
   PooledTask Remove(const PooledSequencedTaskRunner& sequence);
 
   // Returns whether the calling thread should stop working on a job with this `priority`, on which
@@ -86,25 +86,25 @@ class ThreadGroup {
 
   void OnCanRunPolicyChanged();
   void OnShutdownStarted();
-  // Lets other tasks run in place of those that have been blocked for long, and tries again to
-  // start threads that the kernel has refused. The group schedules these calls itself until
-  // shutdown begins.
+  // Allows other tasks to run in place of tasks that have been blocked for long. Also tries again
+  // to start threads if the kernel has refused to start one. The group schedules these calls itself
+  // until shutdown begins.
   void AdjustMaxTasks();
 
-  // Waits until the running tasks are done, and ends the threads. Then runs or drops the tasks that
-  // are left in the queue, on the calling thread. A task that is pushed later runs or is dropped on
-  // the thread that pushes it.
+  // Ends the threads when the running tasks are done. Then the calling thread runs or destroys the
+  // tasks that are left in the queue. If a thread pushes a task after that, `Push` runs or destroys
+  // the task at once on that thread.
   void Join();
 
-  // Returns whether no task runs or waits.
+  // Returns true if no task is running or waiting.
   bool IsIdleForTesting();
 
  private:
   class Worker;
   class Commands;
 
-  // Workers call `GetWork` when they wake up, `SwapTask` after each task, and the other three when
-  // a task begins or ends a blocking call.
+  // A worker calls `GetWork` when it wakes up, and `SwapTask` after each task. It calls the
+  // `OnBlocking...` functions when its task begins or ends a blocking call.
   PooledTask GetWork(Worker& worker);
   PooledTask SwapTask(PooledTask&& next_of_sequence, Worker& worker);
   void OnBlockingStarted(Worker& worker, BlockingType type);
@@ -125,7 +125,7 @@ class ThreadGroup {
   Worker* TakeIdleWorker();
   void Forget(Worker& worker);
   void RequestAdjustment(Commands& commands);
-  // Returns whether shutdown has begun and doesn't wait for the task.
+  // Returns true if shutdown has begun and doesn't wait for `task`.
   bool IsAbandoned(const RunningTask& task) const;
 
   // The caller of the following functions must not hold `lock_`.
@@ -139,21 +139,21 @@ class ThreadGroup {
   TaskTracker& tracker_;
   TaskRouter& router_;
 
-  // `Start` sets these members. Later they don't change.
+  // `Start` sets these members, and nothing changes them later.
   TimeDelta may_block_threshold_;
   TimeDelta adjustment_period_;
   TimeDelta reclaim_time_;
   size_t initial_max_tasks_ = 0;
   scoped_refptr<SingleThreadTaskRunner> service_runner_;
   WorkerThreadObserver* observer_ = nullptr;
-  // Null unless the profiler for thread groups is switched on.
+  // Null unless `ThreadGroupProfiler` is switched on.
   std::unique_ptr<ThreadGroupProfiler> profiler_;
 
   // New tasks arrive in `inbox_`, and workers move them to `queue_`. So threads that post tasks and
-  // threads that run tasks rarely wait for each other's locks: a worker needs `inbox_lock_` only if
-  // the inbox may have the next task, and a thread that posts needs `lock_` only if it may have to
-  // wake a worker. For the same reason, the inbox and the members after `lock_` share no cache
-  // line.
+  // threads that run tasks rarely wait for each other: a worker needs `inbox_lock_` only if the
+  // inbox may contain the next task, and a thread that posts a task needs `lock_` only if it may
+  // have to wake a worker. For the same reason, the inbox and the members after `lock_` are on
+  // different cache lines.
   alignas(64) Lock inbox_lock_;
   PooledTaskQueue inbox_;
   std::atomic<uint64_t> inbox_rank_ = 0;
@@ -167,22 +167,24 @@ class ThreadGroup {
   PooledTaskQueue queue_;
   TaskLimit tasks_;
   TaskLimit best_effort_tasks_;
-  // How many tasks may run at once, not counting those that are excused from the limit
-  // (`TaskLimit`).
+  // The number of tasks that may run at once, without the extra ones for tasks that are excused
+  // from the limit (see `TaskLimit`).
   size_t baseline_max_tasks_ = 0;
-  // The `sequence_num` of the last task for which `ShouldYield` has told a thread to stop.
+  // When `ShouldYield` tells a thread to stop, it does so to make room for a waiting task. This is
+  // the `sequence_num` of the last task for which that has happened.
   std::optional<int32_t> yielded_to_;
   bool adjustment_requested_ = false;
-  // Whether the kernel has refused to start a thread. If so, the group tries no others until the
-  // next `AdjustMaxTasks`, unless it has none at all.
+  // Whether the kernel has refused to start a thread. If so, the group doesn't try to start another
+  // one until the next `AdjustMaxTasks`. But if it has no thread at all, it does try.
   bool lacks_threads_ = false;
   bool shutdown_started_ = false;
   bool joined_ = false;
   size_t next_worker_number_ = 0;
   std::vector<scoped_refptr<Worker>> workers_;
-  // Sorted by falling `number`. The last one is woken first.
+  // Sorted by `number`, from the highest to the lowest. The last worker is woken first.
   std::vector<Worker*> idle_workers_;
-  // The surplus thread that was told to end last. It is joined when the next one is told to end.
+  // The surplus thread that was last told to end. It is joined when another surplus thread is told
+  // to end.
   scoped_refptr<Worker> retired_worker_;
 };
 

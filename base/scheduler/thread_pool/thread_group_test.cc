@@ -22,10 +22,11 @@
 
 namespace {
 
-// How many more threads `pthread_create` starts. When this is 0, `pthread_create` fails.
+// The number of threads that `pthread_create` will still start. When this is 0, `pthread_create`
+// fails.
 std::atomic<int> g_available_threads = 1000;
 std::atomic<int> g_refusals = 0;
-// If set, the next `pthread_create` that fails calls this function. Later ones don't.
+// If set, the next `pthread_create` that fails calls this function, and resets this pointer.
 std::atomic<const std::function<void()>*> g_on_refusal = nullptr;
 
 }  // namespace
@@ -102,7 +103,8 @@ TEST_F(ThreadGroupTest, RunsFewerTasksAtOnceWhileRestricted) {
   ExpectConcurrency(4);
 }
 
-// Only one task may run at a time, but each of the three blocks until all of them have started.
+// Three tasks are posted. Each of them blocks until all three have started, although normally only
+// one task may run at a time.
 TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
   Start(1);
   const struct {
@@ -133,7 +135,8 @@ TEST_F(ThreadGroupTest, RunsOtherTasksWhileSomeAreBlocked) {
   }
 }
 
-// Only one task may run at a time, but the first one blocks until the second one has run.
+// The first task blocks until the second one has run, although normally only one task may run at a
+// time.
 TEST_F(ThreadGroupTest, HeedsItsOwnThresholdForBlockedTasks) {
   const SingleThreadTaskExecutor service;
   const auto router = MakeRefCounted<TaskRouter>("");
@@ -158,7 +161,8 @@ TEST_F(ThreadGroupTest, HeedsItsOwnThresholdForBlockedTasks) {
   router->Close();
 }
 
-// The surplus threads that ran tasks in place of blocked ones must not run more tasks later.
+// When tasks are blocked, surplus threads run other tasks in their place. Later, these threads must
+// not increase the number of tasks that run at once.
 TEST_F(ThreadGroupTest, IsBackToItsLimitOnceNoTaskIsBlocked) {
   Start(1);
   std::atomic<int> arrived = 0;
@@ -171,9 +175,9 @@ TEST_F(ThreadGroupTest, IsBackToItsLimitOnceNoTaskIsBlocked) {
   ExpectConcurrency(1);
 }
 
-// Two tasks occupy both threads: one for which shutdown doesn't wait, and one that is blocked. The
-// two tasks that block shutdown need two more threads, although the service thread, which would
-// otherwise see to that, has ended.
+// Two tasks occupy both threads: one for which shutdown doesn't wait, and one that is blocked.
+// Shutdown has to run two more tasks, so the group has to start two more threads. It must do so by
+// itself, because the service thread, which usually decides this, has ended.
 TEST_F(ThreadGroupTest, FinishesWhatBlocksShutdownWhileOtherTasksOccupyTheThreads) {
   Start(2);
   WaitableEvent abandoned_runs, blocked_runs;
@@ -229,7 +233,7 @@ TEST_F(ThreadGroupTest, EndsSurplusThreadsWithoutWork) {
   EXPECT_GE(CountThreads(), threads + 8);
   counted = true;
   pool_.FlushForTesting();
-  // The idle thread that would be woken next never ends, and it may be a surplus one.
+  // One idle thread always stays, the one that would be woken next. It may be a surplus thread.
   EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads + 1; }));
 }
 
@@ -255,13 +259,13 @@ TEST_F(ThreadGroupTest, SleepsWhileThereIsNothingToDo) {
     PlatformThread::Sleep(Milliseconds(300));
     return CountWakeUps() > before;
   };
-  // On a busy machine, it takes the threads some time to fall asleep.
+  // On a busy machine, it takes a while until all threads have fallen asleep.
   int tries = 0;
   while (wakes_up()) ASSERT_LT(++tries, 20);
 }
 
 TEST_F(ThreadGroupTest, MakesDoWithTheThreadsThatItCanHave) {
-  // The pool starts with its service thread alone, since no other thread can be created yet.
+  // At first, only the service thread of the pool can be started.
   g_available_threads = kServiceThread;
   Start(4);
   g_available_threads = 2;
@@ -270,11 +274,11 @@ TEST_F(ThreadGroupTest, MakesDoWithTheThreadsThatItCanHave) {
   ExpectConcurrency(4);
 }
 
-// While the group fails to start a second thread, the first one becomes idle and a new task
-// arrives. The group has to wake the first thread for it.
+// The group fails to start a second thread. In the meantime, the first thread has become idle and a
+// new task has arrived. So the group has to wake the first thread.
 TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
-  // This executor never runs its tasks. So the group doesn't get its delayed call of
-  // `AdjustMaxTasks`, which would make up for a missed wake-up.
+  // This executor never runs its tasks. So the group's delayed call of `AdjustMaxTasks` never
+  // happens. That call would wake the thread, too, and so hide the fault that this test looks for.
   const SingleThreadTaskExecutor service;
   const auto router = MakeRefCounted<TaskRouter>("");
   ThreadGroup& group = router->GroupFor(ThreadType::kDefault, ThreadPolicy::kMustUseForeground);
@@ -288,7 +292,7 @@ TEST_F(ThreadGroupTest, WakesAFreeThreadInPlaceOfOneThatCanNotBeHad) {
   };
   g_on_refusal = &on_refusal;
   g_available_threads = 1;
-  // With two tasks waiting, `Start` starts both threads at once.
+  // Because two tasks are waiting, `Start` tries to start both threads at once.
   for (int i = 0; i < 2; ++i) post(BindOnce([] {}));
   group.Start({.max_tasks = 2, .service_runner = service.task_runner()});
   EXPECT_FALSE(g_on_refusal.exchange(nullptr));
@@ -324,8 +328,8 @@ TEST_F(ThreadGroupTest, TriesAgainToStartThreadsDuringShutdown) {
 
 TEST_F(ThreadGroupTest, StartsThreadsWithoutDescriptors) {
   Start(4);
-  // The service thread itself needs file descriptors. It has all of them once it has run a delayed
-  // task.
+  // The service thread needs file descriptors itself. It has opened all of them when it has run a
+  // delayed task.
   WaitableEvent due;
   pool_.PostDelayedTask(FROM_HERE, {}, BindOnce([&] { due.Signal(); }), Milliseconds(1));
   due.Wait();

@@ -76,8 +76,8 @@ void ThreadPoolImpl::Shutdown() {
   for (const auto& worker : router_->single_thread_workers().workers()) worker->OnShutdownStarted();
   if (!started_) router_->single_thread_workers().Join();
   until_groups_know.reset();
-  // The service thread, which tries again to start workers that the kernel has refused, has ended.
-  // So do that here.
+  // If the kernel has refused to start a worker thread, `AdjustMaxTasks` tries again. Usually the
+  // service thread calls this function, but that thread has ended.
   while (!router_->tracker().CompleteShutdown(Seconds(1))) {
     for (const auto& group : router_->groups())
       if (group) group->AdjustMaxTasks();
@@ -134,16 +134,16 @@ void ThreadPoolImpl::JoinForTesting() {
 bool ThreadPoolImpl::IsFlushed() const {
   if (router_->tracker().IsShutdownComplete()) return true;
   const auto is_idle = [](const auto& threads) { return !threads || threads->IsIdleForTesting(); };
-  // A group can get a new task after it was found idle, posted by a task of another group. In that
-  // case, the number of posted tasks changes during this check.
+  // While this function looks at one group, a task of another group may post a new task to a group
+  // that was already found idle. In that case, the number of posted tasks changes.
   const int32_t posted_tasks = router_->tracker().posted_tasks();
   return std::ranges::all_of(router_->groups(), is_idle) &&
          std::ranges::all_of(router_->single_thread_workers().workers(), is_idle) &&
          router_->tracker().posted_tasks() == posted_tasks;
 }
 
-// Polls, since only tests wait for a flush. The alternative, a counter of unfinished tasks, would
-// slow down real programs: all threads would write to it.
+// Checks again and again whether all tasks have ended. This is slow, but only tests use it. A
+// counter of unfinished tasks would slow down real programs, because all threads would write to it.
 void ThreadPoolImpl::PollAsyncFlushes() {
   std::vector<OnceClosure> due;
   {

@@ -19,10 +19,10 @@ namespace base {
 //   ...
 //   ThreadPoolInstance::Set(nullptr);
 //
-// The destructor shuts the pool down and waits until all of its threads have ended, even if they
-// run tasks that shutdown doesn't wait for. Then it destroys the tasks that are left. While a task
-// is destroyed, its sequence is the current one. If the pool was never started, the thread that
-// shuts it down first runs all `kBlockShutdown` tasks itself.
+// The destructor shuts the pool down and waits until all of its threads have ended, even if a
+// thread runs a task for which shutdown doesn't wait. Then it destroys the remaining tasks. While a
+// task is destroyed, its sequence is the current one. If the pool was never started, the thread
+// that shuts it down runs all `kBlockShutdown` tasks itself.
 //
 // If the process has the command-line switch "disable-best-effort-tasks", best-effort tasks don't
 // run before shutdown.
@@ -48,10 +48,12 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   void FlushAsyncForTesting(OnceClosure done) override;
   void JoinForTesting() override;
 
-  // `CreateDedicatedTaskRunner` and `CreateSharedThreadTaskRunner` make a runner whose tasks all
-  // run on one thread. They are for code that is bound to its thread. The limits in `InitParams`
-  // don't apply to these threads. A dedicated thread serves one runner and ends with it. A shared
-  // thread serves several runners, and a task that blocks delays the tasks of all of them.
+  // `CreateDedicatedTaskRunner` and `CreateSharedThreadTaskRunner` make a task runner whose tasks
+  // all run on one thread, for code that must not change its thread. The limits in `InitParams`
+  // don't apply to these threads.
+  //
+  // A dedicated thread runs the tasks of only one task runner, and ends with it. A shared thread
+  // runs the tasks of several task runners, so a task that blocks delays all of them.
   scoped_refptr<SingleThreadTaskRunner> CreateDedicatedTaskRunner(const TaskTraits& traits) {
     return router_->CreateSingleThreadTaskRunner(traits, WorkerThread::Kind::kDedicated);
   }
@@ -70,7 +72,8 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   void EndRestrictedTasks();
 
  private:
-  // Waits for delayed tasks to become due, and lets other tasks run in place of blocked ones.
+  // The thread that waits until delayed tasks are due. It also allows other tasks to run in place
+  // of blocked ones.
   class ServiceThread final : public Thread {
    public:
     ServiceThread() : Thread("ThreadPoolServiceThread") {}

@@ -33,7 +33,7 @@ constexpr auto kContinue = TaskShutdownBehavior::kContinueOnShutdown;
 constexpr auto kSkip = TaskShutdownBehavior::kSkipOnShutdown;
 constexpr auto kBlock = TaskShutdownBehavior::kBlockShutdown;
 
-// Records how often a callback made by `Bind` has run, and how often it was destroyed.
+// Counts how often a callback that `Bind` has made was run and destroyed.
 struct Fate {
   std::atomic<int> runs = 0;
   std::atomic<int> destroyed = 0;
@@ -94,7 +94,7 @@ TEST_F(ThreadPoolTest, RunsTasksOfASequenceOneByOneInTheOrderOfEachPoster) {
   EXPECT_FALSE(runner->RunsTasksInCurrentSequence());
 }
 
-// Several threads post tasks without a pause while the pool is destroyed.
+// Several threads post tasks without a pause, while the pool is being destroyed.
 TEST_F(ThreadPoolTest, RunsOrDestroysEachAcceptedTaskOnce) {
   constexpr int kPosters = 3;
   for (int round = 0; round < 20; ++round) {
@@ -141,9 +141,9 @@ struct ShutdownCase {
   TaskShutdownBehavior behavior;
   When when;
   bool accepted;
-  // How often the task has run by the time when shutdown is complete.
+  // How often the task has run when shutdown is complete.
   int runs;
-  // How often the task has run by the time when the pool is destroyed.
+  // How often the task has run when the pool has been destroyed.
   int runs_in_the_end;
 };
 
@@ -160,8 +160,8 @@ constexpr ShutdownCase kShutdownCases[] = {
 };
 
 TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
-  // The pool never destroys the tasks that it refuses, and each of them refers to its `Fate`. So
-  // these objects must live until the process ends.
+  // The pool never destroys the tasks that it refuses, and each of these tasks refers to its
+  // `Fate`. So the `Fate` objects must live until the process ends.
   static std::deque<Fate> fates;
   for (const auto& [behavior, when, accepted, runs, runs_in_the_end] : kShutdownCases) {
     SCOPED_TRACE(testing::Message() << "behaviour " << int(behavior) << ", when " << when);
@@ -184,7 +184,7 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
       Post({when == kPostedByContinueDuring ? kContinue : kBlock}, [&, when = when] {
         busy.Signal();
         wait_for_release();
-        // Waits until shutdown has begun: from then on the pool refuses `kContinue` tasks.
+        // Waits until shutdown has begun. From then on, the pool refuses `kContinue` tasks.
         EXPECT_TRUE(Eventually([&] { return !Post({kContinue}, [] {}); }));
         std::optional<ScopedFizzleBlockShutdownTasks> fizzle;
         if (when == kFizzlingDuring) fizzle.emplace();
@@ -225,7 +225,8 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
   }
 }
 
-// Checks that it is destroyed as a part of `sequence`, and counts that in `gone`.
+// An object whose destructor checks that it runs as a part of `sequence`, and counts its calls in
+// `gone`.
 struct BelongsTo {
   BelongsTo(SequencedTaskRunner& sequence, int& gone) : sequence(sequence), gone(gone) {}
   ~BelongsTo() {
@@ -252,8 +253,8 @@ TEST_F(ThreadPoolTest, DropsWaitingTasksAsAPartOfTheirSequence) {
     post(TimeDelta());
     post(Hours(1));
   }
-  // The pool is never started. Still, it has to run these `kBlock` tasks, and those that they post,
-  // before it is destroyed.
+  // The pool is never started. Still, before it is destroyed, it has to run these `kBlock` tasks
+  // and the tasks that they post.
   const auto post_two = [&](auto create_runner) {
     create_runner()->PostTask(FROM_HERE, BindOnce([&, create_runner] {
                                 ++block_shutdown_tasks;
@@ -287,8 +288,8 @@ TEST_F(ThreadPoolTest, RunsDelayedTasksInTheOrderOfTheirTimes) {
     order.push_back(milliseconds);
     if (order.size() == 5) done.Signal();
   };
-  // These are posted before the pool starts, so that the test doesn't depend on how long posting
-  // takes.
+  // These tasks are posted before the pool starts. Otherwise, their order could depend on how long
+  // posting takes.
   for (const int milliseconds : {60, 20, 40}) {
     runner->PostDelayedTaskAt(FROM_HERE, BindOnce(task, milliseconds),
                               start + Milliseconds(milliseconds), DelayPolicy::kFlexibleNoSooner);
@@ -349,8 +350,8 @@ TEST_F(ThreadPoolTest, HasFurtherGroupsWhenTheirFeaturesAreOn) {
   kUseUtilityThreadGroup.enabled_by_default = false;
   kUseHighPriorityThreadGroup.enabled_by_default = false;
   Start(2);
-  // A task is never more important than the thread that posts it. So an important thread posts
-  // these.
+  // A task with a `ThreadType` never becomes more important than the thread that posts it. So an
+  // important thread has to post these tasks.
   std::thread([this] {
     PlatformThread::SetCurrentThreadType(ThreadType::kAudio);
     const std::pair<TaskTraits, const char*> kCases[] = {
@@ -395,7 +396,8 @@ TEST_F(ThreadPoolTest, ADelayedTaskFollowsTheNewPriorityOfItsSequence) {
   EXPECT_TRUE(ran.TimedWait(Minutes(1)));
 }
 
-// The pool has a single thread, and the sequence always has a next task for it.
+// The pool has only one thread. A task of the sequence always posts the next one, so the sequence
+// could keep the thread busy for ever.
 TEST_F(ThreadPoolTest, ABusySequenceDoesNotHoldUpOtherTasks) {
   constexpr int kRounds = 1000;
   const auto runner = pool().CreateSequencedTaskRunner({});
@@ -429,7 +431,7 @@ TEST_F(ThreadPoolTest, HoldsTasksBackBehindFences) {
   pool().FlushForTesting();
   EXPECT_TRUE(best_effort_ran);
 
-  // Shutdown ignores fences, since it has to wait for `kBlock` tasks.
+  // Shutdown has to wait for `kBlock` tasks, so it runs them despite the fence.
   pool().BeginFence();
   std::atomic<int> ran = 0;
   Post({kBlock}, [&] { ++ran; });
@@ -450,11 +452,11 @@ TEST_F(ThreadPoolTest, HasRunnersWhoseTasksAllRunOnOneThread) {
   const auto best_effort = TaskPriority::kBestEffort;
   const struct {
     scoped_refptr<SingleThreadTaskRunner> runner;
-    // Runners with the same number share a thread.
+    // Task runners with the same number run their tasks on the same thread.
     int thread;
   } cases[] = {{dedicated({}), 0},    {dedicated({}), 1},       {shared({}), 2},
                {shared({kBlock}), 2}, {shared({kContinue}), 3}, {shared({best_effort}), 4}};
-  // The shared thread doesn't end with one of its runners.
+  // The shared thread must not end when one of its task runners is destroyed.
   shared({}).reset();
   std::map<int, std::set<PlatformThreadId>> ids;
   std::set<PlatformThreadId> all_ids;
@@ -502,7 +504,7 @@ TEST_F(ThreadPoolTest, ASingleThreadHeedsFencesAndShutdown) {
                          first_ended = true;
                        }));
       runner->PostTask(FROM_HERE, BindOnce([&] { second_ran = true; }));
-      // The waiting tasks hold references to the runner.
+      // The waiting tasks keep the task runner alive, so it can be released here.
       runner.reset();
       Start(1);
       EXPECT_FALSE(busy.TimedWait(Milliseconds(10)));
@@ -510,7 +512,7 @@ TEST_F(ThreadPoolTest, ASingleThreadHeedsFencesAndShutdown) {
       busy.Wait();
 
       std::thread releaser([&, shutdown_waits = shutdown_waits] {
-        // Waits until shutdown has begun: from then on the pool refuses `kSkip` tasks.
+        // Waits until shutdown has begun. From then on, the pool refuses `kSkip` tasks.
         EXPECT_TRUE(Eventually([&] { return !Post({kSkip}, [] {}); }));
         if (shutdown_waits) release = true;
       });

@@ -11,8 +11,9 @@
 
 namespace base {
 
-// A thread of the pool. It sleeps until `WakeUp` is called, runs tasks until it gets no more, and
-// sleeps again. It ends when `TellToEnd` is called, or when the pool's shutdown is complete.
+// A thread of the pool. It sleeps until `WakeUp` is called. Then it runs tasks until there are no
+// more, and sleeps again. The thread ends when `TellToEnd` is called, or when the pool's shutdown
+// is complete.
 class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private PlatformThread::Delegate {
  public:
   enum class Kind {
@@ -45,23 +46,24 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   // The thread itself calls the following functions.
   virtual void OnMainEntry() = 0;
   virtual void OnMainExit() = 0;
-  // Called after each sleep. Returns the task to run, or no task if there is nothing to do.
+  // Called after each sleep. Returns the task to run, or an empty one if there is nothing to do.
   virtual PooledTask GetWork() = 0;
-  // Called after each task with the next task of the same sequence, if there is one. Returns the
-  // task to run next, or no task if the thread has to sleep.
+  // Called after each task with the next task of the same sequence, or an empty one. Returns the
+  // task to run next, or an empty one if the thread has to sleep.
   virtual PooledTask SwapTask(PooledTask&& next_of_sequence) = 0;
   virtual void OnUnnecessaryWakeUp() {}
-  // How long the thread sleeps at most before it calls `GetWork` without having been woken.
+  // If nobody wakes the thread, it calls `GetWork` after this time.
   virtual TimeDelta GetSleepTimeout() const { return TimeDelta::Max(); }
 
-  // Gives the thread its type. During shutdown, all threads are of type `kDefault`: then
-  // unimportant tasks finish sooner, and shutdown may wait for them.
+  // Sets the type of the current thread to the one that was given to the constructor. During
+  // shutdown, sets it to `kDefault` instead: shutdown may be waiting for an unimportant task, which
+  // then ends sooner.
   void UpdateThreadType();
 
  private:
   void ThreadMain() override;
-  // Each of these only calls `RunWorker`. There is one for each kind of thread, so that a stack
-  // trace shows the kind.
+  // Each of these functions only calls `RunWorker`. There is one function for each kind of thread,
+  // so that stack traces show the kind.
   [[gnu::noinline]] void RunPooledWorker();
   [[gnu::noinline]] void RunSharedWorker();
   [[gnu::noinline]] void RunDedicatedWorker();
@@ -81,10 +83,10 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   PlatformThreadHandle handle_;
 };
 
-// Returns how long a thread that falls asleep at `now` keeps its unused memory before it returns it
-// to the heap: one minute during the first minute of the process, and one second later. The time is
-// rounded up to end on a whole second of the clock, so that sleeping threads wake up together for
-// this.
+// Returns how long a thread that falls asleep at `now` waits before it returns its unused memory to
+// the heap. This takes one minute during the first minute of the process, and one second later. The
+// end of this time is rounded up to a whole second of the clock. So all sleeping threads wake up
+// together to return their memory.
 TimeDelta SleepBeforePurge(TimeTicks now, TimeTicks first_sleep_of_process);
 
 }  // namespace base
