@@ -248,8 +248,9 @@ struct SystemThunks {
   FerryResult (*AcceptInvitation)(const TransportEndpointRecord* endpoint, const Options* options,
                                   FerryHandle* invitation);
 
-  // Quotas aren't supported: `SetQuota` returns kUnimplemented, and every limit is 0. `*usage`
-  // receives the number or the size of the messages that wait to be read from `pipe`.
+  // Quotas aren't supported: `SetQuota` returns kUnimplemented, and every limit is 0. But `*usage`
+  // receives the number of messages that wait to be read from `pipe`, or their size in bytes,
+  // depending on `type`.
   FerryResult (*SetQuota)(FerryHandle pipe, QuotaType type, uint64_t limit, const Options*);
   FerryResult (*QueryQuota)(FerryHandle pipe, QuotaType type, const Options*, uint64_t* limit,
                             uint64_t* usage);

@@ -26,8 +26,8 @@ class PlatformHandle {
   bool is_valid() const { return type() != PlatformHandleType::kInvalid; }
   void reset() { handle_ = base::ScopedFD(); }
 
-  // If this handle is of another kind, these functions return an empty owner and don't change the
-  // handle.
+  // Each of these functions moves the handle out if it is of the kind that the function returns.
+  // Otherwise, the function returns an empty owner and doesn't change the handle.
   base::ScopedFD TakeFD() { return Take<base::ScopedFD>(); }
   base::ScopedMachSendRight TakeMachSendRight() { return Take<base::ScopedMachSendRight>(); }
   base::ScopedMachReceiveRight TakeMachReceiveRight() {

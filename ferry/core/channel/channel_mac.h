@@ -104,7 +104,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // lock.
   base::ScopedMachSendRight send_right_;
   bool handshake_done_ = false;
-  // The right to this side's port, as long as the handshake that carries the right isn't sent.
+  // The right to this side's port, until the handshake that carries the right has been sent.
   std::optional<platform::MachHandle> unsent_handshake_;
   bool reject_writes_ = false;
   // Set while messages have to wait. `RetrySending` will then be called.
@@ -113,7 +113,7 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // Set if messages have to wait for something that can't be watched, so that sending must be tried
   // again after a pause. Not set if they wait for room in the port. Can be read without the lock.
   std::atomic<bool> must_pause_ = false;
-  // The number of bytes that were sent to an untrusted peer since it had last read everything.
+  // The number of bytes that were sent to an untrusted peer since the port was last found empty.
   size_t unread_bytes_ = 0;
 
   // Creates a weak pointer for the task that ends the grace period, so that the task doesn't keep

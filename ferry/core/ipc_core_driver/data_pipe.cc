@@ -177,7 +177,8 @@ void DataPipeEnd::ApplyNotice(std::span<const uint8_t> notice) {
   const base::AutoLock lock(lock_);
   if (peer_closed_) return;
   const bool is_consumer = kind_ == Kind::kConsumer;
-  // An invalid notice ends the pipe, because the records of the two ends would differ from now on.
+  // An invalid notice ends the pipe. Otherwise, the two ends would disagree about which bytes
+  // contain data.
   peer_closed_ = !count || *count % element_size_ != 0 ||
                  !(is_consumer ? ring_.Extend(*count) : ring_.Discard(*count));
   if (is_consumer && !peer_closed_ && *count > 0) has_new_data_ = true;

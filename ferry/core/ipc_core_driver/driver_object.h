@@ -111,8 +111,8 @@ std::optional<Record> ReadRecord(std::span<const uint8_t> bytes) {
   return record;
 }
 
-// Reads a record that begins with its own size. In later versions, the record may be longer.
-// Returns std::nullopt if the size is invalid.
+// Reads a record that begins with its own size. A record from a later version of the program may be
+// longer. Returns std::nullopt if the size is invalid.
 template <typename Header>
 std::optional<Header> ReadHeader(std::span<const uint8_t> bytes) {
   const std::optional<Header> header = ReadRecord<Header>(bytes);

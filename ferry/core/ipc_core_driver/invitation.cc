@@ -36,9 +36,9 @@ std::optional<uint32_t> ConnectFlagsForSending(uint32_t flags) {
   return ipc_core::kConnectNodeToBroker | AllocationFlag() | untrusted_peer;
 }
 
-// Connects this node to the node at the other end of `transport`, and merges `portals` with the
-// initial portals of the new connection. So the peer of each portal becomes connected to a portal
-// on the other node. Consumes `portals` if it succeeds.
+// Connects this node to the node at the other end of `transport`. Then merges each of `portals`
+// with a portal of the new connection, so that the peers of `portals` are connected to the other
+// node. Consumes `portals` if it succeeds.
 Result ConnectAndMerge(base::scoped_refptr<Transport> transport, uint32_t flags,
                        std::span<ipc_core::Handle> portals) {
   std::vector<ipc_core::Handle> initial(portals.size() + 1);

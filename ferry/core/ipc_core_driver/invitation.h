@@ -9,8 +9,8 @@
 namespace ferry::core {
 
 // An invitation of the C API, which contains the message pipes that a new connection begins with.
-// The pipe in slot 0 is connected to the peer through the connection's initial portal 1, the pipe
-// in slot 1 through portal 2, and so on. May only be used by one thread at a time.
+// The pipe in slot 0 uses portal 1 of the connection, the pipe in slot 1 uses portal 2, and so on.
+// May only be used by one thread at a time.
 class Invitation : public DriverObject<Invitation, DriverObjectType::kInvitation> {
  public:
   // `flags` are those of the C API. Ends the process if they aren't allowed for this process's

@@ -130,7 +130,8 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
   std::map<uint64_t, SyncResponse*> sync_responses_;
 
   base::OnceCallback<void(ConnectionGroup::Ref)> idle_tracking_enabled_callback_;
-  // A weak reference. Null until the peer asks to be told when this end is idle.
+  // A weak reference to the group that tells whether this end is idle. It is null until the peer
+  // asks to be told.
   ConnectionGroup::Ref idle_tracking_group_;
   base::TimeDelta idle_timeout_;
   base::OneShotTimer idle_timer_;

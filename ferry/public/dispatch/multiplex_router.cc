@@ -403,8 +403,8 @@ bool MultiplexRouter::DispatchIncomingMessage(Message& message, DispatchPermissi
   bool may_call;
   if (message.has_flag(kFlagIsSync)) {
     // Without this check, a peer could have any method called while this sequence waits for the
-    // reply to a synchronous call. Only methods that are declared as synchronous must be called
-    // then.
+    // reply to a synchronous call. Only methods that are declared as synchronous may be called
+    // during that time.
     if (!message.has_flag(kFlagIsResponse) && !endpoint->client->IsSyncMethod(message.name())) {
       RaiseError();
       CloseEndpointsOfUndeliveredMessage(std::move(message));
@@ -527,8 +527,9 @@ bool MultiplexRouter::WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe)
       base::BindRepeating(&MultiplexRouter::OnFlushPipeClosed, base::Unretained(this));
   flush_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
   flush_watcher_->Watch(flush_pipe.get(), kSignalPeerClosed, on_closed);
-  // The pause must also end when the peer is gone. The other end of the flush pipe may be in a
-  // message that can't be read during the pause, so that nothing else would ever close it.
+  // The pause ends when the other end of the flush pipe is closed. But that end may be in a message
+  // that can't be read during the pause, and then nothing would ever close it. So the pause must
+  // also end when the peer is gone.
   peer_watcher_.emplace(FROM_HERE, SimpleWatcher::ArmingPolicy::kManual, task_runner());
   peer_watcher_->Watch(connector_.pipe(), kSignalPeerClosed, on_closed);
   if (flush_watcher_->Arm() != FerryResult::kOk || peer_watcher_->Arm() != FerryResult::kOk) {

@@ -92,7 +92,7 @@ class MultiplexRouter final : public AssociatedGroupController,
                   const char* interface_name);
   ~MultiplexRouter() override;
 
-  // These functions must be called without `lock_`. They lock it themselves.
+  // The caller of these functions must not hold `lock_`, because they acquire it.
   bool Accept(Message* message) override;
   bool OnPeerAssociatedEndpointClosed(InterfaceId id,
                                       const std::optional<DisconnectReason>& reason) override;

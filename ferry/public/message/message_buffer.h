@@ -39,7 +39,7 @@ class MessageBuffer {
   void Seal();
 
  private:
-  // Calls `FerryAppendMessageData` until the message has `size` bytes.
+  // Calls `FerryAppendMessageData`, so that the message has `size` bytes afterwards.
   void Append(size_t size, uint32_t flags);
 
   FerryMessageHandle message_ = nullptr;

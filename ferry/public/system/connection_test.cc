@@ -427,7 +427,7 @@ TEST_F(ConnectionTest, WhatAPeerWroteBeforeTheConnectionWasMadeArrivesToo) {
   EXPECT_EQ(Read(peer.Connect()), "done");
 }
 
-// Makes a second connection if the parent's first message brings an endpoint. Then counts the
+// Makes a second connection if the parent's first message contains an endpoint. Then counts the
 // messages that arrive over the first connection, and returns their number divided by 100.
 TEST_CHILD(CountMessages) {
   const IpcSupportThread ipc;

@@ -53,8 +53,9 @@ struct Codec {
   bool (*validate)(const uint8_t* at, ValidationContext& context);
   bool (*read)(const uint8_t* at, Message& message, void* value);
 
-  // For a `std::optional<T>`, the members above describe `T`. The functions below return the
-  // address of the optional's content (or null), create the content, and remove it.
+  // The members below are set for a `std::optional<T>`. The members above then describe `T`.
+  // `content_if_any` returns the address of the `T`, or null if the optional is empty.
+  // `make_content` creates a `T` and returns its address, and `clear` empties the optional.
   bool is_optional = false;
   void* (*content_if_any)(void* optional) = nullptr;
   void* (*make_content)(void* optional) = nullptr;

@@ -70,8 +70,8 @@ TEST_F(WireTest, OlderAndNewerDeclarationsUnderstandEachOther) {
   std::optional<std::string> third;
 
   Message older = Encode<int32_t>(4);
-  // Sets the bit at which `second` would be. It must be ignored, since the message is older than
-  // that field.
+  // Sets the bit at which `second` would be. It must be ignored: the message has version 0, and
+  // `second` was added in version 1.
   older.Store<uint32_t>(sizeof(MessageHeader) + 12, 1);
   ASSERT_TRUE((Decode<int32_t, Since<1, bool>, Since<3, std::optional<std::string>>>(
       older, first, second, third)));
