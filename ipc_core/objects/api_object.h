@@ -23,7 +23,7 @@ class APIObject : public base::RefCountedThreadSafe<APIObject> {
   static base::scoped_refptr<APIObject> TakeFromHandle(Handle handle) {
     return base::scoped_refptr<APIObject>::Adopt(FromHandle(handle));
   }
-  // Returns a handle that owns the reference `object`.
+  // Turns the reference `object` into a handle, which then owns the reference.
   static Handle ReleaseAsHandle(base::scoped_refptr<APIObject> object) {
     return reinterpret_cast<Handle>(object.release());
   }

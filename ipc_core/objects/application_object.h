@@ -12,11 +12,11 @@ namespace ipc_core {
 class NodeLinkMemory;
 class Parcel;
 
-// Owns an object of the application that is in a box. The object isn't serialized before it has to
+// Owns an object of the application that is in a box. The object is serialized only when it has to
 // move to another node.
 class ApplicationObject {
  public:
-  // Both functions may be null.
+  // `serializer` and `destructor` may be null.
   ApplicationObject(uint64_t object, ApplicationObjectSerializer serializer,
                     ApplicationObjectDestructor destructor)
       : object_(object), serializer_(serializer), destructor_(destructor) {}
@@ -31,8 +31,8 @@ class ApplicationObject {
   // Gives the object back to the application, so that `destructor` won't be called.
   void Disown() { destructor_ = nullptr; }
 
-  // Returns a new parcel with the serialized object. The bytes lie in `memory` if there is room.
-  // Returns null if the object can't be serialized.
+  // Returns a new parcel with the serialized object. The bytes are in `memory` if it has a free
+  // block. Returns null if the object can't be serialized.
   std::unique_ptr<Parcel> Serialize(NodeLinkMemory* memory) const;
 
  private:

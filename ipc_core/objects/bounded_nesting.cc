@@ -14,7 +14,8 @@ struct Nesting {
   base::CircularDeque<base::OnceClosure> postponed;
 };
 
-// Points to a variable of this thread's outermost call of `RunWithBoundedNesting`, or is null.
+// Points to a local variable of this thread's outermost call of `RunWithBoundedNesting`. Null if
+// the thread isn't inside this function.
 constinit thread_local Nesting* current_nesting = nullptr;
 
 }  // namespace

@@ -30,8 +30,9 @@ void CloseAll(Parcel::Objects objects) {
   }
 }
 
-// Decides how many of the `available` bytes or handles are taken. Writes that number, or the number
-// for which room is needed, to `count`. Returns false if the caller has too little room.
+// Decides how many of the `available` bytes or handles are taken, and writes this number to `taken`
+// and `count`. Before the call, `count` holds the size of the caller's buffer. With `partial`,
+// takes as many as fit. Otherwise takes all. Returns false if the buffer is too small for that.
 bool Fit(size_t available, bool partial, size_t* count, size_t& taken) {
   const size_t room = count ? *count : 0;
   taken = partial ? std::min(available, room) : available;

@@ -23,15 +23,15 @@ class NodeLinkMemory;
 // One message that travels along a route: bytes and attached objects. A parcel has one owner at a
 // time.
 //
-// Its bytes lie where they have to be copied least: in a block of the shared memory of a node link,
-// in the message that brought them, or on the heap. A block is freed by the node that destroys the
-// parcel, whichever node has allocated it.
+// The bytes are stored where they have to be copied least: in a block of the shared memory of a
+// node link, in the message that brought them, or on the heap. A block is freed by the node that
+// destroys the parcel, even if the other node has allocated the block.
 //
 // Destroying a parcel closes the objects that are still in it, which may call handlers of the
 // application. So no parcel may be destroyed while a lock is held.
 class Parcel {
  public:
-  // Entries may be null.
+  // An entry is null while the object hasn't arrived on this node.
   using Objects = std::vector<base::scoped_refptr<APIObject>>;
 
   explicit Parcel(SequenceNumber sequence_number = 0);
@@ -44,7 +44,7 @@ class Parcel {
 
   // A parcel with boxes that contain application objects or parcels crosses a node link in several
   // parts. Part 0 is the parcel itself, and the others are its subparcels. `num_subparcels` is the
-  // number of all parts, with part 0.
+  // number of all parts, including part 0.
   uint64_t num_subparcels() const { return num_subparcels_; }
   void set_num_subparcels(uint64_t count) { num_subparcels_ = count; }
   uint64_t subparcel_index() const { return subparcel_index_; }
@@ -68,12 +68,12 @@ class Parcel {
   // or has no free block. With `allow_partial`, the block may be smaller than `size`.
   void AllocateData(size_t size, bool allow_partial, NodeLinkMemory* memory);
 
-  // To be called after the allocated bytes were written. From then on, the parcel's data consists
+  // Must be called after the allocated bytes were written. From then on, the parcel's data consists
   // of the first `size` bytes.
   void CommitData(size_t size);
 
-  // Takes ownership of a received message. `data` is the part of it that contains the parcel's
-  // bytes.
+  // Takes ownership of a received message. `data` is the part of `message` that contains the
+  // parcel's bytes.
   void SetInlinedData(std::vector<uint8_t> message, std::span<const uint8_t> data);
 
   // Takes ownership of a block that the other node has filled. Returns false and changes nothing if
@@ -81,8 +81,8 @@ class Parcel {
   [[nodiscard]] bool SetDataFromFragment(base::scoped_refptr<NodeLinkMemory> memory,
                                          const Fragment& fragment);
 
-  // The shared memory that contains the bytes, in the block `data_fragment`. Null if the bytes lie
-  // elsewhere.
+  // If the bytes are in the shared memory of a node link, `data_memory` returns this memory, and
+  // `data_fragment` the block that contains the bytes. Otherwise, `data_memory` returns null.
   NodeLinkMemory* data_memory() const { return memory_.get(); }
   const Fragment& data_fragment() const { return fragment_; }
 
@@ -113,8 +113,9 @@ class Parcel {
   // Identifies the parcel between the two phases of a get or a put.
   Transaction transaction() const { return reinterpret_cast<Transaction>(this); }
 
-  // `Read` copies the bytes to `data`, and `ReadInPlace` sets `data` to where they are. Both also
-  // take the handles. If they don't return `kOk`, they have taken nothing.
+  // `Read` copies the bytes to `data`, and `ReadInPlace` writes the address of the bytes to `data`.
+  // Both functions also take the handles out of the parcel. If a function doesn't return `kOk`, it
+  // has taken nothing.
   Result Read(bool partial, void* data, size_t* num_bytes, Handle* handles, size_t* num_handles);
   Result ReadInPlace(bool partial, const void** data, size_t* num_bytes, Handle* handles,
                      size_t* num_handles);

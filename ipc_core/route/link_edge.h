@@ -9,44 +9,46 @@
 
 namespace ipc_core {
 
-// The connection of a router to one neighbour. It has a current link. While the route is being
-// shortened, it also has a retiring link, which the current one replaces. The retiring link is
-// dropped when the agreed numbers of parcels have crossed it in both directions.
+// The connection of a router to one neighbour. An edge has a current link. While the route is being
+// shortened, the edge also has a retiring link, which the current link replaces. Each parcel
+// belongs to one of the two links, depending on its number. When all parcels of the retiring link
+// have crossed it in both directions, that link is dropped.
 //
-// A router uses its edges under its lock, and must not destroy a link there. So an edge never
-// releases a link, but returns it to the router. The link is then marked as finished
-// (`RouterLink::is_finished`). Not thread-safe.
+// A router uses its edges while it holds its lock, and must not destroy a link during that time. So
+// an edge never destroys a link, but marks it as finished (`RouterLink::is_finished`) and returns
+// it to the router. Not thread-safe.
 class LinkEdge {
  public:
   RouterLink* current_link() const { return current_link_.get(); }
   RouterLink* retiring_link() const { return retiring_ ? retiring_->link.get() : nullptr; }
   bool is_retiring() const { return retiring_.has_value(); }
 
-  // These functions return true if a link is retiring, and it isn't known yet how many parcels have
-  // to cross it toward the neighbour (`to`) or from the neighbour (`from`).
+  // These functions return true if a link is retiring, and the number of the first parcel that no
+  // longer belongs to this link isn't known yet. `to` means parcels to the neighbour, and `from`
+  // means parcels from the neighbour.
   bool awaits_length_to() const { return retiring_ && !retiring_->length_to; }
   bool awaits_length_from() const { return retiring_ && !retiring_->length_from; }
   bool awaits_both_lengths() const { return awaits_length_to() && awaits_length_from(); }
   void set_length_to(SequenceNumber length) { retiring_->length_to = length; }
   void set_length_from(SequenceNumber length) { retiring_->length_from = length; }
 
-  // Notes that the retiring link is broken, and that no further parcel comes over it.
+  // Records that the retiring link is broken, and that no further parcel will come over it.
   void set_retiring_link_lost() { retiring_->is_lost = true; }
   bool is_retiring_link_lost() const { return retiring_ && retiring_->is_lost; }
 
   // Returns true if there is a current link, and none is retiring.
   bool is_settled() const { return current_link_ && !retiring_; }
 
-  // Sets the current link. There must be none. If `BeginRetiring` was called while the edge had no
-  // link, `link` becomes the retiring link instead.
+  // Sets the current link. The edge must not have a current link yet. If `BeginRetiring` was called
+  // while the edge had no link, `link` becomes the retiring link instead.
   void SetCurrentLink(base::scoped_refptr<RouterLink> link);
 
   [[nodiscard]] base::scoped_refptr<RouterLink> TakeCurrentLink();
-  // Returns the retiring link, or null. After that, nothing is retiring.
+  // Returns the retiring link, or null. Afterwards, the edge has no retiring link.
   [[nodiscard]] base::scoped_refptr<RouterLink> TakeRetiringLink();
 
-  // Makes the current link the retiring one. No other link may be retiring. Lengths that aren't
-  // known yet can be set later.
+  // Turns the current link into the retiring link. The edge must not have a retiring link yet.
+  // `length_to` and `length_from` can also be set later.
   void BeginRetiring(std::optional<SequenceNumber> length_to = std::nullopt,
                      std::optional<SequenceNumber> length_from = std::nullopt);
 
@@ -54,8 +56,8 @@ class LinkEdge {
   // must wait.
   RouterLink* LinkFor(SequenceNumber number) const;
 
-  // Returns the retiring link if all its parcels have crossed it, and ends the retiring. Otherwise
-  // returns null.
+  // If all parcels of the retiring link have crossed it, returns this link and removes it from the
+  // edge. Otherwise returns null.
   [[nodiscard]] base::scoped_refptr<RouterLink> TryFinishRetiring(SequenceNumber length_sent,
                                                                   SequenceNumber length_received);
 
@@ -68,8 +70,8 @@ class LinkEdge {
   struct RetiringLink {
     // Null if `BeginRetiring` was called while the edge had no link.
     base::scoped_refptr<RouterLink> link;
-    // Parcels with numbers below this are sent over the retiring link. If there is no value yet,
-    // all parcels are.
+    // Parcels with numbers below this are sent over the retiring link. While there is no value, all
+    // parcels are sent over the retiring link.
     std::optional<SequenceNumber> length_to;
     // Parcels with numbers below this arrive over the retiring link.
     std::optional<SequenceNumber> length_from;

@@ -90,8 +90,9 @@ void LocalRouterLink::SendParcel(std::unique_ptr<Parcel> parcel) {
 
 void LocalRouterLink::SendRouteClosed(SequenceNumber sequence_length) {
   const base::scoped_refptr<Router> peer = GetLocalPeerRouter();
-  // The peer refuses the length if it counts the parcels differently. That happens if another node
-  // has lied about the lengths of their sequences before these two routers were connected.
+  // The peer refuses `sequence_length` if it has already got parcels with higher numbers. That
+  // happens if a malicious node has described these two routers with sequence numbers that don't
+  // match. The route is then disconnected.
   if (peer && !peer->ReceiveRouteClosed(GetLinkType(), sequence_length)) SendRouteDisconnected();
 }
 

@@ -10,8 +10,8 @@
 
 namespace ipc_core {
 
-// One side of a link between two routers on the same node. It sends something by calling the other
-// router on the sender's thread.
+// One side of a link between two routers on the same node. To send something, this class calls the
+// other router directly, on the sender's thread.
 //
 // The link keeps each of the two routers alive until that router's side is deactivated, or both
 // sides are destroyed. What is sent to a deactivated side is dropped.
@@ -21,8 +21,8 @@ class LocalRouterLink final : public RouterLink {
 
   enum class InitialState { kUnstable, kStable };
 
-  // Returns side A, which the caller must give to `a`, and side B, which it must give to `b`.
-  // `type` is `kCentral` or `kBridge`.
+  // Returns the two sides of a new link. The caller must give the first one, side A, to `a`, and
+  // the second one, side B, to `b`. `type` is `kCentral` or `kBridge`.
   static Pair CreatePair(LinkType type, Router& a, Router& b, InitialState initial_state);
 
   // RouterLink:

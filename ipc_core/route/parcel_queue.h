@@ -15,14 +15,16 @@
 
 namespace ipc_core {
 
-// Puts the parcels of one sequence in order: they may be added in any order, and are taken out by
-// their numbers. The queue needs memory only for the parcels that it contains, however high their
-// numbers are. The router uses the queue under its lock, so the queue destroys no parcel before it
-// is itself destroyed. Not thread-safe.
+// Puts the parcels of one sequence in order: they may be added in any order, and are taken out in
+// the order of their numbers. The queue needs memory only for the parcels that it contains, however
+// high their numbers are.
+//
+// The router uses the queue while it holds its lock, and must not destroy a parcel during that
+// time. So the queue destroys parcels only in its own destructor. Not thread-safe.
 class ParcelQueue {
  public:
-  // The highest difference that is allowed between `base` and a parcel's number or the final
-  // length.
+  // A parcel's number and the final length may be at most this much higher than `base`. Anything
+  // higher is refused with `kTooFarAhead`.
   static constexpr uint64_t kWindow = 1'000'000;
 
   enum class Outcome {
@@ -40,7 +42,7 @@ class ParcelQueue {
 
   // Returns how many parcels `Pop` can return before it comes to a missing one.
   size_t available_count() const { return available_.size(); }
-  // Returns the number of bytes in these parcels.
+  // Returns the number of bytes in the parcels that `available_count` counts.
   uint64_t available_bytes() const { return available_bytes_; }
 
   // Returns the length of the sequence up to the first missing parcel.
@@ -49,7 +51,7 @@ class ParcelQueue {
   bool ExpectsMore() const { return final_length_ != current_length(); }
   bool IsFullyConsumed() const { return final_length_ == base_; }
 
-  // Adds `parcel` at the place that its sequence number says. If the parcel isn't accepted, it
+  // Adds `parcel` to the queue. Its sequence number decides where. If the parcel isn't accepted, it
   // stays with the caller.
   [[nodiscard]] Outcome Push(std::unique_ptr<Parcel>& parcel);
 

@@ -29,9 +29,9 @@ struct Topology {
   // late.
   bool relays = false;
   bool cuts_a_connection = false;
-  // True if routes may break, but then at both ends. One reason is that two brokers may introduce
-  // the same two nodes at the same time. Each node may then keep a different link, and both links
-  // end.
+  // True if routes may break. A broken route must then be broken at both ends. One reason is that
+  // two brokers may introduce the same two nodes at the same time. Each node may then keep a
+  // different link, and both links end.
   bool may_break = cuts_a_connection;
 };
 
@@ -138,8 +138,9 @@ class RandomRun {
  private:
   using Lock = std::unique_lock<std::mutex>;
 
-  // Releases the lock while it calls `function`. `function` calls the core, and other threads can
-  // continue during that time. The caller must have changed the model before.
+  // Calls `function`, which uses the core, without holding the lock, so that other threads can
+  // continue during the call. The caller must update the model (`ends_`) before it calls
+  // `Unlocked`.
   template <typename Function>
   static auto Unlocked(Lock& lock, Function function) {
     lock.unlock();
@@ -257,8 +258,8 @@ class RandomRun {
     EXPECT_EQ(Unlocked(lock, [&] { return Api().Close(end.handle, 0, nullptr); }), Result::kOk);
   }
 
-  // Delivers and receives everything. Portals that are still in a parcel afterwards were lost
-  // together with a closed portal.
+  // Delivers all messages and receives all parcels. A portal that is still in a parcel afterwards
+  // was lost, because the receiver of that parcel was closed.
   void Settle(Lock& lock) {
     for (bool is_moving = true; is_moving;) {
       network_.DeliverAll();

@@ -18,16 +18,18 @@ using Outcome = ParcelQueue::Outcome;
 
 constinit std::atomic<size_t> num_given_up = 0;
 
-// Takes the link of an edge that is being closed. An edge has a second link only while the route is
-// being shortened, and isn't closed during that time.
+// Takes the link out of an edge that is being closed. The edge has either a current or a retiring
+// link, because it isn't closed while it has both.
 base::scoped_refptr<RouterLink> TakeOnlyLink(LinkEdge& edge) {
   return edge.current_link() ? edge.TakeCurrentLink() : edge.TakeRetiringLink();
 }
 
-// Returns true if a parcel that came over `retired_link` still waits for an earlier one that is
-// missing. A correct neighbour sends all parcels before its link retires. The waiting parcel could
-// contain this portal's new peer. Then nothing would ever close the route, not even the end of the
-// neighbour's process.
+// Returns true if a parcel that came over `retired_link` still waits in the queue, because an
+// earlier parcel is missing. This never happens with a correct neighbour, which sends all parcels
+// before its link retires.
+//
+// The route must then be disconnected. Otherwise, the waiting parcel could contain this portal's
+// new peer, and nothing would ever close the route, not even the end of the neighbour's process.
 bool HasLeftAGap(RouterLink* retired_link, const ParcelQueue& queue) {
   const RemoteRouterLink* link = retired_link ? retired_link->GetRemoteLink() : nullptr;
   return link && link->highest_received() > queue.current_length();
@@ -35,7 +37,7 @@ bool HasLeftAGap(RouterLink* retired_link, const ParcelQueue& queue) {
 
 }  // namespace
 
-// What `Flush` has decided to do while it held the lock. `Perform` does it after the lock was
+// The work that `Flush` finds while it holds the lock. `Perform` does this work after the lock was
 // released.
 struct Router::FlushWork {
   // Declared first, so that it is destroyed last: its destructor calls the application's handlers,
@@ -49,8 +51,8 @@ struct Router::FlushWork {
   LinkRef retired_bridge_link;
   bool became_stable = false;
 
-  // Links that have carried their last parcel, and the lengths of the sequences that the neighbours
-  // at their other ends have to be told.
+  // Links that have carried their last parcel. The neighbours at their other ends have to be told
+  // how many parcels there were in all: `final_outbound_length` or `final_inbound_length`.
   LinkRef dead_outward_link;
   std::optional<SequenceNumber> final_outbound_length;
   LinkRef dead_inward_link;
@@ -58,8 +60,8 @@ struct Router::FlushWork {
   SequenceNumber final_inbound_length = 0;
   bool must_disconnect = false;
 
-  // The outward link. Null unless it is central, stays in use, and may now be locked by one of its
-  // routers.
+  // The outward link, if it is central, stays in use, and may now be locked by one of its routers.
+  // Otherwise null.
   LinkRef lockable_link;
   bool is_proxy = false;
   bool is_settled_bridge = false;
@@ -119,8 +121,8 @@ void Router::SetOutwardLink(LinkRef link) {
   Flush(FlushMode::kForceBypassAttempt);
 }
 
-// Sends a parcel that the application has put on this portal. Returns false if the route takes no
-// more parcels. `parcel` then stays with the caller.
+// Sends a parcel that the application has put on this portal. If the route takes no more parcels,
+// returns false and leaves `parcel` with the caller.
 bool Router::SubmitOutboundParcel(std::unique_ptr<Parcel>& parcel) {
   LinkRef link;
   Outcome outcome = Outcome::kAccepted;
@@ -200,8 +202,8 @@ Outcome Router::EndSequence(LinkType link_type, SequenceNumber length) {
   base::AutoLock hold(lock_);
   ParcelQueue& queue = IsOutward(link_type) ? inbound_parcels_ : outbound_parcels_;
   if (queue.final_length()) {
-    // The closure is harmless if the sequence has already ended earlier: the route may have been
-    // disconnected while the closure was on its way.
+    // If the route was disconnected while the closure was on its way, the sequence has already
+    // ended. The closure is then harmless, unless it claims a lower length.
     const bool is_harmless = link_type != LinkType::kBridge && length >= *queue.final_length();
     return is_harmless ? Outcome::kAccepted : Outcome::kRefused;
   }
@@ -247,18 +249,19 @@ void Router::ReceiveLinkDisconnected(const RouterLink& link) {
     RouterLink* retiring_link = outward_edge_.retiring_link();
     if (retiring_link == &link) {
       // `link` leads to a proxy that is being bypassed. The proxy's process may exit as soon as it
-      // has forwarded everything, so perhaps no parcel is missing. To find out, this router may
-      // have to wait until its new neighbour tells how many parcels came through the proxy. A
-      // router that is being bypassed itself gets no new neighbour.
+      // has forwarded everything. If no parcel is missing, the route can stay connected. To find
+      // out, this router may have to wait until its new neighbour tells how many parcels came
+      // through the proxy. But a router that is being bypassed itself gets no new neighbour, and
+      // disconnects the route at once.
       const bool is_being_bypassed =
           inward_edge_ ? inward_edge_->is_retiring() : bridge_edge_ && bridge_edge_->is_retiring();
       may_be_complete =
           !is_being_bypassed && outward_edge_.LinkFor(outbound_parcels_.base()) != &link;
       if (may_be_complete) outward_edge_.set_retiring_link_lost();
     } else if (retiring_link && !retiring_link->GetRemoteLink()) {
-      // `link` is the new outward link, and the retiring one leads to a proxy or bridge on this
-      // node. Either that router still forwards its last parcels, or it has lost the same node link
-      // and will report the disconnection. This router waits for that.
+      // `link` is the new outward link, and the retiring link leads to a proxy or bridge on this
+      // node. Either that proxy or bridge still forwards its last parcels, or it has lost the same
+      // node link and will report the disconnection. This router waits for either of these.
       disconnects_after_retiring_ = true;
       return;
     }
@@ -339,10 +342,10 @@ void Router::CollectRetiredLinksLocked(FlushWork& work) {
 void Router::CollectClosuresLocked(FlushWork& work) {
   if (outward_edge_.is_retiring()) {
     // While a link is retiring, the route must be disconnected in two cases:
-    // - The inbound sequence has ended. A correct neighbour can't have closed the new link yet,
-    //   because this side marks it as stable only after the old link has retired. If this router
-    //   believed the closure, it and the routers around the old link would wait for each other
-    //   forever.
+    // - The inbound sequence has ended, because the new neighbour has reported a closure. A correct
+    //   neighbour can't do that yet: it needs the lock on the new link, which it can only get after
+    //   the old link has retired. If this router believed the closure, this router and the routers
+    //   around the old link would wait for each other forever.
     // - The old link is lost, and the number of parcels that should have come over it is known.
     //   Some of them are missing, because otherwise the link would have finished retiring.
     work.must_disconnect =
@@ -387,9 +390,9 @@ void Router::Perform(FlushWork& work) {
     if (work.final_outbound_length) {
       work.dead_outward_link->SendRouteClosed(*work.final_outbound_length);
     } else if (!work.dead_outward_link->GetRemoteLink()) {
-      // If the peer has closed, it ignores this message. But the peer may also be open: another
-      // node may have sent a false closure over a link that was retiring. Without the message, the
-      // peer would then wait forever.
+      // Usually, the neighbour is closed and ignores this message. But if another node has sent a
+      // false closure over a link that was retiring, the neighbour is still open, and would wait
+      // forever without this message.
       work.dead_outward_link->SendRouteDisconnected();
     }
     work.dead_outward_link->Deactivate();
@@ -407,8 +410,8 @@ void Router::Perform(FlushWork& work) {
     work.lockable_link->WakeOtherSideIfWaiting();
 }
 
-// Marks this side of the central link as stable, and returns true, if the router's outward link is
-// central and none of its links is retiring.
+// If the outward link is central and neither the outward nor the inward edge is retiring, marks
+// this side of the outward link as stable and returns true.
 bool Router::MarkStableIfSettledLocked() {
   if (!outward_edge_.is_settled() || (inward_edge_ && inward_edge_->is_retiring())) return false;
   RouterLink& link = *outward_edge_.current_link();

@@ -34,8 +34,8 @@ class RemoteRouterLink;
 
 enum class FlushMode {
   kNormal = 0,
-  // `Flush` also uses the lock on the outward link, which may have become available: a proxy tries
-  // to have itself bypassed, and a neighbour that waits for the lock is woken.
+  // `Flush` also checks whether the outward link can be locked now. If so, a proxy tries to have
+  // itself bypassed, or a neighbour that waits for the lock is woken.
   kForceBypassAttempt = 1,
 };
 
@@ -91,8 +91,8 @@ class Router final : public APIObject {
 
   using Pair = std::pair<base::scoped_refptr<Router>, base::scoped_refptr<Router>>;
 
-  // Creates a portal without an outward link. Until it gets one, it keeps the parcels that the
-  // application puts on it.
+  // Creates a portal without an outward link. The portal keeps the parcels that the application
+  // puts on it until it gets an outward link.
   Router();
 
   // Creates a route on this node and returns its two portals.
@@ -118,8 +118,8 @@ class Router final : public APIObject {
 
   // ---- Forwarding parcels and closing routes (router.cc) ----
 
-  // Returns true if a router still exists whose portal the application has closed, merged or sent
-  // to another node.
+  // Returns true if a portal that the application has closed, merged or sent to another node still
+  // exists as a router, for example as a proxy.
   static bool IsAnyGivenUp();
 
   // Sets the outward link of a router that has none. If the router is disconnected, disconnects
@@ -135,8 +135,8 @@ class Router final : public APIObject {
   bool ReceiveOutboundParcel(std::unique_ptr<Parcel> parcel);
 
   // Handles the message that a portal of this route was closed. The message came over a link of the
-  // type `link_type`. That portal has sent `sequence_length` parcels in all, some of which may
-  // still be on their way.
+  // type `link_type`. The closed portal has sent `sequence_length` parcels in all, some of which
+  // may still be on their way.
   bool ReceiveRouteClosed(LinkType link_type, SequenceNumber sequence_length);
 
   // Disconnects this router, because the route is broken beyond its link of the type `link_type`.
@@ -161,12 +161,12 @@ class Router final : public APIObject {
   // description from which that node creates the new router. The caller must then send the
   // descriptor and call `StartProxying`, or call `CancelTransfer`.
   RouterDescriptor DescribeForTransfer(NodeLink& node_link);
-  // Makes this router a proxy for the new router. To be called after the descriptor was sent.
+  // Makes this router a proxy for the new router. Must be called after the descriptor was sent.
   void StartProxying();
-  // Disconnects the route, because the descriptor can't be sent.
+  // Disconnects the route. Must be called if the descriptor can't be sent.
   void CancelTransfer();
 
-  // Creates the router that takes over from a portal on another node. `descriptor` came over
+  // Creates the new router for a portal that has moved to this node. `descriptor` came over
   // `node_link`, in a parcel for the sublink `arrival_sublink`. Returns null if the descriptor is
   // invalid.
   static base::scoped_refptr<Router> CreateFromDescriptor(const RouterDescriptor& descriptor,
@@ -179,28 +179,28 @@ class Router final : public APIObject {
   Result Merge(Router& other);
 
   // Handles a proxy's request to be bypassed. The proxy is at the other end of `requester`. This
-  // router is to get a link to the router on the other side of the proxy. That router is on
+  // router makes a new link to the router on the other side of the proxy. That router is on
   // `target_node`, and `target_sublink` is its link to the proxy.
   bool ReceiveBypassRequest(RemoteRouterLink& requester, const NodeName& target_node,
                             SublinkId target_sublink);
 
-  // Handles the offer of a new link, which is to replace the outward link: the sublink
-  // `new_sublink` of `node_link`. Parcels with numbers below `inbound_length` still come over the
-  // old link.
+  // Handles the offer to replace the outward link by a new link, which is the sublink `new_sublink`
+  // of `node_link`. Parcels with numbers below `inbound_length` still come over the old link.
   bool ReceiveBypassLink(NodeLink& node_link, SublinkId new_sublink, FragmentRef new_link_state,
                          SequenceNumber inbound_length);
 
-  // Tells a proxy or bridge, whose neighbours now have a link to each other, how many parcels it
-  // still has to forward: the inbound ones with numbers below `inbound_length` and the outbound
-  // ones with numbers below `outbound_length`.
+  // Handles the message that the two neighbours of this proxy or bridge now have a link to each
+  // other. From then on, this router only forwards inbound parcels with numbers below
+  // `inbound_length` and outbound parcels with numbers below `outbound_length`.
   bool ReceiveStopProxying(SequenceNumber inbound_length, SequenceNumber outbound_length);
-  // Does the same as `ReceiveStopProxying` if one neighbour of the proxy or bridge is on this node.
-  // This node then already knows one of the two lengths, so the message contains only the other.
+  // Handles the shorter message that this proxy or bridge gets if one of its neighbours is on this
+  // node. This node already knows how many parcels come from that neighbour. So the message
+  // contains only the number of parcels from the other neighbour.
   bool ReceiveStopProxyingToLocalPeer(SequenceNumber outbound_length);
 
-  // Handles the reply to a link that this router has offered, `offered_link`. The bypassed proxy
-  // forwards only the parcels with numbers below `inbound_length` to this router. All others come
-  // over the new link.
+  // Handles the reply of the router to which this router has offered the link `offered_link`. The
+  // bypassed proxy still forwards the parcels with numbers below `inbound_length` to this router.
+  // All later parcels come over `offered_link`.
   bool ReceiveProxyStopping(const RouterLink& offered_link, SequenceNumber inbound_length);
 
  private:
@@ -228,12 +228,12 @@ class Router final : public APIObject {
   // refused it.
   struct Departure {
     LinkRef inward_link;
-    // The portal's peer, if it is on this node. It then gets its own link to the new router,
+    // The portal's peer, if it is on this node. The peer then gets its own link to the new router,
     // `peer_link`.
     RouterRef local_peer;
     LinkRef peer_link;
-    // A reference to the state of `peer_link`. It belongs to the new router, which gets it with the
-    // descriptor.
+    // A reference to the state of `peer_link`. This reference belongs to the new router, which gets
+    // it with the descriptor.
     FragmentRef shared_state;
   };
 
@@ -263,8 +263,8 @@ class Router final : public APIObject {
   PortalStatus StatusLocked() const;
   void UpdateStatusLocked(PendingTrapEvents& events);
   bool MarkStableIfSettledLocked();
-  // Removes the parcels that can be forwarded now from their queues, and returns them with their
-  // links. The caller must then release the lock and call `Deliver`.
+  // Takes all parcels that can be forwarded now out of the queues, and returns them with the links
+  // over which they have to be sent. The caller must then release the lock and call `Deliver`.
   [[nodiscard]] Deliveries TakeDeliveriesLocked();
   void Deliver(Deliveries deliveries);
   void CollectRetiredLinksLocked(FlushWork& work);
@@ -312,8 +312,8 @@ class Router final : public APIObject {
   bool peer_closure_received_ = false;
   bool is_disconnected_ = false;
   bool is_given_up_ = false;
-  // True if the new outward link has broken while the retiring one, which leads to a router on this
-  // node, still brings older parcels. The route is disconnected once they have arrived.
+  // True if the new outward link has broken while the retiring link still brings older parcels from
+  // a router on this node. When these parcels have arrived, the route is disconnected.
   bool disconnects_after_retiring_ = false;
   uint32_t status_flags_ = 0;
   TrapList traps_;
@@ -330,8 +330,8 @@ class Router final : public APIObject {
   ParcelQueue outbound_parcels_;
   // The number of calls of `Deliver` that are running or still have to be made.
   size_t num_deliveries_ = 0;
-  // The links that the last of these calls disconnects. Otherwise the disconnection could overtake
-  // parcels that other threads are sending.
+  // The links that have to be disconnected when all calls of `Deliver` have ended. If this happened
+  // earlier, the disconnection could overtake parcels that other threads are sending.
   std::vector<LinkRef> links_to_disconnect_;
 
   // True during a two-phase get that isn't overlapped. The application then reads the first parcel

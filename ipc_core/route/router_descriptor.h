@@ -11,25 +11,25 @@
 
 namespace ipc_core {
 
-// Describes a portal that moves to another node. From this description, the other node creates the
-// router that takes over. The struct is sent byte by byte, so its layout must not change. The new
-// sublinks belong to the node link over which the descriptor is sent.
+// Describes a portal that moves to another node. From this description, the other node creates a
+// new router, which is the portal from then on. The struct is sent byte by byte, so its layout must
+// not change. The new sublinks belong to the node link over which the descriptor is sent.
 struct RouterDescriptor {
   // A value of `flags`: the portal's peer is closed.
   static constexpr uint8_t kPeerClosed = 1;
-  // A value of `flags`: the portal's peer is on the old node, and already has a central link to the
-  // new router.
+  // A value of `flags`: the portal's peer is on the node that the portal leaves, and already has a
+  // central link to the new router.
   static constexpr uint8_t kProxyAlreadyBypassed = 2;
 
   // If `kPeerClosed` is set, the number of parcels that the peer has sent in all.
   SequenceNumber closed_peer_sequence_length = 0;
   // The sublink of the new router's outward link.
   SublinkId new_sublink{};
-  // If `kProxyAlreadyBypassed` is set, the shared state of the link `new_sublink`. One reference to
-  // this state belongs to the receiver. Otherwise null.
+  // The shared state of the link `new_sublink`, and a reference to this state, which belongs to the
+  // receiver. Null unless `kProxyAlreadyBypassed` is set.
   FragmentDescriptor new_link_state_fragment;
-  // If `kProxyAlreadyBypassed` is set, the sublink over which the old router forwards the parcels
-  // that it still has. This link retires from the beginning.
+  // The sublink over which the old router forwards the parcels that it still has. This link is
+  // retiring from the beginning. Used only if `kProxyAlreadyBypassed` is set.
   SublinkId new_decaying_sublink{};
   SequenceNumber next_outgoing_sequence_number = 0;
   SequenceNumber next_incoming_sequence_number = 0;
@@ -37,8 +37,9 @@ struct RouterDescriptor {
   SequenceNumber decaying_incoming_sequence_length = 0;
   uint8_t flags = 0;
   uint8_t padding[7] = {};
-  // If this is a valid name, the new router has to bypass the old one at once. The old router's
-  // outward neighbour is on this node, and `proxy_peer_sublink` is its link to the old router.
+  // If `proxy_peer_node_name` is valid, the new router has to bypass the old router at once. The
+  // old router's outward neighbour is on the node with this name, and `proxy_peer_sublink` is that
+  // neighbour's link to the old router.
   NodeName proxy_peer_node_name;
   SublinkId proxy_peer_sublink{};
 };

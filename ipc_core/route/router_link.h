@@ -20,19 +20,18 @@ class RemoteRouterLink;
 class Router;
 class RouterLinkState;
 
-// Connects a router to one of its neighbours, on the same node or on another. Each of the two
+// Connects a router to one of its neighbours, on this node or on another node. Each of the two
 // routers has a `RouterLink` object for its own side. May be used on any thread.
 class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
  public:
-  // ---- These functions call no router and no node link. A router may call them under its lock.
-  // ----
+  // ---- These functions call no router and no node link. A router's lock may be held. ----
 
   virtual LinkType GetLinkType() const = 0;
 
   // Returns the state that the two routers of a central link share. Returns null for a peripheral
-  // link, and while the shared memory that contains the state hasn't arrived. Without a state, the
-  // functions below that use it return false. Only `MarkOwnSideStable` takes effect later, when the
-  // state arrives.
+  // link, and while the shared memory that contains the state hasn't arrived yet. In these cases,
+  // functions that use the state return false. Only `MarkOwnSideStable` is remembered, and takes
+  // effect when the state arrives.
   virtual RouterLinkState* GetSharedState() const = 0;
 
   // Returns the neighbour if it is on this node and hasn't deactivated its side. Otherwise returns
@@ -48,14 +47,15 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   virtual void UnlockState() = 0;
   virtual bool AcceptsBypassRequestFrom(const NodeName& requester) = 0;
 
-  // Returns true if this side's router no longer needs the link. Until the link is deactivated, the
-  // router may still be told that the link has ended, and must then keep its route.
+  // Returns true if this side's router no longer needs the link. Until the link is deactivated,
+  // another thread may still tell the router that the link has ended. The router must then ignore
+  // that.
   bool is_finished() const { return is_finished_; }
   void set_finished() { is_finished_ = true; }
 
   // ---- These functions may call any router, even the caller. The caller must hold no lock. ----
 
-  // Runs `callback` when there is a shared state, which may be at once.
+  // Runs `callback` when the shared state has arrived, or at once if it is already there.
   virtual void WhenSharedStateReady(base::OnceClosure callback) = 0;
 
   // Calls `Parcel::AllocateData` with the memory from which this link sends fastest.
@@ -66,8 +66,8 @@ class RouterLink : public base::RefCountedThreadSafe<RouterLink> {
   virtual void SendRouteClosed(SequenceNumber sequence_length) = 0;
   virtual void SendRouteDisconnected() = 0;
 
-  // If the neighbour waits for the lock on this link and can now get it, flushes the neighbour and
-  // returns true.
+  // If the neighbour waits for the lock on this link and can get it now, calls the neighbour's
+  // `Flush` function and returns true.
   virtual bool WakeOtherSideIfWaiting() = 0;
 
   // The messages that shorten a route. `Router` has a function for each of them, which explains it:

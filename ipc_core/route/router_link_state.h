@@ -10,14 +10,14 @@
 
 namespace ipc_core {
 
-// The state that the two routers of a central link share. With it they make sure that only one of
+// The state that the two routers of a central link share. They use it to make sure that only one of
 // them replaces or closes the link. Each side marks itself as stable once it has finished with the
 // older links that this link has replaced. When both sides are stable, either of them can lock the
 // link.
 //
-// If the routers are on different nodes, the state lies in shared memory. A block of zeros is a
-// valid new state. The other process can write anything there. The functions may then return wrong
-// results, but they never crash and never take long.
+// If the routers are on different nodes, the state is in shared memory. A block of zeros is a valid
+// new state. The other process can write anything into the state. The functions may then return
+// wrong results, but they never crash and never take long.
 class RouterLinkState {
  public:
   static constexpr uint32_t kSideAStable = 1;
@@ -34,11 +34,11 @@ class RouterLinkState {
 
   void MarkSideStable(LinkSide side);
 
-  // Locks the link for `side` if possible. If only the other side isn't stable yet, marks `side` as
-  // waiting.
+  // If both sides are stable and the link isn't locked, locks it for `side` and returns true. If
+  // the other side isn't stable yet, marks `side` as waiting and returns false.
   [[nodiscard]] bool TryLock(LinkSide side);
-  // Locks the link like `TryLock`, because `side` is to be bypassed. After that, only the node
-  // `requester` may offer the other side a new link.
+  // Locks the link like `TryLock`, because the router on `side` wants to be bypassed. This allows
+  // the node `requester` to offer a new link to the router on the other side.
   [[nodiscard]] bool TryLockForBypass(LinkSide side, const NodeName& requester);
   void Unlock(LinkSide side);
 

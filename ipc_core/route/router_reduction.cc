@@ -26,12 +26,13 @@ constexpr std::nullopt_t kUnknown = std::nullopt;
 
 NodeLink& NodeLinkOf(RouterLink& remote_link) { return remote_link.GetRemoteLink()->node_link(); }
 
-// Returns the name of the node at the other end of `link`, or no name if that is this node.
+// Returns the name of the node at the other end of `link`, or an invalid name if `link` connects
+// two routers on this node.
 NodeName RemoteNodeOf(RouterLink& link) {
   return link.GetRemoteLink() ? NodeLinkOf(link).remote_node_name() : NodeName();
 }
 
-// A new link to a router on another node, which hasn't been told of the link yet.
+// A new link to a router on another node. That router hasn't been told about the link yet.
 struct NewLink {
   SublinkId sublink{};
   base::scoped_refptr<RouterLink> link;
@@ -47,9 +48,9 @@ NewLink AddCentralLink(NodeLink& node_link, const FragmentRef& state, Router& ro
 }
 
 // Returns true if the node at the other end of `node_link` may replace `link`, a router's outward
-// link. The node to which `link` leads always may. Another node may if the neighbour at the other
-// end of `link` has named it. An untrusted peer never counts as the named node, because it can
-// claim any name.
+// link. The node to which `link` leads may always do that. Another node may do it if the neighbour
+// at the other end of `link` has allowed this by `TryLockForBypass`. An untrusted peer never counts
+// as the allowed node, because it can claim any name.
 bool MayBeReplacedFrom(RouterLink& link, NodeLink& node_link) {
   if (!link.GetRemoteLink()) return false;
   return &NodeLinkOf(link) == &node_link ||
@@ -66,8 +67,8 @@ void SetLengths(LinkEdge& edge, SequenceNumber length_to, SequenceNumber length_
 
 // ---- At a proxy ----
 
-// Tries to have this proxy bypassed. Returns true if the proxy has locked its outward link. The
-// neighbour at the other end of that link then can't lock it, and needn't be woken.
+// Tries to have this proxy bypassed. Returns true if the proxy has locked its outward link. In this
+// case, the neighbour at the other end can't lock that link, and needn't be woken.
 bool Router::TryBypassSelf() {
   LinkRef inward_link;
   LinkRef outward_link;
@@ -99,8 +100,9 @@ bool Router::TryBypassSelf() {
     inward_link->RequestPeerBypass(RemoteNodeOf(*outward_link),
                                    outward_link->GetRemoteLink()->sublink());
   } else {
-    // The proxy can't be bypassed, and it can't stay either: the closure of a portal travels
-    // outward only over a central link, and the portal behind a proxy has none.
+    // The proxy can't be bypassed, so the route is disconnected. If the proxy stayed, the portal
+    // behind it could never report its closure to the peer: closures travel outward only over a
+    // central link, and that portal has none.
     Disconnect();
   }
   return true;
@@ -197,8 +199,8 @@ bool Router::BypassProxyLocally(RemoteRouterLink& requester, SublinkId target_su
     MultiLock hold{this, &peer};
     if (!outward_edge_.current_link() || !peer.outward_edge_.current_link()) return true;
     // The requester may only connect two routers whose outward links both lead to the requester's
-    // node. Otherwise it could name the inward link of a proxy on this node, and change a route
-    // beyond that proxy.
+    // node. Without this check, the requester could name the inward link of a proxy on this node,
+    // and change a route beyond that proxy.
     if (&peer == this || !IsSettledOnLocked(requester) ||
         !peer.IsSettledOnLocked(*target->router_link)) {
       return false;
@@ -256,8 +258,9 @@ bool Router::ReceiveProxyStopping(const RouterLink& offered_link, SequenceNumber
   {
     base::AutoLock hold(lock_);
     if (!outward_edge_.awaits_length_from()) return is_disconnected_;
-    // This message may only set the length for a proxy on another node. If the proxy is on this
-    // node, other routers here wait for the same length, and all of them must get it at once.
+    // This message is valid only if the bypassed proxy is on another node. If the proxy is on this
+    // node, several routers here need the length, and `ReceiveStopProxyingToLocalPeer` sets it for
+    // all of them at once.
     RouterLink* link_to_proxy = outward_edge_.retiring_link();
     if (!link_to_proxy || !link_to_proxy->GetRemoteLink() || link_to_proxy == &offered_link ||
         offered_link.GetLinkType() != LinkType::kCentral) {
@@ -319,8 +322,8 @@ Result Router::Merge(Router& other) {
     PendingTrapEvents events;
     MultiLock hold{this, &other};
     if (!IsPortalLocked() || !other.IsPortalLocked()) return Result::kInvalidArgument;
-    // A bridge forwards parcels without changing their numbers, so both routes must begin with the
-    // same number.
+    // A bridge forwards parcels without changing their numbers. So the next parcel must still have
+    // the number 0 on both routes.
     for (const Router* router : {this, &other}) {
       if (router->inbound_parcels_.base() != 0 || router->get_in_place_ ||
           router->outbound_parcels_.current_length() != 0) {
@@ -333,8 +336,8 @@ Result Router::Merge(Router& other) {
     other.bridge_edge_.emplace().SetCurrentLink(std::move(link_b));
     GiveUpLocked(events);
     other.GiveUpLocked(events);
-    // The parcels are taken while the locks are still held. Otherwise another thread could
-    // disconnect the bridge before they have crossed it.
+    // The parcels are taken out of the queues while the locks are still held. Otherwise, another
+    // thread could disconnect the bridge before the parcels have crossed it.
     own_parcels = TakeDeliveriesLocked();
     other_parcels = other.TakeDeliveriesLocked();
   }
@@ -412,8 +415,8 @@ void Router::BypassBridgeLocally(Router& partner, Router& peer, Router& partner_
   for (Router* router : {this, &partner, &peer, &partner_peer}) router->Flush();
 }
 
-// Bypasses a bridge whose two neighbours are both on other nodes. They treat the bridge like a
-// proxy.
+// Bypasses a bridge whose two neighbours are both on other nodes. The neighbours get the same
+// messages as for the bypass of a proxy.
 void Router::BypassBridgeRemotely(Router& partner, RemoteRouterLink& link,
                                   RemoteRouterLink& partner_link) {
   if (!link.node_link().CanBeBypassTargetFor(partner_link.node_link())) return Disconnect();
@@ -478,9 +481,8 @@ void Router::BypassBridgeFromLocalPeer(RouterRef partner, RouterRef peer, LinkRe
   peer->SetOutwardLink(new_link);
 }
 
-// Handles the reply to the message that `BypassBridgeFromLocalPeer` has sent. It arrives at the
-// router of the bridge whose neighbour is on the other node. `partner` is the other router of the
-// bridge.
+// Handles the reply to the message that `BypassBridgeFromLocalPeer` has sent. This router is the
+// one whose neighbour is on the other node, and `partner` is the other router of the bridge.
 bool Router::StopBridgingToLocalPeer(Router& partner, SequenceNumber length) {
   const RouterRef peer = partner.RetiringOutwardPeer();
   if (!peer) return partner.IsDisconnected() || IsDisconnected();

@@ -1,8 +1,8 @@
 // How a portal moves to another node.
 //
-// A node link may end during any call to it, and then calls routers. So new links are added to
-// their node link before any router is locked. If the routers then turn out not to need these
-// links, they are removed again.
+// A node link may end during any call to it, and then calls the routers that use it. So no router
+// may be locked while new links are added to a node link. If the routers turn out not to need the
+// new links, these links are removed again.
 
 #include <stdint.h>
 
@@ -70,12 +70,13 @@ bool Router::DescribeWithLocalPeer(NodeLink& node_link, RouterRef peer,
       NextSublinkId(sublink), {}, LinkType::kPeripheralInward, LinkSide::kA, this);
 
   if (peer_link && inward_link) {
-    // Keeps both sides of the old link until the locks are released. The old link isn't
+    // Keeps both sides of the old link alive until the locks are released. The old link isn't
     // deactivated, because other threads may still be sending parcels over it.
     LinkRef old_links[2];
     MultiLock hold{this, peer.get()};
-    // This side of the old link is locked, so only a disconnection can have changed it. But if
-    // parcels still wait in this router to be sent over the old link, that link must stay.
+    // This router has locked the old link, so only a disconnection can have changed the edges in
+    // the meantime. But if parcels still wait in this router to be sent over the old link, that
+    // link must stay.
     if (outward_edge_.is_settled() && peer->outward_edge_.is_settled() &&
         !outbound_parcels_.head()) {
       const SequenceNumber peer_length = peer->outbound_parcels_.base();
@@ -145,9 +146,9 @@ void Router::StartProxying() {
   {
     base::AutoLock hold(lock_);
     departure = std::move(departure_);
-    // A route that was disconnected before `DescribeForTransfer` still needs the proxy, which has
-    // to forward the unread parcels. The inward edge is then retiring. A route that was
-    // disconnected after that needs no proxy.
+    // A route that is still connected needs the proxy. If the route was disconnected before
+    // `DescribeForTransfer`, the inward edge is retiring, and the proxy is needed to forward the
+    // unread parcels. If the route was disconnected later, no proxy is needed.
     is_attached = departure->inward_link && !outbound_parcels_.final_length() &&
                   (!is_disconnected_ || inward_edge_->is_retiring());
     if (is_attached) inward_edge_->SetCurrentLink(departure->inward_link);

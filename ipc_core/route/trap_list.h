@@ -48,8 +48,8 @@ class PendingTrapEvents {
 // The traps of one portal. A trap is removed from the list when it fires. Not thread-safe.
 class TrapList {
  public:
-  // Installs the trap and returns 0. If some of its conditions are already true, returns these and
-  // installs nothing.
+  // Installs the trap and returns 0. If some of the trap's conditions are already true, installs
+  // nothing and returns these conditions.
   [[nodiscard]] uint32_t Add(const TrapConditions& conditions, TrapEventHandler handler,
                              uint64_t context, const PortalStatus& status);
 
