@@ -6,8 +6,8 @@
 namespace base {
 
 // The base class of objects that can be in a `LinkedList<T>`. The links are part of the object. So
-// adding it needs no allocation, and it can remove itself. An object can only be in one list at a
-// time. Its destructor removes it from the list.
+// no memory has to be allocated to add an object to a list, and an object can remove itself. An
+// object can only be in one list at a time. Its destructor removes it from the list.
 template <typename T>
 class LinkNode {
  public:

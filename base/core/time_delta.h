@@ -33,7 +33,7 @@ class TimeDelta {
   constexpr bool is_min() const { return microseconds_ == kMin; }
   constexpr bool is_inf() const { return is_max() || is_min(); }
 
-  // The first four return whole units, truncated toward zero. Infinity becomes the largest or the
+  // The functions that return whole units truncate toward zero. Infinity becomes the largest or the
   // smallest value of the result's type.
   constexpr int64_t InMicroseconds() const { return microseconds_; }
   constexpr int64_t InMilliseconds() const { return InWhole(1000); }

@@ -9,13 +9,13 @@ namespace base {
 class TimeTicks : public TimePoint<TimeTicks> {
  public:
   static TimeTicks Now();
-  // Returns the present time, to be compared with the times at which delayed tasks are due.
+  // Returns the present time, for comparisons with the due times of delayed tasks.
   static TimeTicks NowForDeadlines();
   static constexpr bool IsHighResolution() { return true; }
 };
 
-// The functions that `TimeTicks::Now` and `TimeTicks::NowForDeadlines` call. Other functions may
-// take their place before further threads are started.
+// The functions that `TimeTicks::Now` and `TimeTicks::NowForDeadlines` call. They can be replaced,
+// but only before other threads are started.
 using TimeTicksNowFunction = TimeTicks (*)();
 extern TimeTicksNowFunction g_time_ticks_now_function;
 extern TimeTicksNowFunction g_time_ticks_now_for_deadlines_function;

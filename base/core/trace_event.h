@@ -79,8 +79,8 @@ class TraceCategory {
 
 inline bool TraceCategoryEnabled(TraceCategory category) { return category.enabled(); }
 
-// Returns a random number that stays the same as long as the process runs. It is mixed into the ids
-// of this process, so that they differ from those of other processes.
+// Returns a random number that stays the same as long as the process runs. It is combined with ids
+// that are only unique in this process, so that they differ from the ids of other processes.
 uint64_t TraceIdMask();
 
 // The id of a flow. Viewers show a flow as an arrow from the events that start it to the event that

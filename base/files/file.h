@@ -70,8 +70,8 @@ class File {
     bool is_symbolic_link = false;
     Time last_modified;
     Time last_accessed;
-    // Some file systems don't record when a file was created. There this is the time at which the
-    // file's attributes last changed.
+    // The time at which the file was created. If the file system doesn't record that, the time at
+    // which the file's attributes last changed.
     Time creation_time;
 
     // `stat` has no creation time, so `creation_time` becomes the time at which the file's

@@ -60,8 +60,8 @@ class FilePath {
   // appends "b/c". Otherwise returns false. `path` may be null.
   bool AppendRelativePath(const FilePath& child, FilePath* path) const;
 
-  // Returns the extension with its dot, such as ".txt" or ".tar.gz". For ".bashrc", returns all of
-  // it.
+  // Returns the extension with its dot, such as ".txt" or ".tar.gz". The extension of ".bashrc" is
+  // the whole name.
   std::string Extension() const;
   // Returns the extension from the last dot on: ".gz" for "a.tar.gz".
   std::string FinalExtension() const;
@@ -84,7 +84,8 @@ class FilePath {
 
 std::ostream& operator<<(std::ostream& out, const FilePath& path);
 
-// A file name without slashes that isn't "..". Appended to a directory, it never leads out of it.
+// A file name without slashes that isn't "..". Appending it to the path of a directory always
+// results in a path inside that directory.
 class SafeBaseName {
  public:
   // Returns the last component of `path`, or std::nullopt if that is ".." or a root.

@@ -29,8 +29,8 @@ constexpr mode_t kPrivate = 0700, kReadable = 0755;
 
 // Creates the directory and its missing parents. After a failure, the reason is in errno.
 bool CreateMissingDirectories(const FilePath& path, mode_t mode) {
-  // The kernel accepts no longer paths. They could also overflow the stack, since this function
-  // calls itself for each parent.
+  // The kernel rejects paths of this length. They could also overflow the stack, since this
+  // function calls itself for each parent.
   if (path.value().size() >= PATH_MAX) {
     errno = ENAMETOOLONG;
     return false;

@@ -25,7 +25,7 @@ bool DirectoryExists(const FilePath& path);
 bool PathIsWritable(const FilePath& path);
 // Returns whether `path` is a symbolic link.
 bool IsLink(const FilePath& path);
-// Also returns true if the directory can't be read.
+// Returns true if the directory is empty or can't be read.
 bool IsDirectoryEmpty(const FilePath& directory);
 bool GetFileInfo(const FilePath& path, File::Info* info);
 std::optional<int64_t> GetFileSize(const FilePath& path);

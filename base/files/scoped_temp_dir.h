@@ -15,9 +15,9 @@ class ScopedTempDir {
   ScopedTempDir& operator=(const ScopedTempDir&) = delete;
   ~ScopedTempDir();
 
-  // Create a directory in the one that `GetTempDir` returns, or in `parent`, which is created if it
-  // is missing. They return false if that fails, with the reason in errno, and if the object
-  // already owns a directory.
+  // Create a temporary directory, either in the directory that `GetTempDir` returns or in `parent`,
+  // which is created if it is missing. They return false if that fails, with the reason in errno,
+  // and if the object already owns a directory.
   bool CreateUniqueTempDir(std::string_view prefix = GetTempDirPrefix());
   bool CreateUniqueTempDirUnderPath(const FilePath& parent,
                                     std::string_view prefix = GetTempDirPrefix());

@@ -30,8 +30,8 @@ class [[nodiscard]] ScopedClosureRunner {
   OnceClosure closure_;
 };
 
-// Returns a closure that calls `done` when it runs for the `count`th time, on the thread of that
-// run. The closure may run on several threads at the same time. Later runs do nothing.
+// Returns a closure that should run `count` times. The last of these runs calls `done`, on the same
+// thread. Any further runs do nothing. The closure may run on several threads at the same time.
 //
 // If `count` is 0, this function calls `done` itself, and the returned closure must never run.
 // `count` must be less than 2^31, and `done` must not be null.

@@ -1,7 +1,7 @@
 #include "base/hash/hash.h"
 
-// OpenSSL calls the functions for SHA-1 that are used here deprecated. But they can't fail. The new
-// ones fail on machines whose OpenSSL configuration leaves SHA-1 out.
+// This file uses the deprecated SHA-1 functions of OpenSSL, which can't fail. The functions that
+// replace them fail on machines whose OpenSSL configuration leaves SHA-1 out.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
 #include <inttypes.h>

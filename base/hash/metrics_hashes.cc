@@ -1,7 +1,7 @@
 #include "base/hash/metrics_hashes.h"
 
-// The deprecated functions for MD5 can't fail. The new ones depend on the machine's OpenSSL
-// configuration.
+// This file uses the deprecated MD5 functions of OpenSSL, which can't fail. The functions that
+// replace them fail on machines whose OpenSSL configuration leaves MD5 out.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
 #include <endian.h>

@@ -23,8 +23,8 @@ bool ReadEnrollment(std::string* text) {
   return true;
 }
 
-// A machine in a domain has a key for its account there (krb5.keytab), or the settings of a service
-// that looks up the domain's users.
+// Returns whether the machine belongs to a domain. Such a machine has a key for its own account in
+// the domain (krb5.keytab), or the settings of a service that looks up the domain's users.
 bool HasDomainSettings() {
   constexpr const char* kFiles[] = {"/etc/krb5.keytab", "/etc/sssd/sssd.conf", "/etc/nslcd.conf"};
   return std::ranges::any_of(kFiles, [](const char* file) { return PathExists(FilePath(file)); });

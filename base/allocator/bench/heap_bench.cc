@@ -1,5 +1,5 @@
-// Compares the heap with that of the C library: runs heap_work.cc once with the shim and once
-// without.
+// Compares the project's heap with that of the C library. Runs heap_work.cc once with the shim,
+// which replaces `malloc`, and once without it.
 
 #include <stdio.h>
 

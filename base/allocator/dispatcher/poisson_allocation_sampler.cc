@@ -7,8 +7,8 @@
 namespace base {
 namespace {
 
-// Subtracted from the counted bytes of a muted thread, so that the thread never reaches the next
-// sample.
+// The sampler takes a sample when a thread has allocated enough bytes. This number is subtracted
+// from the count of a muted thread, so that the count stays too small.
 constexpr int64_t kMutedOffset = 0x20000000;
 
 }  // namespace

@@ -15,7 +15,7 @@ namespace partition_arena {
 // it point to a place nearby. The other 8 bytes are the complement of the first 8.
 //
 // If a link has been overwritten, reading it ends the process with a report that names `slot_size`.
-// `pool_mask` is always `PoolSpace::BaseMask` of the slot's pool.
+// The parameter `pool_mask` of the functions must be `PoolSpace::BaseMask` of the slot's pool.
 class [[gnu::may_alias]] FreeSlotLink {
  public:
   static FreeSlotLink* At(uintptr_t slot) { return PointerTo<FreeSlotLink>(slot); }

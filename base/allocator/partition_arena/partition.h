@@ -120,8 +120,8 @@ class Partition {
   // bytes.
   void DecommitEmptySpans(size_t target = 0);
 
-  // The total size of all slots that aren't free for the next request. This includes freed slots
-  // that are in a thread cache or in quarantine, or to which a `raw_ptr` still points.
+  // The total size of all slots that can't be used for new requests. This includes freed slots that
+  // are in a thread cache or in quarantine, or to which a `raw_ptr` still points.
   size_t allocated_bytes() const { return allocated_bytes_.load(std::memory_order_relaxed); }
   size_t peak_allocated_bytes() const { return peak_bytes_.load(std::memory_order_relaxed); }
   // The total size of all slot spans and direct-mapped slots that are committed.
@@ -168,8 +168,8 @@ class Partition {
   // Defined in partition.cc:
   void Init();
   static void UnlockAll(void (PartitionLock::*unlock)());
-  // Returns if `flags` allow the request to fail. Otherwise ends the process with `report`. The
-  // caller must hold `lock_`.
+  // Ends the process with `report`, unless `flags` allow the request to fail. The caller must hold
+  // `lock_`.
   void FailRequest(unsigned flags, OutOfMemoryReport report, size_t size);
 
   // Defined in alloc_and_free.cc:

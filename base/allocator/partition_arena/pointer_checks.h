@@ -33,9 +33,9 @@ class SlotRefCount {
   [[gnu::cold]] static void Release(uintptr_t address) noexcept;
 };
 
-// Checks pointer arithmetic. `address` lies in the BRP pool. If it lies in a slot, `new_address`
-// must lie in the usable part of the same slot or directly behind that part; otherwise the process
-// ends.
+// Checks pointer arithmetic from `address`, which must be in the BRP pool, to `new_address`. If
+// `address` is in a slot, `new_address` must be in the usable part of the same slot or directly
+// behind that part. Otherwise the process ends.
 [[gnu::cold]] void CheckSameAllocation(uintptr_t address, uintptr_t new_address) noexcept;
 
 // Called before a callback uses a pointer that it doesn't own. Does nothing, because no program has

@@ -11,13 +11,13 @@ namespace partition_arena {
 // Fills `buffer` with random bytes from the kernel. Ends the process if that fails.
 void GetRandomBytes(void* buffer, size_t length);
 
-// A fast random number generator (xorshift128+), for addresses and orders that should be hard to
-// guess. Not for cryptographic keys.
+// A fast random number generator (xorshift128+). The heap uses it for choices that should be hard
+// to guess, such as addresses. It isn't safe enough for cryptographic keys.
 class PartitionRandom {
  public:
   // Returns a number from a generator that all threads share.
   static uint32_t Next();
-  // The lock of that generator. `Partition::LockAllForFork` acquires it.
+  // The lock of the generator behind `Next`. `Partition::LockAllForFork` acquires it.
   static PartitionLock& lock();
 
   void Seed() { GetRandomBytes(state_, sizeof(state_)); }

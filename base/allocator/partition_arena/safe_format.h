@@ -33,8 +33,8 @@ struct FormatArgument {
 // letter; if it begins with 0, numbers are padded with zeros. An unknown conversion, or one that
 // doesn't fit the type of its argument, is written as "%" and its letter.
 //
-// Writes at most `size` - 1 characters and a zero byte. Returns the length that the whole text has,
-// or -1 if `size` is 0.
+// Writes at most `size` - 1 characters and a zero byte. Returns the length that the text would have
+// without this limit, or -1 if `size` is 0.
 ssize_t SafeFormat(char* buffer, size_t size, const char* format,
                    std::initializer_list<FormatArgument> arguments);
 

@@ -81,7 +81,7 @@ class ThreadCache {
     ++stats_.allocations;
     stats_.allocated_bytes += usable_size;
   }
-  // Takes a slot that is being freed into the cache. Returns false if the slot is too large.
+  // Puts a slot that the program frees into the cache. Returns false if the slot is too large.
   bool TryFree(uintptr_t slot);
 
   // If `slot` is in the cache, ends the process with the report of a double free.

@@ -60,7 +60,7 @@ Partition& MallocPartition();
 // be the first call of a main function.
 void InterceptSystemAllocations();
 // Returns whether `InterceptSystemAllocations` has been called. If so, a `malloc` that fails calls
-// the new-handler.
+// the handler that was installed with `std::set_new_handler`.
 bool CallsNewHandlerOnFailure();
 
 // Gives the unused memory in the calling thread's caches and in the empty spans of the malloc

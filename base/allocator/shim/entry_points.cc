@@ -1,6 +1,7 @@
-// The allocation functions of C and C++. A program that defines them replaces those of the C
-// library and of the C++ library in the whole process, from the first request of the dynamic loader
-// on. All of them must be defined here: if one were missing, the process would have two heaps.
+// The allocation functions of C and C++. If a program defines them, they replace those of the C
+// library and of the C++ library in the whole process. Even the dynamic loader uses them while it
+// starts the program. All of them must be defined here: if one were missing, the process would have
+// two heaps.
 
 #include <errno.h>
 #include <malloc.h>
