@@ -133,7 +133,8 @@ void MachPortRendezvousServer::AnswerClient() {
   platform::BootstrapClient client;
   const MachResult accepted = platform::BootstrapAccept(port_, &client);
   if (accepted != MachResult::kSuccess) {
-    // The call is still waiting, so without a pause this function would be called again at once.
+    // The client's connection is still waiting to be accepted. Without a pause, this function would
+    // be called again at once.
     if (accepted != MachResult::kTimedOut) PlatformThread::Sleep(Milliseconds(100));
     return;
   }

@@ -25,7 +25,8 @@ using MachRendezvousPort = platform::MachHandle;
 // Each right has a key that both processes know, for example from the child's command line.
 using MachPortsForRendezvous = std::map<uint32_t, MachRendezvousPort>;
 
-// The server in the parent. Only `LaunchProcess` uses it.
+// Runs in the parent, and keeps the port rights for its children. Only `LaunchProcess` uses this
+// class.
 class MachPortRendezvousServer {
  public:
   // Starts the server on first use. If another process already has the server's name, this process

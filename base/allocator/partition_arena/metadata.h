@@ -16,8 +16,8 @@
 // for each partition page except the first. The entry of a slot span's first page is the
 // `SlotSpan`, which points to its `Bucket`.
 //
-// To use lists and counters, a thread must hold the partition's lock. But the slot's span, bucket,
-// size and partition don't change while the slot is allocated, so they are read without the lock.
+// A thread must hold the partition's lock to use the lists and counters. But as long as a slot is
+// allocated, its span, bucket, size and partition don't change. These can be read without the lock.
 namespace partition_arena {
 
 class Partition;
@@ -75,9 +75,8 @@ struct SlotSpan {
   // provided memory for these pages.
   size_t DirtySize() const;
 
-  // The raw size (see `Partition::RawSizeOf`) of the request for which the span's only slot was
-  // allocated. It is stored in the metadata entry of the span's second page, and only if
-  // `bucket->has_raw_size` is true.
+  // The size that was requested for the span's only slot, plus `Partition::extras()`. It is stored
+  // in the metadata entry of the span's second page, and only if `bucket->has_raw_size` is true.
   size_t raw_size() const {
     size_t size;
     memcpy(&size, SecondEntry(), sizeof(size));
@@ -89,8 +88,8 @@ struct SlotSpan {
 
   // Allocates the first slot of the freelist.
   uintptr_t PopFreeSlot(uintptr_t pool_mask);
-  // Allocates the first unprovisioned slot. Also puts the following slots that end in the same
-  // system page on the freelist, which must have been empty.
+  // Allocates the first unprovisioned slot. The slots after it that end in the same system page
+  // become free: they are added to the freelist, which must have been empty.
   uintptr_t ProvisionAndAllocOne(PoolHandle pool);
 
   // Must be called after a free that left the span empty, or that made room in a span which was
@@ -176,8 +175,8 @@ struct Bucket {
   uint32_t full_spans = 0;
   uint64_t reciprocal = 0;
   uint8_t system_pages_per_span = 0;
-  // Whether each span has only one slot, and stores the raw size of the request for which that slot
-  // was allocated.
+  // Whether each span has only one slot, and stores the size that was requested for this slot (see
+  // `SlotSpan::raw_size`).
   bool has_raw_size = true;
 
  private:
