@@ -14,17 +14,20 @@ struct UntrustedPeerLimits {
 
   // The total size of the link's shared memory buffers, whichever node has added them.
   size_t shared_memory_bytes = 4 << 20;
-  // The number of these buffers.
+  // The number of the link's shared memory buffers.
   size_t buffers = 32;
 
   size_t routes = 256;
 
-  // The number of file descriptors that this process holds for the untrusted peer, and that one
-  // message from this peer may contain. The core counts those in parcels until the parcels are
-  // destroyed. The driver counts those in messages that wait because the untrusted peer's port is
-  // full.
+  // The number of file descriptors that this process holds for the untrusted peer:
+  // - those in parcels from the untrusted peer, until the parcels are destroyed, and
+  // - those in messages that wait because the untrusted peer's port is full.
+  //
+  // A single message from the untrusted peer may not contain more file descriptors than this,
+  // either.
   size_t held_descriptors = 16;
-  // The number of bytes that this process holds for the untrusted peer, counted in the same way.
+  // The number of bytes that this process holds for the untrusted peer, in the same parcels and
+  // messages as for `held_descriptors`.
   size_t held_bytes = 8 << 20;
   // Each held parcel or message counts as at least this many bytes, because it also needs memory
   // for bookkeeping.

@@ -10,8 +10,9 @@
 
 namespace ipc_core {
 
-// Checks whether the routers of portals are released when they are no longer needed. It holds a
-// reference to each router, and looks whether that is the only one left. Not thread-safe.
+// Checks whether the routers of portals are released when they are no longer needed. This class
+// holds one reference to each router. A router is unused when no other reference to it is left. Not
+// thread-safe.
 class RouterWatch {
  public:
   // Adds the router of `portal`, and returns `portal`.
@@ -20,8 +21,8 @@ class RouterWatch {
     return portal;
   }
 
-  // Destroys the routers to which nothing else refers, which closes the portals in their parcels.
-  // Returns true if there were any.
+  // Destroys the unused routers, which also closes the portals in their parcels. Returns true if
+  // there were any unused routers.
   bool ForgetUnused() {
     return std::erase_if(routers_, [](const auto& entry) { return entry.second->HasOneRef(); }) > 0;
   }

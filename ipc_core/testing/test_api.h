@@ -32,8 +32,8 @@ struct Received {
   std::vector<Handle> handles;
 };
 
-// Takes the next parcel from a portal, or reads the contents of a parcel's handle. Returns
-// std::nullopt if there is no parcel.
+// Takes the next parcel from the portal `source`. If `source` is the handle of a parcel, reads the
+// contents of that parcel. Returns std::nullopt if there is no parcel.
 std::optional<Received> Get(Handle source);
 // Takes the next parcel and returns only its bytes, or "(nothing)" if there is none. Closes the
 // attached objects.

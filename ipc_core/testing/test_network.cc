@@ -36,8 +36,8 @@ struct TestNetwork::Object {
   std::string contents;
 };
 
-// The functions in the driver's table. An object is serialized as its kind, in four bytes, and its
-// own handle.
+// The functions in the driver's table. `Serialize` writes an object's kind as four bytes, and
+// passes on its handle unchanged.
 struct TestNetwork::Entries {
   using Kind = Object::Kind;
 

@@ -125,7 +125,8 @@ class TestNetwork {
     TransportId peer;
     bool carries_objects = true;
     Handle listener = kInvalidHandle;
-    // Set when the transport is activated, until the core was told that it is deactivated.
+    // The function that the core passed to `ActivateTransport`. Null before the activation, and
+    // after the core was told that the transport is deactivated.
     TransportActivityHandler handler = nullptr;
     std::deque<Message> inbox;
     bool is_paused = false;

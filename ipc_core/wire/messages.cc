@@ -25,7 +25,8 @@ constexpr MessageDescription Describe(uint8_t link_requirements = 0, Fields... f
   return {Params::kId, sizeof(Params), sizeof(Params), link_requirements, {fields...}};
 }
 
-// Describes a message to which version 1 has added the field with the capabilities, at `offset`.
+// Describes a message that has a field for capabilities at `offset`. This field and all later ones
+// exist only since version 1.
 template <typename Params, typename... Fields>
 constexpr MessageDescription DescribeWithCapabilities(uint8_t offset, uint8_t link_requirements = 0,
                                                       Fields... fields) {

@@ -21,7 +21,7 @@ namespace ipc_core {
 enum class ArrayOffset : uint32_t {};
 inline constexpr ArrayOffset kNoArray{0};
 
-// The index of a driver object among those of the message.
+// The index of a driver object in the message's list of driver objects.
 enum class ObjectIndex : uint32_t {};
 inline constexpr ObjectIndex kNoObject{0xffffffff};
 // Several consecutive driver objects of a message.
@@ -30,8 +30,8 @@ struct ObjectRange {
   uint32_t count = 0;
 };
 
-// The type of an object that is attached to a parcel. It also tells where the receiver finds the
-// object.
+// The type of an object that is attached to a parcel. The type also determines where the receiver
+// finds the object.
 enum class HandleType : uint32_t {
   // A portal, described by the next element of `new_routers`.
   kPortal = 0,
@@ -103,7 +103,8 @@ struct ReferredNodeWelcome {
   ArrayOffset referrer_capabilities = kNoArray;  // Since version 1.
 };
 
-// Gives the node that has referred another one its link to that node.
+// The broker's reply to `ReferNewNode` if it has accepted the new node. Contains a link to that
+// node.
 struct ReferralAccepted {
   static constexpr uint8_t kId = 5;
   uint64_t referral_id = 0;
@@ -121,8 +122,8 @@ struct ReferralRejected {
   uint64_t referral_id = 0;
 };
 
-// Sent by each of two brokers that connect to each other. Each offers a primary buffer. The one
-// from the broker with the larger name is used.
+// Sent by each of two brokers that connect to each other. Both offer a primary buffer, and the
+// buffer of the broker with the larger name is used.
 struct BrokerPeerHandshake {
   static constexpr uint8_t kId = 7;
   NodeName broker_name;
@@ -161,8 +162,8 @@ struct IntroductionRejected {
   NodeName target_name;
 };
 
-// Asks the broker on side A to introduce two nodes to each other, so that two brokers don't both do
-// it.
+// Asks the broker on side A of this link to introduce two nodes to each other. If both brokers made
+// an introduction, the two nodes could keep different links.
 struct IndirectIntroductionRequest {
   static constexpr uint8_t kId = 13;
   NodeName source_name;
@@ -226,8 +227,9 @@ struct BypassPeer {
   SublinkId bypass_target_sublink{};
 };
 
-// Offers a new link, `new_sublink`, to a router on the receiving node. That router has the sublink
-// `current_peer_sublink` on the receiver's link to the node `current_peer_node`.
+// Offers a new link, `new_sublink`, to a router on the receiving node. The receiver finds the
+// router by its old link, which is the sublink `current_peer_sublink` of the link to the node
+// `current_peer_node`.
 struct OfferBypassLink {
   static constexpr uint8_t kId = 31;
   NodeName current_peer_node;
@@ -277,7 +279,8 @@ struct RequestMemory {
   uint32_t reserved = 0;
 };
 
-// The reply to the oldest request for `size` bytes. If there is no memory, it has no buffer.
+// The reply to the oldest request for `size` bytes. `buffer` is `kNoObject` if the memory can't be
+// allocated.
 struct GrantMemory {
   static constexpr uint8_t kId = 65;
   uint32_t size = 0;
@@ -312,8 +315,8 @@ struct ParamDescriptor {
   Kind kind = Kind::kNone;
   // The position of the field within the message's struct.
   uint8_t offset = 0;
-  // For `kBounded`, a field of one byte: its highest value. For `kArray`: the size of the array's
-  // elements.
+  // For `kBounded`: the highest value that is allowed in the field, which has a single byte. For
+  // `kArray`: the size of the array's elements.
   uint8_t bound = 0;
 };
 

@@ -187,8 +187,8 @@ bool NodeMessage::IsValidArray(ArrayOffset offset, size_t element_size) const {
          header.num_elements <= (header.num_bytes - kBlockHeaderSize) / element_size;
 }
 
-// Creates the message's driver objects. Sets each of the `handles` that now belongs to one of them
-// to `kInvalidDriverHandle`.
+// Creates the message's driver objects from `handles`. Every handle that was used for a driver
+// object is set to `kInvalidDriverHandle`.
 bool NodeMessage::RebuildDriverObjects(const DriverTransport& transport,
                                        std::span<DriverHandle> handles) {
   const ArrayOffset table_offset = Read<NodeMessageHeader>(0).driver_object_table;

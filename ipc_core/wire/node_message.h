@@ -27,7 +27,8 @@ struct NodeMessageHeader {
   uint8_t version = 0;
   uint8_t id = 0;
   uint8_t reserved0[5] = {};
-  // The number of the message among those of its link. The receiver ignores it.
+  // The number of this message among all messages that its sender has sent over the link. The
+  // receiver ignores this number.
   uint64_t sequence_number = 0;
   ArrayOffset driver_object_table = kNoArray;
   uint32_t reserved1 = 0;
@@ -114,8 +115,8 @@ class NodeMessage {
   bool IsTransmittableOn(const DriverTransport& transport) const;
 
   // Serializes the driver objects into arrays of the message and into `handles`, which must be sent
-  // together with the message's bytes. Returns false if that fails. All driver objects are then
-  // closed.
+  // together with the message's bytes. If a driver object can't be serialized, closes all of them
+  // and returns false.
   [[nodiscard]] bool PackDriverObjects(const DriverTransport& transport,
                                        std::vector<DriverHandle>& handles);
 
@@ -197,8 +198,8 @@ class NodeMessage {
   // are only the fields of version 0.
   std::span<const uint8_t> PresentParams() const;
 
-  // Contains the bytes of a message that is built here and has room in it. Otherwise, the bytes are
-  // in `heap_`.
+  // Contains the bytes of a message that was built on this node, if they fit. The bytes of all
+  // other messages are in `heap_`.
   uint8_t inline_[128];
   std::vector<uint8_t> heap_;
   size_t size_ = 0;

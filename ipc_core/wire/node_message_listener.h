@@ -19,8 +19,8 @@ class NodeMessageListener : public base::RefCountedThreadSafe<NodeMessageListene
   bool OnTransportMessage(const RawMessage& raw, const DriverTransport& transport,
                           DriverObject envelope);
 
-  // The transport has failed. May be called more than once, and messages may still arrive
-  // afterwards.
+  // Called when the transport has failed. May be called more than once, and messages may still
+  // arrive afterwards.
   virtual void OnTransportError() = 0;
 
  protected:

@@ -150,8 +150,8 @@ TEST_F(NodeMessageTest, ChecksEveryOffsetCountAndIndex) {
 }
 
 TEST_F(NodeMessageTest, ReadsMessagesOfOlderAndNewerNodes) {
-  // In version 0, the parameters end before the capabilities, so the value at that position is
-  // ignored.
+  // In version 0, the parameters end before the capabilities. So the value at the position of the
+  // capabilities is ignored.
   Words older = kIntroduction;
   older[6] = 40;
   older[16] = 0xdeadbeef;
