@@ -18,8 +18,8 @@ void AtomicFlagSet::AtomicFlag::ReleaseAtomicFlag() {
   group->active.fetch_and(~bit, std::memory_order_relaxed);
   group->due &= ~bit;
   group->allocated &= ~bit;
-  // Destroyed at the end of the function, when the set is consistent again: the callback may own
-  // other flags, which are then released, too.
+  // The callback may own other flags, which are released when it is destroyed. So it is destroyed
+  // at the end of this function, when the set is consistent again.
   const RepeatingClosure callback = std::exchange(group->callbacks[std::countr_zero(bit)], nullptr);
   set_->free_places_.push_back({group, bit});
   set_->may_have_empty_groups_ |= !group->allocated;
@@ -37,7 +37,7 @@ AtomicFlagSet::AtomicFlag AtomicFlagSet::AddFlag(RepeatingClosure callback) {
 
 void AtomicFlagSet::RunActiveCallbacks() {
   ++running_sweeps_;
-  // Goes by index, since callbacks may add groups.
+  // This loop uses an index instead of an iterator, because callbacks may add groups.
   for (size_t i = 0; i < groups_.size(); ++i) {
     Group& group = *groups_[i];
     // Usually no flag of the group is active. Reading is much cheaper than exchanging.

@@ -32,7 +32,8 @@ class AtomicFlagSet {
   };
 
  public:
-  // Owns one flag, or none. Must be destroyed before the set.
+  // The handle of one flag. If it was made by the default constructor or moved away, it has no
+  // flag. Must be destroyed before the set.
   class AtomicFlag {
    public:
     AtomicFlag() = default;
@@ -68,8 +69,7 @@ class AtomicFlagSet {
   AtomicFlag AddFlag(RepeatingClosure callback);
 
   // Clears each active flag and runs its callback once. Callbacks may add, release and activate
-  // flags. If a callback activates a flag, it is possible that only the next call runs the callback
-  // of that flag.
+  // flags. If a callback activates a flag, the callback of that flag may run only in the next call.
   void RunActiveCallbacks();
 
   size_t group_count_for_testing() const { return groups_.size(); }
@@ -79,10 +79,10 @@ class AtomicFlagSet {
   void FreeEmptyGroups();
 
   std::vector<std::unique_ptr<Group>> groups_;
-  // The places without a flag. `AddFlag` uses the last one.
+  // The places that no flag uses at present. `AddFlag` takes the last one.
   std::vector<Place> free_places_;
-  // How many calls of `RunActiveCallbacks` are going on, nested in each other. Meanwhile, groups
-  // that have become empty can't be deleted.
+  // The number of calls of `RunActiveCallbacks` that are running, nested in each other. If there
+  // are any, groups that have become empty can't be deleted yet.
   int running_sweeps_ = 0;
   bool may_have_empty_groups_ = false;
 };

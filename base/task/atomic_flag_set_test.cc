@@ -28,7 +28,7 @@ TEST(AtomicFlagSetTest, RunsTheCallbackOfEachActiveFlagOnce) {
   set.RunActiveCallbacks();
   for (int i = 0; i < 130; ++i) EXPECT_EQ(runs[i], i == 0 || i == 64 || i == 129) << i;
 
-  // A new flag is inactive, even if it gets the place of an active one.
+  // A new flag is inactive, even if it takes the place of a flag that was active.
   flags[5].SetActive(true);
   flags[5].ReleaseAtomicFlag();
   flags[5] = set.AddFlag(Call([] { FAIL(); }));

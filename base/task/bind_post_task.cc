@@ -5,8 +5,9 @@
 namespace base {
 namespace {
 
-// Runs `task`, and counts as cancelled when `task` is. A callback made by `BindOnce` would not do
-// for this: it can't tell whether one of its arguments is a cancelled callback.
+// A callback that runs `task`, and counts as cancelled if `task` was cancelled. `BindOnce` can't
+// make such a callback: the result wouldn't notice that one of its arguments is a cancelled
+// callback.
 class TravellingTask final : public BindStateBase {
  public:
   explicit TravellingTask(DestroyedOnSequence<OnceClosure> task)

@@ -9,8 +9,8 @@
 
 namespace base {
 
-// Posts `task` to `runner`. Even if `task` is refused or dropped, it isn't destroyed on another
-// sequence than that of `runner`.
+// Posts `task` to `runner`. `task` is only destroyed on the sequence of `runner`, even if it is
+// refused or never runs.
 void PostTaskThatEndsThere(const Location& from_here,
                            const scoped_refptr<SequencedTaskRunner>& runner, OnceClosure task);
 
@@ -38,10 +38,10 @@ class PostTaskTrampoline {
   const Location from_here_;
 };
 
-// Returns a callback that posts `callback` to `runner`, together with the arguments that it is run
-// with. The returned callback may be run or destroyed on any thread. `callback` itself, which must
-// not be null, is only used and destroyed on the sequence of `runner`. If `callback` is cancelled,
-// the posted task counts as cancelled, too.
+// Returns a callback that posts `callback` to `runner`. The arguments of the returned callback are
+// passed on to `callback`. The returned callback may be run or destroyed on any thread. `callback`
+// itself, which must not be null, is only used and destroyed on the sequence of `runner`. If
+// `callback` is cancelled, the posted task counts as cancelled, too.
 template <typename... Args>
 OnceCallback<void(Args...)> BindPostTask(scoped_refptr<SequencedTaskRunner> runner,
                                          OnceCallback<void(Args...)> callback,
@@ -52,7 +52,8 @@ OnceCallback<void(Args...)> BindPostTask(scoped_refptr<SequencedTaskRunner> runn
                                                                 std::move(callback), from_here));
 }
 
-// Like `BindPostTask`, with the task runner of the current sequence.
+// Returns a callback that posts `callback` to the sequence that has called this function (see
+// `BindPostTask`).
 template <typename... Args>
 OnceCallback<void(Args...)> BindPostTaskToCurrentDefault(
     OnceCallback<void(Args...)> callback, const Location& from_here = Location::Current()) {

@@ -8,7 +8,7 @@
 namespace base {
 
 // Sets the result of `GetTaskPriorityForCurrentThread` for the lifetime of this object. The thread
-// pool has one around each task.
+// pool makes such an object for each task that it runs.
 class [[nodiscard]] ScopedSetTaskPriority {
  public:
   explicit ScopedSetTaskPriority(TaskPriority priority)
@@ -24,8 +24,8 @@ class [[nodiscard]] ScopedSetTaskPriority {
   const TaskPriority outer_;
 };
 
-// Returns the priority of the thread pool's task that runs on this thread, or kUserBlocking if
-// there is none.
+// Returns the priority of the task that the thread pool is running on this thread, or kUserBlocking
+// if there is none.
 inline TaskPriority GetTaskPriorityForCurrentThread() { return ScopedSetTaskPriority::t_current; }
 
 }  // namespace base

@@ -7,9 +7,9 @@
 
 namespace base {
 
-// How exactly a delayed task has to keep to its run time. Every delayed task has a leeway: a time
-// by which it may run too late or too early, as its policy says. So a thread can wake up once for
-// several tasks.
+// How closely a delayed task must keep to its run time. Each delayed task has a leeway, a period by
+// which it may run too late or too early. With this leeway, a thread can wake up once for several
+// tasks.
 enum class DelayPolicy : int32_t {
   // The task may run late by up to its leeway, but not early.
   kFlexibleNoSooner = 0,
@@ -19,7 +19,7 @@ enum class DelayPolicy : int32_t {
   kPrecise = 2,
 };
 
-// The leeway of delayed tasks.
+// The leeway that delayed tasks get.
 inline constexpr TimeDelta kDefaultTaskLeeway = Milliseconds(8);
 
 constexpr TimeTicks EarliestRunTime(TimeTicks run_time, TimeDelta leeway, DelayPolicy policy) {

@@ -5,9 +5,9 @@
 
 namespace base {
 
-// Stands for a delayed task, and can cancel it. Destroying the handle also cancels the task. If the
-// task was posted to a sequence of the thread pool, only that sequence may use the handle. If it
-// was posted to a thread with a run loop, any thread may use the handle.
+// Can cancel a delayed task. Destroying the handle also cancels the task. If the task was posted to
+// a sequence of the thread pool, only that sequence may use the handle. If the task was posted to a
+// thread with a run loop, any thread may use the handle.
 class DelayedTaskHandle {
  public:
   class Delegate {
@@ -27,7 +27,7 @@ class DelayedTaskHandle {
   }
   ~DelayedTaskHandle() { CancelTask(); }
 
-  // Returns whether the task still waits to run.
+  // Returns whether the task is still waiting to run.
   bool IsValid() const { return delegate_ && delegate_->IsValid(); }
 
   void CancelTask() {

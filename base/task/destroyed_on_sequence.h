@@ -9,9 +9,10 @@
 
 namespace base {
 
-// Holds a value that must be destroyed on the sequence of `runner`, but passes through other
-// sequences. If this object is destroyed on another sequence, it has `runner` destroy the value.
-// Without a `runner`, the value is simply destroyed with this object.
+// Holds a value that must be destroyed on the sequence of `runner`. In the meantime, this object
+// may be passed through other sequences. If it is destroyed on one of them, it posts the value to
+// `runner`, to be destroyed there. If `runner` is null, the value is simply destroyed with this
+// object.
 template <typename T>
 class DestroyedOnSequence {
  public:
@@ -30,7 +31,7 @@ class DestroyedOnSequence {
 
  private:
   Location from_here_;
-  // Null if there is none, or if the value was moved away.
+  // Null if the constructor got no task runner, or if the value was moved away.
   scoped_refptr<SequencedTaskRunner> runner_;
   T value_;
 };

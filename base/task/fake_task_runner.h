@@ -12,7 +12,7 @@
 namespace base {
 
 // A task runner for tests. Its tasks run on the thread of the test, and only when the test calls
-// `RunTasks`. It is also their clock, which moves on only in `RunTasks`.
+// `RunTasks`. It is also a clock, which only `RunTasks` moves forward.
 class FakeTaskRunner : public SingleThreadTaskRunner, public TickClock {
  public:
   bool PostDelayedTask(const Location&, OnceClosure task, TimeDelta delay) override {
@@ -36,8 +36,8 @@ class FakeTaskRunner : public SingleThreadTaskRunner, public TickClock {
     function();
   }
 
-  // Moves the clock on by `duration`. Runs all tasks that become due in this time, also those that
-  // are posted by other tasks meanwhile.
+  // Moves the clock forward by `duration`. Runs all tasks that become due in this period, including
+  // tasks that other tasks post in the meantime.
   void RunTasks(TimeDelta duration = TimeDelta()) {
     const TimeTicks end = now_ + duration;
     while (!tasks_.empty() && tasks_.begin()->first <= end) {
@@ -48,7 +48,7 @@ class FakeTaskRunner : public SingleThreadTaskRunner, public TickClock {
     now_ = end;
   }
 
-  // Destroys all waiting tasks as if this sequence did it, and refuses tasks from now on.
+  // Destroys all waiting tasks on this sequence, and refuses tasks from now on.
   void End() {
     ended_ = true;
     Run([this] { std::exchange(tasks_, {}).clear(); });

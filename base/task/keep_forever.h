@@ -5,9 +5,9 @@
 
 namespace base {
 
-// Keeps a callback until the process ends. For one whose sequence has ended: the callback can't run
-// any more, and destroying it on another sequence wouldn't be safe. Leak checkers don't report the
-// callback and its arguments, since they stay reachable.
+// Keeps a callback until the process ends. Use this if the callback's sequence has ended: then the
+// callback can't run any more, and destroying it on another sequence wouldn't be safe. The callback
+// and its arguments stay reachable, so leak checkers don't report them.
 void KeepForever(OnceClosure callback);
 
 }  // namespace base

@@ -13,7 +13,7 @@
 namespace base {
 
 // A posted task: the callback, the place in the code that has posted it, and the time at which it
-// may run. Thread pool and sequence manager have types of their own that add more.
+// may run. The thread pool and the sequence manager derive types of their own from this one.
 struct PendingTask {
   PendingTask() = default;
   PendingTask(const Location& posted_from, OnceClosure task, TimeTicks queue_time = TimeTicks(),
@@ -43,9 +43,9 @@ struct PendingTask {
   OnceClosure task;
   Location posted_from;
 
-  // When the task was posted. Null if that wasn't recorded.
+  // The time at which the task was posted. Null if that wasn't recorded.
   TimeTicks queue_time;
-  // When the task is due. Null for a task without delay.
+  // The time at which the task is due. Null for a task without delay.
   TimeTicks delayed_run_time;
   TimeDelta leeway;
   DelayPolicy delay_policy = DelayPolicy::kFlexibleNoSooner;
@@ -54,15 +54,16 @@ struct PendingTask {
   uint32_t ipc_hash = 0;
   const char* ipc_interface_name = nullptr;
 
-  // The places in the code that posted the task's ancestors: first the task that has posted this
-  // one, then the task that posted that one, and so on. `TaskAnnotator` fills this in for crash
-  // reports.
+  // Shows in crash reports where the task comes from. If task A has posted task B, and B has posted
+  // this task, the first element is the place in the code that posted B, and the second one is the
+  // place that posted A. `TaskAnnotator` sets this.
   std::array<const void*, 4> task_backtrace = {};
 
-  // The order of the tasks of one queue. Wraps around.
+  // The position of the task among all tasks of its thread or pool, in the order in which they were
+  // posted. The number overflows after a while.
   int32_t sequence_num = 0;
 
-  // Whether the task has more ancestors than `task_backtrace` can hold.
+  // Whether `task_backtrace` is too short for all the places.
   bool task_backtrace_overflow = false;
 };
 

@@ -14,9 +14,10 @@
 namespace base {
 namespace {
 
-// Two sequences, `here` and `there`, and a log of what happens on which of them.
+// Two sequences, `here` and `there`, and a log that shows on which sequence callbacks run and are
+// destroyed.
 struct TwoSequences {
-  // Logs when the callback that it is bound to runs, and when it is destroyed.
+  // An argument of a callback. Logs when the callback runs and when it is destroyed.
   class Witness {
    public:
     Witness(TwoSequences& sequences, std::string name) : log_(sequences), name_(std::move(name)) {}
@@ -48,8 +49,8 @@ struct Story {
   std::string log;
 };
 
-// Does the steps of `story`, and compares the log with the expected one. For the step `kUse`, calls
-// `use` on the sequence `here`.
+// Performs the steps of `story`, and compares the log with the expected one. In the step `kUse`,
+// calls `use` on the sequence `here`.
 void CheckStory(const Story& story, const std::function<void(TwoSequences&)>& use) {
   TwoSequences sequences;
   std::string steps;

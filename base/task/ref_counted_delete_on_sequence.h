@@ -42,8 +42,8 @@ class RefCountedDeleteOnSequence : public RefCountedThreadSafe<T, DeleteOnSequen
     if (owning_task_runner_->RunsTasksInCurrentSequence()) {
       Delete(object);
     } else {
-      // The other sequence may delete the object before `DestroySoon` has returned. So keep a
-      // reference to the runner, which belongs to the object.
+      // The other sequence may delete the object before `DestroySoon` has returned. The object owns
+      // a reference to the task runner, so hold another one here.
       const scoped_refptr<SequencedTaskRunner> runner = owning_task_runner_;
       runner->DestroySoon(FROM_HERE, &Delete, object);
     }

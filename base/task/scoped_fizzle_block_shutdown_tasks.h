@@ -3,9 +3,9 @@
 
 namespace base {
 
-// While an object of this class exists, and the thread pool is shutting down, the pool refuses all
-// tasks that the current thread posts: even `kBlockShutdown` tasks, for which shutdown would have
-// to wait.
+// While an object of this class exists, the current thread can't make the thread pool's shutdown
+// take longer: if the pool is shutting down, it refuses all tasks that this thread posts, even
+// `kBlockShutdown` tasks.
 class [[nodiscard]] ScopedFizzleBlockShutdownTasks {
  public:
   ScopedFizzleBlockShutdownTasks();
@@ -13,7 +13,8 @@ class [[nodiscard]] ScopedFizzleBlockShutdownTasks {
   ScopedFizzleBlockShutdownTasks(const ScopedFizzleBlockShutdownTasks&) = delete;
   ScopedFizzleBlockShutdownTasks& operator=(const ScopedFizzleBlockShutdownTasks&) = delete;
 
-  // Returns whether the current thread has such an object. Called by the thread pool.
+  // Returns whether an object of this class exists on the current thread. Called by the thread
+  // pool.
   static bool IsActive();
 };
 

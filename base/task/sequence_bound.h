@@ -11,14 +11,14 @@
 
 namespace base {
 
-// Owns an object that lives on another sequence. The object is made, called and destroyed there, in
-// the order in which the owner does these things here:
+// Owns an object that lives on another sequence. The object is constructed, called and destroyed
+// there, in the order of the owner's calls:
 //
 //   SequenceBound<Database> database(runner, path);
 //   database.AsyncCall(FROM_HERE, &Database::Add, record);
 //   database.AsyncCallWithReply(FROM_HERE, BindOnce(&ShowCount), &Database::Count);
 //
-// Arguments are copied, or moved if they are given with `std::move`. If the other sequence accepts
+// Arguments are copied, or moved if they are passed with `std::move`. If the other sequence accepts
 // no more tasks, calls do nothing.
 template <typename T>
 class SequenceBound {
@@ -45,7 +45,7 @@ class SequenceBound {
 
   explicit operator bool() const { return object_ != nullptr; }
 
-  // Destroys the object, after all calls that were made so far.
+  // Destroys the object after all calls that were made so far have run.
   void Reset() {
     if (object_) runner_->DeleteSoon(FROM_HERE, std::move(object_));
   }
@@ -83,7 +83,8 @@ class SequenceBound {
   }
 
   scoped_refptr<SequencedTaskRunner> runner_;
-  // Points to the place for the object. The object itself is made and destroyed on its sequence.
+  // The memory for the object. The optional is empty until the object is constructed on its
+  // sequence.
   std::unique_ptr<std::optional<T>> object_;
 };
 

@@ -25,7 +25,7 @@ class WeakTaskDelegate : public DelayedTaskHandle::Delegate {
   }
 
  private:
-  // Cancels first, since `task` may destroy this object.
+  // Invalidates the weak pointers first, because `task` may destroy this object.
   void RunTask(OnceClosure task) {
     CancelTask();
     std::move(task).Run();
@@ -34,7 +34,7 @@ class WeakTaskDelegate : public DelayedTaskHandle::Delegate {
   WeakPtrFactory<WeakTaskDelegate> weak_factory_{this};
 };
 
-// An object that is on its way to the sequence that has to destroy it.
+// An object that was posted to another sequence, to be destroyed there.
 class DoomedObject {
  public:
   using Destroy = void (*)(const void* object);
@@ -42,9 +42,10 @@ class DoomedObject {
   DoomedObject(scoped_refptr<SequencedTaskRunner> runner, Destroy destroy, const void* object)
       : runner_(std::move(runner)), destroy_(destroy), object_(object) {}
 
-  // If `object_` is still set, the posted task was refused or dropped. The object may then be
-  // destroyed only on the right sequence. Even there, it is kept if the sequence has just refused
-  // the task, since the code that called `Post` may still use it.
+  // If `object_` is still set, the posted task was refused, or destroyed without running. `object_`
+  // may only be destroyed on its own sequence. On any other sequence, it is kept until the process
+  // ends. The same happens if the task was refused by `Post`, because the caller of `Post` may
+  // still be using the object.
   ~DoomedObject() {
     if (!object_) return;
     if (t_being_posted != this && runner_->RunsTasksInCurrentSequence()) {

@@ -9,20 +9,22 @@
 
 namespace base {
 
-// Runs tasks as a sequence: one at a time, in the order in which they were posted, and each sees
-// everything that the earlier ones have written. So tasks of one sequence can share data without
-// locks, even if they run on different threads. Delayed tasks run in the order in which they become
-// due.
+// Runs tasks as a sequence: one at a time, and in the order in which they were posted. Each task
+// sees everything that earlier tasks have written. So the tasks of one sequence can share data
+// without locks, even if they run on different threads. Delayed tasks run in the order in which
+// they become due.
 class SequencedTaskRunner : public TaskRunner {
  public:
-  // Posts a task that never runs in a nested run loop, which is one that another task has started.
+  // Posts a task that never runs in a nested run loop, that is, while another task is running a
+  // loop.
   bool PostNonNestableTask(const Location& from_here, OnceClosure task) {
     return PostNonNestableDelayedTask(from_here, std::move(task), TimeDelta());
   }
   virtual bool PostNonNestableDelayedTask(const Location& from_here, OnceClosure task,
                                           TimeDelta delay) = 0;
 
-  // The returned handle can cancel the task. Destroying the handle also cancels it.
+  // These functions return a handle that can cancel the task. Destroying the handle also cancels
+  // the task.
   virtual DelayedTaskHandle PostCancelableDelayedTask(const Location& from_here, OnceClosure task,
                                                       TimeDelta delay);
   virtual DelayedTaskHandle PostCancelableDelayedTaskAt(const Location& from_here, OnceClosure task,
@@ -30,17 +32,16 @@ class SequencedTaskRunner : public TaskRunner {
   virtual bool PostDelayedTaskAt(const Location& from_here, OnceClosure task, TimeTicks run_time,
                                  DelayPolicy policy);
 
-  // Posts the task. If the sequence belongs to a thread that is idle, the task may instead run at
-  // once on the calling thread.
+  // Posts the task. But if the sequence belongs to a thread that is idle, this function may instead
+  // run the task at once, on the calling thread.
   virtual bool RunOrPostTask(const Location& from_here, OnceClosure task);
 
   // Returns whether the calling code is a part of this sequence.
   virtual bool RunsTasksInCurrentSequence() const = 0;
 
   // Deletes `object` on this sequence, after all tasks that were posted before. Returns false if
-  // the sequence accepts no more tasks. If `object` can't be deleted on this sequence, because it
-  // accepts no more tasks or ends too early, `object` is never deleted: on another sequence, that
-  // wouldn't be safe.
+  // the sequence accepts no more tasks. In that case, or if the sequence ends too early, `object`
+  // is never deleted, because deleting it on another sequence wouldn't be safe.
   template <typename T>
   bool DeleteSoon(const Location& from_here, const T* object) {
     return DestroySoon(
@@ -51,7 +52,7 @@ class SequencedTaskRunner : public TaskRunner {
     return DeleteSoon(from_here, object.release());
   }
 
-  // Releases a reference on this sequence.
+  // Releases the reference `object` on this sequence.
   template <typename T>
   void ReleaseSoon(const Location& from_here, scoped_refptr<T>&& object) {
     if (!object) return;
@@ -65,11 +66,11 @@ class SequencedTaskRunner : public TaskRunner {
   static const scoped_refptr<SequencedTaskRunner>& GetCurrentDefault();
   static bool HasCurrentDefault();
 
-  // Makes `runner` the thread's default task runner for the lifetime of this object. Classes that
-  // run tasks use this.
+  // Makes `runner` the thread's default task runner for the lifetime of this object. Only needed in
+  // classes that run tasks.
   class CurrentDefaultHandle {
    public:
-    // Ends the process if the thread already has a default.
+    // Ends the process if the thread already has a default task runner.
     explicit CurrentDefaultHandle(scoped_refptr<SequencedTaskRunner> runner);
     ~CurrentDefaultHandle();
     CurrentDefaultHandle(const CurrentDefaultHandle&) = delete;
@@ -79,16 +80,16 @@ class SequencedTaskRunner : public TaskRunner {
     friend class SequencedTaskRunner;
     friend class SingleThreadTaskRunner;
     struct MayAlreadyExist {};
-    // Replaces the thread's default task runner, if it has one. If `runner` is null, the thread has
-    // none for the lifetime of this object.
+    // Replaces the thread's default task runner, if there is one. If `runner` is null, the thread
+    // has no default task runner for the lifetime of this object.
     CurrentDefaultHandle(scoped_refptr<SequencedTaskRunner> runner, MayAlreadyExist);
 
     scoped_refptr<SequencedTaskRunner> runner_;
     CurrentDefaultHandle* const previous_;
   };
 
-  // Makes `runner` the thread's default task runner even if the thread already has one. For running
-  // a task of another sequence inside the current task.
+  // Makes `runner` the thread's default task runner, even if the thread already has one. This is
+  // needed to run a task of another sequence inside the current task.
   static CurrentDefaultHandle OverrideCurrentDefault(scoped_refptr<SequencedTaskRunner> runner) {
     return CurrentDefaultHandle(std::move(runner), CurrentDefaultHandle::MayAlreadyExist());
   }

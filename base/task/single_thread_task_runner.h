@@ -33,8 +33,9 @@ class SingleThreadTaskRunner : public SequencedTaskRunner {
     SequencedTaskRunner::CurrentDefaultHandle sequenced_handle_;
   };
 
-  // Makes `runner` the thread's default task runner even if the thread already has one. If `runner`
-  // is null, the thread has none for the lifetime of the handle.
+  // Makes `runner` the thread's default task runner, even if the thread already has one. If
+  // `runner` is null, the thread has no default task runner for the lifetime of the returned
+  // handle.
   static CurrentDefaultHandle OverrideCurrentDefault(scoped_refptr<SingleThreadTaskRunner> runner) {
     return CurrentDefaultHandle(std::move(runner), CurrentDefaultHandle::MayAlreadyExist());
   }

@@ -25,8 +25,9 @@ TraceFlowId FlowId(const TaskAnnotator* annotator, const PendingTask& task) {
                                 static_cast<uint32_t>(reinterpret_cast<uintptr_t>(annotator)));
 }
 
-// Copies the task's origin to the stack, between two marks, so that it can be found in the stack
-// that a crash report contains. The report also lists the origin by itself, through `reported_`.
+// Copies the places that posted the task and its ancestors to the stack, between two marks. So they
+// can be found in the copy of the stack that a crash report contains. `reported_` also makes the
+// crash report list them.
 class [[nodiscard]] OriginOnStack {
  public:
   explicit OriginOnStack(const PendingTask& task)

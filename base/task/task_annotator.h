@@ -8,26 +8,26 @@ namespace base {
 class TickClock;
 class TraceEventContext;
 
-// Announces and runs tasks, for threads with a run loop and for the thread pool. Records in each
-// new task which task has posted it, so that crash reports show where the work comes from. The
-// object itself has no state: everything is recorded in the tasks and per thread.
+// Runs tasks, for threads with a run loop and for the thread pool. Also records in each new task
+// which task has posted it, so that crash reports show where the task comes from. The object itself
+// has no state: everything is stored in the tasks and in variables of each thread.
 class TaskAnnotator {
  public:
   // Must be called on the posting thread, just before `task` is queued.
   void WillQueueTask(const char* trace_event_name, PendingTask* task);
 
-  // Runs the task's callback, which must not be null, and releases it.
+  // Runs the task's callback, which must not be null. The callback is destroyed afterwards.
   void RunTask(PendingTask& task);
 
-  // Adds to the trace event around `RunTask` where the task was posted from, and with which delay.
-  // Also ends the trace flow that `WillQueueTask` has started.
+  // Adds details to `event`, the trace event that shows the run of the task: the place that posted
+  // the task, and its delay. Also ends the trace flow that `WillQueueTask` has started.
   void EmitTaskDetails(TraceEventContext& event, const PendingTask& task) const;
 
   // Returns the task that `RunTask` is running on this thread, or null.
   static const PendingTask* CurrentTaskForThread();
 
-  // Describes an IPC message that a task handles. If the task takes long, the trace shows this. The
-  // names must be string literals.
+  // Describes an IPC message that a task handles. If the task takes long, the trace shows this
+  // description. The names must be string literals.
   struct Ipc {
     const char* interface_name = nullptr;
     const char* method_name = nullptr;
@@ -39,14 +39,14 @@ class TaskAnnotator {
   // `LongTaskTracker` for the task.
   static void OnIPCReceived(const Ipc& ipc);
 
-  // Returns the last message for which the current task has called `OnIPCReceived`. If there was
-  // none, the names are null.
+  // Returns the message with which the current task has last called `OnIPCReceived`. If the task
+  // hasn't called it, the names are null.
   static Ipc CurrentIpcForThread();
 };
 
-// Measures how long a task takes: it must exist while the task runs. If that takes 4 ms or more,
-// the trace gets a slice that names the IPC message which the task has handled. The clock is read
-// only while such slices are recorded.
+// Measures how long a task takes. An object of this class must exist while the task runs. If the
+// task takes 4 ms or more, the trace shows this, together with the IPC message that the task has
+// handled. The clock is only read while the trace category for this is enabled.
 class [[nodiscard]] LongTaskTracker {
  public:
   LongTaskTracker(const TickClock* clock, const PendingTask& task);

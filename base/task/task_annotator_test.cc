@@ -20,7 +20,7 @@ namespace base {
 namespace {
 
 TEST(TaskAnnotatorTest, TasksKnowWhoPostedThem) {
-  // Each task posts the next one, from a different place in the code.
+  // Six tasks, of which each posts the next one, from a different place in the code.
   const std::array<Location, 6> places = {FROM_HERE, FROM_HERE, FROM_HERE,
                                           FROM_HERE, FROM_HERE, FROM_HERE};
   std::array<PendingTask, 6> tasks;
@@ -44,8 +44,8 @@ TEST(TaskAnnotatorTest, TasksKnowWhoPostedThem) {
                        places[2].program_counter(), places[1].program_counter()}));
   EXPECT_TRUE(tasks[5].task_backtrace_overflow);
 
-  // A task that already has a backtrace keeps it. This happens when a task was posted to another
-  // queue before.
+  // A task that already has a backtrace keeps it. This is the case if the task was posted to
+  // another queue before.
   PendingTask known(FROM_HERE, BindOnce([] {}));
   known.task_backtrace[0] = this;
   const ScopedSetIpcHash scope("Ignored");
@@ -81,8 +81,9 @@ TEST(TaskAnnotatorTest, ScopesNest) {
   EXPECT_EQ(TaskAnnotator::CurrentTaskForThread(), nullptr);
 }
 
-// Writes the lines that a crash report should have about the poster of a task. Then runs that task,
-// which runs another task and aborts. The crash report follows.
+// First writes the lines that a crash report should contain about the origin of a task. Then runs
+// this task, which runs another task and aborts. So the crash report follows these lines in the
+// output.
 TEST_CHILD(DyingTask) {
   PendingTask outer(FROM_HERE, BindOnce([] {
                       PendingTask inner(FROM_HERE, BindOnce([] {}));

@@ -19,8 +19,8 @@ struct TaskRunnerTraits {
 //
 // The functions that post tasks return whether the task was accepted. An accepted task runs later,
 // unless the thread or the thread pool ends first. A refused task is destroyed at once, on the
-// calling thread. But the thread pool never destroys the tasks that it refuses, since they may
-// belong to a sequence that has ended.
+// calling thread. The thread pool is an exception: it never destroys the tasks that it refuses,
+// because they may belong to a sequence that has ended.
 class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
  public:
   TaskRunner(const TaskRunner&) = delete;
@@ -32,9 +32,9 @@ class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
 
   virtual bool PostDelayedTask(const Location& from_here, OnceClosure task, TimeDelta delay) = 0;
 
-  // Posts `task` to this runner. When it has run, posts `reply` to the sequence that called this
-  // function, which must have a default task runner. `reply` is only destroyed on the calling
-  // sequence, and so is `task` if it doesn't run.
+  // Posts `task` to this task runner. When `task` has run, posts `reply` to the sequence that
+  // called this function, which must have a default task runner. `reply` is only destroyed on the
+  // calling sequence. The same applies to `task` if it doesn't run.
   bool PostTaskAndReply(const Location& from_here, OnceClosure task, OnceClosure reply);
 
   // Like `PostTaskAndReply`, but passes the result of `task` to `reply`.
@@ -51,7 +51,7 @@ class TaskRunner : public RefCountedThreadSafe<TaskRunner, TaskRunnerTraits> {
   TaskRunner() = default;
   virtual ~TaskRunner() = default;
 
-  // Called when the last reference is released. Deletes the runner.
+  // Called when the last reference is released. Deletes the task runner.
   virtual void OnDestruct() const;
 };
 

@@ -9,32 +9,32 @@
 
 namespace base {
 
-// Says how urgent a task is. The values are those of `ThreadType`, so that a priority can be
+// How urgent a task is. Each value is equal to a value of `ThreadType`, so that a priority can be
 // converted to a thread type.
 enum class TaskPriority : uint8_t {
   // Nobody waits for the result, so the task may be delayed for long.
   kBestEffort = 0,
   kUserVisible = 1,
-  // The user, or another task, waits for the result.
+  // The user or another task is waiting for the result.
   kUserBlocking = 2,
 };
 
 enum class TaskShutdownBehavior : uint8_t {
   // Shutdown doesn't wait for the task, even if it is running. So the task must not use anything
-  // that is destroyed when the process ends. It must not run for ever either, since destroying the
-  // thread pool waits for it.
+  // that is destroyed when the process ends. The task must also end at some time, because the
+  // destructor of the thread pool does wait for it.
   kContinueOnShutdown = 0,
-  // Shutdown waits for the task if it is already running. Otherwise the task doesn't run any more.
+  // Shutdown waits for the task if it is already running. If it isn't, the task never runs.
   kSkipOnShutdown = 1,
   // Shutdown waits until the task has run.
   kBlockShutdown = 2,
 };
 
 enum class ThreadPolicy : uint8_t {
-  // Unimportant tasks run on background threads.
+  // The task runs on a background thread if its priority is low.
   kPreferBackground = 0,
-  // Unimportant tasks run on foreground threads, too. For tasks that important ones may have to
-  // wait for, for example because they hold a lock.
+  // The task runs on a foreground thread, even if its priority is low. Use this if an important
+  // task may have to wait for this task, for example because both need the same lock.
   kMustUseForeground = 1,
 };
 
@@ -43,9 +43,9 @@ struct MayBlock {};
 // The task may wait for events and condition variables.
 struct WithBaseSyncPrimitives {};
 
-// What the thread pool has to know about a task. The constructor takes any of the types above, in
-// any order. It also takes a `ThreadType`, which decides how important the task is in place of its
-// priority. Example:
+// The properties of a task that the thread pool has to know. The constructor takes any of the types
+// above, in any order. It also takes a `ThreadType`, which then determines how important the task
+// is, instead of the `TaskPriority`. Example:
 //
 //   ThreadPool::PostTask(FROM_HERE, {MayBlock(), TaskPriority::kBestEffort}, std::move(task));
 class TaskTraits {
@@ -65,7 +65,7 @@ class TaskTraits {
   constexpr bool may_block() const { return may_block_; }
   constexpr bool with_base_sync_primitives() const { return with_base_sync_primitives_; }
 
-  // Sets the priority, as if it had been given to the constructor.
+  // Sets the priority as if it had been passed to the constructor.
   constexpr void UpdatePriority(TaskPriority priority) { priority_ = priority; }
 
  private:

@@ -7,10 +7,10 @@
 
 namespace base {
 
-// Returns the callback that `PostTaskAndReply` posts. It runs the task, and then posts the reply to
-// the sequence that has called this function. If the task or the reply doesn't run, it is destroyed
-// on that sequence, too. If that sequence has no default task runner, the returned callback must
-// not be run.
+// Returns the callback that `PostTaskAndReply` posts. This callback runs the task, and then posts
+// the reply to the sequence that has called `BindTaskWithReply`. If the task or the reply doesn't
+// run, it is destroyed on that sequence, too. If that sequence has no default task runner, the
+// returned callback must not be run.
 OnceClosure BindTaskWithReply(const Location& from_here, TaskAndReply callbacks);
 
 }  // namespace base

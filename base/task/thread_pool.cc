@@ -31,7 +31,8 @@ ThreadPoolInstance::InitParams::InitParams(size_t max_foreground_threads)
 ThreadPoolInstance* ThreadPoolInstance::Get() { return g_instance.load(std::memory_order_acquire); }
 
 void ThreadPoolInstance::Set(std::unique_ptr<ThreadPoolInstance> instance) {
-  // The last tasks of the old pool may still call `Get`. So `g_instance` changes only afterwards.
+  // The last tasks of the old pool may still call `Get`. So `g_instance` must not change before the
+  // old pool is deleted.
   delete Get();
   g_instance.store(instance.release(), std::memory_order_release);
 }

@@ -10,9 +10,11 @@ namespace base {
 // base/task/thread_pool_instance.h), but needn't be started yet. Thread-safe.
 //
 // Tasks that are posted here may run at the same time and in any order. If tasks have to run one
-// after another, make a sequenced task runner for them. Like those of `TaskRunner`, the functions
-// that post tasks return whether the task was accepted. The pool refuses tasks when it shuts down.
-// It never destroys a refused task, since the task may belong to a sequence that has ended.
+// after another, make a sequenced task runner for them.
+//
+// The functions that post tasks return whether the task was accepted. The pool refuses tasks when
+// it shuts down. It never destroys a refused task, because the task may belong to a sequence that
+// has ended.
 class ThreadPool {
  public:
   static bool PostTask(const Location& from_here, const TaskTraits& traits, OnceClosure task) {
@@ -21,7 +23,7 @@ class ThreadPool {
   static bool PostDelayedTask(const Location& from_here, const TaskTraits& traits, OnceClosure task,
                               TimeDelta delay);
 
-  // See `TaskRunner::PostTaskAndReply`.
+  // Works like `TaskRunner::PostTaskAndReply`.
   static bool PostTaskAndReply(const Location& from_here, const TaskTraits& traits,
                                OnceClosure task, OnceClosure reply);
   template <typename Result, typename ReplyArgument>

@@ -11,8 +11,8 @@
 
 namespace base {
 
-// Each worker thread of the pool calls these functions: the first one when it starts, and the
-// second one just before it ends.
+// Each worker thread of the pool calls `OnWorkerThreadMainEntry` when it starts, and
+// `OnWorkerThreadMainExit` just before it ends.
 class WorkerThreadObserver {
  public:
   virtual void OnWorkerThreadMainEntry() = 0;
@@ -22,19 +22,19 @@ class WorkerThreadObserver {
   ~WorkerThreadObserver() = default;
 };
 
-// The thread pool of the process, with everything that its owner needs. All other code posts tasks
-// through base/task/thread_pool.h.
+// The thread pool of the process, with the functions that only its owner needs. All other code
+// posts tasks through base/task/thread_pool.h.
 class ThreadPoolInstance {
  public:
   struct InitParams {
-    // Chooses the other limits to suit `max_foreground_threads`.
+    // Sets `max_utility_threads` to a value that suits `max_foreground_threads`.
     explicit InitParams(size_t max_foreground_threads);
 
     size_t max_foreground_threads;
     size_t max_utility_threads;
     size_t max_background_threads = 2;
-    // How long a surplus thread may be idle before it ends. The pool starts surplus threads when
-    // others are blocked.
+    // The time after which an idle surplus thread ends. The pool starts surplus threads while other
+    // threads are blocked.
     TimeDelta suggested_reclaim_time = Seconds(30);
   };
 
@@ -43,8 +43,8 @@ class ThreadPoolInstance {
   // Returns null if there is no pool.
   static ThreadPoolInstance* Get();
 
-  // Replaces the pool of the process. Destroys the previous pool first. No other thread may post
-  // tasks at the same time.
+  // Destroys the pool of the process, if there is one, and replaces it with `instance`. No other
+  // thread may post tasks at the same time.
   static void Set(std::unique_ptr<ThreadPoolInstance> instance);
 
   // Makes a pool that isn't started yet, and calls `Set` with it. `name` becomes a part of the
@@ -56,8 +56,9 @@ class ThreadPoolInstance {
   virtual void Start(const InitParams& params, WorkerThreadObserver* observer = nullptr) = 0;
   virtual bool WasStarted() const = 0;
 
-  // Refuses new tasks, except for those of type `kBlockShutdown`. Returns when all tasks that
-  // shutdown waits for have run. The pool's threads still exist afterwards.
+  // Shuts the pool down. From now on, the pool refuses all tasks except `kBlockShutdown` tasks.
+  // Returns when all tasks for which shutdown waits have run (see `TaskShutdownBehavior`). The
+  // pool's threads still exist afterwards.
   virtual void Shutdown() = 0;
 
   virtual bool PostDelayedTask(const Location& from_here, const TaskTraits& traits,
@@ -68,18 +69,19 @@ class ThreadPoolInstance {
   // Returns how many tasks may run at once on foreground threads, not counting blocked tasks.
   virtual size_t GetMaxConcurrentNonBlockedTasksDeprecated(const TaskTraits& traits) const = 0;
 
-  // A fence keeps tasks from starting: `BeginFence` does so for all tasks, `BeginBestEffortFence`
-  // for best-effort ones. Several fences can exist at the same time. Shutdown ignores all of them.
+  // A fence prevents tasks from starting. `BeginFence` does this for all tasks, and
+  // `BeginBestEffortFence` for best-effort tasks. Several fences can exist at the same time. During
+  // shutdown, fences have no effect.
   virtual void BeginFence() = 0;
   virtual void EndFence() = 0;
   virtual void BeginBestEffortFence() = 0;
   virtual void EndBestEffortFence() = 0;
 
-  // Waits until no task runs and none waits to run. Meanwhile, fences have no effect. Doesn't wait
-  // for delayed tasks that aren't due yet, and returns at once after shutdown.
+  // Waits until no task is running or waiting to run. Until then, fences have no effect. Doesn't
+  // wait for delayed tasks that aren't due yet. Returns at once after shutdown.
   virtual void FlushForTesting() = 0;
-  // Calls `done` on any thread as soon as no task runs and none waits to run, perhaps before this
-  // function returns. Fences stay in effect.
+  // Calls `done` as soon as no task is running or waiting to run. This may happen on any thread,
+  // and even before this function returns. Fences stay in effect.
   virtual void FlushAsyncForTesting(OnceClosure done) = 0;
   // Shuts the pool down and waits until all of its threads have ended.
   virtual void JoinForTesting() = 0;

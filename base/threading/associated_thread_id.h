@@ -10,24 +10,24 @@
 
 namespace base {
 
-// Knows to which thread a sequence manager and its queues are bound. While the bound thread is
-// idle, another thread may run a task of the sequence in its place, but only one thread at a time.
+// The thread to which a sequence manager and its queues are bound. While this thread is idle,
+// another thread may run a task of the sequence in its place, but only one thread at a time.
 // Thread-safe.
 class AssociatedThreadId : public RefCountedThreadSafe<AssociatedThreadId> {
  public:
   AssociatedThreadId() = default;
 
-  // Binds this object to the current thread. Ends the process if it is already bound to another
-  // one.
+  // Binds this object to the current thread. Ends the process if the object is already bound to
+  // another thread.
   void BindToCurrentThread();
 
   bool IsBound() const { return thread_.load(std::memory_order_acquire) != 0; }
 
-  // Returns whether the current thread is the bound one. Ends the process if it is, but another
-  // thread is running a task in its place.
+  // Returns whether the current thread is the bound one. Ends the process if the bound thread calls
+  // this function while another thread is running a task in its place.
   bool IsBoundToCurrentThread() const;
 
-  // The sequence of the bound thread. Invalid while no thread is bound.
+  // The sequence of the bound thread. The token is invalid while no thread is bound.
   SequenceToken sequence_token() const { return token_.load(std::memory_order_acquire); }
 
   // A thread that runs a task in place of the bound one must call these functions before and after
@@ -43,8 +43,9 @@ class AssociatedThreadId : public RefCountedThreadSafe<AssociatedThreadId> {
   friend class RefCountedThreadSafe<AssociatedThreadId>;
   ~AssociatedThreadId() = default;
 
-  // The number of the bound thread, and that of the thread that runs a task in its place. 0 means
-  // none. Unlike the kernel's thread ids, these numbers are never reused.
+  // The number of the bound thread, and the number of the thread that is running a task in its
+  // place. 0 means that there is no such thread. Unlike the kernel's thread ids, these numbers are
+  // never reused.
   std::atomic<uint64_t> thread_ = 0;
   std::atomic<uint64_t> borrowing_thread_ = 0;
   std::atomic<SequenceToken> token_ = SequenceToken();

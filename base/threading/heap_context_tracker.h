@@ -10,8 +10,8 @@
 
 namespace base {
 
-// Tells a heap profiler for which task a thread allocates memory. Each thread has a tracker of its
-// own. All strings must live until the process ends.
+// Tells a heap profiler for which task a thread is allocating memory. Each thread has its own
+// tracker. All strings must live until the process ends.
 class HeapContextTracker {
  public:
   static constexpr size_t kMaxTaskContexts = 16;
@@ -21,18 +21,18 @@ class HeapContextTracker {
   static int32_t capture_mode() { return capture_mode_.load(std::memory_order_relaxed); }
   static void SetCaptureMode(int32_t mode) { capture_mode_.store(mode, std::memory_order_relaxed); }
 
-  // Returns the tracker of the current thread, and makes it first if necessary. Making it allocates
-  // memory, so a hook in the heap may call this function again meanwhile. That inner call returns
-  // null.
+  // Returns the tracker of the current thread. The first call on a thread creates the tracker,
+  // which allocates memory. If a hook in the heap calls this function again during that allocation,
+  // this inner call returns null.
   static HeapContextTracker* ForCurrentThread();
 
   // Does nothing if `name` is null, or if the capture mode is 0.
   static void SetCurrentThreadName(const char* name);
   const char* thread_name() const { return thread_name_; }
 
-  // The contexts of the tasks that the thread is running, nested in each other. The innermost comes
-  // last. The first is always "UntrackedTask". Pushing more than `kMaxTaskContexts` in all ends the
-  // process.
+  // The contexts of the tasks that the thread is running. If a task runs another one, the context
+  // of the inner task comes later. The first element is always "UntrackedTask". The process ends if
+  // there would be more than `kMaxTaskContexts` elements.
   std::span<const char* const> task_contexts() const { return task_contexts_; }
   void PushTaskContext(const char* context);
   void PopTaskContext();

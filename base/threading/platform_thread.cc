@@ -30,7 +30,7 @@ struct ThreadParameters {
   ThreadType type;
 };
 
-// Returns the default of the C library or the limit of the process (RLIMIT_STACK), whichever is
+// Returns the default of the C library or the limit for the process (RLIMIT_STACK), whichever is
 // larger.
 size_t GetDefaultThreadStackSize(const pthread_attr_t& attributes) {
   size_t size = 0;

@@ -12,7 +12,7 @@
 
 namespace base {
 
-// Identifies a thread that was started, so that it can be joined. Null by default.
+// Identifies a thread that was started, so that it can be joined. By default, the handle is null.
 class PlatformThreadHandle {
  public:
   constexpr PlatformThreadHandle() = default;
@@ -58,15 +58,16 @@ class PlatformThread : public PlatformThreadIdentity {
   static void Sleep(TimeDelta duration);
   static void YieldCurrentThread();
 
-  // Sets the name of the current thread for crash reports and debuggers. The kernel gets only the
-  // first 15 bytes. It gets no name for the main thread, since that would rename the process.
+  // Sets the name of the current thread for crash reports and debuggers. The kernel only gets the
+  // first 15 bytes. For the main thread, the kernel gets no name, because this would rename the
+  // process.
   static void SetName(const std::string& name);
   // Returns the name of the current thread, or an empty string if it has none. The string lives
   // until the process ends.
   static const char* GetName();
 
-  // Asks the kernel to schedule the current thread as suits `type`. If the process has no
-  // permission for this, only the result of `GetCurrentThreadType` changes.
+  // Tells the kernel how important the current thread is. If the process has no permission for
+  // this, only the result of `GetCurrentThreadType` changes.
   static void SetCurrentThreadType(ThreadType type);
   // Returns kDefault if no type was set.
   static ThreadType GetCurrentThreadType();

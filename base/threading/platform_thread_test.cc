@@ -56,7 +56,8 @@ TEST(PlatformThreadTest, KeepsNamesAsLongAsTheirThreads) {
   EXPECT_EQ(SystemName(), process_name);
 }
 
-// After a stack overflow, the signal handler that writes the crash report needs another stack.
+// After a stack overflow, the signal handler that writes the crash report can't use the thread's
+// normal stack.
 TEST(PlatformThreadTest, GivesEachThreadAStackForCrashReports) {
   RunOnThread(ThreadType::kDefault, [] {
     stack_t for_signals;
@@ -82,7 +83,7 @@ TEST(PlatformThreadTest, RunsThreadsOfEachType) {
       EXPECT_EQ(sched_getscheduler(0), SCHED_OTHER);
     });
   }
-  // Only a process with privileges can have threads of the policy SCHED_RR.
+  // Only a privileged process can have threads with the policy SCHED_RR.
   RunOnThread(ThreadType::kRealtime, [] {
     EXPECT_TRUE(sched_getscheduler(0) == SCHED_RR || sched_getscheduler(0) == SCHED_OTHER);
   });
@@ -104,7 +105,7 @@ TEST(PlatformThreadTest, TasksAreNeverMoreImportantThanTheirThread) {
 
 TEST(PlatformThreadTest, RunsThreadsThatNobodyJoins) {
   WaitableEvent done;
-  // Never destroyed, since the thread may still use it when the test has ended.
+  // This object is never destroyed, because the thread may still use it when the test has ended.
   static FunctionDelegate& delegate = *new FunctionDelegate([&] {
     EXPECT_TRUE(ThreadRestrictions::ForCurrentThread().singletons_disallowed);
     done.Signal();

@@ -12,8 +12,8 @@ bool SequenceCheckerImpl::CalledOnValidSequence() const {
   if (token_ == SequenceToken::GetForCurrentThread()) return true;
   if (!ThreadLocalStorage::HasBeenDestroyed() || thread_ != PlatformThreadIdentity::CurrentId())
     return false;
-  // The thread is ending and runs no more tasks. So from now on it only matters which thread this
-  // is.
+  // The thread is ending and runs no more tasks, so it has no sequence any more. From now on, this
+  // object is bound to the thread alone.
   token_ = SequenceToken();
   return true;
 }

@@ -7,7 +7,7 @@
 
 namespace base {
 
-// Checks that an object is used only on the sequence that has made it:
+// Checks that an object is only used on the sequence that has made it:
 //
 //   CHECK(sequence_checker_.CalledOnValidSequence());
 class SequenceCheckerImpl {
@@ -16,11 +16,13 @@ class SequenceCheckerImpl {
   SequenceCheckerImpl(const SequenceCheckerImpl&) = delete;
   SequenceCheckerImpl& operator=(const SequenceCheckerImpl&) = delete;
 
-  // Returns whether the current sequence is the right one. While a thread ends and destroys its
-  // `ThreadLocalStorage` values, also returns true for each object that was made on this thread.
+  // Returns whether the object may be used on the current sequence. When a thread is ending and
+  // destroys its `ThreadLocalStorage` values, this function returns true for all objects that were
+  // made on this thread.
   bool CalledOnValidSequence() const;
 
-  // Lets the object move to another sequence: the next one that calls `CalledOnValidSequence`.
+  // Allows the object to be used on another sequence. The next sequence that calls
+  // `CalledOnValidSequence` becomes the valid one.
   void DetachFromSequence();
 
  private:

@@ -31,8 +31,8 @@ void* SequenceLocalStorageMap::Get(int32_t slot_id) {
 }
 
 void SequenceLocalStorageMap::Set(int32_t slot_id, void* value, Destructor destructor) {
-  // The old value is destroyed only when the new one is in place, since its destructor may use this
-  // map.
+  // The destructor of the old value may use this map. So the old value is only destroyed when the
+  // new one is in place.
   Entry entry = {slot_id, value, destructor};
   const auto found = Find(slot_id);
   if (found == entries_.end() || found->slot_id != slot_id) {

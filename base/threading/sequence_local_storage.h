@@ -8,15 +8,15 @@
 
 namespace base {
 
-// The sequence-local values of one sequence. They resemble thread-local values, but belong to a
-// sequence instead of a thread. Only the tasks of the sequence can reach the map. Most code uses
+// The sequence-local values of one sequence. They are like thread-local values, but belong to a
+// sequence instead of a thread. Only the tasks of the sequence can use the map. Most code uses
 // `SequenceLocalStorageSlot` instead of this class.
 class SequenceLocalStorageMap {
  public:
   using Destructor = void (*)(void* value);
 
   SequenceLocalStorageMap() = default;
-  // Destroys the values. Those in the highest slots go first.
+  // Destroys the values, beginning with the highest slot.
   ~SequenceLocalStorageMap();
   SequenceLocalStorageMap(const SequenceLocalStorageMap&) = delete;
   SequenceLocalStorageMap& operator=(const SequenceLocalStorageMap&) = delete;
@@ -61,7 +61,7 @@ class [[nodiscard]] ScopedSetSequenceLocalStorageMapForCurrentThread {
   SequenceLocalStorageMap* const previous_;
 };
 
-// Returns a number that no other slot has.
+// Returns a number that no other slot uses.
 int32_t NextSequenceLocalStorageSlotId();
 
 // A variable of which each sequence has its own value. The value is made on first use, and

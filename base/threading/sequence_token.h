@@ -15,7 +15,7 @@ class SequenceToken {
   static SequenceToken Create();
 
   // Returns the token of the sequence to which the running task belongs. If this thread runs no
-  // task, the thread itself counts as a sequence.
+  // task, returns a token that stands for the thread itself.
   static SequenceToken GetForCurrentThread();
 
   bool IsValid() const { return value_ != kInvalid; }
@@ -30,11 +30,11 @@ class SequenceToken {
   int32_t value_ = kInvalid;
 };
 
-// While an object of this class exists, the code that runs on this thread is a part of the sequence
-// that `token` identifies. Must exist around each task.
+// While an object of this class exists, the code that runs on this thread belongs to the sequence
+// that `token` identifies. Classes that run tasks must make such an object for each task.
 class [[nodiscard]] TaskScope {
  public:
-  // `running_synchronously` says whether the task runs inside a task of another sequence.
+  // `running_synchronously` is true if the task runs inside a task of another sequence.
   explicit TaskScope(SequenceToken token, bool running_synchronously = false);
   ~TaskScope();
   TaskScope(const TaskScope&) = delete;

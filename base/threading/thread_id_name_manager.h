@@ -10,8 +10,8 @@
 
 namespace base {
 
-// Knows the full names of all threads of the process. Thread-safe. Names that it has returned live
-// until the process ends.
+// Stores the full names of all threads of the process. Thread-safe. The strings that `GetName`
+// returns live until the process ends.
 class ThreadIdNameManager {
  public:
   static ThreadIdNameManager& GetInstance();

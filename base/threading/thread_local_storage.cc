@@ -17,7 +17,7 @@ constexpr int kMaxDestructorPasses = 256;
 
 enum class State { kUnused, kInUse, kDestroying, kDestroyed };
 
-// Neither of these variables has a destructor. So both can be used until the thread has ended.
+// These variables have no destructors. So they can be used until the thread has ended.
 constinit thread_local std::array<void*, kSlotCount> t_values = {};
 constinit thread_local State t_state = State::kUnused;
 
@@ -41,7 +41,7 @@ void OnThreadExit(void*) {
   t_state = State::kDestroyed;
 }
 
-// Arranges that `OnThreadExit` is called when this thread ends.
+// Makes sure that `OnThreadExit` is called when this thread ends.
 void WatchThreadExit() {
   static const pthread_key_t key = [] {
     pthread_key_t key;

@@ -6,9 +6,9 @@
 
 namespace base {
 
-// Values of which each thread has its own, with a destructor that runs when the thread ends. Unlike
-// the destructor of a `thread_local` object, it may still use `thread_local` variables, other
-// slots, and objects that belong to the thread's sequence. The values of the main thread are never
+// Thread-local values, each with a destructor that runs when the thread ends. Unlike the destructor
+// of a `thread_local` object, this destructor may still use `thread_local` variables, other slots,
+// and objects that belong to the thread's sequence. The values of the main thread are never
 // destroyed.
 class ThreadLocalStorage {
  public:
@@ -17,12 +17,12 @@ class ThreadLocalStorage {
   // A slot must be a global variable: a process has only 256 slots, and can't release them.
   class Slot {
    public:
-    // Must be called once, before all other functions. When a thread ends, its values that aren't
-    // null are destroyed, beginning with the slot that was initialised last. If destructors set new
-    // values, these are destroyed as well.
+    // Must be called once, before all other functions. When a thread ends, all values that aren't
+    // null are destroyed, beginning with the slot that was initialised last. If a destructor sets
+    // new values, these are destroyed as well.
     void Initialize(Destructor destructor);
 
-    // Returns the value of the calling thread, or null if it has set none.
+    // Returns the value of the calling thread, or null if the thread hasn't set one.
     void* Get() const;
     void Set(void* value) const;
 
@@ -30,7 +30,7 @@ class ThreadLocalStorage {
     size_t index_ = SIZE_MAX;
   };
 
-  // Returns whether the calling thread is ending, and has begun to destroy its values.
+  // Returns whether the calling thread is ending, and has already begun to destroy its values.
   static bool HasBeenDestroyed();
 };
 

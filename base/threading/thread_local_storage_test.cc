@@ -13,8 +13,8 @@ namespace {
 constinit ThreadLocalStorage::Slot g_first;
 constinit ThreadLocalStorage::Slot g_second;
 
-// When such a value is destroyed, it adds its name to the log. If it has successors, it also sets a
-// new value in the second slot.
+// A value that adds its name to the log when it is destroyed. If `successors` isn't 0, the
+// destructor also sets a new value in the second slot.
 struct Value {
   static void Destroy(void* pointer) {
     auto* value = static_cast<Value*>(pointer);

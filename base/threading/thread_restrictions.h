@@ -6,13 +6,12 @@
 
 namespace base {
 
-// What the code that runs on a thread should not do. Nothing enforces this. The classes below only
-// show, to readers of the code and of traces, where code blocks or waits although it is not
-// expected to.
+// Says what the code on a thread is not expected to do. Nothing enforces this. But the classes
+// below show, in the code and in traces, where code blocks or waits nevertheless.
 struct ThreadRestrictions {
   bool blocking_disallowed = false;
   bool base_sync_primitives_disallowed = false;
-  // True on threads that may still run while the process ends.
+  // True on threads that may still be running while the process ends.
   bool singletons_disallowed = false;
 
   static ThreadRestrictions& ForCurrentThread();

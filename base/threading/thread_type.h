@@ -18,7 +18,7 @@ enum class ThreadType : int32_t {
   kRealtime = 5,
 };
 
-// Returns how important the current task is, which is never more important than the thread that
+// Returns how important the current task is. A task is never more important than the thread that
 // runs it. If the thread runs no task, returns the type of the thread.
 ThreadType GetTaskThreadTypeForCurrentThread();
 

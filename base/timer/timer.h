@@ -24,15 +24,16 @@ class TimerBase {
   // Returns whether a run of the task is pending.
   bool IsRunning() const { return pending_run_.IsValid(); }
 
-  // Starts the timer again with the same task and the same delay.
+  // Cancels the pending run, if there is one, and starts the timer again with the same task and the
+  // same delay.
   void Reset();
 
-  // The time at which the task should run next. If no run is pending, the time at which it should
-  // have run last.
+  // The time at which the task should run next. If no run is pending, this is the time at which the
+  // last run was due.
   TimeTicks desired_run_time() const { return desired_run_time_; }
 
-  // Sets the task runner for the task, from the next start on. Without this call, the timer uses
-  // the default task runner of the sequence that starts it.
+  // Sets the task runner on which the task runs. This takes effect when the timer is started next.
+  // Without this call, the timer uses the default task runner of the sequence that starts it.
   void SetTaskRunner(scoped_refptr<SequencedTaskRunner> runner) { runner_ = std::move(runner); }
 
  protected:
@@ -65,11 +66,11 @@ class OneShotTimer : public TimerBase {
  public:
   explicit OneShotTimer(const TickClock* clock = nullptr) : TimerBase(clock) {}
 
-  // If a run is still pending, cancels it first. A negative delay counts as 0.
+  // Starts the timer. If a run is still pending, cancels it first. A negative delay counts as 0.
   void Start(const Location& from_here, TimeDelta delay, OnceClosure task);
 
-  // Cancels the pending run and destroys the task. So `Reset` must not be called before the next
-  // `Start`: that would end the process. The same applies when the task has run.
+  // Cancels the pending run and destroys the task. After that, `Reset` would end the process,
+  // because there is no task. The same applies after the task has run.
   void Stop() override;
 
  private:
@@ -79,7 +80,7 @@ class OneShotTimer : public TimerBase {
   OnceClosure task_;
 };
 
-// Runs a task again and again. When the task starts to run, the delay until its next run begins.
+// Runs a task again and again. The delay until the next run begins when the task starts to run.
 class RepeatingTimer : public TimerBase {
  public:
   explicit RepeatingTimer(const TickClock* clock = nullptr) : TimerBase(clock) {}

@@ -62,7 +62,8 @@ TEST_F(TimerTest, TakesAnyDelay) {
   EXPECT_DEATH(timer.Reset(), "");
 }
 
-// Something that a task does to its own timer, and how often the task then runs within 10 delays.
+// `act` is something that a task does to its own timer in its first run. `runs` is how often the
+// task then runs within 10 delays.
 template <typename Timer>
 struct Behavior {
   std::function<void(std::unique_ptr<Timer>&, const RepeatingClosure& task)> act;
