@@ -5,7 +5,7 @@
 #include <stdint.h>
 
 // The IPC core passes messages between processes. An application opens a pair of connected portals.
-// What it puts on one portal can be taken from the other, also if the other portal is in another
+// What it puts on one portal can be taken from the other, even if the other portal is in another
 // process.
 //
 //   node       One process's part in the IPC core.
@@ -18,8 +18,8 @@
 //   broker     A node that names other nodes and introduces them to each other.
 //   driver     The functions through which the core uses the operating system.
 //
-// A portal that is attached to a parcel moves to the node that receives the parcel. It can move
-// while parcels are on their way to it: each still arrives exactly once, and in order.
+// A portal that is attached to a parcel moves to the node that receives the parcel. Parcels that
+// are on their way to the portal at this moment still arrive, exactly once and in order.
 //
 // 1. `IpcCoreGetApi` fills the table of functions that are used for everything else.
 // 2. `CreateNode` creates the process's node, with an `IpcCoreDriver` that provides transports,
@@ -57,8 +57,8 @@ inline constexpr Handle kInvalidHandle = 0;
 using DriverHandle = uint64_t;
 inline constexpr DriverHandle kInvalidDriverHandle = 0;
 
-// Identifies a two-phase put or get. `BeginPut` and `BeginGet` return it, `EndPut` and `EndGet`
-// take it.
+// Identifies a two-phase put or get. `BeginPut` and `BeginGet` return a `Transaction`, which the
+// caller passes to `EndPut` or `EndGet`.
 using Transaction = uint64_t;
 
 // ---- The driver, which the application provides ----
@@ -309,7 +309,7 @@ inline constexpr uint32_t kUnboxPeek = 1;
 // ---- The API ----
 
 // The functions of the core. Rules for all of them:
-// - They may be called on any thread, also by the handler of a trap, and never block.
+// - They may be called on any thread, even by the handler of a trap, and never block.
 // - A function that takes handles consumes them only if it returns `kOk`.
 // - The first member of each struct, `size`, is the size of the struct. Functions return
 //   `kInvalidArgument` if a struct is too small.

@@ -33,10 +33,10 @@ constexpr uint64_t kFirstSublinkId = kMaxInitialPortals;
 
 // Every buffer except the primary buffer must have at least this many blocks.
 constexpr size_t kMinBlocksPerBuffer = 8;
-// The size of a buffer that this node creates is a multiple of this.
+// The size of each buffer that this node adds is a multiple of this number of bytes.
 constexpr size_t kBufferGranularity = 64 << 10;
-// If no block is free for the bytes of a parcel, a buffer is added only while all blocks of the
-// needed size together have fewer bytes than this.
+// Buffers are added for the bytes of parcels until all blocks of the needed size together have this
+// many bytes.
 constexpr size_t kPayloadCapacityPerBlockSize = 2 << 20;
 constexpr size_t kMinBestEffortSize = 4096;
 

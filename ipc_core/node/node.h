@@ -66,8 +66,8 @@ class Node final : public APIObject {
   Result ConnectNode(DriverHandle transport, uint32_t flags, const ConnectNodeOptions* options,
                      std::span<Handle> initial_portals);
 
-  // Returns the node's name. The name is invalid while a non-broker isn't connected to its broker,
-  // and after any node was shut down.
+  // Returns the node's name. The name is invalid after the node was shut down. The name of a
+  // non-broker is also invalid until the node is connected to its broker.
   NodeName GetAssignedName();
   // Returns an invalid name if the driver can't provide random bytes.
   NodeName GenerateRandomName() const;

@@ -152,7 +152,8 @@ class ReferringConnector final : public NodeConnector {
 };
 
 // Used by a non-broker that gets its broker from the node at the other end of the transport. That
-// node sends its end to the broker, so the transport then connects this node with the broker.
+// node sends its end of the transport to the broker, so the transport then connects this node with
+// the broker.
 class ReferredConnector final : public NodeConnector {
  public:
   explicit ReferredConnector(Request request) : NodeConnector(std::move(request)) {}

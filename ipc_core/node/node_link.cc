@@ -157,8 +157,8 @@ bool NodeLink::MayBypassTo(const NodeName& target) const {
 
 bool NodeLink::CanBeBypassTargetFor(const NodeLink& inward) const {
   // If both links of the proxy lead to the same node, that node gets the bypass request over
-  // `inward`, and looks for the sublink there. So the proxy's outward link must be on `inward` as
-  // well.
+  // `inward`. It then looks for the proxy's outward sublink on `inward`, too. So the sublink must
+  // really be there.
   return this == &inward || (IsListed() && !inward.is_untrusted_peer() &&
                              remote_node_name() != inward.remote_node_name());
 }
@@ -453,8 +453,8 @@ bool NodeLink::OnBypassWithLink(NodeMessage& message) {
 bool NodeLink::AcceptBypassLink(Router* router, SublinkId new_sublink,
                                 const FragmentDescriptor& state_descriptor,
                                 SequenceNumber inbound_sequence_length) {
-  // The reference in the message belongs to this node, which has to release it even if there is no
-  // router.
+  // The message contains a reference to the state of the new link. This reference belongs to this
+  // node, which has to release it even if there is no router.
   FragmentRef state = memory_->AdoptRouterLinkState(state_descriptor);
   if (router && (state.is_null() || !router->ReceiveBypassLink(*this, new_sublink, std::move(state),
                                                                inbound_sequence_length))) {

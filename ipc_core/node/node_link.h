@@ -153,7 +153,7 @@ class NodeLink final : public NodeMessageListener {
   // ---- Sending ----
 
   // Sends a message, through the broker if the transport can't carry the message's driver objects.
-  // Returns false if the message certainly doesn't arrive.
+  // Returns false if it is already certain that the message won't arrive.
   bool Transmit(NodeMessage& message);
 
   // Sends a message that has no arrays and no driver objects.

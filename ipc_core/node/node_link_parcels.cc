@@ -1,4 +1,4 @@
-// How a `NodeLink` turns received messages into parcels, and passes these to the routers.
+// How a `NodeLink` turns received messages into parcels, and passes the parcels to the routers.
 
 #include <algorithm>
 #include <optional>

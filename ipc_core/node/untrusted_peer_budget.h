@@ -13,8 +13,8 @@ namespace ipc_core {
 
 class UntrustedPeerBudget;
 
-// Memory and file descriptors that this process holds for an untrusted peer, and that count toward
-// its limits until this object is destroyed.
+// Stands for memory and file descriptors that this process holds for an untrusted peer. They count
+// toward the untrusted peer's limits until this object is destroyed.
 class UntrustedPeerCharge {
  public:
   UntrustedPeerCharge();
@@ -31,8 +31,9 @@ class UntrustedPeerCharge {
 };
 
 // Counts what one untrusted peer costs this process, and compares it with `kUntrustedPeerLimits`.
-// When a limit is exceeded for the first time, logs that. From then on, `is_exceeded` returns true,
-// and the link to the untrusted peer ends. May be used on any thread, also while locks are held.
+// When the first limit is exceeded, writes a line to the log. From then on, `is_exceeded` returns
+// true, and the link to the untrusted peer ends. May be used on any thread, even while locks are
+// held.
 class UntrustedPeerBudget : public base::RefCountedThreadSafe<UntrustedPeerBudget> {
  public:
   // Counts something that this process holds for the untrusted peer, until the returned object is

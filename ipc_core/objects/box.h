@@ -23,7 +23,8 @@ class Box final : public APIObject {
   explicit Box(base::scoped_refptr<ParcelObject> subparcel)
       : APIObject(kKind), contents_(std::move(subparcel)) {}
 
-  // Each of these functions returns the contents if they are of its type, and otherwise null.
+  // Each of these functions returns the contents of the box, or null if the box contains something
+  // else.
   DriverObject* driver_object() { return std::get_if<DriverObject>(&contents_); }
   ApplicationObject* application_object() { return std::get_if<ApplicationObject>(&contents_); }
   ParcelObject* subparcel();

@@ -54,9 +54,9 @@ class Parcel {
   NodeLink* remote_source() const { return remote_source_.get(); }
   void set_remote_source(base::scoped_refptr<NodeLink> link);
 
-  // The envelope of the message that brought the parcel (see `TransportActivityOptions`), and what
-  // the parcel counts toward an untrusted peer's limits. The parcel keeps both until it is
-  // destroyed.
+  // `SetEnvelope` sets the envelope of the message that brought the parcel (see
+  // `TransportActivityOptions`). `SetCharge` sets what the parcel counts toward an untrusted peer's
+  // limits. The parcel keeps both until it is destroyed.
   void SetEnvelope(DriverObject envelope) { envelope_ = std::move(envelope); }
   void SetCharge(UntrustedPeerCharge charge) { charge_ = std::move(charge); }
 
@@ -130,7 +130,7 @@ class Parcel {
   DriverObject envelope_;
   UntrustedPeerCharge charge_;
 
-  // The parcel's bytes. They lie in `fragment_` if `memory_` isn't null, and otherwise in
+  // The parcel's bytes. They are in `fragment_` if `memory_` isn't null, and otherwise in
   // `buffer_`.
   std::span<uint8_t> data_;
   base::scoped_refptr<NodeLinkMemory> memory_;

@@ -91,8 +91,8 @@ void LocalRouterLink::SendParcel(std::unique_ptr<Parcel> parcel) {
 void LocalRouterLink::SendRouteClosed(SequenceNumber sequence_length) {
   const base::scoped_refptr<Router> peer = GetLocalPeerRouter();
   // The peer refuses `sequence_length` if it has already got parcels with higher numbers. That
-  // happens if a malicious node has described these two routers with sequence numbers that don't
-  // match. The route is then disconnected.
+  // happens if a malicious node has created the two routers by descriptors whose sequence numbers
+  // don't match. The route is then disconnected.
   if (peer && !peer->ReceiveRouteClosed(GetLinkType(), sequence_length)) SendRouteDisconnected();
 }
 

@@ -130,8 +130,8 @@ class Router final : public APIObject {
   // or lies beyond the end of the sequence. Disconnects the route if the number is too high (see
   // `ParcelQueue::kWindow`). Always returns true.
   bool ReceiveInboundParcel(std::unique_ptr<Parcel> parcel);
-  // Takes a parcel that came over the inward link or over the bridge, and otherwise does the same
-  // as `ReceiveInboundParcel`.
+  // Like `ReceiveInboundParcel`, but for a parcel that came over the inward link or over the
+  // bridge.
   bool ReceiveOutboundParcel(std::unique_ptr<Parcel> parcel);
 
   // Handles the message that a portal of this route was closed. The message came over a link of the

@@ -198,7 +198,8 @@ Router::RouterRef Router::CreateFromDescriptor(const RouterDescriptor& descripto
   return router;
 }
 
-// Needs no lock, because no other thread knows the new router yet.
+// Sets the numbers with which the sequences of this new router begin. Needs no lock, because no
+// other thread knows the router yet.
 bool Router::RestoreSequences(const RouterDescriptor& descriptor) {
   outbound_parcels_ = ParcelQueue(descriptor.next_outgoing_sequence_number);
   inbound_parcels_ = ParcelQueue(descriptor.next_incoming_sequence_number);
