@@ -60,7 +60,8 @@ class MessagePump {
 
     // The pump calls these functions for work of its own, such as calling a watcher:
     // 1. `BeginNativeWorkBeforeDoWork` when it has found such work. From then on, the pump must not
-    //    sleep before it has called `DoWork`. Native pumps leave this call out.
+    //    sleep before it has called `DoWork`. The pumps in message_pump_native.h don't make this
+    //    call.
     // 2. `OnBeginWorkItem` and `RunDepth` before each piece of the work.
     // 3. `OnEndWorkItem` after each piece, with the value that `RunDepth` has returned.
     virtual void BeginNativeWorkBeforeDoWork() = 0;

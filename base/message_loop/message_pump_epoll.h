@@ -18,7 +18,8 @@ namespace base {
 // are ready.
 class MessagePumpEpoll : public MessagePump, public IOWatcher {
  public:
-  // Needs three file descriptors. If the process has none left, it ends.
+  // Needs three file descriptors. If the process has too few left, the constructor ends the
+  // process.
   MessagePumpEpoll();
 
   void Run(Delegate* delegate) override;

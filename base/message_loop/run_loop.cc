@@ -86,7 +86,8 @@ void RunLoop::AfterRun() {
   if (loops.empty()) return;
 
   delegate_->nesting_observers_.Notify(&NestingObserver::OnExitNestedRunLoop);
-  // If `Quit` was called for the outer loop while the inner one ran, it had no effect yet.
+  // If `Quit` was called for the outer loop while the inner one ran, the outer loop hasn't been
+  // stopped yet.
   if (loops.back()->quit_called_) delegate_->Quit();
 }
 

@@ -77,8 +77,8 @@ class RunLoop {
   // Runs tasks until the loop is told to quit. Returns at once if that has already happened.
   void Run(const Location& location = Location::Current());
 
-  // `Quit` ends the loop after the current task. `QuitWhenIdle` ends it when no task is ready to
-  // run. Both may be called on any thread. On another thread than the loop's, they only post a
+  // `Quit` ends the loop after the current task. `QuitWhenIdle` ends the loop when no task is ready
+  // to run. Both may be called on any thread. On a thread other than the loop's, they only post a
   // task, and the loop may be destroyed before that task runs.
   void Quit() { QuitClosure().Run(); }
   void QuitWhenIdle() { QuitWhenIdleClosure().Run(); }

@@ -69,7 +69,8 @@ class AtomicFlagSet {
   AtomicFlag AddFlag(RepeatingClosure callback);
 
   // Clears each active flag and runs its callback once. Callbacks may add, release and activate
-  // flags. If a callback activates a flag, the callback of that flag may run only in the next call.
+  // flags. If a callback activates a flag, the callback of that flag runs either in this call or in
+  // the next one.
   void RunActiveCallbacks();
 
   size_t group_count_for_testing() const { return groups_.size(); }

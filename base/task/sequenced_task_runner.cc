@@ -44,7 +44,7 @@ class DoomedObject {
 
   // If `object_` is still set, the posted task was refused, or destroyed without running. `object_`
   // may only be destroyed on its own sequence. On any other sequence, it is kept until the process
-  // ends. The same happens if the task was refused by `Post`, because the caller of `Post` may
+  // ends. The same happens if `runner_` has refused the task, because the caller of `Post` may
   // still be using the object.
   ~DoomedObject() {
     if (!object_) return;

@@ -6,8 +6,8 @@
 
 namespace base {
 
-// Says what the code on a thread is not expected to do. Nothing enforces this. But the classes
-// below show, in the code and in traces, where code blocks or waits nevertheless.
+// What the code on a thread isn't expected to do. Nothing enforces these restrictions. The classes
+// below only document them, and show in traces where code makes an exception.
 struct ThreadRestrictions {
   bool blocking_disallowed = false;
   bool base_sync_primitives_disallowed = false;

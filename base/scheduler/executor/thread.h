@@ -48,8 +48,8 @@ class Thread : private PlatformThread::Delegate {
     std::optional<SingleThreadTaskExecutor::Settings> sequence_manager_settings;
   };
 
-  // If `delegate` is set, it runs the tasks after the first `Start`. The options for the message
-  // pump and the sequence manager then have no effect. Later starts don't use `delegate`.
+  // If `delegate` is set, the first start uses it to run the thread's tasks, and ignores the
+  // options for the message pump and the sequence manager. Later starts don't use `delegate`.
   explicit Thread(std::string name, std::unique_ptr<ThreadDelegate> delegate = nullptr)
       : name_(std::move(name)), delegate_(std::move(delegate)) {}
   // Stops the thread and waits for its end, even if it isn't joinable. If the thread uses members

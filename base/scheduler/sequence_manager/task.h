@@ -35,7 +35,7 @@ struct TaskOrder {
   }
 };
 
-// The position of a fence that holds back all tasks: the `enqueue_order` of the first task is
+// A fence at this position holds back all tasks, because the first task has the `enqueue_order`
 // `kFirstEnqueueOrder`.
 inline constexpr TaskOrder kBlockingFence = {.enqueue_order = 1};
 inline constexpr uint64_t kFirstEnqueueOrder = 2;

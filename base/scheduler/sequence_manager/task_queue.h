@@ -59,7 +59,7 @@ class TaskQueue {
     // Whether `InsertFenceAt` also works for immediate tasks. To make this possible, the queue
     // reads the clock whenever an immediate task is posted.
     bool allows_delayed_fences = false;
-    // Has no meaning for the scheduler. The owner of the queue can read it with `IsMarked`.
+    // The scheduler doesn't use this flag. The owner of the queue can read it with `IsMarked`.
     bool is_marked = true;
     // If true, the thread doesn't wake up for the delayed tasks of this queue. They wait until the
     // thread is awake for another reason.
@@ -103,8 +103,8 @@ class TaskQueue {
     virtual void SetVoteToEnable(bool enable) = 0;
   };
 
-  // The handle of a handler that `AddOnTaskPostedHandler` has added. Destroying the handle removes
-  // the handler. This may happen on any thread, and after the queue was destroyed.
+  // Owns a handler that `AddOnTaskPostedHandler` has added, and removes it in the destructor. This
+  // object may be destroyed on any thread, and after the queue was destroyed.
   class OnTaskPostedCallbackHandle {
    public:
     virtual ~OnTaskPostedCallbackHandle() = default;

@@ -97,8 +97,8 @@ class TaskQueueImpl final : public TaskQueue {
   const Spec& spec() const { return spec_; }
   SequenceManagerImpl& manager() const { return *manager_; }
 
-  // Closes the queue and destroys its tasks. This object must still exist until the current task
-  // has ended.
+  // Closes the queue and destroys its tasks. If a task of this queue is calling this function, this
+  // object must still exist until that task has ended.
   void UnregisterTaskQueue();
 
   // Called when new tasks were posted after the queue had run out of immediate tasks.
@@ -109,7 +109,7 @@ class TaskQueueImpl final : public TaskQueue {
   // but couldn't run it because it isn't nestable.
   void RequeueDeferredNonNestableTask(Task task, WorkQueue::Type type);
 
-  // Called when the time has come at which the queue wanted to wake the thread.
+  // Called when the wake-up is due for which the queue has asked.
   void OnWakeUp(LazyNow& lazy_now, uint64_t enqueue_order);
   std::optional<WakeUpQueue::WakeUps::iterator>& position_in_wake_up_queue() {
     return position_in_wake_up_queue_;

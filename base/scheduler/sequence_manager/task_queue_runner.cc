@@ -80,8 +80,8 @@ bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
     if (manager.settings().adds_queue_time_to_tasks || queue_->spec().allows_delayed_fences ||
         TraceCategoryEnabled("config.scheduler.record_task_post_time"))
       task.queue_time = manager.GetTickClock()->NowTicks();
-    // The lock must be held here. Otherwise, two threads could queue their tasks in another order
-    // than that of the numbers.
+    // The lock must be held here. Otherwise, the order of the tasks in the queue could differ from
+    // the order of their numbers.
     task.enqueue_order = manager.GetNextSequenceNumber();
     task.sequence_num = static_cast<int32_t>(task.enqueue_order);
     manager.WillQueueTask(&task);
@@ -93,8 +93,8 @@ bool GuardedTaskPoster::PostImmediateTask(Task&& task) {
       manager.work_tracker().WillRequestReloadImmediateWorkQueue();
     }
   }
-  // Wakes the manager's thread only after releasing the lock, because that thread needs the lock at
-  // once.
+  // Releases the lock before waking the manager's thread. Otherwise that thread would wake up only
+  // to wait for the lock.
   if (tells_manager) {
     if (const auto operation = operations_.TryBeginOperation()) queue_->manager().ScheduleWork();
   }

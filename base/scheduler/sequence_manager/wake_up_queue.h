@@ -25,8 +25,8 @@ class WakeUpQueue {
     WakeUp wake_up;
     TaskQueueImpl* queue;
   };
-  // The key is the latest time at which the thread may wake up for the queue. So the thread has to
-  // wake up for the first element.
+  // The key is the latest time at which the thread may wake up for the queue. So the first element
+  // determines when the thread has to wake up.
   using WakeUps = std::multimap<TimeTicks, ScheduledWakeUp>;
 
   // The queue tells `manager` when the next wake-up has changed, so that the thread wakes up in

@@ -381,7 +381,7 @@ void ThreadGroup::StartWorker(Worker& worker) {
       if (workers_.empty()) return;
       lacks_threads_ = true;
       RequestAdjustment(commands);
-      // The group had counted the failed worker as awake. So it may have failed to wake another
+      // Until now, the group has counted this worker as awake. So it may not have woken another
       // worker for a new task. Do that now.
       if (!queue_.empty() && !idle_workers_.empty()) commands.to_wake.push_back(TakeIdleWorker());
       return;
