@@ -9,7 +9,7 @@
 namespace exe_delta {
 namespace {
 
-// Removes the locations whose content is no address of the image. Returns the number of removed
+// Removes each location whose bytes aren't an address in the image. Returns the number of removed
 // locations.
 size_t DropUntranslatable(ByteView image, const Abs32Format& format, const AddressMap& map,
                           LocationList& locations) {
@@ -19,8 +19,9 @@ size_t DropUntranslatable(ByteView image, const Abs32Format& format, const Addre
   });
 }
 
-// Removes the locations that lie within the address at an earlier location. `locations` must be
-// sorted. Returns the number of removed locations.
+// Removes overlapping locations. The address at each location has `width` bytes. A location that
+// lies within the address at an earlier location is removed. `locations` must be sorted. Returns
+// the number of removed locations.
 size_t DropOverlapping(uint32_t width, LocationList& locations) {
   uint64_t end = 0;
   return std::erase_if(locations, [&](ImageOffset location) {

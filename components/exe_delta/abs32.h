@@ -10,9 +10,9 @@
 #include "components/exe_delta/reference.h"
 
 // Absolute addresses that are stored in an image. Such an address is the image's base (the address
-// at which the image is meant to be loaded) plus the relative address of the target. The loader
-// corrects it if the image is loaded elsewhere. In spite of the name "abs32", addresses can have 4
-// or 8 bytes.
+// at which the image is meant to be loaded) plus the relative address of the target. If the loader
+// puts the image elsewhere, it adjusts all of these addresses. In spite of the name "abs32",
+// addresses can have 4 or 8 bytes.
 namespace exe_delta {
 
 // How an image stores absolute addresses.
@@ -28,14 +28,14 @@ struct Abs32Format {
   void Write(MutableByteView image, ImageOffset offset, Rva rva) const;
 };
 
-// Returns the locations of all absolute addresses in an image, sorted. These are the targets of
-// `relocations`. Leaves out locations whose content is no address of the image, and locations
-// within another address.
+// Returns the locations of all absolute addresses in an image, sorted. `relocations` must read the
+// image's relocation table, which lists these locations. Leaves out a location if its bytes aren't
+// an address in the image, or if it lies within the address at an earlier location.
 LocationList CollectAbs32(ReferenceReader& relocations, ByteView image, const Abs32Format& format,
                           const AddressMap& map);
 
 // Reads the absolute addresses whose location is in `locations` and in [lo, hi). Skips values that
-// are no address of the image. All arguments must outlive the reader.
+// aren't addresses in the image. All arguments must outlive the reader.
 class Abs32Reader : public ReferenceReader {
  public:
   Abs32Reader(ByteView image, const Abs32Format& format, const LocationList& locations,

@@ -19,8 +19,9 @@ AddressMapUnit FindLast(const std::vector<AddressMapUnit>& units, uint32_t value
   return next == units.begin() ? AddressMapUnit() : *std::prev(next);
 }
 
-// Merges units that overlap or touch, if they translate addresses in the same way. `units` must be
-// sorted by address. Returns an error if units overlap that can't be merged.
+// Merges units that overlap or touch, if the distance between address and file offset is the same
+// in both. `units` must be sorted by address. Returns an error if units overlap that can't be
+// merged.
 AddressMapStatus Merge(std::vector<AddressMapUnit>& units) {
   std::vector<AddressMapUnit> merged;
   for (const AddressMapUnit& unit : units) {
@@ -69,9 +70,9 @@ AddressMapStatus AddressMap::Initialize(std::vector<AddressMapUnit> units) {
   const uint32_t rva_end = units.empty() ? 0 : units.back().rva_end();
   by_rva_ = units;
 
-  // The sort has to be stable: units with the same offset must stay sorted by address. A unit
-  // without file bytes may have the offset of another unit, but only if it comes first. Otherwise,
-  // the loop below reports an overlap.
+  // Units with the same offset must stay sorted by address, so the sort has to be stable. Two units
+  // can have the same offset if the file has no bytes for one of them. The loop below accepts this
+  // only if the unit without bytes comes first, and otherwise reports an overlap.
   std::ranges::stable_sort(units, {}, &AddressMapUnit::offset_begin);
   uint32_t offset_end = 0;
   for (const AddressMapUnit& unit : units) {

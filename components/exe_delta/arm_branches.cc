@@ -3,8 +3,8 @@
 namespace exe_delta {
 namespace {
 
-// In the following constants, the values of a form are: mask, pattern, condition bits, alignment of
-// the target, and the fields of the displacement.
+// Each of the following constants consists of the mask, the pattern, the condition bits, the
+// alignment of the target, and the fields of the displacement.
 using Form = ArmBranch::Form;
 // Instructions of 32-bit ARM code.
 constexpr Form kBranch = {0x0E000000, 0x0A000000, 0xF0000000, 4, {{{0, 2, 24}}}};
@@ -29,7 +29,7 @@ constexpr uint32_t LowBits(int count) { return (uint32_t{1} << count) - 1; }
 
 constexpr uint32_t AlignDown(uint32_t value, uint32_t alignment) { return value & -alignment; }
 
-// Returns the displacement in `code`, which must be an instruction of this form.
+// Returns the displacement in the instruction `code`, which must have the form `form`.
 int32_t ReadDisplacement(const ArmBranch& branch, const ArmBranch::Form& form, uint32_t code) {
   uint32_t bits = 0;
   for (const ArmBranch::Field& field : form.fields) {

@@ -80,7 +80,8 @@ TEST(ArmBranchesTest, AgreesWithAnAssembler) {
       EXPECT_TRUE(branches[type].EncodeDisplacement(displacements[i], rewritten));
       EXPECT_EQ(rewritten, code);
     }
-    // Displacements just beyond the two ends of the range, and one that isn't aligned.
+    // The first two displacements are just beyond the two ends of the range, and the third isn't
+    // aligned.
     const int32_t step = displacements[1];
     EXPECT_FALSE(branches[type].EncodeDisplacement(displacements.back() - step, rewritten));
     EXPECT_FALSE(branches[type].EncodeDisplacement(-displacements.back(), rewritten));

@@ -93,8 +93,8 @@ class BasicByteView {
   }
 
  private:
-  // Bytes that come from a container or another view, and so certainly lie in one allocation. For
-  // other bytes, the heap has to check that.
+  // Bytes that come from a container or another view. They certainly lie in a single allocation, so
+  // the constructor doesn't need to let the heap check that.
   struct Trusted {
     std::span<Byte> bytes;
   };
@@ -108,8 +108,7 @@ class BasicByteView {
 using ByteView = BasicByteView<const uint8_t>;
 using MutableByteView = BasicByteView<uint8_t>;
 
-// Reads a view from front to back. After a failure, the cursor is where it was before, except in
-// `Skip`.
+// Reads a view from front to back. If a function fails, the cursor doesn't move, except in `Skip`.
 class BufferCursor {
  public:
   BufferCursor() = default;
@@ -150,8 +149,8 @@ class BufferCursor {
   [[nodiscard]] bool ReadSleb128(int32_t& out);
   [[nodiscard]] bool SkipLeb128();
 
-  // Moves on to the next byte whose offset in `image` is a multiple of `alignment`. The cursor must
-  // read a part of `image`. Fails if that byte lies beyond the cursor's end.
+  // Skips bytes until the cursor's offset in `image` is a multiple of `alignment`. Skips nothing if
+  // it already is. The cursor must read a part of `image`. Returns false if too few bytes are left.
   [[nodiscard]] bool AlignTo(ByteView image, size_t alignment);
 
  private:

@@ -13,7 +13,7 @@ namespace exe_delta {
 
 using OpcodeTable = std::array<uint8_t, 256>;
 
-// The opcodes from `first` to `last` have this value in a table.
+// Says that a table contains `value` for the opcodes from `first` to `last`.
 struct OpcodeRange {
   uint8_t first;
   uint8_t last;

@@ -20,7 +20,8 @@ constexpr uint32_t FourCharacters(const char (&text)[5]) {
   return value;
 }
 
-// The formats that an element of a patch can have. Patches contain these numbers.
+// The formats of executables. A patch consists of elements, and each element states the format of
+// its image with one of these numbers.
 enum class ExecutableType : uint32_t {
   kNoOp = FourCharacters("NoOp"),  // Raw bytes, without references.
   kWin32X86 = FourCharacters("Px86"),
@@ -43,7 +44,8 @@ class ReferenceGroup {
   // Makes a writer that changes `image`. The sections and tables of `image` must lie at the same
   // offsets as in the disassembler's image.
   using WriterFactory = std::function<std::unique_ptr<ReferenceWriter>(MutableByteView image)>;
-  // Makes a mixer. Only types whose encoded bytes contain more than the reference need one.
+  // Makes a mixer. Patch generators need one for references that share their bytes with other data,
+  // such as ARM branches.
   using MixerFactory =
       std::function<std::unique_ptr<ReferenceMixer>(ByteView old_image, ByteView new_image)>;
 

@@ -47,8 +47,11 @@ constexpr uint32_t ItemSize(uint16_t type) {
   }
 }
 
-// Where the references of one type are found: in a field of a table's items, in a field of listed
-// items, or in an operand of instructions.
+// Where a DEX file contains the references of one type:
+//
+// - `kTable`: in each item of a table, at the offset `field`
+// - `kList`: in each item of a `Dex::List`, at the offset `field`
+// - `kCode`: in an operand of instructions
 struct Place {
   enum { kTable, kList, kCode } kind;
   uint16_t items = 0;
@@ -392,8 +395,8 @@ class CodeWalker {
   }
 
  private:
-  // Moves on to the next code item with instructions if none are left in the current one. Returns
-  // false after the last one.
+  // If the current code item has no instructions left, moves on to the next code item that has
+  // some. Returns false if there is none.
   bool EnterInstructions() {
     while (position_ == end_) {
       if (next_item_ == items_end_) return false;
@@ -430,9 +433,9 @@ class CodeWalker {
   const OpcodeTable& operand_;
   LocationList::const_iterator next_item_;
   const LocationList::const_iterator items_end_;
-  // The remaining instructions of the current code item lie between `position_` and `end_`, where
-  // its first payload begins. A payload is the data of an array or the table of a switch.
-  // `item_end_` is the end of the last payload.
+  // The remaining instructions of the current code item lie between `position_` and `end_`. After
+  // them, up to `item_end_`, the code item can have payloads: the data of arrays and the tables of
+  // switches.
   ImageOffset position_ = 0;
   ImageOffset end_ = 0;
   ImageOffset item_end_ = 0;

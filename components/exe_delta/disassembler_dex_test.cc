@@ -181,7 +181,8 @@ class DexBuilder {
     Append16(value >> 16);
   }
   void AppendText(const char* text, uint32_t i) {
-    // The three items that exist in every file have the same text in all files.
+    // Every file has at least three items of each kind. The additional items get negative numbers,
+    // so that these three have the same texts in all files.
     const std::string whole = text + std::to_string(int(i) - int(added_)) + " of this file";
     file_.insert(file_.end(), whole.begin(), whole.end());
   }
@@ -334,7 +335,8 @@ Bytes MakeLongMethod(uint32_t count) {
   return image;
 }
 
-// This would take many minutes if the whole method were read again for each copied piece.
+// The patch copies the last 50,000 bytes one by one. Applying it would take many minutes if the
+// whole method were read again for each of these pieces.
 TEST(DisassemblerDexTest, PatchesALongMethodInManyPieces) {
   const Bytes image = MakeLongMethod(1'000'000);
   EXPECT_EQ(Apply(image, CopyOf(image, 50'000)), PatchStatus::kOk);
@@ -360,7 +362,8 @@ TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
        [](auto& element) { element.reference_delta.pop_back(); }},
       {"Found trailing ref_delta_source\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta.push_back(0); }},
-      // Corrections to a key before the first one, and to a key after the last one.
+      // There are three strings, with the keys 0 to 2. The first case corrects a reference to the
+      // key -1, and the second case corrects one to the key 3.
       {"Invalid reference_delta\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta[0] = 1; }},
       {"Invalid reference_delta\n", PatchStatus::kElementFailed,
@@ -448,7 +451,6 @@ TEST(DisassemblerDexTest, EndsTablesAndListsAtATargetThatMakesNoSense) {
       {"an offset beyond the file", 37, 0xFFFF},
   };
   for (const auto& [what, type, value] : kCases) {
-    // The location of the second reference.
     const ImageOffset location = good_references[type][1].location;
     Bytes image = good;
     MutableByteView(image).Write<uint16_t>(location, value);

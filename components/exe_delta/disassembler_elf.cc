@@ -115,8 +115,8 @@ struct DisassemblerElf::Headers {
       return size > 0 && address > 0 && (HasBytes() || (offset > 0 && !(flags & SHF_TLS)));
     }
     bool IsCode() const { return type == SHT_PROGBITS && flags & SHF_EXECINSTR; }
-    // Returns whether the section contains relocations. Each of them has an address, a type and, in
-    // some sections, an addend. These have `address_width` bytes each.
+    // Returns whether the section contains relocations. A relocation consists of an address, a type
+    // and, in some sections, an addend. Each of these numbers has `address_width` bytes.
     bool HasRelocs(uint32_t address_width) const {
       return (type == SHT_REL && entry_size == 2 * address_width) ||
              (type == SHT_RELA && entry_size == 3 * address_width);

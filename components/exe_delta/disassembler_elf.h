@@ -56,7 +56,7 @@ class DisassemblerElf : public Disassembler {
   const Machine& machine_;
   AddressMap address_map_;
   std::vector<ElfRelocSection> reloc_sections_;
-  // Sorted by their offset in the file.
+  // The sections that contain code, sorted by their offset in the file.
   std::vector<AddressMapUnit> code_sections_;
 
   std::optional<LocationList> abs32_locations_;

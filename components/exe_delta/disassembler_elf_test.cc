@@ -131,8 +131,8 @@ TEST_P(DisassemblerElfTest, FindsTheBranchesThatToolsFind) {
       found.emplace(map.OffsetToRva(reference.location), map.OffsetToRva(reference.target));
     }
   }
-  // In other programs, the disassembler may find more references than the tool, because some bytes
-  // only look like a branch. This program has no such bytes.
+  // In other programs, the disassembler may find more references than llvm-objdump, because some
+  // bytes only look like a branch. This program has no such bytes.
   EXPECT_EQ(found, expected);
 }
 
@@ -214,7 +214,8 @@ void ExpectHeadersAreChecked(const Bytes& program, ExecutableType type) {
          h.zeros().sh_flags |= SHF_TLS;
        },
        true},
-      // The disassembler would search the same code once for each header.
+      // Such a file is refused, because the disassembler would search the same code once for each
+      // header.
       {"many headers for the same code",
        [](const H& h) { std::ranges::fill(h.sections.subspan(1), H(h).code()); }, false},
   };

@@ -51,7 +51,7 @@ class DisassemblerWin32 : public Disassembler {
   // The address and the size of the relocation table, as the headers of the file state them.
   Rva relocs_rva_ = 0;
   uint32_t relocs_size_ = 0;
-  // In the order of their headers.
+  // The sections that contain code, in the order of their headers.
   std::vector<AddressMapUnit> code_sections_;
   AddressMap address_map_;
 

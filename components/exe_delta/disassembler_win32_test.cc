@@ -37,7 +37,7 @@ struct Target {
 
 class DisassemblerWin32Test : public ::testing::TestWithParam<Target> {
  protected:
-  // The program is built only once, and then used by all tests.
+  // Each version of the program is built only once, and then used by all tests.
   static const Bytes& Program(int version) {
     static std::map<std::pair<ExecutableType, int>, Bytes> programs;
     Bytes& program = programs[{GetParam().type, version}];
@@ -97,8 +97,8 @@ TEST_P(DisassemblerWin32Test, FindsTheRelocationsThatToolsFind) {
 TEST_P(DisassemblerWin32Test, FindsTheBranchesAndOperandsThatToolsFind) {
   const Bytes& image = Program(1);
   const AddressMap map = testing::ListSections(image);
-  // Matches instructions that end with a relative reference. The tool prints the address to which
-  // it points.
+  // Matches instructions that end with a relative reference. llvm-objdump prints the address to
+  // which the reference points.
   const std::regex pattern(R"((?:(?:call|j)\w+\s+|(?:mov[lqw]|lea[lq])\s.*# )0x([0-9a-f]+).*)");
   std::set<std::pair<Rva, Rva>> expected;
   for (const testing::Instruction& instruction : testing::ListInstructions(image)) {
@@ -113,8 +113,8 @@ TEST_P(DisassemblerWin32Test, FindsTheBranchesAndOperandsThatToolsFind) {
   for (const Reference& reference : references[2]) {
     found.emplace(map.OffsetToRva(reference.location), map.OffsetToRva(reference.target));
   }
-  // In other programs, the disassembler may find more references than the tool, because some bytes
-  // only look like a branch. This program has no such bytes.
+  // In other programs, the disassembler may find more references than llvm-objdump, because some
+  // bytes only look like a branch. This program has no such bytes.
   EXPECT_EQ(found, expected);
 }
 
@@ -190,8 +190,8 @@ TEST_P(DisassemblerWin32Test, FindsHeadersAtMultiplesOf8) {
     Bytes image = Program(1);
     const auto signature = static_cast<uint32_t>(SignatureOffset(image));
     image.insert(image.begin() + signature, distance, 0);
-    // Removes as many bytes from the padding after the headers. So the first section still begins
-    // at 0x400.
+    // Removes `distance` bytes from the padding after the headers, so that the first section still
+    // begins at 0x400.
     image.erase(image.begin() + 0x400, image.begin() + 0x400 + distance);
     MutableByteView(image).Write<uint32_t>(0x3C, signature + distance);
     EXPECT_EQ(MakeDisassemblerOfType(image, GetParam().type) != nullptr, accepted) << distance;
@@ -230,7 +230,7 @@ TEST_P(DisassemblerWin32Test, FindsBranchesWithoutRelocations) {
   EXPECT_GT(references[2].size(), 100);
 }
 
-// The disassembler would search the same code once for each header.
+// Such a file is refused, because the disassembler would search the same code once for each header.
 TEST_P(DisassemblerWin32Test, RefusesManyHeadersForTheSameCode) {
   Bytes image = Program(1);
   const auto count = ByteView(image).Read<uint16_t>(SignatureOffset(image) + kSectionCount);

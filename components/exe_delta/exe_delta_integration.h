@@ -32,8 +32,8 @@ struct PatchFileNames {
   bool placeholders = true;
 };
 
-// Does the same as `ApplyExeDeltaFiles`, but with the paths of the files. After a failure, deletes
-// the new file unless `keep_new_file_on_error` is true.
+// Applies a patch like `ApplyExeDeltaFiles`, but knows the paths of the files, which are in
+// `names`. After a failure, deletes the new file unless `keep_new_file_on_error` is true.
 PatchStatus ApplyExeDeltaMappedFiles(base::File old_file, base::File patch_file,
                                      base::File new_file, const PatchFileNames& names,
                                      bool keep_new_file_on_error);

@@ -135,8 +135,9 @@ class RawDeltaDecoder {
   uint32_t next_offset_ = 0;
 };
 
-// Decodes the corrections of references. Each is the difference between the key of the reference's
-// target and the predicted key (see target_projection.h).
+// Decodes the corrections of references. All possible targets are numbered, and the number of a
+// target is its key. A correction is the difference between the right key and the predicted one
+// (see target_projection.h).
 class ReferenceDeltaDecoder {
  public:
   explicit ReferenceDeltaDecoder(ByteView deltas) : deltas_(deltas) {}

@@ -106,8 +106,8 @@ TEST_F(ElfRelocTest, ReadsEntriesInARange) {
 TEST_F(ElfRelocTest, ReadsAnEntryThatCrossesItsSectionsEndUnlessItLeavesTheFile) {
   WriteEntries<uint32_t>(0x100, 12, {{0x3001, 23}, {0x3002, 23}});
   EXPECT_EQ(Read(k32Bit, {{0x100, 13, 12}}), (std::vector<Reference>{{0x100, 1}, {0x10C, 2}}));
-  // The file ends within the second relocation: it has 12 bytes from 0xFF4 on, and a relocation has
-  // 8.
+  // A relocation has 8 bytes. The file has only 12 bytes from 0xFF4 on, so it ends within the
+  // second relocation.
   WriteEntries<uint32_t>(0xFF4, 8, {{0x3001, 23}});
   EXPECT_EQ(Read(k32Bit, {{0xFF4, 12, 8}}, 0, 0xFFF), (std::vector<Reference>{{0xFF4, 1}}));
 }

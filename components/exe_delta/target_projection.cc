@@ -24,9 +24,9 @@ void CutFront(Equivalence& equivalence, uint64_t src_offset) {
   equivalence.src_offset = static_cast<ImageOffset>(src_offset);
 }
 
-// Makes sure that `current` has no source bytes in common with later pieces. If one of them is
-// longer than `current`, then `current` is shortened, and otherwise the later pieces are. Returns
-// the next piece that has to be checked.
+// Makes sure that `current` has no source bytes in common with later pieces. If a later piece is
+// longer than `current`, shortens `current`. Otherwise, shortens the later pieces. Returns the next
+// piece that has to be checked.
 Iterator ResolveOverlaps(Iterator current, Iterator end) {
   Iterator next = std::next(current);
   for (; next != end && next->src_offset < current->src_end(); ++next) {
@@ -154,7 +154,7 @@ void PoolTargetList::SortAndDropDuplicates() {
 void PoolTargetList::BuildIndex() {
   index_.clear();
   if (targets_.empty()) return;
-  // The index gets about as many entries as there are targets.
+  // Chooses `index_shift_` so that the index has about as many entries as there are targets.
   const auto target_bits = static_cast<int>(std::bit_width(targets_.back()));
   index_shift_ = std::max(0, target_bits - static_cast<int>(std::bit_width(targets_.size())));
   for (uint32_t key = 0; key < targets_.size(); ++key) {

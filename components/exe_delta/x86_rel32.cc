@@ -24,8 +24,8 @@ bool IsCallOrJump(uint8_t first) { return (first & 0xFE) == 0xE8; }
 bool IsConditionalJump(uint8_t first, uint8_t second) {
   return (first == 0x0F) & ((second & 0xF0) == 0x80);
 }
-// Returns whether the instruction has an operand relative to the instruction pointer. These are
-// some forms of MOV and LEA, and indirect calls and jumps.
+// Returns whether the instruction has an operand relative to the instruction pointer. Some forms of
+// MOV and LEA have one, and so do indirect calls and jumps.
 bool HasRelativeOperand(uint8_t first, uint8_t second) {
   const bool move_or_lea = (first == 0x89) | (first == 0x8B) | (first == 0x8D);
   const bool call_or_jump = first == 0xFF;
@@ -40,8 +40,8 @@ class InstructionFinder {
   InstructionFinder(ByteView image, uint32_t address_width)
       : image_(image), is_x64_(address_width == kX64AddressWidth) {}
 
-  // Returns the first such position that is at least `position`. If there is none before `end`,
-  // returns `end` or a greater number.
+  // Returns the first position, from `position` on, at which an instruction with a reference may
+  // begin. If there is none before `end`, returns `end` or a greater number.
   size_t Find(size_t position, size_t end) {
     while (position < end) {
       if (position - block_begin_ >= kBlockSize) ReadBlock(position);
@@ -100,7 +100,7 @@ void CollectX86Rel32(ByteView image, const AddressMapUnit& section, uint32_t add
       const size_t instruction_end = location + kDisplacementSize;
       if (instruction_end > gap->end()) break;
       const Rva target = TargetRva(image, static_cast<ImageOffset>(location), offset_to_rva);
-      // Operands can point to any section, but calls and jumps must stay in their own.
+      // Operands can point to any section, but calls and jumps must stay in their own section.
       const bool target_makes_sense =
           (HasRelativeOperand(image[position], image[position + 1]) || section.HoldsRva(target)) &&
           rva_to_offset.IsValid(target);

@@ -48,8 +48,8 @@ TEST(X86Rel32Test, KnowsInstructionsByTheirBytes) {
       {{0xFF, 0x15, 0, 0, 0, 0}, {}, {2}},
       {{0xFF, 0x25, 0, 0, 0, 0}, {}, {2}},
       {{0xFF, 0x35, 0, 0, 0, 0}, {}, {}},
-      // Calls must stay in the code section, whose bytes are at 0 to 0xFF from its start. Operands
-      // can also point to the data section, which is at 0x1000 to 0x10FF.
+      // The instructions begin at the address 0x1000. Calls must stay in the code section, which
+      // ends at 0x10FF. Operands can also point to the data section, from 0x2000 to 0x20FF.
       {{0xE8, 0xFA, 0, 0, 0}, {1}, {1}},
       {{0xE8, 0xFB, 0, 0, 0}, {}, {}},
       {{0xE8, 0xFB, 0xFF, 0xFF, 0xFF}, {1}, {1}},
@@ -57,8 +57,8 @@ TEST(X86Rel32Test, KnowsInstructionsByTheirBytes) {
       {{0xE8, 0, 0x10, 0, 0}, {}, {}},
       {{0x8B, 0x05, 0, 0x10, 0, 0}, {}, {2}},
       {{0x8B, 0x05, 0, 0x11, 0, 0}, {}, {}},
-      // The distance in the first call contains 0xE8, which looks like a second call. Only if the
-      // first call has no valid target, the second one counts.
+      // The distance in the first call contains 0xE8, which looks like a second call. The second
+      // call counts only if the first has no valid target.
       {{0xE8, 0xE8, 0, 0, 0, 0}, {1}, {1}},
       {{0xE8, 0, 0xE8, 0, 0, 0, 0}, {3}, {3}},
       // The second byte of this jump looks like a MOV. It counts as one only because the jump has

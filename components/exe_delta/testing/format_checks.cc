@@ -21,8 +21,8 @@ std::vector<Reference> ReadReferences(const ReferenceGroup& group, ImageOffset l
   return references;
 }
 
-// Reads the references in pieces of the image with 100 references each. A piece ends exactly where
-// the next reference begins.
+// Reads the image in pieces that contain 100 references each. A piece ends exactly where the next
+// reference begins.
 std::vector<Reference> ReadInPieces(const ReferenceGroup& group,
                                     const std::vector<Reference>& references, ImageOffset size) {
   std::vector<Reference> found;

@@ -15,9 +15,12 @@
 namespace exe_delta::testing {
 namespace {
 
-// An image is compared as a row of tokens, in which all references of one type are equal. A token
-// is a byte outside of references (less than 0x100), the first byte of a reference
-// (`kReferenceStart` plus its type), or another byte of a reference (`kReferenceBody`).
+// Images are compared as sequences of tokens. References of the same type have equal tokens, even
+// if their targets differ. A token is one of these:
+//
+// - a byte outside of references: its value, which is less than 0x100
+// - the first byte of a reference: `kReferenceStart` plus the type of the reference
+// - another byte of a reference: `kReferenceBody`
 using Token = uint16_t;
 constexpr Token kReferenceStart = 0x100;
 constexpr Token kReferenceBody = 0x200;
@@ -98,8 +101,8 @@ class Matcher {
            std::equal(&old_[source], &old_[source] + kSeedLength, &new_[position]);
   }
 
-  // Returns a position in the old image with the same `kSeedLength` tokens as the new image has at
-  // `position`. Prefers the position after the last piece found.
+  // Looks in the old image for the `kSeedLength` tokens that begin at `position` in the new image,
+  // and returns where they begin. First tries the place that continues the last piece in `found`.
   std::optional<size_t> FindSeed(size_t position, const std::vector<Equivalence>& found) const {
     if (!found.empty()) {
       const size_t source = found.back().src_end() + (position - found.back().dst_end());
@@ -110,8 +113,8 @@ class Matcher {
     return std::nullopt;
   }
 
-  // Makes a match as long as possible in both directions. It may contain a few different bytes, but
-  // no different references.
+  // Extends a match as far as possible in both directions. A few bytes may differ between the old
+  // and the new piece, but not the types of references.
   std::optional<Equivalence> Extend(size_t source, size_t position,
                                     const std::vector<Equivalence>& found) const {
     size_t end = 0;
@@ -257,8 +260,8 @@ class ElementMaker {
     }
   }
 
-  // Returns the list of possible targets. It contains those that follow from the old image, and
-  // those that `pairs` need in addition. The latter are added to the patch.
+  // Returns the list of possible targets. Most of them are derived from the targets in the old
+  // image. Targets in `pairs` that are still missing are added to the list and to the patch.
   PoolTargetList MakeTargets(PoolTag pool, const std::vector<TypeTag>& types,
                              const std::vector<Pair>& pairs, const OffsetProjector& projector) {
     PoolTargetList targets;

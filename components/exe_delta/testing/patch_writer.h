@@ -29,8 +29,8 @@ struct ElementStreams {
   Bytes reference_delta;
   std::vector<std::pair<PoolTag, Bytes>> extra_targets;
 
-  // Each of the following functions encodes all records of one kind. They must have the order in
-  // which decoders will return them.
+  // Each of the following functions encodes all records of one kind. The caller must pass the
+  // records in the order in which the decoder should return them.
   void SetEquivalences(const std::vector<Equivalence>& equivalences);
   void SetRawDeltas(const std::vector<RawDelta>& raw_deltas);
   void AddExtraTargets(PoolTag pool, const std::vector<ImageOffset>& targets);
