@@ -47,8 +47,8 @@ TEST(SecureHashDeathTest, DoesNotWriteADigestOfAnotherSize) {
 // Tests with keys and signatures that the "openssl" command has made.
 class CryptoTest : public testing::FileFixture {
  protected:
-  // Runs "openssl" with these arguments. A word that begins with "@" is the name of a file of the
-  // test.
+  // Runs "openssl" with these arguments. An argument such as "@key" stands for the path of the file
+  // "key" in the test's folder.
   void Openssl(const std::string& arguments) {
     std::vector<std::string> words = base::SplitString(
         "openssl " + arguments, " ", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty);
@@ -70,8 +70,8 @@ class CryptoTest : public testing::FileFixture {
     return PublicKey::FromSubjectPublicKeyInfo(AsByteSpan(der));
   }
 
-  // Expects that `key` verifies the file "signature" for the file "message", but neither for
-  // another message nor with changes to the signature.
+  // Expects that the file "signature" is accepted as `key`'s signature of the file "message", but
+  // not for another message. Also expects that changed signatures are refused.
   void ExpectExactVerification(SignatureAlgorithm algorithm, const PublicKey& key) {
     const std::string signature = Read("signature");
     const auto verifies = [&](std::string_view message, std::string_view signature) {

@@ -9,8 +9,8 @@ namespace {
 
 using KeyInfoOwner = std::unique_ptr<X509_PUBKEY, OpensslDeleter<X509_PUBKEY_free>>;
 
-// Returns whether the key gives its curve by name, and the curve is supported. OpenSSL would also
-// accept a curve whose parameters are part of the key: an attacker could choose them.
+// Returns whether the key names a supported curve. OpenSSL would also accept a key that contains
+// the parameters of its curve, but an attacker could choose these parameters.
 bool NamesAcceptedCurve(int parameter_type, const void* parameter) {
   if (parameter_type != V_ASN1_OBJECT) return false;
   const int curve = OBJ_obj2nid(static_cast<const ASN1_OBJECT*>(parameter));

@@ -20,8 +20,8 @@ Sha256Digest Sha256Hash(std::span<const uint8_t> bytes);
 // Returns the HMAC of `message` with the secret `key`.
 Sha256Digest HmacSha256(std::span<const uint8_t> key, std::span<const uint8_t> message);
 
-// Computes the digest of data that comes in pieces. Not thread-safe. Its functions can't fail:
-// wrong use of them ends the process.
+// Computes the digest of data that comes in pieces. Not thread-safe. Incorrect use ends the
+// process, and there are no other errors.
 class SecureHash {
  public:
   explicit SecureHash(HashAlgorithm algorithm);

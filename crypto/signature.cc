@@ -18,7 +18,7 @@ struct Scheme {
   bool is_pss = false;
 };
 
-// The index is the `SignatureAlgorithm`.
+// Indexed by `SignatureAlgorithm`.
 constexpr Scheme kSchemes[] = {
     {EVP_PKEY_RSA, HashAlgorithm::kSha1},
     {EVP_PKEY_RSA, HashAlgorithm::kSha256},
@@ -47,8 +47,8 @@ HashAlgorithm HashOf(SignatureAlgorithm algorithm) {
   return *hash;
 }
 
-// An RSA signature must be as long as the key. OpenSSL also accepts a PSS signature without its
-// leading zero bytes.
+// An RSA signature must be as long as the key. This has to be checked here, since OpenSSL also
+// accepts a PSS signature without its leading zero bytes.
 bool HasRightSize(const PublicKey& key, std::span<const uint8_t> signature) {
   return !key.IsRsa() || signature.size() == static_cast<size_t>(EVP_PKEY_get_size(key.get()));
 }

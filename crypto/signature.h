@@ -9,13 +9,13 @@
 #include "crypto/public_key.h"
 #include "crypto/secure_hash.h"
 
-// Verifies signatures. The process ends if the key isn't of the algorithm's kind, which
-// `KeyFitsAlgorithm` tells. Any other fault of a key or a signature only makes the verification
-// fail.
+// Verifies signatures. The functions end the process if the key can't be used with the algorithm,
+// so check `KeyFitsAlgorithm` first. For any other fault of a key or a signature, they return
+// false.
 namespace crypto {
 
-// The PSS algorithms use the same digest for the mask as for the message, and a salt of the
-// digest's size.
+// The PSS algorithms use the same digest for the message and for the mask function MGF1. The salt
+// is as long as the digest.
 enum class SignatureAlgorithm : int32_t {
   kRsaPkcs1Sha1 = 0,
   kRsaPkcs1Sha256 = 1,
@@ -37,19 +37,21 @@ bool KeyFitsAlgorithm(SignatureAlgorithm algorithm, const PublicKey& key);
 bool VerifySignature(SignatureAlgorithm algorithm, const PublicKey& key,
                      std::span<const uint8_t> message, std::span<const uint8_t> signature);
 
-// Does the same for a message that the caller has already hashed with the algorithm's digest. So a
-// large message with several signatures needs to be hashed only once. Only for RSA and ECDSA.
+// Verifies the signature of a message whose digest the caller has already computed, with the
+// algorithm's hash function. So a large message with several signatures needs to be hashed only
+// once. Supports only RSA and ECDSA.
 bool VerifySignatureOfDigest(SignatureAlgorithm algorithm, const PublicKey& key,
                              std::span<const uint8_t> digest, std::span<const uint8_t> signature);
 
-// Verifies the signature of a message that comes in pieces. Only for RSA and ECDSA.
+// Verifies the signature of a message that comes in pieces. Supports only RSA and ECDSA.
 class Verifier {
  public:
   Verifier(SignatureAlgorithm algorithm, PublicKey key, std::span<const uint8_t> signature);
 
   void Update(std::span<const uint8_t> bytes) { hash_.Update(bytes); }
 
-  // Returns whether the signature belongs to the whole message. Must be called only once.
+  // Returns whether the signature is valid for the data that was passed to `Update`. Must be called
+  // only once.
   [[nodiscard]] bool Finish();
 
  private:

@@ -9,16 +9,17 @@
 
 #include "url/url_util.h"
 
-// A URL in canonical form, with the positions of its components. It can be created from any text,
-// and then changes only by assignment. A default-constructed or moved-from URL is empty and
-// invalid.
+// A URL in canonical form. It can be created from any text, and `is_valid` returns whether the text
+// is a URL. After that, only an assignment changes the object. A default-constructed or moved-from
+// object is empty and invalid.
 class GURL {
  public:
   using Replacements = url::Replacements;
 
   GURL() = default;
   explicit GURL(std::string_view text);
-  // Doesn't check its arguments: `spec` must be canonical, and the others must describe it.
+  // Doesn't check its arguments: `spec` must be canonical, and `parsed` and `is_valid` must
+  // describe `spec`.
   GURL(std::string spec, url::Parsed parsed, bool is_valid)
       : spec_(std::move(spec)), parsed_(std::move(parsed)), is_valid_(is_valid) {}
   GURL(const GURL&) = default;
@@ -32,18 +33,20 @@ class GURL {
   // `is_valid` first: calling this for an invalid URL that isn't empty logs an error.
   const std::string& spec() const;
 
-  // Returns the text also for an invalid URL, as far as it could be made canonical.
+  // Returns the text even if the URL is invalid. In that case, the text may be incomplete and only
+  // partly canonical.
   const std::string& raw_spec() const { return spec_; }
 
   // The positions of the components in `raw_spec`. They also tell whether a component is absent or
   // only empty.
   const url::Parsed& parsed() const { return parsed_; }
 
-  // Returns the URL inside a valid "filesystem" URL, or std::nullopt for any other URL. The result
-  // has the text of the whole URL, but only the components of the inner one.
+  // Returns the URL inside a valid "filesystem" URL, or std::nullopt for any other URL. For
+  // "filesystem:http://h/temporary/a", the result's `path` is "/temporary", but its `spec` is still
+  // the whole text.
   std::optional<GURL> inner_url() const;
 
-  // These functions return an empty text if there is no such component.
+  // Each of these functions returns an empty text if the URL doesn't have the component.
   std::string path() const { return std::string(parsed_.path.In(spec_)); }
   std::string query() const { return std::string(parsed_.query.In(spec_)); }
   std::string fragment() const { return std::string(parsed_.fragment.In(spec_)); }
@@ -74,8 +77,8 @@ class GURL {
 // an empty URL if `url` is invalid.
 GURL EscapeForStrictReaders(const GURL& url);
 
-// Returns the URL's text for logs. It has no user name, password, query and fragment, since all of
-// these can contain secrets. Returns an empty text if the URL is invalid.
+// Returns the URL's text for logs. Leaves out the user name, the password, the query and the
+// fragment, since all of these can contain secrets. Returns an empty text if the URL is invalid.
 std::string SpecForLog(const GURL& url);
 
 #endif  // URL_GURL_H_

@@ -439,8 +439,8 @@ bool IsFile(std::string_view spec) {
   return spec.starts_with("file:") || spec.starts_with("filesystem:file:");
 }
 
-// Expects that a canonical URL doesn't change when it is parsed again. File URLs are an exception:
-// more than two slashes at their start count as one, so the text may become shorter once more.
+// Expects that a canonical URL doesn't change when it is parsed again. "file" URLs may change:
+// "file:///.//a" becomes "file:////a", and parsing this again gives "file:///a".
 void ExpectStaysCanonical(const GURL& url, const std::string& source) {
   if (!url.is_valid()) return;
   const GURL again(url.spec());

@@ -49,8 +49,8 @@ size_t DotLengthAt(std::string_view path, size_t index) {
   return base::EscapedByteAt(path, index) == '.' ? 3 : 0;
 }
 
-// `output` has a path that begins at `path_begin` and ends with a slash. Removes the last segment
-// of this path, if it has one.
+// Removes the last segment of the path at the end of `output`, unless the path is only "/". The
+// path begins at `path_begin` and ends with a slash.
 void RemoveLastSegment(size_t path_begin, std::string* output) {
   if (output->size() <= path_begin + 1) return;
   const size_t slash = output->rfind('/', output->size() - 2);

@@ -8,11 +8,12 @@
 #include <string_view>
 
 // Converts a URL's components to their canonical form, which is appended to `output`. Functions
-// that return a bool return false if the component is invalid. They append it nevertheless, and
-// escape the characters that aren't allowed.
+// that return a bool return whether the component is valid. An invalid component is appended too,
+// with its forbidden characters escaped.
 namespace url {
 
-// Sets of ASCII characters, which need not be escaped in the component that gives the set its name.
+// Sets of ASCII characters. There is one for each kind of component: `kQueryClass`, for example,
+// has the characters that needn't be escaped in a query.
 enum CharClass : uint8_t {
   kQueryClass = 1,
   kUserInfoClass = 2,
@@ -40,9 +41,10 @@ void AppendTextOfClass(std::string_view text, CharClass char_class, std::string*
 // digits, "+", "-" and ".".
 bool CanonicalizeScheme(std::string_view scheme, std::string* output);
 
-// Resolves the segments "." and "..", also escaped ones. Adds a slash at the start if there is
-// none, unless the path is empty and the URL isn't special. Special URLs are those with a known
-// scheme that can have a host, such as "https" and "file". In these, "\" means the same as "/".
+// Resolves the segments "." and "..", even if their dots are escaped. Adds a slash at the start if
+// there is none, unless the path is empty and the URL isn't special. A special URL has a known
+// scheme that allows a host, such as "https" or "file". In a special URL, "\" means the same as
+// "/".
 void CanonicalizePath(std::string_view path, bool is_special, std::string* output);
 
 }  // namespace url

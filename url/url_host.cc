@@ -112,15 +112,15 @@ HostKind ParseIPv4Part(std::string_view part, uint64_t* number) {
   for (char c : part) {
     if (!base::IsHexDigit(c) || base::HexDigitToInt(c) >= number_base)
       return base::IsAsciiDigit(c) ? HostKind::kBroken : HostKind::kName;
-    // The limit keeps long numbers from overflowing. It is far above what any part may be.
+    // The limit prevents an overflow. It is far above the highest valid value of a part.
     *number = std::min<uint64_t>(*number * number_base + base::HexDigitToInt(c), uint64_t{1} << 40);
   }
   return HostKind::kAddress;
 }
 
-// Reads the parts of an IPv4 address, of which there are at most four, from the last to the first.
-// If the last part is a number, the host must be an address, and otherwise it is a name. The last
-// part fills all bytes for which there is no other part: "127.1" means 127.0.0.1.
+// Reads an IPv4 address of up to four parts, beginning with the last part. If the last part isn't a
+// number, the host is a name. Otherwise it must be a valid address. The last part fills all
+// remaining bytes: both "127.1" and "2130706433" mean 127.0.0.1.
 HostKind ParseIPv4(std::string_view host, uint32_t* address, size_t* part_count) {
   if (host.ends_with('.')) host.remove_suffix(1);
   uint64_t parts[4] = {};
@@ -186,8 +186,9 @@ std::string IPv6ToString(const in6_addr& address) {
   return text;
 }
 
-// The host is the text of `output` from `begin` on. If it is an IPv6 address, writes it in its
-// usual notation. Returns false if any other host has brackets or colons.
+// Converts the host to the usual notation if it is an IPv6 address. The host is the text of
+// `output` from `begin` on. Returns false if the host contains brackets or colons but isn't an IPv6
+// address.
 bool RewriteIPv6(size_t begin, std::string* output) {
   const std::string_view host = std::string_view(*output).substr(begin);
   if (std::ranges::none_of(":[]"sv, [host](char c) { return host.find(c) != host.npos; }))

@@ -8,15 +8,18 @@
 // to `output`, even if it is invalid, and return whether it is valid.
 namespace url {
 
-// For hosts with a name of the Internet, such as those of "https" URLs. Converts the host to lower
-// case, removes unnecessary escapes, and converts internationalised names to their ASCII form.
-// Writes IP addresses in their usual notation.
+// Converts the host of a URL whose scheme is known, such as "https". Converts names to lower case,
+// removes unnecessary escapes, and converts internationalised names to their ASCII form. Writes IP
+// addresses in their usual notation.
 bool CanonicalizeHost(std::string_view host, std::string* output);
-// Does the same for "file" URLs. Their hosts may contain spaces, which a feature forbids in others.
+// Converts the host of a "file" URL like `CanonicalizeHost`, but always allows spaces.
+// `CanonicalizeHost` refuses them if the feature `kDisallowSpaceCharacterInURLHostParsing` is
+// enabled.
 bool CanonicalizeFileHost(std::string_view host, std::string* output);
 
-// For schemes that this library doesn't know. Writes IPv6 addresses in their usual notation, and
-// changes nothing else but escapes.
+// Converts the host of a URL whose scheme this library doesn't know. Writes IPv6 addresses in their
+// usual notation, and escapes spaces, control characters and characters beyond ASCII. Changes
+// nothing else.
 bool CanonicalizeOpaqueHost(std::string_view host, std::string* output);
 
 }  // namespace url

@@ -101,10 +101,12 @@ void ParseNonSpecialURL(std::string_view text, Parts* parts) {
   ParsePathQueryFragment(text, parts);
 }
 
-// Parses the URL that follows "filesystem:". Of its path, only the first segment belongs to the
-// inner URL. The rest of the path, the query and the fragment belong to the "filesystem" URL.
+// Parses the URL that follows "filesystem:". For "http://h/temporary/a?q", the inner URL is
+// "http://h/temporary". The rest of the path, the query and the fragment belong to the "filesystem"
+// URL.
 void ParseFileSystemURL(std::string_view text, Parts* parts) {
-  // Nested "filesystem" URLs are refused, since a long text could overflow the stack by recursion.
+  // Refuse nested "filesystem" URLs: parsing a long text with many of them would overflow the
+  // stack.
   if (base::StartsWith(text, "filesystem:", base::CompareCase::kInsensitiveASCII)) return;
   const std::optional<Parts> inner = Parse(text);
   if (!inner || (inner->kind != SchemeKind::kStandard && inner->kind != SchemeKind::kFile) ||

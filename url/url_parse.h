@@ -42,19 +42,21 @@ struct Parts {
   Part query;
   Part fragment;
 
-  // Whether the path is plain text, and not a list of segments, as in "mailto:a@b".
+  // Whether the path is a single text that isn't divided into segments, such as "a@b" in
+  // "mailto:a@b".
   bool path_is_opaque = false;
 
   // The URL inside a "filesystem" URL, up to the first segment of its path. `path` has the
-  // remaining segments. In "filesystem:http://h/temporary/a", this is "http://h/temporary" and
-  // `path` is "/a". Empty if there is no such URL.
+  // remaining segments. In "filesystem:http://h/temporary/a", `inner_url` is "http://h/temporary"
+  // and `path` is "/a". Empty for all other URLs.
   std::string_view inner_url;
 };
 
 // Returns std::nullopt if the text has no ":", and thus no scheme.
 std::optional<Parts> Parse(std::string_view text);
 
-// Returns the port's number, `kPortUnspecified` if the text is empty, or `kPortInvalid`.
+// Returns the port's number, `kPortUnspecified` for an empty text, or `kPortInvalid` for any other
+// text.
 int ParsePort(std::string_view port);
 
 constexpr bool IsSlash(char c) { return c == '/' || c == '\\'; }

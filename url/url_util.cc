@@ -93,9 +93,11 @@ class Assembler {
       valid &= AppendAuthority(&CanonicalizeOpaqueHost);
       valid &= parts_.host.has_value();
     }
-    // If there is no host, an empty path becomes "/". Otherwise the URL would have no path at all.
+    // If neither a host nor a path remains, write "/" as the path. For example, replacing the path
+    // of "foo:/a" with an empty one gives "foo:/".
     if (parts_.path) AppendPath(parts_.path->empty() && !parts_.host);
-    // If there is no host, a path that begins with "//" would be taken for one. "/." prevents this.
+    // If the URL has no host, a path such as "//a" would be parsed as a host. So the path becomes
+    // "/.//a".
     if (!parts_.host && parsed_.path.In(text_).starts_with("//")) {
       text_.insert(parsed_.path.begin, "/.");
       parsed_.path.begin += 2;
@@ -210,8 +212,8 @@ std::string_view TrimBlanks(std::string_view text, bool trims_end) {
   return text;
 }
 
-// Removes tabs and line ends, which a URL in wrapped text can contain. They are part of the content
-// in "data:" URLs, and stay there.
+// Removes tabs and line ends, which can get into a URL when it is copied from wrapped text. Keeps
+// them in "data:" URLs, where they are part of the content.
 std::string_view WithoutTabsAndNewlines(std::string_view text, std::string* buffer) {
   constexpr std::string_view kRemoved = "\t\n\r";
   if (std::ranges::all_of(kRemoved, [text](char c) { return text.find(c) == text.npos; }) ||

@@ -39,10 +39,11 @@ struct Parsed {
   // True if the original text had a "<", and tabs or line ends were removed from it. Such a text
   // may be a piece of HTML that was taken for a URL by mistake.
   bool had_whitespace_and_markup = false;
-  // Whether the path is plain text, and not a list of segments, as in "mailto:a@b".
+  // Whether the path is a single text that isn't divided into segments, such as "a@b" in
+  // "mailto:a@b".
   bool path_is_opaque = false;
-  // The components of the URL inside a valid "filesystem" URL. Their positions are in the same
-  // text.
+  // The components of the URL inside a valid "filesystem" URL. Their positions refer to the text of
+  // the whole "filesystem" URL.
   std::shared_ptr<const Parsed> inner;
 
   // Returns the position at which the URL's text ends.
@@ -77,18 +78,22 @@ struct Replacements {
   Replacement fragment;
 };
 
-// Writes the canonical form of `input` to `output`, and returns whether it is a valid URL.
-// Canonicalizing a canonical URL doesn't change it. For an invalid URL, `output` gets as much as
-// could be made canonical, and is empty if there is no scheme.
+// Writes the canonical form of `input` to `output`, and returns whether `input` is a valid URL. For
+// an invalid URL, `output` may be incomplete and only partly canonical. Without a scheme, `output`
+// is empty.
 //
-// Removes blanks around the text. If `trims_end` is false, those at the end are kept in URLs whose
-// scheme can't have a host or is unknown.
+// Canonicalizing a canonical URL doesn't change it, except for "file" URLs whose path begins with
+// several slashes. Only one of these slashes remains.
+//
+// Removes spaces and control characters at both ends of the text. If `trims_end` is false, those at
+// the end are kept in URLs that can't have a host, such as "mailto:a@b", and in URLs with an
+// unknown scheme.
 bool Canonicalize(std::string_view input, std::string* output, Parsed* parsed,
                   bool trims_end = true);
 
-// Replaces components of the canonical URL `spec`, whose components are `old`. If the scheme is
-// replaced, the rest of the URL is parsed again by the new scheme's rules. Returns whether the
-// result is valid.
+// Replaces components of the canonical URL `spec`. `old` must contain the positions of its
+// components. If the scheme is replaced, the rest of the URL is parsed again by the new scheme's
+// rules. Returns whether the result is valid.
 bool ReplaceComponents(std::string_view spec, const Parsed& old, const Replacements& replacements,
                        std::string* output, Parsed* parsed);
 
