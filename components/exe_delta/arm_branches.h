@@ -61,8 +61,8 @@ struct ArmBranch {
     // default values.
     uint32_t mask = 0;
     uint32_t pattern = 1;
-    // The bits that contain the condition of a conditional branch, or 0. An instruction in which
-    // all these bits are set is a different one, and doesn't have this form.
+    // The bits that contain the condition of a conditional branch, or 0. If all these bits are set,
+    // the instruction isn't a conditional branch, and doesn't have this form.
     uint32_t condition = 0;
     uint32_t target_alignment = 0;
     Fields fields;

@@ -362,8 +362,8 @@ TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
        [](auto& element) { element.reference_delta.pop_back(); }},
       {"Found trailing ref_delta_source\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta.push_back(0); }},
-      // There are three strings, with the keys 0 to 2. The first case corrects a reference to the
-      // key -1, and the second case corrects one to the key 3.
+      // There are only three strings, with the keys 0 to 2. The first case changes the key in a
+      // reference to -1, and the second case changes it to 3.
       {"Invalid reference_delta\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta[0] = 1; }},
       {"Invalid reference_delta\n", PatchStatus::kElementFailed,

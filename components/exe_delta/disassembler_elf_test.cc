@@ -214,7 +214,7 @@ void ExpectHeadersAreChecked(const Bytes& program, ExecutableType type) {
          h.zeros().sh_flags |= SHF_TLS;
        },
        true},
-      // Such a file is refused, because the disassembler would search the same code once for each
+      // The disassembler refuses this file. Otherwise it would search the same code once for each
       // header.
       {"many headers for the same code",
        [](const H& h) { std::ranges::fill(h.sections.subspan(1), H(h).code()); }, false},

@@ -230,7 +230,7 @@ TEST_P(DisassemblerWin32Test, FindsBranchesWithoutRelocations) {
   EXPECT_GT(references[2].size(), 100);
 }
 
-// Such a file is refused, because the disassembler would search the same code once for each header.
+// The disassembler refuses this file. Otherwise it would search the same code once for each header.
 TEST_P(DisassemblerWin32Test, RefusesManyHeadersForTheSameCode) {
   Bytes image = Program(1);
   const auto count = ByteView(image).Read<uint16_t>(SignatureOffset(image) + kSectionCount);

@@ -18,8 +18,8 @@ using platform::MachResult;
 constexpr base::TimeDelta kRetryInterval = base::Milliseconds(250);
 
 // Waits until the process that holds the lock releases it or dies, but no longer than `pause`.
-// `call` is the connection to that process, and is opened if it isn't valid. The process learns
-// from it that this process waits for the lock.
+// `call` is the connection to that process, which learns from it that another process waits. If
+// `call` isn't valid, connects first.
 void WaitForHolder(std::string_view name, base::TimeDelta pause,
                    base::ScopedMachReceiveRight* call) {
   if (!call->is_valid() && platform::BootstrapLookUp(name, call) != BootstrapResult::kSuccess)

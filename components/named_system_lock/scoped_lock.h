@@ -30,9 +30,9 @@ class ScopedLock {
 
   ~ScopedLock();
 
-  // Calls `on_wanted` on another thread as soon as another process waits for the lock, also if one
-  // waits already. Processes of other users can neither acquire the lock nor cause this call. May
-  // be called only once.
+  // Calls `on_wanted` on another thread as soon as another process waits for the lock. If a process
+  // is already waiting, calls `on_wanted` at once. Processes of other users can neither acquire the
+  // lock nor cause this call. May be called only once.
   void NotifyWhenWanted(base::OnceClosure on_wanted);
 
  private:

@@ -77,7 +77,9 @@ TEST(ScopedLockTest, HolderHearsOfWhoeverWaits) {
   }
 }
 
-// Other users could send something in their calls that keeps the holder's process from ever ending.
+// Another user's process could send a file that blocks for ever when it is closed. Then the process
+// that holds the lock could never end. So other users must not be able to connect to the lock's
+// port.
 TEST(ScopedLockTest, OtherUsersCannotEvenCallIt) {
   if (geteuid() != 0) GTEST_SKIP() << "Other users can't see the locks of an ordinary user";
   const std::unique_ptr<ScopedLock> lock = ScopedLock::Create(LockName(), base::TimeDelta());

@@ -156,7 +156,7 @@ void JsonPrefStore::ReplaceValuesSilently(base::Value::Dict values) {
 bool JsonPrefStore::StoreValue(std::string_view key, base::Value value) {
   const base::Value* old_value = GetValue(key);
   if (old_value && *old_value == value) return false;
-  // `FindByDottedPath` ignores a dot at the end, too.
+  // `GetValue` ignores a dot at the end of the key, so this function has to ignore it, too.
   if (key.ends_with('.')) key.remove_suffix(1);
   base::Value::Dict* dict = &values_;
   for (size_t dot; (dot = key.find('.')) != key.npos; key.remove_prefix(dot + 1))

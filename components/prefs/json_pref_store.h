@@ -39,11 +39,11 @@ enum class PrefReadError : int32_t {
 // `JsonPrefStore::ReadPrefs` would return an error. Changes nothing on the disk. Blocks.
 std::optional<base::Value::Dict> ReadPrefFile(const base::FilePath& path);
 
-// When a change is written to the file.
+// Tells when a change is written to the file.
 enum class PrefWrite {
-  // Within ten seconds.
+  // The change is written within ten seconds.
   kSoon,
-  // Together with the next change that is `kSoon`. Until then a crash loses the change.
+  // The change is written together with the next `kSoon` change. A crash before that loses it.
   kLossy,
 };
 
@@ -51,9 +51,9 @@ enum class PrefWrite {
 // member "b" of the dictionary "a".
 //
 // The file survives crashes, power failures and full disks: it always holds a complete earlier or
-// current state of the store. Changes are written ten seconds after they were made at the latest,
-// and sooner if `CommitPendingWrite` is called or the store is destroyed. After a failed write, the
-// changes are still pending and are written with the next ones.
+// current state of the store. Unless a change is `kLossy`, it is written within ten seconds, and
+// sooner if `CommitPendingWrite` is called or the store is destroyed. If a write fails, its changes
+// are written together with the next ones.
 //
 // Must be used on a single sequence. The file is read and written on another one. Pointers to
 // values stay valid while other values are added and removed.
@@ -110,9 +110,9 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
   base::Value* GetMutableValue(std::string_view key) { return values_.FindByDottedPath(key); }
   void ReportValueChanged(std::string_view key, PrefWrite write = PrefWrite::kSoon);
 
-  // Sets the value and creates missing dictionaries in its path. If something other than a
-  // dictionary stands there, a new dictionary replaces it. Does nothing if `key` already has an
-  // equal value.
+  // Sets the value at `key`, and creates missing dictionaries in its path. For example, "a.b" needs
+  // a dictionary "a". If "a" is something else, a new dictionary replaces it. Does nothing if the
+  // value at `key` is equal to `value` already.
   void SetValue(std::string_view key, base::Value value, PrefWrite write = PrefWrite::kSoon);
   // Does the same as `SetValue` without notifying the observers.
   void SetValueSilently(std::string_view key, base::Value value,
@@ -143,7 +143,8 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
 
   static ReadResult ReadFile(const base::FilePath& path);
   void OnFileRead(ReadResult result);
-  // Returns false if the old value is equal to the new one.
+  // Sets the value without notifying the observers. Returns false if the old value is equal to the
+  // new one.
   bool StoreValue(std::string_view key, base::Value value);
   void ScheduleWrite(PrefWrite write);
   base::ImportantFileWriter::DataProducer TakeSnapshot();

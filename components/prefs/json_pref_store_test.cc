@@ -298,7 +298,7 @@ TEST_F(JsonPrefStoreTest, WritesOnceAFullDiskHasSpaceAgain) {
   }
 }
 
-// Returns the state that the child process below commits as number `number`. All parts of a state
+// The child process below commits the states `State(1)`, `State(2)` and so on. All parts of a state
 // depend on its number, so that a mixture of two states is noticed.
 Value::Dict State(int number) {
   return Value::Dict()

@@ -21,7 +21,8 @@ namespace prefs {
 class PrefRegistry : public base::RefCounted<PrefRegistry> {
  public:
   struct Preference {
-    // The value while none is stored. Its type is the type of the preference.
+    // The value that the preference has as long as none is stored. It also determines the type of
+    // the preference.
     base::Value default_value;
     PrefWrite write = PrefWrite::kSoon;
     bool is_time = false;
@@ -34,7 +35,7 @@ class PrefRegistry : public base::RefCounted<PrefRegistry> {
   void RegisterTimePref(std::string_view path, base::Time default_value = base::Time(),
                         PrefWrite write = PrefWrite::kSoon);
 
-  // Returns null if no such preference is registered.
+  // Returns null if no preference is registered for `path`.
   const Preference* Find(std::string_view path) const;
 
  private:

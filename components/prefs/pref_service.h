@@ -63,8 +63,8 @@ class PrefService final : private JsonPrefStore::Observer {
   // directory of the file doesn't exist.
   void AddPrefInitObserver(base::OnceCallback<void(bool succeeded)> callback);
 
-  // Returns the stored value, or the default if none of the registered type is stored. The returned
-  // reference is valid until the preference changes.
+  // Returns the stored value. If there is none, or if its type isn't the registered one, returns
+  // the default. The returned reference is valid until the preference changes.
   const base::Value& GetValue(std::string_view path) const;
   bool GetBoolean(std::string_view path) const { return GetValue(path).GetBool(); }
   int GetInteger(std::string_view path) const { return GetValue(path).GetInt(); }
@@ -74,7 +74,7 @@ class PrefService final : private JsonPrefStore::Observer {
   // Returns the null time if the stored value isn't a time.
   base::Time GetTime(std::string_view path) const;
 
-  // Returns null if no such preference is registered.
+  // Returns null if no preference is registered for `path`.
   const PrefRegistry::Preference* FindPreference(std::string_view path) const {
     return registry_->Find(path);
   }
@@ -84,7 +84,7 @@ class PrefService final : private JsonPrefStore::Observer {
   // Removes the stored value, so that the preference has its default again.
   void ClearPref(std::string_view path);
 
-  // See the function of the same name in `JsonPrefStore`.
+  // The following functions call those of the same name in `JsonPrefStore`.
   void CommitPendingWrite(base::OnceClosure reply = nullptr, base::OnceClosure done = nullptr);
   bool HasLastWriteFailed() const { return user_store_->HasLastWriteFailed(); }
   void SchedulePendingLossyWrites() { user_store_->SchedulePendingLossyWrites(); }

@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-// Read and write single bits in the order that deflate streams use: the lowest bit of each byte
-// comes first.
+// Classes that read and write single bits in the order that deflate streams use: the lowest bit of
+// each byte comes first.
 namespace puff {
 
 static_assert(std::endian::native == std::endian::little);
@@ -40,7 +40,8 @@ class BitReader {
     Skip(count);
     return bits;
   }
-  // Returns the rest of the current byte, and moves on to the start of the next one.
+  // Returns the remaining bits of the current byte, so that the reader stands at the start of a
+  // byte.
   uint32_t ReadPadding() { return Read(-position_ % 8); }
   // Returns the next `count` bytes, or an empty span if fewer are left. The reader must stand at
   // the start of a byte.
@@ -81,8 +82,8 @@ class BitWriter {
   }
   // Appends whole bytes. The writer must stand at the start of a byte.
   void WriteBytes(ByteSpan bytes) { output_.insert(output_.end(), bytes.begin(), bytes.end()); }
-  // Copies the bits from the position of `from` to the position of `to`. Both must read the same
-  // byte range.
+  // Copies the bits that lie between the positions of the two readers. Both must read the same byte
+  // range.
   void WriteBetween(BitReader from, const BitReader& to) {
     while (from.position() < to.position()) {
       const int count = static_cast<int>(std::min<uint64_t>(to.position() - from.position(), 32));

@@ -16,7 +16,8 @@ bool UseFixedCodes(BlockHeader& header) {
   return header.literals_and_lengths.Initialize(literals) && header.distances.Initialize(distances);
 }
 
-// Reads the Huffman code that compresses the description of the two other codes.
+// A block's own Huffman codes are described by the lengths of their code words. These lengths are
+// compressed with another Huffman code, which this function reads.
 bool ReadCodeOfLengths(BitReader& in, HuffmanCode& code) {
   constexpr uint8_t kOrder[] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
   std::array<uint8_t, std::size(kOrder)> lengths = {};

@@ -6,8 +6,8 @@
 
 namespace puff {
 
-// The header of a deflate block (RFC 1951, 3.2.3 to 3.2.7). It consists of three bits and, if the
-// block doesn't use the fixed Huffman codes, of the codes.
+// The header of a deflate block (RFC 1951, 3.2.3 to 3.2.7). It consists of three bits. If the block
+// has Huffman codes of its own, their description follows.
 struct BlockHeader {
   // Reads a header from `in`. Returns false if the header is invalid or cut off.
   bool Read(BitReader& in);

@@ -28,12 +28,12 @@
 // it gets longer than `max_size`. After a failure, the appended bytes are undefined.
 namespace puff {
 
-// When `ExpandStream` or `PackStream` fails because of `max_size`, the output may be longer than
-// that by up to this many bytes.
+// If `ExpandStream` or `PackStream` fails because the output gets longer than `max_size`, the
+// output can exceed `max_size` by up to this many bytes.
 inline constexpr size_t kMaxOverrun = size_t{1} << 17;
 
-// Expands the stream at the start of `packed`. Returns the number of bytes that the stream has
-// there, or std::nullopt if it is invalid.
+// Expands the stream at the start of `packed`. Returns the size of the packed stream in bytes, or
+// std::nullopt if the stream is invalid.
 std::optional<size_t> ExpandStream(ByteSpan packed, size_t max_size, Bytes* output);
 
 // Packs an expanded stream again. Returns false if `expanded` is invalid.

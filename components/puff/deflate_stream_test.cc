@@ -17,8 +17,8 @@ constexpr size_t kNoLimit = 1 << 30;
 
 Bytes ToBytes(std::string_view text) { return {text.begin(), text.end()}; }
 
-// Returns bytes that use all parts of the format: some are so rare that their code words are long,
-// and repetitions have all lengths and distances.
+// Returns content whose deflate stream uses all parts of the format. Some bytes are so rare that
+// their code words are long, and repetitions have all lengths and distances.
 std::string MakeContent(size_t size) {
   std::mt19937 random(1);
   std::string content;
@@ -61,8 +61,8 @@ TEST(DeflateStreamTest, GivesBackTheStreamsOfZlib) {
 }
 
 TEST(DeflateStreamTest, KeepsPaddingThatIsNotZero) {
-  // An empty stored block and an empty block with the fixed codes, both with padding bits that
-  // aren't 0.
+  // The stream consists of an empty stored block and an empty block with the fixed codes. Both have
+  // padding bits that aren't 0.
   const Bytes stream = FromBits({{0, 3}, {0b10101, 5}, {0xFFFF0000, 32}, {3, 3}, {0, 7}, {45, 6}});
   Bytes expanded, packed;
   ASSERT_TRUE(ExpandStream(stream, kNoLimit, &expanded));
@@ -71,7 +71,8 @@ TEST(DeflateStreamTest, KeepsPaddingThatIsNotZero) {
 }
 
 TEST(DeflateStreamTest, RefusesHostileStreams) {
-  // The start of a block that has its own Huffman codes, but as few code lengths as possible.
+  // The first 17 bits of a block with Huffman codes of its own. They announce as few code lengths
+  // as possible.
   constexpr std::pair<uint32_t, int> kOwnCodes = {0b101, 17};
   const std::pair<const char*, Bytes> kCases[] = {
       {"nothing", {}},

@@ -50,8 +50,8 @@ enum class PatchStatus {
 // Blocks.
 PatchStatus ApplyPuffPatch(base::File old_file, base::File patch_file, base::File output);
 
-// Writes the image of `file` to `*image`, which must be empty. Returns false if `file` doesn't have
-// these streams, or if the image has more than 2,000,000,000 bytes.
+// Writes the image of `file` to `*image`, which must be empty. Returns false if `file` doesn't
+// contain all of `streams`, or if the image has more than 2,000,000,000 bytes.
 bool MakeImage(ByteSpan file, std::span<const Stream> streams, Bytes* image);
 
 }  // namespace puff

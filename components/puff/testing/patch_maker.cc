@@ -45,7 +45,7 @@ struct Side {
   }
 
   // Keeps only the streams that `other` doesn't contain, and writes their list to `patch`. Returns
-  // the image in which they are expanded.
+  // the image of `file`, in which these streams are expanded.
   Bytes ExpandAgainst(const Side& other, BitWriter& patch) {
     std::erase_if(streams, [&](const Stream& s) { return other.contents.contains(ContentOf(s)); });
     patch.Write(streams.size(), 32);

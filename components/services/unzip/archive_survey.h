@@ -11,8 +11,8 @@ namespace unzip {
 // The encoding of the names in an archive. The numbers are passed between processes.
 enum class Encoding : int32_t { kShiftJis = 11, kUnknown = 23 };
 
-// Returns the name of the encoding for `zip::ZipExtractOptions`. It is empty, which means UTF-8,
-// for `kUnknown`.
+// Returns the encoding's name for `zip::ZipExtractOptions`. For `kUnknown`, returns an empty
+// string, which stands for UTF-8.
 const char* NameOf(Encoding encoding);
 
 // Guesses the encoding from the first 100,000 bytes of the entries' names.

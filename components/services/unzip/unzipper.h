@@ -12,9 +12,9 @@
 #include "ferry/public/wire/base_types.h"
 #include "ferry/public/wire/interface.h"
 
-// The interface of the worker process that extracts archives, and the interfaces that the worker
-// calls in its caller. The worker never opens files itself: it receives open files, and asks the
-// caller's `Directory` to create new ones.
+// The interface of the worker process that extracts archives. The worker never opens files itself:
+// its caller passes open files to it. The caller also implements `Directory`, `UnzipFilter` and
+// `UnzipListener`, which the worker calls during the extraction.
 
 template <>
 struct ferry::Enum<base::File::Error>

@@ -44,7 +44,8 @@ class DirectoryWriter : public zip::FileWriterDelegate {
   const FilePath path_;
 };
 
-// Calls the interfaces of the worker's caller while one archive is extracted.
+// Extracts one archive. Calls back the process that has requested this: `directory` creates the
+// files and directories, `filter` chooses the entries, and `listener` follows the progress.
 struct Extraction {
   bool Run(const File& archive, const idl::UnzipOptions& wishes) {
     zip::ZipExtractOptions options = {
