@@ -10,7 +10,7 @@ namespace {
 
 using base::Value;
 
-// The texts of each enumeration, indexed by its values.
+// The names that the history uses for the values of each enumeration, indexed by value.
 constexpr const char* kReasons[] = {"UNINSTALLED", "USER_NOT_AN_OWNER", "NO_APPS_REMAIN",
                                     "NEVER_HAD_APPS"};
 constexpr const char* kPriorities[] = {"UNKNOWN", "BACKGROUND", "FOREGROUND"};

@@ -55,8 +55,7 @@ struct InstallEndEvent : HistoryEvent {
   std::optional<std::string> version;
 };
 
-// The reason for which the updater has removed an application's registration, or has uninstalled
-// itself.
+// Why the updater removed an application's registration, or uninstalled itself.
 enum class UninstallReason { kUninstalled, kUserNotAnOwner, kNoAppsRemain, kNeverHadApps };
 
 struct UninstallStartEvent : HistoryEvent {

@@ -48,7 +48,7 @@ class History {
     file_.Initialize(
         path, base::File::FLAG_OPEN_ALWAYS | base::File::FLAG_APPEND | base::File::FLAG_READ);
     if (!file_.IsValid()) return;
-    // All users of the machine may know what the updater does to it.
+    // Lets all users of the machine read the history of the machine's updater.
     if (scope == UpdaterScope::kSystem && fchmod(file_.GetPlatformFile(), 0644) != 0)
       VPLOG(1) << "Failed to set permissions on " << path;
   }

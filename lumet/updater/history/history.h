@@ -30,7 +30,7 @@ namespace updater {
 
 // Opens the history of `scope` for this process. Events that are written before the first call are
 // lost. If the file is larger than 1 MiB, it is first renamed to "updater_history.jsonl.old", and a
-// new one begins. May block.
+// new file is created. May block.
 void InitHistoryLogging(UpdaterScope scope);
 
 // Returns "0", "1", "2" and so on. The IDs are unique only within this process.

@@ -111,7 +111,8 @@ TEST_F(HistoryTest, BeginsANewFileWhenTheOldOneIsTooLarge) {
   }
 }
 
-// Calls `write` while no file can grow beyond `size` bytes, as if the disk became full there.
+// Calls `write` while no file can grow beyond `size` bytes. To `write`, this looks like a full
+// disk.
 template <typename Function>
 void WithFullDisk(int64_t size, Function write) {
   rlimit old_limit;

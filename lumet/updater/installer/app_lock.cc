@@ -32,8 +32,9 @@ base::ScopedFD OpenFolder(UpdaterScope scope) {
       open(folder->value().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-// Returns the name of the application's first lock file. A hash can be a file name whatever the ID
-// contains. IDs that differ only in their case get the same name.
+// Returns the name of the application's first lock file. The name is a hash, because an
+// application's ID can contain characters that a file name can't. IDs that differ only in upper and
+// lower case get the same name.
 std::string NameFor(std::string_view app_id) {
   return base::HexEncodeLower(crypto::Sha256Hash(base::AsByteSpan(base::ToLowerASCII(app_id))));
 }
@@ -53,9 +54,9 @@ time_t TimeAwake() {
   return now.tv_sec;
 }
 
-// Records when the lock was taken. The file's access time gets `TimeAwake()`, and its modification
-// time gets the usual time. `IsTooOld` needs both: a home directory can be shared by several
-// machines, which have been awake for different times.
+// Records when the lock was taken. Sets the file's access time to `TimeAwake()`, and its
+// modification time to the wall-clock time. `IsTooOld` compares both: `TimeAwake()` alone isn't
+// enough if several machines share a home directory, because it differs between machines.
 void SetStartTime(const base::ScopedFD& file) {
   const timespec times[] = {{TimeAwake(), 0}, {0, UTIME_NOW}};
   futimens(file.get(), times);
@@ -70,10 +71,12 @@ bool IsTooOld(const base::ScopedFD& file) {
 // Returns the locked file, or an invalid descriptor if another process has locked it. Returns
 // std::nullopt, with the reason in errno, if the file can't be created or locked at all.
 std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::string& name) {
-  // Root opens the file for reading only: programs of other users can inherit the descriptor from
-  // root's installer, and could otherwise write to the file again and again, so that the lock would
-  // never become too old. Other users open the file for writing, since their home directories may
-  // be on a network file system, where an exclusive lock needs a writable descriptor.
+  // Programs of other users can inherit the file's descriptor from root's installer. So root opens
+  // the file for reading only. Otherwise such a program could write to the file again and again,
+  // which updates its modification time, and the lock would never become too old.
+  //
+  // Other users open the file for writing, since their home directories may be on a network file
+  // system, where an exclusive lock needs a writable descriptor.
   const int access = geteuid() == 0 ? O_RDONLY : O_RDWR;
   for (;;) {
     // Other users must not be able to open the file (mode 0600), since every process that can open
@@ -88,7 +91,7 @@ std::optional<base::ScopedFD> LockFile(const base::ScopedFD& folder, const std::
     } else if (!is_free) {
       return base::ScopedFD();
     } else if (IsNamed(folder, name, file.get())) {
-      // A killed background process may have left the file behind long ago, with old timestamps.
+      // The file can have old timestamps: a killed background process may have left it behind.
       SetStartTime(file);
       return file;
     }
@@ -123,9 +126,10 @@ bool AppLock::IsInherited(UpdaterScope scope, std::string_view app_id) {
 AppLock::AppLock(base::ScopedFD folder, std::string name, base::ScopedFD file)
     : folder_(std::move(folder)), name_(std::move(name)), file_(std::move(file)) {}
 
-// Deletes the file before it unlocks it, so that the next installer creates a new one. Otherwise a
-// process that this installer has left running could lock the old file again. By now, that process
-// may belong to a user with fewer privileges.
+// Deletes the lock file before unlocking it, so that the next installer creates a new file. A
+// process that this installer has left running still has a descriptor of the deleted file, and may
+// have switched to an untrusted user. It can lock the deleted file again, but that keeps no
+// installer waiting.
 AppLock::~AppLock() {
   if (!file_.is_valid()) return;
   if (IsNamed(folder_, name_, file_.get())) unlinkat(folder_.get(), name_.c_str(), 0);

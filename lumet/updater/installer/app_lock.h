@@ -15,10 +15,10 @@ namespace updater {
 //
 // The lock consists of two locked files, which only the user of the background process can open:
 //
-// 1. The background process keeps the first file to itself.
-// 2. The installer's scripts inherit the descriptor of the second file. So if the background
-//    process is killed, the application stays locked until the scripts, and all processes that they
-//    have started, have exited.
+// 1. The background process doesn't pass on the descriptor of the first file.
+// 2. The installer's scripts inherit a descriptor of the second file. So if the background process
+//    is killed, the application stays locked until the scripts, and all processes that they have
+//    started, have exited.
 //
 // The second file alone wouldn't be enough: a script of root can start another user's program,
 // which inherits the descriptor and could unlock the file.

@@ -97,8 +97,9 @@ TEST_F(AppLockTest, LastsAsLongAsTheScriptOfAKilledServer) {
   EXPECT_TRUE(Eventually([] { return TryTake("notes"); }));
 }
 
-// An installer of root can start a program as another user, for example to let a running
-// application exit. The program inherits the descriptor of the lock.
+// An installer of root can start a program as another user, for example to ask a running
+// application to quit. That program inherits the descriptor of the lock's second file, and can
+// unlock this file. The application must stay locked.
 TEST_F(AppLockTest, IsNotEndedByAProgramOfTheInstaller) {
   SetScript("flock --unlock 63; echo $$ > '" + Path("pid").value() + "'; exec sleep 600");
   testing::Child server("Server", {Path("").value(), Path("source").value()});
@@ -167,8 +168,8 @@ TEST_F(AppLockTest, IsOutOfOthersReach) {
         ++files;
       });
   EXPECT_EQ(files, 2);
-  // The lock files must be outside of "Library", since administrators may replace this whole
-  // folder, for example by a backup.
+  // The lock files must be outside of "Library". Administrators may replace that folder while an
+  // installer runs, for example when they restore a backup.
   if (geteuid() == 0) {
     ASSERT_TRUE(base::DeletePathRecursively(*GetLibraryDirectory(Scope())));
     EXPECT_FALSE(TryTake("notes"));

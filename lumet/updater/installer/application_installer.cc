@@ -52,8 +52,8 @@ bool IsScript(const FilePath& path) {
   return false;
 }
 
-// Returns the scripts and the bundle in `source`, in the order in which they have to be installed.
-// Returns an empty list if it isn't clear which bundle to install.
+// Returns the scripts to run and the bundle to install from `source`, in the order of the
+// installation. Returns an empty list if it isn't clear which bundle to install.
 std::vector<FilePath> FindSteps(const FilePath& source) {
   std::vector<FilePath> steps;
   const auto add_scripts = [&](const ScriptNames& names) {
@@ -67,8 +67,8 @@ std::vector<FilePath> FindSteps(const FilePath& source) {
     std::vector<FilePath> bundles;
     base::FileEnumerator(source, /*recursive=*/false, base::FileEnumerator::NAMES_ONLY, "*.app")
         .ForEach([&](const FilePath& path) { bundles.push_back(path); });
-    // This also fails if all "*.app" are links or files. Otherwise the installation would succeed
-    // after it has only run the other scripts.
+    // There must be exactly one real bundle. If there are only links or files with such names, the
+    // installation has to fail too, rather than succeed without installing a bundle.
     if (!bundles.empty() && std::ranges::count_if(bundles, IsRealDirectory) != 1) return {};
     std::ranges::copy_if(bundles, std::back_inserter(steps), IsRealDirectory);
   }
@@ -114,7 +114,8 @@ std::optional<FilePath> WriteInstallerDataToTempFile(const FilePath& directory,
   return std::nullopt;
 }
 
-// The functions return 0, or the extra code of the failure.
+// One run of `RunApplicationInstaller`. Member functions that return an int32_t return 0 on
+// success, and otherwise the `extra_code` for `MakeInstallFailure`.
 struct Installation {
   int32_t InstallFrom(const FilePath& installer) const {
     if (IsBundle(installer)) return RunSteps({installer});
@@ -122,10 +123,11 @@ struct Installation {
     if (IsScript(installer)) return RunSteps(FindSteps(installer.DirName()));
     if (installer.FinalExtension() != ".dmg") return kInstallerUnusable;
     platform::DiskImage image;
-    // Replaces the modes that the publisher has given to the files in the image, for two reasons.
-    // Other users may not be allowed to read the files. And many images have only read-only files:
-    // if a script copied them with these modes, a user could never replace the application by its
-    // next version.
+    // Replaces the file modes in the image, for two reasons:
+    //
+    // - Other users of the machine may not be allowed to read the files.
+    // - The files are often read-only. If a script copied them to a user's folder with these modes,
+    //   the next update, which runs as the same user, couldn't replace them.
     if (image.Attach(installer, deadline) && SetPermissionsRecursive(image.volume()))
       return RunSteps(FindSteps(image.volume()));
     return IsTimeUp() ? kInstallerTimedOut : kDiskImageUnusable;

@@ -82,12 +82,12 @@ InstallerRunResult MakeInstallFailure(int32_t extra_code);
 //   UPDATE_IS_MACHINE, TARVEL_USAGE_STATS_ENABLED        "1" or "0"
 //
 // The script inherits the descriptor of `app.lock`. The last 64 KiB of its output are logged.
-// Processes that it leaves running are not killed. If the whole installation takes longer than
-// `timeout`, the process group of the running script is killed.
+// Processes that the script leaves running are not killed. If the whole installation takes longer
+// than `timeout`, the process group of the running script is killed.
 //
-// Before this function reports success, it flushes all changes to the disk. After scripts, it
-// flushes the whole file system of the existence-checker path, or all file systems if there is no
-// such path.
+// All changes have been flushed to the disk when this function reports success. If scripts have
+// run, it flushes the whole file system that contains the existence-checker path, or all file
+// systems if there is no such path.
 InstallerRunResult RunApplicationInstaller(
     const AppInstallInfo& app, const base::FilePath& installer, const std::string& arguments,
     const std::optional<base::FilePath>& install_data_file, bool usage_stats_enabled,

@@ -18,9 +18,9 @@ namespace {
 
 constexpr int64_t kMaxLoggedOutput = 64 * 1024;
 
-// Creates a file without a name for the script's output. A pipe wouldn't work if the script leaves
-// a process running: the process would keep the pipe open, and would be killed when it writes to
-// the pipe after the updater has closed it.
+// Creates a file for the script's output, and deletes its name at once. A pipe wouldn't do: a
+// process that the script leaves running would be killed by SIGPIPE if it wrote something after the
+// updater has closed the pipe.
 base::File CreateOutputFile() {
   base::FilePath directory, path;
   if (!base::GetTempDir(&directory)) return {};

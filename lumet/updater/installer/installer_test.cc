@@ -27,8 +27,9 @@
 
 static std::atomic<bool> g_is_disk_stopped = false;
 
-// Replaces the C function `mkdirat`. Simulates a disk that stops responding: while
-// `g_is_disk_stopped` is true, the function blocks where the copy of a bundle begins.
+// Replaces the C function `mkdirat`, to simulate a disk that stops responding. While
+// `g_is_disk_stopped` is true, blocks if the new directory is called "bundle". The updater creates
+// this directory when it begins to copy a bundle.
 extern "C" int mkdirat(int parent, const char* name, mode_t mode) noexcept {
   if (name == std::string_view("bundle")) g_is_disk_stopped.wait(true);
   return static_cast<int>(syscall(SYS_mkdirat, parent, name, mode));
@@ -379,8 +380,8 @@ TEST_F(InstallerTest, AnApplicationsDiskThatStopsAnsweringTimesOut) {
   EXPECT_LT(base::TimeTicks::Now() - start, base::Seconds(10));
 }
 
-// When the disk responds again, the new bundle has already been deleted, so it must not be
-// installed.
+// The disk responds again only after the installation has timed out and the new bundle has been
+// deleted. So the new bundle must not replace the old one any more.
 TEST_F(InstallerTest, ADiskThatAnswersTooLateKeepsItsOldBundle) {
   AddBundle("A.app");
   ASSERT_TRUE(base::CreateDirectory(Path("apps/A.app")));

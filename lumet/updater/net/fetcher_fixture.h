@@ -18,7 +18,8 @@ namespace updater {
 class FetcherFixture : public testing::FileFixture {
  protected:
   using NetworkFetcher = update_client::NetworkFetcher;
-  // The HTTP status (-1 if no response has started), the network error, and the number of bytes.
+  // The result of a download: the HTTP status (-1 if no response has started), the network error,
+  // and the number of bytes that were received.
   using Downloaded = std::tuple<int, int, int64_t>;
 
   static constexpr int64_t kMaxDownloadSize = 1 << 20;

@@ -44,8 +44,9 @@ std::string Describe(const std::string& body) {
   return base::IsStringUTF8(body) ? body : base::Base64Encode(base::AsByteSpan(body));
 }
 
-// When this runs, nobody has checked yet that the response comes from the update server. Describing
-// a large response takes seconds, and many times its size in memory.
+// Returns only the size of a large response. To parse it would take seconds, and many times its
+// size in memory. At this point, nobody has checked yet that the response really comes from the
+// update server.
 std::string DescribeResponse(const std::string& body) {
   constexpr size_t kMaxSize = 1 << 20;
   if (body.size() <= kMaxSize) return Describe(body);

@@ -14,8 +14,11 @@ namespace updater {
 // Bodies that aren't UTF-8 are recorded in base64. If a response is larger than 1 MiB, only its
 // size is recorded.
 //
-// All users can read the history. So it contains no install data ("data"), no headers, which may
-// contain cookies, and only the parts of URLs that aren't secret (see `SpecForLog`).
+// All users can read the history. So the following isn't recorded:
+//
+// - headers, which may contain cookies
+// - install data, which is in the JSON member "data"
+// - the secret parts of URLs (see `SpecForLog`)
 class HistoryLoggingNetworkFetcher final : public update_client::NetworkFetcher {
  public:
   explicit HistoryLoggingNetworkFetcher(std::unique_ptr<NetworkFetcher> fetcher)

@@ -102,8 +102,8 @@ void HttpFetcher::TryNextTransport() {
                                    .max_body_size = max_size_,
                                    .settings = config_.settings};
   if (file_.IsValid()) {
-    // A transport writes nothing before a response has started, and no other transport is tried
-    // after that. So each transport finds the file empty.
+    // Each transport finds the file empty: a transport writes nothing to it before the response has
+    // started, and once a response has started, no other transport is tried.
     request.destination.reset(fcntl(file_.GetPlatformFile(), F_DUPFD_CLOEXEC, 0));
     if (!request.destination.is_valid()) return FailSoon(platform::kHttpErrorCannotWrite);
   }

@@ -20,8 +20,8 @@ namespace updater {
 using Transport = base::RepeatingCallback<std::unique_ptr<platform::HttpTransfer>(
     platform::HttpRequest, platform::HttpCallbacks)>;
 
-// The error with which a transport ends if it has failed itself, for example because its child
-// process has crashed. Unlike other errors, this one says nothing about the request.
+// The error that a transport reports if the transport itself has failed, for example because its
+// child process has crashed. This error doesn't tell whether the request would have succeeded.
 inline constexpr int kErrorTransportLost = -2000;
 
 struct HttpFetcherConfig {

@@ -44,7 +44,8 @@ base::scoped_refptr<update_client::NetworkFetcherFactory> MakeNetworkFetcherFact
   HttpFetcherConfig config = {.settings = {.authority_pem = constants.tls_authority_pem},
                               .transports = {base::BindRepeating(&platform::StartHttpTransfer)},
                               .on_network_event = std::move(on_network_event)};
-  // `GetUpdaterScope` reads the command line. Some tests have none, and then do without the worker.
+  // `GetUpdaterScope` needs the command line, which some tests don't have. In these tests, no
+  // worker process is used.
   if (base::CommandLine::InitializedForCurrentProcess())
     config.transports.push_back(base::BindRepeating(&StartWorkerTransfer, GetUpdaterScope()));
   if (proxy) config.settings.proxy = ChooseProxy(*proxy);

@@ -16,8 +16,8 @@ namespace {
 
 constexpr std::string_view kExport = "export ";
 
-// Sets the variable that a line of /etc/environment defines, if it is about proxies. An example of
-// such a line, in which "export", the quotes and the comment are optional:
+// If `line`, a line of /etc/environment, defines a variable about proxies, sets this variable in
+// the environment of this process. Example (the "export", the quotes and the comment are optional):
 //
 //   export https_proxy="host:port"  # Comment
 void AdoptFromLine(std::string_view line) {

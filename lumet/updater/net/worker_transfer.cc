@@ -23,9 +23,9 @@ Worker StartWorker(UpdaterScope scope) {
   return worker;
 }
 
-// Returns the time after which a silent child process is given up. A working one reports something
-// earlier. Other processes of the same user could stop the child with SIGSTOP, and the updater
-// would otherwise wait forever.
+// Returns how long the child process may be silent before the updater kills it. A working child
+// process reports its progress or a timeout earlier. But other processes of the same user can stop
+// it with SIGSTOP, and then the updater must not wait forever.
 base::TimeDelta LongestSilence(const platform::HttpTimeouts& timeouts) {
   return timeouts.connect + timeouts.whole_post + timeouts.slow_transfer + base::Minutes(1);
 }

@@ -10,8 +10,9 @@ namespace updater {
 
 inline constexpr char kNetWorkerSwitch[] = "net-worker";
 
-// Like `platform::StartHttpTransfer`, but makes the request in a child process without privileges.
-// The request must be a POST request, or have a destination file. Needs the thread pool and IPC.
+// Starts an HTTP request like `platform::StartHttpTransfer`, but in a child process without
+// privileges. The request must be a POST request, or have a destination file. Needs the thread pool
+// and IPC.
 //
 // Ends with `kErrorTransportLost` if the child process can't be started, exits too early, stops
 // responding, or reports its progress in an impossible order.

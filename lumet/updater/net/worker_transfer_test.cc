@@ -101,8 +101,8 @@ TEST_F(NetWorkerTest, LeavesTheFirstErrorStandingWhenItIsLostOrMissing) {
             platform::kHttpErrorCannotConnect);
 }
 
-// A network worker that doesn't make the request, but reports the events in `says` in this order:
-// "s" that a response has started, "p" progress, and "c" that the request is complete.
+// A network worker that doesn't make the request. It only reports an event for each letter of
+// `says`: "s" for the start of the response, "p" for progress, and "c" for the completed request.
 class DisorderlyWorker {
  public:
   explicit DisorderlyWorker(std::string says) : says_(std::move(says)) {}
