@@ -2,10 +2,12 @@
 // environment variable wouldn't reach the updater's background processes, because they start with
 // an empty environment.
 
-// These reports are false, for two reasons. The sanitizer can't see the C library's own locks, so
-// it takes two simultaneous calls of mktime() for a race, for example. And some threads have their
-// own table of file descriptors. The sanitizer confuses such a descriptor with those that have the
-// same number in other threads.
+// Suppresses reports of races that don't exist. They have two causes:
+//
+// - The sanitizer can't see the C library's own locks. So it reports two simultaneous calls of
+//   mktime(), for example.
+// - Some threads have their own table of file descriptors. The sanitizer takes such a descriptor
+//   for another thread's descriptor that has the same number.
 extern "C" const char* __tsan_default_suppressions() {
   return "called_from_lib:libc.so.6\n"
          "race_top:close\n"

@@ -12,8 +12,13 @@
 namespace zip {
 namespace {
 
-// The records of the format, as they stand in the file. An archive ends with its central directory,
-// then for zip64 a `Zip64End` and a `Zip64Locator`, then an `End`, and last a comment.
+// The records of a zip archive, with the same layout as in the file. These parts stand at the end
+// of an archive, in this order:
+//
+// - the central directory, with a `DirectoryHeader` for each entry
+// - a `Zip64End` and a `Zip64Locator`, if the archive has the zip64 format
+// - an `End`
+// - a comment, which can be empty
 static_assert(std::endian::native == std::endian::little);
 #pragma pack(push, 1)
 struct LocalHeader {
@@ -115,8 +120,9 @@ std::optional<Record> ReadRecord(int fd, uint64_t offset) {
   return record;
 }
 
-// Returns the offset of the last `End` in `tail` whose comment fits into the bytes behind it. The
-// comment itself may contain bytes that look like an `End`.
+// Returns the offset of the last `End` in `tail`, which is the last part of the file. Skips an
+// `End` whose comment would be longer than the rest of the file. Such an `End` isn't real: its
+// bytes stand in the archive's comment.
 std::optional<size_t> FindEnd(std::string_view tail) {
   for (size_t at = tail.size(); at-- > 0;) {
     const std::optional<End> end = RecordAt<End>(tail, at);
@@ -197,9 +203,9 @@ std::optional<Archive> Archive::Open(int fd) {
   return archive;
 }
 
-// Many packers state the number of entries with only 16 bits, even if there are more than 65,535
-// entries. So the end is reached when the lower 16 bits of the number of entries read are equal to
-// the stated number, and no other entry follows.
+// Many packers store only the lower 16 bits of the number of entries. So `entry_count_` is compared
+// with the lower 16 bits of the number of entries read. If these are equal, the archive may still
+// have more entries, so this also looks for another one.
 bool Archive::IsAtEnd() const {
   return entries_read_ >= entry_count_ &&
          static_cast<uint16_t>(entries_read_ - entry_count_) == 0 &&

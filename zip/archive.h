@@ -12,8 +12,8 @@
 
 #include "base/core/scoped_fd.h"
 
-// Reads the format of zip archives. An archive may be untrusted: every size and offset that it
-// states is checked, and nothing outside its file is read.
+// Reads the format of zip archives. An archive may be untrusted, so every size and offset in it is
+// checked before it is used.
 namespace zip {
 
 // An entry (a file, directory or link) as the archive's central directory describes it.
@@ -22,15 +22,16 @@ struct StoredEntry {
 
   bool is_encrypted() const { return flags & 1; }
 
-  // The path, in the archive's encoding or, if the archive also has a Unicode name, in UTF-8.
+  // The path. It is in UTF-8 if the archive has a separate Unicode name for the entry, and
+  // otherwise in the archive's encoding.
   std::string name;
   uint16_t flags = 0;
   uint16_t method = 0;
   // The local time and date of the last change, in the format of FAT file systems.
   uint16_t time = 0;
   uint16_t date = 0;
-  // The lower 32 bits of the Unix time of the last change, which most packers store. `date` tells
-  // the upper bits.
+  // The lower 32 bits of the Unix time of the last change, which most packers store. The upper bits
+  // can be derived from `date`.
   std::optional<uint32_t> unix_time;
   uint32_t checksum = 0;
   uint64_t packed_size = 0;
@@ -41,9 +42,9 @@ struct StoredEntry {
 
 class Archive {
  public:
-  // Finds the central directory at the end of the file `fd`. The archive may stand behind other
-  // data, such as the header of a package: where the archive begins is computed from the records at
-  // its end. Duplicates `fd`, so the caller may close it. Returns std::nullopt if there is no
+  // Finds the central directory at the end of the file `fd`. There may be other data before the
+  // archive, such as the header of a package: the start of the archive is computed from the records
+  // at its end. Duplicates `fd`, so the caller may close it. Returns std::nullopt if there is no
   // archive or its end records contradict each other.
   static std::optional<Archive> Open(int fd);
 
@@ -74,9 +75,8 @@ class EntryData {
   EntryData& operator=(const EntryData&) = delete;
   ~EntryData();
 
-  // Writes the next bytes of the content to `output` and returns their number: 0 at the end of the
-  // entry and after an error. Never returns more bytes in all than the size that the archive
-  // states.
+  // Writes the next bytes of the content to `output` and returns their number. Returns 0 at the end
+  // of the entry and after an error. In total, never returns more than `StoredEntry::size` bytes.
   size_t Read(std::span<uint8_t> output);
   // Returns a description of the error, or null if there was none. Once `Read` has returned 0
   // without an error, the size and the checksum of the content have been verified.

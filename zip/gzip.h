@@ -24,8 +24,8 @@ int InflateGzipBuffer(std::span<uint8_t> destination, size_t* length,
 uint32_t ReadGzipTrailerSize(std::span<const uint8_t> stream);
 
 // Decodes a whole gzip stream into `*output`. Returns false if the stream is damaged, or if its
-// trailer states more than 64 MiB: the stream may be untrusted, and `*output` gets the stated size
-// before anything is decoded. `*output` is unspecified after a failure.
+// trailer states a size above 64 MiB. This limit is for untrusted streams, since memory of the
+// stated size is allocated before anything is decoded. `*output` is unspecified after a failure.
 bool GunzipToString(std::span<const uint8_t> stream, std::string* output);
 
 }  // namespace zip

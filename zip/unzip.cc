@@ -70,8 +70,8 @@ class Extraction {
   std::optional<FilePath> FindLinkAbove(const FilePath& path) const {
     if (!destination_.directory) return std::nullopt;
     const std::string_view text = path.value();
-    // The path of a directory ends with a slash. Only the slashes before it separate directories
-    // that lie above `path`.
+    // If `path` is a directory, it ends with a slash. This last slash is skipped, since only the
+    // directories above `path` are checked.
     for (size_t end = text.find('/'); end < text.size() - 1; end = text.find('/', end + 1)) {
       const FilePath above(text.substr(0, end));
       struct stat info;

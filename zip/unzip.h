@@ -33,16 +33,17 @@ using WriterFactory =
     base::RepeatingCallback<std::unique_ptr<WriterDelegate>(const base::FilePath&)>;
 using DirectoryCreator = base::RepeatingCallback<bool(const base::FilePath&)>;
 
-// Extracts an archive with the caller's functions. Entries that are symbolic links fail.
+// Extracts an archive. The caller's functions create the files and directories. Symbolic links
+// aren't supported, so their entries fail.
 bool UnzipWithWriters(base::PlatformFile archive, WriterFactory writer_factory,
                       DirectoryCreator directory_creator, const ZipExtractOptions& options = {});
 
 // Extracts an archive into the directory `destination`. Only the current user gets access to the
 // new files and directories, and existing files are not overwritten.
 //
-// With `create_links`, symbolic links are created if their targets are relative, have ".." only at
-// the start, and lie inside `destination`. All other links fail. If something couldn't be written,
-// errno has the reason.
+// With `create_links`, creates a symbolic link if its target is relative, has ".." only at the
+// start, and lies inside `destination`. The entries of all other links fail. If something couldn't
+// be written, errno has the reason.
 bool UnzipToDirectory(const base::FilePath& archive, const base::FilePath& destination,
                       const ZipExtractOptions& options, bool create_links);
 

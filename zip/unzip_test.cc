@@ -138,8 +138,9 @@ TEST_F(UnzipTest, RefusesHostileEntries) {
   }
 }
 
-// A file system that ignores case finds a link also under names that differ from the link's entry.
-// So the extraction has to notice links that none of its own entries has created.
+// On a file system that ignores case, the link "a/l" also has the name "a/L". So the extraction
+// can't recognise links only by the names of their entries. This test imitates such a file system
+// with a link that exists before the extraction.
 TEST_F(UnzipTest, WritesThroughNoLinkWhateverItsName) {
   ASSERT_TRUE(base::CreateDirectory(Path("out/a")) && base::CreateDirectory(Path("elsewhere")));
   ASSERT_TRUE(base::CreateSymbolicLink(Path("elsewhere"), Path("out/a/L")));

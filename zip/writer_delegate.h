@@ -13,9 +13,9 @@
 namespace zip {
 
 // Receives the content of one entry of an archive. `ZipReader` first calls `PrepareOutput` and then
-// `WriteBytes` for each piece. At the end it calls `SetPosixFilePermissions` and, if the archive
-// has a time, `SetTimeModified`. If anything fails after `PrepareOutput`, it calls `OnError`
-// instead. The extraction fails if a function returns false.
+// `WriteBytes` for each piece. At the end, `ZipReader` calls `SetPosixFilePermissions` and, if the
+// archive has a time, `SetTimeModified`. If anything fails after `PrepareOutput`, `ZipReader` calls
+// `OnError` instead. The extraction fails if a function returns false.
 class WriterDelegate {
  public:
   virtual ~WriterDelegate() = default;
@@ -27,9 +27,9 @@ class WriterDelegate {
   virtual void OnError() {}
 };
 
-// Writes to an open file, and truncates the file to zero bytes after an error. Of the entry's
-// permissions, it sets only the execute bits, and only for those (owner, group, others) who may
-// read the file.
+// Writes to an open file, and truncates the file to zero bytes after an error. If the entry is
+// executable for its owner, group or others, makes the file executable for them as well, but only
+// for those who may read the file. Ignores the entry's other permissions.
 class FileWriterDelegate : public WriterDelegate {
  public:
   // `file` must outlive the writer.

@@ -28,8 +28,8 @@ using ProgressCallback = base::RepeatingCallback<void(uint64_t bytes)>;
 //   while (const ZipReader::Entry* entry = reader.Next()) ...
 //   return reader.ok();
 //
-// The archive may be untrusted, and may stand behind other data in its file. Every failure is
-// logged. The functions block. Not thread-safe.
+// The archive may be untrusted. The file may have other data before the archive, such as the header
+// of a package. Every failure is logged. The functions block. Not thread-safe.
 class ZipReader {
  public:
   struct Entry {
@@ -63,8 +63,8 @@ class ZipReader {
   bool OpenFromPlatformFile(base::PlatformFile fd);
   void Close();
 
-  // Returns the next entry, which is the current one until the next call. Returns null at the end
-  // of the archive and after an error.
+  // Reads the next entry and makes it the current one. The result is valid until the next call.
+  // Returns null at the end of the archive and after an error.
   const Entry* Next();
   // Returns whether the archive is open and `Next` has met no error.
   bool ok() const { return ok_; }

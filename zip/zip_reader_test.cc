@@ -14,7 +14,8 @@ using testing::TestEntry;
 
 class ZipReaderTest : public ::testing::FileFixture {
  protected:
-  // Returns the first entry of an archive that has only `entry`.
+  // Creates an archive that contains only `entry`. Opens the archive with `reader_`, and returns
+  // the entry that `reader_` finds.
   const ZipReader::Entry* Open(const TestEntry& entry, const std::string& encoding = "") {
     Write("archive", BuildArchive({entry}));
     const base::File file(Path("archive"), base::File::FLAG_OPEN | base::File::FLAG_READ);
@@ -53,7 +54,8 @@ TEST_F(ZipReaderTest, MakesNamesSafe) {
 }
 
 TEST_F(ZipReaderTest, ConvertsNames) {
-  // In Shift_JIS, the second byte of the first character is 0x5C, a backslash in ASCII.
+  // In Shift_JIS, the second byte of "表" is 0x5C, which is a backslash in ASCII. It must not be
+  // replaced as a backslash would be.
   EXPECT_EQ(Open({"\x95\x5C\x8E\xA6"}, "Shift_JIS")->path.value(), "表示");
   const std::string field = "\1" + LittleEndian(crc32(0, Z_NULL, 0), 4) + "größe";
   const TestEntry renamed = {.extra_field = "up" + LittleEndian(field.size(), 2) + field};

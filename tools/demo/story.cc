@@ -1,6 +1,6 @@
 // The demonstration that `tools/run` shows. It installs, updates and removes the updater and one
-// application on an empty machine, with the real processes. Everything that it prints was checked
-// or read from that machine.
+// application. The processes are real, but a temporary folder takes the place of the machine's file
+// system. The printed results are real as well: each was read or checked there.
 
 #include <signal.h>
 #include <stdlib.h>
@@ -59,8 +59,8 @@ std::string_view LastLines(std::string_view text, int count) {
   return text.substr(start + 1);
 }
 
-// Returns the text from `beginning` to the end of that line, or an empty text if `beginning` isn't
-// found.
+// Finds `beginning` in `text`, and returns the text from there to the end of the line. Returns an
+// empty text if `beginning` isn't found.
 std::string_view LineFrom(std::string_view beginning, std::string_view text) {
   const size_t start = text.find(beginning);
   return start == text.npos ? "" : text.substr(start, text.find('\n', start) - start);
@@ -283,8 +283,8 @@ bool Story::SetUpdatesForbidden(bool forbidden) {
                       base::SetPosixFilePermissions(file, 0644),
                   kFailure);
   }
-  // The updater accepts an administrator's policy file only if it belongs to root. The test updater
-  // can also read policies from its own settings.
+  // A policy file of the administrator must belong to root, so an ordinary user can't create one.
+  // But the test updater can also read policies from its own settings.
   const base::FilePath file = machine_.Current()
                                   .Append(updater::GetExecutableRelativePath())
                                   .DirName()
@@ -304,10 +304,11 @@ int main() {
     std::cerr << "This needs a build with the development certificates, made by the same user.\n";
     return 1;
   }
-  // Without this variable, temporary files would lie in a folder of this user that isn't deleted.
+  // By default, temporary files would be in a private folder of this user, which would remain after
+  // the demonstration. So use the usual folder, such as "/tmp".
   setenv("MAC_LUMORA_TMPDIR", std::filesystem::temp_directory_path().c_str(), /*overwrite=*/0);
-  // After a signal, the demonstration ends with its current step, so that the machine's files are
-  // still deleted.
+  // After a signal, the demonstration first completes its current step. So it can still delete its
+  // temporary files.
   for (const int signal_number : {SIGHUP, SIGINT, SIGPIPE, SIGTERM})
     signal(signal_number, [](int) { demo::g_interrupted = true; });
   return demo::Story(scope).Tell() ? 0 : 1;
