@@ -132,7 +132,7 @@ class FakeService final : public UpdateService {
 
   base::Version version{"1.2"};
   bool holds = false;
-  int questions_to_hold = 0;  // So many questions are answered only after 100 ms.
+  int questions_to_hold = 0;  // The number of questions that will be answered 100 ms late.
   std::vector<Callback> held;
   std::vector<StateChangeCallback> states;
   std::vector<std::string> calls;

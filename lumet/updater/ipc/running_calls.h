@@ -83,8 +83,8 @@ class RunningCalls {
 
   // Prepares for the end of this process. New operations of untrusted peers aren't started any
   // more. Those that are already waiting are only started if `how` is `kAfterWaitingCalls`. When
-  // all calls that must be finished have ended, `done` runs in a task of its own. It must delete
-  // this object.
+  // all calls that must be finished have ended, `done` runs in a task of its own. `done` must
+  // delete this object.
   void Retire(Retirement how, base::OnceClosure done);
 
  private:
@@ -101,8 +101,8 @@ class RunningCalls {
   base::scoped_refptr<Call> running_untrusted_call_;
   std::deque<std::pair<base::scoped_refptr<Call>, base::OnceClosure>> waiting_untrusted_calls_;
   base::OnceClosure on_retired_;
-  // These two are only used after `Retire`. `calls_left_to_start_` is the number of waiting
-  // operations that will still be started.
+  // Only used after `Retire`: its parameter `how`, and the number of waiting operations that will
+  // still be started.
   Retirement retirement_ = Retirement::kSoon;
   size_t calls_left_to_start_ = 0;
   base::WeakPtrFactory<RunningCalls> weak_factory_{this};

@@ -24,14 +24,14 @@ namespace updater {
 template <typename Interface>
 class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Interface>> {
  public:
-  // A call, which can be sent several times. Keeps the `ServerConnection` alive.
+  // A call that can be sent several times. Keeps the `ServerConnection` alive.
   class Call {
    public:
     virtual ~Call() = default;
 
    protected:
-    // Called when the reply has arrived. Removes this call from the connection and returns it, so
-    // that the caller of this function now owns it.
+    // Removes this call from the connection and returns it to its new owner. Called when the reply
+    // has arrived, or when a call without a reply is sent.
     std::unique_ptr<Call> Leave() { return connection_->Remove(this); }
 
     // Gives a call back to the connection, which repeats it. Used if the background process has

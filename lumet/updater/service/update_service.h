@@ -74,7 +74,8 @@ inline constexpr size_t kMaxInstallDataIndexSize = 1024;
 //                       means that there is an update.
 //   kUpdateCheckFailed  Nothing was changed: the update server didn't respond, or its response was
 //                       invalid.
-//   kInstallFailed      The installer of `RunInstaller` has failed.
+//   kInstallFailed      The installer of `RunInstaller` has failed, or was cancelled before it
+//                       started.
 //   kServiceFailed      The application was installed, but its registration couldn't be written to
 //                       the disk.
 //   kUpdateCanceled     `CancelInstalls` has cancelled the `Install` before it started.

@@ -21,8 +21,8 @@ using Components = std::vector<std::optional<ZnxComponent>>;
 
 constexpr char kBrandKey[] = "VDBrandID";
 
-// A description of an application that only contains values from prefs and policies, and what is
-// needed to complete it on the thread pool.
+// An incomplete description of an application. The values from the prefs and the policies are
+// there. The others have to be read from files, which happens later on the thread pool.
 struct Draft {
   ZnxComponent component;
   PropertyLocation version;
