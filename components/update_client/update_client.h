@@ -109,11 +109,11 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   // has received the event.
   virtual void SendPing(const ZnxComponent& component, PingParams params, Callback done) = 0;
 
-  // Copies the current state of an application to `*item`. Returns false, and leaves `*item`
-  // unchanged, if no running request has this id.
+  // Copies the current state of the application `id` to `*item`. Returns false, and leaves `*item`
+  // unchanged, if no running request contains this application.
   virtual bool GetUpdateState(const std::string& id, ZnxUpdateItem* item) const = 0;
 
-  // Returns whether a running or waiting request has this id.
+  // Returns whether a running or waiting request contains the application `id`.
   virtual bool IsUpdating(const std::string& id) const = 0;
 
   // Cancels all requests, for example before the program ends:
@@ -123,8 +123,8 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   // - Later calls that would have to wait end with `kUpdateCanceled`.
   virtual void Stop() = 0;
 
-  // Deletes download directories that were created before `since`, which killed processes have left
-  // behind. Deletes nothing while a request is running or waiting.
+  // Deletes the download directories that killed processes have left behind, if they were created
+  // before `since`. Deletes nothing while a request is running or waiting.
   virtual void CleanupStaleDownloads(base::Time since, base::OnceClosure done) = 0;
 
  protected:

@@ -29,9 +29,9 @@ class ProtocolHandlerFactory;
 class ZnxCache;
 class ZnxDownloaderFactory;
 
-// Returns the attributes of another updater on the same machine, which update checks report to the
-// server, or an empty map. `ProtocolRequestParams::updater_state` lists them. Runs on the thread
-// pool and may block.
+// Describes another updater on the same machine, so that update checks can report it to the server.
+// `ProtocolRequestParams::updater_state` lists the possible attributes. Returns an empty map if
+// there is nothing to report. Runs on the thread pool and may block.
 using UpdaterStateProvider =
     base::RepeatingCallback<std::map<std::string, std::string>(bool is_machine)>;
 
@@ -42,10 +42,11 @@ class Configurator : public base::RefCountedThreadSafe<Configurator> {
  public:
   // Returns the addresses for pings, which are tried in this order. They must be valid.
   virtual std::vector<GURL> PingUrl() const = 0;
-  // Called only for `kBrowser` and the types after it.
+  // Returns the addresses for pings if `server_type` is `kBrowser` or one of the types after it,
+  // which have servers of their own.
   virtual std::vector<GURL> PingUrl(UpdateServerType server_type) const = 0;
-  // These functions describe the program and the machine in requests. The names of the engine's
-  // temporary directories also begin with the product id.
+  // The following functions return what requests say about the program and the machine. The names
+  // of the engine's temporary directories also begin with the product id.
   virtual std::string ProductId() const = 0;
   virtual base::Version ProductVersion() const = 0;
   virtual std::string ChannelName() const = 0;
@@ -60,11 +61,12 @@ class Configurator : public base::RefCountedThreadSafe<Configurator> {
   // Must never return null. The object must live as long as the configurator.
   virtual UpdateClientPersistedDataInterface* EnginePersistedData() const = 0;
 
-  // Returns the addresses for update checks, by the same rules as `PingUrl`.
+  // The following two functions return the addresses for update checks. The second one is called
+  // only for `kBrowser` and the types after it, which have servers of their own.
   virtual std::vector<GURL> UpdateUrl() const = 0;
   virtual std::vector<GURL> UpdateUrl(UpdateServerType server_type) const = 0;
-  // Returns whether the server must sign its responses to update checks. The signature must fit the
-  // key that `ServerProofKey` returns.
+  // Returns whether the server must sign its responses to update checks. The engine verifies the
+  // signature with the key that `ServerProofKey` returns.
   virtual bool RequestSigningEnabled() const = 0;
   virtual ProofKey ServerProofKey(UpdateServerType server_type) const = 0;
   virtual UpdaterStateProvider GetUpdaterStateProvider() const = 0;

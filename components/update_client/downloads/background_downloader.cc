@@ -137,7 +137,8 @@ void Impl::DeleteExpiredCacheFile(const base::FilePath& file) const {
 void Impl::CancelStalledDownloads() {
   const base::Time now = clock_.Now();
   for (const std::string& url : session_->TaskUrls()) {
-    // If a task has made no progress yet, the 15 minutes begin now.
+    // Cancels tasks that have made no progress for `kMaxStall`. If a task has made no progress at
+    // all yet, this time begins now.
     const base::Time last_progress = last_progress_.try_emplace(url, now).first->second;
     if (now - last_progress > kMaxStall) session_->CancelTask(url);
   }

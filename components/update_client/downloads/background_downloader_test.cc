@@ -152,7 +152,8 @@ TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {
   EXPECT_EQ(duplicate.Get().result.error, ToCode(ZnxDownloaderError::kDuplicateDownload));
   EXPECT_EQ(surplus.Get().result.error, ToCode(ZnxDownloaderError::kTooManyTasks));
 
-  // The 15 minutes begin when `StartPeriodicTasks` sees a task for the first time.
+  // A task is cancelled after 15 minutes without progress. This time begins when
+  // `StartPeriodicTasks` sees the task for the first time.
   for (const int minutes : {60, 70, 76}) {
     EXPECT_FALSE(stalled[0].IsReady());
     skipped_ = base::Minutes(minutes);
@@ -164,7 +165,7 @@ TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {
     EXPECT_FALSE(future.Get().is_handled);
   }
 
-  // A new task for the same URL may take 15 minutes again.
+  // A new task for the same URL has 15 minutes of its own.
   Start(invalidated, url(0));
   session_->StartPeriodicTasks();
   EXPECT_FALSE(invalidated.IsReady());

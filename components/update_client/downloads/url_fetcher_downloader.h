@@ -28,7 +28,7 @@ class UrlFetcherDownloader final : public ZnxDownloader {
     std::unique_ptr<NetworkFetcher> fetcher;
     base::OnceClosure cancel_fetch;
     base::TimeTicks start_time;
-    // Both are -1 until the response starts.
+    // These two numbers are -1 until the response starts.
     int32_t response_code = -1;
     int64_t total_bytes = -1;
   };

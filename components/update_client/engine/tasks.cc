@@ -26,8 +26,9 @@ TaskUpdate::TaskUpdate(base::scoped_refptr<UpdateEngine> engine, UpdateRequest r
       state_callback_(std::move(state_callback)) {}
 
 void TaskUpdate::Run() {
-  // A caller may keep the closure that cancels this task, and thereby this task, for a long time.
-  // The callbacks are moved out of the task, so that they are destroyed when the request ends.
+  // The callbacks are moved out of this task, so that they are destroyed when the request ends. The
+  // task itself can exist much longer: the caller gets a closure that cancels it, and this closure
+  // keeps the task alive.
   ZnxDataCallback data_callback = std::move(data_callback_);
   ZnxStateChangeCallback state_callback = std::move(state_callback_);
   if (request_.ids.empty()) return TaskComplete(UpdateClientError::kInvalidArgument);

@@ -15,9 +15,9 @@
 namespace update_client {
 namespace {
 
-// Returns the server type for this check. It is the request's type, with one exception: an
-// application whose own type is `kDefaultLegacy` is checked with that type if it is the only
-// application.
+// Returns the server type for this check. Usually, this is the type of the request. But if the
+// request is for a single application whose own type is `kDefaultLegacy`, the check uses
+// `kDefaultLegacy`.
 UpdateServerType ChooseMode(const UpdateContext& context) {
   const std::vector<std::string>& ids = context.components_to_check_for_updates;
   const bool is_single_legacy =

@@ -35,7 +35,7 @@ class UpdateEngine : public base::RefCountedThreadSafe<UpdateEngine> {
   // Reports an event with a new session id. `done` runs in a later task, always with `kNone`.
   void SendPing(const ZnxComponent& record, const PingParams& params, CompletionCallback done);
 
-  // Returns std::nullopt if no running request has this id.
+  // Returns the state of the application `id`, or std::nullopt if no running request contains it.
   std::optional<ZnxUpdateItem> GetUpdateState(const std::string& id) const;
 
  private:

@@ -28,7 +28,7 @@ bool VerifyFileSha256(const base::FilePath& path, std::string_view expected);
 inline constexpr std::string_view kDownloadDirectoryInfix = "_lumet_url_fetcher_";
 inline constexpr std::string_view kUnpackDirectoryInfix = "_lumet_Unpacker_BeginUnzipping";
 
-// Creates a private directory for temporary files, whose name is `prefix` with six random
+// Creates a private directory for temporary files. Its name is `prefix` followed by six random
 // characters. Returns false and sets errno if that fails.
 bool CreateWorkDirectory(std::string_view prefix, base::FilePath* directory);
 

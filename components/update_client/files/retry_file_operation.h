@@ -22,7 +22,8 @@ bool RetryFileOperation(const std::function<bool(const base::FilePath&)>& operat
 // wrong then. Errors are ignored.
 void DeletePathIfOlderThan(base::TimeDelta max_age, const base::FilePath& path);
 
-// Does the same for each directory directly in `root` whose name matches the shell pattern.
+// Calls `DeletePathIfOlderThan` for each directory directly in `root` whose name matches the shell
+// pattern.
 void DeleteDirectoriesOlderThan(const base::FilePath& root, const std::string& pattern,
                                 base::TimeDelta max_age);
 

@@ -35,8 +35,8 @@ class Installer : public base::RefCountedThreadSafe<Installer> {
   using ProgressCallback = base::RepeatingCallback<void(int32_t percent)>;
   using Callback = base::OnceCallback<void(InstallerResult)>;
 
-  // Installs the package whose content is in `unpack_directory`. Its signatures are valid.
-  // `public_key` is the key of its developer in base64.
+  // Installs the package whose content is in `unpack_directory`. The engine has already verified
+  // the signatures of the package. `public_key` is the key of the package's developer in base64.
   //
   // Called in a task of the thread pool that belongs to no sequence. The call may block for as long
   // as necessary. Both callbacks may be called on any thread. `done` must be called once; the

@@ -20,7 +20,7 @@ using KeyHash = std::array<uint8_t, 32>;  // The SHA-256 of a SubjectPublicKeyIn
 // The keys of the publishers whose packages are accepted.
 struct PublisherKeys {
   std::vector<KeyHash> publisher_key_hashes;
-  // Accepted only for applications that allow test packages.
+  // A further key that is accepted only for applications that allow test packages.
   KeyHash test_publisher_key_hash = {};
 };
 

@@ -55,8 +55,9 @@ class UpdateClientPersistedDataInterface {
   virtual std::string GetPingFreshness(const std::string& id) const = 0;
 
   // Records that the server has heard of these applications on the day `datenum`:
-  // - `datenum` becomes the date of the last roll call, and also the install date if that was
-  //   `kDateFirstTime`. `GetPingFreshness` returns a new text.
+  // - `datenum` becomes the date of the last roll call, which is the last report that the
+  //   application is installed. It also becomes the install date if that was `kDateFirstTime`.
+  //   `GetPingFreshness` returns a new text.
   // - For applications that were used, `datenum` also becomes the date of the last activity. Their
   //   active bit and their install id are removed.
   //
@@ -86,11 +87,13 @@ class UpdateClientPersistedDataInterface {
   virtual int32_t GetDaysSinceLastRollCall(const std::string& id) const = 0;
   virtual int32_t GetDaysSinceLastActive(const std::string& id) const = 0;
 
-  // The installed version. Setting an invalid version ends the process.
+  // The following two functions get and set the installed version. Setting an invalid version ends
+  // the process.
   virtual base::Version GetProductVersion(const std::string& id) const = 0;
   virtual void SetProductVersion(const std::string& id, const base::Version& version) = 0;
-  // The highest version that was installed before the current one. Setting a lower version has no
-  // effect, and setting an invalid version ends the process.
+  // The following two functions get and set the highest version that was installed before the
+  // current one. Setting a lower version has no effect, and setting an invalid version ends the
+  // process.
   virtual base::Version GetMaxPreviousProductVersion(const std::string& id) const = 0;
   virtual void SetMaxPreviousProductVersion(const std::string& id,
                                             const base::Version& version) = 0;

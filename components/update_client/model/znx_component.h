@@ -18,13 +18,13 @@
 // `ZnxComponent` describes an application to the engine, and `ZnxUpdateItem` reports its progress.
 namespace update_client {
 
-// The update server that a request goes to, and the version of its protocol. The engine also
-// selects the key that verifies the server's responses by this type.
+// The update server that a request goes to, and the version of its protocol. The key that verifies
+// the server's responses depends on this type, too.
 enum class UpdateServerType : int32_t {
   // The server at `Configurator::UpdateUrl`, with protocol version 4.0.
   kDefault = 0,
-  // The same server with protocol version 3.1. Update checks don't send `ZnxComponent::ap`, and
-  // there are no pings.
+  // The server at `Configurator::UpdateUrl`, but with protocol version 3.1. Update checks don't
+  // send `ZnxComponent::ap`, and there are no pings.
   kDefaultLegacy = 1,
   // Servers with their own addresses, all with protocol version 3.1.
   kBrowser = 2,
@@ -37,7 +37,8 @@ enum class UpdateServerType : int32_t {
 
 // An application that is to be checked, updated, installed or reported on.
 struct ZnxComponent {
-  // The SHA-256 of a key that must have signed the application's packages. Empty if there is none.
+  // The SHA-256 of a key that must have signed the application's packages. Empty if no certain key
+  // is required.
   std::vector<uint8_t> required_key_hash;
   // Installs the packages. If it is null, update checks work as usual, but installing an update
   // fails with `ServiceError::kUpdateDisabled`. Copies of this struct share the installer.

@@ -30,8 +30,8 @@ constexpr PatchFormat kZucc = {&Patcher::PatchExeDelta,
 // Reported in place of a patcher's result if one of the three files can't be opened.
 constexpr int32_t kCannotOpenFile = 2;
 
-// For background updates. No user waits for them, and the process may end before they have
-// finished.
+// The traits of tasks for background updates. No user waits for such an update, and the process may
+// end before the task has finished.
 constexpr base::TaskTraits kBackgroundTraits = {base::MayBlock(), base::TaskPriority::kBestEffort,
                                                 base::TaskShutdownBehavior::kContinueOnShutdown};
 

@@ -7,8 +7,8 @@
 namespace update_client {
 
 // "download": downloads a file of `size` bytes with the hash `sha256_out` from one of `urls`. Fails
-// unless the disk for temporary files has more than twice as much space. Adds an event for each
-// attempt. Ignores its input. Can be cancelled.
+// unless more than `2 * size` bytes are free on the disk for temporary files. Adds an event for
+// each attempt. Ignores its input. Can be cancelled.
 base::OnceClosure DownloadOperation(const OperationContext& context, const OperationResult& step,
                                     const base::FilePath& input, OperationCallback done);
 

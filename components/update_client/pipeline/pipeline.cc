@@ -203,7 +203,8 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
   }
 
   OperationContext context_;
-  // The caller's callback. `context_.add_event` calls it with the pipeline's id.
+  // The caller's callback for events. `context_.add_event` adds the id of the current pipeline to
+  // each event, and then calls this callback.
   const base::RepeatingCallback<void(base::Value::Dict)> add_event_;
   const std::vector<PipelineResult> pipelines_;
   size_t current_ = 0;
@@ -224,7 +225,8 @@ PipelineOrError MakeStarter(OperationContext context, const AppResult& answer) {
 
   context.install_data = FindInstallData(answer, context.component.install_data_index);
   std::vector<PipelineResult> pipelines = answer.pipelines;
-  // An "ok" without any pipeline is an error, just like an empty pipeline.
+  // A response with the status "ok" but without pipelines is an error. The empty pipeline that is
+  // added here fails and reports it.
   if (pipelines.empty()) pipelines.emplace_back();
   return PipelineStarter(base::BindOnce(
       &Pipeline::Start, base::MakeRefCounted<Pipeline>(std::move(context), std::move(pipelines))));

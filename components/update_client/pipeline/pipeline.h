@@ -26,13 +26,14 @@ namespace update_client {
 using PipelineCallback = base::OnceCallback<void(const CategorizedError&)>;
 
 // Runs the pipelines one after another until one succeeds. `done` runs later on the same sequence,
-// with no error or with the error of the last pipeline. That error also remains if a later pipeline
-// succeeds that has only "run" steps.
+// with no error or with the error of the last pipeline. If a pipeline fails and the next one
+// succeeds, but has only "run" steps, `done` gets the error of the failed pipeline, because nothing
+// was installed.
 //
-// The returned closure cancels the current step, if the step supports that, and no other step
-// starts. `done` then gets the error of that step or `ServiceError::kCancelled`. It gets no error
-// if the step has succeeded and was the last one, or if it was followed only by "run" steps and a
-// package has been installed.
+// The returned closure cancels the current step, if the step supports that. No other step starts.
+// `done` then gets the error of the current step. If this step succeeds all the same, `done` gets
+// no error if the pipeline is finished, or if a package was installed and only "run" steps are
+// left. Otherwise it gets `ServiceError::kCancelled`.
 using PipelineStarter = base::OnceCallback<base::OnceClosure(PipelineCallback done)>;
 using PipelineOrError = base::Expected<PipelineStarter, CategorizedError>;
 

@@ -30,7 +30,7 @@ class Unpacker : public base::RefCountedThreadSafe<Unpacker> {
  public:
   struct Result {
     CategorizedError error = {};
-    // Both are set only if there is no error. The caller must delete the directory.
+    // These two members are set only if there is no error. The caller must delete the directory.
     base::FilePath unpack_directory = {};
     std::string public_key = {};  // The developer's key, in base64.
   };

@@ -29,8 +29,9 @@ class RequestSender : public base::RefCountedThreadSafe<RequestSender> {
   // 200, or one of the `ProtocolError`s kResponseNotTrusted, kMissingUrls and kNoNetworkFetcher.
   static constexpr int kErrorCancelled = 3;
 
-  // `response` is empty unless `error` is 0. `retry_after_sec` is positive if the server has asked
-  // over a secure connection for a pause of so many seconds. It is never more than a day.
+  // `response` is empty unless `error` is 0. `retry_after_sec` is the number of seconds for which
+  // the server wants no further requests, at most a day. It is 0 or negative if the server hasn't
+  // asked for a pause over a secure connection.
   using Callback =
       base::OnceCallback<void(int error, const std::string& response, int retry_after_sec)>;
 

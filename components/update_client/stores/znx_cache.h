@@ -45,8 +45,8 @@ class ZnxCache : public base::RefCountedThreadSafe<ZnxCache> {
   void GetByHash(const std::string& hash, PathCallback callback);
 
   // Moves a package into the cache, where it replaces the application's previous package, and
-  // returns its new path. Also deletes the directory that it came from if that is empty then. If
-  // `Put` fails, the package stays where it was.
+  // returns its new path. Also deletes the directory from which the package came, if that directory
+  // is now empty. If `Put` fails, the package stays where it was.
   void Put(const base::FilePath& package, const std::string& app_id, const std::string& hash,
            PathCallback callback);
 

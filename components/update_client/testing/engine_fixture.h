@@ -58,8 +58,8 @@ class EngineFixture : public ::testing::FileFixture {
     std::optional<std::string> previous_;
   };
 
-  // This must stand before `task_environment_`: changing environment variables isn't thread-safe,
-  // so it has to happen while the thread pool has no threads.
+  // This member must be declared before `task_environment_`: changing environment variables isn't
+  // thread-safe, so it has to happen while the thread pool has no threads.
   const TempDirOverride temp_dir_{Path("tmp")};
   base::TaskEnvironment task_environment_;
 };

@@ -11,7 +11,7 @@
 
 namespace update_client {
 
-// Reports as active the applications that are in a set of the test.
+// Says that the applications in `active` have been used. The test owns this set and can change it.
 class FakeActivity : public ActivityDataService {
  public:
   explicit FakeActivity(std::set<std::string>& active) : active_(active) {}

@@ -20,7 +20,8 @@ using namespace std::string_view_literals;
 constexpr std::string_view kMagic = "Zn24";
 constexpr std::string_view kMagicOD = "ZnOD";
 constexpr uint32_t kVersion = 3;
-// The header is read into memory before any signature has been checked.
+// The header is read into memory before any signature has been checked, so its size must be
+// limited.
 constexpr uint32_t kMaxHeaderSize = 64 << 20;
 constexpr std::string_view kSignedMessagePrefix = "ZNX3 SignedData\0"sv;
 
