@@ -14,8 +14,8 @@ namespace {
 using update_client::ComponentStatus;
 using update_client::ServiceError;
 
-// How often the locks are tried again. There is no notification when the installers of a killed
-// background process have exited.
+// The pause between two attempts to take a lock. `AppLocks` has to poll: nothing notifies it when
+// the installers of a killed background process have exited and their locks have become free.
 constexpr base::TimeDelta kPause = base::Milliseconds(100);
 
 }  // namespace

@@ -57,17 +57,18 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   // application is unlocked when the last reference to the lock is gone.
   void Take(Change change, Callback callback);
 
-  // Returns the function with which an installer of the update client takes the lock. Call this
-  // when the installer is created. The application is unlocked when the update client has
-  // registered the result.
+  // Returns the function with which an installer of the update client takes the lock. Call
+  // `ForEngine` when the installer is created, since it remembers the version that is registered at
+  // that time. The application is unlocked when the update client has registered the result.
   Installer::TakeLockCallback ForEngine(const std::string& app_id, bool heeds_cancel);
 
   // Cancels the installers of this application that are waiting for the lock, if their
   // `heeds_cancel` is true.
   void Cancel(const std::string& app_id);
 
-  // Makes all installers fail that would have to wait for a lock, from now on. Called when this
-  // background process should exit because another process needs the prefs.
+  // From now on, every installer that would have to wait for a lock gets an error instead. This
+  // background process calls `StopWaiting` when it should exit because another process needs the
+  // prefs.
   void StopWaiting();
   bool has_stopped_waiting() const { return has_stopped_waiting_; }
 
@@ -81,9 +82,9 @@ class AppLocks final : public update_client::UpdateClient::Observer {
   };
   struct InEngine {
     base::Version next;
-    // The result for the first installer. The next installers of the same update use it as well: an
-    // update can consist of several packages, and if one package fails, the update client may try
-    // an alternative package.
+    // The lock, or the error, that the first installer of an update has got. An update can have
+    // several installers: it can consist of several packages, and if one package fails, the update
+    // client may try an alternative package. The later installers get the same lock or error.
     std::optional<LockOrError> lock;
   };
 

@@ -11,8 +11,9 @@
 
 namespace updater {
 
-// The common part of the updater's two configurators, `Configurator` and `PingConfigurator`. It
-// contains what they tell the update server about the updater, and the server's URLs for pings.
+// The base class of the updater's two configurators, `Configurator` and `PingConfigurator`.
+// Provides the data about the updater that the update client sends to the update server, and the
+// server's URLs for pings.
 class CommonConfigurator : public update_client::Configurator {
  public:
   UpdaterScope scope() const { return scope_; }

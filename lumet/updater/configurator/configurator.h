@@ -31,13 +31,15 @@ class Configurator final : public CommonConfigurator {
   // Blocks while it reads the policies and finds out whether the machine is managed. `constants`
   // must outlive the configurator.
   //
-  // The package cache is the folder "znx_cache" beside the prefs file. So the cache that all
-  // versions share is only used by the process that has the global prefs open.
+  // The package cache is the folder "znx_cache" beside the prefs file. All versions of the updater
+  // share the cache beside the global prefs. Only one process at a time uses this cache, since only
+  // one can have the global prefs open.
   Configurator(base::scoped_refptr<UpdaterPrefs> prefs, const ExternalConstants& constants,
                UpdaterScope scope)
       : Configurator(std::move(prefs), constants, scope, MakeUnzipperFactory(scope),
                      MakePatcherFactory(scope)) {}
-  // For tests, whose programs can't be started as worker processes.
+  // Lets tests unpack and patch in their own process. A test program can't be started as a worker
+  // process of the updater.
   Configurator(base::scoped_refptr<UpdaterPrefs> prefs, const ExternalConstants& constants,
                UpdaterScope scope,
                base::scoped_refptr<update_client::UnzipperFactory> unzipper_factory,
@@ -46,9 +48,9 @@ class Configurator final : public CommonConfigurator {
   const base::scoped_refptr<PersistedData>& UpdaterPersistedData() const { return persisted_data_; }
   const base::scoped_refptr<PolicyService>& PolicyServiceRef() const { return policy_service_; }
   AppLocks& app_locks() const { return *app_locks_; }
-  // Null if usage statistics aren't allowed. This logger records all requests of the fetchers from
-  // `FetcherFactory`. Call its `Flush` before the process exits, otherwise the last records are
-  // lost.
+  // Returns the logger that records all requests of the fetchers from `FetcherFactory`, or null if
+  // usage statistics aren't allowed. Call the logger's `Flush` before the process exits, otherwise
+  // the last records are lost.
   const base::scoped_refptr<TelemetryLogger>& TelemetryLoggerRef() const {
     return telemetry_logger_;
   }
@@ -101,7 +103,7 @@ class Configurator final : public CommonConfigurator {
   // These two factories are created when they are first needed.
   base::scoped_refptr<update_client::NetworkFetcherFactory> fetcher_factory_;
   base::scoped_refptr<update_client::ZnxDownloaderFactory> downloader_factory_;
-  // Both are null if usage statistics aren't allowed.
+  // These two members are null if usage statistics aren't allowed.
   std::unique_ptr<LogUploader> log_uploader_;
   base::scoped_refptr<TelemetryLogger> telemetry_logger_;
 };

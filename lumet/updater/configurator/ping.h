@@ -11,8 +11,9 @@
 // Helper functions and constants that describe applications and events to the update client.
 namespace updater {
 
-// The type of update server that the updater uses for all applications. The update client doesn't
-// send pings to servers of this type.
+// The type of update server that all components of the updater have. The update client never sends
+// pings to this type: for these components, `UpdateClient::SendPing` sends nothing and reports
+// success.
 inline constexpr auto kUpdaterServerType = update_client::UpdateServerType::kDefaultLegacy;
 
 // The event types and event results that `PingParams` can contain.

@@ -45,8 +45,8 @@ std::optional<base::FilePath> GetVordellAdminPath(UpdaterScope scope) {
 void InstallLegacyShims(UpdaterScope scope) {
   const std::optional<base::FilePath> library = GetLibraryDirectory(scope);
   if (!library) return;
-  // Creates the link after the files: once `vdadmin` can be found through the link, the background
-  // process takes all shims for installed and doesn't call this function again.
+  // The symbolic link must be created last. Once `vdadmin` can be found through this link, the
+  // background process assumes that all shims are installed, and doesn't call this function again.
   for (const char* const job : kJobFiles) PutEmptyFile(scope, library->Append(job));
 
   const base::FilePath directory = library->Append(kVordellFolder);

@@ -35,12 +35,13 @@ class Archive {
     return fields ? fields->FindInt("CF$UID") : std::nullopt;
   }
 
-  // These functions return null if `reference` doesn't lead to an object of that type.
+  // Returns the dictionary to which `reference` leads, or null if there is none.
   const Dict* DictAt(const base::Value* reference) const {
     const base::Value* const object = ObjectAt(reference);
     return object ? object->GetIfDict() : nullptr;
   }
-  // A string can also stand in the ticket itself, instead of a reference to it.
+  // Returns the string to which `reference` leads, or null if there is none. `reference` can also
+  // be the string itself, since not every ticket uses references for its strings.
   const std::string* TextAt(const base::Value* reference) const {
     const base::Value* const object = PositionOf(reference) ? ObjectAt(reference) : reference;
     return object && object->type() == base::Value::Type::kString ? &object->GetString() : nullptr;
@@ -70,8 +71,8 @@ class TicketReader {
     request.ap_key = Text("tag-key");
     request.version_path = Path("version-path");
     request.version_key = Text("version-key");
-    // The updater always reads the brand code from this key, so a path is useless if the legacy
-    // updater used another key.
+    // The updater always reads the brand code from the key "VDBrandID". So if the legacy updater
+    // used another key, the path of the file is useless.
     if (Text("brand-key").value_or("VDBrandID") == "VDBrandID")
       request.brand_path = Path("brand-path").value_or(base::FilePath());
     if (is_damaged_ || !IsValidAppId(request.app_id)) return std::nullopt;

@@ -22,8 +22,8 @@
 //   brand-key.
 namespace updater {
 
-// Returns the tickets in `store`, the content of such a file. Returns std::nullopt if it isn't a
-// keyed archive with tickets, or contains more than 1000 of them.
+// Returns the tickets in `store`, the content of a "Vordell.ticketstore" file. Returns std::nullopt
+// if `store` isn't a keyed archive with tickets, or contains more than 1000 tickets.
 //
 // Skips a ticket if its product ID isn't valid, if a path isn't absolute, or if a value isn't a
 // string or is longer than 4096 bytes. If a ticket has no valid version, the result contains

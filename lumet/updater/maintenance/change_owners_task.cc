@@ -21,8 +21,8 @@ namespace {
 
 constexpr gid_t kSameGroup = static_cast<gid_t>(-1);
 
-// Returns 0, or the errno value if the owner couldn't be changed. Returns std::nullopt if `path`
-// can't be opened.
+// Makes root the owner of `path`, if it is a directory that no other user can move. Returns 0 if
+// there was no error, otherwise the errno value. Returns std::nullopt if `path` can't be opened.
 std::optional<int> GiveToRoot(const base::FilePath& path) {
   const std::optional<TreeEntry> entry = WalkTo(path);
   if (!entry) return std::nullopt;

@@ -11,10 +11,11 @@ namespace updater {
 
 using UpdateChecker = base::OnceCallback<void(UpdateService::Callback)>;
 
-// Runs `checker` if a periodic update check is due: the policies must allow such checks, also at
-// this time of day, and the last check must be long enough ago. Then runs `done`, whether or not
-// there was a check, but never before this function has returned. The result is only logged,
-// together with `name`.
+// Runs `checker` if a periodic update check is due. That is the case if the last check was long
+// enough ago, and no policy forbids such checks, either always or at this time of day.
+//
+// Then runs `done`, whether or not there was a check, but never before this function has returned.
+// The result of the check is only logged, together with `name`.
 void CheckForUpdatesTask(const Configurator& config, const std::string& name, UpdateChecker checker,
                          base::OnceClosure done);
 

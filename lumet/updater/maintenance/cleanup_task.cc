@@ -56,8 +56,9 @@ void RemoveVersion(UpdaterScope scope, const base::FilePath& directory, base::Ti
   }
 }
 
-// Returns whether this old version of the updater can still uninstall itself, which it does when
-// the hourly job starts it. If it was killed while it did so, its program is already missing.
+// Returns whether this old version of the updater can still uninstall itself. Usually, old versions
+// do that when the hourly job starts them. But if a version is killed while it uninstalls itself,
+// its program may already be missing.
 bool CanRemoveItself(UpdaterScope scope, const base::FilePath& directory) {
   return TestLauncher(directory.Append(GetLauncherRelativePath())) == 0 &&
          TestUpdater(scope, directory.Append(GetExecutableRelativePath())) == 0;
@@ -92,8 +93,8 @@ void DeleteOldFiles(UpdaterScope scope, const std::string& product_id) {
 
 void CleanUpFiles(UpdaterScope scope, const std::string& product_id, bool is_at_work,
                   base::TimeDelta pause) {
-  // This must come first: removing old versions takes some time, and an installation may begin
-  // meanwhile, so that `is_at_work` would no longer be true.
+  // This step must come first, because it relies on `is_at_work`. The other steps take some time,
+  // and meanwhile an installation may begin.
   if (!is_at_work) DeleteOldFiles(scope, product_id);
   // Deletes incomplete copies of this version's bundle that killed processes have left behind.
   if (const auto bundle = GetUpdaterAppBundlePath(scope)) FinishInterruptedReplacement(*bundle);

@@ -11,10 +11,12 @@ namespace updater {
 // - Versions of the updater that are far behind the running one: if its version is 15.x, all up to
 //   7.0.0.0. Also older versions that can't be started any more, since these can't uninstall
 //   themselves.
-// - Temporary files and folders that are more than a day old. This part is skipped if `is_at_work`,
-//   which means that the updater is installing or updating an application. After the machine has
-//   slept or the clock was set, files that are in use can look old.
+// - Temporary files and folders that are more than a day old.
 // - Cached packages of applications that aren't registered.
+//
+// `is_at_work` tells whether the updater is installing or updating an application. If so, no
+// temporary files are deleted: after the machine has slept or the clock was set, even files that
+// are in use can look a day old.
 //
 // This can take minutes. Failures are only logged. Runs `done` on the calling sequence, but never
 // before this function has returned.

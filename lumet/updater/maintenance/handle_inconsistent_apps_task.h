@@ -17,8 +17,8 @@ using LegacyMigration = base::RepeatingCallback<bool(
 // - Registers applications that only the legacy updater knows. Skips invalid IDs, and applications
 //   that `RemoveUninstalledAppsTask` would remove again.
 // - If an application's version file names another version than the one that is registered, a user
-//   has installed that version without the updater. Registers it, and reports the installation to
-//   the update server in a ping.
+//   has installed that version without the updater. Registers it, and calls
+//   `UpdateClient::SendPing` for the installation. This sends nothing, see `kUpdaterServerType`.
 //
 // Runs `done` on the calling sequence after the last ping, but never before this function has
 // returned.

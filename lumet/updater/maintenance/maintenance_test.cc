@@ -30,7 +30,8 @@
 // The path of a disk that should be mounted on demand, but can't be mounted at the moment. Empty if
 // there is no such disk.
 static std::string g_late_disk;
-// How often a process has tried to open this path, which makes the kernel mount the disk.
+// How often this process has tried to open the path `g_late_disk`. Each attempt would make the
+// kernel ask systemd to mount the disk.
 static std::atomic<int> g_demands;
 
 static bool IsLateDisk(int fd) {
@@ -188,7 +189,8 @@ TEST_F(MaintenanceTest, NeitherDropsNorUpdatesAnApplicationWhoseDiskIsNotMounted
   }
 }
 
-// After five failed attempts, systemd stops trying to mount a disk on demand.
+// After five failed attempts, systemd no longer tries to mount a disk on demand. So the updater
+// must not try again for each application on the disk.
 TEST_F(MaintenanceTest, AnHourlyJobAsksOnceForADiskThatCannotBeMountedOnDemand) {
   constexpr const char* kIds[] = {"calendar", "maps", "notes"};
   Start();
@@ -434,7 +436,7 @@ TEST_F(MaintenanceTest, RemovesVersionsThatHaveFallenFarBehindOrCannotDoItThemse
   ASSERT_TRUE(base::DeleteFile(InstallPath("150.0.1.4").Append(GetLauncherRelativePath())));
   for (const char* name : {"150.0.1.5", "201"})  // These programs lack a library.
     put_version(name, "#!/bin/sh\nexit 127\n", kSound);
-  // This launcher finds its bundle damaged.
+  // This launcher reports that its bundle is damaged.
   put_version("150.0.1.6", kSound, "#!/bin/sh\nexit 78\n");
   for (const char* name : {"150.0.1.3", "200", "Current"})
     Put(InstallPath(name).Append("file"), "");

@@ -43,15 +43,18 @@ std::vector<UninstallCandidate> KeepUninstalled(UpdaterScope scope,
   }
   std::erase_if(apps, [](const UninstallCandidate& app) { return !app.reason; });
   // While the machine shuts down, its disks are unmounted, and the applications on them seem to be
-  // uninstalled. This check comes last, so that a shutdown that began during the checks above
-  // counts.
+  // uninstalled. This check comes last, because the shutdown may have begun during the checks
+  // above.
   if (!apps.empty() && platform::IsMachineGoingDown()) apps.clear();
   return apps;
 }
 
-// Since the first check, an installer may have restored the application, or the application may
-// have been registered with another path. This second check runs on the sequence on which
-// installers are started, so none can start between this check and the removal.
+// Returns whether the application exists, although `KeepUninstalled` hasn't found it. An installer
+// may have restored the application since, or the application may have been registered with another
+// path.
+//
+// This function runs on the sequence on which installers are started. So no installer can start
+// between this check and the removal of the registration.
 bool IsBack(const PersistedData& persisted_data, const std::string& app_id) {
   const base::ScopedAllowBlocking allow_blocking;
   return persisted_data.HasApp(app_id) &&

@@ -23,15 +23,16 @@ std::optional<UninstallReason> GetUninstallPingReason(UpdaterScope scope,
 using IsAppBusy = base::RepeatingCallback<bool(const std::string& app_id)>;
 
 // Removes the registrations of all applications for which `GetUninstallPingReason` returns a
-// reason, except the updater itself. Keeps an application if `is_busy` returns true: its installer
-// may not have created it yet, or may have moved it away for a moment. Removes nothing while the
+// reason, except the updater itself. If a process was killed while it replaced an application's
+// bundle, first restores the bundle.
+//
+// Keeps the registration of an application if `is_busy` returns true: its installer may not have
+// created the application yet, or may have moved it away for a moment. Removes nothing while the
 // machine is shutting down.
 //
-// Before that, restores bundles that a killed process has moved away in order to replace them.
-//
-// Writes each removal to the history. Also reports it to the update server in a ping, unless a user
-// still has to accept a license agreement. Runs `done` on the calling sequence after the last ping,
-// but never before this function has returned.
+// Writes each removal to the history. Also calls `UpdateClient::SendPing`, unless a user still has
+// to accept a license agreement. This sends nothing, see `kUpdaterServerType`. Runs `done` on the
+// calling sequence after the last ping, but never before this function has returned.
 void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, IsAppBusy is_busy,
                                base::OnceClosure done);
 

@@ -12,9 +12,11 @@ base::CommandLine WithoutSecrets(const base::CommandLine& command_line) {
   for (std::string& word : words) {
     const size_t separator = word.find('=');
     if (separator == std::string::npos) continue;
-    // This also hides tags that a user has mistyped, since the log would show them as well.
-    // "--Install=TAG" isn't the switch, whose name is case-sensitive. In "--install TAG", the tag
-    // is a separate word without "-".
+    // This hides a tag even if a user has mistyped the switch, since the log shows wrong switches,
+    // too:
+    //
+    //   --Install=TAG    isn't the switch "--install", since names of switches are case-sensitive
+    //   --install TAG    has a space instead of "=", so the tag is a separate word
     const std::string name = base::ToLowerASCII(word.substr(0, separator));
     if (!name.starts_with('-') || name.ends_with("-install") || name.ends_with("-handoff"))
       word.replace(separator + 1, std::string::npos, "(hidden)");

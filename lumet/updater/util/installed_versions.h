@@ -9,12 +9,12 @@
 // block.
 namespace updater {
 
-// Returns whether an updater of this or a newer version is installed besides the running one. It
-// must have both its program and its launcher.
+// Returns whether another installed version of the updater is at least as new as `version`. Ignores
+// the running version, and versions whose program or launcher is missing.
 bool IsInstalledBesides(UpdaterScope scope, const base::Version& version);
 
 // Returns whether `bundle` contains an updater that we have signed, and hasn't been changed since.
-// Otherwise logs the reason.
+// Logs the reason if not.
 bool VerifyUpdaterSignature(const base::FilePath& bundle);
 
 // The exit code that `TestUpdater` returns if the dynamic linker doesn't find a library of the
