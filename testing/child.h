@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
-// Real child processes for tests. A test program defines with TEST_CHILD what a child does. `Child`
-// starts the same program again to do that:
+// Starts real child processes in tests. TEST_CHILD defines a function for a child process. `Child`
+// starts the test program again, which then runs only this function:
 //
 //   TEST_CHILD(Echo) { return argv.size() == 2 ? 0 : 1; }
 //
@@ -19,9 +19,10 @@
 //     EXPECT_EQ(child.Wait(), 0);
 //   }
 //
-// The body of TEST_CHILD is the child's main function. It gets the arguments as `argv` and returns
-// the exit code. Every test program also has the child "Exec", which executes another program. Its
-// arguments are that program's path and arguments.
+// The function gets the arguments as `argv` and returns the exit code.
+//
+// Every test program also has the child "Exec", which executes another program. Its first argument
+// is the path of that program, and the others are that program's arguments.
 #define TEST_CHILD(name)                                            \
   static int TestChild##name(const std::vector<std::string>& argv); \
   [[maybe_unused]] static const bool test_child_registered_##name = \
@@ -33,7 +34,8 @@ namespace testing {
 using ChildMain = int (*)(const std::vector<std::string>& argv);
 bool RegisterChildMain(const char* name, ChildMain main);
 
-// Returns the command line that starts such a child, for tests of code that starts programs itself.
+// Returns the command line of a child process that runs `TEST_CHILD(name)`. With this, tests can
+// check code that starts programs itself.
 std::vector<std::string> ChildCommandLine(const std::string& name,
                                           const std::vector<std::string>& arguments = {});
 

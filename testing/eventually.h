@@ -9,13 +9,14 @@
 
 namespace testing {
 
-// Waits until a condition is true that depends on other threads or processes:
+// Waits until `condition` returns true. Use this for conditions that depend on other threads or
+// processes:
 //
 //   ASSERT_TRUE(Eventually([&] { return server.downloads().size() == 2; }));
 //
 // Times out after five minutes, which is more than a build with sanitizers needs on a busy machine.
-// Then returns false and prints the line of the call, because a child process or another thread may
-// not be able to report the failure.
+// Then returns false and prints the line of the call, since a caller in a child process or on
+// another thread may not be able to report the failure.
 template <typename Condition>
 [[nodiscard]] bool Eventually(Condition condition, const char* file = __builtin_FILE(),
                               int line = __builtin_LINE()) {

@@ -35,7 +35,8 @@ class FileFixture : public Test {
   base::ScopedTempDir directory_;
 };
 
-// Unmounts a file system. Waits while it is busy: a process that is ending closes its files late.
+// Unmounts a file system. Tries again while the file system is busy, since a process that was
+// killed may take a while to close its files.
 inline bool Unmount(const std::string& path) {
   bool is_unmounted = false;
   const auto is_decided = [&] {
@@ -45,8 +46,9 @@ inline bool Unmount(const std::string& path) {
   return Eventually(is_decided) && is_unmounted;
 }
 
-// Creates a directory and mounts a file system on it that has room for only 64 KiB, to test code on
-// a full disk. The destructor unmounts the file system. No process may use it at that time.
+// Creates a directory, and mounts a file system there that has room for only 64 KiB. With this,
+// tests can check what happens when the disk is full. The destructor unmounts the file system, so
+// all processes must have stopped using it.
 class SmallDisk {
  public:
   explicit SmallDisk(const base::FilePath& directory)

@@ -9,14 +9,14 @@
 #include <functional>
 #include <string>
 
-// Lets a test observe which files are flushed to the disk, and make that fail. This header replaces
-// `fsync` and similar functions of the C library, so only one source file of a test program may
-// include it.
+// Lets a test observe which files are flushed to the disk, and make flushes fail. This header
+// replaces `fsync` and similar functions of the C library, so only one source file of a test
+// program may include it.
 namespace testing {
 
-// While the object exists, `on_flush` is called before each flush, and returns whether the flush
-// may succeed. It gets the path that the file has at that moment. For `syncfs`, this is the path of
-// the file that was passed to it. For `sync`, the path is empty.
+// While the object exists, `on_flush` is called before each flush. If it returns false, the flush
+// fails. `path` is the current path of the file that was passed to `fsync`, `fdatasync` or
+// `syncfs`. For `sync`, `path` is empty.
 class FlushWatcher {
  public:
   explicit FlushWatcher(std::function<bool(const std::string& path)> on_flush)

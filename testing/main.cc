@@ -27,7 +27,8 @@ namespace testing {
 namespace {
 
 constexpr char kChildSwitch[] = "--test-child=";
-// Tells child processes in which folder the names of message ports are.
+// The name of an environment variable. It tells child processes in which folder the names of
+// message ports are.
 constexpr char kNamesVariable[] = "TARVEL_TEST_NAMES";
 
 std::map<std::string, ChildMain>& ChildMains() {
@@ -35,8 +36,9 @@ std::map<std::string, ChildMain>& ChildMains() {
   return mains;
 }
 
-// Copies a child's file descriptors to numbers above all those that they will have in the child.
-// Without this, `dup2` for one of them could close another that hasn't been copied yet.
+// Copies the file descriptors that a child will get. The copies have higher numbers than all
+// descriptors that the child will have. Otherwise `dup2` could overwrite a descriptor that hasn't
+// been copied yet.
 std::vector<base::ScopedFD> CopySources(const std::vector<std::pair<int, int>>& fds) {
   int above = 3;
   for (const auto& [source, target] : fds) above = std::max(above, target + 1);
@@ -46,8 +48,8 @@ std::vector<base::ScopedFD> CopySources(const std::vector<std::pair<int, int>>& 
   return copies;
 }
 
-// Returns this process's environment with `settings` added. They replace variables of the same
-// name.
+// Returns this process's environment with `settings` added. Variables in `settings` replace those
+// of the same name.
 std::vector<std::string> MakeEnvironment(const std::vector<std::string>& settings) {
   const auto name_of = [](std::string_view setting) {
     return setting.substr(0, setting.find('='));
@@ -153,7 +155,8 @@ int main(int argc, char** argv) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   if (testing::internal::InDeathTestChild()) return RUN_ALL_TESTS();
 
-  // Contains all temporary files, so that those of killed children are deleted too.
+  // This directory contains all temporary files of the test program and its children. So the files
+  // of killed children are deleted too.
   const testing::ScopedDir scratch;
   std::filesystem::permissions(scratch.path(), std::filesystem::perms(01777));
   for (const char* const variable : {"TMPDIR", "MAC_LUMORA_TMPDIR"})

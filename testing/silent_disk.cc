@@ -21,7 +21,7 @@ constexpr bool kMayHang = false;
 constexpr bool kMayHang = true;
 #endif
 
-// Mounts the file system as `fusermount` does for a program of this user.
+// Mounts a FUSE file system, as `fusermount` would do it for a program of `user`.
 bool Mount(const std::string& path, int requests, uid_t user) {
   const std::string id = std::to_string(user);
   const std::string options = "fd=" + std::to_string(requests) + ",rootmode=40755,user_id=" + id +
@@ -51,7 +51,7 @@ class Server {
       if (size <= 0) continue;
       fuse_in_header request;
       memcpy(&request, buffer.data(), sizeof(request));
-      // The kernel sends other requests only after this one has been answered.
+      // The kernel sends other requests only after FUSE_INIT has been answered.
       if (request.opcode == FUSE_INIT) {
         Answer(request, fuse_init_out{.major = FUSE_KERNEL_VERSION,
                                       .minor = FUSE_KERNEL_MINOR_VERSION,

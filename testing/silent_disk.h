@@ -11,18 +11,19 @@
 
 namespace testing {
 
-// Mounts a file system that doesn't respond: a process that accesses it blocks. The destructor
-// unmounts it, and then the waiting processes get an error. All files in it seem to belong to root,
-// whichever user's program serves them.
+// Mounts a file system that doesn't respond, so a process that accesses it blocks. The destructor
+// unmounts the file system, and then the waiting processes get an error. The mount belongs to
+// `user`, but all files in it seem to belong to root: the program behind a FUSE file system can
+// name any owner.
 class SilentDisk {
  public:
   enum class Requests {
     kIgnored,  // A waiting process can be killed, as with a network disk whose server is gone.
     kTaken,    // A waiting process can't even be killed. A malicious user's program can cause this.
-    // Every name is that of a file which everybody can open. Only the thread that has opened a file
-    // can close it. Another process that has received the file's descriptor blocks when it closes
-    // the file, and can't be killed. If the file has been written to, a process blocks even when it
-    // discards a message that contains the descriptor.
+    // The file system contains a file under every name, and everybody can open it. But only the
+    // thread that has opened a file can close it. If another process receives the file descriptor
+    // and closes it, this process blocks and can't be killed. If data was written to the file, a
+    // process even blocks when it discards a message that contains the descriptor.
     kAllButClosing,
   };
 
@@ -31,9 +32,9 @@ class SilentDisk {
   SilentDisk& operator=(const SilentDisk&) = delete;
   ~SilentDisk();
 
-  // Returns false if this process may not mount file systems, and in builds with the address
-  // sanitizer. When a process exits, that sanitizer searches for leaks and waits for all threads,
-  // also for those that hang.
+  // Returns false if this process may not mount file systems. Also returns false in builds with the
+  // address sanitizer: at the end of a process, this sanitizer searches for leaks, and would wait
+  // for threads that hang.
   bool is_mounted() const { return is_mounted_; }
 
  private:

@@ -11,8 +11,8 @@
 #include "base/core/check.h"
 #include "base/core/scoped_fd.h"
 
-// For benchmarks of messages between processes. Both `StartChild` and `SocketEcho` fork, so they
-// must be used before the process starts any threads.
+// Helps benchmarks that measure messages between processes. Both `StartChild` and `SocketEcho`
+// fork, so they must be used before the process starts any threads.
 namespace testing {
 
 // Runs `serve` in a child process, which ends when `serve` returns.
@@ -24,8 +24,8 @@ inline pid_t StartChild(const std::function<void()>& serve) {
   _exit(0);
 }
 
-// Sends messages to another process and back through a plain socket pair. No other way can be much
-// faster, so benchmarks compare their own way with this one.
+// Sends messages to a child process and back through a plain socket pair. Benchmarks compare the
+// time of other ways to send messages with this one, since hardly any can be faster.
 class SocketEcho {
  public:
   explicit SocketEcho(size_t message_size) : message_(message_size) {

@@ -28,7 +28,7 @@ struct Package {
 struct PackageOptions {
   // Each key signs the package.
   std::vector<TestKey> signers = {DeveloperKey(), PublisherKey()};
-  // The key from which the package's id is derived. By default, this is the first signer's.
+  // The key from which the package's id is derived. By default, this is the first of `signers`.
   std::optional<TestKey> developer;
   std::string magic = "Zn24";
   std::optional<std::string> verified_contents;

@@ -31,7 +31,8 @@ class TestKey {
 
   bool is_rsa() const;
 
-  // The public key as a SubjectPublicKeyInfo in DER form, and the SHA-256 of that.
+  // `public_der` returns the public key as a SubjectPublicKeyInfo in DER form. `hash` returns the
+  // SHA-256 of these bytes.
   std::vector<uint8_t> public_der() const;
   std::array<uint8_t, 32> hash() const;
 

@@ -98,8 +98,8 @@ void Serve(const base::CommandLine& command_line, std::span<const std::string> a
   std::vector<Offer> offers;
   for (const std::string& text : arguments) offers.push_back(ReadOffer(text, publisher));
 
-  // Block these signals before the server starts its threads, which inherit this. So only `sigwait`
-  // below receives them.
+  // Block these signals before the server starts its threads. New threads inherit the blocked
+  // signals, so only `sigwait` below receives them.
   sigset_t interruptions;
   sigemptyset(&interruptions);
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&interruptions, signal);

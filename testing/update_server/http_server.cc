@@ -52,7 +52,8 @@ std::optional<HttpRequest> ParseHead(std::string_view head) {
   return request;
 }
 
-// If there is no length, the body must be sent in chunks.
+// Returns the status line and the headers of the answer. If `length` is std::nullopt, the body must
+// be sent in chunks.
 std::string HeadOf(const HttpAnswer& answer, std::optional<size_t> length) {
   std::string head = base::StringPrintf("HTTP/1.1 %d Answer\r\n", answer.status);
   for (const auto& [name, value] : answer.headers)
@@ -132,7 +133,8 @@ class HttpServer::Connection {
     return true;
   }
 
-  // `target` has the form "127.0.0.1:8080".
+  // Forwards data between the client and a local port, until one of them closes its connection.
+  // `target` contains the port, as in "127.0.0.1:8080".
   void TunnelTo(const std::string& target) {
     uint32_t port = 0;
     base::StringToUint(target.substr(target.rfind(':') + 1), &port);

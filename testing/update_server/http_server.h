@@ -57,7 +57,8 @@ struct HttpAnswer {
   std::multimap<std::string, std::string> headers;
   std::string body;
   Delivery delivery = Delivery::kWhole;
-  // Replaces `body`. For content that is too large to be copied for each request.
+  // If set, this is sent instead of `body`. Use it for content that is too large to be copied for
+  // each request.
   std::shared_ptr<const std::string> shared_body;
 };
 
@@ -66,7 +67,8 @@ struct HttpServerOptions {
   std::string certified_ip_address = "127.0.0.1";
   // 0 means any free port. If the port is in use, the process ends with an error message.
   uint16_t port = 0;
-  // The server reads about 1 MB a second, so a large request takes the client some time.
+  // If true, the server reads only about 1 MB a second. So it takes the client some time to send a
+  // large request.
   bool reads_slowly = false;
   // A PEM file with a private key and its certificates. If set, "https" uses them instead of new
   // ones.
@@ -76,7 +78,8 @@ struct HttpServerOptions {
 // A web server on the loopback address, with a thread for each connection. It records every
 // request, and sends the answer that its handler returns. All functions are thread-safe.
 //
-// The constructor removes the proxy variables from this process's environment.
+// The constructor removes variables such as "http_proxy" from this process's environment. Otherwise
+// clients might connect to a proxy instead of this server.
 class HttpServer {
  public:
   // Returns the answer to a request. Runs on the server's threads, possibly on several at the same
@@ -98,12 +101,15 @@ class HttpServer {
   std::vector<HttpRequest> requests() const;
   size_t connection_count() const;
 
-  // Sends one of the answers that are held back. If there is none, the next one won't be held back.
+  // Answers with `Delivery::kHeld` or `kHeldMidway` wait for a call of this function. Each call
+  // releases one answer. If no answer is waiting yet, the next one won't have to wait.
   void Release();
 
-  // Block until `count` requests have arrived, or until clients have closed the connection before
-  // the end of `count` answers. Return false after a minute.
+  // Blocks until `count` requests have arrived since the server was created. Returns false after a
+  // minute.
   [[nodiscard]] bool WaitForRequests(size_t count) const;
+  // Blocks until `count` answers have failed because the client closed the connection too early.
+  // Returns false after a minute.
   [[nodiscard]] bool WaitForAbandonedAnswers(size_t count) const;
 
  private:

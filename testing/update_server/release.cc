@@ -20,8 +20,8 @@ List ListOf(Dict item) {
   return list;
 }
 
-// "1.2" and "1.2." match version 1.2 and all versions that begin with "1.2.". "1.2$" matches only
-// version 1.2.
+// The prefixes "1.2" and "1.2." match version 1.2 and all versions that begin with "1.2.". The
+// prefix "1.2$" matches only version 1.2.
 bool HasPrefix(const std::string& version, std::string prefix) {
   if (prefix.ends_with('$')) return version + "$" == prefix;
   if (!prefix.empty() && !prefix.ends_with('.')) prefix += '.';

@@ -11,7 +11,7 @@
 
 namespace testing {
 
-// One step of a pipeline. Members that are empty or 0 aren't sent.
+// One step of a `Pipeline`, such as a download. Members that are empty or 0 aren't sent.
 struct Operation {
   std::string type;  // "download", "xz", "zucc", "puff", "znx3" or "run".
   // SHA-256 hashes as hexadecimal digits.
@@ -33,26 +33,30 @@ enum class Layout { kOfTheRequest, kProtocol31, kProtocol40 };
 
 // What the update server offers for an application.
 struct Release {
-  // The version that is offered to clients with a lower one. Clients with the same version get it
-  // only if they ask for that, and clients with a higher one only if they allow a rollback. It
-  // isn't offered to clients that have disabled updates, or that want a version with another
-  // prefix. If empty, there is no update.
+  // The version that the server offers, or empty if there is no update. Clients that have disabled
+  // updates don't get it, nor do clients that want a version with another prefix. It is offered to
+  // clients that have
+  //
+  // - a lower version
+  // - the same version, if they ask to install it again
+  // - a higher version, if they allow a rollback
   std::string version;
-  // Answers in the layout of protocol 3.1 contain only the last pipeline's first "download" and
-  // first "znx3".
+  // Protocol 3.1 has no pipelines. Its answers contain only the first "download" and the first
+  // "znx3" operation of the last pipeline.
   std::vector<Pipeline> pipelines;
   bool offered_to_all = false;  // Offers the version to every client, whatever its request says.
 
   std::string status = "ok";  // "ok", or an error such as "restricted".
   // The keys are "cohort", "cohortname" and "cohorthint".
   std::map<std::string, std::string> cohorts;
-  // The keys are the indexes by which clients ask for the data.
+  // Texts for the application's installer. A client asks for a text by its index, which is the key
+  // in this map.
   std::map<std::string, std::string> install_data;
   std::map<std::string, std::string> custom_attributes;  // The names begin with "_".
 };
 
-// Returns the server's answer for `app`, which is an application in a client's request. `layout`
-// must not be kOfTheRequest.
+// Returns the server's answer for one application. `app` is the part of a client's request that
+// describes the application. `layout` must not be kOfTheRequest.
 base::Value::Dict AnswerForApp(const base::Value::Dict& app, const Release& release, Layout layout);
 
 }  // namespace testing

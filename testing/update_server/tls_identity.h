@@ -12,10 +12,11 @@ namespace testing {
 
 // The key and the certificates with which a server uses TLS.
 struct TlsIdentity {
-  // Creates a new authority, and a key that it certifies for this address.
+  // Creates a new certificate authority, and a new key with a certificate from this authority. The
+  // certificate is valid for the IP address.
   static TlsIdentity Make(const std::string& certified_ip_address);
-  // Reads the key and its certificates from a PEM file, which must contain them. The last
-  // certificate is taken for the authority's.
+  // Reads the key and its certificates from a PEM file. The last certificate is used as that of the
+  // authority. The process ends if the key or its certificate is missing.
   static TlsIdentity Read(const std::string& file);
 
   std::string authority_pem;

@@ -115,8 +115,9 @@ UpdateServer::UpdateServer(const HttpServerOptions& options, TestKey proof_key)
     : proof_key_(std::move(proof_key)),
       http_([this](const HttpRequest& request) { return Answer(request); }, options) {
   if (!options.https) return;
-  // Updaters that run as other users have to read this file, and can't enter root's own temporary
-  // folder. So create it in the folder that all users share.
+  // Updaters need the file with the authority's certificate, and may run as other users. These
+  // users can't enter root's own temporary folder, so create the file in the folder that all users
+  // share.
   CHECK(authority_directory_.CreateUniqueTempDirUnderPath(
       base::FilePath(std::filesystem::temp_directory_path().string())));
   const base::FilePath file = authority_directory_.GetPath().Append(kAuthorityFile);

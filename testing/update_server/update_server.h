@@ -25,8 +25,8 @@
 //   ... two checks at server.url(): the first one fails, the second one leads to the update ...
 //   EXPECT_EQ(server.downloads().size(), 1u);
 //
-// An update with other steps, such as a patch, lists its operations. It needs the layout of
-// protocol 4.0, since only that has pipelines:
+// An update with other steps, such as a patch, lists its operations in a pipeline. Only protocol
+// 4.0 has pipelines, so the test has to choose its layout:
 //
 //   server.AnswerIn(Layout::kProtocol40);
 //   server.Publish(id, {.version = "2.0",
@@ -59,12 +59,12 @@ class UpdateServer {
   // The URL for update checks and pings. Any other POST request gets an empty answer.
   std::string url() const { return http_.Url("/update"); }
   const TestKey& proof_key() const { return proof_key_; }
-  // The web server. It knows all requests and the certificate authority, can wait for requests, and
-  // releases answers that are held back.
+  // The web server that receives the requests. Tests use it to wait for requests, to release
+  // answers that are held back, and to get the authority's certificate.
   HttpServer& http() { return http_; }
 
-  // Returns the settings that a test updater's "test_settings.json" needs besides "root". They make
-  // the updater use this server and trust `PublisherKey()`.
+  // Returns the settings for the file "test_settings.json" of a test updater, except for "root".
+  // They make the updater use this server and trust `PublisherKey()`.
   base::Value::Dict SettingsForTestUpdater() const;
 
   // These functions publish updates and files. For an application that was never published, the
@@ -76,7 +76,7 @@ class UpdateServer {
   // Replaces what was published for this application before. `{}` means that there is no update.
   void Publish(const std::string& app_id, Release release);
 
-  // Serves a file, also in ranges, and returns the operation that downloads it.
+  // Serves a file, and returns the operation that downloads it. The server supports range requests.
   Operation Host(const std::string& name, std::string content);
   // Serves the package, and returns the pipeline that downloads and installs it.
   Pipeline FullPipeline(const Package& package, const std::string& run = "",
@@ -87,25 +87,28 @@ class UpdateServer {
   // answers have no "daystart".
   void SetDayNumber(std::optional<int> day);
 
-  // These functions make the server misbehave. Each call changes the response to one request: the
-  // next one that no earlier call has claimed. An "answer" is the response to an update check or a
-  // ping. An answer that replaces another gets a valid proof, unless it already has one.
+  // These functions make the server misbehave. Each call changes one response. For example, two
+  // calls of `SpoilNextAnswer` change the next two answers.
+  //
+  // An "answer" is the response to an update check or a ping. `ReplaceNextAnswer` adds a valid
+  // proof (see `MakeProof`) unless `answer` already has one.
 
   void SpoilNextAnswer(Fault fault);
   void ReplaceNextAnswer(HttpAnswer answer);
   void SpoilNextDownload(Fault fault);
   void ReplaceNextDownload(HttpAnswer answer);
 
-  // These functions return what clients have sent, in the order in which it has arrived.
+  // These functions return what the server has received, in the order of arrival.
 
-  // The "request" objects with an update check, and those without.
+  // `checks` returns the "request" objects that contain an update check, and `pings` returns all
+  // others.
   std::vector<base::Value::Dict> checks() const;
   std::vector<base::Value::Dict> pings() const;
   // The names of the files that clients have requested.
   std::vector<std::string> downloads() const;
 
-  // Calls `observer` with each request before it is answered, on one of the server's threads. For
-  // tests that can't block.
+  // Calls `observer` with each request before the request is answered, on one of the server's
+  // threads. For example, `observer` can end the run loop of a test when a download begins.
   void Observe(std::function<void(const HttpRequest&)> observer);
 
  private:
@@ -135,8 +138,9 @@ class UpdateServer {
   HttpServer http_;  // The last member, since its threads use the others.
 };
 
-// Returns the proof that a server with this key sends with its answer `body` to `request`. It has
-// the form "SIGNATURE:HASH".
+// Returns the proof that a server with this key sends with the answer `body` to `request`. The
+// proof has the form "SIGNATURE:HASH". SIGNATURE covers the request and the answer, and HASH is the
+// SHA-256 of the request's body.
 std::string MakeProof(const TestKey& key, const HttpRequest& request, std::string_view body);
 
 }  // namespace testing
