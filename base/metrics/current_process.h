@@ -8,7 +8,7 @@
 namespace base {
 
 // The type of the process that records a metric. No program of this project sets a type, so
-// `GetInstance` always has type 0.
+// `GetInstance` returns an object of type 0.
 class CurrentProcess {
  public:
   static constexpr int32_t kShortTypeCount = 13;

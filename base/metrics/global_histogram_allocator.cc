@@ -72,7 +72,7 @@ void GlobalHistogramAllocator::Set(std::unique_ptr<PersistentMemoryAllocator> me
   const std::string_view name = memory->Name();
   CHECK(!g_allocator.exchange(new GlobalHistogramAllocator(std::move(memory), location)));
 
-  // Histograms that were created before this call stay on the heap.
+  // Histograms that were created before this call stay on the heap. Records how many there are.
   const size_t early_histograms = StatisticsRecorder::GetHistogramCount();
   if (early_histograms == 0 || name.empty()) return;
   UmaHistogramCounts100(StrCat({"UMA.PersistentAllocator.EarlyHistograms.", name}),
@@ -90,8 +90,9 @@ bool GlobalHistogramAllocator::CreateWithActiveFile(const FilePath& base, const 
                                                     std::string_view name) {
   const DirectoryLock lock(active.DirName());
   if (!lock.is_held()) return false;
-  // If the last run has left no file, or if its file can't be moved, a file at `base` is from an
-  // earlier run. It is deleted, so that it isn't mistaken for the last run's.
+  // `ReplaceFile` fails if the last run has left no file at `active`, or if that file can't be
+  // moved. A file at `base` is then older than the last run. Deletes it, since readers would take
+  // it for the file of the last run.
   if (!ReplaceFile(active, base, nullptr)) DeleteFile(base);
   if (PathExists(active)) return false;
   if (!spare.empty() && !IsLink(spare)) ReplaceFile(spare, active, nullptr);

@@ -27,9 +27,9 @@ class GlobalHistogramAllocator final : public PersistentHistogramAllocator {
   // Uses the file at `path` with the histograms that it has. If there is no file, creates one of
   // `size` bytes with `id` and `name`. Fails if `path` is a symbolic link.
   static bool CreateWithFile(const FilePath& path, size_t size, uint64_t id, std::string_view name);
-  // Moves the file that the last run has left at `active` to `base`, and uses another file at
-  // `active`. This is the one from `spare`, if there is a file that isn't a symbolic link, and
-  // otherwise a new one. `spare` may be empty. All paths must be in the same directory.
+  // Moves the file of the last run from `active` to `base`. Then moves the file at `spare` to
+  // `active` and uses it. If there is no file at `spare`, or only a symbolic link, creates a new
+  // file at `active`. `spare` may be empty. All paths must be in the same directory.
   static bool CreateWithActiveFile(const FilePath& base, const FilePath& active,
                                    const FilePath& spare, size_t size, uint64_t id,
                                    std::string_view name);

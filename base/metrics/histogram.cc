@@ -17,7 +17,7 @@ using Sample = HistogramBase::Sample;
 constexpr Sample kLargestSample = HistogramBase::kSampleMax - 1;
 constexpr size_t kMinBuckets = 3;
 constexpr size_t kMaxBuckets = 1002;
-// Histograms whose names have this prefix may have more buckets.
+// Only histograms whose names have this prefix may have more than `kMaxBuckets` buckets.
 constexpr std::string_view kPrefixOfLargeHistograms = "Usage.Enumerate.";
 // The sum, the count and the buckets of a histogram change one after the other. So a snapshot that
 // is taken meanwhile may have a count that is a few samples off.
@@ -66,8 +66,8 @@ constexpr HistogramKind kLinear = {HistogramType::kLinear, &LinearRanges,
 constexpr HistogramKind kBoolean = {HistogramType::kBoolean, &LinearRanges,
                                     &HeapAlloc<BooleanHistogram>};
 
-// Moves the limits into the allowed range. Returns a name for the first fault of the arguments, or
-// null if they are valid.
+// Moves `minimum` and `maximum` into the allowed range. Returns a name for the first fault of the
+// arguments, or null if the arguments are valid.
 const char* InspectConstructionArguments(HistogramFactory& factory) {
   const bool is_swapped = factory.minimum > factory.maximum;
   factory.minimum = std::max(factory.minimum, 1);
@@ -88,8 +88,9 @@ HistogramBase* FactoryGetInternal(HistogramFactory factory) {
   if (!fault) return factory.Build();
 
   UmaHistogramSparse("Histogram.BadConstructionArguments", factory.hash_as_sample());
-  // Each location is reported at most once a day. Linear histograms have a location of their own,
-  // so that both kinds can be reported on the same day.
+  // For each location in the code, `ReportInconsistency` writes at most one crash report a day.
+  // Linear histograms use another location than exponential ones, so that both kinds can be
+  // reported on the same day.
   Location location = FROM_HERE;
   if (factory.kind.type == HistogramType::kLinear) location = FROM_HERE;
   ReportInconsistency({location,
@@ -235,8 +236,8 @@ void Histogram::SerializeInfoImpl(Pickle* pickle) const {
 
 HistogramBase* LinearHistogram::FactoryGet(std::string_view name, Sample minimum, Sample maximum,
                                            size_t bucket_count, int32_t flags) {
-  // An enumeration with a single value needs only two buckets. It gets a third one, which stays
-  // empty, since that is the minimum.
+  // Code that counts an enumeration with a single value asks for two buckets. The histogram gets a
+  // third one, which stays empty, since it must have at least `kMinBuckets`.
   if (maximum == 1 && bucket_count == 2) {
     maximum = 2;
     bucket_count = kMinBuckets;

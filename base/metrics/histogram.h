@@ -16,7 +16,8 @@
 //
 // The first bucket counts the samples below `minimum`, and the last bucket those from `maximum` on.
 // `minimum` is at least 1, and `maximum` at most 2^31 - 2. Limits outside of this range are moved
-// into it. There are 3 to 1002 buckets, but never more than different values to count.
+// into it. There must be 3 to 1002 buckets, and at most `maximum - minimum + 2`: more buckets could
+// never be filled.
 //
 // The functions never return null, and histograms are never deleted. If the arguments are invalid,
 // or differ from those with which the histogram was created, the functions report this and return
@@ -41,8 +42,9 @@ class Histogram : public HistogramBase {
                                    size_t bucket_count, int32_t flags);
   static HistogramBase* FactoryGetWithCString(const char* name, Sample minimum, Sample maximum,
                                               size_t bucket_count, int32_t flags);
-  // For times that are recorded with `AddTime` or `AddTimeMicrosecondsGranularity`. The limits must
-  // be below 2^31 milliseconds or microseconds.
+  // Return a histogram of times. The times are recorded with `AddTime` if the histogram comes from
+  // `FactoryTimeGet`, and otherwise with `AddTimeMicrosecondsGranularity`. The limits must be below
+  // 2^31 milliseconds or microseconds.
   static HistogramBase* FactoryTimeGet(std::string_view name, TimeDelta minimum, TimeDelta maximum,
                                        size_t bucket_count, int32_t flags);
   static HistogramBase* FactoryMicrosecondsTimeGet(const char* name, TimeDelta minimum,
@@ -52,8 +54,8 @@ class Histogram : public HistogramBase {
                                                            TimeDelta maximum, size_t bucket_count,
                                                            int32_t flags);
 
-  // Creates a histogram of `type` and doesn't register it. Returns null if this isn't a type with a
-  // fixed number of buckets.
+  // Creates a histogram of `type`, but doesn't register it. Returns null if histograms of `type`
+  // have no fixed number of buckets.
   static std::unique_ptr<HistogramBase> PersistentCreate(HistogramType type,
                                                          const PersistentParts& parts);
 
@@ -71,7 +73,7 @@ class Histogram : public HistogramBase {
   uint64_t name_hash() const final { return id_; }
   HistogramType GetHistogramType() const override { return HistogramType::kExponential; }
   bool HasConstructionArguments(Sample minimum, Sample maximum, size_t bucket_count) const final;
-  // Samples below 0 and above 2^31 - 2 are recorded as 0 and 2^31 - 2.
+  // Samples below 0 are recorded as 0, and samples above 2^31 - 2 as 2^31 - 2.
   void AddCount(Sample sample, Count count) final;
   bool AddSamples(const HistogramSamples& samples) final;
   bool AddSamplesFromPickle(PickleIterator* pickle) final;

@@ -84,7 +84,7 @@ class HistogramBase {
   virtual bool HasConstructionArguments(Sample minimum, Sample maximum,
                                         size_t bucket_count) const = 0;
 
-  // Only the low 16 bits are stored. A flag that is set can't be cleared.
+  // `SetFlags` sets the flags in the low 16 bits of `mask`. A flag that is set can't be cleared.
   int32_t flags() const { return flags_.load(std::memory_order_relaxed); }
   void SetFlags(int32_t mask) { flags_ |= static_cast<uint16_t>(mask); }
   bool HasFlags(int32_t mask) const { return (flags() & mask) == mask; }
@@ -93,30 +93,31 @@ class HistogramBase {
   virtual void AddCount(Sample sample, Count count) = 0;
   void Add(Sample sample) { AddCount(sample, 1); }
   void AddBoolean(bool sample) { Add(sample); }
-  // Record whole milliseconds or microseconds. A time that is too long for a sample is recorded as
-  // the largest possible sample.
+  // `AddTime` records whole milliseconds, and `AddTimeMicrosecondsGranularity` whole microseconds.
+  // A time that is too long for a sample is recorded as the largest possible sample.
   void AddTime(TimeDelta time);
   void AddTimeMicrosecondsGranularity(TimeDelta time);
-  // Both return false if the samples are in buckets that this histogram doesn't have.
+  // `AddSamples` and `AddSamplesFromPickle` return false if some samples come from a bucket that
+  // this histogram doesn't have.
   virtual bool AddSamples(const HistogramSamples& samples) = 0;
   virtual bool AddSamplesFromPickle(PickleIterator* pickle) = 0;
 
-  // These return copies of all samples, or only of the unlogged ones.
   virtual std::unique_ptr<HistogramSamples> SnapshotSamples() const = 0;
   virtual std::unique_ptr<HistogramSamples> SnapshotUnloggedSamples() const = 0;
   virtual void MarkSamplesAsLogged(const HistogramSamples& samples) = 0;
-  // Returns a copy of the unlogged samples, which are then logged. So each sample is in exactly one
-  // delta.
+  // Returns a copy of the unlogged samples and marks them as logged. So each sample is in exactly
+  // one delta.
   virtual std::unique_ptr<HistogramSamples> SnapshotDelta() = 0;
-  // Returns the last delta that is ever taken. It doesn't mark the samples as logged, and so works
-  // even if the persistent memory is read-only.
+  // Returns the last delta, for callers that won't take another one. Unlike `SnapshotDelta`,
+  // doesn't mark the samples as logged. So this also works if the persistent memory is read-only.
   std::unique_ptr<HistogramSamples> SnapshotFinalDelta() const { return SnapshotUnloggedSamples(); }
   // Checks the histogram and a snapshot of it. Returns `Inconsistency` bits for the faults.
   virtual uint32_t FindCorruption(const HistogramSamples& samples) const { return 0; }
 
   // Appends the histogram as text: a header line, and then a line with a bar for each bucket.
   virtual void WriteAscii(std::string* output) const;
-  // Returns the lines that `WriteAscii` writes as "header" and "body", and the histogram's "name".
+  // Returns the histogram's "name" and the text that `WriteAscii` writes, which is split into
+  // "header" and "body".
   virtual Value::Dict ToGraphDict() const;
   // Returns the "type" and, if the number of buckets is fixed, "min", "max" and "bucket_count".
   virtual Value::Dict GetParameters() const;

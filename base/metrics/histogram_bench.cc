@@ -1,5 +1,5 @@
-// Records varied samples in a histogram whose pointer the caller keeps. Compares this with as many
-// atomic increments of a counter.
+// Measures how long it takes to record a sample if the caller keeps the pointer to the histogram.
+// Compares this with an increment of an atomic counter.
 
 #include <atomic>
 #include <vector>
@@ -10,7 +10,8 @@
 
 int main() {
   constexpr int kPasses = 20;
-  // The samples are of all magnitudes, and are too many for the processor to learn their order.
+  // The samples have very different magnitudes. There are too many of them for the processor's
+  // branch prediction to learn their order.
   std::vector<int32_t> samples(1 << 16);
   base::InsecureRandomGenerator random(1, 2);
   for (int32_t& sample : samples)

@@ -1,5 +1,5 @@
-// Records samples in a histogram that is looked up by its name each time. Compares this with as
-// many atomic increments of a counter.
+// Measures how long it takes to record a sample if the histogram is looked up by its name each
+// time. Compares this with an increment of an atomic counter.
 
 #include <atomic>
 #include <thread>

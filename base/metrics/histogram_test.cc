@@ -77,7 +77,8 @@ TEST_F(HistogramTest, BoundariesFollowTheirKind) {
   EXPECT_EQ(&one_value->bucket_ranges(), &boolean->bucket_ranges());
 }
 
-// Runs in a process of its own, since a process writes this report only once a day.
+// Runs in a process of its own, since a process writes a crash report about bad arguments only once
+// a day.
 TEST_CHILD(ReportOfBadArguments) {
   static std::string validity;
   InitializeCrashKeys();
@@ -132,7 +133,8 @@ TEST_F(HistogramTest, ANameKeepsItsFirstShape) {
   EXPECT_NE(BooleanHistogram::FactoryGet("C", 0), DummyHistogram::GetInstance());
 }
 
-// Runs in a process of its own, since a process writes this report only once a day.
+// Runs in a process of its own, since a process writes a crash report about a mismatch only once a
+// day.
 TEST_CHILD(ReportOfMismatch) {
   static bool is_reported = false;
   InitializeCrashKeys();
@@ -329,7 +331,7 @@ void FillFromManyThreadsWhileTakingDeltas() {
       for (int i = 0; i < kNames; ++i) {
         start.arrive_and_wait();
         mine.push_back(get(i));
-        // The first half goes to one bucket, and so fits into the `AtomicSingleSample`.
+        // The first half of the samples go to one bucket, and so fit into the `AtomicSingleSample`.
         for (int n = 0; n < kSamples; ++n) mine.back()->Add(n < kSamples / 2 ? 1 : 999);
         ++finished;
       }
@@ -384,7 +386,8 @@ TEST_F(HistogramTest, WaitsForLocksAreRecordedOnceTheThreadHasAName) {
     recorder.Flush();
     ASSERT_EQ(CountIn(kName, 2'000'000), 256);
 
-    // Tries again until the other thread happens to hold the lock.
+    // Acquires the lock until this thread has had to wait for `holder`. This wait is recorded as
+    // one more sample.
     EXPECT_TRUE(testing::Eventually([&] {
       { const AutoLock hold(lock); }
       recorder.Flush();

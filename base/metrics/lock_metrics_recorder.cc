@@ -15,11 +15,11 @@
 namespace base {
 namespace {
 
-// Indexed by `LockType`.
+// The names of the lock types, indexed by `LockType`.
 constexpr std::string_view kLockNames[] = {"BaseLock", "PartitionArenaLock"};
 
-// Deletes the recorder of a thread that ends. `WaitForLock` reads `t_recorder` instead, since
-// access to this slot takes a lock.
+// Owns the recorder of each thread, and deletes it when the thread ends. `WaitForLock` reads
+// `t_recorder` instead, since access to this slot takes a lock.
 constinit ThreadLocalStorage::Slot g_owner;
 constinit thread_local LockMetricsRecorder* t_recorder = nullptr;
 

@@ -195,7 +195,8 @@ TEST_F(PersistenceTest, NoFileIsMovedWhileAnotherHasTheDirectory) {
   ASSERT_EQ(flock(directory.get(), LOCK_EX), 0);
   std::jthread second(
       [&] { EXPECT_TRUE(Allocator::CreateWithActiveFileInDir(Path(""), kFileSize, 0, "M")); });
-  // The other thread has to wait for the lock, however long that takes.
+  // Gives the second thread time to move the file. It must not do so while this thread holds the
+  // lock of the directory.
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_FALSE(PathExists(Path("M.pma")));
   EXPECT_EQ(flock(directory.get(), LOCK_UN), 0);
@@ -324,8 +325,9 @@ TEST_F(PersistenceTest, AReportThatFailsToBeCountedEnds) {
   UmaHistogramBoolean("Other", true);
   RecordOf(segment, kStatus).counts_ref = 8;
   RecordOf(segment, "Other").counts_ref = 8;
-  // "Other" can't mount its counters, which causes a report. Counting this report mounts the
-  // counters of `kStatus`, which fails as well, but must not cause another report.
+  // The counters of "Other" can't be used, since record 8 doesn't exist. This is reported, and
+  // `kStatus` counts the reports. The counters of `kStatus` can't be used either, but this must not
+  // cause another report, which would have to be counted again.
   UmaHistogramBoolean("Other", false);
   EXPECT_EQ(CountIn(kStatus, 0), 1);
   EXPECT_TRUE(CountIn("Other", 0) == 1 && CountIn("Other", 1) == 1);
@@ -354,8 +356,8 @@ TEST_F(PersistenceTest, NoDamageKeepsAProcessFromRecording) {
     for (size_t at = 0; at < used; at += 4) {
       uint32_t old;
       memcpy(&old, &sound[at], sizeof(old));
-      // 88 refers to the first histogram's record. If it replaces a later record's link to the next
-      // one, the records form a circle.
+      // The value 88 refers to the first histogram's record. If it replaces the link from a later
+      // record to the next one, the records form a circle.
       for (const uint32_t word : {0u, 48u, 88u, old ^ 1, old + 8, old / 2, ~old, ~7u, 1u << 31}) {
         std::vector<uint8_t> segment = sound;
         memcpy(&segment[at], &word, sizeof(word));

@@ -89,8 +89,8 @@ void PersistentHistogramAllocator::CreateTrackingHistograms(std::string_view nam
 
 RecordRef PersistentHistogramAllocator::StoreRanges(const BucketRanges& ranges) {
   const std::span<const int32_t> values = ranges.values();
-  // `persistent_reference` may be that of a record in other persistent memory. So the record's
-  // content is compared before it is used.
+  // If the process has used several persistent memories, `persistent_reference` may refer to a
+  // record in another one. So this compares the content of the record before reusing it.
   RecordRef ref = ranges.persistent_reference();
   const void* const known = memory_->GetBlockData(ref, kTypeIdRangesArray, values.size_bytes());
   if (known && memcmp(known, values.data(), values.size_bytes()) == 0) return ref;
@@ -115,7 +115,7 @@ const BucketRanges* PersistentHistogramAllocator::LoadRanges(const PersistentHis
       ranges->range(1) != data.minimum || ranges->range(bucket_count - 1) != data.maximum) {
     return nullptr;
   }
-  // With other boundaries, some samples would belong to no bucket.
+  // The boundaries must span all samples. Otherwise some samples would belong to no bucket.
   if (ranges->range(0) != 0 || ranges->range(bucket_count) != HistogramBase::kSampleMax)
     return nullptr;
   return StatisticsRecorder::RegisterOrDeleteDuplicateRanges(std::move(ranges));

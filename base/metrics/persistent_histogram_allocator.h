@@ -27,7 +27,7 @@ struct PersistentHistogramData {
   std::atomic<RecordRef> ranges_ref;
   std::atomic<uint32_t> ranges_checksum;
   // The record with a count for each bucket: first the counts of unlogged samples, and then those
-  // of logged ones. 0 as long as the `AtomicSingleSample`s in the metadata are enough.
+  // of logged ones. This is 0 as long as the `AtomicSingleSample`s in the metadata are enough.
   std::atomic<RecordRef> counts_ref;
 
   HistogramSamples::Metadata samples_metadata;

@@ -18,9 +18,9 @@ namespace base {
 
 class GlobalHistogramAllocator;
 
-// The list of all histograms in the process. There is one for each name, and it is never deleted.
-// If the process has persistent memory, each search also finds the histograms that other processes
-// have created there.
+// The list of all histograms in the process. Each name has only one histogram, which is never
+// deleted. If the process has persistent memory, each search also finds the histograms that other
+// processes have created there.
 //
 // A program calls `Install` once. From then on, the functions of base/core/histogram_functions.h
 // record samples. With the switch "--vmodule=statistics_recorder=1", all histograms are logged when
@@ -29,7 +29,8 @@ class GlobalHistogramAllocator;
 // All functions are thread-safe.
 class StatisticsRecorder {
  public:
-  // Is notified of every sample of one histogram, on the sequence on which the observer was added.
+  // An object that is notified of every sample of one histogram, on the sequence on which the
+  // observer was added.
   class SampleObserver {
    public:
     virtual void OnSample(std::string_view name, uint64_t name_hash, int32_t sample) = 0;
@@ -38,15 +39,17 @@ class StatisticsRecorder {
     virtual ~SampleObserver() = default;
   };
 
-  // Is called for every sample of every histogram, on the thread that records the sample.
+  // A function that is called for every sample of every histogram, on the thread that records the
+  // sample.
   using SampleCallback = void (*)(std::string_view name, uint64_t name_hash, int32_t sample,
                                   HistogramContext context);
-  // Returns whether the histogram with this short name hash may be created.
+  // A function that returns whether a histogram may be created. `name_hash` is the
+  // `HashMetricNameAs32Bits` of the histogram's name.
   using RecordChecker = bool (*)(uint32_t name_hash);
 
-  // For tests. While the object exists, samples are recorded in histograms that are separate from
-  // all earlier ones. At first there are none, and no persistent memory. No other thread may record
-  // samples while the object is created or destroyed.
+  // For tests. While the object exists, samples are recorded in a separate set of histograms, which
+  // is empty at first. The process's persistent memory isn't used during that time. No other thread
+  // may record samples while the object is created or destroyed.
   class ScopedForTesting;
 
   StatisticsRecorder() = delete;
@@ -54,8 +57,9 @@ class StatisticsRecorder {
   // Must be called after an `AtExitManager` was created and logging was initialised.
   static void Install();
 
-  // Both return the object that is now registered. This is the argument, unless a histogram with
-  // the same name, or an object with the same boundaries, was registered before.
+  // Registers the histogram and returns it. If a histogram with the same name is registered
+  // already, deletes the argument and returns the registered histogram.
+  // `RegisterOrDeleteDuplicateRanges` treats objects with the same boundaries in this way.
   static HistogramBase* RegisterOrDeleteDuplicate(std::unique_ptr<HistogramBase> histogram);
   static const BucketRanges* RegisterOrDeleteDuplicateRanges(std::unique_ptr<BucketRanges> ranges);
 
@@ -73,14 +77,14 @@ class StatisticsRecorder {
   static void SetRecordChecker(RecordChecker checker);
   static bool ShouldRecordHistogram(uint32_t name_hash);
 
-  // Sets the only callback, or removes it if `callback` is null.
+  // Replaces the callback, or removes it if `callback` is null.
   static void SetSampleCallback(SampleCallback callback);
   // The histogram with this name need not exist yet. An observer must be removed on the sequence on
   // which it was added, before it is destroyed.
   static void AddObserver(std::string_view name, SampleObserver* observer);
   static void RemoveObserver(std::string_view name, SampleObserver* observer);
 
-  // Histograms call this after each sample. They must not hold a lock then.
+  // Histograms call this after each sample. They must not hold a lock during the call.
   static void RunCallbacksIfAny(const HistogramBase& histogram, int32_t sample) {
     if (callbacks_are_active_.load(std::memory_order_relaxed)) [[unlikely]]
       FindAndRunHistogramCallbacks(histogram, sample);

@@ -20,7 +20,8 @@ class PowerMonitor {
  public:
   static PowerMonitor& GetInstance();
 
-  // These work like the functions of `ObserverListThreadSafe`.
+  // Observers are called on the sequence on which they were added, and must be removed on the same
+  // sequence. `AddPowerSuspendObserver` returns whether the list had observers before.
   bool AddPowerSuspendObserver(PowerSuspendObserver* observer);
   void RemovePowerSuspendObserver(PowerSuspendObserver* observer);
 
@@ -31,7 +32,8 @@ class PowerMonitor {
       MakeRefCounted<ObserverListThreadSafe<PowerSuspendObserver>>();
 };
 
-// Tells the task loop of one thread whether the machine is going to sleep.
+// The observer that a thread's task loop adds to the `PowerMonitor`, to learn whether the machine
+// is asleep. It ignores all events, so `IsProcessInPowerSuspendState` always returns false.
 class ThreadPowerObserver : public PowerSuspendObserver {
  public:
   ThreadPowerObserver() = default;

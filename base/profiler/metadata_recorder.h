@@ -20,7 +20,7 @@ class MetadataRecorder {
  public:
   static constexpr size_t kMaxItems = 50;
 
-  // Two items are the same if all fields except `value` are equal.
+  // `Set` and `Remove` recognise an item by all fields except `value`.
   struct Item {
     uint64_t name_hash = 0;
     std::optional<int64_t> key;

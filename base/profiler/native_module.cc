@@ -15,7 +15,8 @@ constexpr size_t kIdBytes = 16;
 
 std::string FormatId(std::span<const uint8_t> build_id) {
   if (build_id.empty()) return {};
-  // Some linkers write build ids of less than 16 bytes.
+  // Makes the length of all ids the same: longer build ids are cut off, and shorter ones are padded
+  // with zeros.
   std::string digits = HexEncode(build_id);
   digits.resize(2 * kIdBytes, '0');
   return digits + "0";

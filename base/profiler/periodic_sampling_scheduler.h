@@ -16,8 +16,9 @@ class PeriodicSamplingScheduler {
         period_start_(start_time) {}
   virtual ~PeriodicSamplingScheduler() = default;
 
-  // Returns how long to wait until the next collection. Each call moves on to the next period. If
-  // that should have begun already, it begins now.
+  // Returns how long to wait until the next collection. Must be called once for each collection,
+  // since each call moves on to the next period. If the caller is late and that period should have
+  // begun earlier, it begins at the time of the call.
   virtual TimeDelta GetTimeToNextCollection();
 
  protected:

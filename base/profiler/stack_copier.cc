@@ -62,8 +62,9 @@ std::unique_ptr<StackBuffer> CloneStack(const StackBuffer& stack_buffer, uintptr
   return clone;
 }
 
-// The sanitizers would report that this function reads another thread's stack. Without "volatile",
-// the compiler could call `memcpy`, which the sanitizers check in any case.
+// This function reads the stack of another thread, which the sanitizers would report as an error.
+// So they are switched off here. "volatile" keeps the compiler from replacing a loop by a call of
+// `memcpy`, which the sanitizers would still check.
 __attribute__((no_sanitize("address", "thread"))) uintptr_t CopyStackContentsAndRewritePointers(
     uintptr_t bottom, uintptr_t top, size_t alignment, uintptr_t* destination) {
   const uintptr_t copy_bottom = reinterpret_cast<uintptr_t>(destination) + bottom % alignment;

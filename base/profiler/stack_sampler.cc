@@ -51,8 +51,8 @@ UnwinderSnapshot StackUnwindData::CreateUnwinderSnapshot() const {
 }
 
 struct StackSampler::Sample {
-  // Owns the unwinders. It has to stand before `unwinders`, so that the states there are destroyed
-  // before the unwinders are.
+  // Owns the unwinders. Must be declared before `unwinders`, which contains states that must be
+  // destroyed before their unwinders.
   scoped_refptr<StackUnwindData> unwind_data;
   UnwinderSnapshot unwinders;
   TimeTicks timestamp = TimeTicks();
@@ -159,9 +159,10 @@ void StackSampler::Deliver(TimeTicks timestamp, OnceClosure done, std::vector<Fr
 void StackSampler::Stop(OnceClosure done) {
   CHECK(done);
   if (!is_unwinding_runner_ready_) return std::move(done).Run();
-  // `done` must also run if the thread pool shuts down. When the pool drops the reply, it destroys
-  // it, and this runs `done`. When the pool doesn't accept the task at all, it doesn't destroy the
-  // reply, so `done` is called here.
+  // `done` must also run if the thread pool shuts down. There are two cases: If the pool has
+  // accepted the task and drops it, it destroys the reply, whose `ScopedClosureRunner` then runs
+  // `done`. If the pool doesn't accept the task, the reply isn't destroyed, so `done` must be run
+  // here.
   const auto run_at_last = std::make_shared<ScopedClosureRunner>(std::move(done));
   if (!unwinding_runner_->PostTaskAndReply(FROM_HERE, DoNothing(),
                                            DoNothingWithBoundArgs(run_at_last)))

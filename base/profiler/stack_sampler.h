@@ -12,8 +12,8 @@
 
 namespace base {
 
-// An unwinder, and the state that it has captured for one sample. A snapshot lists the unwinders by
-// falling priority.
+// An unwinder, and the state that it has captured for one sample. In a snapshot, the unwinder with
+// the highest priority comes first.
 struct UnwinderCapture {
   raw_ptr<Unwinder> unwinder;
   std::unique_ptr<UnwinderStateCapture> state;
@@ -26,7 +26,7 @@ class StackUnwindData : public RefCountedThreadSafe<StackUnwindData> {
  public:
   explicit StackUnwindData(std::unique_ptr<ProfileBuilder> profile_builder);
 
-  // `unwinders` must be sorted by rising priority.
+  // The unwinder with the highest priority must be the last one in `unwinders`.
   void Initialize(std::vector<std::unique_ptr<Unwinder>> unwinders);
   UnwinderSnapshot CreateUnwinderSnapshot() const;
 

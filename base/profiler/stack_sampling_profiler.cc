@@ -47,7 +47,7 @@ class StackSamplingProfiler::SamplingThread {
     return instance;
   }
 
-  // Any thread may call these.
+  // These functions may be called on any thread.
   int32_t Add(std::unique_ptr<CollectionContext> collection);
   void Remove(int32_t id);
   void AddProfileMetadata(const MetadataRecorder::Item& item);
@@ -56,12 +56,12 @@ class StackSamplingProfiler::SamplingThread {
  private:
   // Returns null if the thread isn't running or is about to end.
   scoped_refptr<SingleThreadTaskRunner> GetTaskRunner();
-  // Returns false and doesn't change `add_collection` if the thread isn't running or is about to
-  // end.
+  // Posts `add_collection` to the sampling thread. If this thread isn't running or is about to end,
+  // returns false and doesn't change `add_collection`.
   bool PostIfRunning(OnceClosure& add_collection);
   void StartThread();
 
-  // These run on the thread.
+  // These functions run on the sampling thread.
   void AddCollectionTask(std::unique_ptr<CollectionContext> collection);
   void ScheduleSample(int32_t id, TimeDelta delay, const Location& from_here = Location::Current());
   void RecordSampleTask(int32_t id);
@@ -149,7 +149,8 @@ void StackSamplingProfiler::SamplingThread::StartThread() {
 void StackSamplingProfiler::SamplingThread::AddCollectionTask(
     std::unique_ptr<CollectionContext> collection) {
   const int32_t id = collection->id;
-  // This is only used if the profile is stopped before its first sample.
+  // This start time counts only if the profile is stopped before its first sample, which sets a new
+  // start time.
   collection->profile_start_time = TimeTicks::Now();
   collection->sampler->Initialize();
   ScheduleSample(id, collection->params.initial_delay);

@@ -24,8 +24,9 @@ struct SamplingParams {
 // `Stop` is called. The builder is then told that the profile is complete.
 //
 // All profilers share one sampling thread, which is called "StackSamplingProfiler". It ends a
-// minute after the last profile, and starts again when it is needed. Only one other thread at a
-// time may use a profiler. The sampled thread and the thread pool must outlive the profiler.
+// minute after the last profile, and starts again when it is needed.
+//
+// A profiler isn't thread-safe. The sampled thread and the thread pool must outlive it.
 class StackSamplingProfiler {
  public:
   // The last three parameters are passed to `StackSampler::Create`.
@@ -42,7 +43,7 @@ class StackSamplingProfiler {
   // Returns immediately. The builder may still receive a few samples.
   void Stop();
 
-  // Adds an item to all unfinished profiles of this thread.
+  // Adds an item to all unfinished profiles of the thread `thread_id`.
   static void AddProfileMetadata(std::string_view name, int64_t value, PlatformThreadId thread_id);
 
   // Sets the time after which the idle sampling thread ends, which is normally a minute. With

@@ -16,8 +16,8 @@
 #include "base/task/thread_pool.h"
 #include "testing/eventually.h"
 
-// Is exported, so that `dladdr` finds this function. It holds the lock of the heap most of the
-// time.
+// A function that the profiles in these tests must show. It is nearly always inside of `malloc` or
+// `free`, where it holds the lock of the heap. It is exported, so that `dladdr` can find it.
 extern "C" [[gnu::noinline]] void AllocateUntil(const std::atomic<bool>& done) {
   while (!done) {
     void* volatile memory = malloc(5000);
@@ -192,7 +192,8 @@ TEST_F(StackSamplingProfilerTest, TheSamplingThreadEndsWhenIdleAndComesBack) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(sample_once(), first);
   }
-  // The thread is ending again and again here. These profiles start at every stage of that.
+  // The sampling thread now ends after each profile. Since the next profile starts at once, it may
+  // find the thread still running, about to end, or gone.
   for (int i = 0; i < 50; ++i) sample_once();
   const std::string last = "/proc/self/task/" + std::to_string(sample_once());
   EXPECT_TRUE(Eventually([&] { return access(last.c_str(), F_OK) != 0; }));
@@ -209,7 +210,8 @@ TEST(NextSampleTimeTest, KeepsToTheGridAndHalfAnIntervalAway) {
 }
 
 TEST(WalkStackTest, UnwindersTakeTurnsWhileTheyFindFrames) {
-  // Can unwind from the frames `from` to `to`. Appends a frame at `next`, unless that is 0.
+  // An unwinder for frames whose addresses are from `from` to `to`. It finds one caller, at the
+  // address `next`, or none if `next` is 0.
   struct Step : Unwinder {
     Step(uintptr_t from, uintptr_t to, uintptr_t next, UnwindResult result)
         : from(from), to(to), next(next), result(result) {}
@@ -265,8 +267,9 @@ TEST(MetadataRecorderTest, AFullTableGivesAwayOnlyTheSlotsOfRemovedItems) {
 TEST(ProfiledThreadPoolTest, WorkersMayEndDuringACollection) {
   struct Client : ThreadGroupProfilerClient {
     SamplingParams GetSamplingParams() override {
-      // The first call is for the scheduler, which starts collections soon if they are short. The
-      // later calls make the collections themselves long.
+      // At first, returns the parameters of a very short profile, so that the first collection
+      // begins soon. Later, returns those of an endless profile, so that the workers end while they
+      // are being sampled.
       return {.samples_per_profile = has_started ? INT32_MAX : 1,
               .sampling_interval = Milliseconds(5)};
     }

@@ -25,13 +25,14 @@ constexpr TimeDelta kAnswerTimeout = Seconds(1);
 constexpr int kFutexWait = 128;
 constexpr int kFutexWake = 129;
 
-// `g_state` is 0, or the id of the thread that has to stop. The thread's signal handler first adds
-// `kAnswering` to the id, and then replaces that by `kStopped`. If the handler starts too late or
-// wakes up too late, it finds another state, and returns.
+// While no thread has to stop, `g_state` is 0. Otherwise it contains the id of the thread that has
+// to stop. The signal handler on that thread first adds `kAnswering` to the id, and then replaces
+// `kAnswering` by `kStopped`. If the handler starts or wakes up so late that `g_state` has changed
+// meanwhile, it returns at once.
 constexpr uint32_t kAnswering = 1u << 30;
 constexpr uint32_t kStopped = 1u << 31;
 
-// Held while a thread is stopped, so that there is only one at a time.
+// Held while a thread is stopped, so that only one thread is stopped at a time.
 constinit Lock g_suspension_lock;
 constinit std::atomic<uint32_t> g_state = 0;
 constinit std::optional<RegisterContext> g_registers;

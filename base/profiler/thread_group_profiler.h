@@ -17,7 +17,8 @@ class ThreadGroupProfilerClient {
  public:
   virtual ~ThreadGroupProfilerClient() = default;
 
-  // The parameters of the profiles. A collection takes as long as a profile with these parameters.
+  // The parameters of the profiles that are made during a collection. The collection takes as long
+  // as one profile with these parameters.
   virtual SamplingParams GetSamplingParams() = 0;
   // The builder must call `on_completed` when its profile is complete.
   virtual std::unique_ptr<ProfileBuilder> CreateProfileBuilder(OnceClosure on_completed) = 0;
@@ -25,8 +26,8 @@ class ThreadGroupProfilerClient {
   virtual bool IsProfilerEnabledForCurrentProcess() = 0;
 };
 
-// The functions of `StackSamplingProfiler` that `ThreadGroupProfiler` needs. Tests implement them
-// in another way. The destructor ends the sampling.
+// An interface with the functions of `StackSamplingProfiler` that `ThreadGroupProfiler` needs, so
+// that tests can replace them. The destructor ends the sampling.
 class SamplingProfiler {
  public:
   virtual ~SamplingProfiler() = default;

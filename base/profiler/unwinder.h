@@ -71,7 +71,8 @@ class Unwinder {
   raw_ptr<ModuleCache> module_cache_;
 };
 
-// Is called on the sampling thread. The last unwinder in the list has the highest priority.
+// Creates the unwinders, on the sampling thread. The last unwinder in the vector has the highest
+// priority.
 using UnwindersFactory = OnceCallback<std::vector<std::unique_ptr<Unwinder>>()>;
 
 }  // namespace base

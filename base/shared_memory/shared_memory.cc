@@ -33,8 +33,9 @@ using Mode = PlatformSharedMemoryRegion::Mode;
 using TakeError = PlatformSharedMemoryRegion::TakeError;
 
 std::optional<TakeError> FindMismatch(Mode mode, const ScopedFD& fd, uint64_t size) {
-  // Only memory files have seals. Memory files with huge pages aren't on a tmpfs, and are refused:
-  // `munmap` accepts only multiples of the huge page size for them.
+  // Only files from `memfd_create` can have the seals of `kFixedSize`. Some of these files use huge
+  // pages. They aren't on a tmpfs, and are refused, since `munmap` accepts only multiples of the
+  // huge page size for them.
   const int seals = fcntl(fd.get(), F_GET_SEALS);
   struct statfs system;
   struct stat status;

@@ -69,7 +69,8 @@ class SharedMemoryMapping {
   SharedMemoryMapping(std::span<uint8_t> pages, size_t start, const UnguessableToken& guid,
                       SharedMemoryMapper* mapper);
 
-  // The mapping has to begin at a page boundary. `memory()` begins `start_` bytes after it.
+  // The memory is mapped in whole pages. The part that was requested begins `start_` bytes after
+  // `pages_`.
   raw_ptr<uint8_t> pages_;
   size_t length_ = 0;
   size_t start_ = 0;
@@ -84,8 +85,8 @@ class PlatformSharedMemoryRegion {
   // The numbers are sent to other processes, so they must not change.
   enum class Mode : int32_t {
     kReadOnly = 0,
-    // So far only one process can write to the memory. It can still convert the region to one of
-    // the other modes.
+    // Only one process can write to the memory. It can convert the region to one of the other
+    // modes.
     kWritable = 1,
     // Several processes can write to the memory, so none of them can rely on what it reads.
     kUnsafe = 2,
@@ -131,9 +132,10 @@ class PlatformSharedMemoryRegion {
   // `kWritable`.
   PlatformSharedMemoryRegion Duplicate() const;
 
-  // Both convert a region whose mode is `kWritable`, and terminate the process if it has another
-  // mode. They return false if the region is invalid, or becomes invalid because the conversion has
-  // failed.
+  // `ConvertToReadOnly` and `ConvertToUnsafe` change the mode of a region from `kWritable` to
+  // another one. They terminate the process if the region has a different mode, and return false if
+  // the region is invalid. If `ConvertToReadOnly` fails, it makes the region invalid and returns
+  // false.
   //
   // After `ConvertToReadOnly`, no process can map the memory for writing any more. Existing
   // mappings stay writable.

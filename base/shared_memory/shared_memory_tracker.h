@@ -24,7 +24,10 @@ class SharedMemoryTracker final : public trace_event::MemoryDumpProvider {
 
   // Adds a dump "shared_memory/GUID" for each mapped region. If a region has several mappings, the
   // dump describes the first: "size" is the number of resident bytes, and "virtual_size" the size
-  // of the mapping. The dump owns a global dump, which has the same id in every process.
+  // of the mapping.
+  //
+  // The dump owns a global dump, whose id is the same in all processes that map the region. This
+  // shows that they share the memory.
   bool OnMemoryDump(trace_event::ProcessMemoryDump* dump) override;
 
  private:

@@ -26,7 +26,7 @@ std::string EscapeUrlKeepingEscapes(std::string_view text);
 enum UnescapeRule : uint32_t {
   kUnescapeNone = 0,
   // Letters, digits and harmless punctuation, and all non-ASCII characters except invisible and
-  // misleading ones. All values below include this one.
+  // misleading ones. These are also unescaped with each of the values below.
   kUnescapeNormal = 1,
   kUnescapeSpaces = 2,
   // "/" and "\".
@@ -42,8 +42,8 @@ enum UnescapeRule : uint32_t {
 // invalid UTF-8.
 std::string UnescapeURLComponent(std::string_view escaped, uint32_t rules);
 
-// Unescapes every byte, as binary data needs it. `kUnescapeReplacePlus` is the only rule that has
-// an effect.
+// Unescapes every byte, since `escaped` may stand for binary data. Of the rules, only
+// `kUnescapeReplacePlus` has an effect.
 std::string UnescapeBinaryURLComponent(std::string_view escaped, uint32_t rules = kUnescapeNormal);
 
 // Like `UnescapeBinaryURLComponent`, but returns false and clears `output` if `escaped` has the

@@ -53,8 +53,9 @@ char16_t* WriteUTF16(char32_t code_point, char16_t* to) {
   return to;
 }
 
-// Converts `text`, each unit of which becomes at most `units_per_unit` units. Allocates memory for
-// the longest possible result and shrinks it at the end, instead of letting the result grow.
+// Converts `text` to another encoding. `units_per_unit` is the largest number of output units that
+// one unit of `text` can need. Allocates memory for the longest possible result and shrinks it at
+// the end, instead of letting the result grow.
 template <typename From, typename To, typename Write>
 bool Convert(std::basic_string_view<From> text, size_t units_per_unit, Write write,
              std::basic_string<To>* output) {

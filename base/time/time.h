@@ -46,8 +46,9 @@ class Time : public TimePoint<Time> {
   static bool FromMillisecondsSinceUnixEpoch(int64_t milliseconds, Time* time);
   int64_t ToRoundedDownMillisecondsSinceUnixEpoch() const;
 
-  // A zero `timeval` is the Unix epoch. The largest possible `tv_sec` with a `tv_usec` of 999999
-  // stands for `Max()`. `ToTimeVal` returns a zero `timeval` for the null time, too.
+  // A `timeval` counts from the Unix epoch. The largest possible `tv_sec` with a `tv_usec` of
+  // 999999 stands for `Max()`. `ToTimeVal` returns zeros both for the Unix epoch and for the null
+  // time.
   static Time FromTimeVal(timeval time);
   timeval ToTimeVal() const;
 

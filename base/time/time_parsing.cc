@@ -97,8 +97,8 @@ class DateScanner {
         text_.substr(std::min(position, text_.size()), lower_case.size()), lower_case);
   }
 
-  // Reads digits and moves `position` behind them. Counts all digits, even those that `value`
-  // ignores.
+  // Reads digits and moves `position` behind them. `value` is the number that the first six digits
+  // form, and `digits` counts all of them.
   Number ReadDigits(size_t& position) const {
     Number number;
     for (; IsAsciiDigit(At(position)); ++position) {

@@ -52,7 +52,7 @@ TEST(TimeTest, ConvertsCalendarFieldsBothWays) {
       {"UTC", {INT32_MIN, INT32_MIN, 0, 1, 0, 0, 0, 0}, Time()},
       {"America/New_York", {2024, 2, 4, 29, 7, 0, 0, 0}, At(1709208000)},
       {"America/New_York", {2024, 3, 0, 10, 1, 59, 59, 0}, At(1710053999)},
-      // Skipped when daylight saving begins.
+      // On this day, the clocks go forward from 2:00 to 3:00, so 2:30 doesn't exist.
       {"America/New_York", {2024, 3, 0, 10, 2, 30, 0, 0}, Time()},
       {"America/New_York", {2024, 3, 0, 10, 3, 0, 0, 0}, At(1710054000)},
       {"America/New_York", {1969, 12, 3, 31, 18, 59, 59, 0}, At(-1)},

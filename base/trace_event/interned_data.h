@@ -13,8 +13,8 @@
 // trace writer (there is one for each thread and trace) writes a value once, together with an id.
 // The events only contain the id. The ids of each kind of value count from 1.
 //
-// `Get` returns the id of a value. If the writer hasn't written the value yet, `Get` calls `Add`,
-// which does so.
+// `Get` returns the id of a value. If the writer hasn't written the value yet, `Get` first calls
+// `Add` to write it.
 namespace base::trace_event {
 
 struct InternedSourceLocation {
@@ -40,8 +40,8 @@ using InternedBuildId = InternedText<16>;
 using InternedMappingPath = InternedText<17>;
 using InternedLogMessage = InternedText<20>;
 
-// A program file or library that is mapped into the process. `module` must live as long as the
-// packet's incremental state.
+// A program file or library that is mapped into the process. `packet.incremental_state()` remembers
+// `module` by its address, so `module` must live as long as this state.
 struct InternedMapping {
   static uint64_t Get(platform::TracePacket& packet, const ModuleCache::Module* module);
   static void Add(platform::TracePacket& packet, uint64_t id, const ModuleCache::Module* module);

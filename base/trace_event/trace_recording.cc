@@ -18,8 +18,8 @@ enum EventField {
   kStartedFlows = 5,
   kPostedFromId = 6,
   kLogMessage = 7,
-  // The entries of an argument that is a dictionary are in a field with the same number, so
-  // `BeginArgument` can also write them.
+  // The field number 8 is also that of a dictionary's entries in the message of an argument. So
+  // `BeginArgument` can begin an argument of the event as well as an entry of a dictionary.
   kArguments = 8,
   kEndedFlows = 47,
 };

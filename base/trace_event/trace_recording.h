@@ -10,8 +10,8 @@
 namespace base::trace_event {
 
 // Records the trace events (see base/core/trace_event.h) of all threads, from the constructor until
-// `Stop` or the destructor. Other threads may emit events all the time. Only one recording can run
-// at a time: the constructor of a second one terminates the process.
+// `Stop` or the destructor. Other threads may emit events while a recording begins or ends. Only
+// one recording can run at a time: the constructor of a second one terminates the process.
 class [[nodiscard]] TraceRecording {
  public:
   // Records only events of the given categories. The first event that doesn't fit into `max_bytes`

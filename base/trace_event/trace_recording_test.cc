@@ -48,8 +48,8 @@ std::vector<Packet> Named(const Trace& trace, std::string_view name) {
   return packets;
 }
 
-// Returns the lines at which tasks were posted, for all events that refer to such a place. Checks
-// that every writer defines each source location once, and not after its first use.
+// Some events say where their task was posted. Returns the lines of these places. Also checks that
+// every writer defines each source location only once, and before it is used.
 std::vector<int> PostedFromLines(const Trace& trace) {
   std::map<uint64_t, std::vector<int>> lines_by_writer;
   std::set<std::tuple<uint64_t, std::string, int>> defined;

@@ -113,8 +113,8 @@ JSONReader::Error Parser::Error() const {
           line, column};
 }
 
-// Skips a comment, if there is one here. Doesn't skip a block comment that has no end, so that its
-// "/" causes an error where something else is expected.
+// Skips a comment, if there is one here. A block comment without an end isn't skipped, so that the
+// caller finds an unexpected "/" and reports an error.
 bool Parser::SkipComment() {
   const bool is_block = rest().starts_with("/*");
   if (!is_block && !rest().starts_with("//")) return false;

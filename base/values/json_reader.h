@@ -34,8 +34,8 @@ enum JsonReadOptions {
 // - Whole numbers become ints if they fit, and doubles otherwise. Numbers with a fraction or an
 //   exponent always become doubles. A number beyond the range of a double is an error.
 // - If several members of a dictionary have the same key, the last one counts.
-// - Lists and dictionaries may be nested `max_depth` - 1 levels deep, and the innermost may contain
-//   an empty dictionary. `max_depth` may be at most `kJsonMaxDepth`.
+// - Lists and dictionaries may be nested `max_depth` - 1 levels deep. Only an empty dictionary may
+//   be one level deeper. `max_depth` may be at most `kJsonMaxDepth`.
 class JSONReader {
  public:
   struct Error {

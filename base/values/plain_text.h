@@ -21,8 +21,8 @@ size_t PlainTextLength(std::string_view text) {
     uint64_t bytes;
     memcpy(&bytes, text.data() + length, 8);
     // In `ends`, the top bit of each byte tells whether the search ends at this byte. A subtraction
-    // that borrows from the next byte can set that byte's bit wrongly, but only after a byte whose
-    // bit is right. So the lowest bit that is set is always right.
+    // can borrow from the next byte and set the top bit there by mistake. But this happens only
+    // after a byte whose own top bit is rightly set. So the lowest bit that is set is always right.
     const uint64_t ends = (bytes | (bytes - kOnes * 0x20) |
                            (((bytes ^ (kOnes * static_cast<uint8_t>(kSpecial))) - kOnes) | ...)) &
                           (kOnes * 0x80);

@@ -17,7 +17,7 @@
 namespace base {
 
 // The largest `max_depth` that `JSONReader` and `JSONWriter` accept, which is also the default. It
-// allows 199 nested lists and dictionaries, and an empty dictionary in the innermost.
+// allows 199 levels of nested lists and dictionaries, and an empty dictionary one level deeper.
 inline constexpr int kJsonMaxDepth = 200;
 
 // A tree of the data that JSON can hold. Requests, responses, preferences and policies are built
@@ -236,8 +236,8 @@ Value Int64ToValue(int64_t number);
 std::optional<int64_t> ValueToInt64(const Value* value);
 inline std::optional<int64_t> ValueToInt64(const Value& value) { return ValueToInt64(&value); }
 
-// A view of a value, or of a dictionary or list that is in no value. It owns nothing, and must not
-// outlive what it refers to.
+// A view of a `Value`, or of a dictionary or list that isn't inside of a `Value`. The view owns
+// nothing, and must not outlive what it refers to.
 class ValueView {
  public:
   // One alternative for each `Value::Type`, in that order.

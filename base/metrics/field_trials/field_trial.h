@@ -24,8 +24,8 @@ class FieldTrial {
  public:
   struct Options {
     bool is_overridden = false;
-    // So few users take part in the trial that their group could identify them. Only some observers
-    // may know the group.
+    // Set if so few users take part in the trial that their group could identify them. Then only
+    // observers that were added with `includes_low_anonymity` are told the group.
     bool is_low_anonymity = false;
   };
 
@@ -36,23 +36,23 @@ class FieldTrial {
     bool is_overridden;
   };
 
-  // The trial has only one group, the default group. If `default_group_name` is empty, the group is
-  // called "0".
+  // Creates a trial with a single group. The group is called "0" if `default_group_name` is empty.
   FieldTrial(std::string_view trial_name, std::string_view default_group_name, Options options);
   FieldTrial(const FieldTrial&) = delete;
   FieldTrial& operator=(const FieldTrial&) = delete;
 
   const std::string& trial_name() const { return trial_name_; }
 
-  // If the trial is registered in the list, the first call notifies the list's observers.
+  // Tells the observers of the `FieldTrialList` that the process uses the group of this trial. Does
+  // so only once, and only if the trial is registered in the list.
   void ActivateGroup();
-  // Also activates the group.
+  // Activates the group and returns its name.
   const std::string& GetGroupName();
 
  private:
   friend class FieldTrialList;
 
-  // The caller must hold the list's lock.
+  // The caller must hold the lock of the `FieldTrialList`.
   State GetState() const {
     return {&trial_name_, &group_name_, is_reported_, options_.is_overridden};
   }
@@ -61,7 +61,7 @@ class FieldTrial {
   const std::string group_name_;
   const Options options_;
   std::atomic<bool> is_registered_ = false;
-  // The list's lock protects these two.
+  // The lock of the `FieldTrialList` protects `is_reported_` and `record_`.
   bool is_reported_ = false;
   RecordRef record_ = 0;
 };
@@ -72,8 +72,8 @@ class FieldTrial {
 struct FieldTrialEntry {
   static constexpr uint32_t kTypeId = 0xABA17E16;
 
-  // `usable_size` is the size of the record. Returns false if the record is malformed. `params`
-  // then contains the parameters before the error.
+  // Reads the parameters from the pickle. `usable_size` is the size of the record. If the record is
+  // malformed, returns false, and `params` contains only the parameters before the error.
   bool GetParams(size_t usable_size, FieldTrialParams* params) const;
 
   std::atomic<uint32_t> activated;
@@ -84,7 +84,7 @@ struct FieldTrialEntry {
 // The list of the process's trials. There is at most one list at a time.
 class FieldTrialList {
  public:
-  // Is notified on the thread that activates a trial.
+  // Observers are notified on the thread that activates a trial.
   class Observer {
    public:
     virtual void OnFieldTrialGroupFinalized(const FieldTrial& trial,
@@ -116,8 +116,8 @@ class FieldTrialList {
   friend class FieldTrial;
 
   void Announce(FieldTrial& trial);
-  // Writes the trial's record. If there already is one, only updates whether the trial is
-  // activated. The caller must hold `lock_`.
+  // Writes the trial's record. If the record exists already, only updates its field `activated`.
+  // The caller must hold `lock_`.
   void WriteRecord(FieldTrial& trial);
 
   PersistentMemoryAllocator* const allocator_;
@@ -127,7 +127,7 @@ class FieldTrialList {
   std::vector<Observer*> observers_including_low_anonymity_;
 };
 
-// Stores the parameters of groups.
+// Stores the parameters of the groups of field trials.
 class FieldTrialParamAssociator {
  public:
   static FieldTrialParamAssociator* GetInstance();

@@ -17,7 +17,8 @@ namespace base {
 // parameter.
 std::string GetFieldTrialParamValueByFeature(Feature& feature, std::string_view name);
 
-// If the parameter isn't a duration like "1m30s", reports this and returns the default value.
+// Returns the value of the parameter, or `default_value` if it isn't set. If the value isn't a
+// duration like "1m30s", logs an error and returns `default_value`.
 TimeDelta GetFieldTrialParamByFeatureAsTimeDelta(Feature& feature, std::string_view name,
                                                  TimeDelta default_value);
 

@@ -66,7 +66,7 @@ TEST(FieldTrialTest, ParametersAreReadBackFromASoundRecord) {
       PersistentMemoryAllocator::RecordIterator(&allocator).GetNextOfType(0xABA17E16));
   ASSERT_TRUE(entry);
   EXPECT_EQ(entry->activated, 1u);
-  // Cuts off the last value.
+  // Cuts off the value of the last parameter.
   entry->pickle_size -= 8;
   *reinterpret_cast<uint32_t*>(entry + 1) -= 8;
   params.clear();

@@ -50,7 +50,8 @@ class BucketRanges {
     return checksum_ == other.checksum_ && ranges_ == other.ranges_;
   }
 
-  // The record in persistent memory with a copy of these boundaries, or 0. Thread-safe.
+  // The record in persistent memory that contains a copy of these boundaries, or 0 if there is
+  // none. Thread-safe.
   uint32_t persistent_reference() const { return persistent_reference_; }
   void set_persistent_reference(uint32_t ref) const { persistent_reference_ = ref; }
 

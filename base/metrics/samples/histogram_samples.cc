@@ -141,8 +141,8 @@ std::string HistogramSamples::GetAsciiBody() const {
   for (const auto bucket = Iterator(); !bucket->Done(); bucket->Next()) {
     bucket->Get(&min, &max, &count);
     WriteAsciiLabel(min, column_width, &body);
-    // The count may have grown since `largest_count` was found. The bar doesn't become longer than
-    // a line nevertheless.
+    // Another thread may have increased the count since `largest_count` was found. `std::min` keeps
+    // the bar from becoming longer than a line.
     WriteAsciiBucketGraph(std::min(count, largest_count) * scale, kLineLength, &body);
     WriteAsciiBucketValue(count, scaled_total, &body);
     body += '\n';

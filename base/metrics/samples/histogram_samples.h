@@ -23,16 +23,16 @@ class SampleCountIterator {
 
   virtual bool Done() const = 0;
 
-  // Both may be called only while `Done` returns false. The bucket counts the samples from `min` to
-  // just below `max`.
+  // `Next` and `Get` may be called only while `Done` returns false. The current bucket counts the
+  // samples from `min` to just below `max`.
   virtual void Next() = 0;
   virtual void Get(int32_t* min, int64_t* max, int32_t* count) = 0;
   // Returns false if the buckets of this container have no indexes.
   virtual bool GetBucketIndex(size_t* index) const { return false; }
 };
 
-// The iterator of a container in which only one bucket has samples. If `count` is 0, no bucket has
-// any.
+// The iterator of a container in which at most one bucket has samples. If `count` is 0, the
+// container is empty.
 class SingleSampleIterator final : public SampleCountIterator {
  public:
   static constexpr size_t kUnknownBucket = SIZE_MAX;
@@ -86,8 +86,9 @@ class AtomicSingleSample {
 // The base class of all containers of samples. If a count or a sum overflows, it wraps around.
 class HistogramSamples {
  public:
-  // Files contain this struct, so its layout must not change. The fields change one after the
-  // other. So while samples are being recorded, the fields may be a few samples apart.
+  // Files contain this struct, so its layout must not change. The fields are changed one after the
+  // other. So while another thread records a sample, some fields may already include this sample,
+  // and others not yet.
   struct Metadata {
     // The hash of the histogram's name.
     std::atomic<uint64_t> id = 0;
@@ -110,12 +111,12 @@ class HistogramSamples {
   virtual std::unique_ptr<SampleCountIterator> Iterator() const = 0;
   // Returns an iterator that empties each bucket when `Get` has read it.
   virtual std::unique_ptr<SampleCountIterator> ExtractingIterator() = 0;
-  // A quick test, which may return false for an empty container. Must not be called if the samples
-  // are in persistent memory: this terminates the process.
+  // Quickly tests whether the container is empty. May return false even if it is empty. Terminates
+  // the process if the samples are in persistent memory.
   virtual bool IsDefinitelyEmpty() const { return sum() == 0 && redundant_count() == 0; }
 
-  // Both return false at the first bucket that this container doesn't have. The buckets before that
-  // one, the sum and the redundant count have changed nevertheless.
+  // `Add` and `Subtract` return false if `other` has samples in a bucket that this container lacks.
+  // The sum, the redundant count and some buckets have then already changed.
   bool Add(const HistogramSamples& other);
   bool Subtract(const HistogramSamples& other);
   // Moves the samples of `other` to this container. If samples are recorded in `other` at the same
@@ -140,7 +141,8 @@ class HistogramSamples {
   // stays and `id` is ignored.
   explicit HistogramSamples(uint64_t id, Metadata* meta = nullptr);
 
-  // Changes only the buckets, not the sum and the redundant count.
+  // Adds the counts of the iterator's buckets to those of this container, or subtracts them.
+  // Doesn't change the sum and the redundant count.
   virtual bool AddSubtractImpl(SampleCountIterator* iterator, Operator op) = 0;
   static int32_t Signed(int32_t count, Operator op) {
     return op == ADD ? count : static_cast<int32_t>(-int64_t{count});
@@ -150,15 +152,15 @@ class HistogramSamples {
     meta_->sum.fetch_add(sum, std::memory_order_relaxed);
     meta_->redundant_count.fetch_add(count, std::memory_order_relaxed);
   }
-  // Changes nothing and returns false if the single sample can't store these samples.
+  // Adds `count` samples to the `AtomicSingleSample`. Changes nothing and returns false if it can't
+  // store them.
   bool AccumulateSingleSample(int32_t value, int32_t count, size_t bucket);
   AtomicSingleSample& single_sample() const { return meta_->single_sample; }
 
   virtual std::string GetAsciiHeader(std::string_view name, int32_t flags) const;
   virtual std::string GetAsciiBody() const;
 
-  // These write the parts of the text. In the header, `details` stand between the count and the
-  // flags.
+  // Returns the header line. `details` is put between the number of samples and the flags.
   std::string ComposeAsciiHeader(std::string_view name, std::string_view details,
                                  int32_t flags) const;
   static std::string GetSimpleAsciiBucketRange(int32_t sample);

@@ -42,8 +42,8 @@ class PersistentSampleMapRecords {
   PersistentSampleMapRecords(PersistentSparseHistogramDataManager* manager, uint64_t id)
       : manager_(*manager), id_(id) {}
 
-  // Returns some of the records that it hasn't returned before, or none if there are no more. If it
-  // finds the record for the value `until`, it returns this one as the last.
+  // Returns some of the records that earlier calls haven't returned, or none if there are no more.
+  // Stops after the record for the value `until`, if it finds this record.
   std::vector<Entry> GetNextRecords(std::optional<int32_t> until);
   // Creates a record for `value` with a count of 0 and makes it iterable, so that other processes
   // find it. Returns 0 if the memory is full or corrupt.

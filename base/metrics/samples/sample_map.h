@@ -29,12 +29,13 @@ class SampleMap : public HistogramSamples {
  protected:
   SampleMap(uint64_t id, Metadata* meta) : HistogramSamples(id, meta) {}
 
-  // For subclasses that keep their counters somewhere else. Adds those counters to `counters` that
-  // aren't in there yet: all of them or, if `until` is set, only until the counter for this value
-  // is found.
+  // Adds the counters that `counters` doesn't contain yet. If `until` is set, stops once `counters`
+  // contains the counter for this value. Only subclasses that keep their counters elsewhere, for
+  // example in persistent memory, need to override this function.
   virtual void ImportCounters(Counters& counters, std::optional<int32_t> until) const {}
-  // Tries to create a counter in the place where the subclass keeps them. The next `ImportCounters`
-  // then finds it. If there is none after that, the counter is created on the heap.
+  // Tries to create a counter for `value` where the subclass keeps its counters. The next call of
+  // `ImportCounters` should find this counter. If it doesn't, the base class creates the counter on
+  // the heap.
   virtual void CreateCounter(int32_t value) {}
 
  private:

@@ -265,10 +265,11 @@ PersistentSampleVector::PersistentSampleVector(std::string_view name, uint64_t i
 Counter* PersistentSampleVector::MountExistingCountsStorage() const {
   if (is_mounted() || !persistent_counts_.reference()) return mounted_counts();
   Counter* const counts = GetPersistentCounts();
-  // The record contains the counters of two vectors, one for unlogged and one for logged samples,
-  // and the other vector may have allocated it. As long as this vector uses its single sample, the
-  // counters are only returned, but not mounted. Otherwise new samples would go to the counters,
-  // but readers would look only at the single sample.
+  // The counters may exist although this vector hasn't needed them yet: their record also contains
+  // the counters of a second vector, which may have allocated it. (One vector has the unlogged
+  // samples of the histogram, and the other one the logged samples.) As long as this vector uses
+  // its single sample, the counters must not be mounted. Otherwise new samples would go to the
+  // counters, but readers would look only at the single sample.
   return counts && single_sample().IsDisabled() ? Mount(counts) : counts;
 }
 

@@ -58,8 +58,9 @@ class SampleVectorBase : public HistogramSamples {
   std::optional<std::pair<size_t, int32_t>> ReadBucket(SampleCountIterator& iterator) const;
 
   Counter* MountCountsStorageAndMoveSingleSample();
-  // Must be called after the single sample was changed. Another thread may have mounted the
-  // counters at the same time, and samples outside of them would then be lost.
+  // If the counters are mounted, moves the single sample to them. Must be called after each change
+  // of the single sample, since another thread may have mounted the counters at the same time. Then
+  // there would be samples in both places, but readers look only at one of them.
   void MoveSingleSampleIfMounted();
   std::unique_ptr<SampleCountIterator> IteratorFor(AtomicSingleSample::Sample single,
                                                    bool extracts) const;
@@ -72,7 +73,8 @@ class SampleVectorBase : public HistogramSamples {
   std::unique_ptr<Counter[]> heap_counts_;
 };
 
-// Keeps the samples on the heap. The text also shows the mean and the empty buckets.
+// Keeps the samples on the heap. The text of `ToGraphDictImpl` also shows the mean and the empty
+// buckets.
 class SampleVector final : public SampleVectorBase {
  public:
   SampleVector(uint64_t id, const BucketRanges* ranges) : SampleVectorBase(id, ranges, nullptr) {}

@@ -18,11 +18,13 @@ struct InconsistencyReport {
     CrashKeySize size = CrashKeySize::k32;
   };
 
-  // At most one report a day is written for each location.
+  // At most one report a day is written for each location. If `not_reached_text` is set, at most
+  // one in 30 days.
   Location location;
   // The crash keys of this report. They are cleared after it was written.
   std::vector<Key> keys;
-  // If this isn't empty, the report is written as that of a failed check, and the text is logged.
+  // If this isn't empty, the report looks like that of a failed `NOTREACHED`, and the text is also
+  // logged.
   std::string not_reached_text;
 };
 

@@ -21,8 +21,8 @@ struct PersistentMemoryAllocator::BlockHeader {
   std::atomic<uint32_t> size;  // Includes this header.
   std::atomic<uint32_t> cookie;
   std::atomic<uint32_t> type_id;
-  // The next iterable record, or 0 if this record isn't iterable. The last one refers to the head
-  // of the queue.
+  // The iterable records form a queue. This is the next record of the queue, or 0 if this record
+  // isn't iterable. In the last record, it is the position of the queue's head.
   std::atomic<RecordRef> next;
 
   bool IsZero() const { return size == 0 && cookie == 0 && type_id == 0 && next == 0; }
@@ -102,8 +102,9 @@ PersistentMemoryAllocator::RecordIterator::RecordIterator(
 RecordRef PersistentMemoryAllocator::RecordIterator::GetNextOfType(uint32_t type_id,
                                                                    size_t* usable_size) {
   for (;;) {
-    // The counter must be read before the free pointer below. Otherwise it could include records
-    // that were allocated after the free pointer was read, and would seem too high.
+    // `record_count_` must be read before `freeptr` below. Otherwise it could include records that
+    // were allocated after `freeptr` was read. Then there would seem to be more records than fit
+    // into the used memory, as if the queue were a circle.
     const uint32_t count = record_count_;
     RecordRef last = last_record_;
     const BlockHeader* const last_block = allocator_->GetQueueEntry(last);
@@ -235,7 +236,8 @@ RecordRef PersistentMemoryAllocator::Reserve(uint32_t& size, size_t requested, u
       return 0;
     }
     if (size > left_in_page) {
-      // This has to come before the report, which may also allocate a record in this segment.
+      // The rest of the page must be skipped before the report is written, since the report may
+      // also allocate a record in this segment.
       WastePageTail(start, left_in_page);
       DumpWithoutCrashing(start, type_id, requested, /*read_header=*/false,
                           {{"PMA-DBG-file_name", file_name_, CrashKeySize::k256}});

@@ -96,7 +96,8 @@ class PersistentMemoryAllocator {
   // Changes the type of a record, and keeps its data. Returns false if the type wasn't `from`.
   bool ChangeType(RecordRef ref, uint32_t to, uint32_t from);
 
-  // Returns whether there was no room for some record. There may still be room for smaller ones.
+  // Returns whether an allocation has failed because there was no room. There may still be room for
+  // smaller records.
   bool IsFull() const;
   bool IsCorrupt() const;
   // Marks the segment as corrupt for this process and, if `allow_write` is true, also for all

@@ -17,8 +17,8 @@ constexpr size_t RoundUp(size_t size, size_t unit) { return (size + unit - 1) / 
 
 size_t GrownCapacity(size_t capacity, size_t needed) {
   size_t doubled = 2 * capacity;
-  // A large buffer ends a little before the end of a page, so that the header needs no further
-  // page.
+  // Makes a large payload end a little before the end of a page. So the buffer, which also contains
+  // the header, doesn't need a further page.
   if (doubled > kPageSize) doubled = RoundUp(doubled, kPageSize) - kCapacityUnit;
   return RoundUp(std::max(doubled, needed), kCapacityUnit);
 }

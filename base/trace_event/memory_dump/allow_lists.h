@@ -10,8 +10,8 @@ namespace base::trace_event {
 
 bool IsMemoryDumpProviderInAllowList(std::string_view name);
 
-// Returns true for "global/" and "shared_memory/" if only hexadecimal digits follow, and for names
-// whose normal form is in the list.
+// Returns true for names like "global/1a2b" and "shared_memory/1A2B", which end with a hexadecimal
+// number. For any other name, returns whether its normal form is in the list of allowed names.
 bool IsMemoryAllocatorDumpNameInAllowList(std::string_view name);
 
 // Returns the normal form of a name, in which "0x?" replaces every hexadecimal number:

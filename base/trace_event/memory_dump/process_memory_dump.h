@@ -59,9 +59,9 @@ class MemoryAllocatorDump {
   std::vector<Entry> entries_;
 };
 
-// Describes the memory of this process at one moment. The dump providers fill it with a
-// `MemoryAllocatorDump` for each piece of memory, and with edges that tell which dump owns which
-// other one. The names of the dumps form a tree, as paths do. The object owns all dumps that it
+// Describes the memory of this process at one moment. The dump providers add a
+// `MemoryAllocatorDump` for each piece of memory, and an ownership edge if one of these dumps owns
+// another one. The names of the dumps form a tree, as paths do. The object owns all dumps that it
 // returns, and is not thread-safe.
 class ProcessMemoryDump {
  public:
@@ -84,15 +84,16 @@ class ProcessMemoryDump {
   // the range isn't mapped. If the kernel can't tell, logs an error and returns std::nullopt.
   static std::optional<size_t> CountResidentBytesInSharedMemory(const void* start, size_t size);
 
-  // Returns the dump with this name, and creates it if there is none. If this is a background dump
-  // and the name isn't allowed (see allow_lists.h), returns a dump "discarded", which
-  // `allocator_dumps()` doesn't contain.
+  // Returns the dump with this name, and creates it if there is none. In a background dump, some
+  // names aren't allowed (see allow_lists.h). For these, returns a dump that is called "discarded"
+  // and isn't in `allocator_dumps()`.
   MemoryAllocatorDump* CreateAllocatorDump(std::string_view absolute_name);
   // Returns null if there is no dump with this name.
   MemoryAllocatorDump* GetAllocatorDump(std::string_view absolute_name) const;
 
-  // The same for memory that has this id in all processes. `CreateSharedGlobalAllocatorDump` also
-  // clears the flag `kWeak` of the dump.
+  // Return the dump of memory that several processes share. `id` is the same in all of these
+  // processes. `CreateSharedGlobalAllocatorDump` creates the dump if there is none, and clears its
+  // flag `kWeak`. `GetSharedGlobalAllocatorDump` returns null if there is none.
   MemoryAllocatorDump* CreateSharedGlobalAllocatorDump(MemoryAllocatorDumpId id);
   MemoryAllocatorDump* GetSharedGlobalAllocatorDump(MemoryAllocatorDumpId id) const;
 
