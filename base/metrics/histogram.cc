@@ -19,8 +19,9 @@ constexpr size_t kMinBuckets = 3;
 constexpr size_t kMaxBuckets = 1002;
 // Only histograms whose names have this prefix may have more than `kMaxBuckets` buckets.
 constexpr std::string_view kPrefixOfLargeHistograms = "Usage.Enumerate.";
-// The sum, the count and the buckets of a histogram change one after the other. So a snapshot that
-// is taken meanwhile may have a count that is a few samples off.
+// While samples are being recorded, the count in a snapshot can differ from the sum of its buckets,
+// since these change one after the other. A difference of up to this number isn't taken for
+// corruption.
 constexpr int32_t kToleratedCountDifference = 5;
 
 std::unique_ptr<BucketRanges> ExponentialRanges(const HistogramFactory& factory) {

@@ -76,7 +76,7 @@ class StackSamplingProfiler::SamplingThread {
   Lock start_lock_;
   Thread thread_{"StackSamplingProfiler"};
 
-  // Only the sampling thread uses these while it is running.
+  // While the sampling thread is running, only this thread uses the two members below.
   std::unique_ptr<StackBuffer> stack_buffer_;
   std::map<int32_t, std::unique_ptr<CollectionContext>> active_collections_;
 

@@ -91,8 +91,8 @@ class ThreadGroupProfiler::ActiveCollection {
                                               token.id);
   }
 
-  // Is also called for a worker that has already been removed. This must not end the collection
-  // early.
+  // A profile can also complete after its worker was removed. Then this function must not end the
+  // collection.
   void OnProfileCompleted(WorkerId worker) {
     if (profilers_.erase(worker) && profilers_.empty()) group_.EndActiveCollectionTask();
   }

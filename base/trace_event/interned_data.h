@@ -47,7 +47,7 @@ struct InternedMapping {
   static void Add(platform::TracePacket& packet, uint64_t id, const ModuleCache::Module* module);
 };
 
-// A code address, written as a mapping (see above) and the offset from the module's base address.
+// A code address, written as an `InternedMapping` and the offset from the module's base address.
 struct InternedUnsymbolizedSourceLocation {
   // Returns std::nullopt if no module contains the address.
   static std::optional<uint64_t> Get(platform::TracePacket& packet, uintptr_t address);

@@ -18,8 +18,8 @@ enum EventField {
   kStartedFlows = 5,
   kPostedFromId = 6,
   kLogMessage = 7,
-  // The field number 8 is also that of a dictionary's entries in the message of an argument. So
-  // `BeginArgument` can begin an argument of the event as well as an entry of a dictionary.
+  // If an argument is a dictionary, the entries in its message have the same field number as the
+  // arguments in the message of an event. So `BeginArgument` can begin both.
   kArguments = 8,
   kEndedFlows = 47,
 };

@@ -44,7 +44,7 @@ struct Case {
 
 TEST(JsonTest, ReadsStrictJsonAndWritesItBack) {
   const Case kCases[] = {
-      // White space, and the values that a whole text can consist of.
+      // White space, and texts that consist of a single value.
       {" null ", "null"},
       {"true", "true"},
       {"\"a\"", "\"a\""},

@@ -65,8 +65,8 @@ class AtomicSingleSample {
 
   // Returns a count of 0 if the word is disabled.
   Sample Load() const;
-  // Both return what the word contains. `Extract` then empties the word, and `ExtractAndDisable`
-  // disables it.
+  // `Extract` and `ExtractAndDisable` return what the word contains. `Extract` then empties the
+  // word, and `ExtractAndDisable` disables it.
   Sample Extract();
   Sample ExtractAndDisable();
   bool IsDisabled() const { return word_ == kDisabled; }

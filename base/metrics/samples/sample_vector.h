@@ -67,7 +67,8 @@ class SampleVectorBase : public HistogramSamples {
 
   const BucketRanges& ranges_;
   const std::span<const int32_t> boundaries_;
-  // Whether every bucket except the last one counts only one value, which is equal to its index.
+  // Whether every bucket except the last one counts only one value, which is equal to the index of
+  // the bucket.
   const bool has_unit_buckets_;
   mutable std::atomic<Counter*> counts_ = nullptr;
   std::unique_ptr<Counter[]> heap_counts_;

@@ -117,8 +117,8 @@ class PersistentMemoryAllocator {
   // until this is done.
   virtual void FlushPartial(size_t length, bool sync) {}
 
-  // Both must be set before other threads use the allocator. The name of the file is only used in
-  // crash reports.
+  // The name of the file and the usage histogram must be set before other threads use the
+  // allocator. The name is only used in crash reports.
   void set_file_name(std::string name) { file_name_ = std::move(name); }
   void set_usage_histogram(HistogramBase* histogram) { usage_histogram_ = histogram; }
   HistogramBase* usage_histogram() const { return usage_histogram_; }

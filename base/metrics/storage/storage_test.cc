@@ -170,7 +170,8 @@ TEST_F(SegmentTest, RecordsStayWithinPagesUntilAllAreFull) {
   EXPECT_EQ(allocator.Allocate(40, 1), 4096u);
   EXPECT_EQ(At(4064), 32u);
   EXPECT_EQ(At(4064 + kCookie), 0x4b594f52u);
-  // The page has 16 more bytes, which are too few for another record. So this record gets them.
+  // After this record, the page has only 16 more bytes. They are too few for another record, so
+  // this record gets them.
   EXPECT_EQ(allocator.Allocate(4008, 1, &usable), 4152u);
   EXPECT_EQ(usable, 4024u);
   for (const size_t impossible : {size_t{0}, size_t{4081}, SIZE_MAX})
@@ -276,9 +277,10 @@ TEST_F(SegmentTest, WhoLosesTheRaceForADelayedRecordGivesUpTheirOwn) {
   const RecordRef winner = At(kFree);
   const uint32_t type = winner;
   ASSERT_EQ(allocator.Allocate(8, type), winner);
-  // Simulates a race. The slot is the type field of the record that `Get` is going to allocate.
-  // `Get` finds the slot empty, but allocating the record writes `type` to it, which is also the
-  // reference of `winner`. So it seems as if another process had been faster.
+  // Simulates a race that `Get` loses. The slot is the type field of the record that `Get` is going
+  // to allocate. `Get` first finds the slot empty. Then it allocates the record, which writes
+  // `type` to the slot. Since `type` is also the reference of `winner`, another process seems to
+  // have stored `winner` in the slot.
   const RecordRef loser = At(kFree);
   auto* const slot = reinterpret_cast<std::atomic<RecordRef>*>(&At(loser + kType));
   EXPECT_EQ(DelayedPersistentAllocation(&allocator, slot, type, 8, 0).Get().data(),
