@@ -24,8 +24,8 @@ using namespace std::string_view_literals;
 // Longer names are refused at once, because their conversion to ASCII could take long.
 constexpr size_t kMaxInternationalHostLength = 1265;
 
-// Removes escapes and converts ASCII letters to lower case. Characters beyond ASCII are only
-// copied. Returns false if there is a character that hosts must not contain.
+// Decodes escaped characters and converts ASCII letters to lower case. Copies characters beyond
+// ASCII without a change. Returns false if there is a character that hosts must not contain.
 bool AppendMappedHost(std::string_view host, std::string* output) {
   bool valid = true;
   size_t i = 0;
