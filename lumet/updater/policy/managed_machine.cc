@@ -60,7 +60,8 @@ base::FilePath InStorage(std::string_view name) {
 std::string ReadDeviceToken() {
   const base::FilePath path = InStorage("dm_token");
   File file = base::OpenRootOwnedFile(path);
-  // Only root may read this file.
+  // Only root can read the device token. For other users, this isn't an error, so nothing is
+  // logged.
   if (file.error_details() == File::FILE_ERROR_ACCESS_DENIED) return "";
   return std::string(base::TrimWhitespaceASCII(ReadWhole(std::move(file), path).value_or("")));
 }
@@ -141,8 +142,9 @@ Value::Dict ReadManagedPreferences() {
     LogIgnored(path, "it is no property list with a dictionary");
     return {};
   }
-  // Only logs this, and doesn't make the file readable: it may contain an enrollment token that
-  // must stay secret.
+  // If ordinary users can't read the file, their updaters can't follow its policies. This process
+  // doesn't make the file readable, since it may contain an enrollment token, which must stay
+  // secret.
   if (list->GetDict().contains(kPoliciesKey) && !CanEverybodyRead(path)) {
     const std::string problem = base::StrCat(
         {"Users' updaters don't follow ", path.value(), ", since not everybody can read it"});

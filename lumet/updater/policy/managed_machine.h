@@ -30,8 +30,10 @@ std::optional<CloudPolicies> ReadCloudPolicies();
 
 // Returns whether the organisation's cloud manages this machine. That is the case if the enterprise
 // companion has stored a device token. It is also the case if the managed preferences contain an
-// enrollment token, unless the cloud has rejected this machine. Only root can read the device
-// token.
+// enrollment token, unless the cloud has rejected this machine.
+//
+// Only root can read the device token. In processes of other users, only the enrollment token
+// counts.
 bool IsDeviceCloudEnrolled();
 
 }  // namespace updater

@@ -52,10 +52,11 @@ struct Rule {
   const char* key;
   const char* name;  // The policy's name in `PolicySet::Describe`.
   std::optional<base::Value> (*read)(const base::Value& value);
-  // The key of the machine's policy that applies to an application if this policy isn't set for it.
-  // Null if there is no such default.
+  // The key of the machine's policy that is the default for this policy. It applies to an
+  // application for which this policy isn't set. Null if there is no default.
   const char* default_key = nullptr;
-  // The policies about the proxy must all come from the same source, and can contain a password.
+  // Whether this is one of the policies about the proxy. These can contain a password, and are all
+  // taken from the same source.
   bool is_of_proxy = false;
 };
 

@@ -175,7 +175,8 @@ std::optional<int> PolicyService::MinorVersionRolloutPolicy(std::string_view app
 }
 
 std::optional<std::vector<std::string>> PolicyService::ForceInstallAppsPolicy() const {
-  // In the User scope, each user's updater would install a copy of the application.
+  // Applications are only installed by policy in the System scope. Otherwise, each user's updater
+  // would install a copy of its own.
   if (GetUpdaterScope() != UpdaterScope::kSystem) return std::nullopt;
   std::vector<std::string> forced;
   for (const std::string& id : policies_->AppIds()) {

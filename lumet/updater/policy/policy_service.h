@@ -33,7 +33,8 @@ inline constexpr int kPolicyForcedInstall = 5;
 //
 // 1. the external constants
 // 2. the managed preferences
-// 3. the cloud, which can also place itself before the managed preferences
+// 3. the cloud. Its policies can contain a setting that makes the cloud take precedence over the
+//    managed preferences.
 // 4. the defaults
 //
 // The service logs and ignores values that are invalid, files that can't be read, and files that
@@ -48,24 +49,27 @@ class PolicyService : public base::RefCountedThreadSafe<PolicyService> {
   explicit PolicyService(const ExternalConstants& constants);
 
   // If this machine is enrolled in the organisation's cloud, lets the enterprise companion fetch
-  // the cloud's policies. Then reads all sources again, even if that has failed. Then runs
-  // `callback` with 0, or with the error of the enterprise companion (see companion_client.h).
+  // the cloud's policies. `reason` is a `PolicyFetchReason`.
   //
-  // If policies are already being fetched, `callback` gets the result of that fetch. It never runs
+  // Then reads all sources again, whether or not the fetch has succeeded, and runs `callback` with
+  // 0 or with the error of the enterprise companion (see companion_client.h). `callback` never runs
   // before this function has returned.
+  //
+  // If policies are already being fetched, starts no second fetch, and `callback` gets the result
+  // of the first one.
   void FetchPolicies(int reason, base::OnceCallback<void(int)> callback);
 
   // The time between two periodic update checks. Zero means that there are no periodic checks.
   base::TimeDelta LastCheckPeriod() const;
   std::optional<std::string> DownloadPreference() const;
-  // Returns whether a policy forbids updates at `now`. Such a policy names a time of the day, which
-  // is compared with the local clock.
+  // Returns whether a policy forbids updates at `now`. An administrator can choose a period of the
+  // day in which there are no updates, such as 9:00 to 17:00 in local time.
   bool AreUpdatesSuppressedNow(base::Time now) const;
-  // All members come from the same source.
+  // Returns the policies about the proxy, which are all taken from the same source.
   std::optional<ProxyConfiguration> GetProxyConfiguration() const;
 
-  // These two functions return one of the numbers above. For the qualification application, they
-  // always return std::nullopt, so that no policy restricts it.
+  // These two functions return a value such as `kPolicyDisabled`. For the qualification
+  // application, they always return std::nullopt, so that no policy restricts it.
   std::optional<int> GetAppInstallPolicy(std::string_view app_id) const;
   std::optional<int> GetAppUpdatePolicy(std::string_view app_id) const;
   std::optional<std::string> TargetChannelPolicy(std::string_view app_id) const;

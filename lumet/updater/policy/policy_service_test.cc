@@ -96,8 +96,8 @@ class PolicyTest : public testing::FileFixture {
   }
 
   base::scoped_refptr<PolicyService> Load(std::string_view dictionary = "{}") {
-    // A process logs each problem only once. This call resets that, so that each test case sees all
-    // log records.
+    // A process logs each problem only once. Forgets which problems have been logged, so that each
+    // test case sees all of its log records.
     base::ResetLogLimitsForTesting();
     constants_.policies = Json(dictionary);
     return base::MakeRefCounted<PolicyService>(constants_);

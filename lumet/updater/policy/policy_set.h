@@ -27,11 +27,12 @@ class PolicySet {
   // Earlier sources take precedence over later ones.
   explicit PolicySet(std::vector<PolicySource> sources) : sources_(std::move(sources)) {}
 
-  // Returns the first source's value for this policy. The three policies about the proxy are
-  // exceptions: they are all taken from the first source that sets one of them.
+  // Returns the policy's value from the first source that sets this policy. The three policies
+  // about the proxy are exceptions: they are all taken from the first source that sets one of them.
   std::optional<Policy> Find(policy::MachineRule rule) const;
-  // Returns the policy that applies to this application. If a source has a default for all
-  // applications, the default takes precedence over what later sources say about this application.
+  // Returns the policy that applies to this application. Takes it from the first source that sets
+  // this policy or its default for all applications. So a default in one source takes precedence
+  // over the application's own setting in a later source.
   std::optional<Policy> FindForApp(std::string_view app_id, policy::ApplicationRule rule) const;
 
   // Returns the IDs of all applications that have their own settings in any source. The IDs are in

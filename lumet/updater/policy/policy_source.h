@@ -14,8 +14,9 @@ namespace updater {
 struct PolicySource {
   struct Application {
     base::Value::Dict policies;
-    // The cloud can list an application under two IDs. True for the entry of the second ID. This
-    // entry is used to look up policies, but left out of lists of applications.
+    // Whether this is the entry for the application's second ID. The cloud can list an application
+    // under two IDs. Policies can be looked up by both IDs, but lists of applications only contain
+    // the first one.
     bool is_alias = false;
   };
 
@@ -23,8 +24,8 @@ struct PolicySource {
   // unknown.
   PolicySource(const char* name, const base::Value::Dict& settings);
 
-  // Does the same with the settings of one application. Does nothing if this source already has
-  // settings for it.
+  // Adds the valid policies from `settings` for one application, and logs the keys of the others.
+  // Does nothing if this source already has settings for this application.
   void AddApplication(std::string_view app_id, const base::Value::Dict& settings, bool is_alias);
 
   const char* name;  // Must be a string literal.

@@ -30,7 +30,8 @@ bool AnyAppAllowsUsageStats(UpdaterScope scope, const std::vector<std::string>& 
   constexpr auto kSupport = base::StandardDirectory::kApplicationSupport;
   const base::FilePath support = scope == UpdaterScope::kSystem ? base::GetLocalDirectory(kSupport)
                                                                 : base::GetUserDirectory(kSupport);
-  // The folder may belong to another user, so it is inspected with a timeout.
+  // The folder may belong to an untrusted user, whose file system could block for ever. So it is
+  // inspected with a timeout.
   const auto look = [](const base::FilePath& path) {
     return WalkTo(path) ? std::optional(true) : std::nullopt;
   };

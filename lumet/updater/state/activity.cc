@@ -22,8 +22,8 @@ namespace {
 
 constexpr char kActivityFolder[] = "Library/Tarvel/TarvelBrowserUpdate/Actives";
 
-// The home directories can be on a file server. If this many of them don't respond, the server is
-// probably down, and the others are skipped.
+// The number of home directories that may fail to respond. After that, their file server is
+// probably down, and the remaining home directories are skipped.
 constexpr int kMaxSilentHomes = 16;
 
 enum class Afterwards { kKeep, kClear };
@@ -50,8 +50,10 @@ std::vector<base::FilePath> GetHomeDirPaths(UpdaterScope scope) {
       .value_or(std::vector<base::FilePath>());
 }
 
-// Deletes nothing in a home directory that belongs to root. If other users can write to it, they
-// could otherwise make this function delete files that root owns.
+// Deletes the file `name`, with which an application has reported that it is in use.
+//
+// Deletes nothing in a home directory that belongs to root. Other users may be able to write to
+// such a directory, and could make this function delete other files of root there.
 void ClearActiveBit(uid_t owner_of_home, int folder, const char* name) {
   struct stat info;
   if (owner_of_home != 0 && fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 &&
@@ -60,8 +62,9 @@ void ClearActiveBit(uid_t owner_of_home, int folder, const char* name) {
   }
 }
 
-// Compares the IDs with the names of the files in the folder. Never uses an ID as a path, since one
-// like "../file" would lead out of the folder.
+// Returns the IDs in `question` for which the folder `actives` contains a file that this process
+// can write to. Compares the IDs with the names of all files in the folder. An ID is never used as
+// a path, since an ID such as "../file" would lead out of the folder.
 std::optional<std::set<std::string>> FindActiveIdsInHome(const Question& question,
                                                          const base::FilePath& home,
                                                          const base::FilePath& actives) {

@@ -14,15 +14,15 @@ namespace updater {
 
 struct AppSight {
   bool is_gone = false;
-  // Whether root owns the application, or the symbolic link if the application's path is one. False
-  // if this process isn't allowed to look at it.
+  // Whether root owns the application. If the application's path is a symbolic link, the owner of
+  // the link counts. False if this process isn't allowed to look at the application.
   bool is_roots = false;
 };
 
 // Looks whether an application still exists, and who owns it. Returns std::nullopt if that can't be
 // found out at the moment: the application's disk isn't mounted, doesn't respond or has errors, or
-// the path contains a symbolic link with which another user could mislead root. Until this changes,
-// the application must be neither updated nor taken for uninstalled.
+// the path contains a symbolic link with which another user could mislead root. In this case, the
+// caller must neither update the application nor treat it as uninstalled.
 std::optional<AppSight> LookForApp(const base::FilePath& existence_checker_path);
 
 // Returns whether the application is on a read-only file system, such as a disk image from which a

@@ -41,8 +41,8 @@ constexpr char kExistenceCheckerPath[] = "ecp";
 constexpr char kLang[] = "lang";
 
 // JSON strings can only contain UTF-8, so other paths are stored as {"hex": "2F..."}. Old versions
-// of the updater don't know this format. They read an empty path, and so they don't take the
-// application for uninstalled.
+// of the updater don't know this format, and read it as an empty path. This does no harm, since
+// they never treat an application without a path as uninstalled.
 constexpr char kPathInHex[] = "hex";
 
 prefs::PrefService& Required(prefs::PrefService* pref_service) {
@@ -171,8 +171,8 @@ const base::Value* PersistedData::FindValue(const std::string& id, std::string_v
   return app ? app->Find(key) : nullptr;
 }
 
-// If there is no record for `id` yet, the update client's setters create one with an install date.
-// This function creates one without it, since the application may not be installed yet.
+// If there is no record for `id` yet, creates one without an install date, since the application
+// may not be installed yet. The update client's own setters would add an install date.
 void PersistedData::SetValue(const std::string& id, std::string_view key, base::Value value) {
   prefs::ScopedDictPrefUpdate update(pref_service_, kPersistedDataPreference);
   update.Get()

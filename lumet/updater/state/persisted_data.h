@@ -97,7 +97,8 @@ class PersistedData final : public update_client::UpdateClientPersistedData,
 
   // Whether any application besides the updater's own ones has ever been registered.
   bool GetHadApps() const;
-  // Must be called for each application that is registered.
+  // Makes `GetHadApps` return true from now on, unless `id` is one of the updater's own
+  // applications. Must be called for each application that is registered.
   void NoteApp(const std::string& id);
 
   // The time when an update check of all applications last succeeded, and the time when the updater

@@ -42,10 +42,11 @@ base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
   return registry;
 }
 
-// Lets all users read the prefs file. `JsonPrefStore` copies the mode of the old file to each new
-// one, so the file is created first if it doesn't exist. The file is also replaced if another user
-// owns it or may have written to it, since that user may still have it open and could change it
-// later.
+// Lets all users read the prefs file, and makes sure that only root can write to it.
+//
+// Creates the file first if it doesn't exist: `JsonPrefStore` copies the old file's mode to each
+// new file that it writes. Replaces the file if another user owns it or may have written to it,
+// since that user may still have it open and could change it later.
 void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
                       prefs::PrefService& service) {
   const std::optional<TreeEntry> entry = TreeEntry::Open(file);
@@ -83,8 +84,8 @@ bool IsDamaged(const base::FilePath& file, prefs::PrefReadError error) {
 }
 
 // Renames a damaged prefs file to "prefs.bad". `JsonPrefStore` does this only if the file isn't
-// valid JSON. If the file can't be read, or is valid JSON but not an object, the store leaves it
-// there, and the prefs could never be opened again.
+// valid JSON. If the file can't be read, or is valid JSON but not an object, `JsonPrefStore` would
+// fail in the same way at each later attempt.
 void SetAside(const base::FilePath& file) {
   const base::FilePath backup = file.ReplaceExtension("bad");
   LOG(ERROR) << file << " becomes " << backup << ": it can't be read, or holds no object";

@@ -80,7 +80,8 @@ class GlobalPrefs final : public UpdaterPrefs {
   std::string GetActiveVersion() const;
   void SetActiveVersion(const std::string& version);
 
-  // True while a new version replaces the active version. Stays true if that is interrupted.
+  // True while a new version replaces the active version. Stays true if the process that does this
+  // is killed.
   bool GetSwapping() const;
   void SetSwapping(bool swapping);
 
@@ -94,8 +95,8 @@ class GlobalPrefs final : public UpdaterPrefs {
   // the prefs, so calls in other processes count as well.
   bool IsFirstServerOfHour();
 
-  // Replaces the copy by the current values. The copy reaches the disk before any later change of
-  // the prefs does.
+  // Writes the current values to "prefs.copy". The copy reaches the disk before any later change of
+  // "prefs.json" does.
   void KeepCopy();
 
   // Calls `on_wanted` on this sequence when another process waits for these prefs. That process
@@ -114,9 +115,10 @@ class GlobalPrefs final : public UpdaterPrefs {
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsInternal(UpdaterScope scope);
 base::scoped_refptr<LocalPrefs> CreateLocalPrefs(UpdaterScope scope);
 
-// Like `CreateGlobalPrefsInternal`, but for processes that may have waited for an uninstaller. If
-// the file of this process's program no longer exists when the lock is free, returns null and
-// creates nothing.
+// Opens the global prefs like `CreateGlobalPrefsInternal`. But if the running program's file has
+// been deleted or replaced before this process gets the lock, returns null and creates nothing.
+// Otherwise, a process that waits for the lock while the updater is uninstalled would create the
+// install directory again.
 base::scoped_refptr<GlobalPrefs> CreateGlobalPrefsUnlessUninstalled(UpdaterScope scope);
 
 // Blocks until all changes have been written to the disk. Returns false if that fails.
