@@ -11,8 +11,8 @@ bool FitsBelowLimit(uint32_t begin, uint32_t size) {
   return begin < kOffsetLimit && size <= kOffsetLimit - begin;
 }
 
-// Returns the last unit whose member `begin` is at most `value`, or an empty unit if there is none.
-// `units` must be sorted by `begin`.
+// Returns the last unit in which the member `begin` (`rva_begin` or `offset_begin`) is at most
+// `value`, or an empty unit if there is none. `units` must be sorted by this member.
 AddressMapUnit FindLast(const std::vector<AddressMapUnit>& units, uint32_t value,
                         uint32_t AddressMapUnit::*begin) {
   const auto next = std::ranges::upper_bound(units, value, {}, begin);

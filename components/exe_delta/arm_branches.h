@@ -47,7 +47,8 @@ struct ArmBranch {
   // false, and doesn't change `code`, if that is impossible.
   bool WriteTarget(Rva rva, Rva target, uint32_t& code) const;
 
-  // Bits of the displacement that are adjacent in the instruction.
+  // `size` bits of the displacement, from the bit `displacement_bit` on. The instruction contains
+  // them from its bit `code_bit` on.
   struct Field {
     int code_bit = 0;
     int displacement_bit = 0;

@@ -97,8 +97,9 @@ class Disassembler {
   virtual ExecutableType GetExecutableType() const = 0;
   virtual std::string GetDescription() const = 0;
 
-  // Returns the groups, sorted by type tag. All images of a format have the same groups. The
-  // function isn't const, because a group may store data in the disassembler when it is first used.
+  // Returns the groups of references, sorted by type tag. All images of a format have the same
+  // groups. The function isn't const, because a group may store data in the disassembler when it is
+  // first used.
   virtual std::vector<ReferenceGroup> CollectReferenceGroups() = 0;
 
   // Returns whether `image` has the format of this disassembler. Keeps a view of `image`, without

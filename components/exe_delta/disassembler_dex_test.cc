@@ -211,8 +211,9 @@ TEST(DisassemblerDexTest, ReadsReferencesOfEveryType) {
   const auto dex = MakeDisassemblerOfType(image, ExecutableType::kDex);
   ASSERT_TRUE(dex);
   EXPECT_EQ(dex->GetDescription(), "DEX (version 39)");
-  // Patches rely on these types, on their order and on their pools. Most kinds of items exist five
-  // times, but one class has no superclass, and one prototype has no parameters.
+  // Patches rely on these types, on their order and on their pools. The file has five items of most
+  // kinds. Two types have only four references, because one class has no superclass, and one
+  // prototype has no parameters.
   constexpr struct {
     PoolTag pool;
     uint32_t width;
@@ -356,7 +357,7 @@ TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
     std::function<void(testing::ElementStreams&)> change;
   } kCases[] = {
       {"", PatchStatus::kOk, [](auto&) {}},
-      // DEX files have no pool with this number, so its targets are ignored.
+      // DEX files have no pool with the number 200, so the targets for this pool are ignored.
       {"", PatchStatus::kOk, [](auto& element) { element.AddExtraTargets(200, {1}); }},
       {"Error reading reference_delta\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta.pop_back(); }},
@@ -393,8 +394,8 @@ struct CodeCase {
   // Offsets in the instructions of the first method, and the values to write there.
   std::vector<std::pair<uint32_t, uint16_t>> changes;
   std::string log;
-  // The number of references that are still found. Each of the three methods begins with a
-  // reference to a string, and ends with a short branch.
+  // The numbers of references that the disassembler finds after the changes. Each of the three
+  // methods begins with a reference to a string, and ends with a short branch.
   size_t strings;
   size_t short_branches;
 };

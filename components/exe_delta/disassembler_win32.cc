@@ -125,8 +125,8 @@ bool DisassemblerWin32::Parse(ByteView image) {
       optional_header.Read<uint16_t>(kMagicField) != format_.magic) {
     return false;
   }
-  // The section headers are expected after the space for 16 directories, even if the file has fewer
-  // of them.
+  // A file can have fewer than 16 directories. Its section headers are still expected after the
+  // space for all 16.
   const auto directory_count = optional_header.Read<uint32_t>(format_.directory_count_field);
   if (directory_count <= kRelocDirectory || directory_count > kMaxDirectories ||
       file_header.Read<uint16_t>(kOptionalHeaderSizeField) !=

@@ -61,7 +61,7 @@ TEST(X86Rel32Test, KnowsInstructionsByTheirBytes) {
       // call counts only if the first has no valid target.
       {{0xE8, 0xE8, 0, 0, 0, 0}, {1}, {1}},
       {{0xE8, 0, 0xE8, 0, 0, 0, 0}, {3}, {3}},
-      // The second byte of this jump looks like a MOV. It counts as one only because the jump has
+      // The second byte of this jump looks like a MOV. It counts as a MOV only because the jump has
       // no valid target.
       {{0x0F, 0x8B, 0x05, 0, 0x10, 0, 0}, {}, {3}},
   };

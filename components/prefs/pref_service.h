@@ -59,7 +59,7 @@ class PrefService final : private JsonPrefStore::Observer {
   ~PrefService();
 
   PrefInitializationStatus GetInitializationStatus() const;
-  // Calls `callback` when the store has been read the next time. `succeeded` is false if the
+  // Calls `callback` once, after the next time that the store is read. `succeeded` is false if the
   // directory of the file doesn't exist.
   void AddPrefInitObserver(base::OnceCallback<void(bool succeeded)> callback);
 
@@ -112,8 +112,8 @@ class PrefService final : private JsonPrefStore::Observer {
   const base::scoped_refptr<const PrefRegistry> registry_;
   base::OnceClosure on_read_;
   ReadErrorCallback read_error_callback_;
-  // Whether the directory of the file was missing. If so, `init_observers_` aren't called for later
-  // reads.
+  // Whether the directory of the file was missing when the store was read. Later reads then don't
+  // call `init_observers_`.
   bool initialization_failed_ = false;
   std::vector<base::OnceCallback<void(bool)>> init_observers_;
   base::ObserverList<PrefObserver> observers_of_all_;

@@ -52,8 +52,8 @@ class HuffmanCode {
   int ReadLongWord(BitReader& in) const;
 
   std::array<Word, kMaxSymbols> words_ = {};
-  // A table for fast reading. Its index is the next `kShortLength` bits of the input. Entries with
-  // length 0 stand for bits that begin a longer code word, or none.
+  // A table for fast reading. Its index is the next `kShortLength` bits of the input. An entry has
+  // the length 0 if these bits begin a longer code word, or no code word at all.
   std::array<ShortWord, 1 << kShortLength> short_words_ = {};
   std::array<uint16_t, kMaxLength + 1> count_by_length_ = {};
   std::array<uint16_t, kMaxSymbols> symbols_by_word_ = {};

@@ -113,8 +113,8 @@ class UpdateClientImpl final : public UpdateClient {
   }
 
  private:
-  // Each task keeps the client alive until its completion callback has run. So if a task is left
-  // here, its callback was destroyed without having run.
+  // Each task keeps the client alive until its completion callback has run. So if `tasks_` isn't
+  // empty here, a completion callback was destroyed without having run.
   ~UpdateClientImpl() override {
     CHECK(task_queue_.empty());
     if (tasks_.empty()) return;

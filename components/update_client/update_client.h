@@ -70,7 +70,8 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
  public:
   using Callback = base::OnceCallback<void(UpdateClientError)>;
 
-  // Receives the same items as the state callbacks of all requests, after these callbacks.
+  // Receives each item that a request passes to its state callback, right after that callback has
+  // run.
   class Observer {
    public:
     virtual ~Observer() = default;
@@ -80,13 +81,13 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
   virtual void AddObserver(Observer* observer) = 0;
   virtual void RemoveObserver(Observer* observer) = 0;
 
-  // Does the same as `Update` for one application, but starts immediately and is reported to the
-  // server as an installation. Ends with `kUpdateInProgress` if `IsUpdating(id)`.
+  // Updates one application like `Update`, but starts immediately, and the server is told that it
+  // is an installation. Ends with `kUpdateInProgress` if `IsUpdating(id)`.
   //
   // The returned closure cancels the installation. It may be run at any time and any number of
-  // times. `done` runs in any case. It gets `kUpdateCanceled` if the installation hadn't started
-  // yet. Otherwise the application's error says that it was cancelled. Once the package is
-  // complete, the installation can't be cancelled any more.
+  // times. `done` runs in any case. It gets `kUpdateCanceled` if the installation was cancelled
+  // before its first step. If it is cancelled later, the application fails, and its `ZnxUpdateItem`
+  // has the error. Once the package is complete, the installation can't be cancelled any more.
   virtual base::RepeatingClosure Install(const std::string& id, ZnxDataCallback data_callback,
                                          ZnxStateChangeCallback state_callback, bool is_foreground,
                                          Callback done) = 0;

@@ -176,7 +176,7 @@ class ElementMaker {
     Reference new_reference;
   };
 
-  // Returns the references of one type that are copied with this piece.
+  // Returns the references of one type that lie in the copied piece `equivalence`.
   std::vector<Pair> CopiedReferences(TypeTag type, const Equivalence& equivalence) const {
     const std::vector<Reference>& all_old = old_.references[type];
     const std::vector<Reference>& all_new = new_.references[type];

@@ -60,8 +60,8 @@ Impl::BackgroundDownloaderSharedSessionImpl(base::FilePath download_cache,
 Impl::~BackgroundDownloaderSharedSessionImpl() = default;
 
 void Impl::DoStartDownload(const GURL& given_url, int64_t max_size, Callback callback) {
-  // The maps and the cache use the escaped form of the URL, since later processes get only that
-  // form from the session.
+  // The maps and the cache use the escaped form of the URL. A later process, which continues the
+  // downloads, gets only this form from the session.
   const GURL url = EscapeForStrictReaders(given_url);
   const auto refuse = [&](ZnxDownloaderError error) {
     std::move(callback).Run(MakeOutcome(url, {.error = ToCode(error)}));
@@ -137,8 +137,8 @@ void Impl::DeleteExpiredCacheFile(const base::FilePath& file) const {
 void Impl::CancelStalledDownloads() {
   const base::Time now = clock_.Now();
   for (const std::string& url : session_->TaskUrls()) {
-    // Cancels tasks that have made no progress for `kMaxStall`. If a task has made no progress at
-    // all yet, this time begins now.
+    // Cancels tasks that have made no progress for `kMaxStall`. For a task without any progress,
+    // this time begins when this function first sees the task.
     const base::Time last_progress = last_progress_.try_emplace(url, now).first->second;
     if (now - last_progress > kMaxStall) session_->CancelTask(url);
   }

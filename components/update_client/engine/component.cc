@@ -69,7 +69,8 @@ void Component::HandleNew() {
   if (!has_record()) return Fail(Categorize(ServiceError::kComponentDataMissing));
   item_.last_check = base::TimeTicks::Now();
   TransitionState(ComponentStatus::kChecking);
-  // Posted after the transition, so that observers see the new state.
+  // `TransitionState` only posts the transition. The notification is posted after it, so that
+  // observers see the new state.
   Post(base::BindOnce(&Component::NotifyObservers, weak_factory_.GetWeakPtr()));
 }
 

@@ -19,8 +19,8 @@ namespace update_client {
 
 struct UpdateContext;
 
-// Returns the application id of the record. If the record has none, returns the id that belongs to
-// `required_key_hash`.
+// Returns the application id of the record. If the record has none, returns an id that is computed
+// from `required_key_hash`.
 std::string GetZnxComponentId(const ZnxComponent& record);
 
 // The state machine of one application within one request. Each call of `Handle` does the next

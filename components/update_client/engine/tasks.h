@@ -15,7 +15,7 @@ namespace update_client {
 // One call of the `UpdateClient`. A task can wait in a queue, and can be cancelled.
 class Task : public base::RefCountedThreadSafe<Task> {
  public:
-  // Posted when the task has ended, at most once.
+  // This callback is posted when the task has ended, at most once.
   using Callback = base::OnceCallback<void(base::scoped_refptr<Task>, UpdateClientError)>;
 
   // Starts the task. Called once, possibly after `Cancel`.

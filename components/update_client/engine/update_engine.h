@@ -25,8 +25,8 @@ class UpdateEngine : public base::RefCountedThreadSafe<UpdateEngine> {
   // `notify_observers` is called for every change of an application in any request.
   UpdateEngine(base::scoped_refptr<Configurator> config, ZnxStateChangeCallback notify_observers);
 
-  // Starts a request. Calls `data_callback` before it returns, unless the request is refused:
-  // because an id is missing or because the server has asked for a pause. `state_callback` may be
+  // Starts a request. Calls `data_callback` before it returns, unless the request is refused. That
+  // happens if an id is missing, or if the server has asked for a pause. `state_callback` may be
   // null. `done` is posted. The returned closure cancels the request and may be run any number of
   // times.
   base::RepeatingClosure Update(UpdateRequest request, ZnxDataCallback data_callback,

@@ -52,8 +52,8 @@ base::Value::Dict MakeDownloadEvent(const ZnxDownloader::DownloadMetrics& attemp
       {"downloaded", attempt.downloaded_bytes},
       {"download_time_ms", attempt.download_time_ms}};
   for (const auto& [key, number] : numbers) {
-    // Unknown numbers are negative. A double can't hold all numbers from 2^53 on exactly, so these
-    // are left out as well.
+    // Leaves out unknown numbers, which are negative, and numbers from 2^53 on, which a double
+    // can't always hold exactly.
     if (number >= 0 && number < int64_t{1} << 53) event.Set(key, static_cast<double>(number));
   }
   return event;

@@ -23,8 +23,8 @@ struct OperationKind {
   EventType event_type;
   Operation* start;
   bool (*is_complete)(const OperationResult&);
-  // Whether the output is a temporary file. Such a step is skipped if the cache has the package
-  // already.
+  // Whether the step produces a temporary file. If so, it is skipped when the cache already has the
+  // package.
   bool makes_file = false;
   // Whether the step needs the file of a previous step.
   bool needs_input = false;

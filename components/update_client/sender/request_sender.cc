@@ -87,8 +87,8 @@ void RequestSender::OnNetworkFetcherComplete(const GURL& url, PostRequestResult 
   int error = response_code_ == kNoResponse ? result.net_error : response_code_;
   if (response_code_ == kStatusOk && result.net_error == 0) error = 0;
 
-  // The server's wish for a pause counts only on secure connections. On others, an attacker in the
-  // network could use it to stop the updater from asking for updates.
+  // The server can ask for a pause only over a secure connection. Otherwise an attacker in the
+  // network could stop the updater from checking for updates.
   int retry_after_sec = -1;
   if (url.SchemeIsCryptographic() && error >= 0) {
     retry_after_sec =

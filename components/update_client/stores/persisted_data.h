@@ -32,8 +32,8 @@ base::Value::Dict& GetOrCreateAppKey(std::string_view id, base::Value::Dict& roo
 // Stores the engine's data in preferences.
 class UpdateClientPersistedData : public UpdateClientPersistedDataInterface {
  public:
-  // Called by every function. While it returns null, getters return what they return for missing
-  // values, and setters do nothing.
+  // Every function calls this callback to get the preferences. If the callback returns null,
+  // getters return what they return for missing values, and setters do nothing.
   using PrefServiceProvider = base::RepeatingCallback<prefs::PrefService*()>;
 
   // `RegisterPersistedDataPrefs` must have registered the preferences. If `activity` is null, no

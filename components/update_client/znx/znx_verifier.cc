@@ -52,8 +52,8 @@ struct Proof {
   const znx_file::AsymmetricKeyProof* source;
 };
 
-// Verifies one package. The functions must be called in the order in which they stand here, each
-// once.
+// Verifies one package. Each function must be called once, in the order in which they are declared
+// here.
 class Package {
  public:
   explicit Package(base::File file) : file_(std::move(file)) {}
@@ -85,7 +85,8 @@ class Package {
     return true;
   }
 
-  // Returns the proof by the key that the package id names, or null if there is none.
+  // A proof is a public key with its signature. Returns the proof whose key belongs to the package
+  // id, or null if there is none.
   const Proof* FindDeveloperProof() const {
     const auto found = std::ranges::find_if(
         proofs_, [this](const Proof& proof) { return ZnxIdFromHash(proof.key_hash) == id_; });
