@@ -47,8 +47,8 @@ struct ArmBranch {
   // false, and doesn't change `code`, if that is impossible.
   bool WriteTarget(Rva rva, Rva target, uint32_t& code) const;
 
-  // `size` bits of the displacement, from the bit `displacement_bit` on. The instruction contains
-  // them from its bit `code_bit` on.
+  // A part of the displacement. Its lowest bit is the bit `displacement_bit` of the displacement,
+  // and is stored in the bit `code_bit` of the instruction.
   struct Field {
     int code_bit = 0;
     int displacement_bit = 0;

@@ -25,10 +25,10 @@ class UpdateEngine : public base::RefCountedThreadSafe<UpdateEngine> {
   // `notify_observers` is called for every change of an application in any request.
   UpdateEngine(base::scoped_refptr<Configurator> config, ZnxStateChangeCallback notify_observers);
 
-  // Starts a request. Calls `data_callback` before it returns, unless the request is refused. That
-  // happens if an id is missing, or if the server has asked for a pause. `state_callback` may be
-  // null. `done` is posted. The returned closure cancels the request and may be run any number of
-  // times.
+  // Starts a request. Calls `data_callback` before it returns, unless the request is refused. A
+  // request is refused if an id is missing, or if no user waits for it and the server has asked for
+  // a pause. `state_callback` may be null. `done` is posted. The returned closure cancels the
+  // request and may be run any number of times.
   base::RepeatingClosure Update(UpdateRequest request, ZnxDataCallback data_callback,
                                 ZnxStateChangeCallback state_callback, CompletionCallback done);
 

@@ -81,7 +81,7 @@ class UpdateClientPersistedDataInterface {
   virtual void SetCohortHint(const std::string& id, const std::string& cohort_hint) = 0;
   virtual void SetCohortName(const std::string& id, const std::string& cohort_name) = 0;
 
-  // See the functions of the same names in `ActivityDataService`.
+  // The following functions return the same as those of the same names in `ActivityDataService`.
   virtual void GetActiveBits(const std::vector<std::string>& ids,
                              ActiveBitsCallback callback) const = 0;
   virtual int32_t GetDaysSinceLastRollCall(const std::string& id) const = 0;

@@ -51,9 +51,9 @@ class Installation : public base::RefCounted<Installation> {
   friend class base::RefCounted<Installation>;
   ~Installation() = default;
 
-  // Moves the package into the cache, which deletes the application's previous package. So the
-  // signatures must have been verified before. This step comes before the installation: if the
-  // installation fails, the next attempt needs no download.
+  // Moves the package into the cache, which deletes the application's previous package. So this
+  // must not happen before the signatures have been verified. It happens before the installation,
+  // so that the next attempt needs no download if the installation fails.
   void CachePackage(Unpacker::Result unpacked) {
     if (IsRefusal(unpacked.error)) return InstallComplete({.error = unpacked.error});
     context_.config->PackageCache()->Put(

@@ -30,8 +30,8 @@ enum class EventType : int32_t {
   kUnknownOperation = 64,
 };
 
-// Creates an event that contains its type, its result and the numbers of the error. Leaves out
-// numbers that are 0.
+// Creates an event that contains its type, its result and the numbers of `error`, except those that
+// are 0.
 base::Value::Dict MakeEvent(EventType type, bool succeeded, const CategorizedError& error);
 inline base::Value::Dict MakeSimpleOperationEvent(const CategorizedError& error, EventType type) {
   return MakeEvent(type, !error.is_error(), error);

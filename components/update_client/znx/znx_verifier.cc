@@ -52,8 +52,8 @@ struct Proof {
   const znx_file::AsymmetricKeyProof* source;
 };
 
-// Verifies one package. Each function must be called once, in the order in which they are declared
-// here.
+// Verifies one package. `ReadHeader`, `ReadId`, `ReadProofKeys` and `VerifyProofs` must be called
+// once, in this order.
 class Package {
  public:
   explicit Package(base::File file) : file_(std::move(file)) {}
