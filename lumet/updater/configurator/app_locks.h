@@ -21,8 +21,8 @@
 namespace updater {
 
 // Takes application locks (`AppLock`) for the installers of this background process. An installer
-// waits while another one holds the lock. The other one can belong to the update client, be an
-// offline installer, or be left over from a background process that was killed.
+// waits while another installer holds the lock: one of the update client, an offline installer, or
+// one that has been left running by a killed background process.
 //
 // An installer holds the lock until its result has been registered. So the next installer knows
 // which version is installed, and doesn't replace it by an older one.

@@ -12,8 +12,8 @@
 namespace updater {
 
 // The type of update server that all components of the updater have. The update client never sends
-// pings to this type: for these components, `UpdateClient::SendPing` sends nothing and reports
-// success.
+// pings to servers of this type: for these components, `UpdateClient::SendPing` sends nothing and
+// reports success.
 inline constexpr auto kUpdaterServerType = update_client::UpdateServerType::kDefaultLegacy;
 
 // The event types and event results that `PingParams` can contain.

@@ -72,7 +72,7 @@ struct UninstallEndEvent : HistoryEvent {
   UninstallEndEvent() : HistoryEvent("UNINSTALL", "END") {}
 };
 
-// A new version of the updater tested whether it works on this machine.
+// The self-test with which a new version of the updater finds out whether it works on this machine.
 struct QualifyStartEvent : HistoryEvent {
   QualifyStartEvent() : HistoryEvent("QUALIFY", "START") {}
 };
@@ -84,7 +84,7 @@ struct QualifyEndEvent : HistoryEvent {
   bool qualified = false;
 };
 
-// A new version of the updater became the active version.
+// The attempt to make a new version of the updater the active version.
 struct ActivateStartEvent : HistoryEvent {
   ActivateStartEvent() : HistoryEvent("ACTIVATE", "START") {}
 };

@@ -32,15 +32,17 @@ class AppLock {
   // Locks the application. Returns null if another installer holds the lock.
   //
   // Ignores a lock that was taken more than half an hour ago, not counting the time that the
-  // machine slept. Installers have a shorter timeout. So such a lock can only belong to a process
-  // that an installer has left running after its background process was killed.
+  // machine slept. Installers have a shorter timeout. So the background process that took such a
+  // lock has been killed, and the lock is only held by a process that the installer has left
+  // running.
   //
   // If the lock files can't be created, logs the reason and returns a lock that doesn't keep other
   // installers away, since applications must be kept up to date even then.
   static std::unique_ptr<AppLock> TryTake(UpdaterScope scope, std::string_view app_id);
 
   // Returns whether this process was started by an installer that holds the application's lock.
-  // Such a process must not wait for the lock, since the installer waits for the process.
+  // Such a process must not wait for the lock. That would be a deadlock, since the installer waits
+  // until the process exits.
   static bool IsInherited(UpdaterScope scope, std::string_view app_id);
 
   ~AppLock();

@@ -90,7 +90,7 @@ TEST_F(AppLockTest, LastsAsLongAsTheScriptOfAKilledServer) {
   server.Wait();
   EXPECT_FALSE(TryTake("notes"));
   kill(script, SIGKILL);
-  // The process that the script has started also holds the lock.
+  // The script has started another process, which still holds the lock.
   usleep(50'000);
   EXPECT_FALSE(TryTake("notes"));
   kill(-script, SIGKILL);
@@ -115,7 +115,7 @@ TEST_F(AppLockTest, IsNotThatOfWhatAnInstallerLeavesRunning) {
   ASSERT_FALSE(RunScriptIn(Path("source")).error.is_error());
   const pid_t left = WaitForScript();
   // The process that is left running may belong to a user who wants to prevent all updates. It can
-  // lock the inherited file again.
+  // lock the inherited file again, but this must not keep other installers waiting.
   const std::string inherited = "/proc/" + std::to_string(left) + "/fd/63";
   const base::ScopedFD file(open(inherited.c_str(), O_RDWR | O_CLOEXEC));
   ASSERT_EQ(flock(file.get(), LOCK_EX | LOCK_NB), 0);

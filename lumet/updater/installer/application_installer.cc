@@ -41,8 +41,8 @@ bool IsRealDirectory(const FilePath& path) {
   return base::DirectoryExists(path) && !base::IsLink(path);
 }
 
-// A broken symbolic link counts as a script that can't be started, so that the installation fails
-// instead of skipping it.
+// Also returns true for a broken symbolic link: if a script is one, the installation has to fail
+// rather than skip the script.
 bool IsPresent(const FilePath& path) { return base::PathExists(path) || base::IsLink(path); }
 
 bool IsScript(const FilePath& path) {
@@ -221,8 +221,8 @@ InstallerRunResult RunApplicationInstaller(
   const Installation installation = {
       app,     arguments, install_data_file, usage_stats_enabled, base::TimeTicks::Now() + timeout,
       progress};
-  // Scripts run in another directory, so they need an absolute path. An empty `installer` gives
-  // std::nullopt.
+  // Scripts run in another directory, so they need an absolute path. `path` is std::nullopt if
+  // `installer` is empty.
   const std::optional<FilePath> path = base::MakeAbsoluteFilePathLexically(installer);
   const int32_t failure = path ? installation.InstallFrom(*path) : kInstallerUnusable;
   LOG_IF(ERROR, failure != 0) << "Cannot install " << app.app_id << ": " << failure;

@@ -11,9 +11,9 @@
 
 namespace updater {
 
-// Runs one script for `RunApplicationInstaller`. `environment` has the form "NAME=value", and
-// contains all variables that the script gets. `lock` is the descriptor of the application lock
-// that the script inherits, or -1. Returns the script's exit code or an `InstallFailure`.
+// Runs one script for `RunApplicationInstaller`. `environment` contains all variables that the
+// script gets, each in the form "NAME=value". `lock` is the descriptor of the application lock that
+// the script inherits, or -1. Returns the script's exit code or an `InstallFailure`.
 int32_t RunInstallScript(const std::vector<std::string>& argv, std::vector<std::string> environment,
                          const base::FilePath& directory, int lock, base::TimeTicks deadline);
 

@@ -71,7 +71,7 @@ class InstallerTest : public testing::FileFixture {
     progress_.clear();
   }
 
-  // The script's output goes to the file "log".
+  // Adds a script that runs `commands` and appends its output to the file "log".
   void AddScript(const std::string& name, const std::string& commands) {
     Write("source/" + name, "#!/bin/sh\nexec >> '" + Path("log").value() + "'\n" + commands);
     EXPECT_TRUE(base::SetPosixFilePermissions(Path("source/" + name), 0700));

@@ -201,7 +201,7 @@ TEST_F(LegacyTest, ShimsReplaceTheLegacyUpdaterAndFollowCurrent) {
                                     Library("LaunchAgents/com.tarvel.Vordell.xpcservice.plist")})
     EXPECT_EQ(base::GetFileSize(job), 0) << job;
 
-  // Simulates what is left if a process is killed while it creates the link.
+  // Simulates what is left if a process is killed while it replaces the symbolic link to the shims.
   ASSERT_TRUE(base::CreateSymbolicLink(
       precious, shim_.DirName().Append(".TarvelBrowserUpdate.bundle.spare")));
   RemoveLegacyShims(scope());

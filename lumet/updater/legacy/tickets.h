@@ -32,10 +32,9 @@ std::optional<std::vector<RegistrationRequest>> ParseTicketStore(std::string_vie
 
 // Calls `register_app` for each ticket of the scope before it returns. Blocks.
 //
-// Returns false if there is a file with tickets that can't be opened now, so that the caller tries
-// again later. If the file is damaged, or if a user other than root may have written it in the
-// System scope, logs that and returns true: the file won't be better at the next attempt, and the
-// updater must not wait for it forever.
+// Returns false if the file with the tickets exists, but can't be opened now. The caller should
+// then try again later. If the file is damaged, or if a user other than root may have written it in
+// the System scope, logs that and returns true: further attempts would fail as well.
 bool MigrateLegacyUpdaters(UpdaterScope scope,
                            base::RepeatingCallback<void(const RegistrationRequest&)> register_app);
 

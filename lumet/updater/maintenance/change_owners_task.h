@@ -12,10 +12,10 @@ namespace updater {
 // users that the machine's updater updates these applications. Only the directory at the
 // existence-checker path gets a new owner. Its group and its contents don't change.
 //
-// Programs of root trust files and directories that belong to root, wherever they are. So this
-// function doesn't change a directory that another user could move afterwards, for example to
-// "/tmp". It never changes links and files, since a user who has a file open can create another
-// hard link to it.
+// Programs of root trust files and directories that belong to root, wherever they are. So a
+// directory keeps its owner if another user could move it afterwards, for example to "/tmp". Links
+// and files always keep their owner, since a user who has a file open can create another hard link
+// to it.
 //
 // Does nothing in the User scope. Posts `done` to the calling sequence.
 void ChangeOwners(base::scoped_refptr<PersistedData> persisted_data, UpdaterScope scope,

@@ -57,7 +57,7 @@ void RemoveVersion(UpdaterScope scope, const base::FilePath& directory, base::Ti
 }
 
 // Returns whether this old version of the updater can still uninstall itself. Usually, old versions
-// do that when the hourly job starts them. But if a version is killed while it uninstalls itself,
+// uninstall themselves when the hourly job starts them. But if one of them was killed during that,
 // its program may already be missing.
 bool CanRemoveItself(UpdaterScope scope, const base::FilePath& directory) {
   return TestLauncher(directory.Append(GetLauncherRelativePath())) == 0 &&

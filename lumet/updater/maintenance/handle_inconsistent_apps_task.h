@@ -17,11 +17,12 @@ using LegacyMigration = base::RepeatingCallback<bool(
 // - Registers applications that only the legacy updater knows. Skips invalid IDs, and applications
 //   that `RemoveUninstalledAppsTask` would remove again.
 // - If an application's version file names another version than the one that is registered, a user
-//   has installed that version without the updater. Registers it, and calls
-//   `UpdateClient::SendPing` for the installation. This sends nothing, see `kUpdaterServerType`.
+//   has installed that version without the updater. Then registers that version, and calls
+//   `UpdateClient::SendPing`. This sends nothing, because the application's server type is
+//   `kUpdaterServerType`.
 //
-// Runs `done` on the calling sequence after the last ping, but never before this function has
-// returned.
+// Runs `done` on the calling sequence when everything is complete, but never before this function
+// has returned.
 void HandleInconsistentAppsTask(base::scoped_refptr<Configurator> config,
                                 const LegacyMigration& migrate_legacy_updaters,
                                 base::OnceClosure done);

@@ -31,8 +31,11 @@ using IsAppBusy = base::RepeatingCallback<bool(const std::string& app_id)>;
 // machine is shutting down.
 //
 // Writes each removal to the history. Also calls `UpdateClient::SendPing`, unless a user still has
-// to accept a license agreement. This sends nothing, see `kUpdaterServerType`. Runs `done` on the
-// calling sequence after the last ping, but never before this function has returned.
+// to accept a license agreement. This sends nothing, because the application's server type is
+// `kUpdaterServerType`.
+//
+// Runs `done` on the calling sequence when everything is complete, but never before this function
+// has returned.
 void RemoveUninstalledAppsTask(base::scoped_refptr<Configurator> config, IsAppBusy is_busy,
                                base::OnceClosure done);
 

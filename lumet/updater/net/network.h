@@ -19,8 +19,8 @@ struct ProxyConfiguration {
   // Which proxy is used:
   //
   //   "direct"           none
-  //   "system"           the one that the environment variables name (see proxy_variables.h)
-  //   any other value    `server`, or that of the environment variables if `server` is empty
+  //   "system"           the proxy in the environment variables (see proxy_variables.h)
+  //   any other value    `server`, or the same as for "system" if `server` is empty
   std::string mode;
   std::string server;   // "host:port", optionally with a scheme.
   std::string pac_url;  // A proxy auto-config script. The updater never runs it.

@@ -478,7 +478,7 @@ TEST_F(ManagedMachineTest, IsEnrolledByATokenThatTheCloudHasNotTurnedAway) {
   EXPECT_THAT(Read(kInstalled + "updater_history.jsonl"), Not(HasSubstr("secret")));
 }
 
-// Runs in a child process, since a process can set the constants only once.
+// Runs in a child process, since a process can set the external constants only once.
 TEST_CHILD(IsEnrolledWhenUnmanaged) {
   SetExternalConstantsForTests({.is_machine_managed = false});
   base::SetMachineRootForTests(base::FilePath(argv[0]));

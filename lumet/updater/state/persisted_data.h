@@ -41,8 +41,8 @@ struct RemoteLoggingCookie {
 class PersistedData final : public update_client::UpdateClientPersistedData,
                             public base::RefCountedThreadSafe<PersistedData> {
  public:
-  // Registers the updater's own values. `RegisterPersistedDataPrefs` must be called as well, for
-  // those of the update client.
+  // Registers the prefs that only the updater uses. Also call `RegisterPersistedDataPrefs`, which
+  // registers the prefs of the update client.
   static void RegisterPrefs(prefs::PrefRegistry& registry);
 
   // `pref_service` must outlive this object. `activity` may be null. Writes a PERSISTED_DATA event

@@ -45,7 +45,7 @@ class UpdaterPrefs : public base::RefCountedThreadSafe<UpdaterPrefs> {
   // Deletes all stored values, including those that only other versions of the updater know.
   void Clear();
 
-  // The directory that contains the file.
+  // The directory that contains the prefs file.
   const base::FilePath& directory() const { return store_.directory; }
 
  protected:

@@ -15,8 +15,8 @@
 // The tag consists of "name=value" pairs.
 //
 // - Names are case-insensitive.
-// - Values are percent-encoded. They must not be empty or contain control characters, except for
-//   encoded ones in "installerdata".
+// - Values are percent-encoded and must not be empty. Only the value of "installerdata" may contain
+//   control characters, which must be encoded.
 // - "appguid" gives the ID of an application. The pairs that follow describe this application, up
 //   to the next "appguid". The same ID may occur again later.
 // - If a name is repeated, the last value is used.
