@@ -77,7 +77,7 @@ int Register(const AdminOptions& options) {
 std::string Describe(int answer, const std::string& app_id) {
   if (answer == kLacksVersion)
     return app_id + " gets no updates until it is registered with a version";
-  if (answer == kRegisteredElsewhere) return app_id + " is registered as lying elsewhere";
+  if (answer == kRegisteredElsewhere) return app_id + " is already registered with another path";
   if (answer == kRegistrationNotStored) return "the disk is full, or can't be written";
   switch (static_cast<UpdateService_Result>(answer)) {
     case UpdateService_Result::kIPCConnectionFailed:

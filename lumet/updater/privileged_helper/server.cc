@@ -50,7 +50,7 @@ int PrivilegedHelperServer::Initialize() {
   if (!port_.is_valid()) {
     const auto result = platform::BootstrapCheckIn(kPrivilegedHelperName, &port_);
     if (result != platform::BootstrapResult::kSuccess) {
-      LOG(ERROR) << "Cannot publish " << kPrivilegedHelperName << ": " << result;
+      LOG(ERROR) << "Cannot publish the port " << kPrivilegedHelperName << ": " << result;
       return 1;
     }
   }

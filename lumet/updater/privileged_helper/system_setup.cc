@@ -210,7 +210,7 @@ int SetupSystemUpdater(const base::FilePath& browser_path, uid_t caller) {
   const base::FilePath place = browser ? browser->CurrentPath() : base::FilePath();
   if (!place.IsAbsolute()) return kFailedToReadBrowserInfo;
   if (!IsBundleOf(caller, *browser)) {
-    LOG(ERROR) << "Not the bundle of user " << caller << ": " << place;
+    LOG(ERROR) << "The bundle must belong to user " << caller << " or to root: " << place;
     return kFailedToChangeOwner;
   }
   if (const int error = InstallUpdaterFromBrowser(*browser, place)) return error;

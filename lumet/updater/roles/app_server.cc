@@ -174,9 +174,9 @@ class AppServer final : public App {
     const platform::BootstrapResult result = platform::BootstrapCheckIn(address_.Name(), &port_);
     if (result == platform::BootstrapResult::kSuccess) return true;
     if (result == platform::BootstrapResult::kNameInUse) {
-      VLOG(1) << "Another server has the name " << address_.Name() << ".";
+      VLOG(1) << "Another process already offers the service " << address_.Name();
     } else {
-      LOG(ERROR) << "Cannot take the name " << address_.Name() << ": " << result;
+      LOG(ERROR) << "Cannot publish the port " << address_.Name() << ": " << result;
     }
     return false;
   }
