@@ -23,10 +23,12 @@
 namespace updater {
 namespace {
 
-// No answer of the service: it has kept the values, and waits for a version that won't come.
+// An additional result of the registration. The service has accepted the values, but the
+// application has no version, and nothing will give it one.
 constexpr int kLacksVersion = INT_MIN;
 
-// An application that isn't there yet gets its version from its install.
+// Returns whether the application is still missing on the disk. Such an application gets its
+// version when it is installed.
 bool IsYetToBeInstalled(const RegistrationRequest& request) {
   const auto look = [](const base::FilePath& path) {
     return WalkTo(path, LastLink::kFollow) ? std::optional(true) : std::nullopt;
@@ -35,7 +37,7 @@ bool IsYetToBeInstalled(const RegistrationRequest& request) {
          !InspectWithTimeout(request.existence_checker_path, look);
 }
 
-// Shuts down with the service's answer, or with `kLacksVersion`.
+// Registers the application. Ends with the result of the service, or with `kLacksVersion`.
 class AppRegister : public App {
  public:
   explicit AppRegister(AdminOptions options)
@@ -99,7 +101,8 @@ int Fail(std::string reason) {
 
 int AdminMain(int argc, const char* const* argv) {
   const base::AtExitManager at_exit;
-  // Values that begin with dashes must not be taken for switches.
+  // The command line is left empty. Otherwise values that begin with dashes would be taken for
+  // switches of the updater.
   base::CommandLine::Init(1, argv);
   base::InitLogging({.destination = base::kLogToSystemLog});
 

@@ -3,12 +3,14 @@
 
 namespace updater {
 
-// `vdadmin`, with which a script registers an application: see admin_options.h. It keeps nothing
-// itself, and asks the scope's update service. Answers 0 when that has agreed, and otherwise 1,
-// after one line on standard error.
+// The main function of `vdadmin`, with which the install script of an application registers it for
+// updates. admin_options.h describes the command line. `vdadmin` stores nothing itself, but calls
+// the scope's update service. Returns 0 if the service has accepted the registration. Otherwise
+// prints one line to standard error, and returns 1.
 //
-// An empty version will do for an application that is registered, and for one whose existence
-// checker isn't there yet. For any other the answer is 1, though the service keeps the values.
+// The version may be empty in two cases: if the application is registered already, or if nothing
+// exists at the path of its existence checker yet. In any other case an empty version is an error,
+// although the service has stored the other values.
 int AdminMain(int argc, const char* const* argv);
 
 }  // namespace updater

@@ -44,7 +44,8 @@ std::optional<base::FilePath> Path(const Values& values, std::string_view name) 
   return base::MakeAbsoluteFilePathLexically(path).value_or(path);
 }
 
-// These answer what is wrong, or nothing.
+// Reads the arguments into `values`. Returns an error message, or an empty string. `CheckValues`
+// does the same for what the values contain.
 std::string ReadValues(std::span<const char* const> arguments, Values& values) {
   for (auto next = arguments.begin(); next != arguments.end();) {
     const std::string name = *next++;
@@ -63,7 +64,7 @@ std::string CheckValues(const Values& values) {
   }
   if (Text(values, "--brand-key").value_or("VDBrandID") != "VDBrandID")
     return "--brand-key must be VDBrandID";
-  // The service would pass over it and answer that all is well.
+  // The service would ignore an invalid version, and still report success.
   const std::string& version = values.at("--version");
   if (!version.empty() && !base::Version(version).IsValid()) return "invalid version " + version;
   return "";

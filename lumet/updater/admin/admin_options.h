@@ -10,21 +10,27 @@
 
 namespace updater {
 
-// What `vdadmin` is asked for. It has one command:
+// The command line of `vdadmin`, which has one command:
 //
 //   vdadmin --register --productid ID --version VERSION
-//           [--xcpath PATH]                             the existence checker
-//           [--tag-path PLIST --tag-key KEY]            where the channel tag stands
-//           [--version-path PLIST --version-key KEY]    where the installed version stands
-//           [--brand-path PLIST --brand-key VDBrandID]  the updater reads no other key
-//           [--system-store]                            in place of the user's scope
-//           [--keep-place]                              fails if another application has the id
+//           [--xcpath PATH]                             the application's path; it counts as
+//                                                       uninstalled once nothing is there
+//           [--tag-path PLIST --tag-key KEY]            the file and key of the channel tag
+//           [--version-path PLIST --version-key KEY]    the file and key of the installed version
+//           [--brand-path PLIST --brand-key VDBrandID]  the file of the brand code
+//           [--system-store]                            registers in the System scope, and not in
+//                                                       the User scope
+//           [--keep-place]                              fails if the id is registered with another
+//                                                       path that still exists
 //
-// The argument after an option is its value, also when it is empty or begins with dashes. Relative
-// paths are made absolute, since the server has another directory.
+// "VDBrandID" is the only key that is accepted for the brand code.
+//
+// An argument after an option with a value is always that value, even if it is empty or begins with
+// dashes. Relative paths are made absolute, since the background process has another working
+// directory.
 struct AdminOptions {
-  // `arguments` are those after the program's name. If they are anything else than the above,
-  // `*error` says what is wrong.
+  // Reads the arguments that follow the name of the program. If they are invalid, returns
+  // std::nullopt, and an error message in `*error`.
   static std::optional<AdminOptions> Parse(std::span<const char* const> arguments,
                                            std::string* error);
 

@@ -7,11 +7,12 @@
 
 namespace updater {
 
-// The legacy agent's command line, "-key value -key value", by keys without their dash.
+// The legacy agent's command line, "-key value -key value". The keys are stored without the dash.
 using AgentArguments = std::map<std::string, std::string>;
 
-// `arguments` are those after the program's name. A key without a value has an empty one, of a
-// repeated key the last counts, and what is neither a key nor the word after one is ignored.
+// Reads the arguments that follow the name of the program. The value of a key is the next argument,
+// unless that is a key itself; then the value is empty. If a key is repeated, its last value
+// counts. All other arguments are ignored.
 AgentArguments ParseAgentArguments(std::span<const char* const> arguments);
 
 }  // namespace updater

@@ -32,7 +32,9 @@
 namespace updater {
 namespace {
 
-// They are of any version. Whoever reads what the agent prints doesn't wait for them.
+// Starts what the hourly job runs, in both scopes. The installed updaters can have another version
+// than this agent. Their output goes to /dev/null. Otherwise a program that reads the agent's
+// output would have to wait until they have ended as well.
 void WakeUpdaters() {
   const base::ScopedFD nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
   for (const UpdaterScope scope : {UpdaterScope::kSystem, UpdaterScope::kUser}) {
@@ -115,7 +117,7 @@ int AgentMain(int argc, const char* const* argv) {
   InitLogging(geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser);
   base::StatisticsRecorder::Install();
   const ScopedThreadPool thread_pool("vordell");
-  // Outlives the clients, also those that a task which never ran still holds.
+  // This object has to outlive all IPC clients, even those that belong to tasks which never ran.
   const ferry::IpcSupportThread ipc_thread;
   const base::SingleThreadTaskExecutor main_thread_tasks;
   return base::MakeRefCounted<AppAgent>(ParseAgentArguments({argv + 1, argv + argc}))->Run();

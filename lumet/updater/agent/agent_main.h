@@ -3,17 +3,20 @@
 
 namespace updater {
 
-// `VordellAgent`, for those who still call the legacy updater's agent.
+// The main function of `VordellAgent`. It replaces the agent of the legacy updater, which some
+// programs still call. This command line has an application updated:
 //
 //   VordellAgent -productIDToUpdate ID -printResults YES -userInitiated YES
 //
-// has the product updated: by the System scope's updater if it is registered there, and otherwise
-// by the user's. It prints two lines, and answers 0 for "YES" and 1 for "NO":
+// If the application is registered in the System scope, the machine's updater updates it, and
+// otherwise the user's updater. Then the agent prints two lines, and returns 0 for "YES" and 1 for
+// "NO":
 //
 //   updateCheckSuccessful_=YES
 //   successfulInstallCount_=1
 //
-// Any other command line wakes the updaters of both scopes, doesn't wait for them, and answers 0.
+// With any other command line, the agent starts the hourly job's work in both scopes, and returns 0
+// without waiting for it.
 int AgentMain(int argc, const char* const* argv);
 
 }  // namespace updater

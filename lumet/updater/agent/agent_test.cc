@@ -47,7 +47,7 @@ class AgentTest : public ScratchMachineFixture {
 
   uid_t OrdinaryUser() { return IsSystem() ? ScratchMachine::kNobody : machine->user(); }
 
-  // Always by an ordinary user. Tells the two lines and the exit code.
+  // Runs the agent as an ordinary user. Returns what it prints, followed by the exit code.
   std::string Update(const base::FilePath& agent, const std::string& product_id) {
     const ScratchMachine::Outcome outcome =
         machine->Run({agent.value(), "-productIDToUpdate", product_id, "-printResults", "YES",
@@ -63,7 +63,7 @@ class AgentTest : public ScratchMachineFixture {
            std::to_string(exit_code);
   }
 
-  std::string log;  // Of the last `Update`.
+  std::string log;  // What the last `Update` has logged.
 };
 INSTANTIATE_IN_BOTH_SCOPES(AgentTest);
 
@@ -77,7 +77,8 @@ TEST_P(AgentTest, UpdatesAProductWhereItIsRegisteredAndTellsHowItWent) {
   EXPECT_THAT(*base::WriteJson(machine->server().checks().back()),
               testing::HasSubstr(R"("installsource":"ondemand")"));
 
-  // The service calls this a success, after a state that says otherwise.
+  // When an installer fails, the service's result is still a success. Only the last state tells the
+  // failure.
   machine->PublishApp("notes", "3.0", "exit 1");
   EXPECT_EQ(Update(Shim(), "notes"), Told("NO", 0, 1));
 
@@ -91,7 +92,7 @@ TEST_P(AgentTest, FailsWithoutAnUpdater) {
 
 TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdatersWithoutWaitingForThem) {
   const base::FilePath agent = NotInstalled();
-  // In the updater's place, of another version, a program that shows its arguments.
+  // A script that takes the place of an installed updater, and writes its arguments to `seen`.
   const base::FilePath program = machine->InstallPath("9.0").Append(GetExecutableRelativePath());
   const base::FilePath seen = machine->Path("seen");
   ASSERT_TRUE(base::CreateReadableDirectory(program.DirName()));
@@ -108,7 +109,8 @@ TEST_P(AgentTest, AnyOtherCommandLineWakesTheUpdatersWithoutWaitingForThem) {
   for (std::vector<std::string> argv : kCommandLines) {
     ASSERT_TRUE(base::WriteFile(seen, ""));
     ASSERT_TRUE(base::SetPosixFilePermissions(seen, 0666));
-    // The pipe would end only when the agent's children have ended too.
+    // `cat` reads until no process has the pipe open any more. So this would wait for the updaters
+    // if they had the agent's output.
     argv.insert(argv.begin(),
                 {"/bin/bash", "-o", "pipefail", "-c", R"("$0" "$@" 2>&1 | cat)", agent.value()});
     const ScratchMachine::Outcome outcome = machine->Run(argv, OrdinaryUser());

@@ -7,18 +7,20 @@
 
 namespace updater {
 
-// A role of the updater's program, such as server or installer. A process has one, as a rule, and
-// ends with its exit code.
+// The base class of the roles. A role is what a process of the updater does, for example install a
+// version or serve clients. Usually a process has one role, and ends with the role's exit code.
 //
 //   class AppNothing : public App {
 //     void FirstTaskRun() override { Shutdown(0); }
 //   };
 //
-// Everything happens on the main thread, where a role must not block: work that does goes to the
-// thread pool. Tasks anywhere may refer to the role.
+// All functions of a role run on the main thread. Except for `Initialize` and `Uninitialize`, they
+// must not block, and leave such work to the thread pool. Tasks on any thread may hold references
+// to the role.
 class App : public base::RefCountedThreadSafe<App> {
  public:
-  // Runs the role until it shuts down, and returns its exit code. The thread needs a task executor.
+  // Runs the role until it calls `Shutdown`, and returns its exit code. The calling thread has to
+  // have a task executor.
   int Run();
 
  protected:
@@ -29,16 +31,17 @@ class App : public base::RefCountedThreadSafe<App> {
 
   UpdaterScope updater_scope() const { return scope_; }
 
-  // Ends the role as soon as the tasks that are ready have run. Only the first exit code counts.
+  // Ends the role once the tasks that are ready have run. If this is called several times, the
+  // first exit code counts.
   void Shutdown(int exit_code);
 
  private:
-  // What must be there before any task runs. May block. Anything but 0 is the exit code, and then
-  // nothing else runs.
+  // Prepares the role before any task runs. May block. If the result isn't 0, `Run` returns it at
+  // once, and calls none of the other functions.
   virtual int Initialize() { return 0; }
-  // Starts the role's work.
+  // Starts the role's work, as the first task.
   virtual void FirstTaskRun() = 0;
-  // Runs after the last task. May block.
+  // Called after the last task. May block.
   virtual void Uninitialize() {}
 
   int RunTasks();

@@ -13,7 +13,7 @@
 namespace updater {
 namespace {
 
-// Writes down what is called.
+// Records which of its functions are called.
 class RecordingApp : public App {
  public:
   RecordingApp(int initialize_result, std::function<void(RecordingApp&)> first_task)
@@ -80,7 +80,7 @@ TEST(AppTest, EndsWithTheFirstExitCode) {
   for (const auto& expected : kCases) {
     const auto app =
         base::MakeRefCounted<RecordingApp>(expected.initialize_result, expected.first_task);
-    app->Shutdown(7);  // Nothing runs yet.
+    app->Shutdown(7);  // Has no effect before `Run`.
     EXPECT_EQ(app->Run(), expected.exit_code) << expected.name;
     EXPECT_EQ(app->calls(), expected.calls) << expected.name;
   }

@@ -37,7 +37,8 @@ bool StartCrashHandler(UpdaterScope scope, int report_fd) {
       MakeUpdaterCommandLine(base::GetExecutablePath(), kCrashHandlerSwitch, scope);
   base::LaunchOptions options;
   options.fds_to_remap = {{report_fd, STDIN_FILENO}};
-  // A terminal's signals are for the other process alone.
+  // In a process group of its own, the crash handler doesn't get the signals of a terminal, such as
+  // the one that Ctrl+C sends.
   options.new_process_group = true;
   return base::LaunchProcess(handler, std::move(options)).IsValid();
 }
@@ -46,20 +47,23 @@ void AddCrashKey(const char* name, std::string_view value) {
   base::SetCrashKeyString(base::AllocateCrashKeyString(name, base::CrashKeySize::k256), value);
 }
 
-// Failing that, they stay on the heap.
+// Stores the histograms of this process in a file that is mapped into its memory. If there can't be
+// such a file, they stay on the heap and are lost at the end.
 void KeepHistogramsInFiles(const base::FilePath& directory) {
   constexpr char kName[] = "CrashKitMetrics";
   constexpr size_t kFileSize = 1 << 20;
-  // A limit on the size of files must not end the handler.
+  // If the size of files is limited, writing beyond the limit fails, but doesn't kill the process.
   signal(SIGXFSZ, SIG_IGN);
-  // The install directory isn't made: it may have just been uninstalled.
+  // Creates only the last folder of the path. If the install directory is missing, the updater has
+  // just been uninstalled, and nothing must come back.
   mkdir(directory.value().c_str(), 0700);
   if (base::GlobalHistogramAllocator::CreateWithActiveFileInDir(directory, kFileSize, 0, kName))
     base::GlobalHistogramAllocator::Get()->CreateTrackingHistograms(kName);
 }
 
-// Their names are in the order of time. Those that come after the newest were written while the
-// clock was ahead, and go first, or they would keep all others out.
+// Deletes the oldest reports beyond `kMaxReports`. The names begin with the time. `newest` has just
+// been written. Reports with a later time are from a period when the clock was wrong, and are
+// deleted first. Otherwise they would always count as the newest, and replace all others.
 void DeleteOldReports(const base::FilePath& directory, const base::FilePath& newest) {
   std::vector<base::FilePath> reports;
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::FILES)
@@ -70,14 +74,15 @@ void DeleteOldReports(const base::FilePath& directory, const base::FilePath& new
 }
 
 void KeepReport(const base::FilePath& directory, std::string_view report) {
-  // The install directory isn't made: it may have just been uninstalled.
+  // Creates only the last folder of the path. If the updater has just been uninstalled, its install
+  // directory must not come back.
   mkdir(directory.value().c_str(), 0700);
   const auto time = (base::Time::Now() - base::Time::UnixEpoch()).InMicroseconds();
   const base::FilePath path =
       directory.Append(base::StringPrintf("%lld-%d.txt", static_cast<long long>(time), getpid()));
   if (!base::WriteFile(path, report)) {
     PLOG(ERROR) << "A crash report can't be kept as " << path;
-    // What there is of it would only push out an older one.
+    // Deletes the incomplete report, which would otherwise take the place of an older complete one.
     base::DeleteFile(path);
     return;
   }
@@ -116,7 +121,7 @@ int CrashReporterMain(UpdaterScope scope) {
     }
     if (text.size() > kMaxReportSize) KeepReport(*directory, std::exchange(text, {}));
   }
-  // The process has died before it could finish.
+  // The process has died while it sent its report. The part that has arrived is stored.
   if (!text.empty()) KeepReport(*directory, text);
   return size == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -3,21 +3,25 @@
 
 #include "lumet/updater/util/scope.h"
 
-// A process that dies can't be trusted to write files. So it hands its report to a child, which was
-// started for that while all was well: the same program with this switch. The child keeps
-// the last reports of its scope, one file each, in "crash_reports" in the install directory. They
-// are described in base/diagnostics/crash_reporter.h. Its own histograms are kept in
-// "crash_metrics" there.
+// Stores a report when a process of the updater crashes. A process that crashes can't safely write
+// files any more. So each process starts a child, the crash handler, while it still works. That is
+// the same program with the switch "crash-handler". When the process crashes, it sends its report
+// to the crash handler through a pipe.
+//
+// The crash handler writes each report to a file of its own, in the folder "crash_reports" of the
+// install directory, and keeps the newest 30. base/diagnostics/crash_reporter.h describes their
+// format. The crash handler's own histograms go to the folder "crash_metrics".
 namespace updater {
 
 inline constexpr char kCrashHandlerSwitch[] = "crash-handler";
 
-// Starts the child. From now on crashes are reported, with this build's version and the switches of
-// the command line. False when there can't be reports. Call it once.
+// Starts the crash handler. From now on, crashes of this process are reported, together with the
+// version of this program and the switches of its command line. Returns false if that isn't
+// possible. Must be called only once.
 bool StartCrashReporter(UpdaterScope scope);
 
-// The child's work: keeps the reports that come in through standard input until the other process
-// has ended. Returns the exit code.
+// The main function of the crash handler. Reads reports from standard input and stores them, until
+// the other process has ended. Returns the exit code.
 int CrashReporterMain(UpdaterScope scope);
 
 }  // namespace updater

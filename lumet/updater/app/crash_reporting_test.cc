@@ -15,7 +15,8 @@
 namespace updater {
 namespace {
 
-// Keeps reports below the directory argv[0] as if the disk had room for argv[1] bytes of each.
+// Runs a crash handler whose install directory is below argv[0]. No file can become larger than
+// argv[1] bytes, as on a full disk.
 TEST_CHILD(CrashHandler) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const rlim_t room = std::stoul(argv[1]);
@@ -30,7 +31,8 @@ TEST_F(CrashHandlerTest, KeepsTheLastReportsThatAreWhole) {
   ASSERT_TRUE(CreateInstallDirectory(UpdaterScope::kSystem));
   const base::FilePath directory =
       GetInstallDirectory(UpdaterScope::kSystem)->Append("crash_reports");
-  // While the clock was ahead. Otherwise these would stay for ever, and no others.
+  // These reports were written while the clock was wrong. They must not stay for ever and keep
+  // newer ones out.
   ASSERT_TRUE(base::CreateDirectory(directory));
   for (int i = 10; i < 40; ++i) {
     const std::string name = "90000000000000" + std::to_string(i) + "-1.txt";

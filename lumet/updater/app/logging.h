@@ -5,9 +5,10 @@
 
 namespace updater {
 
-// Sends log records to standard error, the system log and the file "updater.log" in the scope's
-// install directory, which all processes of the scope share. Its predecessor is "updater.log.old".
-// May be called again, to go on in the present file after a long time. May block.
+// Sends log records to standard error, to the system log, and to the file "updater.log" in the
+// scope's install directory. All processes of the scope write to that file. When it is full, it
+// becomes "updater.log.old", and a new one begins. That is checked only here, so a process that
+// runs for a long time should call this function again. May block.
 void InitLogging(UpdaterScope scope);
 
 }  // namespace updater

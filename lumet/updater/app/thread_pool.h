@@ -7,11 +7,12 @@
 
 namespace updater {
 
-// Makes and starts the process's thread pool, with a thread for each processor but one, and at
-// least three.
+// Creates and starts the thread pool of this process. It has one thread less than the machine has
+// processors, but at least three.
 void InitializeThreadPool(const std::string& name);
 
-// The same for a scope, at whose end the pool finishes what it has to and goes.
+// Creates and starts the thread pool. The destructor waits for the tasks that must not be skipped,
+// and deletes the pool.
 class [[nodiscard]] ScopedThreadPool {
  public:
   explicit ScopedThreadPool(const std::string& name) { InitializeThreadPool(name); }

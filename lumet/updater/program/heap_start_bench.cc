@@ -1,4 +1,5 @@
-// `test_updater` starts and ends, beside itself with the C library's heap.
+// Measures how long `test_updater` takes to start and end, with this project's heap and with the C
+// library's.
 
 #include <stdio.h>
 #include <sys/prctl.h>
@@ -11,7 +12,8 @@
 #include "testing/scoped_dir.h"
 
 int main() {
-  // Crash handlers outlive the process that started them. Here they can be waited for.
+  // A crash handler outlives the process that has started it. As the subreaper, this process
+  // becomes its parent then, and can wait for it.
   prctl(PR_SET_CHILD_SUBREAPER, 1);
   const testing::ScopedDir scratch;
   const std::filesystem::path& root = scratch.path();
@@ -19,7 +21,7 @@ int main() {
   std::filesystem::copy_file(WITHOUT_SHIM, root / "other");
   std::ofstream(root / "test_settings.json") << "{\"root\": " << root << "}";
 
-  // Root serves the whole machine, everybody else themselves.
+  // Root can only serve the System scope, and other users only the User scope.
   const char* const scope = geteuid() == 0 ? "--system" : nullptr;
   const auto run = [&](const char* name) {
     const long peak = partition_arena::RunProgram((root / name).c_str(), "--test-exit", scope);

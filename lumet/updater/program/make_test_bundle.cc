@@ -2,8 +2,9 @@
 //
 //   make_test_bundle SETTINGS DIRECTORY
 //
-// DIRECTORY gets a signed "TarvelBrowserUpdater.app", in place of one that is there, with SETTINGS
-// as its "test_settings.json", and the ".install" that makes the two the updater's own package.
+// Puts a signed bundle, "TarvelBrowserUpdater.app", into DIRECTORY, and replaces an older one
+// there. The file SETTINGS becomes the bundle's "test_settings.json". The script ".install" goes
+// beside the bundle. Together they are the package with which the updater updates itself.
 
 #include <err.h>
 
@@ -34,7 +35,7 @@ void CopyProgram(std::string_view from, const base::FilePath& to) {
 
 void Assemble(const base::FilePath& bundle, const std::string& settings) {
   if (!base::DeletePathRecursively(bundle)) err(1, "can't delete %s", bundle.value().c_str());
-  // The build lists them as "file=place|file=place".
+  // CMakeLists.txt defines CONTENTS as "file=place|file=place|...".
   for (const std::string_view entry : base::SplitStringToViews(
            CONTENTS, "|", base::WhitespaceHandling::kKeep, base::SplitResult::kNonEmpty)) {
     const size_t separator = entry.rfind('=');

@@ -9,17 +9,18 @@
 #include "base/process/launch.h"
 #include "testing/output.h"
 
-#ifndef TARVEL_SANITIZE  // The sanitizers bring libraries of their own.
+#ifndef TARVEL_SANITIZE  // With a sanitizer, the programs load further libraries.
 namespace {
 
-// Those whose files have had the same name for many releases of the distribution. Whatever else the
-// programs use is linked into them, by cmake/packaged.cmake: they must start after the next release
-// too, or no update could ever reach that machine. tools/common.sh has the packages.
+// The shared libraries that our programs may load. Their files have had the same names in many
+// releases of Debian. All other libraries are linked statically (cmake/packaged.cmake). If a
+// library had another name in the next release, the updater couldn't start there any more, and no
+// update could repair that. tools/common.sh lists the packages of these libraries.
 const std::set<std::string> kLastingLibraries = {
     "ld-linux-x86-64.so.2", "libbrotlidec.so.1", "libc.so.6", "libcrypto.so.3", "libcurl.so.4",
     "libgcc_s.so.1",        "liblzma.so.5",      "libm.so.6", "libstdc++.so.6", "libz.so.1"};
 
-// Has `check` read what readelf says about each shipped program, line by line.
+// Calls `check` for each shipped program and each line that `readelf` prints about it.
 void ReadPrograms(const char* option,
                   const std::function<void(const base::FilePath&, const std::string&)>& check) {
   int program_count = 0;
@@ -27,7 +28,7 @@ void ReadPrograms(const char* option,
     base::FileEnumerator(base::FilePath(folder), /*recursive=*/true, base::FileEnumerator::FILES)
         .ForEach([&](const base::FilePath& file) {
           std::string output;
-          // Fails for what is no program.
+          // `readelf` fails for files that are no programs.
           if (!base::GetAppOutputAndError({"readelf", "--wide", option, file.value()}, &output))
             return;
           ++program_count;
@@ -46,7 +47,8 @@ TEST(NeededLibrariesTest, ShippedProgramsNeedOnlyThoseThatKeepTheirNames) {
   });
 }
 
-// The system's libraries would else get ours in place of their own.
+// Shared libraries may load their own copies of the libraries that are linked statically here. If
+// our programs exported those symbols, the shared libraries would use our copies instead.
 TEST(NeededLibrariesTest, ShippedProgramsKeepTheOthersToThemselves) {
   const std::regex carried(
       "GLOBAL +DEFAULT +[0-9]+ "

@@ -1,4 +1,4 @@
-// Runs the real program, in a tree of its own.
+// Runs the updater's program, in a directory that stands in for "/".
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -31,7 +31,7 @@ using testing::Not;
 
 class UpdaterProgramTest : public testing::FileFixture {
  protected:
-  // What a process left behind.
+  // What a process has returned and written.
   struct Outcome {
     int exit_code = 0;
     std::vector<std::string> log;
@@ -39,7 +39,8 @@ class UpdaterProgramTest : public testing::FileFixture {
   };
 
   UpdaterProgramTest() {
-    // Crash handlers outlive the process that started them. Here they can be waited for.
+    // A crash handler outlives the process that has started it. As the subreaper, the test becomes
+    // its parent then, and can wait for it.
     prctl(PR_SET_CHILD_SUBREAPER, 1);
     EXPECT_TRUE(base::CopyFile(base::FilePath(TEST_UPDATER), Path("updater")));
     Write("test_settings.json", "{\"root\": \"" + Path("tree").value() + "\"}");
@@ -49,7 +50,8 @@ class UpdaterProgramTest : public testing::FileFixture {
     RunAs(geteuid());
   }
 
-  // Chooses who runs the updater. Root serves the whole machine, everybody else themselves.
+  // Chooses the user who runs the updater. Root can only serve the System scope, and other users
+  // only the User scope.
   void RunAs(uid_t uid) {
     uid_ = uid;
     files_ = "tree";
@@ -175,8 +177,9 @@ TEST_F(UpdaterProgramTest, CrashHandlerKeepsTheHistogramsOfItsLastTwoRuns) {
   }
 }
 
-#ifndef TARVEL_SANITIZE  // The sanitizers bring their own heap.
-// The heap traps with its lock held, so this hangs if anything on the way to the report allocates.
+#ifndef TARVEL_SANITIZE  // With a sanitizer, the programs use another heap.
+// The heap ends the process while it holds its lock. If the crash report allocated memory before it
+// is sent, this test would hang.
 TEST_F(UpdaterProgramTest, ReportsADoubleFreeWithWhatTheHeapKnows) {
   EXPECT_EQ(Run({"--test-double-free"}).exit_code, -SIGILL);
   base::FileEnumerator reports(Path(files_ + "crash_reports"), /*recursive=*/false,

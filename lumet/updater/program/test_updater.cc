@@ -1,7 +1,7 @@
-// The updater for tests and demonstrations, which is never installed on a real machine. It works
-// below a directory that stands in for the machine's root, trusts other servers and keys, and has
-// roles of its own. What it can do besides is what the installed program can.
-// Where and with whom is said in lumet/updater/testing/test_settings.h.
+// The updater for tests and demonstrations. It does what the installed program does, but below a
+// directory that stands in for "/", and it trusts other servers and keys. The file
+// "test_settings.json" beside the program names them (lumet/updater/testing/test_settings.h). It
+// also has some roles that only tests need. This program must never be installed on a real machine.
 
 #include <stdlib.h>
 
@@ -16,7 +16,7 @@
 namespace updater {
 namespace {
 
-// Ends at once with the exit code that its switch gives.
+// Ends at once, with the exit code that is the value of the switch.
 class AppTestExit : public App {
   ~AppTestExit() override = default;
   void FirstTaskRun() override {
@@ -40,7 +40,7 @@ class AppTestDoubleFree : public App {
   ~AppTestDoubleFree() override = default;
   void FirstTaskRun() override {
     base::ThreadPool::PostTask(FROM_HERE, {}, base::BindOnce([] {
-                                 // Of a size that no other thread asks for meanwhile.
+                                 // No other thread allocates a block of this size in the meantime.
                                  void* volatile const block = malloc(20000);
                                  free(block);
                                  free(block);
