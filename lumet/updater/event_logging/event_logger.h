@@ -14,12 +14,12 @@
 namespace updater {
 
 // The updater's delegate for a `TelemetryLogger`. Adds information about the updater and the
-// machine to each batch, and passes the batch to the `LogUploader` on that object's sequence. Once
-// the `LogUploader` is destroyed, all uploads fail.
+// machine to each batch of statistics, and passes the batch to the `LogUploader`, which lives on
+// another sequence. Once the `LogUploader` is destroyed, all uploads fail.
 class EventLogger final : public TelemetryLogger::Delegate {
  public:
-  // What the server is told about this installation, besides the updater's version and the
-  // operating system.
+  // What the event-logging server is told about this installation, besides the updater's version
+  // and the operating system.
   struct Installation {
     UpdaterScope scope = UpdaterScope::kUser;
     std::string cohort;

@@ -56,8 +56,9 @@ class LogUploader {
   base::WeakPtrFactory<LogUploader> weak_factory_{this};
 };
 
-// Returns the cookie "NID" from the "Set-Cookie" header, or std::nullopt if it isn't there. If the
-// header doesn't say when the cookie expires, it expires after 180 days.
+// Returns the cookie "NID" from the "Set-Cookie" header, or std::nullopt if the header doesn't
+// contain this cookie. If the header doesn't say when the cookie expires, it expires after 180
+// days.
 std::optional<RemoteLoggingCookie> ExtractLoggingCookie(base::Time now, std::string_view header);
 
 }  // namespace updater

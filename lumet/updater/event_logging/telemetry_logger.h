@@ -58,8 +58,8 @@ class TelemetryLogger : public base::RefCountedDeleteOnSequence<TelemetryLogger>
 
   void Log(const proto::Pellam4Metric& metric);
 
-  // Uploads the collected events, unless there is a cooldown or another upload is running. In any
-  // case, posts `done` to the calling sequence afterwards.
+  // Uploads the collected events, unless there is a cooldown or another upload is running. Posts
+  // `done` to the calling sequence when the upload has ended, or immediately if there is none.
   void Flush(base::OnceClosure done);
 
  private:

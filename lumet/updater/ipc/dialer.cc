@@ -40,12 +40,13 @@ bool RunLauncher(ServerAddress address, base::TimeDelta timeout) {
       internal ? GetLauncherPath(address.scope) : GetCurrentLauncherPath(address.scope);
   if (!launcher || !base::PathExists(*launcher)) {
     VLOG(1) << "There is no launcher for " << address.Name() << ".";
-    // The directory exists, but the launcher doesn't. An administrator may have deleted all
-    // programs with the set-user-id bit to make the machine more secure.
+    // Logs an error if only the launcher is missing, and not its directory. An administrator may
+    // have deleted all programs that have the set-user-id bit, to make the machine more secure.
     LOG_IF(ERROR, launcher && base::PathExists(launcher->DirName())) << *launcher << " is missing.";
     return false;
   }
-  // The launcher starts the machine's updater if it runs as root, and otherwise the user's.
+  // A launcher that runs as root starts the machine's updater. Any other launcher starts the user's
+  // updater.
   if (WouldRunAsRoot(*launcher) != (address.scope == UpdaterScope::kSystem)) {
     LOG(ERROR) << *launcher << " would not get the rights of the " << address.scope << " scope.";
     return false;
@@ -55,7 +56,7 @@ bool RunLauncher(ServerAddress address, base::TimeDelta timeout) {
   if (internal) argv.push_back("--internal");
   base::LaunchOptions options;
   // The launcher looks for the user's updater below $HOME. But the updater is installed below the
-  // home directory that the user database contains, which can be another one.
+  // home directory from the user database, which can differ from $HOME.
   options.environment_changes["HOME"] = base::GetHomeDir().value();
   const base::Process process = base::LaunchProcess(argv, std::move(options));
   int exit_code = -1;
@@ -77,8 +78,8 @@ void Dial(ServerAddress address, DialCallback done, base::TimeDelta timeout) {
                     base::BindOnce(&OnDialed, address, std::move(done)));
 }
 
-// Returns `timeout` or the updater's own limit, whichever is shorter. Blocks: the first call of
-// `GetExternalConstants` reads a file.
+// Returns the shorter one of `timeout` and `ExternalConstants::connection_timeout`. May block: the
+// first call of `GetExternalConstants` reads a file.
 base::TimeDelta WithinOwnLimit(base::TimeDelta timeout) {
   return std::min(timeout, GetExternalConstants().connection_timeout);
 }

@@ -11,10 +11,11 @@ namespace updater {
 // Connects to a background process of the updater. If none is running, starts one through the
 // launcher.
 //
-// `done` runs later on the calling sequence. It gets an invalid pipe if connecting takes longer
-// than `timeout` or `ExternalConstants::connection_timeout`. It gets one without such a wait if no
-// background process can be started: the launcher is missing or fails, or it would start the
-// updater of the other scope.
+// `done` runs later on the calling sequence, with one end of a pipe to the background process. The
+// pipe is invalid if connecting takes longer than `timeout` or
+// `ExternalConstants::connection_timeout`. If no background process can be started, `done` gets an
+// invalid pipe before the timeout. This happens if the launcher is missing or fails, or if it would
+// start the updater of the other scope.
 void DialUpdater(ServerAddress address, base::TimeDelta timeout,
                  base::OnceCallback<void(ferry::ScopedMessagePipeHandle)> done);
 

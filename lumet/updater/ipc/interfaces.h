@@ -102,14 +102,14 @@ struct UpdateService {
   static constexpr char kName[] = "updater.idl.UpdateService";
 
   // The reply of methods that report their progress. It is sent before the operation starts, and
-  // contains the end of a new pipe. The client reads the states and the result from that pipe.
+  // contains one end of a new pipe. The client reads the states and the result from that pipe.
   using Observed = ferry::Reply<ferry::PendingReceiver<StateChangeObserver>>;
   using Language = ferry::Since<3, std::optional<std::string>>;
   using Priority = UpdateService_Priority;
   using SameVersion = UpdateService_PolicySameVersionUpdate;
   using Text = std::string;
 
-  // Returns "invalid" if the updater isn't the active version.
+  // Returns the text "invalid" if the updater isn't the active version.
   using GetVersion = ferry::Method<0, "GetVersion", ferry::Reply<Text>()>;
   using FetchPolicies =
       ferry::Method<1, "FetchPolicies", ferry::Reply<int32_t>(ferry::Since<4, PolicyFetchReason>)>;
@@ -120,8 +120,8 @@ struct UpdateService {
   using GetAppStates = ferry::Method<3, "GetAppStates", ferry::Reply<std::vector<AppState>>()>;
   using RunPeriodicTasks = ferry::Method<4, "RunPeriodicTasks", ferry::Reply<>()>;
   using UpdateAll = ferry::Method<5, "UpdateAll", Observed()>;
-  // If the `bool` is true, the method only checks for an update. Old clients, which don't know
-  // `CheckForUpdate`, use it in this way.
+  // If the `bool` is true, the updater only checks for an update, as in `CheckForUpdate`. Clients
+  // that are too old to know `CheckForUpdate` call `Update` in this way.
   using Update =
       ferry::Method<6, "Update",
                     Observed(Text, Text, Priority, SameVersion, ferry::Since<1, bool>, Language)>;

@@ -1,6 +1,6 @@
 // Tests that messages keep their format. If the format was changed by mistake, this version
-// couldn't communicate with any other version. Tests of proxies and stubs don't notice that, since
-// both use the same declarations.
+// couldn't communicate with any other version. Tests of proxies and stubs don't notice such a
+// mistake, since both sides use the same declarations.
 
 #include "lumet/updater/ipc/interfaces.h"
 
@@ -28,7 +28,7 @@ ferry::test::Words WordsOf(const Record& record) {
   return ferry::test::PayloadOf(ferry::Method<0, "", void(Record)>::MakeRequest(record));
 }
 
-// Returns the strings of length 1 in a message, in their order.
+// Returns all strings of length 1 that the message contains, joined in their order.
 std::string Letters(const ferry::test::Words& words) {
   std::string letters;
   for (size_t i = 2; i < words.size(); ++i)

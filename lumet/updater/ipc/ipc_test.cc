@@ -1,6 +1,6 @@
-// Tests proxies and stubs together in one process. A process can't connect to itself. So the stubs
-// use the port names of the other scope, and a child process (`Relay`) forwards all messages
-// between the proxies and the stubs.
+// Tests proxies and stubs together in one process. A process can't connect to its own ports. So a
+// child process (`Relay`) owns the port that the proxies call, and forwards all messages to the
+// stubs. The port of the stubs has the name that belongs to the other scope.
 
 #include <gmock/gmock.h>
 
@@ -60,8 +60,8 @@ std::string Words(const auto&... words) {
 
 void EndAnyway(base::OnceClosure done, Result) { std::move(done).Run(); }
 
-// Records the calls that it receives. An operation reports `kState` and ends with kRetryLater. If
-// `holds` is true, it doesn't end, and its callback is kept in `held`.
+// Records the calls that it receives. Operations, such as `Update`, report `kState` and end with
+// kRetryLater. If `holds` is true, operations don't end, and their callbacks are kept in `held`.
 class FakeService final : public UpdateService {
  public:
   void GetVersion(base::OnceCallback<void(const base::Version&)> callback) override {
@@ -153,9 +153,12 @@ UpdaterScope OtherScope() {
 
 void Join(ferry::ScopedHandle a, ferry::ScopedHandle b);
 
-// Forwards the messages that have arrived from one pipe to another. A message can contain pipes. A
-// pipe can't lead from a process to itself, so the message gets a new pipe instead, whose messages
-// are forwarded as well. Returns false if the peer of `from` has closed its end.
+// Reads the messages that have arrived at `from`, and writes them to `to`. Returns false if the
+// peer of `from` has closed its end.
+//
+// A message can contain an end of another pipe. That pipe would connect the test's process with
+// itself, which isn't possible. So the message gets an end of a new pipe instead, and `Join`
+// forwards the messages between the two pipes.
 bool CopyMessages(const ferry::ScopedHandle& from, const ferry::ScopedHandle& to) {
   const bool is_last_time = ferry::test::IsPeerClosed(from);
   for (;;) {
@@ -188,8 +191,8 @@ void JoinToServer(const std::string& name, ferry::ScopedMessagePipeHandle client
                     base::BindOnce(join, std::move(client)));
 }
 
-// Forwards messages between proxies and stubs. The arguments are the machine's root directory, the
-// port name that the proxies call, and the port name of the stub.
+// Forwards messages between proxies and stubs. The arguments are the test machine's root directory,
+// the name of the port that the proxies call, and the name of the stub's port.
 TEST_CHILD(Relay) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const ferry::IpcSupportThread ipc;
@@ -205,7 +208,7 @@ TEST_CHILD(Relay) {
 
 class IpcTest : public testing::Test, protected TestMachine {
  protected:
-  // This launcher only records that it was run. The tests create the stubs themselves.
+  // Installs a launcher that only records that it was run. The tests create the stubs themselves.
   IpcTest() { PutLauncher(*GetCurrentLauncherPath(scope()), 0); }
   ~IpcTest() override {
     stub_.reset();
@@ -219,7 +222,7 @@ class IpcTest : public testing::Test, protected TestMachine {
         0755);
   }
 
-  // Replaces the stub, if there is one, by a new one.
+  // Creates a new stub. If there already is one, destroys it first.
   void StartServer() {
     stub_.reset();
     base::ThreadPoolInstance::Get()->FlushForTesting();
@@ -512,8 +515,8 @@ TEST_F(IpcTest, InternalServiceIsThatOfThisVersion) {
   EXPECT_EQ(ended_, 2);
 }
 
-// Calls a method several times, and prints a line for each result. The arguments are the machine's
-// root directory, the method, and the number of calls.
+// Calls a method several times, and prints a line for each result. The arguments are the test
+// machine's root directory, the method, and the number of calls.
 TEST_CHILD(Caller) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const ferry::IpcSupportThread ipc;
@@ -565,9 +568,9 @@ class UntrustedPeerTest : public IpcTest {
     base::ThreadPoolInstance::Get()->FlushForTesting();
   }
 
-  // Makes calls from a child process that runs as `user`. Waits until each call was either accepted
-  // or answered or, if `are_answered` is true, until all were answered. Then kills the child and
-  // returns the answers.
+  // Makes `times` calls from a child process that runs as `user`. Waits until the stub has accepted
+  // or answered each call. If `are_answered` is true, waits until all calls are answered. Then
+  // kills the child process, and returns the answers, one per line.
   std::string CallAs(uid_t user, const std::string& method, int times, bool are_answered = false) {
     base::FilePath answers;
     const base::ScopedFD output = base::CreateAndOpenFdForTemporaryFileInDir(Path(""), &answers);
@@ -610,8 +613,9 @@ TEST_F(UntrustedPeerTest, WithTooManyUnfinishedCallsShutsOutNobodyElse) {
 }
 
 TEST_F(UntrustedPeerTest, IsDisconnectedRatherThanToldThatNothingIsInstalled) {
-  // While 256 questions are unanswered, the stub closes the connection when the next one arrives.
-  // The proxy then connects and asks again.
+  // The stub accepts only 256 unfinished calls of this kind from each untrusted user. On the next
+  // call, it closes the connection. The proxy then connects again and repeats its calls. So the
+  // client never gets an empty list of applications, for which it would print "0".
   service_->questions_to_hold = 256;
   const std::string answers = CallAs(kUntrustedUser, "GetAppStates", 300, /*are_answered=*/true);
   EXPECT_EQ(answers.find('0'), std::string::npos);

@@ -10,8 +10,8 @@
 namespace updater {
 namespace {
 
-// Decides whether to accept a client. An empty value refuses it before a connection is set up. This
-// matters because the process exits soon, and would interrupt the setup.
+// Refuses a client: because of the empty value, the server doesn't even begin to set up a
+// connection. This process exits soon, and might otherwise do so in the middle of the setup.
 std::any Refuse(const base::RepeatingClosure& on_refused, const ferry::PeerConnectionInfo&) {
   base::SequencedTaskRunner::GetCurrentDefault()->PostTask(FROM_HERE, on_refused);
   return {};

@@ -14,26 +14,26 @@
 
 namespace updater {
 
-// How much work a call can be for the background process.
+// How much work a call can cause in the background process.
 enum class CallKind {
-  kCheap,      // Not more than refusing the call.
+  kCheap,      // Not more work than refusing the call.
   kQuestion,   // Only reads something.
   kOperation,  // Everything else. Can take hours.
 };
 
-// Which calls of untrusted peers a background process still finishes when it should exit, so that
-// another one can take its place.
+// A background process may have to exit so that another one can take its place. These are the calls
+// of untrusted peers that it finishes before that.
 enum class Retirement {
-  kSoon,               // Only a running call that must not be interrupted.
-  kAfterWaitingCalls,  // All calls that arrived before.
+  kSoon,               // Only the running call, if it must not be interrupted.
+  kAfterWaitingCalls,  // All calls that have already arrived.
 };
 
 // Keeps track of the unfinished calls that a stub has accepted, and limits those of untrusted
 // peers. (An untrusted peer is a caller whose user is neither root nor the user of this process.)
 //
 // A call uses memory and processor time, even after its caller has disconnected. So each untrusted
-// user can only have 64 unfinished operations and 256 unfinished questions at a time, over all
-// connections together.
+// user can have at most 64 unfinished operations (`kOperation`) and 256 unfinished questions
+// (`kQuestion`), over all connections together.
 //
 // Operations of untrusted peers run one after another, and only start while root and this process's
 // own user have no unfinished calls. So calls of root never wait for more than one operation of an
@@ -45,9 +45,9 @@ class RunningCalls {
   // One accepted call. May outlive the `RunningCalls`.
   class Call : public base::RefCounted<Call> {
    public:
-    // Runs `work` immediately if root or this process's own user is calling. The `work` of an
-    // untrusted peer waits until no other operation of an untrusted peer is running, and root has
-    // no unfinished calls.
+    // Runs `work` immediately if root or this process's own user is calling. For an untrusted peer,
+    // puts `work` into a queue. It runs when no other operation of an untrusted peer is running,
+    // and neither root nor this process's own user has unfinished calls.
     void RunOrQueue(base::OnceClosure work);
     // Sets whether a process that retires with `Retirement::kSoon` may exit without finishing this
     // call. Initially it may not.
@@ -73,18 +73,19 @@ class RunningCalls {
     bool is_droppable_ = false;
   };
 
-  // `UpdateServiceStub` explains when `task_started` and `task_ended` run.
+  // `task_started` runs when a call is accepted. `task_ended` runs when the call has finished, even
+  // if its caller has disconnected.
   RunningCalls(base::RepeatingClosure task_started, base::RepeatingClosure task_ended);
   ~RunningCalls();
 
   // Registers a new call and runs `task_started`. If the caller has reached its limit, does nothing
-  // and returns null. This never happens to a `kCheap` call.
+  // and returns null. There is no limit for `kCheap` calls.
   base::scoped_refptr<Call> Start(const ferry::PeerConnectionInfo& caller, CallKind kind);
 
-  // Prepares for the end of this process. New operations of untrusted peers aren't started any
-  // more. Those that are already waiting are only started if `how` is `kAfterWaitingCalls`. When
-  // all calls that must be finished have ended, `done` runs in a task of its own. `done` must
-  // delete this object.
+  // Prepares for the end of this process. Operations of untrusted peers that arrive from now on are
+  // never started. Those that are already waiting are only started if `how` is
+  // `kAfterWaitingCalls`. When all calls that must be finished have ended, `done` runs in a task of
+  // its own. `done` must delete this object.
   void Retire(Retirement how, base::OnceClosure done);
 
  private:

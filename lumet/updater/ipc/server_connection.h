@@ -17,8 +17,8 @@
 namespace updater {
 
 // Sends the calls of a proxy to a background process of the updater. Connects when there is a call
-// to send. The background process may exit at any time. If it does so before a call has its reply,
-// this class connects again, which starts a new background process, and repeats the call.
+// to send. The background process may exit at any time. If it exits before it has replied to a
+// call, this class connects again, which starts a new background process, and repeats the call.
 //
 // Use this object on one sequence.
 template <typename Interface>
@@ -30,12 +30,13 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
     virtual ~Call() = default;
 
    protected:
-    // Removes this call from the connection and returns it to its new owner. Called when the reply
-    // has arrived, or when a call without a reply is sent.
+    // Removes this call from the connection, and makes the caller its owner. Must be called when
+    // the reply has arrived, or when a call without a reply is sent.
     std::unique_ptr<Call> Leave() { return connection_->Remove(this); }
 
-    // Gives a call back to the connection, which repeats it. Used if the background process has
-    // exited after the reply, but before the result.
+    // Gives a call back to the connection, which sends it again. This is for operations: the
+    // background process replies when an operation starts, and may exit before it has sent the
+    // result.
     static void Resubmit(std::unique_ptr<Call> call) {
       const base::scoped_refptr<ServerConnection> connection = call->connection_;
       connection->OnCallLost(std::move(call));
@@ -44,9 +45,9 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
    private:
     friend class ServerConnection;
 
-    // Sends the call. The callbacks that it passes to `remote` may refer to this object without
-    // owning it. They never run after this object was destroyed, provided that `Leave` wasn't
-    // called.
+    // Sends the call. May pass callbacks to `remote` that refer to this object without owning it:
+    // the connection drops these callbacks before it destroys the object. But after `Leave`, the
+    // connection doesn't own the object any more, and they would be dangerous.
     virtual void Send(ferry::Remote<Interface>& remote) = 0;
     // Called when the last attempt has failed. Reports the failure to the caller.
     virtual void GiveUp() = 0;
@@ -88,7 +89,8 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
         std::move(done_).Run(std::move(results)...);
       }
       void GiveUp() override {
-        // Calls with a result aren't logged, since `failure` tells their callers.
+        // There is no need to log the failure of a method that returns something: its caller gets
+        // the values in `failure`.
         LOG_IF(ERROR, sizeof...(Results) == 0)
             << M::kInfo.name
             << " has not been done: the updater's background process does not respond.";
@@ -145,8 +147,8 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
 
   void OnCallLost(std::unique_ptr<Call> call) {
     if (remote_ && call->sent_over_pipe_ == pipe_number_) {
-      // The call was sent over the current connection. So that connection is lost too, although its
-      // disconnect handler hasn't run yet.
+      // The call was sent over the current connection. So this connection has been lost, although
+      // its disconnect handler hasn't run yet.
       calls_.insert(calls_.begin(), std::move(call));
       return OnDisconnected();
     }
@@ -162,9 +164,9 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
     TryAgain(kPauseAfterLoss);
   }
 
-  // Counts a failed attempt for each call, and connects again for those that have attempts left.
-  // The others call `GiveUp` at the very end, since their callbacks may make new calls or release
-  // this object.
+  // Counts a failed attempt for each call, and connects again if some calls have attempts left.
+  // Calls `GiveUp` for all others. This comes last, because `GiveUp` runs callbacks, which may make
+  // new calls or release this object.
   void TryAgain(base::TimeDelta pause) {
     Calls exhausted;
     for (auto& call : std::exchange(calls_, {}))

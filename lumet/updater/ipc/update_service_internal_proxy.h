@@ -7,8 +7,8 @@
 namespace updater {
 
 // Returns a proxy for the internal service of the installed updater that has the same version as
-// this program. The proxy connects and repeats calls like `UpdateServiceProxyFerryImpl`. If a call
-// fails, its callback runs as if it had succeeded.
+// this program. Like `UpdateServiceProxyFerryImpl`, the proxy connects when it is called, and makes
+// up to three attempts. If all attempts fail, the callback runs as if the call had succeeded.
 base::scoped_refptr<UpdateServiceInternal> CreateUpdateServiceInternalProxy(UpdaterScope scope);
 
 }  // namespace updater

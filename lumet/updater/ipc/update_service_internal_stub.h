@@ -16,12 +16,13 @@ namespace updater {
 // installed version can be called.
 //
 // All users may call this service: the calls only start what the hourly job starts anyway. If an
-// untrusted user has too many unfinished calls, further ones return immediately and do nothing.
+// untrusted user has too many unfinished calls, further calls return immediately and do nothing.
 class UpdateServiceInternalStub {
  public:
   // `on_outlived` is posted when a client connects after this program's file has been deleted. The
-  // client is refused. It may want to call an updater that was installed afterwards, which can only
-  // use the port's name once this process has exited.
+  // stub refuses the client, and `on_outlived` must end this process. The same version of the
+  // updater may have been installed again in the meantime, but its background process can only use
+  // the port's name once this process has exited.
   UpdateServiceInternalStub(base::scoped_refptr<UpdateServiceInternal> service, UpdaterScope scope,
                             base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
                             base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight(),

@@ -21,7 +21,7 @@ using Remote = ferry::Remote<Interface>;
 
 constexpr auto kFailed = UpdateService_Result::kIPCConnectionFailed;
 
-// A call that reports states and a result. The background process first replies with the end of a
+// A call that reports states and a result. The background process first replies with one end of a
 // new pipe, and then sends the states and the result over that pipe. Once the reply has arrived,
 // the connection over which the call was sent isn't needed any more: the background process may
 // close it before this process has read the result.
@@ -69,8 +69,8 @@ class Operation final : public Connection::Call {
   std::unique_ptr<Call> self_;  // Set while this object waits for the result.
 };
 
-// A call of `CancelInstalls`. It has no reply, so this process doesn't find out whether it has
-// arrived.
+// A call of `CancelInstalls`. This method has no reply, so the proxy doesn't find out whether the
+// call has arrived.
 class Cancellation final : public Connection::Call {
  public:
   explicit Cancellation(std::string app_id) : app_id_(std::move(app_id)) {}

@@ -35,51 +35,55 @@ namespace updater {
 //     loop.Run();
 //   }
 //
-// The first two objects in `main` must exist for as long as the process has a proxy. The proxy must
-// be created and used on a thread that runs tasks. If your main thread has an event loop of its
-// own, use a `base::Thread`.
+// `thread_pool` and `ipc_thread` must exist for as long as the process has a proxy. The thread that
+// creates and uses the proxy must run tasks, as `main_thread_tasks` and `loop` do here. If your
+// main thread has an event loop of its own, start a `base::Thread` for the proxy.
 //
 // What happens during a call:
 //
-// 1. The proxy connects to the updater's background process. If that isn't running, the proxy
-//    starts it, which can take a few seconds. Calls that are made in the meantime are sent
+// 1. The proxy connects to the updater's background process. If that process isn't running, the
+//    proxy starts it, which can take a few seconds. Calls that you make in the meantime are sent
 //    afterwards, in their order.
-// 2. The background process checks which user is calling. The machine's updater only lets root call
+// 2. The background process checks which user is calling. A user's updater can only be called by
+//    that user. The machine's updater can be called by all users, but only root may call
 //    `RegisterApp`, `Install` and `RunInstaller`. For other users, these functions return
-//    kPermissionDenied, and `CancelInstalls` does nothing. Such a user can have 64 unfinished
-//    operations. Further ones return kRetryLater.
-// 3. The background process carries out the call, and the callbacks run in this process.
-// 4. If the connection fails, or is lost before the result has arrived, the proxy tries again, up
-//    to three times in all. So a call may be carried out more than once, and its states may start
-//    again from the beginning.
-// 5. If all three attempts fail, the callback gets an invalid version, an empty value, or
-//    kIPCConnectionFailed. If no updater is installed, this happens immediately.
+//    kPermissionDenied, and `CancelInstalls` does nothing. Each of these users can have 64
+//    unfinished checks and updates at a time. All further ones return kRetryLater.
+// 3. The background process carries out the call, and the callbacks run in your process.
+// 4. If the connection fails, or is lost before the result has arrived, the proxy tries again. It
+//    makes up to three attempts. So a call may be carried out more than once, and its states may
+//    start again from the beginning.
+// 5. If all three attempts fail, the callback gets kIPCConnectionFailed, an invalid version or an
+//    empty value, depending on the function. If no updater is installed, this happens immediately.
 //
 // Advice for a browser that shows its users how it is kept up to date:
 //
-// - Use one proxy for each scope, and share it between all windows. The machine's updater accepts
-//   at most 16 connections from each user.
+// - The browser is kept up to date either by the machine's updater or by the user's updater. To
+//   find out which, call `GetAppStates` of both. The right updater returns the browser's
+//   application ID with the browser's own path as `existence_checker_path`.
+// - Use one proxy for each of the two updaters, and share it between all windows. The machine's
+//   updater accepts at most 16 connections from each user.
 // - To find out whether the updater responds, call `GetVersion`: an invalid version means that it
-//   doesn't. An empty list from `GetAppStates` can mean that as well.
+//   doesn't. An empty list from `GetAppStates` can mean the same.
 // - To find out whether an updater is installed, check whether there is a file at the path that
 //   `GetCurrentLauncherPath` returns (see lumet/updater/util/paths.h).
 // - A process that can't gain privileges (`PR_SET_NO_NEW_PRIVS`), as is usual in a sandbox, can't
-//   start the background process of the machine's updater. It can only call one that is already
-//   running.
+//   start the background process of the machine's updater. It can only call a background process
+//   that is already running.
 // - If several windows show the progress of an update, call `Update` only once for all of them.
 //   Show that something is happening even before the first state arrives: the call may have to wait
 //   until another application has been downloaded.
-// - The state kNoUpdate means that the installed version is the newest one. The running browser can
-//   still be older, if it was updated after it had been started. Compare its own version with the
-//   one in `GetAppStates`. If they differ, the browser has to be restarted.
+// - The state kNoUpdate means that the installed version is the newest one. But the running browser
+//   is older if it was updated after its start. So compare the version of the running browser with
+//   the version in `GetAppStates`. If they differ, the user should restart the browser.
 //
 // Create, use and release the proxy on one sequence. Callbacks run there, but never before the
 // called function has returned. You may release the proxy while calls are running: they continue,
 // and their callbacks run.
 class UpdateServiceProxyFerryImpl : public UpdateService {
  public:
-  // Returns a proxy for the updater of `scope`. An attempt to connect fails after `timeout`, and
-  // after three minutes at the latest. Once a call has been sent, there is no timeout.
+  // Returns a proxy for the updater of `scope`. Each attempt to connect takes at most `timeout`,
+  // and never more than three minutes. Once a call has been sent, there is no timeout.
   static base::scoped_refptr<UpdateService> Create(
       UpdaterScope scope, base::TimeDelta timeout = base::TimeDelta::Max());
 };

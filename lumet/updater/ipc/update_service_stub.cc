@@ -32,9 +32,9 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
     std::move(reply).Run(observer_.BindNewPipeAndPassReceiver());
   }
 
-  // Runs an operation, or queues it if the caller is an untrusted peer. This process may exit
-  // before the operation has ended, except while an installer is running: the caller's proxy then
-  // repeats the call with the next background process.
+  // Runs an operation, or queues it if the caller is an untrusted peer. An untrusted peer's
+  // operation can't keep this process from exiting, except while an installer is running. If the
+  // process exits, the peer's proxy sends the call again, to the next background process.
   void RunOrQueue(base::OnceClosure operation) {
     call_->SetDroppable(true);
     call_->RunOrQueue(std::move(operation));
@@ -56,8 +56,9 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
   ~Reporter() = default;
 
   void ReportState(const UpdateState& state) {
-    // An installer that is running reports its progress. Before that, the package is unpacked or
-    // the installer waits for the application lock, and both may be interrupted.
+    // In the state kInstalling, the progress is negative until the installer starts. Before that,
+    // the package is being unpacked, or the update is waiting for the application lock. Both may be
+    // interrupted, but a running installer may not.
     call_->SetDroppable(state.state != UpdateState_State::kInstalling ||
                         state.install_progress < 0);
     if (observer_) observer_.Call<Observer::OnStateChange>(state);
@@ -189,12 +190,13 @@ class UpdateServiceStub::Dispatch {
  private:
   const ferry::PeerConnectionInfo& caller() const { return server_.CurrentContext().peer; }
 
-  // Registers a new call. Returns the callback for the service, which sends the reply and then ends
+  // Registers a new call. Returns a callback for the service, which sends the reply and then ends
   // the call.
   //
-  // If the client has reached its limit, returns null and leaves `reply` as it is. Then the method
-  // can run `reply` with an error. A method without a suitable error destroys `reply` instead. This
-  // closes the connection, and the client's proxy tries again.
+  // If the client has reached its limit, returns null and doesn't use `reply`. The calling method
+  // can then run `reply` with an error. If its reply can't express an error, the method just
+  // destroys `reply`. This closes the connection, and the client's proxy connects again and repeats
+  // the call.
   template <typename... Answer>
   base::OnceCallback<void(Answer...)> StartTask(
       CallKind kind, base::OnceCallback<void(std::decay_t<Answer>...)>& reply) {
@@ -219,8 +221,8 @@ class UpdateServiceStub::Dispatch {
     return nullptr;
   }
 
-  // Does the same for an operation that only trusted clients may start. For other clients, reports
-  // kPermissionDenied and returns null.
+  // Registers an operation that only trusted clients may start, and sends the client the pipe for
+  // its states and its result. For other clients, reports kPermissionDenied and returns null.
   base::scoped_refptr<Reporter> StartTrustedOperation(const char* method, ObserverReply reply) {
     auto reporter =
         base::MakeRefCounted<Reporter>(std::move(reply), calls_.Start(caller(), CallKind::kCheap));
@@ -229,7 +231,8 @@ class UpdateServiceStub::Dispatch {
     return nullptr;
   }
 
-  // Returns whether the client may change what is installed. If not, logs that.
+  // Returns whether the client may call `method`, which changes what is installed. Logs the call if
+  // the client may not.
   bool Admit(const char* method) const {
     const bool is_trusted = caller().audit_token.effective_uid() == geteuid();
     if (!is_trusted && base::IsWithinLogLimit())

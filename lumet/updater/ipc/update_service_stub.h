@@ -23,8 +23,8 @@ namespace updater {
 // - Updates and checks wait until root's calls have finished.
 // - The number of unfinished calls is limited (see running_calls.h). Beyond the limit, updates and
 //   checks return kRetryLater, and `RunPeriodicTasks` returns immediately and does nothing. If a
-//   call only reads something, the stub closes the connection, because the client would take an
-//   empty reply for the truth. `GetVersion` always works.
+//   call only reads something, the stub closes the connection. An empty reply would mislead the
+//   client, for example by saying that no application is registered. `GetVersion` always works.
 //
 // `task_started` runs when a call is accepted. `task_ended` runs when the call has finished, even
 // if its client has disconnected.
@@ -33,16 +33,16 @@ namespace updater {
 // `IpcSupportThread`.
 class UpdateServiceStub {
  public:
-  // `port` must already have the name of the scope's service. If it is invalid, the stub takes the
-  // name as soon as no other process has it.
+  // `port` must already have the name of the scope's service. If `port` is invalid, the stub
+  // creates a port itself, as soon as no other process uses the name.
   UpdateServiceStub(base::scoped_refptr<UpdateService> service, UpdaterScope scope,
                     base::RepeatingClosure task_started, base::RepeatingClosure task_ended,
                     base::ScopedMachReceiveRight port = base::ScopedMachReceiveRight());
   ~UpdateServiceStub();
 
-  // Prepares for the end of this process, so that another one can take its place, even if clients
-  // keep calling. `done` runs later and must delete the stub. Before that, these calls are
-  // finished:
+  // Prepares this process to exit, so that another one can take its place. Untrusted peers can't
+  // delay that by calling again and again. `done` runs when these calls have finished, and must
+  // delete the stub:
   //
   // - all calls of root and of this process's own user
   // - with `kAfterWaitingCalls`, all calls that arrived before this function was called

@@ -35,8 +35,8 @@ enum class UpdateService_Result : int32_t {
   kFetchPoliciesFailed = 15,
 };
 
-// The step that an update or installation has reached. kUpdated, kNoUpdate and kUpdateError are
-// always the last one.
+// The step that an update or installation has reached. No other step follows kUpdated, kNoUpdate or
+// kUpdateError.
 enum class UpdateState_State : int32_t {
   kUnknown = 0,
   kNotStarted = 1,
@@ -57,7 +57,7 @@ enum class UpdateService_Priority : int32_t {
   kForeground = 2,  // A user is waiting for the result.
 };
 
-// Whether an update may install the version that is already installed once more.
+// Whether an update may reinstall the version that is already installed.
 enum class UpdateService_PolicySameVersionUpdate : int32_t { kNotAllowed = 0, kAllowed = 1 };
 
 // These operators write the name of the value, such as "kSuccess".
@@ -65,35 +65,40 @@ std::ostream& operator<<(std::ostream& out, UpdateService_Result result);
 std::ostream& operator<<(std::ostream& out, UpdateState_State state);
 std::ostream& operator<<(std::ostream& out, UpdateService_PolicySameVersionUpdate policy);
 
-// What an application or its installer tells the updater about the application. `RegisterApp`
-// doesn't change registered values for which the request has an empty string or std::nullopt.
+// What an application or its installer tells the updater about the application. If the application
+// is already registered, `RegisterApp` only changes those values that aren't empty in the request.
 struct RegistrationRequest {
   std::string app_id;
   std::string brand_code;     // Ignored if the application already has a brand code.
-  base::FilePath brand_path;  // A property list that contains the brand code.
+  base::FilePath brand_path;  // A property list with the brand code under "VDBrandID".
   std::string ap;             // The release channel, such as "beta".
   std::string version;        // The installed version.
-  // The application is installed as long as this path exists.
+  // The application's folder or another path that exists only while the application is installed.
+  // If nothing is there any more, the updater removes the registration.
   base::FilePath existence_checker_path;
   std::string user_id;
-  // Property lists of the application, and the keys under which they contain its current `ap` and
-  // version.
+  // The application's own property lists, if it has any. The updater reads the current `ap` from
+  // the key `ap_key` in the file `ap_path`, and the current version from `version_key` in
+  // `version_path`.
   std::optional<base::FilePath> ap_path;
   std::optional<std::string> ap_key;
   std::optional<base::FilePath> version_path;
   std::optional<std::string> version_key;
   std::optional<std::string> install_id;
   std::optional<std::string> lang;
-  // Dates, as day numbers that the update server has assigned.
+  // Dates, as day numbers that the update server has assigned: the last day on which the server
+  // heard that the application is in use, the last day on which it heard that the application is
+  // installed, and the day of the installation. Leave these values empty for a new application.
   std::optional<int32_t> date_last_active;
   std::optional<int32_t> date_last_roll_call;
   std::optional<int32_t> install_date;
   std::optional<std::string> cohort;
   std::optional<std::string> cohort_name;
   std::optional<std::string> cohort_hint;
-  // Refuses the registration if the application is registered with another path and still exists
-  // there. Only `UpdateService::RegisterApp` checks this value. It isn't part of the message format
-  // in registration_wire.h, but is sent as a separate parameter.
+  // If this is true, and the application is already registered with another path and still exists
+  // there, `RegisterApp` changes nothing and returns `kRegisteredElsewhere`. Other functions ignore
+  // this value. It isn't part of the message format in registration_wire.h, but is sent as a
+  // separate parameter.
   bool keeps_place = false;
 };
 
@@ -112,22 +117,31 @@ struct AppState {
   std::optional<std::string> cohort;
 };
 
-// One step of an update or installation.
+// The progress of an application within an update, an installation or an update check.
 struct UpdateState {
   std::string app_id;
   UpdateState_State state = UpdateState_State::kUnknown;
   std::string next_version;  // The version that is being installed, or empty if it isn't known yet.
-  // -1 if unknown.
+  // These three numbers are -1 while they aren't known.
   int64_t downloaded_bytes = -1;
   int64_t total_bytes = -1;
   int8_t install_progress = -1;  // In percent.
-  // The reason for a failure. `error_category` says what kind of code `error_code` is. The category
-  // 0 means that there was no error.
+  // Why the update has failed, if `state` is kUpdateError. `error_category` says which part has
+  // failed, and decides what `error_code` means:
+  //
+  //   1  the download of the package
+  //   2  the unpacking of the package
+  //   3  the installation
+  //   4  the update was cancelled, or the application can't be updated at the moment
+  //   5  the update check
+  //   7  a policy of the administrator forbids the call
+  //
+  // components/update_client/model/errors.h explains the error codes.
   int32_t error_category = 0;
   int32_t error_code = 0;
-  int32_t extra_code1 = 0;  // For a failed installer, its exit code or an `errno` value.
-  // A message from the installer for the user, and a command that should be run after the
-  // installation.
+  int32_t extra_code1 = 0;  // A detail, such as the exit code of an installer.
+  // A message from the installer to the user, and a command that the user may want to run after the
+  // installation. Both are usually empty.
   std::string installer_text;
   std::string installer_cmd_line;
 };

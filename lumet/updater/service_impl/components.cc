@@ -21,8 +21,9 @@ using Components = std::vector<std::optional<ZnxComponent>>;
 
 constexpr char kBrandKey[] = "VDBrandID";
 
-// An incomplete description of an application. The values from the prefs and the policies are
-// there. The others have to be read from files, which happens later on the thread pool.
+// An unfinished description of an application. It already contains the values from the prefs and
+// the policies. Other values have to be read from the application's files, which happens later on
+// the thread pool.
 struct Draft {
   ZnxComponent component;
   PropertyLocation version;
@@ -100,9 +101,10 @@ ZnxComponent MakeZnxComponent(UpdaterScope scope, const std::string& client_inst
   if (!component.version.IsValid()) component.version = base::Version(kNullVersion);
   component.ap = LookupString(draft.ap, component.ap);
   component.brand = LookupString(draft.brand, component.brand);
-  // If the application can't be reached at the moment, it gets no installer and can't be updated.
-  // The update server is asked nevertheless. If it offers an update, the caller gets an error, and
-  // doesn't believe that the application is up to date.
+  // If the application can't be reached at the moment, for example because its disk isn't mounted,
+  // it gets no installer and can't be updated. The update server is asked nevertheless: if there is
+  // an update, the caller gets an error. Otherwise the caller would believe that the application is
+  // up to date.
   const base::FilePath& place = draft.existence_checker_path;
   if (!place.empty() && !LookForApp(place)) return component;
   component.installer = base::MakeRefCounted<Installer>(

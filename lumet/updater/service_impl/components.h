@@ -10,15 +10,16 @@
 
 namespace updater {
 
-// What the update client is asked to do. Policies demand a `kForcedInstall`, callers an `kInstall`.
+// What the update client is asked to do. A `kForcedInstall` is demanded by a policy, a `kInstall`
+// by a caller.
 //
 // The policies for updates apply to checks and updates, but not to installations. Checks and
-// updates also skip applications that aren't registered any more when they start. Otherwise an
-// update that has waited for an installation would install the application although the
-// installation was cancelled.
+// updates skip applications that aren't registered when the check or update starts. For example, a
+// cancelled installation removes its new registration. An update that was waiting at that time must
+// not install the application after all.
 enum class EngineCall { kCheck, kUpdate, kInstall, kForcedInstall };
 
-// The options of a call. They are the same for all its applications.
+// The options of a call. If the call is about several applications, they all have the same options.
 struct ComponentOptions {
   bool is_foreground() const { return priority == UpdateService_Priority::kForeground; }
   bool is_install() const {
@@ -33,9 +34,9 @@ struct ComponentOptions {
   // `install_data_index` selects on the update server.
   std::string client_install_data = {};
   std::string install_data_index = {};
-  // Whether updates are only looked for, but not installed, even if policies allow them. This is
-  // meant for metered connections. It is only set in tests, since this platform can't tell whether
-  // a connection is metered.
+  // If true, the update client only looks for updates, and doesn't install them even if policies
+  // allow that. This is meant for metered connections. Only tests set this value, since this
+  // platform can't tell whether a connection is metered.
   bool update_blocked = false;
 };
 
@@ -43,17 +44,17 @@ struct ComponentOptions {
 // installers. A description combines the registered values, the values in the application's own
 // property lists, the policies and `options`.
 //
-// If an application that should be installed isn't registered, its version is the null version. If
-// policies forbid an update, the description says so in `updates_enabled`.
+// If an application isn't registered yet, because it is being installed, its version is 0.0.0.0. If
+// policies forbid an update, `updates_enabled` is false in the description.
 update_client::ZnxDataCallback MakeComponentSource(base::scoped_refptr<Configurator> config,
                                                    ComponentOptions options);
 
 // Returns whether the policy `update_policy` forbids updates with this priority.
 bool IsUpdateRefused(std::optional<int> update_policy, UpdateService_Priority priority);
 
-// Returns a function that tells the installer of `app_id` whether usage statistics are allowed. It
-// always returns false unless the application is the updater or the enterprise companion. It
-// blocks, and is thread-safe.
+// Returns a function that tells the installer of `app_id` whether usage statistics are allowed. For
+// all applications other than the updater and the enterprise companion, the function always returns
+// false. The function is thread-safe and may block.
 base::RepeatingCallback<bool()> MakeUsageStatsConsent(const Configurator& config,
                                                       const std::string& app_id);
 

@@ -9,16 +9,16 @@
 // `UpdateService`.
 namespace updater {
 
-// Returns a callback for the update client that converts each state and passes it to `on_state`.
-// Skips states that `UpdateService` doesn't have. Writes the prefs to the disk when an application
-// reaches its last state.
+// Returns a callback for the update client. The callback converts each state and passes it to
+// `on_state`, except states that `UpdateService` doesn't have. It also writes the prefs to the disk
+// when an application reaches its last state.
 update_client::ZnxStateChangeCallback MakeEngineStateCallback(
     base::scoped_refptr<Configurator> config, UpdateService::StateChangeCallback on_state);
 
 update_client::UpdateClient::Callback MakeEngineCompletion(UpdateService::Callback on_result);
 
-// Returns the last state of an application. `result` is that of its installer, or an error that
-// occurred before the installer ran.
+// Returns the last state that is reported for an application: kUpdated or, if `result` contains an
+// error, kUpdateError.
 UpdateState MakeFinalState(const std::string& app_id, const update_client::InstallerResult& result);
 
 }  // namespace updater

@@ -1,5 +1,6 @@
-// Measures how much memory a whole update needs with a package of 400 MB, compared to one of 4 MB.
-// Each update runs in a process of its own, since the test server keeps the packages in memory.
+// Measures the peak memory of a whole update, once with a package of 400 MB and once with a package
+// of 4 MB. Each update runs in a process of its own, since the test server keeps the packages in
+// its memory.
 
 #include <stdio.h>
 #include <stdlib.h>

@@ -277,8 +277,9 @@ TEST_F(InstallTest, PolicyCanKeepInstallsToTheSystemScope) {
   }
 }
 
-// The background process was killed while an installer had moved the application away for a moment.
-// If the updater took the application for deleted, it could even uninstall itself.
+// A background process was killed, but its installer is still running, and has moved the
+// application away for a moment. If the next background process believed that the application was
+// deleted, it could even uninstall the updater.
 TEST_F(InstallTest, ThePeriodicTasksKeepWhatAKilledServersInstallerHasMovedAway) {
   Start();
   Register("notes", "1.0", Path("moved away"));
@@ -405,7 +406,7 @@ TEST_F(InstallTest, KeepsInstallDataOutOfTheLogAndTheHistory) {
     offline.Wait();
     Stop();
   });
-  // The log level can't be changed back in this process. So the log goes nowhere from now on.
+  // The log level can't be lowered again in this process. So the log is switched off from now on.
   base::InitLogging({.destination = base::kLogToNone});
   EXPECT_NE(log.find("RunInstaller: offline"), std::string::npos);
   const std::string history = Read(InstallPath("updater_history.jsonl"));
@@ -452,8 +453,8 @@ TEST_F(InstallTest, KeepsWhatTheApplicationHasRegisteredMeanwhile) {
   }
 }
 
-// The scripts of these tests record when they start and end. A script doesn't end before there is a
-// file "go.NAME".
+// The scripts of these tests record when they start and end. A script runs until the file "go.NAME"
+// exists.
 class LockedAppTest : public InstallTest {
  protected:
   std::string Script(const std::string& name) {
@@ -469,7 +470,8 @@ class LockedAppTest : public InstallTest {
     service->Update(app_id, "", UpdateService_Priority::kForeground, {}, "", call.OnState(),
                     call.OnResult());
   }
-  // Returns when the installer would certainly be running if it didn't have to wait for the lock.
+  // Waits so long that the installer has certainly started, unless it has to wait for the
+  // application lock.
   void WaitForInstaller(const Call& call) {
     while (call.last_state().state != State::kInstalling) RunFor(base::Milliseconds(5));
     RunFor(base::Milliseconds(300));
@@ -481,8 +483,8 @@ TEST_F(LockedAppTest, InstallersOfOneApplicationRunOneAfterTheOther) {
   Register("notes", "1.0");
   Publish("notes", "2.0", Script("online"));
   Call update, offline, other;
-  // The update keeps the lock until the new version is registered, so that the next installer sees
-  // that version.
+  // An update holds the lock from the start of the installer until the new version is registered.
+  // So the next installer knows which version is installed.
   update.react = [](const UpdateState& state) {
     EXPECT_EQ(AppLock::TryTake(scope(), "notes") == nullptr,
               state.state == State::kUpdated || state.install_progress >= 0);

@@ -13,7 +13,8 @@
 
 namespace updater {
 
-// An `Install` or `RunInstaller` call that hasn't completed. Both go through these steps:
+// An `Install` or `RunInstaller` call that hasn't completed. Each of these calls goes through the
+// following steps:
 //
 //   WaitUntilAppIsFree   waits until no other installer is working on the application
 //   OnWaitEnded          gives up if the wait has failed or the call was cancelled
@@ -27,11 +28,12 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   const std::string& app_id() const { return app_id_; }
   base::WeakPtr<RunningInstall> GetWeakPtr() const { return weak_factory_.GetWeakPtr(); }
 
-  // Returns the observer to use in place of `caller`. It writes the installation to the event
-  // history, if this kind of installation belongs there, and passes everything on to `caller`.
+  // Returns the observer to use in place of `caller`. For an `Install` call, this observer writes
+  // the installation to the event history, and passes everything on to `caller`.
   virtual Observer Record(Observer caller) { return caller; }
 
-  // Starts the installation. Before this, registrations and policies must have been updated.
+  // Starts the installation. Before that, `UpdateServiceImplImpl::Prepare` must have corrected the
+  // registrations and fetched the policies.
   void Start(Observer observer);
 
   // Cancels the installation if possible, also before `Start`. The observer still gets a result.
@@ -53,7 +55,8 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
 
   virtual void WaitUntilAppIsFree() = 0;
 
-  // Returns whether policies allow the installation. If not, the observer gets its result.
+  // Returns whether policies allow the installation. If they don't, completes the call with an
+  // error.
   bool IsAllowed();
   void ReportProgress(int percent);
   void Complete(UpdateService_Result result) { std::move(observer_.on_result).Run(result); }
@@ -69,9 +72,10 @@ class RunningInstall : public base::RefCounted<RunningInstall> {
   base::WeakPtrFactory<RunningInstall> weak_factory_{this};
 };
 
-// Registers the application and has the update client install it. First waits until the update
-// client has finished any other work on the application. If the installation fails, undoes the
-// registration before the observer gets the failure.
+// Returns the object for an `Install` call. It waits until the update client has finished any other
+// work on the application. Then it registers the application, and lets the update client install
+// it. If the installation fails, the object undoes the registration before the observer gets the
+// error.
 base::scoped_refptr<RunningInstall> MakeOnlineInstall(
     base::scoped_refptr<Configurator> config,
     base::scoped_refptr<update_client::UpdateClient> update_client,
@@ -87,9 +91,9 @@ struct OfflineInstaller {
   std::string language;
 };
 
-// Runs the installer on the thread pool, as soon as it has the application lock. Stores and reports
-// the result in the same way as the update client. Can only be cancelled while it waits for the
-// lock.
+// Returns the object for a `RunInstaller` call. It runs the installer on the thread pool as soon as
+// it has the application lock. It stores and reports the result in the same way as the update
+// client. The call can only be cancelled while it waits for the lock.
 base::scoped_refptr<RunningInstall> MakeOfflineInstall(
     base::scoped_refptr<Configurator> config,
     base::scoped_refptr<update_client::UpdateClient> update_client, OfflineInstaller installer);

@@ -29,7 +29,7 @@ std::string ReadSetting(const std::string& settings, std::string_view key) {
   return value ? *value : std::string();
 }
 
-// Blocks until the installer has finished.
+// Runs the installer, and blocks until it has finished.
 InstallerResult RunInstaller(const AppInstallInfo& app, const OfflineInstaller& installer,
                              const base::RepeatingCallback<bool()>& usage_stats_consent,
                              const base::RepeatingCallback<void(int)>& progress) {

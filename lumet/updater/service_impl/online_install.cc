@@ -49,10 +49,10 @@ class OnlineInstall final : public RunningInstall {
  private:
   ~OnlineInstall() override = default;
 
-  // The update client refuses to install an application that it is just updating. Any user can
-  // start an update, and must not be able to prevent root's installation in this way. So this
-  // function waits for the end of the update. It has to ask again and again, since the update
-  // client doesn't notify anybody when it has sent its last ping and the application is free.
+  // The update client refuses to install an application while it is updating the same application.
+  // Any user can start an update, but must not be able to prevent root's installation in this way.
+  // So this function waits for the end of the update. It has to ask again and again, since the
+  // update client doesn't notify anybody when it has finished.
   void WaitUntilAppIsFree() override {
     if (!update_client_->IsUpdating(app_id_) || is_cancelled_ ||
         config_->app_locks().has_stopped_waiting() || base::TimeTicks::Now() >= deadline_) {
@@ -103,8 +103,8 @@ class OnlineInstall final : public RunningInstall {
     Complete(result);
   }
 
-  // Undoes the registration. Otherwise the next `UpdateAll` would install the application after
-  // all.
+  // Undoes the registration if the application hasn't been installed. Otherwise the next
+  // `UpdateAll` would install it after all.
   void TakeRecordBack() {
     if (take_record_back_) std::move(take_record_back_).Run();
   }

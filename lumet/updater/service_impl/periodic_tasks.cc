@@ -48,9 +48,9 @@ class ForcedInstalls : public base::RefCounted<ForcedInstalls> {
   base::OnceClosure done_;
 };
 
-// Returns whether an application is completely installed. If a background process is killed during
-// an installation, it leaves a record with the null version and without a path. An update would
-// repair that, but policies may forbid updates.
+// Returns whether an application is completely installed. If a background process was killed during
+// an installation, there is a record with version 0.0.0.0 and without a path. The next update would
+// complete the installation, but policies may forbid updates.
 bool IsInstalled(const PersistedData& data, const std::string& app_id) {
   return data.IsRegistered(app_id) &&
          (data.GetProductVersion(app_id) > base::Version(kNullVersion) ||
@@ -124,7 +124,7 @@ bool UpdateServiceImplImpl::IsBusyWith(const std::string& app_id) const {
 }
 
 bool UpdateServiceImplImpl::IsAtWork() const {
-  // `running_installs_` can contain applications that aren't registered yet.
+  // An application that is being installed may not be in `GetAppIds` yet.
   return !running_installs_.empty() ||
          std::ranges::any_of(persisted_data().GetAppIds(),
                              [&](const std::string& id) { return IsBusyWith(id); });

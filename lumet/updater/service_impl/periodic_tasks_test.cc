@@ -51,7 +51,8 @@ TEST_F(PeriodicTasksTest, RegisterTheUpdaterDropWhatIsGoneAndUpdateTheRestWhenDu
   EXPECT_EQ(VersionOf(kUpdaterAppId), GetUpdaterVersion());
 }
 
-// Otherwise a machine that is always switched off during a download would never be cleaned up.
+// If the downloads came first, a machine that is always switched off during a download would never
+// be cleaned up.
 TEST_F(PeriodicTasksTest, CleanUpBeforeTheDownloads) {
   Start();
   Register("notes", "1.0");
@@ -102,8 +103,8 @@ TEST_F(PeriodicTasksTest, WarnOnceOfACheckThatFailed) {
 }
 
 TEST_F(PeriodicTasksTest, FollowPolicy) {
-  // The test server is used as the proxy. A proxy looks up host names itself, so the update
-  // server's name doesn't have to exist.
+  // The test server also plays the proxy. A proxy looks up host names itself, so the name of the
+  // update server doesn't have to exist.
   testing::HttpServer& proxy = server.http();
   constants.update_server_urls = {GURL("http://updates.invalid/update")};
   Start(R"({"proxy_server":")" + proxy.Url("") + R"(", "application_settings":{

@@ -15,8 +15,8 @@ namespace {
 
 using update_client::ErrorCategory;
 
-// Adds the error of `state` to `event`, unless it is the same as the last one: after an error,
-// every progress report repeats it.
+// Adds the error of `state` to `event`, unless it is the error that was added last. After an error,
+// every progress report contains the same error again.
 void AddErrorOf(const UpdateState& state, HistoryEvent& event) {
   const UpdaterEventError error = {state.error_category, state.error_code, state.extra_code1};
   if (error.category != 0 && (event.errors.empty() || event.errors.back() != error))

@@ -11,12 +11,13 @@
 // passes everything on to `caller`, and writes the end of the call before it passes on the result.
 namespace updater {
 
-// Writes one START and one END event for each application. If applications couldn't be updated,
-// also logs a single warning.
+// Writes one START and one END event for each application. If some applications couldn't be
+// updated, logs a single warning for all of them.
 Observer RecordUpdate(const std::vector<std::string>& app_ids, UpdateService_Priority priority,
                       Observer caller);
 
-// The END event contains the errors of all states, and the version that is registered at the end.
+// Writes one START and one END event. The END event contains the errors of all states, and the
+// version that is registered at the end.
 Observer RecordInstall(const std::string& app_id, base::scoped_refptr<PersistedData> persisted_data,
                        Observer caller);
 

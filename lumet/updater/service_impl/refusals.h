@@ -7,9 +7,9 @@
 #include "lumet/updater/configurator/configurator.h"
 #include "lumet/updater/service_impl/observer.h"
 
-// Functions that end a call of the update service with an error. Those that return a `bool` first
-// check whether the call is allowed. They return true if they have refused it, and then they also
-// complete the call.
+// Functions that end a call of the update service with an error. The functions that return a `bool`
+// first check whether the call is allowed. If it isn't, they complete the call with an error and
+// return true. Otherwise they return false, and the caller has to go on.
 namespace updater {
 
 // Refuses an invalid application ID. `action` is a verb for the log message, such as "install".

@@ -22,15 +22,16 @@
 namespace updater {
 
 // Returns the service that does all the work, for the applications in the prefs of `config`. Most
-// calls first import the registrations that `migrate_legacy_updaters` finds.
+// calls first import the registrations of the legacy updater, an older product, with
+// `migrate_legacy_updaters`.
 base::scoped_refptr<UpdateService> MakeUpdateService(base::scoped_refptr<Configurator> config,
                                                      LegacyMigration migrate_legacy_updaters);
 
-// Returns a service that does nothing and tells its callers that it is inactive.
+// Returns a service that does nothing. Its functions return kInactive, -1 or an empty value.
 base::scoped_refptr<UpdateService> MakeInactiveUpdateService();
 
-// Returns a service whose `Run` makes the scope's `UpdateService` run the periodic tasks. `connect`
-// returns a client of that service.
+// Returns a service for the active version. Its function `Run` calls `RunPeriodicTasks` of the
+// `UpdateService` that `connect` returns, which is usually a proxy.
 base::scoped_refptr<UpdateServiceInternal> MakeInternalService(
     base::RepeatingCallback<base::scoped_refptr<UpdateService>()> connect);
 

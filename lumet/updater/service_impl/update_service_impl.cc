@@ -43,7 +43,7 @@ class UpdateServiceImpl final : public UpdateService {
 
   void RunPeriodicTasks(base::OnceClosure callback) override {
     // A user who doesn't accept the license agreement may delete the applications instead. The
-    // updater must notice that, and then uninstalls itself.
+    // updater must notice when all applications are gone, because it then uninstalls itself.
     if (!Admits("RunPeriodicTasks")) return active_->RemoveUninstalledApps(std::move(callback));
     active_->RunPeriodicTasks(std::move(callback));
   }

@@ -93,8 +93,8 @@ void UpdateServiceImplImpl::FetchPolicies(PolicyFetchReason reason,
   base::OnceClosure fetch =
       base::BindOnce(&PolicyService::FetchPolicies, config_->PolicyServiceRef(),
                      static_cast<int>(reason), std::move(callback));
-  // The updater itself isn't registered in the prefs of a candidate version, which only tests
-  // whether it works. The active version installs the enterprise companion.
+  // Only the active version installs the enterprise companion. A candidate version, which is still
+  // being tested, has prefs of its own, in which the updater itself isn't registered.
   if (!persisted_data().IsRegistered(kUpdaterAppId)) return std::move(fetch).Run();
   base::ThreadPool::PostTaskAndReplyWithResult(
       FROM_HERE, {base::MayBlock()},
@@ -116,8 +116,8 @@ void UpdateServiceImplImpl::MaybeInstallEnterpriseCompanionAppOTA(base::OnceClos
   if (!is_missing || std::exchange(has_tried_to_install_companion_, true))
     return std::move(next).Run();
   VLOG(1) << "Starting an OTA installation of the enterprise companion app.";
-  // Register the null version, even if another version is registered already: the update server
-  // offers no update to a version that is still the newest one.
+  // Register version 0.0.0.0, even if a newer version is registered already. Otherwise the update
+  // server would offer no update if the registered version is still the newest one.
   RegistrationRequest request;
   request.app_id = kCompanionAppId;
   request.version = kNullVersion;
@@ -153,9 +153,10 @@ void UpdateServiceImplImpl::RegisterApp(const RegistrationRequest& request,
     return PostReply(FROM_HERE, std::move(callback), error);
 
   const base::Version version(request.version);
-  // `NoteApp` records that the updater has had an application. As soon as it then has none, it
-  // uninstalls itself. A record without a version doesn't count as an application yet. So don't
-  // call `NoteApp` for such a record: the updater could uninstall itself and delete it.
+  // `NoteApp` records that the updater has had an application. If the updater has no applications
+  // after that, it uninstalls itself. A record without a version doesn't count as an application
+  // yet. So don't call `NoteApp` for such a record: the updater could uninstall itself and delete
+  // the record.
   if (version.IsValid() || persisted_data().IsRegistered(request.app_id))
     persisted_data().NoteApp(request.app_id);
   const bool reports_install = !persisted_data().IsRegistered(request.app_id) &&
@@ -367,8 +368,8 @@ void UpdateServiceImplImpl::RunInstaller(const std::string& app_id,
 
 void UpdateServiceImplImpl::StartInstall(base::scoped_refptr<RunningInstall> install,
                                          Observer observer) {
-  // Add the installation to `running_installs_` before `Prepare`, which can take a while. So users
-  // can cancel it during that time as well.
+  // Add the installation to `running_installs_` before `Prepare`, which can take a while. So the
+  // installation can be cancelled during that time as well.
   const auto entry = running_installs_.emplace(install->app_id(), install->GetWeakPtr());
   observer.on_result =
       base::BindOnce(&Self::OnInstallDone, this, entry, std::move(observer.on_result));

@@ -76,7 +76,7 @@ class UpdateServiceImplImpl final : public UpdateService {
   void AnswerRegistration(base::OnceCallback<void(int)> callback);
   void GetAppStatesImpl(base::OnceCallback<void(const std::vector<AppState>&)> callback);
 
-  // Fetches the policies and then runs `next`. Only logs a failure.
+  // Fetches the policies and then runs `next`, even if fetching has failed. Logs a failure.
   void FetchPoliciesAndGoOn(PolicyFetchReason reason, base::OnceClosure next);
   // The first step of all calls for a single application. Corrects the registrations, fetches the
   // policies, and then runs `next`.
@@ -98,7 +98,7 @@ class UpdateServiceImplImpl final : public UpdateService {
   void OnPeriodicTaskDone(size_t index);
   bool IsBusyWith(const std::string& app_id) const;
   bool IsAtWork() const;  // Whether any application is being installed or updated.
-  // The periodic tasks themselves.
+  // The periodic tasks. `RemoveUninstalledApps` is one of them, too.
   void HandleInconsistentApps(base::OnceClosure done);
   void ChangeOwnersOfApps(base::OnceClosure done);
   void RefreshPolicies(base::OnceClosure done);
@@ -122,13 +122,12 @@ class UpdateServiceImplImpl final : public UpdateService {
   const base::scoped_refptr<Configurator> config_;
   const LegacyMigration migrate_legacy_updaters_;
   const base::scoped_refptr<update_client::UpdateClient> update_client_;
-  // The callbacks of all unfinished `RunPeriodicTasks` calls. The tasks run once for each call.
-  // They are now running for the first one.
+  // The callbacks of all unfinished `RunPeriodicTasks` calls. The periodic tasks run once for each
+  // call, and are running for the first of these calls now.
   std::deque<base::OnceClosure> batches_;
   RunningInstalls running_installs_;
-  // Whether this process has tried to install the enterprise companion. If that has failed, only
-  // the next background process tries again. Otherwise each update of an application would repeat
-  // it.
+  // Whether this process has tried to install the enterprise companion. Each process tries only
+  // once. Otherwise each update of an application would repeat an installation that has failed.
   bool has_tried_to_install_companion_ = false;
 };
 

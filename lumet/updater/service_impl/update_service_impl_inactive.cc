@@ -7,7 +7,7 @@
 namespace updater {
 namespace {
 
-// The result of functions that return a plain number.
+// What functions return if their result is a plain number and not an `UpdateService_Result`.
 constexpr int kInactiveCode = -1;
 
 class UpdateServiceImplInactive final : public UpdateService {

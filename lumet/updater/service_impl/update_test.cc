@@ -233,7 +233,8 @@ TEST_F(UpdateTest, SaysThatAFullDiskKeepsNoRegistration) {
   Start();
   ASSERT_EQ(Register("first", "1.0"), kRegistrationSuccess);
   base::WriteFile(InstallPath("filler"), std::string(64 << 10, 'x'));
-  // Only version 1.0 is reported to the update server.
+  // Only the first of these registrations is also reported to the update server. Both must return
+  // the error.
   for (const char* version : {"1.0", "0.0.0.0"})
     EXPECT_EQ(Register("notes", version), kRegistrationNotStored);
   ASSERT_TRUE(base::DeleteFile(InstallPath("filler")));
