@@ -13,7 +13,7 @@ using testing::HasSubstr;
 
 class CrowdTest : public UpdaterFixture {
  protected:
-  // Its installer notes every run.
+  // The installer of the application records each run.
   void Publish(const std::string& app_id) {
     machine->PublishApp(app_id, "2.0", "echo installed >> \"$app/runs\"");
   }
@@ -59,7 +59,8 @@ TEST_P(CrowdTest, TwentyClientsAtOnceAreAnsweredAndEachApplicationIsInstalledOnc
       EXPECT_THAT(outcome.output, HasSubstr("\"" + id + "\": update completed successfully"));
   }
 
-  // The machine gets quiet only much later: each server that came too late has its turn, and idles.
+  // This doesn't wait until all processes have ended, which takes much longer. Some background
+  // processes start only after the last client has gone, and wait for calls until their timeout.
   const Texts kAllNew = {"chess 2.0", "mail 2.0", "notes 2.0", "paint 2.0", "sheets 2.0"};
   EXPECT_TRUE(Eventually([&] { return RegisteredApps() == kAllNew; }))
       << testing::PrintToString(RegisteredApps());

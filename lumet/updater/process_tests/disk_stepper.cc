@@ -45,7 +45,7 @@ constexpr struct Call {
     {SYS_unlinkat, 0},
     {SYS_renameat, 0, true},
     {SYS_renameat2, 0, true},
-#ifdef SYS_rename  // Younger architectures have only the calls above.
+#ifdef SYS_rename  // Newer architectures only have the system calls above.
     {SYS_rename, kNoDescriptor, true},
     {SYS_mkdir, kNoDescriptor},
     {SYS_unlink, kNoDescriptor},
@@ -53,7 +53,8 @@ constexpr struct Call {
 #endif
 };
 
-// Holds these calls and lets all others pass.
+// Returns a seccomp filter that holds these system calls until they are answered, and lets all
+// others pass.
 std::vector<sock_filter> MakeFilter(std::span<const Call> calls) {
   std::vector<sock_filter> code = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
   for (const Call& call : calls) {
@@ -64,8 +65,8 @@ std::vector<sock_filter> MakeFilter(std::span<const Call> calls) {
   return code;
 }
 
-// For this thread and what it starts. Returns the descriptor at which held calls wait for their
-// answers, or -1.
+// Installs the filter for this thread and for all processes that it starts. Returns the file
+// descriptor through which the held system calls are answered, or -1.
 int InstallFilter(std::span<sock_filter> code) {
   const sock_fprog filter = {static_cast<unsigned short>(code.size()), code.data()};
   const auto install = [&] {
@@ -81,7 +82,7 @@ bool IsFileOfInterest(int descriptor, std::string_view path) {
          !path.ends_with(".log") && !path.ends_with(".jsonl");
 }
 
-// Leaves its exit code to be collected.
+// Returns whether the child has ended. Its exit code can still be collected later.
 bool HasEnded(const base::Process& child) {
   siginfo_t info = {};
   return waitid(P_PID, child.Pid(), &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
@@ -98,8 +99,9 @@ bool DiskStepper::IsAvailable() {
 
 DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv)
     : machine_(machine) {
-  // A filter can't be taken off again, so it goes on a thread that only starts the program. That
-  // thread needs answers until it is gone: sanitizers write to pipes, also while it ends.
+  // A filter can't be removed again. So it is installed on a separate thread, which only starts the
+  // program. The system calls of that thread are held as well, and have to be answered until it has
+  // ended: with a sanitizer, even a thread that ends writes to pipes.
   constexpr int kNotYet = -2;
   std::atomic<int> listener = kNotYet;
   std::vector<sock_filter> code = MakeFilter(kCalls);
@@ -124,7 +126,8 @@ DiskStepper::DiskStepper(ScratchMachine& machine, const std::vector<std::string>
 
 std::optional<DiskStepper::Step> DiskStepper::Next() {
   const base::TimeTicks deadline = base::TimeTicks::Now() + kPatience;
-  // One look can miss both a process that ends and the one that it has just started.
+  // A single look at the processes isn't enough: while it lasts, a process can start another one
+  // and end, and neither is seen.
   for (int quiet_looks = 0; quiet_looks < 2 && base::TimeTicks::Now() < deadline;) {
     AnswerCall(0);
     if (!WaitForCall())
@@ -145,7 +148,7 @@ bool DiskStepper::WaitForCall() const {
 
 std::optional<DiskStepper::Step> DiskStepper::TakeCall() {
   seccomp_notif request = {};
-  // It fails if the caller has died meanwhile.
+  // This fails if the calling process has been killed in the meantime.
   if (ioctl(listener_.get(), SECCOMP_IOCTL_NOTIF_RECV, &request) != 0) return std::nullopt;
   held_call_ = request.id;
 

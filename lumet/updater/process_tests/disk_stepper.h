@@ -10,36 +10,27 @@
 
 namespace updater {
 
-// Runs a program on a machine one change of the disk at a time: whenever one of its threads, or of
-// the processes that descend from it, is about to write, flush, make, rename or delete something,
-// that thread waits for the test. So a test chooses its moment by what has happened, and finds it
-// however fast or slow the machine is:
-//
-//   DiskStepper stepper(machine, command);
-//   while (std::optional<DiskStepper::Step> step = stepper.Next())
-//     if (IsTheMoment(*step)) machine.KillAll();
-//   ScratchMachine::Finish(stepper.program());
-//
-// What is written to pipes and sockets is no step, nor are the lines of the log, the history and
-// the standard streams.
+// What is written to pipes, sockets, the standard streams, the log or the event history doesn't
+// count as a step.
 class DiskStepper {
  public:
   struct Step {
     bool is_rename = false;
-    // The file that is written or flushed, or the directory to which a name is relative. Empty for
-    // a call that takes whole paths.
+    // The file that is written or flushed. For other system calls, the directory to which the name
+    // is relative. Empty for system calls without such a directory.
     std::string place;
   };
 
-  // Whether the kernel lets this process hold the system calls of others.
+  // Returns whether the kernel allows this process to hold the system calls of others.
   static bool IsAvailable();
 
   DiskStepper(ScratchMachine& machine, const std::vector<std::string>& argv);
 
-  // Lets the last step happen, and waits for the next. Nothing once the machine is quiet, or after
-  // five minutes without a step. Until then nobody else may wait for the machine.
+  // Lets the last step happen, and waits for the next one. Returns std::nullopt when all processes
+  // on the machine have ended, or after five minutes without a step. Until then the test must not
+  // wait for the processes in any other way, since they are stopped.
   std::optional<Step> Next();
-  // Makes the last step fail with this errno value instead.
+  // Makes the last step fail with this errno value, instead of letting it happen.
   void Fail(int error);
 
   const ScratchMachine::Running& program() const { return program_; }

@@ -15,7 +15,8 @@ namespace {
 using testing::ContainerEq;
 using testing::HasSubstr;
 
-// A file system in memory whose size can be changed, in a mount namespace that ends with the test.
+// A file system in memory whose size can be changed. It is mounted for this test program alone, and
+// disappears with it.
 class ElasticDisk {
  public:
   ElasticDisk(const base::FilePath& directory, uid_t owner) : path_(directory.value()) {
@@ -28,7 +29,8 @@ class ElasticDisk {
 
   bool is_mounted() const { return is_mounted_; }
 
-  // Takes away the room that is left. That is refused if somebody has just used more of it.
+  // Makes the disk so small that it has no free space left. The kernel refuses that if a process
+  // has just used more space. Then the new size is calculated again.
   void Fill() {
     struct statvfs info;
     do {
@@ -59,8 +61,9 @@ class FullDiskTest : public TrialFixture {
     InstallWithNotesBundle();
   }
 
-  // Runs "--update-apps" and returns what it prints. From a step of `stage` on the disks are full,
-  // also for the log and the prefs, and whatever is deleted somebody else takes at once.
+  // Runs "--update-apps" and returns what it prints. The disks become full in the stage `stage`,
+  // after `steps_with_room` of its steps. From then on nothing can be written, not even the log or
+  // the prefs, and deleting files doesn't free any space.
   std::string UpdateWithDiskFullFrom(Stage stage, int steps_with_room) {
     PublishNextVersion();
     DiskStepper stepper(*machine, machine->UpdaterCommand(machine->Current(), {"--update-apps"}));
@@ -69,8 +72,10 @@ class FullDiskTest : public TrialFixture {
       reached = StageAt(*step, reached);
       if (reached < stage || steps_with_room-- > 0) continue;
       for (ElasticDisk& disk : disks_) disk.Fill();
-      // Unlike file systems on a disk, this one can rename without room. An update that should have
-      // failed before gets past this, and shows what it has damaged.
+      // On a real disk, a rename can fail because there is no free space. This file system needs
+      // none, so the failure is simulated. But it isn't simulated if the disk was full before this
+      // stage. An update that should have failed earlier then goes on, and the test sees what it
+      // damages.
       if (stage == Stage::kExchange && reached == stage && step->is_rename) stepper.Fail(ENOSPC);
     }
     EXPECT_GE(reached, stage);
@@ -98,10 +103,11 @@ TEST_P(FullDiskTest, TheOldVersionStaysTheErrorSaysWhyAndTheNextWakeSucceeds) {
     int steps_with_room;
     const char* error;
   } kCases[] = {
-      {Stage::kStart, 0, "error code: 13, extra code: 0"},          // The download wouldn't fit.
-      {Stage::kDownload, 1, "error code: 200, extra code: -1023"},  // It can't be written.
-      {Stage::kUnpacking, 3, "error code: 4, extra code: 28"},      // Unzipping fails with ENOSPC.
-      {Stage::kCopy, 8, "error code: 74103, extra code: -6"},       // No room for the bundle.
+      {Stage::kStart, 0, "error code: 13, extra code: 0"},  // The download wouldn't fit.
+      // Writing the download fails.
+      {Stage::kDownload, 1, "error code: 200, extra code: -1023"},
+      {Stage::kUnpacking, 3, "error code: 4, extra code: 28"},  // Unzipping fails with ENOSPC.
+      {Stage::kCopy, 8, "error code: 74103, extra code: -6"},   // There is no room for the bundle.
       {Stage::kExchange, 0, "error code: 74103, extra code: -6"},
   };
   const Texts tidy_disk = ListDisk();
@@ -111,7 +117,8 @@ TEST_P(FullDiskTest, TheOldVersionStaysTheErrorSaysWhyAndTheNextWakeSucceeds) {
     EXPECT_THAT(output, HasSubstr(std::string("\"notes\": update failed, ") + error + "\n"));
     EXPECT_EQ(WholeVersion(), newest() - 1);
     EXPECT_EQ(RegisteredVersion(), newest() - 1);
-    // Nothing keeps the disk full for a day.
+    // No temporary files are left. Otherwise they would keep the disk full until a clean-up a day
+    // later.
     EXPECT_THAT(ListDisk(), testing::IsSubsetOf(tidy_disk));
     ExpectNewAfterNextWake();
     ASSERT_THAT(ListDisk(), ContainerEq(tidy_disk));

@@ -50,7 +50,7 @@ TEST_P(InstallTest, PassesOnWhatElseTheTagSays) {
               testing::AllOf(HasSubstr(R"("index":"secret")"), HasSubstr(R"("lang":"de")"),
                              HasSubstr(R"("installsource":"taggedmi")")));
   EXPECT_EQ(Pref("updateclientdata.apps.notes.iid"), "\"J\"");
-  // Everybody can read these.
+  // All users can read the log and the history, so they must not contain the secret.
   EXPECT_THAT(machine->Log() + Read(machine->InstallPath("updater_history.jsonl")),
               testing::AllOf(HasSubstr(R"(\"lang\":\"de\")"), testing::Not(HasSubstr("secret"))));
 }
@@ -79,12 +79,14 @@ TEST_P(InstallTest, LeavesTheActiveVersionInCharge) {
   EXPECT_THAT(RegisteredApps(), ElementsAre("mail 1.0", "notes 1.0", "paint 1.0"));
 }
 
-// As after an upgrade of the distribution.
+// An upgrade of the distribution may remove a library that the active version needs. Then its
+// program can't start any more.
 TEST_P(InstallTest, TakesThePlaceOfAVersionThatMissesALibrary) {
   InstallWithNotes();
   ChangeProgram(machine->InstallPath("10.0").Append(GetExecutableRelativePath()),
                 "#!/bin/sh\nexit 127");
-  machine->settings().Set("connection_timeout_ms", 600'000);  // Which nobody must wait for.
+  // The test fails if anything waits for this timeout.
+  machine->settings().Set("connection_timeout_ms", 600'000);
   EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("9.0"), {"--install"}).exit_code, 0);
   EXPECT_EQ(machine->CurrentVersion(), "9.0");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 1.0"));
@@ -108,7 +110,7 @@ TEST_P(InstallTest, FailedInstallerIsNoSuccessAndTheUpdaterLeaves) {
       machine->RunUpdater(machine->MakeBundle("10.0"), {"--install=appguid=notes"});
   EXPECT_EQ(outcome.exit_code, 10);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
-  // With its log, so whoever ran it has to be told.
+  // The updater has deleted its log as well, so the reason has to be printed.
   EXPECT_THAT(outcome.errors,
               HasSubstr("Installing \"notes\" failed: kInstallFailed, error category "
                         "3, error code 74103, extra code 3."));
@@ -124,7 +126,8 @@ TEST_P(InstallTest, UpdateAppsTellsADeadMachineFromAHealthyOne) {
   EXPECT_EQ(machine->RunUpdater(bundle, {"--update-apps"}).exit_code, 0);
 }
 
-// Otherwise nobody would notice that updates have stopped.
+// If the installation succeeded without the hourly job, nobody would notice that there are no
+// updates any more.
 TEST_P(InstallTest, FailsWhereALostHourlyJobCannotComeBack) {
   InstallWithNotes();
   const base::FilePath units = machine->WakeUnit("").DirName();
@@ -137,7 +140,7 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
   EXPECT_EQ(machine->RunUpdater(bundle, {"--install=colour=red", "--server"}).exit_code, 50);
   EXPECT_EQ(machine->RunUpdater(bundle, {"--install", "--app-id=notes\u00A0"}).exit_code, 50);
 
-  // The scope that this user must not serve.
+  // Runs the roles in the scope that this user can't serve.
   for (const char* const role : {"--install", "--update", "--uninstall", "--uninstall-self"}) {
     Texts command = {bundle.Append(GetExecutableRelativePath()).value(), role};
     if (!IsSystem()) command.push_back("--system");
@@ -145,12 +148,14 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
     EXPECT_EQ(outcome.exit_code, 42) << role;
     EXPECT_THAT(outcome.errors, HasSubstr("not compatible with the current scope")) << role;
   }
+  // A recovery has no exit code of its own for the wrong user, who can't open the global prefs.
   Texts recover = {bundle.Append(GetExecutableRelativePath()).value(), "--recover"};
   if (!IsSystem()) recover.push_back("--system");
   EXPECT_EQ(machine->Run(recover).exit_code, 1);
   EXPECT_THAT(machine->InstalledVersions(), IsEmpty());
 
-  // Everybody may ask the machine's updater for this, but there is none for root alone.
+  // Any user may run "--update-apps" in the System scope. But root has no updater of its own in the
+  // User scope.
   if (!IsSystem()) return;
   const ScratchMachine::Outcome outcome =
       machine->Run({bundle.Append(GetExecutableRelativePath()).value(), "--update-apps"});
@@ -162,7 +167,8 @@ TEST_P(InstallTest, ReportsAPolicyFileThatOthersCanWriteOnce) {
   const std::string file = "Library/Managed Preferences/com.tarvel.Vordell.plist";
   Put(machine->Path(file), "<plist/>", 0666);
   InstallWithNotes();
-  // Between the client's calls one server may end, and the next one reports anew.
+  // Each process reports the file once. Several background processes may have served the client,
+  // one after the other.
   std::vector<std::string> reporters;
   for (const std::string& line : testing::LinesOf(machine->Log()))
     if (line.find(file + ": ") != line.npos) reporters.push_back(line.substr(0, line.find(':')));
@@ -192,8 +198,10 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
   const struct {
     const char* change;
     base::FilePath installer;
-    bool is_updated = true;          // By the hourly job.
-    const char* answer = "invalid";  // To others after that. Somebody may want it so.
+    bool is_updated = true;  // Whether the hourly job still updates.
+    // What other users' calls return after the hourly job. It doesn't let them reach the updater
+    // again, since an administrator may have closed the folders on purpose.
+    const char* answer = "invalid";
   } kCases[] = {{"chmod -R 777 Library", same, true, "10.0"},
                 {"chmod -R go-rwx Library", older},
                 {"chown -R root:root Library", machine->Current()},
@@ -216,7 +224,8 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
   }
 }
 
-// By an older package, before any other program of root's has come by.
+// After the change of owners, the first program that root runs is the installer of an older
+// version.
 TEST_P(InstallTest, LeavesRootNothingToRunThatOthersOwn) {
   if (!IsSystem()) GTEST_SKIP() << "A user's updater lies where only they can write";
   InstallWithNotes();
@@ -239,7 +248,8 @@ TEST_P(InstallTest, LeavesRootNothingToRunThatOthersOwn) {
 
 TEST_P(InstallTest, DamagedBundleNeverServesTheMachine) {
   if (!IsSystem()) GTEST_SKIP() << "Only the System scope's launcher checks signatures";
-  machine->settings().Set("connection_timeout_ms", 600'000);  // Which nobody must wait for.
+  // The test fails if anything waits for this timeout.
+  machine->settings().Set("connection_timeout_ms", 600'000);
   const base::FilePath bundle = machine->MakeBundle("10.0");
   Put(bundle.Append("TarvelBrowserUpdater.app/Contents/Resources/added"), "x");
   EXPECT_EQ(machine->RunUpdater(bundle, {"--install"}).exit_code, 102);

@@ -1,4 +1,5 @@
-// Prints its seed. --gtest_random_seed=N draws the same moments again.
+// Kills the updater at random moments. The test prints its seed. With --gtest_random_seed=SEED it
+// chooses the same moments again.
 
 #include <gmock/gmock.h>
 #include <sys/mount.h>
@@ -15,7 +16,8 @@
 namespace updater {
 namespace {
 
-// A kill for each. Under a sanitizer, where a round takes ten times as long, the scopes share them.
+// Returns the stage in which the update is killed, for each round of the test. With a sanitizer a
+// round takes ten times as long, so each scope gets only half of the stages.
 std::vector<Stage> StagesOfRounds([[maybe_unused]] bool is_system) {
   using enum Stage;
 #ifdef TARVEL_SANITIZE
@@ -29,7 +31,7 @@ std::vector<Stage> StagesOfRounds([[maybe_unused]] bool is_system) {
 #endif
 }
 
-// Just before a step of a stage. They count from 0.
+// The moment just before a step of a stage. The steps of each stage are counted from 0.
 struct Moment {
   bool operator==(const Moment&) const = default;
 
@@ -37,7 +39,8 @@ struct Moment {
   int step = 0;
 };
 
-// Shows a folder as it is on a machine that starts from an image: its directories can't be moved.
+// Mounts an overlay over a folder, as on a machine that starts from a read-only image. Directories
+// that are in the image can't be renamed there.
 class Image {
  public:
   Image(const base::FilePath& folder, const base::FilePath& layers)
@@ -58,8 +61,8 @@ class Image {
 
 class KillTest : public TrialFixture {
  protected:
-  // Has the hourly job update the application, and kills every process at `moment`. False if that
-  // never comes, since the number of steps varies a little.
+  // Has the hourly job update the application, and kills every process at `moment`. Returns false
+  // if the update is done before that moment comes, since the number of steps varies a little.
   bool UpdateAndKillAt(std::optional<Moment> moment) {
     return UpdateAndKillWhen([moment](Moment now) { return now == moment; });
   }
@@ -87,18 +90,20 @@ class KillTest : public TrialFixture {
   void ExpectOldOrNewAfterKillAt(Moment moment) {
     const int latest = moment.stage < Stage::kExchange ? newest() - 1 : newest();
     EXPECT_THAT(WholeVersion(), testing::AnyOf(newest() - 1, latest));
-    // A version that is recorded too early would never be installed.
+    // If the new version were recorded before it is in place, the updater would never install it.
     EXPECT_THAT(RegisteredVersion(), testing::AnyOf(newest() - 1, WholeVersion()));
   }
 
-  // Nobody helps it: a check that was killed is still due.
+  // Runs the hourly job, and expects that it finishes the update. Unlike `ScratchMachine::Wake`,
+  // this doesn't make a check due: a check that was killed has to be due still.
   void ExpectNewAfterNextWake() {
     EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--wake-all"}).exit_code, 0);
     EXPECT_EQ(WholeVersion(), newest());
     EXPECT_EQ(RegisteredVersion(), newest());
   }
 
-  // Kills an update when this part of the stage's steps is done, and has the next wake finish it.
+  // Kills an update when `fraction` of the stage's steps are done, and expects that the next hourly
+  // job finishes it.
   void KillAndRecover(Stage stage, double fraction) {
     Moment moment = {stage};
     do {
@@ -126,8 +131,8 @@ TEST_P(KillTest, LeavesTheOldOrTheNewApplicationAndTheNextWakeFinishes) {
   UpdateAndKillAt(std::nullopt);
   const Texts tidy_disk = ListDisk();
 
-  // Between the old bundle and the new one. An exchange in several steps would show here, and
-  // chance rarely comes by.
+  // The moment just before the new bundle gets its final name, which a random choice rarely hits.
+  // If the old bundle had been moved away before that, the application would be missing now.
   KillAndRecover(Stage::kExchange, 0);
   for (const Stage stage : StagesOfRounds(IsSystem())) {
     if (HasFailure()) return;
@@ -135,13 +140,16 @@ TEST_P(KillTest, LeavesTheOldOrTheNewApplicationAndTheNextWakeFinishes) {
   }
   if (HasFailure()) return;
 
-  // What is younger than a day might belong to a process that lives.
+  // Temporary files are only deleted when they are older than a day, since newer ones may belong to
+  // a running process.
   machine->LetDaysPass(2);
   UpdateAndKillAt(std::nullopt);
   EXPECT_THAT(ListDisk(), testing::ContainerEq(tidy_disk));
 }
 
-// For a moment neither version is in place there. It must not pass for uninstalled then.
+// On an overlay file system, the old and the new bundle can't be exchanged in a single step. So for
+// a moment neither is in place. If the update is killed then, the application must not count as
+// uninstalled.
 TEST_P(KillTest, AnApplicationOfTheMachinesImageIsNotLostEither) {
   if (!IsSystem()) GTEST_SKIP() << "Only root can mount.";
   ASSERT_NO_FATAL_FAILURE(InstallWithNotesBundle());

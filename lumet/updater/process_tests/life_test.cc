@@ -1,4 +1,5 @@
-// The updater's life on a machine, from its installation to its last application.
+// The life of the updater on a machine, from its installation until its last application is
+// deleted.
 
 #include <gmock/gmock.h>
 #include <pwd.h>
@@ -34,7 +35,8 @@ TEST_P(LifeTest, InstallsUpdatesReplacesItselfAndLeavesWithItsLastApplication) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
-  // To qualify, to take over, and for the old version to go.
+  // In the first two hours the new version qualifies and becomes the active one. In the third the
+  // old version is deleted.
   for (int wake = 0; wake < 3; ++wake) ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("11.0"));
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
@@ -63,15 +65,17 @@ TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   ASSERT_TRUE(base::DeleteFile(machine->AppPath("paint")));
   ASSERT_EQ(machine->Wake().exit_code, 0);
   lose_prefs();
-  // The last check, which the copy tells of, then lies in the future and holds nothing up. If a day
-  // had passed, a file that is just being written would count as left behind.
+  // The copy of the prefs contains the time of the last check, and the next check wouldn't be due
+  // yet. With the date set back by a day, the last check lies in the future, and is ignored.
+  // Setting the date forward would also make the check due. But then a file that is just being
+  // written would count as old, and be deleted.
   machine->LetDaysPass(-1);
   machine->PublishApp("notes", "2.0");
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 
-  // What has changed since is in the copy from the next start on.
+  // The copy of the prefs is renewed when the background process starts.
   ASSERT_TRUE(machine->WaitUntilQuiet());
   ASSERT_EQ(machine->Wake().exit_code, 0);
   lose_prefs();
@@ -87,7 +91,7 @@ TEST_P(LifeTest, VersionThatFailsToQualifyNeverServes) {
   EXPECT_EQ(machine->CurrentVersion(), "10.0");
   EXPECT_EQ(Call({"GetVersion"}), "10.0");
 
-  // It stays until there is a newer one to try.
+  // The failed version is deleted only when a newer one is installed, which can be tested instead.
   ASSERT_TRUE(machine->WaitUntilQuiet());
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0", "11.0"));
   ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("12.0"), {"--update"}).exit_code, 0);

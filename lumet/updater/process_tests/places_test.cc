@@ -1,4 +1,5 @@
-// Applications and homes in places that a user shapes, or whose disk doesn't answer.
+// Applications and home directories in places that another user controls, or whose file system
+// doesn't respond.
 
 #include <gmock/gmock.h>
 #include <unistd.h>
@@ -21,7 +22,7 @@ constexpr char kActives[] = "Library/Tarvel/TarvelBrowserUpdate/Actives";
 
 class PlacesTest : public UpdaterFixture {
  protected:
-  // Makes a home with applications in it, and everything in there the user's.
+  // Creates a home directory that belongs to an ordinary user.
   FilePath MakeHome(const std::string& name) {
     const FilePath home = machine->Path("home").Append(name);
     EXPECT_TRUE(base::CreateReadableDirectory(home));
@@ -52,7 +53,8 @@ class PlacesTest : public UpdaterFixture {
     EXPECT_TRUE(machine->WaitUntilQuiet());
   }
 
-  // They have ended, but for the threads that nothing can end.
+  // Returns the number of processes that can't end completely, because one of their threads is
+  // stuck in a system call. All other processes have ended when this is called.
   size_t CountStuckProcesses() {
     size_t count = 0;
     for (const auto& process : fs::directory_iterator("/proc")) {
@@ -67,7 +69,8 @@ class PlacesTest : public UpdaterFixture {
     return count;
   }
 
-  // Offers version 2.0 as a bundle, which the updater itself puts in place.
+  // Publishes version 2.0 as a bundle without an install script. The updater itself puts such a
+  // bundle in place.
   void PublishBundle(const std::string& app_id) {
     machine->server().Publish(app_id, "2.0",
                               testing::MakePackage({{app_id + ".app/version", "2.0"}}));
@@ -87,11 +90,13 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   const FilePath roots_bundle = machine->Path("roots/eves.app");
   Put(roots_bundle.Append("version"), "root's");
 
-  // Ann has an application of her own, and uses it.
+  // Ann has an application in her home directory, and has used it.
   PutAsUser(ann.Append("apps/anns.app/version"), "1.0");
   PutAsUser(ann.Append(kActives).Append("anns"), "");
   RegisterAt(ann.Append("apps/anns.app"), "anns");
-  // Eve puts links in the place of hers, of its version file, and of her activity.
+  // Eve had an application, too. Now she replaces her folder of applications by a link to a folder
+  // of root's. She does the same with a file that contains a version, and with the folder that
+  // records which applications are used.
   PutAsUser(eve.Append("apps/eves.app/version"), "1.0");
   PutAsUser(eve.Append("Library/Tarvel/TarvelBrowserUpdate/x"), "");
   RegisterAt(eve.Append("apps/eves.app"), "eves");
@@ -103,7 +108,8 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   const FilePath roots_file = machine->Path("roots/notes");
   Put(roots_file, "");
   LinkAsUser(machine->Path("roots"), eve.Append(kActives));
-  // In a folder of root's among the homes, root's files would pass for the owner's.
+  // A folder beside the home directories that belongs to root, like the file in it. The updater
+  // must not take it for the home directory of a user, and delete the file.
   const FilePath shared = machine->Path("home/shared");
   ASSERT_TRUE(base::CreateReadableDirectory(shared.Append(kActives)));
   ASSERT_TRUE(base::WriteFile(shared.Append(kActives).Append("notes"), ""));
@@ -112,11 +118,12 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_THAT(RegisteredApps(), ElementsAre("anns 2.0", "eves 1.0", "notes 1.0"));
   EXPECT_EQ(Read(ann.Append("apps/anns.app/version")), "2.0");
-  // All that she has is still hers.
+  // Everything in Ann's home directory still belongs to her.
   EXPECT_EQ(machine->Run({"/usr/bin/find", ann.value(), "!", "-user", "nobody"}).output, "");
   EXPECT_FALSE(base::PathExists(ann.Append(kActives).Append("anns")));
   EXPECT_EQ(Read(roots_bundle.Append("version")), "root's");
-  // Of notes and of Ann's. Eve's would be fetched in vain each time.
+  // The updater has downloaded Notes and Ann's application. It can't install Eve's, so it must not
+  // download that again and again.
   EXPECT_EQ(machine->server().downloads().size(), 2u);
   EXPECT_TRUE(base::PathExists(roots_file));
   EXPECT_TRUE(base::PathExists(shared.Append(kActives).Append("notes")));
@@ -126,7 +133,7 @@ TEST_P(PlacesTest, AUsersFolderLeadsRootNowhereElse) {
                                           machine->Path("home").Append(place).value()));
   }
 
-  // Nobody is told that Eve's is up to date.
+  // Eve's application isn't reported as up to date, but as an error.
   EXPECT_THAT(Read(machine->InstallPath("updater_history.jsonl")),
               HasSubstr(R"("errors":[{"category":4,"code":2,)"));
   EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--install=appguid=eves"}).exit_code, 10);
@@ -146,7 +153,8 @@ TEST_P(PlacesTest, FollowsTheLinksOfItsOwnUser) {
   ASSERT_EQ(machine->Wake().exit_code, 0);
   EXPECT_THAT(RegisteredApps(), ElementsAre("bobs 2.0", "notes 1.0"));
   EXPECT_EQ(Read(disk.Append("apps/bobs.app/version")), "2.0");
-  // A user's own updater looks only into their home.
+  // The machine's updater looks into all home directories, and has deleted this file after reading
+  // it. A user's updater only looks into the home directory of its user.
   EXPECT_EQ(base::PathExists(disk.Append(kActives).Append("bobs")), !IsSystem());
 }
 

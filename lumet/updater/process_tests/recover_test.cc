@@ -46,7 +46,7 @@ TEST_P(RecoverTest, WorksFromTheInstalledBundle) {
   EXPECT_EQ(Pref("updateclientdata.apps.browser.ecp"),
             "\"" + machine->AppPath("browser").value() + "\"");
 
-  // The copy from which it worked is gone as well.
+  // The copy of the bundle from which the recovery has worked is deleted as well.
   EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--uninstall"}).exit_code, 0);
   EXPECT_THAT(machine->Leftovers(), IsEmpty());
 }
@@ -105,7 +105,7 @@ TEST_P(RecoverTest, ReplacesALinkWithoutEmptyingItsTarget) {
     Put(directory.Append("precious"), "");
     ASSERT_TRUE(base::Move(directory, elsewhere) && base::CreateSymbolicLink(elsewhere, directory));
 
-    // As on a full disk.
+    // The pipe can't be copied, so the recovery fails as it would on a full disk.
     const base::FilePath bundle = machine->MakeBundle("10.0");
     const base::FilePath pipe = bundle.Append("TarvelBrowserUpdater.app/pipe");
     ASSERT_EQ(mkfifo(pipe.value().c_str(), 0644), 0);
@@ -122,7 +122,8 @@ TEST_P(RecoverTest, ReplacesALinkWithoutEmptyingItsTarget) {
   }
 }
 
-// After a "chown -R" that went too far. The launcher refuses all of it.
+// Somebody may change the owner of too many folders by accident. The launcher then refuses to start
+// the updater.
 TEST_P(RecoverTest, TakesBackWhatHasBecomeSomebodyElses) {
   if (!IsSystem()) GTEST_SKIP() << "Only root can take files back";
   InstallWithNotes();
@@ -166,7 +167,7 @@ TEST_P(RecoverTest, LeavesAnUpdaterWithAllApplicationsWhenItIsKilled) {
     ScratchMachine::Finish(recover);
     if (kills_children) {
       machine->KillAll();
-      // As if the uninstaller had come that far.
+      // Simulates an uninstaller that was killed after it had deleted the other versions.
       for (const char* const version : {"9.0", "10.0"})
         ASSERT_TRUE(base::DeletePathRecursively(machine->InstallPath(version)));
     }
@@ -180,7 +181,8 @@ TEST_P(RecoverTest, LeavesAnUpdaterWithAllApplicationsWhenItIsKilled) {
   }
 }
 
-// By then there is a whole updater, and the records are only in the file.
+// The recovery is killed, but the uninstaller that it has started goes on. Then the updater is
+// complete, and the applications' records are only in the prefs file.
 TEST_P(RecoverTest, KeepsAllApplicationsWhenOnlyItsUninstallerLivesOn) {
   InstallWithNotes();
   const base::FilePath directory = machine->InstallPath("10.0").DirName();
@@ -206,7 +208,7 @@ TEST_P(RecoverTest, KeepsAllApplicationsWhenOnlyItsUninstallerLivesOn) {
   }
 }
 
-// Before the uninstaller has the prefs, a server may still have answered a browser.
+// Until the uninstaller has opened the prefs, a background process can still register applications.
 TEST_P(RecoverTest, KeepsWhatWasRegisteredAfterItHadBegun) {
   InstallWithNotes();
   const ScratchMachine::Running recover =
@@ -247,7 +249,8 @@ TEST_P(RecoverTest, RemovesNothingWhenItCannotTakeItsPlace) {
   ASSERT_EQ(mkfifo(pipe.value().c_str(), 0644), 0);
   EXPECT_EQ(machine->RunUpdater(bundle, {"--recover"}).exit_code, 101) << "It can't be copied.";
 
-  // A server keeps it waiting while its program is spoiled.
+  // A background process has the prefs open, so the recovery has to wait for them. In the meantime
+  // its program is made unusable.
   const auto server = machine->Start(machine->UpdaterCommand(bundle, {"--server"}));
   ASSERT_TRUE(Says(server, "UpdaterPrefsImpl (global)"));
   const auto recover = machine->Start(machine->UpdaterCommand(bundle, {"--recover"}));

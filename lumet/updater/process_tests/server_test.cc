@@ -26,12 +26,13 @@ constexpr uid_t kNobody = ScratchMachine::kNobody;
 
 class ServerTest : public UpdaterFixture {
  protected:
-  // Runs a server that nobody calls.
+  // Runs a background process that no client calls, and returns its exit code.
   int RunServer(const base::FilePath& bundle, const std::string& service) {
     return machine->RunUpdater(bundle, {"--server", "--service=" + service}).exit_code;
   }
 
-  // Puts version "11.0" beside the active one. Nobody calls it, so it needn't wait.
+  // Installs version "11.0" beside the active one, and returns its directory. No client calls its
+  // background processes in these tests, so they wait only a moment for calls.
   base::FilePath InstallCandidate() {
     machine->settings().Set("idle_timeout_ms", 1);
     EXPECT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
@@ -55,14 +56,15 @@ class ServerTest : public UpdaterFixture {
     Put(TicketStore(), store + "</dict></array></dict></plist>");
   }
 
-  // With a link that leads to itself, which stops root as well.
+  // Replaces the tickets by a link that leads to itself, which even root can't read.
   void MakeTicketsUnreadable() {
     Put(TicketStore(), "");
     ASSERT_TRUE(base::DeleteFile(TicketStore()) &&
                 base::CreateSymbolicLink(TicketStore(), TicketStore()));
   }
 
-  // Has "update-apps" update "notes", up to the middle of its download.
+  // Starts "--update-apps", and returns when the download of "notes" has come halfway. There it
+  // stops until the update server is released.
   ScratchMachine::Running StartHeldUpdate(std::optional<uid_t> as = std::nullopt) {
     machine->PublishApp("notes", "2.0");
     machine->server().SpoilNextDownload(testing::Fault::kHeldMidway);
@@ -72,7 +74,8 @@ class ServerTest : public UpdaterFixture {
     return client;
   }
 
-  // A client that makes the same call until it is killed. The answers go into the file "answers".
+  // Starts a client that repeats the same call until it is killed. It writes the answers to the
+  // file "answers".
   testing::Child StartPestering(uid_t user, const char* call) {
     const base::ScopedFD answers(
         open(machine->Path("answers").value().c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
@@ -84,7 +87,7 @@ class ServerTest : public UpdaterFixture {
         options);
   }
 
-  // How often the log or the history has this text.
+  // Returns how often the log, or another file in the install directory, contains `text`.
   int Count(const std::string& text, const char* file = "updater.log") {
     const std::string all = Read(machine->InstallPath(file));
     int count = 0;
@@ -95,7 +98,8 @@ class ServerTest : public UpdaterFixture {
 INSTANTIATE_IN_BOTH_SCOPES(ServerTest);
 
 TEST_P(ServerTest, GoesThroughTheProxyThatTheMachineHasForEverybody) {
-  // The server stands in for a proxy, to which a host's name need not mean anything.
+  // The update server plays the proxy here. The host name doesn't exist, but only the proxy has to
+  // know it.
   machine->settings().Set("update_server", "http://updates.invalid/update");
   const std::string proxy = machine->server().http().Url("");
   Put(machine->Path("etc/environment"), "LANG=C\nhttp_proxy=nowhere\nexport HTTP_PROXY= \"" +
@@ -109,7 +113,7 @@ TEST_P(ServerTest, OlderVersionGoesOnlyOnceTheActiveOneServes) {
   machine->settings().Set("idle_timeout_ms", 2000);
   InstallWithNotes();
   const base::FilePath older = machine->InstallPath("10.0");
-  // As a backup of another machine would have it.
+  // Prefs from the backup of another machine may name a version that isn't installed here.
   SetPref("active_version", "12.0");
   EXPECT_EQ(Call({"GetVersion"}), "10.0");
   ASSERT_TRUE(machine->WaitUntilQuiet());
@@ -148,7 +152,7 @@ TEST_P(ServerTest, NewerVersionLeavesTheWorkToTheActiveOneUntilItHasQualified) {
 TEST_P(ServerTest, AnswersAsInactiveOnlyForAWhileHoweverOftenItIsCalled) {
   InstallWithNotes();
   ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
-  // It would start the active version if it could.
+  // Otherwise version 11.0 would start the active version, and not answer itself.
   ASSERT_TRUE(base::SetPosixFilePermissions(
       machine->InstallPath("10.0").Append(GetExecutableRelativePath()), 0644));
   const testing::Child caller = StartPestering(machine->user(), "GetAppStates");
@@ -160,7 +164,8 @@ TEST_P(ServerTest, AnswersAsInactiveOnlyForAWhileHoweverOftenItIsCalled) {
 TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
   InstallWithNotes();
   const ScratchMachine::Running faster = StartHeldUninstall(machine->Current(), {"--uninstall"});
-  // Not before: the uninstaller might have removed this version by the time it is held.
+  // Version 11.0 is installed only now. The uninstaller deletes the versions in the order in which
+  // the file system lists them, and might have deleted this one before it was held.
   const Texts install = machine->UpdaterCommand(machine->MakeBundle("11.0"), {"--update"});
   ASSERT_EQ(machine->Run(install).exit_code, 0);
   SetPref("swapping", true);
@@ -181,7 +186,8 @@ TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
   for (const ScratchMachine::Running& server : servers)
     EXPECT_EQ(ScratchMachine::Finish(server).exit_code, 45);
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
-  EXPECT_EQ(Pref("server_starts"), starts);  // Nor does it do the work.
+  // Only the active version's process would have counted its start.
+  EXPECT_EQ(Pref("server_starts"), starts);
 }
 
 TEST_P(ServerTest, VersionThatIsNotInstalledDoesNotTakeOver) {
@@ -207,7 +213,7 @@ TEST_P(ServerTest, FailedSwapIsTriedAgain) {
 }
 
 TEST_P(ServerTest, ClientDoesNotWaitForAServerThatCannotServe) {
-  // Nobody must wait for either.
+  // The test fails if anything waits for one of these two timeouts.
   machine->settings().Set("connection_timeout_ms", 600'000);
   machine->settings().Set("task_completion_delay_ms", 600'000);
   MakeTicketsUnreadable();
@@ -230,8 +236,8 @@ TEST_P(ServerTest, OnlyTheFirstSwapImportsTheLegacyTickets) {
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 
-  // Nobody keeps the tickets up to date, so they would undo what has been installed since. A
-  // recovery forgets that they were imported.
+  // A recovery deletes the information that the tickets were imported, so they are imported again.
+  // But nobody updates the tickets, and their old versions must not replace the registered ones.
   PutTicketOfNotes({{"version", "1.0"}});
   SetPref("converted_legacy_updaters", false);
   SetPref("swapping", true);
@@ -249,7 +255,8 @@ TEST_P(ServerTest, TicketCompletesABrowserThatARecoveryHadToRegister) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   const base::FilePath place = machine->AppPath("notes"), other = machine->AppPath("other");
   for (const base::FilePath& app : {place, other}) Put(app.Append("version"), "");
-  // Returns the version, the place and the key of the channel tag.
+  // Runs a recovery while there is a ticket for `app`. Returns the registered version, path and key
+  // of the channel tag.
   const auto recover_with_ticket_for = [&](const base::FilePath& app) {
     PutTicketOfNotes(
         {{"version", "1.0"}, {"xcpath", app.value()}, {"tag-key", app.BaseName().value()}});
@@ -272,7 +279,7 @@ TEST_P(ServerTest, FirstVersionEverNeedsNoQualification) {
   EXPECT_EQ(RunServer(candidate, "update-internal"), 45);
   EXPECT_EQ(Pref("server_starts"), "1");
 
-  // It waits for an application until its 25th start.
+  // Without any application, the updater uninstalls itself at its 25th start.
   SetPref("server_starts", 23);
   machine->LetDaysPass(1);
   EXPECT_EQ(RunServer(candidate, "update"), 45);
@@ -290,7 +297,7 @@ TEST_P(ServerTest, WaitsForItsFirstApplicationHoweverOftenItIsStarted) {
     Call(call, caller);
     ASSERT_TRUE(machine->WaitUntilQuiet());
   }
-  // An hour may have begun meanwhile.
+  // One start counts if a new hour has begun during the test.
   EXPECT_LE(std::stoi(Pref("server_starts")), 24);
   EXPECT_THAT(machine->InstalledVersions(), ElementsAre("10.0"));
 }
@@ -300,7 +307,8 @@ TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {
   const ScratchMachine::Running client = StartHeldUpdate();
   KillServers();
   const ScratchMachine::Outcome outcome = ScratchMachine::Finish(client);
-  EXPECT_EQ(machine->server().downloads().size(), 3u);  // The install's, and one for each server.
+  // One for the installation, and one for each background process.
+  EXPECT_EQ(machine->server().downloads().size(), 3u);
   EXPECT_THAT(outcome.output, HasSubstr("\"notes\": update completed successfully"));
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
@@ -311,7 +319,8 @@ TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientHoweverLongItTakesAndEnds) {
   const ScratchMachine::Running client = StartHeldUpdate();
   kill(client.process.Pid(), SIGKILL);
   ScratchMachine::Finish(client);
-  // A later one that is idle has ended when it goes on.
+  // This process starts later, and ends when nobody has called it in time. By then, the process
+  // that updates has run for longer than that.
   const Texts idle_server =
       machine->UpdaterCommand(machine->Current(), {"--server", "--service=update-internal"});
   EXPECT_EQ(machine->Run(idle_server).exit_code, 45);
@@ -326,7 +335,8 @@ TEST_P(ServerTest, CallsThatMeetAnEndingServerAreAnsweredByTheNext) {
   Register("paint", "1.0");
   machine->PublishApp("notes", "2.0");
   machine->PublishApp("paint", "2.0");
-  // Each answer is this server's last.
+  // Each background process ends right after its answer, so the next call may reach a process that
+  // is just ending.
   EXPECT_EQ(machine->RunUpdater(machine->Current(), {"--update-apps"}).exit_code, 0);
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0", "paint 2.0"));
 }
@@ -339,7 +349,7 @@ TEST_P(ServerTest, CallerWhoKeepsItAliveDoesNotFillTheDisk) {
   ASSERT_TRUE(Eventually(
       [&] { return machine->Log().find("(--crash-handler) returned") != std::string::npos; }));
   const char* const files[] = {"updater.log", "updater_history.jsonl"};
-  // As if it had gone on for a while.
+  // Simulates log files that have grown through many calls.
   for (const char* const file : files) Put(machine->InstallPath(file), std::string(2 << 20, '\n'));
   Call({"Pester", "100", "GetVersion"});
   for (const char* const file : files) {
@@ -354,7 +364,7 @@ TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
   InstallWithNotes();
   const ScratchMachine::Running client = StartHeldUpdate(kNobody);
   const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
-  // It would have written down the end of its download.
+  // If the process had finished the download, the history would also contain the end of the update.
   EXPECT_EQ(Count(R"("UPDATE")", "updater_history.jsonl"), 1);
   ReleaseUninstall();
   EXPECT_EQ(ScratchMachine::Finish(uninstall).exit_code, 0);
@@ -362,7 +372,7 @@ TEST_P(ServerTest, MakesRoomWithoutAnOrdinaryUsersDownload) {
 }
 
 TEST_P(ServerTest, LeavesWhenItIsOldHoweverOftenItIsCalledAndNobodyNotices) {
-  // So none ever leaves because the caller is slow.
+  // No background process ends only because the client pauses between two calls.
   machine->settings().Set("task_completion_delay_ms", 600'000);
   machine->settings().Set("idle_timeout_ms", 2000);
   InstallWithNotes();
@@ -378,7 +388,8 @@ TEST_P(ServerTest, LeavesWhenItIsOldHoweverOftenItIsCalledAndNobodyNotices) {
   while (expected.size() < answers.size()) expected += "10.0";
   EXPECT_EQ(answers, expected);
   ASSERT_TRUE(machine->WaitUntilQuiet());
-  // Or a user could have an updater remove itself that waits for its first application.
+  // After 25 starts without an application, the updater would uninstall itself. No user must be
+  // able to bring that about.
   EXPECT_LE(std::stoi(Pref("server_starts")), starts + 1);
 }
 
@@ -389,7 +400,7 @@ TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
   const ScratchMachine::Running install =
       machine->Start(machine->UpdaterCommand(machine->Current(), {"--install=appguid=notes"}));
   EXPECT_TRUE(Eventually([&] { return Count(R"("INSTALL")", "updater_history.jsonl") >= 3; }));
-  // Its turn has come once a later one is done.
+  // When this later installation is done, the one of "notes" has begun, and waits for the update.
   machine->PublishApp("paint", "1.0");
   EXPECT_EQ(Call({"Install", "paint"}), "kSuccess");
   machine->server().http().Release();
@@ -399,7 +410,8 @@ TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
-// Each would wait for the other.
+// The installation would wait until the running installer has ended. But that installer waits for
+// the installation.
 TEST_P(ServerTest, InstallerIsToldAtOnceThatItCannotInstallItsOwnApplication) {
   InstallWithNotes();
   std::string install;
@@ -460,7 +472,8 @@ TEST_P(ServerTest, OrdinaryUserCanHaveUpdatedButInstallsNothing) {
   EXPECT_EQ(Call({"Install", "paint"}, kNobody), "kPermissionDenied");
   EXPECT_EQ(Call({"RunInstaller", "notes", installer.DirName().value()}, kNobody),
             "kPermissionDenied");
-  // It has no answer, so nobody repeats one that reaches a server which is just ending.
+  // `CancelInstalls` has no answer. If the call reaches a background process that is just ending,
+  // the client doesn't notice it, and doesn't call again.
   EXPECT_TRUE(Eventually([&] {
     Call({"CancelInstalls", "notes"}, kNobody);
     return machine->Log().find("CancelInstalls rejected (untrusted caller)") != std::string::npos;

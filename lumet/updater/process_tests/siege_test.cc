@@ -1,5 +1,5 @@
-// An ordinary user does everything to keep the machine's updater from its work: calls its server
-// without a pause, and starts the launcher of every version again and again.
+// An ordinary user tries to keep the machine's updater from working, by calling its background
+// process without a pause, and by starting the launcher of each version again and again.
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -51,7 +51,8 @@ class SiegeTest : public UpdaterFixture {
     return machine->InstallPath(version + "/TarvelBrowserUpdater.app/Contents/Helpers/launcher");
   }
 
-  // Runs a role as root, while others keep the machine busy.
+  // Runs a role as root and expects that it succeeds. Doesn't wait until all processes have ended,
+  // since the other user keeps starting new ones.
   void Run(const base::FilePath& bundle, Texts switches) {
     const ScratchMachine::Outcome outcome =
         machine->Run(machine->UpdaterCommand(bundle, std::move(switches)));
@@ -77,7 +78,8 @@ TEST_P(SiegeTest, HourlyJobUpdates) {
   Put(machine->AppPath("paint").Append("version"), "1.0");
   Register("paint", "1.0");
   machine->PublishApp("paint", "2.0");
-  // It waits for its turn, and must not answer in place of the active version.
+  // This version is a candidate. The other user starts its launcher as well, but it must not serve
+  // clients in place of the active version.
   ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
   machine->MakeCheckDue();
   Besiege();
@@ -93,7 +95,8 @@ TEST_P(SiegeTest, NewVersionTakesOverAndTheOldOneGoes) {
   Besiege();
   for (int hour = 0; hour < 50 && machine->InstalledVersions().size() > 1; ++hour) {
     Run(machine->Current(), {"--wake-all"});
-    // An hour is longer than a server can live for untrusted peers.
+    // Waits until the processes that run now have ended. Untrusted users can't keep a background
+    // process running for as long as an hour.
     const std::vector<pid_t> servers = machine->Processes();
     EXPECT_TRUE(Eventually([&] {
       return std::ranges::find_first_of(servers, machine->Processes()) == servers.end();

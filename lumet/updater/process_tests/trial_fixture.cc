@@ -14,7 +14,8 @@ namespace {
 namespace fs = std::filesystem;
 using Files = std::map<std::string, std::string>;
 
-// They don't pack, and each takes several pages of a disk.
+// Returns the files of a version. Their random content can't be compressed, and takes several pages
+// of a disk.
 Files FilesOfVersion(int version) {
   constexpr size_t kFileSize = 40'000;
   std::mt19937 random(version);
@@ -37,7 +38,9 @@ std::ostream& operator<<(std::ostream& out, Stage stage) {
 
 Stage StageAt(const DiskStepper::Step& step, Stage stage) {
   const auto is_in = [&](const char* name) { return step.place.find(name) != std::string::npos; };
-  // The prefs are also written before, and the unpacked files are deleted afterwards.
+  // After the exchange, a write of the prefs begins the next stage. Before the exchange the prefs
+  // are written as well, but that doesn't count. After it, unpacked files are deleted, which
+  // doesn't lead back to an earlier stage.
   if (stage >= Stage::kExchange)
     return is_in("/TarvelBrowserUpdater/.") ? Stage::kRecording : stage;
   if (is_in("/.tarvel-install-")) return step.is_rename ? Stage::kExchange : Stage::kCopy;

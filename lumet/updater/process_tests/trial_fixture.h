@@ -9,38 +9,41 @@
 
 namespace updater {
 
-// What an update does to the disk, in its order.
+// The stages of an update, in their order.
 enum class Stage {
-  kStart,  // Processes start, and the server is asked.
+  kStart,  // Processes start, and ask the update server.
   kDownload,
   kUnpacking,
-  kCopy,       // Of the bundle, to beside the old one.
-  kExchange,   // Of the two. Then the old one and what was unpacked are deleted.
-  kRecording,  // Of the new version in the prefs. Then the processes end.
+  kCopy,  // The new bundle is copied to a folder beside the old one.
+  // The new bundle replaces the old one. Then the old bundle and the unpacked files are deleted.
+  kExchange,
+  kRecording,  // The new version is written to the prefs. Then the processes end.
 };
 std::ostream& operator<<(std::ostream& out, Stage stage);
 
-// The stage that an update has reached with `step`, after having been in `stage`.
+// Returns the stage to which `step` belongs. `stage` is the stage of the step before it.
 Stage StageAt(const DiskStepper::Step& step, Stage stage);
 
-// For tests that disturb the update of "notes", here a bundle that the updater itself puts in
-// place. Its versions are numbers, and no two have a file's content in common.
+// For tests that disturb the update of the application "notes". Here it is a bundle without an
+// install script, so the updater itself puts it in place. Its versions are 1, 2, 3 and so on, and
+// each has different content in all files.
 class TrialFixture : public UpdaterFixture {
  protected:
   void SetUp() override;
 
-  // Installs the updater, and has it bring "notes" to its first version.
+  // Installs the updater, and has it install the first version of "notes".
   void InstallWithNotesBundle();
   void PublishNextVersion();
 
   int newest() const { return newest_; }
-  // The version of which the application has every file, and no other. 0 if there is none.
+  // Returns the version of "notes" whose files are all on the disk, without any other file. Returns
+  // 0 if that is true of no version.
   int WholeVersion();
-  // 0 if the application is not registered, or not with its place.
+  // Returns the registered version of "notes". Returns 0 if it isn't registered with its path.
   int RegisteredVersion();
 
-  // The sorted paths of all that is in the scope's "Library" and beside the application, but for
-  // what changes its name in the ordinary course of things.
+  // Returns the sorted paths of everything in the scope's "Library" and beside the application.
+  // What has another name after each update is left out, or gets a fixed name.
   Texts ListDisk();
 
  private:

@@ -35,7 +35,8 @@ TEST_P(UninstallTest, RemovesAllVersionsAndLeavesTheApplications) {
 }
 
 TEST_P(UninstallTest, LeavesNoServerThatAnswersInPlaceOfTheNextInstallations) {
-  machine->settings().Set("task_completion_delay_ms", 10'000);  // So long it outlives its program.
+  // With this delay, the background process still runs when an uninstallation deletes its program.
+  machine->settings().Set("task_completion_delay_ms", 10'000);
   const base::FilePath bundle = machine->MakeBundle("10.0");
   for (const char* const role : {"--install", "--uninstall", "--install", "--recover"}) {
     const ScratchMachine::Outcome outcome = machine->Run(machine->UpdaterCommand(bundle, {role}));
@@ -70,7 +71,7 @@ TEST_P(UninstallTest, SaysThatAnotherVersionHasStayedAndNotThatItsProgramFailed)
   const testing::SmallDisk disk(machine->InstallPath("9.0/disk"));
   if (!disk.is_mounted()) GTEST_SKIP() << "This user can't mount a disk";
   EXPECT_EQ(Run("--uninstall"), 81);
-  // Where it can be unmounted.
+  // Moves the folder back to the path at which the disk in it can be unmounted.
   const base::FilePath directory = machine->InstallPath("").StripTrailingSeparators();
   EXPECT_TRUE(base::Move(directory.DirName().Append(".TarvelBrowserUpdater.removed"), directory));
 }
@@ -104,7 +105,8 @@ TEST_P(UninstallTest, SaysWhatCouldNotBeRemoved) {
   const base::FilePath bundle = machine->MakeBundle("10.0");
   if (const testing::SmallDisk disk(machine->InstallPath("10.0/disk")); disk.is_mounted()) {
     EXPECT_EQ(machine->RunUpdater(bundle, {"--uninstall-self"}).exit_code, 16);
-    // By which the clean-up knows that nobody needs the rest.
+    // The program is deleted first. So the next clean-up knows that nobody needs the rest of this
+    // version.
     EXPECT_FALSE(
         base::PathExists(machine->InstallPath("10.0").Append(GetExecutableRelativePath())));
   }
@@ -121,7 +123,7 @@ TEST_P(UninstallTest, LeavesNothingAlthoughCrashHandlersKeepStarting) {
   InstallWithNotes();
   const ScratchMachine::Running uninstall = StartHeldUninstall(machine->Current(), {"--uninstall"});
   const std::string metrics = machine->InstallPath("crash_metrics").value();
-  // What each of them does first, in more of a hurry than any could.
+  // Does what a crash handler does first, but much more often than real ones could.
   const auto start_handlers = [&](std::stop_token stop) {
     setfsuid(machine->user());
     for (int handler = 0; !stop.stop_requested(); ++handler) {
@@ -154,7 +156,9 @@ TEST_P(UninstallTest, IfUnusedBringsNothingBackAfterAnotherUninstall) {
   const ScratchMachine::Running first = StartHeldUninstall(machine->Current(), {"--uninstall"});
   const auto second = machine->Start(machine->UpdaterCommand(bundle, {"--uninstall-if-unused"}));
   ASSERT_TRUE(Says(second, "CreateGlobalPrefsInternal"));
-  // As the first would delete it. In the install directory it would hold that one up.
+  // Simulates that the first uninstaller has deleted the program of the second one. The program
+  // isn't in the install directory, because the first uninstaller would then wait for the second
+  // one.
   ASSERT_TRUE(base::DeleteFile(bundle.Append(GetExecutableRelativePath())));
   ReleaseUninstall();
   EXPECT_EQ(ScratchMachine::Finish(first).exit_code, 0);

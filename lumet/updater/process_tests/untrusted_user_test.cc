@@ -23,8 +23,8 @@ using testing::HasSubstr;
 constexpr uid_t kNobody = ScratchMachine::kNobody;
 constexpr int kReady = 3;
 
-// Takes the machine's root and a file, and sends that in many connections to the public server.
-// Answers 0 if it could do so at all.
+// Sends a file to the machine's public service, in many connections. The arguments are the
+// machine's root and the path of the file. Returns 0 if the file was sent at least once.
 TEST_CHILD(FileSender) {
   using namespace platform;
   base::SetMachineRootForTests(base::FilePath(argv[0]));
@@ -45,8 +45,8 @@ TEST_CHILD(FileSender) {
   return sent > 0 ? 0 : 1;
 }
 
-// Takes the machine's root, a file and the name of a lock, and leaves the file in a call to whoever
-// has that, if they can be called.
+// Sends a file to the process that holds a lock, if that process can be called. The arguments are
+// the machine's root, the path of the file, and the name of the lock.
 TEST_CHILD(FileLeaver) {
   using namespace platform;
   base::SetMachineRootForTests(base::FilePath(argv[0]));
@@ -55,7 +55,7 @@ TEST_CHILD(FileLeaver) {
   MachHandle file = base::ScopedFD(open(argv[1].c_str(), O_RDWR | O_CLOEXEC));
   if (BootstrapLookUp(argv[2], &answers) == BootstrapResult::kSuccess)
     (void)SendMachMessage(base::ScopedMachSendRight(answers.release()), 0, {}, {&file, 1});
-  // Until this is stored, nobody else can drop the file.
+  // From now on, a process that closes the file has to wait until the disk has stored this byte.
   if (write(written.get(), "x", 1) != 1) return 1;
   (void)!write(kReady, "x", 1);
   return pause();
@@ -66,7 +66,8 @@ INSTANTIATE_TEST_SUITE_P(, UntrustedPeerTest, testing::Values(UpdaterScope::kSys
                          testing::PrintToStringParamName());
 
 TEST_P(UntrustedPeerTest, FilesThatNeverCloseStopNeitherTheServerNorTheNextOne) {
-  machine->settings().Set("task_completion_delay_ms", 600'000);  // It is still there for the files.
+  // The background process still runs when the files arrive.
+  machine->settings().Set("task_completion_delay_ms", 600'000);
   InstallWithNotes();
   const base::FilePath directory = machine->Path("hostile");
   ASSERT_TRUE(base::CreateDirectory(directory));

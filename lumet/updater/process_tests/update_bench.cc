@@ -1,6 +1,6 @@
-// One whole update with a package of 200 MB, from "--update-apps" on a machine where no server runs
-// to the installed files on the disk, beside `curl`, `openssl dgst`, `unzip`, `mv` and `sync` one
-// after the other.
+// Measures a whole update with a package of 200 MB, from the start of "--update-apps" until the
+// files are installed on the disk. No background process runs at the beginning. For comparison,
+// `curl`, `openssl dgst`, `unzip`, `mv` and `sync` do the same work one after the other.
 
 #include <unistd.h>
 
@@ -36,8 +36,9 @@ void WriteNthFile(const FilePath& application, int number, std::string_view cont
   CHECK(base::CreateDirectory(path.DirName()) && base::WriteFile(path, content));
 }
 
-// An application of some 1,000 files: 120 MB of pieces of the updater's own code, and then as much
-// of what doesn't pack, as pictures and sounds don't, as fills the package.
+// Returns the archive of an application with some 1,000 files. 120 MB of them are pieces of the
+// updater's own code. The others are random data, which can't be compressed, like pictures and
+// sounds.
 std::string MakeArchive(const FilePath& directory, const FilePath& program) {
   const FilePath application = directory.Append("files");
   std::mt19937_64 random;
@@ -85,7 +86,8 @@ void Run() {
   const std::string archive = MakeArchive(machine.Path("work/source"),
                                           machine.Current().Append(GetExecutableRelativePath()));
   const std::string archive_url = machine.server().Host("notes.zip", archive).urls.front();
-  // Two packages take turns, so that the one that is offered is never in the cache.
+  // Offers two packages in turn. The updater keeps the last package, and wouldn't download the same
+  // one again.
   const testing::Pipeline pipelines[] = {
       machine.server().FullPipeline(testing::SignArchive(archive)),
       machine.server().FullPipeline(testing::SignArchive(

@@ -30,7 +30,7 @@ constexpr base::TimeDelta kPatience = base::Minutes(5);
 void PrintAnswer(UpdaterScope scope, UpdateService& service, std::span<const std::string> call) {
   const std::string& method = call[0];
   if (method == "GetVersion" || method == "CancelInstalls") {
-    // What has no answer has arrived when the next call has one.
+    // `CancelInstalls` has no answer, but it has arrived when the next call is answered.
     if (method == "CancelInstalls") service.CancelInstalls(call[1]);
     base::TestFuture<const base::Version&> version;
     service.GetVersion(version.GetCallback());
@@ -77,11 +77,11 @@ void PrintAnswer(UpdaterScope scope, UpdateService& service, std::span<const std
   std::cout.flush();
 }
 
-// Takes the machine's root, the scope and the call.
+// A client in a process of its own. The arguments are the machine's root, the scope and the call.
 TEST_CHILD(UpdaterClient) {
   base::SetMachineRootForTests(base::FilePath(argv[0]));
   const UpdaterScope scope = argv[1] == "System" ? UpdaterScope::kSystem : UpdaterScope::kUser;
-  alarm(static_cast<unsigned>(kPatience.InSeconds()));  // Ends it if there is never an answer.
+  alarm(static_cast<unsigned>(kPatience.InSeconds()));  // Kills this process if no answer comes.
   const ferry::IpcSupportThread ipc;
   const base::TaskEnvironment tasks;
   PrintAnswer(scope, *UpdateServiceProxyFerryImpl::Create(scope, base::Seconds(100)),
@@ -144,7 +144,8 @@ void UpdaterFixture::SetPref(std::string_view path, base::Value value) {
 }
 
 void UpdaterFixture::Put(const base::FilePath& path, std::string_view content, int mode) {
-  // A program can't be written to until it has ended entirely, which nobody sees from outside.
+  // Deletes the old file instead of writing into it. That would fail if the file is a program that
+  // a process still runs.
   ASSERT_TRUE(base::DeleteFile(path));
   std::vector<base::FilePath> made;
   for (base::FilePath step = path; !base::PathExists(step); step = step.DirName())

@@ -12,53 +12,63 @@
 
 namespace updater {
 
-// The steps that tests of the roles share. Unless said otherwise, each returns when all is quiet.
+// Steps that the tests of the roles have in common. Unless the comment says otherwise, each
+// function returns when all processes of the updater have ended.
 class UpdaterFixture : public ScratchMachineFixture {
  protected:
   using Texts = std::vector<std::string>;
 
-  // Installs version "10.0" of the updater, and with it version "1.0" of "notes".
+  // Installs version "10.0" of the updater, and version "1.0" of the application "notes".
   void InstallWithNotes();
 
-  // Registers an application with `AppPath` as its existence checker.
+  // Registers an application whose path is `AppPath(app_id)`.
   void Register(const std::string& app_id, const std::string& version);
 
-  // Makes one call from a process of its own, as a browser would, and returns the answer as text
-  // without waiting for the server's end. The calls are
+  // Makes one call to the update service from a separate process, as a browser would. Returns the
+  // answer as text. Doesn't wait until the background process has ended. The calls are:
   //
-  //   GetVersion    GetAppStates    RegisterApp ID VERSION PATH
-  //   Update ID     Install ID      RunInstaller ID PATH          CancelInstalls ID
-  //   RunPeriodicTasks                 Run VERSION, of that version's internal service
-  //   Pester N CALL, which makes another one N times, with a millisecond between them
+  //   GetVersion
+  //   GetAppStates
+  //   RegisterApp ID VERSION PATH
+  //   Update ID
+  //   Install ID
+  //   RunInstaller ID PATH
+  //   CancelInstalls ID
+  //   RunPeriodicTasks
+  //   Run VERSION       calls the internal service of that version
+  //   Pester N CALL     makes another call N times, a millisecond apart
   std::string Call(const Texts& call, std::optional<uid_t> as = std::nullopt);
 
-  // What the prefs say: each application as "ID VERSION", without the updater itself; and one value
-  // by its dotted path, as JSON. Empty if there is none.
+  // Returns the registered applications as "ID VERSION", without the updater itself.
   Texts RegisteredApps();
+  // Returns the value at this dotted path of the global prefs as JSON, or an empty string.
   std::string Pref(std::string_view path);
-  std::string UpdatersOwnVersion();  // As it is registered, in JSON.
+  std::string UpdatersOwnVersion();  // The updater's registered version, as JSON.
   void SetPref(std::string_view path, base::Value value);
 
-  // Writes a file that belongs to the scope's user, as do the directories that it needs.
+  // Writes a file. It belongs to the user who serves the scope, and so do the directories that had
+  // to be created for it.
   void Put(const base::FilePath& path, std::string_view content, int mode = 0644);
   static std::string Read(const base::FilePath& path);
 
-  // Only the servers themselves, and not what they have started.
+  // Kills the background processes, but not the processes that they have started.
   void KillServers();
 
-  // Puts in a version "9.0" whose program is this shell script.
+  // Installs a version "9.0" whose program is this shell script.
   void PutOtherVersion(const std::string& script);
 
-  // Puts in a companion that leaves when it is told to, and reports a failure. It is root's, if
-  // root runs this: no other is believed.
+  // Installs an enterprise companion. With "--uninstall" it deletes itself, but reports a failure.
+  // It belongs to the user of this process, since the updater believes only one that belongs to
+  // root.
   base::FilePath PutCompanion();
 
-  // Starts a role that uninstalls, and returns when that holds its locks and has deleted nothing
-  // yet. There it stays until `ReleaseUninstall`.
+  // Starts a role that uninstalls, and returns when that role holds its locks and has come to
+  // version "9.0". There it waits until `ReleaseUninstall` is called. Versions other than its own
+  // may be deleted already: the file system decides which comes first.
   ScratchMachine::Running StartHeldUninstall(const base::FilePath& bundle, Texts switches);
   void ReleaseUninstall();
 
-  // Waits until the program has logged `text`. False after five minutes.
+  // Waits until the program has logged `text`. Returns false after five minutes.
   static bool Says(const ScratchMachine::Running& program, std::string_view text);
 };
 
