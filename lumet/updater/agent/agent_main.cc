@@ -117,7 +117,7 @@ int AgentMain(int argc, const char* const* argv) {
   InitLogging(geteuid() == 0 ? UpdaterScope::kSystem : UpdaterScope::kUser);
   base::StatisticsRecorder::Install();
   const ScopedThreadPool thread_pool("vordell");
-  // This object has to outlive all IPC clients, even those that belong to tasks which never ran.
+  // `ipc_thread` has to outlive all IPC clients, even those that belong to tasks which never ran.
   const ferry::IpcSupportThread ipc_thread;
   const base::SingleThreadTaskExecutor main_thread_tasks;
   return base::MakeRefCounted<AppAgent>(ParseAgentArguments({argv + 1, argv + argc}))->Run();

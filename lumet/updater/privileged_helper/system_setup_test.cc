@@ -125,8 +125,8 @@ TEST_F(SystemSetupTest, InstallsRegistersAndHandsOver) {
   EXPECT_TRUE(fs::is_empty(temporary));
 }
 
-// Otherwise the caller could move files that belong to root to a place where root's programs trust
-// such files.
+// If root became the owner of files that the caller can still move, the caller could put them in a
+// place where root's programs trust all files that belong to root.
 TEST_F(SystemSetupTest, WhatTheCallerCouldMoveStaysTheirs) {
   const fs::path users = RootsFolder() / "users";
   fs::create_directories(users / "roots");

@@ -59,7 +59,7 @@ TEST_P(CrowdTest, TwentyClientsAtOnceAreAnsweredAndEachApplicationIsInstalledOnc
       EXPECT_THAT(outcome.output, HasSubstr("\"" + id + "\": update completed successfully"));
   }
 
-  // This doesn't wait until all processes have ended, which takes much longer. Some background
+  // The test doesn't wait until all processes have ended, which takes much longer. Some background
   // processes start only after the last client has gone, and wait for calls until their timeout.
   const Texts kAllNew = {"chess 2.0", "mail 2.0", "notes 2.0", "paint 2.0", "sheets 2.0"};
   EXPECT_TRUE(Eventually([&] { return RegisteredApps() == kAllNew; }))

@@ -152,7 +152,8 @@ TEST_P(ServerTest, NewerVersionLeavesTheWorkToTheActiveOneUntilItHasQualified) {
 TEST_P(ServerTest, AnswersAsInactiveOnlyForAWhileHoweverOftenItIsCalled) {
   InstallWithNotes();
   ASSERT_EQ(machine->RunUpdater(machine->MakeBundle("11.0"), {"--update"}).exit_code, 0);
-  // Otherwise version 11.0 would start the active version, and not answer itself.
+  // Makes the program of the active version unusable. Otherwise version 11.0 would start it, and
+  // not answer itself.
   ASSERT_TRUE(base::SetPosixFilePermissions(
       machine->InstallPath("10.0").Append(GetExecutableRelativePath()), 0644));
   const testing::Child caller = StartPestering(machine->user(), "GetAppStates");
@@ -186,7 +187,7 @@ TEST_P(ServerTest, TakesNothingBackFromANewerVersionThatWasFaster) {
   for (const ScratchMachine::Running& server : servers)
     EXPECT_EQ(ScratchMachine::Finish(server).exit_code, 45);
   EXPECT_EQ(machine->CurrentVersion(), "11.0");
-  // Only the active version's process would have counted its start.
+  // If one of the processes had served as the active version, it would have counted its start.
   EXPECT_EQ(Pref("server_starts"), starts);
 }
 
@@ -307,7 +308,7 @@ TEST_P(ServerTest, UpdateGoesOnAfterItsServerIsKilled) {
   const ScratchMachine::Running client = StartHeldUpdate();
   KillServers();
   const ScratchMachine::Outcome outcome = ScratchMachine::Finish(client);
-  // One for the installation, and one for each background process.
+  // The installation has downloaded the package, and so has each of the two background processes.
   EXPECT_EQ(machine->server().downloads().size(), 3u);
   EXPECT_THAT(outcome.output, HasSubstr("\"notes\": update completed successfully"));
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
@@ -319,8 +320,8 @@ TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientHoweverLongItTakesAndEnds) {
   const ScratchMachine::Running client = StartHeldUpdate();
   kill(client.process.Pid(), SIGKILL);
   ScratchMachine::Finish(client);
-  // This process starts later, and ends when nobody has called it in time. By then, the process
-  // that updates has run for longer than that.
+  // Runs another background process until it ends because nobody has called it. By then, the
+  // process that updates "notes" has run for longer than that.
   const Texts idle_server =
       machine->UpdaterCommand(machine->Current(), {"--server", "--service=update-internal"});
   EXPECT_EQ(machine->Run(idle_server).exit_code, 45);

@@ -38,9 +38,8 @@ std::ostream& operator<<(std::ostream& out, Stage stage) {
 
 Stage StageAt(const DiskStepper::Step& step, Stage stage) {
   const auto is_in = [&](const char* name) { return step.place.find(name) != std::string::npos; };
-  // After the exchange, a write of the prefs begins the next stage. Before the exchange the prefs
-  // are written as well, but that doesn't count. After it, unpacked files are deleted, which
-  // doesn't lead back to an earlier stage.
+  // After the exchange, only a write of the prefs begins another stage. Prefs that are written
+  // before the exchange don't count.
   if (stage >= Stage::kExchange)
     return is_in("/TarvelBrowserUpdater/.") ? Stage::kRecording : stage;
   if (is_in("/.tarvel-install-")) return step.is_rename ? Stage::kExchange : Stage::kCopy;

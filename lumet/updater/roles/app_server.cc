@@ -353,8 +353,8 @@ class AppServer final : public App {
   }
 
   // Closes the service's port, and ends the process once the tasks that are ready have run. If the
-  // port stayed open, a call could still arrive between these tasks and be cut off in the middle.
-  // Its client now has the next process started instead.
+  // port stayed open, a call could still arrive between these tasks, and would be cut off in the
+  // middle. With the port closed, the client has the next process started instead.
   void StopServing(int exit_code) {
     idle_timer_.Stop();
     stub_.reset();

@@ -29,7 +29,7 @@ namespace updater {
 //
 // Special cases:
 // - If the active version's process can't be started, another version offers the public service,
-//   but does nothing.
+//   but refuses to do any work.
 // - A version whose program is missing doesn't count as the active one.
 // - If the link "Current" doesn't lead to the active version, that version repeats the steps by
 //   which it became active. Until then, older versions aren't deleted.

@@ -33,9 +33,11 @@ base::scoped_refptr<App> MakeAppUninstall();
 // The role "uninstall-self". Removes only the directory of this version.
 base::scoped_refptr<App> MakeAppUninstallSelf();
 
-// Returns whether the updater isn't needed any more. That is so if no application is registered but
-// the updater's own programs, and no policy has one installed. In addition, there must have been an
-// application before, or 25 starts of the background process without any.
+// Returns whether the updater should uninstall itself. Three conditions must hold:
+// - Only the updater's own programs are registered.
+// - No policy demands that an application is installed.
+// - There was an application before, or the background process has been started 25 times without
+//   any.
 bool ShouldUninstall(const Configurator& config, int server_starts);
 
 }  // namespace updater

@@ -232,8 +232,8 @@ int UpdaterMain(int argc, const char* const* argv, std::span<const Role> test_ro
   // A crash handler repairs nothing. It outlives the process that has started it, and that process
   // may have just uninstalled the updater.
   const bool may_repair = !ThisCommandLine().HasSwitch(kCrashHandlerSwitch) && !WrongUser(scope);
-  // This comes before the install directory is created. It removes symbolic links of other users,
-  // who could otherwise choose where the directory is created.
+  // `ReclaimFolders` removes symbolic links of other users. So it has to come before
+  // `CreateInstallDirectory`. Otherwise such a link could decide where the directory is created.
   if (may_repair) ReclaimFolders(scope);
   if (!ThisCommandLine().HasSwitch(kCrashHandlerSwitch)) CreateInstallDirectory(scope);
   InitLogging(scope);

@@ -19,8 +19,8 @@ struct Role {
   // Creates a second role, which runs after the first one if that has ended with 0. May be null,
   // and may return null.
   base::scoped_refptr<App> (*make_next)() = nullptr;
-  // If this is false, the process ends with 42 when its user can't serve the scope (see
-  // `WrongUser`). If it is true, any user may run the role, or the role checks the user itself.
+  // Whether any user may run the role. This is also true if the role checks the user itself. If it
+  // is false, the process ends with 42 when its user can't serve the scope (see `WrongUser`).
   bool is_for_everybody = false;
 };
 
