@@ -16,8 +16,9 @@
 namespace enterprise_companion {
 namespace {
 
-// Waits until the enterprise companion has exited, so that it doesn't remain a zombie process.
-// Checks once a second instead of blocking a thread, since it can run for longer than this process.
+// Waits until the enterprise companion has exited, so that it doesn't remain a zombie process. The
+// enterprise companion can run for longer than this process. So this function doesn't block a
+// thread, but checks once a second.
 void ReapOnceEnded(base::Process process) {
   if (process.WaitForExitWithTimeout(base::TimeDelta(), nullptr)) return;
   base::ThreadPool::PostDelayedTask(FROM_HERE, {base::MayBlock()},

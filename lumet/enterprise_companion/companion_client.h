@@ -6,13 +6,15 @@
 
 namespace enterprise_companion {
 
-// The results of `FetchPolicies` if the enterprise companion has returned none.
-inline constexpr int kCompanionUnavailable = -1;  // It isn't installed or can't be started.
+// These numbers are the result of `FetchPolicies` if the enterprise companion hasn't returned a
+// result.
+// The program isn't installed or can't be started.
+inline constexpr int kCompanionUnavailable = -1;
 inline constexpr int kCompanionLost = -2;
 inline constexpr int kCompanionTimedOut = -3;
 
 // Makes the enterprise companion fetch the current cloud policies and store them on this machine.
-// Starts that program if it isn't running. `reason` is an `updater::PolicyFetchReason`.
+// Starts the enterprise companion if it isn't running. `reason` is an `updater::PolicyFetchReason`.
 //
 // `done` runs once on the calling sequence, but never before this function has returned. It gets
 // the result of the enterprise companion, which is 0 for success, or one of the numbers above.

@@ -13,7 +13,7 @@ using Type = UpdateServerType;
 
 class CheckTest : public UpdateFixture {
  protected:
-  // The update client ignores a server's request for a pause unless it comes over HTTPS.
+  // The test server uses HTTPS. Over HTTP, the update client would ignore its requests for a pause.
   CheckTest() : UpdateFixture({.https = true}) {
     server_.Publish(kNotes, {});
     server_.Publish(kMail, {});

@@ -10,8 +10,8 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using Error = UpdateClientError;
 
-// In these tests, a request first asks for the description of its application. It waits until the
-// test calls `Finish`.
+// In these tests, each request first asks for the description of its application. The request
+// doesn't go on until the test calls `Finish`.
 class ClientTest : public UpdateFixture {
  protected:
   void StartUpdate(const std::string& id) {
@@ -86,8 +86,9 @@ TEST_F(ClientTest, StopCancelsWhatRunsAndStartsNothingThatWaits) {
   StartCheck("check");
   News();
 
-  // Nothing is sent to a server of this type. So the ping completes immediately when it runs,
-  // although `Stop` has already completed it. `done` must run only once.
+  // `Stop` completes the ping with an error before the ping's task has run. The task then completes
+  // the ping again, since nothing has to be sent to a server of this type. The ping's callback must
+  // run only once.
   records_[kMail].server_type = UpdateServerType::kDefaultLegacy;
   client_->SendPing(records_[kMail], {}, Done("ping"));
   client_->Stop();

@@ -18,8 +18,9 @@
 
 namespace update_client {
 
-// The configurator for these tests. The update client uses and trusts `server`, and keeps its prefs
-// and its package cache in `directory`. Tests can change the public members at any time.
+// The configurator for the tests in this folder. The update client uses and trusts `server`, and
+// keeps its prefs and its package cache in `directory`. Tests can change the public members at any
+// time.
 class TestConfigurator : public Configurator {
  public:
   TestConfigurator(const base::FilePath& directory, ::testing::UpdateServer& server)

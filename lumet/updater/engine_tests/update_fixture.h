@@ -73,8 +73,8 @@ inline ::testing::Package PackageOf(const std::string& version,
   return ::testing::MakePackage({{"version", version}, {"data/text", text + version}}, options);
 }
 
-// Has an update client, a test server, and two applications with version 1.0. The server doesn't
-// know these applications until the test publishes them.
+// A fixture with an update client, a test server, and two applications with version 1.0. The server
+// doesn't know these applications until the test publishes them.
 class UpdateFixture : public EngineFixture {
  protected:
   explicit UpdateFixture(const ::testing::HttpServerOptions& options = {}) : server_(options) {
@@ -114,7 +114,8 @@ class UpdateFixture : public EngineFixture {
     client_->Update(ids, Records(), Recorder(), is_foreground, type, result.GetCallback());
     return result.Get();
   }
-  // Updates only `kNotes`. Returns the error in its last state.
+  // Updates only `kNotes`. Returns the error that was reported with the last state, or an empty one
+  // after a success.
   CategorizedError UpdateNotes() {
     EXPECT_EQ(Update({kNotes}), UpdateClientError::kNone);
     EXPECT_EQ(List("tmp"), files_of_server_);
@@ -147,8 +148,8 @@ class UpdateFixture : public EngineFixture {
   static std::string Json(const base::Value* value) {
     return value ? base::WriteJson(*value).value() : "absent";
   }
-  // Returns the events of the last ping. Each is a string such as "pipeline:type", and ends with
-  // "!code" if it reports a failure.
+  // Returns the events of the last ping as strings. For example, "p:14" is an event of type 14 for
+  // the pipeline "p", and "p:14!404" reports that it has failed with the error code 404.
   Names Events() const {
     const std::vector<base::Value::Dict> pings = server_.pings();
     if (pings.empty()) return {};

@@ -29,7 +29,8 @@ class UpdateTest : public UpdateFixture {
     return compressed;
   }
 
-  // Checks that the last update has installed `version`. The next update starts from this version.
+  // Checks that the last update has installed `version`. In the next update, `version` is the
+  // installed version.
   void ExpectInstalled(const std::string& version, const Package& package) {
     const std::vector<RecordingInstaller::Call> calls = installer_->TakeCalls();
     ASSERT_EQ(calls.size(), 1u);
@@ -207,8 +208,8 @@ TEST_F(UpdateTest, TheRecordSaysWhetherThePublisherMustHaveSigned) {
   ExpectInstalled("2.0", package);
 }
 
-// Verified contents can be in a package's archive, which is signed, and also in its header, which
-// isn't.
+// The file "verified_contents.json" can be in a package's archive, which is signed, and also in the
+// package's header, which isn't signed.
 TEST_F(UpdateTest, VerifiedContentsNeitherReplaceThoseOfTheArchiveNorFailAnUpdate) {
   const std::pair<Package, const char*> kCases[] = {
       {::testing::MakePackage({{"version", "2.0"}, {"_metadata/verified_contents.json", "signed"}},
@@ -461,8 +462,9 @@ TEST_F(UpdateTest, ACancelFromACallbackCounts) {
   EXPECT_TRUE(installer_->TakeCalls().empty());
 }
 
-// The callback owns the closure. If they kept each other alive, the fixture would notice that at
-// the end.
+// Here, the state callback keeps the closure alive that cancels the installation. The closure must
+// not keep the callback alive in turn: neither of them would ever be destroyed, and the destructor
+// of the fixture would report that.
 TEST_F(UpdateTest, AStateCallbackMayOwnTheClosureThatCancels) {
   const auto cancel = std::make_shared<base::RepeatingClosure>();
   base::TestFuture<UpdateClientError> result;

@@ -54,8 +54,8 @@ struct ExternalConstants {
   base::TimeDelta install_server_connection_timeout = base::Minutes(2);
   base::TimeDelta policy_fetch_timeout = base::Seconds(30);
   base::TimeDelta event_logging_cooldown = base::Minutes(15);
-  // The pause between the uninstallation of an old version and the deletion of its directory. The
-  // uninstaller can leave a child process that is still working.
+  // The pause between the uninstallation of an old version and the deletion of its directory. When
+  // the uninstaller has exited, a child process of it may still be working in that directory.
   base::TimeDelta pause_after_uninstall = base::Seconds(3);
 
   base::Value::Dict policies;

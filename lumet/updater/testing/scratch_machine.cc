@@ -75,8 +75,9 @@ ScratchMachine::ScratchMachine(UpdaterScope scope)
     : scope_(scope), user_(scope == UpdaterScope::kUser && geteuid() == 0 ? kNobody : geteuid()) {
   CHECK(CanServe(scope));
   const uid_t self = geteuid();
-  // The launcher of the System scope only starts an updater if nobody but root can write to the
-  // directories on its path.
+  // For root, the directory must be in a place where no other user can write: the launcher of the
+  // System scope doesn't start an updater if another user could change one of the directories on
+  // its path.
   const base::FilePath parent = base::MakeAbsoluteFilePath(
       base::FilePath(self == 0 ? "/var/lib" : std::filesystem::temp_directory_path().string()));
   CHECK_LOGGED(root_.CreateUniqueTempDirUnderPath(parent, "tarvel-test-")) << parent;

@@ -50,10 +50,12 @@ class ScratchMachine {
     std::string errors;  // Also contains the updater's log messages.
   };
 
-  // Returns whether this process can create a machine for the scope. For the System scope, only
-  // root can. If root creates a machine for the User scope, its updater belongs to the user
-  // "nobody". If this process can't sign test bundles, it can't create any machine: the build is
-  // for a real deployment, or this user can't read the signer's key.
+  // Returns whether this process can create a machine for the scope. Only root can create a machine
+  // for the System scope. If root creates a machine for the User scope, the updater on it belongs
+  // to the user "nobody".
+  //
+  // Returns false for both scopes if this process can't sign test bundles. Then the build is for a
+  // real deployment, or this user can't read the signer's key.
   static bool CanServe(UpdaterScope scope);
   explicit ScratchMachine(UpdaterScope scope);
   // Kills all processes of the machine, and deletes its directory.
@@ -69,10 +71,11 @@ class ScratchMachine {
 
   const base::FilePath& root() const { return root_.GetPath(); }
   base::FilePath Path(std::string_view relative) const { return root().Append(relative); }
-  // Returns the user's home directory on this machine. It only exists for the user of this process
-  // and, if that is root, for "nobody".
+  // Returns the home directory of `user` on this machine. The directory exists for the user of this
+  // process. If this process runs as root, it also exists for "nobody".
   base::FilePath Home(uid_t user) const;
-  // Return paths in the scope's "Library" directory, and in the updater's install directory.
+  // These functions return a path in the scope's "Library" directory, and a path in the updater's
+  // install directory.
   base::FilePath LibraryPath(std::string_view relative) const;
   base::FilePath InstallPath(std::string_view relative = "") const;
   // Returns the path of the systemd unit for the hourly job. `suffix` is ".timer" or ".service".
@@ -95,7 +98,7 @@ class ScratchMachine {
   void PublishApp(const std::string& app_id, const std::string& version,
                   const std::string& then = "");
   base::FilePath AppPath(const std::string& app_id) const;
-  // Empty if the application isn't installed.
+  // Returns the installed version, or an empty string if the application isn't installed.
   std::string AppVersion(const std::string& app_id) const;
 
   // These functions run programs, by default as `user()`. The programs get only a few environment
@@ -111,12 +114,12 @@ class ScratchMachine {
   // Runs the updater, and then waits until no process of the machine is left. If some are still
   // running after five minutes, the exit code is kTimedOut.
   Outcome RunUpdater(const base::FilePath& bundle, std::vector<std::string> switches);
-  // Runs the hourly job, with an update check that is due. Before this call, no process of the
-  // machine may be running.
+  // Runs the hourly job, and makes sure that it checks for updates. No process of the machine may
+  // be running before this call.
   Outcome Wake();
 
-  // Returns the machine's processes: those that run a program in its directory, or one that has
-  // been deleted there.
+  // Returns the processes of this machine. These are all processes whose program is in the
+  // machine's directory, even if the program's file has been deleted.
   std::vector<pid_t> Processes() const;
   // Waits until the machine has no processes. Returns false if there are still some after five
   // minutes.

@@ -25,7 +25,8 @@ class TestMachine {
   static UpdaterScope scope();
   static bool IsRoot() { return scope() == UpdaterScope::kSystem; }
 
-  // Return paths in the machine's root directory, and in the updater's install directory.
+  // These functions return a path in the machine's root directory, and a path in the updater's
+  // install directory.
   base::FilePath Path(std::string_view relative) const { return root_.GetPath().Append(relative); }
   static base::FilePath InstallPath(std::string_view relative);
 
@@ -47,7 +48,8 @@ class TestMachine {
     start(future.GetCallback());
     future.Wait();
   }
-  // Does the same with a callback that has a parameter, and returns the value of the parameter.
+  // Calls `start` with a callback that has one parameter. Runs tasks on the main sequence until the
+  // callback has run, and returns the value of its parameter.
   template <typename Argument, typename Start>
   static std::decay_t<Argument> AwaitValue(Start start) {
     base::TestFuture<Argument> future;

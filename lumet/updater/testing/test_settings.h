@@ -2,8 +2,9 @@
 #define LUMET_UPDATER_TESTING_TEST_SETTINGS_H_
 
 // Each program of the updater has a variant for tests, which reads the file "test_settings.json".
-// The file is in the directory of the program or, for the other programs in an updater's bundle, in
-// the directory of the updater. So child processes of the updater read the same file.
+// The file is in the directory of the program. Some programs, such as `vdadmin`, are in other
+// directories of an updater's bundle. They read the file in the directory of the main updater
+// program. So the updater and its child processes read the same file.
 //
 //   "root"                      the directory that is used in place of "/". This value is required.
 //                               A user's home directory is "root" followed by its real path
@@ -25,13 +26,13 @@
 // that is so many days after the real one.
 //
 // Background processes have no standard error. So sanitizers write their reports to files
-// "sanitizer_report.PID". These are in the directory "tmp" in the root directory. If that doesn't
-// exist, they are in the root directory itself or, for other users than root, in the home
-// directory.
+// "sanitizer_report.PID" in the root directory's folder "tmp". If there is no such folder, programs
+// of root write the reports to the root directory itself, and programs of other users to the user's
+// home directory.
 namespace updater {
 
-// Reads the file and applies the settings. Must be the first call in the main function of such a
-// program. Crashes if the file is missing or invalid.
+// Reads "test_settings.json" and applies the settings. A program's test variant must call this
+// function before anything else. Crashes if the file is missing or invalid.
 void ApplyTestSettings();
 
 }  // namespace updater

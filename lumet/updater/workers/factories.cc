@@ -160,8 +160,8 @@ class OutOfProcessUnzipper : public update_client::Unzipper {
                              Callback done) override {
     const auto call = base::MakeRefCounted<DecodeCall>(std::move(done));
     const auto runner = base::ThreadPool::CreateSequencedTaskRunner({base::MayBlock()});
-    // As soon as the task below runs, its callback can destroy this object. So the returned closure
-    // must not use it.
+    // As soon as the task below runs, `done` can destroy this unzipper. So the returned closure
+    // must not use the unzipper.
     runner->PostTask(FROM_HERE, base::BindOnce(&DecodeCall::Start, call, scope_, xz_file, output));
     return base::BindOnce(
         [runner, call] { runner->PostTask(FROM_HERE, base::BindOnce(&DecodeCall::Cancel, call)); });

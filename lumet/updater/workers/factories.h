@@ -11,14 +11,14 @@
 // an `IpcSupportThread`.
 namespace updater {
 
-// Patches that no user is waiting for (`is_foreground` is false) are applied with the lowest
-// priority. The result is the worker's, or a `WorkerFailure` (see worker_process.h) if the worker
-// had no result.
+// Returns a factory for patchers. If no user is waiting (`is_foreground` is false), a patch is
+// applied with the lowest priority. The patcher's callback gets the result of the worker or, if the
+// worker returned none, a `WorkerFailure` (see worker_process.h).
 base::scoped_refptr<update_client::PatcherFactory> MakePatcherFactory(UpdaterScope scope);
 
-// Only `DecodeXz` uses a worker. If it fails or is cancelled, it leaves no output file. `Unzip`
-// runs in this process. It also creates symbolic links, if their targets are inside the
-// destination.
+// Returns a factory for unzippers. Only their function `DecodeXz` uses a worker. If `DecodeXz`
+// fails or is cancelled, it leaves no output file. `Unzip` runs in this process. It also creates
+// symbolic links, if their targets are inside the destination.
 base::scoped_refptr<update_client::UnzipperFactory> MakeUnzipperFactory(UpdaterScope scope);
 
 }  // namespace updater

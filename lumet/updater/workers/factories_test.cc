@@ -70,8 +70,8 @@ class WorkersTest : public testing::Test, public TestMachine {
     return stream;
   }
 
-  // Starts to decode a stream whose last bytes never arrive. Returns when the worker has read the
-  // others.
+  // Starts to decode a stream whose last 100 bytes never arrive. Returns when the worker has read
+  // almost all other bytes.
   base::OnceClosure StartEndlessDecoding(base::TestFuture<bool>& result) {
     std::mt19937 random(1);
     std::string noise(1 << 20, '\0');
