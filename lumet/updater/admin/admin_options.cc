@@ -44,8 +44,7 @@ std::optional<base::FilePath> Path(const Values& values, std::string_view name) 
   return base::MakeAbsoluteFilePathLexically(path).value_or(path);
 }
 
-// Reads the arguments into `values`. Returns an error message, or an empty string. `CheckValues`
-// does the same for what the values contain.
+// Reads the arguments into `values`. Returns an error message, or an empty string.
 std::string ReadValues(std::span<const char* const> arguments, Values& values) {
   for (auto next = arguments.begin(); next != arguments.end();) {
     const std::string name = *next++;
@@ -57,6 +56,8 @@ std::string ReadValues(std::span<const char* const> arguments, Values& values) {
   return "";
 }
 
+// Returns an error message if a required option is missing or a value is invalid, and otherwise an
+// empty string.
 std::string CheckValues(const Values& values) {
   for (const Option& option : kOptions) {
     if (option.is_required && !values.contains(option.name))

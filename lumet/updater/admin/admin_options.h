@@ -25,9 +25,8 @@ namespace updater {
 //
 // "VDBrandID" is the only key that is accepted for the brand code.
 //
-// An argument after an option with a value is always that value, even if it is empty or begins with
-// dashes. Relative paths are made absolute, since the background process has another working
-// directory.
+// The value of an option is always the next argument, even if that is empty or begins with dashes.
+// Relative paths are made absolute, since the background process has another working directory.
 struct AdminOptions {
   // Reads the arguments that follow the name of the program. If they are invalid, returns
   // std::nullopt, and an error message in `*error`.

@@ -61,9 +61,10 @@ void KeepHistogramsInFiles(const base::FilePath& directory) {
     base::GlobalHistogramAllocator::Get()->CreateTrackingHistograms(kName);
 }
 
-// Deletes the oldest reports beyond `kMaxReports`. The names begin with the time. `newest` has just
-// been written. Reports with a later time are from a period when the clock was wrong, and are
-// deleted first. Otherwise they would always count as the newest, and replace all others.
+// Deletes the oldest reports until `kMaxReports` are left. The names of the files begin with the
+// time. `newest` has just been written, so reports with a later time are from a period when the
+// clock was wrong. They are deleted first. Otherwise they would always count as the newest, and
+// replace all others.
 void DeleteOldReports(const base::FilePath& directory, const base::FilePath& newest) {
   std::vector<base::FilePath> reports;
   base::FileEnumerator(directory, /*recursive=*/false, base::FileEnumerator::FILES)

@@ -72,10 +72,9 @@ class FullDiskTest : public TrialFixture {
       reached = StageAt(*step, reached);
       if (reached < stage || steps_with_room-- > 0) continue;
       for (ElasticDisk& disk : disks_) disk.Fill();
-      // On a real disk, a rename can fail because there is no free space. This file system needs
-      // none, so the failure is simulated. But it isn't simulated if the disk was full before this
-      // stage. An update that should have failed earlier then goes on, and the test sees what it
-      // damages.
+      // On a real disk, a rename can fail because the disk is full. On this file system it can't,
+      // so the failure is simulated in the stage kExchange. If the disk is full from an earlier
+      // stage on, the update has to fail before it comes to the rename.
       if (stage == Stage::kExchange && reached == stage && step->is_rename) stepper.Fail(ENOSPC);
     }
     EXPECT_GE(reached, stage);

@@ -148,7 +148,7 @@ TEST_P(InstallTest, RefusesWhatCannotWork) {
     EXPECT_EQ(outcome.exit_code, 42) << role;
     EXPECT_THAT(outcome.errors, HasSubstr("not compatible with the current scope")) << role;
   }
-  // A recovery has no exit code of its own for the wrong user, who can't open the global prefs.
+  // As the wrong user, a recovery fails because it can't open the global prefs.
   Texts recover = {bundle.Append(GetExecutableRelativePath()).value(), "--recover"};
   if (!IsSystem()) recover.push_back("--system");
   EXPECT_EQ(machine->Run(recover).exit_code, 1);
@@ -199,8 +199,8 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
     const char* change;
     base::FilePath installer;
     bool is_updated = true;  // Whether the hourly job still updates.
-    // What other users' calls return after the hourly job. It doesn't let them reach the updater
-    // again, since an administrator may have closed the folders on purpose.
+    // What `GetVersion` returns to another user once the hourly job has run. That job doesn't open
+    // the folders again, since an administrator may have closed them on purpose.
     const char* answer = "invalid";
   } kCases[] = {{"chmod -R 777 Library", same, true, "10.0"},
                 {"chmod -R go-rwx Library", older},
@@ -224,8 +224,8 @@ TEST_P(InstallTest, LetsEverybodyReachTheUpdaterAgain) {
   }
 }
 
-// After the change of owners, the first program that root runs is the installer of an older
-// version.
+// Each command gives files of the updater to another user. The first program that root runs after
+// that is the installer of an older version, which has to repair everything.
 TEST_P(InstallTest, LeavesRootNothingToRunThatOthersOwn) {
   if (!IsSystem()) GTEST_SKIP() << "A user's updater lies where only they can write";
   InstallWithNotes();

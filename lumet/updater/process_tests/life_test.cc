@@ -75,7 +75,8 @@ TEST_P(LifeTest, LostPrefsEndNoUpdatesAndBringNoDeletedApplicationBack) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
   EXPECT_THAT(RegisteredApps(), ElementsAre("notes 2.0"));
 
-  // The copy of the prefs is renewed when the background process starts.
+  // The copy of the prefs is renewed when a background process starts. So it contains version 2.0
+  // after this.
   ASSERT_TRUE(machine->WaitUntilQuiet());
   ASSERT_EQ(machine->Wake().exit_code, 0);
   lose_prefs();

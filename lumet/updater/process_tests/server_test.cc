@@ -320,8 +320,8 @@ TEST_P(ServerTest, FinishesTheUpdateOfAKilledClientHoweverLongItTakesAndEnds) {
   const ScratchMachine::Running client = StartHeldUpdate();
   kill(client.process.Pid(), SIGKILL);
   ScratchMachine::Finish(client);
-  // Runs another background process until it ends because nobody has called it. By then, the
-  // process that updates "notes" has run for longer than that.
+  // Runs another background process, which ends after its timeout, since nobody calls it. By then,
+  // the process that updates "notes" has run for longer than that timeout.
   const Texts idle_server =
       machine->UpdaterCommand(machine->Current(), {"--server", "--service=update-internal"});
   EXPECT_EQ(machine->Run(idle_server).exit_code, 45);
@@ -411,8 +411,8 @@ TEST_P(ServerTest, InstallWaitsForWhoeverHasTheApplicationUpdated) {
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
 }
 
-// The installation would wait until the running installer has ended. But that installer waits for
-// the installation.
+// If the updater began the installation, there would be a deadlock: the installation waits until
+// the running installer has ended, and that installer waits for the installation.
 TEST_P(ServerTest, InstallerIsToldAtOnceThatItCannotInstallItsOwnApplication) {
   InstallWithNotes();
   std::string install;

@@ -12,8 +12,8 @@
 #include "testing/scoped_dir.h"
 
 int main() {
-  // A crash handler outlives the process that has started it. As the subreaper, this process
-  // becomes its parent then, and can wait for it.
+  // A crash handler outlives the process that has started it. This call makes the kernel give it to
+  // this process as a child, so that `wait` waits for it.
   prctl(PR_SET_CHILD_SUBREAPER, 1);
   const testing::ScopedDir scratch;
   const std::filesystem::path& root = scratch.path();

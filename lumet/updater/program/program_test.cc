@@ -39,8 +39,8 @@ class UpdaterProgramTest : public testing::FileFixture {
   };
 
   UpdaterProgramTest() {
-    // A crash handler outlives the process that has started it. As the subreaper, the test becomes
-    // its parent then, and can wait for it.
+    // A crash handler outlives the process that has started it. This call makes the kernel give it
+    // to this process as a child, so that `waitpid` waits for it.
     prctl(PR_SET_CHILD_SUBREAPER, 1);
     EXPECT_TRUE(base::CopyFile(base::FilePath(TEST_UPDATER), Path("updater")));
     Write("test_settings.json", "{\"root\": \"" + Path("tree").value() + "\"}");
