@@ -6,9 +6,8 @@
 
 namespace enterprise_companion {
 
-// These numbers are the result of `FetchPolicies` if the enterprise companion hasn't returned a
-// result.
-// The program isn't installed or can't be started.
+// The results of `FetchPolicies` that don't come from the enterprise companion itself.
+// kCompanionUnavailable means that this program isn't installed or can't be started.
 inline constexpr int kCompanionUnavailable = -1;
 inline constexpr int kCompanionLost = -2;
 inline constexpr int kCompanionTimedOut = -3;

@@ -40,8 +40,8 @@ bool RunLauncher(ServerAddress address, base::TimeDelta timeout) {
       internal ? GetLauncherPath(address.scope) : GetCurrentLauncherPath(address.scope);
   if (!launcher || !base::PathExists(*launcher)) {
     VLOG(1) << "There is no launcher for " << address.Name() << ".";
-    // Logs an error if only the launcher is missing, and not its directory. An administrator may
-    // have deleted all programs that have the set-user-id bit, to make the machine more secure.
+    // Logs an error if only the launcher is missing, and not its directory. Then an administrator
+    // may have deleted all programs that have the set-user-id bit, to make the machine more secure.
     LOG_IF(ERROR, launcher && base::PathExists(launcher->DirName())) << *launcher << " is missing.";
     return false;
   }

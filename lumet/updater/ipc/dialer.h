@@ -14,8 +14,8 @@ namespace updater {
 // `done` runs later on the calling sequence, with one end of a pipe to the background process. The
 // pipe is invalid if connecting takes longer than `timeout` or
 // `ExternalConstants::connection_timeout`. If no background process can be started, `done` gets an
-// invalid pipe before the timeout. This happens if the launcher is missing or fails, or if it would
-// start the updater of the other scope.
+// invalid pipe without waiting for the timeout. This happens if the launcher is missing or fails,
+// or if it would start the updater of the other scope.
 void DialUpdater(ServerAddress address, base::TimeDelta timeout,
                  base::OnceCallback<void(ferry::ScopedMessagePipeHandle)> done);
 

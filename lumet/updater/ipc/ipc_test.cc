@@ -613,9 +613,9 @@ TEST_F(UntrustedPeerTest, WithTooManyUnfinishedCallsShutsOutNobodyElse) {
 }
 
 TEST_F(UntrustedPeerTest, IsDisconnectedRatherThanToldThatNothingIsInstalled) {
-  // The stub accepts only 256 unfinished calls of this kind from each untrusted user. On the next
-  // call, it closes the connection. The proxy then connects again and repeats its calls. So the
-  // client never gets an empty list of applications, for which it would print "0".
+  // From each untrusted user, the stub accepts only 256 unfinished calls that just read something.
+  // On the next call, it closes the connection. The proxy then connects again and repeats its
+  // calls. So the client never gets an empty list of applications, for which it would print "0".
   service_->questions_to_hold = 256;
   const std::string answers = CallAs(kUntrustedUser, "GetAppStates", 300, /*are_answered=*/true);
   EXPECT_EQ(answers.find('0'), std::string::npos);

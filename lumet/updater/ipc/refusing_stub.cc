@@ -11,7 +11,7 @@ namespace updater {
 namespace {
 
 // Refuses a client: because of the empty value, the server doesn't even begin to set up a
-// connection. This process exits soon, and might otherwise do so in the middle of the setup.
+// connection. This process exits soon, and might otherwise exit in the middle of the setup.
 std::any Refuse(const base::RepeatingClosure& on_refused, const ferry::PeerConnectionInfo&) {
   base::SequencedTaskRunner::GetCurrentDefault()->PostTask(FROM_HERE, on_refused);
   return {};

@@ -78,8 +78,8 @@ void RunningCalls::Retire(Retirement how, base::OnceClosure done) {
 
 void RunningCalls::GoOn() {
   if (on_retired_) {
-    // `on_retired_` deletes the stub, but the function that has called this one may still use the
-    // stub. So `on_retired_` runs in a task of its own.
+    // `on_retired_` deletes the stub, but the caller of this function may still use the stub. So
+    // `on_retired_` runs in a task of its own.
     base::SequencedTaskRunner::GetCurrentDefault()->PostTask(
         FROM_HERE, base::BindOnce(&RunningCalls::FinishRetirement, weak_factory_.GetWeakPtr()));
     if (calls_left_to_start_ == 0) return;
@@ -93,8 +93,8 @@ void RunningCalls::GoOn() {
 }
 
 void RunningCalls::FinishRetirement() {
-  // This function doesn't have to check `calls_left_to_start_`. As long as waiting calls have to be
-  // started, a trusted call or an untrusted one is running, and this function waits for both.
+  // This function doesn't have to check `calls_left_to_start_`. As long as there are calls left to
+  // start, another call is running, and this function waits for its end.
   const bool must_finish_untrusted_call =
       running_untrusted_call_ &&
       (retirement_ == Retirement::kAfterWaitingCalls || !running_untrusted_call_->is_droppable_);

@@ -46,8 +46,8 @@ class RunningCalls {
   class Call : public base::RefCounted<Call> {
    public:
     // Runs `work` immediately if root or this process's own user is calling. For an untrusted peer,
-    // puts `work` into a queue. It runs when no other operation of an untrusted peer is running,
-    // and neither root nor this process's own user has unfinished calls.
+    // puts `work` into a queue. Then `work` runs when no other operation of an untrusted peer is
+    // running, and neither root nor this process's own user has unfinished calls.
     void RunOrQueue(base::OnceClosure work);
     // Sets whether a process that retires with `Retirement::kSoon` may exit without finishing this
     // call. Initially it may not.

@@ -46,8 +46,8 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
     friend class ServerConnection;
 
     // Sends the call. May pass callbacks to `remote` that refer to this object without owning it:
-    // the connection drops these callbacks before it destroys the object. But after `Leave`, the
-    // connection doesn't own the object any more, and they would be dangerous.
+    // the connection drops these callbacks before it destroys this object. But a call that uses
+    // `Leave` here must not do that, since the connection doesn't own it any more.
     virtual void Send(ferry::Remote<Interface>& remote) = 0;
     // Called when the last attempt has failed. Reports the failure to the caller.
     virtual void GiveUp() = 0;
@@ -165,8 +165,8 @@ class ServerConnection : public base::RefCountedThreadSafe<ServerConnection<Inte
   }
 
   // Counts a failed attempt for each call, and connects again if some calls have attempts left.
-  // Calls `GiveUp` for all others. This comes last, because `GiveUp` runs callbacks, which may make
-  // new calls or release this object.
+  // Calls `GiveUp` for all other calls. This comes last, because `GiveUp` runs callbacks, which may
+  // make new calls or release this object.
   void TryAgain(base::TimeDelta pause) {
     Calls exhausted;
     for (auto& call : std::exchange(calls_, {}))

@@ -73,9 +73,10 @@ namespace updater {
 // - If several windows show the progress of an update, call `Update` only once for all of them.
 //   Show that something is happening even before the first state arrives: the call may have to wait
 //   until another application has been downloaded.
-// - The state kNoUpdate means that the installed version is the newest one. But the running browser
-//   is older if it was updated after its start. So compare the version of the running browser with
-//   the version in `GetAppStates`. If they differ, the user should restart the browser.
+// - The state kNoUpdate means that the installed version is the newest one. But if the browser was
+//   updated while it was running, the old version is still running. So compare the version of the
+//   running browser with the version in `GetAppStates`. If they differ, the browser has to be
+//   restarted.
 //
 // Create, use and release the proxy on one sequence. Callbacks run there, but never before the
 // called function has returned. You may release the proxy while calls are running: they continue,

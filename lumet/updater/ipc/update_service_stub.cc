@@ -32,9 +32,10 @@ class Reporter : public base::RefCountedThreadSafe<Reporter> {
     std::move(reply).Run(observer_.BindNewPipeAndPassReceiver());
   }
 
-  // Runs an operation, or queues it if the caller is an untrusted peer. An untrusted peer's
-  // operation can't keep this process from exiting, except while an installer is running. If the
-  // process exits, the peer's proxy sends the call again, to the next background process.
+  // Runs an operation, or queues it if the caller is an untrusted peer. When this process should
+  // exit soon (`Retirement::kSoon`), it only waits for an untrusted peer's operation while an
+  // installer is running. Otherwise the peer's proxy sends the call again, to the next background
+  // process.
   void RunOrQueue(base::OnceClosure operation) {
     call_->SetDroppable(true);
     call_->RunOrQueue(std::move(operation));
@@ -231,8 +232,8 @@ class UpdateServiceStub::Dispatch {
     return nullptr;
   }
 
-  // Returns whether the client may call `method`, which changes what is installed. Logs the call if
-  // the client may not.
+  // Returns whether the client may call `method`, which changes what is installed. If the client
+  // may not, logs that the call was rejected.
   bool Admit(const char* method) const {
     const bool is_trusted = caller().audit_token.effective_uid() == geteuid();
     if (!is_trusted && base::IsWithinLogLimit())

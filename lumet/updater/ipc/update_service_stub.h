@@ -33,7 +33,7 @@ namespace updater {
 // `IpcSupportThread`.
 class UpdateServiceStub {
  public:
-  // `port` must already have the name of the scope's service. If `port` is invalid, the stub
+  // If `port` is valid, it must already have the name of the scope's service. Otherwise the stub
   // creates a port itself, as soon as no other process uses the name.
   UpdateServiceStub(base::scoped_refptr<UpdateService> service, UpdaterScope scope,
                     base::RepeatingClosure task_started, base::RepeatingClosure task_ended,

@@ -20,7 +20,7 @@ enum class PolicyFetchReason : int32_t { kUnspecified = 0, kScheduled = 18, kUse
 
 // The values that `RegisterApp` returns. It can also return:
 //
-// - -1, if the active version of the updater can't be started (see kInactive below)
+// - -1 if the active version of the updater can't be started
 // - `UpdateService_Result::kPermissionDenied` (11) or `kIPCConnectionFailed` (9), but only through
 //   a proxy
 inline constexpr int kRegistrationSuccess = 0;
@@ -119,9 +119,9 @@ class UpdateService : public base::RefCountedThreadSafe<UpdateService> {
   // started.
   virtual void GetVersion(base::OnceCallback<void(const base::Version&)> callback) = 0;
 
-  // Fetches the policies of the administrator again. If the machine is enrolled in an
-  // organization's cloud, a separate program, the enterprise companion, fetches the policies from
-  // there. `FetchPolicies` installs this program if it is missing.
+  // Reads the administrator's policies again. If the machine is enrolled in an organization's
+  // cloud, a separate program, the enterprise companion, first fetches the policies from there.
+  // `FetchPolicies` installs this program if it is missing.
   //
   // Returns 0 for success. In the User scope, does nothing and returns 0.
   virtual void FetchPolicies(PolicyFetchReason reason, base::OnceCallback<void(int)> callback) = 0;
