@@ -37,24 +37,41 @@ base::FilePath TargetOf(int directory, const base::FilePath& name) {
   return base::FilePath(std::string(target, length > 0 ? static_cast<size_t>(length) : 0));
 }
 
-// Kills what is mounting something there for a user. It enters the folder, looks at the owner, and
-// then mounts: whoever has stopped it in between, while the folder was theirs, could have it go on
-// at any later time. True if there was one.
+// Returns whether a process, which /proc shows in the folder `process`, works in "Library" or
+// below, or has something open there.
+bool UsesLibrary(const base::FilePath& process, const base::FilePath& library) {
+  const auto is_there = [&](const base::FilePath& place) {
+    return place == library || library.IsParent(place);
+  };
+  if (is_there(TargetOf(AT_FDCWD, process.Append("cwd")))) return true;
+  base::DirectoryReader files(AT_FDCWD, process.Append("fd").value().c_str(),
+                              /*follows_link=*/false);
+  int count = 0;
+  while (const char* const file = files.IsValid() ? files.Next() : nullptr) {
+    // Looking through a million of them would take root seconds, for each process.
+    constexpr int kMostFiles = 1000;
+    if (is_there(TargetOf(files.fd(), base::FilePath(file))) || ++count > kMostFiles) return true;
+  }
+  return false;
+}
+
+// Kills every fusermount that is about to mount a file system in `library` for a user, and returns
+// whether there was one. fusermount is set-user-id root. It enters a folder, or opens a file, looks
+// whether that is the user's, and then mounts the file system there. A user can stop it before the
+// last step, and have it go on at any later time, when the folder or the file is root's again.
 bool KillRunningFusermounts(const base::FilePath& library) {
-  bool has_ended_any = false;
+  bool has_killed_any = false;
   base::FileEnumerator(base::FilePath("/proc"), /*recursive=*/false,
                        base::FileEnumerator::NAMES_ONLY, "[0-9]*")
       .ForEach([&](const base::FilePath& process) {
-        const base::FilePath folder = TargetOf(AT_FDCWD, process.Append("cwd"));
         const base::FilePath program = TargetOf(AT_FDCWD, process.Append("exe"));
         int id = 0;
-        if ((folder == library || library.IsParent(folder)) &&
-            program.BaseName().value().starts_with("fusermount") &&
+        if (program.BaseName().value().starts_with("fusermount") && UsesLibrary(process, library) &&
             base::StringToInt(process.BaseName().value(), &id)) {
-          has_ended_any |= kill(id, SIGKILL) == 0;
+          has_killed_any |= kill(id, SIGKILL) == 0;
         }
       });
-  return has_ended_any;
+  return has_killed_any;
 }
 
 // Has others do nothing there but what they need. A link, a file that has other names, and what
@@ -108,6 +125,16 @@ void TakeGroup(const base::FilePath& place) {
   PLOG_IF(ERROR, result != 0) << "Cannot set the group of " << place;
 }
 
+// Makes root the owner of the global prefs. A background process may write them at any moment, so a
+// copy that is made here could undo its last change. Others may have the file open, and go on
+// writing to it. So it gets the sticky bit, by which the next process that opens the prefs knows
+// that it has to write them to a new file.
+void TakeOverPrefs(const TreeEntry& entry) {
+  const bool is_done = fchownat(entry.fd.get(), "", 0, 0, AT_EMPTY_PATH) == 0 &&
+                       chmod(entry.ProcPath().c_str(), S_ISVTX | 0644) == 0;
+  PLOG_IF(ERROR, !is_done) << "Cannot take over " << entry.CurrentPath();
+}
+
 // Has a new file of root's take the place of one that others own or could write: they may have that
 // one open, and write to it at any time. What the updater can't have written goes, such as a pipe,
 // at which every process would wait, or a link, through which root would write elsewhere.
@@ -127,13 +154,12 @@ void ReplaceFile(const TreeEntry& entry, const base::FilePath& place, int64_t& r
   // These hold because nobody but root can have written them. The companion fetches them again.
   if (names.front() == "DeviceManagement") return Delete(place);
 
-  const bool is_prefs = names.back() == kPrefsFileName || names.back() == kPrefsCopyName;
+  const bool is_prefs = names.back() == kPrefsFileName;
   // A version that has lost these qualifies again. They could say that it needn't.
-  if (is_prefs && is_of_version) return Delete(place);
-  // A server may write these at any moment, and the next one does so in any case.
-  if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) &&
+  if (is_of_version && (is_prefs || names.back() == kPrefsCopyName)) return Delete(place);
+  if (is_prefs && names.size() == 1 && S_ISREG(entry.mode) && entry.name_count == 1 &&
       base::GetFileSize(base::FilePath(entry.ProcPath())).value_or(kMostData) < kMostData) {
-    return TakeGroup(place);
+    return TakeOverPrefs(entry);
   }
 
   std::string content;

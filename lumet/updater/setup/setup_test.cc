@@ -290,6 +290,24 @@ TEST_P(SetupTest, GivesBackToRootWhatBecameSomebodyElses) {
             kErrorFailedToCopyBundle);
 }
 
+// A user can mount a disk on a file of theirs, and then everybody who opens it waits for that user.
+TEST_P(SetupTest, TakesOverTheGlobalPrefsBeforeTheyAreNextOpened) {
+  if (!IsSystem()) return;  // A user's files are that user's.
+  ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install"), 0);
+  const base::FilePath prefs = machine->InstallPath("prefs.json");
+  ASSERT_EQ(chown(prefs.value().c_str(), ScratchMachine::kNobody, ScratchMachine::kNobody), 0);
+  const struct stat old = StatusOf(prefs);
+  EXPECT_EQ(Run(machine->Current(), "--test"), 0);
+  EXPECT_EQ(StatusOf(prefs).st_ino, old.st_ino);
+  EXPECT_EQ(StatusOf(prefs).st_uid, 0u);
+  EXPECT_EQ(StatusOf(prefs).st_gid, 0u);
+  EXPECT_EQ(ModeOf(prefs), 01644u);
+  // The user may still have the old file open.
+  EXPECT_EQ(machine->Wake().exit_code, 0);
+  EXPECT_NE(StatusOf(prefs).st_ino, old.st_ino);
+  EXPECT_EQ(ModeOf(prefs), 0644u);
+}
+
 // As whoever owned a folder for a while can have it.
 TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
   if (!IsSystem()) return;  // A user's disks are that user's.
@@ -298,12 +316,17 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
   ASSERT_EQ(Run(machine->MakeBundle("10.0"), "--install=appguid=notes"), 0);
   const base::FilePath package = machine->MakeBundle("10.0");
   machine->PublishApp("notes", "2.0");
-  // What is just mounting the next one for them. They could have it wait until nobody looks.
+  // What is just mounting the next one for them, on a folder and on a file. They could have it wait
+  // until nobody looks.
   const std::string mounter = machine->Path("fusermount").value();
-  const ScratchMachine::Running mounting =
-      machine->Start({"/bin/sh", "-ec", "cp /bin/sleep \"$0\"; cd \"$1\"; exec \"$0\" 1000",
-                      mounter, machine->LibraryPath("").value()});
-  ASSERT_TRUE(testing::Eventually([&] { return !machine->Processes().empty(); }));
+  ASSERT_TRUE(base::CopyFile(base::FilePath("/bin/sleep"), base::FilePath(mounter)) &&
+              base::SetPosixFilePermissions(base::FilePath(mounter), 0755));
+  const ScratchMachine::Running mounting[] = {
+      machine->Start({"/bin/sh", "-ec", "cd \"$1\"; exec \"$0\" 1000", mounter,
+                      machine->LibraryPath("").value()}),
+      machine->Start({"/bin/sh", "-ec", "exec \"$0\" 1000 3>>\"$1\"", mounter,
+                      machine->InstallPath("prefs.json").value()})};
+  ASSERT_TRUE(testing::Eventually([&] { return machine->Processes().size() == 2; }));
   {
     const SilentDisk inner(machine->InstallPath("10.0"), SilentDisk::Requests::kTaken);
     const SilentDisk caches(machine->LibraryPath("Caches"), SilentDisk::Requests::kAllButClosing);
@@ -313,7 +336,8 @@ TEST_P(SetupTest, BelievesNoDiskOfAUsersAndWaitsForNone) {
     EXPECT_EQ(Run(package, "--install=appguid=notes"), 0);
   }
   EXPECT_EQ(machine->AppVersion("notes"), "2.0");
-  EXPECT_EQ(ScratchMachine::Finish(mounting).exit_code, -1);
+  for (const ScratchMachine::Running& mounter_of_user : mounting)
+    EXPECT_EQ(ScratchMachine::Finish(mounter_of_user).exit_code, -1);
 }
 
 TEST_P(SetupTest, UninstallLeavesNothingAlsoWhereLittleWas) {

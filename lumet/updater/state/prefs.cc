@@ -1,5 +1,7 @@
 #include "lumet/updater/state/prefs.h"
 
+#include <sys/stat.h>
+
 #include <optional>
 #include <utility>
 
@@ -46,11 +48,13 @@ base::scoped_refptr<prefs::PrefRegistry> MakeRegistryForPersistedData() {
 //
 // Creates the file first if it doesn't exist: `JsonPrefStore` copies the old file's mode to each
 // new file that it writes. Replaces the file if another user owns it or may have written to it,
-// since that user may still have it open and could change it later.
+// since that user may still have it open and could change it later. A file that
+// `ReclaimFolders` has taken over from another user has the sticky bit.
 void LetEverybodyRead(const base::FilePath& file, prefs::JsonPrefStore& store,
                       prefs::PrefService& service) {
   const std::optional<TreeEntry> entry = TreeEntry::Open(file);
-  if (store.read_error() != prefs::PrefReadError::kNone || !entry || !entry->IsRootsAlone()) {
+  const bool is_roots = entry && entry->IsRootsAlone() && !(entry->mode & S_ISVTX);
+  if (store.read_error() != prefs::PrefReadError::kNone || !is_roots) {
     store.ReportValueChanged("");
     PrefsCommitPendingWrites(&service);
   }

@@ -1,6 +1,7 @@
 #include "lumet/updater/state/prefs.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -92,6 +93,9 @@ TEST_F(PrefsTest, AreThoseOfTheLastCopyWhereTheirFileIsLostOrDamaged) {
       {"another user's",
        [](auto& file) { EXPECT_EQ(chown(file.value().c_str(), 12345, 12345), IsRoot() ? 0 : -1); },
        "1.2"},
+      {"marked by `ReclaimFolders`",
+       [](auto& file) { EXPECT_EQ(chmod(file.value().c_str(), IsRoot() ? 01644 : 0600), 0); },
+       "1.2"},
       {"empty on purpose", [](auto& file) { Put(file, "{}"); }, "0"},
       {"sound, with a comment",
        [](auto& file) { Put(file, R"({"active_version":"1.3"} // by hand)"); }, "1.3"}};
@@ -111,6 +115,7 @@ TEST_F(PrefsTest, AreThoseOfTheLastCopyWhereTheirFileIsLostOrDamaged) {
     EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
     base::TaskEnvironment::Flush();
     EXPECT_EQ(TreeEntry::Open(file)->owner, geteuid());
+    EXPECT_FALSE(TreeEntry::Open(file)->mode & S_ISVTX);
     // The values must be in the prefs file again, so that they survive without the copy.
     ASSERT_TRUE(base::DeleteFile(InstallPath("prefs.copy")));
     EXPECT_EQ(CreateGlobalPrefsInternal(scope())->GetActiveVersion(), version);
