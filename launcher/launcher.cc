@@ -27,7 +27,6 @@
 #include <spawn.h>
 #include <stdlib.h>
 #include <string.h>
-#include <sys/file.h>
 #include <sys/personality.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -340,26 +339,44 @@ constexpr const char* kServiceOptions[] = {
     "--property=IgnoreOnIsolate=yes",     // An update goes on while root changes the target.
 };
 
-// systemd tells everybody who asks it as root about whatever it starts for all the others. Hundreds
-// at once would hold it up for minutes, so users wait for each other: the program that this one
-// becomes keeps its turn until it ends. Some users share one, since a person can have thousands of
-// ids. A service that may write nowhere in /run doesn't wait.
-void WaitForTurn(uid_t caller) {
-  constexpr uid_t kTurns = 8;
+// Locks one byte of an open file, as soon as nobody else has locked it.
+void LockByte(int file, off_t byte) {
+  struct flock range = {};
+  range.l_type = F_WRLCK;
+  range.l_whence = SEEK_SET;
+  range.l_start = byte;
+  range.l_len = 1;
+  while (fcntl(file, F_OFD_SETLKW, &range) != 0 && errno == EINTR) continue;
+}
+
+// Waits until few other users' launchers talk to systemd. Each client that talks to systemd as root
+// is told about everything that systemd starts for the others, so hundreds of them at the same time
+// would keep systemd busy for minutes.
+//
+// Takes two locks, which the program that this process becomes keeps until it ends. The first is
+// for the launchers of this user. So however many launchers a user starts, only one of them
+// competes for the second lock, which users share whose ids leave the same remainder. That one is
+// needed because a person can have thousands of user ids.
+//
+// A service that may not write in /run doesn't wait.
+void WaitForOtherLaunchers(uid_t caller) {
+  constexpr uid_t kSharedLocks = 8;
+  constexpr off_t kFirstSharedLock = off_t{1} << 32;  // User ids are smaller.
   // The caller may have /run hidden.
   std::string place = access("/proc/1/root/run", F_OK) == 0 ? "/proc/1/root" : "";
   place += TARVEL_ROOT "/run/tarvel";
   mkdir(place.c_str(), 0755);
   place += "/updater";
   mkdir(place.c_str(), 0755);
-  place += "/launcher" + std::to_string(caller % kTurns) + ".lock";
-  const int turn = open(place.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW, 0600);
-  while (flock(turn, LOCK_EX) != 0 && errno == EINTR) continue;
+  place += "/launcher.lock";
+  const int file = open(place.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW, 0600);
+  LockByte(file, caller);
+  LockByte(file, kFirstSharedLock + caller % kSharedLocks);
 }
 
 // Becomes the program that has systemd start the updater.
 [[noreturn]] void AskSystemd(const Request& request, const std::string& path) {
-  prctl(PR_SET_PDEATHSIG, 0);  // Else it could lose its turn before systemd is done.
+  prctl(PR_SET_PDEATHSIG, 0);  // Else it could lose its locks before systemd is done.
   // A name of its own, since the last server may be about to end, and another one about to start.
   unsigned number;
   if (getentropy(&number, sizeof(number)) != 0) err(EX_OSERR, "can't draw a name");
@@ -461,7 +478,7 @@ void LaunchSystemUpdater(const Request& request) {
   ContinueInChild();
   UndoCallersChoices();
   if (asks_systemd) {
-    if (request.caller != 0) WaitForTurn(request.caller);
+    if (request.caller != 0) WaitForOtherLaunchers(request.caller);
     CheckWay(executable, request.caller);  // It may be somebody else's by now.
     AskSystemd(request, executable);
   }

@@ -7,7 +7,6 @@
 #include <linux/capability.h>
 #include <linux/sched.h>
 #include <sched.h>
-#include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
@@ -20,6 +19,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <list>
 
 #include "base/core/scoped_fd.h"
 #include "platform/signatures/signer.h"
@@ -269,10 +269,12 @@ fs::path LastDescendantOf(const Child& child) {
   return last;
 }
 
-bool WaitsForTurn(const Child& launcher, fs::path* waiting) {
+// Waits until the launcher waits for a lock. `*waiting` becomes the folder in /proc of the process
+// that does so.
+bool WaitsForLock(const Child& launcher, fs::path* waiting) {
   return Eventually([&] {
     *waiting = LastDescendantOf(launcher);
-    return ReadFile(*waiting / "syscall").starts_with(std::to_string(SYS_flock) + " ");
+    return ReadFile(*waiting / "syscall").starts_with(std::to_string(SYS_fcntl) + " ");
   });
 }
 
@@ -473,44 +475,61 @@ TEST_F(SystemLauncherTest, TellsWhySystemdDoesNotStartTheUpdater) {
 }
 
 // Hundreds at once would hold up whatever root asks of systemd.
-TEST_F(SystemLauncherTest, UsersTakeTurnsAtAskingSystemd) {
+TEST_F(SystemLauncherTest, UsersWaitForEachOtherBeforeTheyAskSystemd) {
   if (prctl(PR_CAPBSET_READ, CAP_SYS_ADMIN) != 1) GTEST_SKIP() << "root may not mount here";
-  const fs::path systemd = kRoot / "systemd", asked = kRoot / "asked", gate = kRoot / "gate";
+  const fs::path systemd = kRoot / "systemd", log = kRoot / "log", gate = kRoot / "gate";
   fs::create_directory(kRoot / "run");
-  WriteFile(systemd, "#!/bin/sh\necho >>" + asked.native() + "\nuntil [ -e " + gate.native() +
-                         " ]; do [ -e $0 ] || exit; sleep 0.01; done\necho >>" + asked.native());
+  // Writes down which launcher has started it, and once more when it ends.
+  WriteFile(systemd, "#!/bin/sh\necho $PPID >>" + log.native() + "\nuntil [ -e " + gate.native() +
+                         " ]; do [ -e $0 ] || exit; sleep 0.01; done\necho >>" + log.native());
   fs::permissions(systemd, fs::perms(0755));
-  constexpr uid_t kUser = 8000;  // Would share its turn with root.
+  constexpr uid_t kUser = 8000;
+  constexpr uid_t kNeighbour = kUser + 8;  // Shares a lock with that user. So would root.
   const auto arguments = [&](uid_t user) {
     return std::vector<std::string>{kLauncher, std::to_string(user), systemd};
   };
-  const auto have_asked = [&](size_t count) {
-    return Eventually([&] { return ReadFile(asked).size() == count; });
+  const auto has_lines = [&](int count) {
+    return Eventually([&] { return std::ranges::count(ReadFile(log), '\n') == count; });
   };
   Child first("CallerOfOtherSystemd", arguments(kUser));
-  ASSERT_TRUE(have_asked(1));
-  Child second("CallerOfOtherSystemd", arguments(kUser));
-  Child killed("CallerOfOtherSystemd", arguments(kUser));
+  ASSERT_TRUE(has_lines(1));
   fs::path waiting;
-  ASSERT_TRUE(WaitsForTurn(second, &waiting) && WaitsForTurn(killed, &waiting));
+  std::list<Child> next;
+  for (int i = 0; i < 5; ++i) {
+    next.emplace_back("CallerOfOtherSystemd", arguments(kUser));
+    ASSERT_TRUE(WaitsForLock(next.back(), &waiting));
+  }
+  // Otherwise they could leave processes of root's waiting outside of their own bounds.
+  next.back().Kill();
+  EXPECT_TRUE(Eventually([&] { return !fs::exists(waiting); }));
+  Child neighbour("CallerOfOtherSystemd", arguments(kNeighbour));
+  ASSERT_TRUE(WaitsForLock(neighbour, &waiting));
+  const std::string id_of_neighbour = std::to_string(neighbour.pid());
   Child of_root("CallerOfOtherSystemd", arguments(0));
   Child other("CallerOfOtherSystemd", arguments(kNobody));
-  ASSERT_TRUE(have_asked(3));
-  // Otherwise they could leave processes of root's waiting outside of their own bounds.
-  killed.Kill();
-  EXPECT_TRUE(Eventually([&] { return !fs::exists(waiting); }));
+  ASSERT_TRUE(has_lines(3));
 
-  // Whoever can open it can keep everybody's turn.
-  EXPECT_EQ(fs::status(kRoot / "run/tarvel/updater/launcher0.lock").permissions(), fs::perms(0600));
+  // Whoever can open the file can keep the locks.
+  EXPECT_EQ(fs::status(kRoot / "run/tarvel/updater/launcher.lock").permissions(), fs::perms(0600));
 
-  // The turn lasts until systemd is done.
+  // The locks last until systemd is done.
   first.Kill();
+  WriteFile(gate, "");
+  for (Child* const child : {&of_root, &other, &neighbour}) EXPECT_EQ(child->Wait(), 0);
+  EXPECT_TRUE(has_lines(16));
+  // Another user doesn't wait for all of them. The last two lines are those of the last launcher.
+  EXPECT_FALSE(ReadFile(log).ends_with("\n" + id_of_neighbour + "\n\n"));
+
   // Whoever has waited looks again at what it starts.
+  fs::remove(gate);
+  Child third("CallerOfOtherSystemd", arguments(kUser));
+  ASSERT_TRUE(has_lines(17));
+  Child last("CallerOfOtherSystemd", arguments(kUser));
+  ASSERT_TRUE(WaitsForLock(last, &waiting));
   fs::permissions(kBundle, fs::perms(0777));
   WriteFile(gate, "");
-  for (Child* const child : {&of_root, &other}) EXPECT_EQ(child->Wait(), 0);
-  EXPECT_EQ(second.Wait(), EX_OSFILE);
-  EXPECT_TRUE(have_asked(6));
+  EXPECT_EQ(third.Wait(), 0);
+  EXPECT_EQ(last.Wait(), EX_OSFILE);
 }
 
 TEST_F(SystemLauncherTest, DropsTheCallersGroups) {
@@ -576,18 +595,19 @@ TEST_F(LauncherInGroupTest, TheServerLeavesTheCallersGroup) {
   EXPECT_THAT(ReadAll(report.get()), Not(HasSubstr(group_.filename())));
 }
 
-// Or a user could freeze their group, and with it the turn that they share with others.
-TEST_F(LauncherInGroupTest, UsersGetTheirTurnOutsideOfTheirGroup) {
+// Or a user could freeze their group, and with it a lock that other users wait for.
+TEST_F(LauncherInGroupTest, UsersWaitOutsideOfTheirGroup) {
   WriteFile(kRoot / "systemd", "");
   fs::create_directories(kRoot / "run/tarvel/updater");
-  const std::string name = "launcher" + std::to_string(kNobody % 8) + ".lock";
-  const base::ScopedFD turn(
-      open((kRoot / "run/tarvel/updater" / name).c_str(), O_RDWR | O_CREAT, 0600));
-  ASSERT_EQ(flock(turn.get(), LOCK_EX), 0);
+  const base::ScopedFD file(
+      open((kRoot / "run/tarvel/updater/launcher.lock").c_str(), O_RDWR | O_CREAT, 0600));
+  struct flock all = {};
+  all.l_type = F_WRLCK;
+  ASSERT_EQ(fcntl(file.get(), F_OFD_SETLK, &all), 0);
   const Child child("CallerOfOtherSystemd",
                     {kLauncher, std::to_string(kNobody), "/bin/true", group_});
   fs::path waiting;
-  ASSERT_TRUE(WaitsForTurn(child, &waiting));
+  ASSERT_TRUE(WaitsForLock(child, &waiting));
   EXPECT_THAT(ReadFile(waiting / "cgroup"), Not(HasSubstr(group_.filename())));
 }
 
