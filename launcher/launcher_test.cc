@@ -90,6 +90,7 @@ TEST_CHILD(UnfriendlyCaller) {
   } kLimits[] = {{RLIMIT_CPU, {5000, 6000}},
                  {RLIMIT_FSIZE, {5000, 6'000'000'000}},
                  {RLIMIT_STACK, {9'000'000, 10'000'000}},
+                 {RLIMIT_NPROC, {3000, 4000}},
                  {RLIMIT_NOFILE, {20, 300}},
                  {RLIMIT_SIGPENDING, {0, 600}},
                  {RLIMIT_MSGQUEUE, {0, 700}},
@@ -439,6 +440,9 @@ TEST_F(SystemLauncherTest, RaisesLimitsAsFarAsRootMay) {
     expect(RLIMIT_CPU, "-1 -1", "6000 6000");
     expect(RLIMIT_FSIZE, "-1 -1", "6000000000 6000000000");
     expect(RLIMIT_STACK, "9000000 67092480", "9000000 10000000");
+    const long threads = std::stol(ReadFile("/proc/sys/kernel/threads-max"));
+    const std::string processes = std::to_string(threads / 2) + " " + std::to_string(threads);
+    expect(RLIMIT_NPROC, processes.c_str(), "4000 4000");
     expect(RLIMIT_NOFILE, "256 10240", "256 300");
     expect(RLIMIT_SIGPENDING, "-1 -1", "600 600");
     expect(RLIMIT_MSGQUEUE, "819200 819200", "700 700");
@@ -746,12 +750,13 @@ class UserLauncherTest : public testing::Test {
   }
 
   Outcome Launch(const std::string& home, const std::string& argument = "") {
-    return Call("Exec", {home_ / kBundleInRoot / "Contents/Helpers/launcher", argument},
-                geteuid() == 0 ? kNobody : geteuid(), {"HOME=" + home});
+    return Call("Exec", {launcher_, argument}, user_, {"HOME=" + home});
   }
 
   const testing::ScopedDir dir_;
   const fs::path home_ = dir_.path();
+  const fs::path launcher_ = home_ / kBundleInRoot / "Contents/Helpers/launcher";
+  const uid_t user_ = geteuid() == 0 ? kNobody : geteuid();
 };
 
 TEST_F(UserLauncherTest, StartsTheUpdaterInTheHomeDirectory) {
@@ -787,6 +792,8 @@ TEST_F(UserLauncherTest, TellsWhyThereIsNothingToStart) {
     EXPECT_EQ(outcome.status, status);
     EXPECT_EQ(outcome.line, line);
   }
+  // The home comes from the user database then, and has no updater either.
+  EXPECT_EQ(Call("Exec", {"/usr/bin/env", "--unset=HOME", launcher_}, user_).line, kCases[3].line);
 }
 
 TEST(LauncherFileTest, NamesNoPlacesToLookForLibraries) {
