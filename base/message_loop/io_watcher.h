@@ -24,9 +24,9 @@ class FdWatcher {
   virtual ~FdWatcher() = default;
 };
 
-// Gets called when a message port has a message, or when all of its senders are gone. `port` is the
-// file descriptor of the port's receive right. The watcher may do the same things as an
-// `FdWatcher`.
+// Gets called when a message port has a message, or when the last sender of the port has closed its
+// end. `port` is the file descriptor of the port's receive right. Like an `FdWatcher`, this watcher
+// may change any watch and run a nested run loop.
 class MachPortWatcher {
  public:
   virtual void OnMachMessageReceived(int port) = 0;
@@ -58,7 +58,7 @@ class IOWatcher {
   virtual bool WatchFileDescriptor(int fd, bool persistent, FdWatchMode mode,
                                    FdWatchController* controller, FdWatcher* watcher) = 0;
 
-  // Starts to watch `port`. `watcher` is called again and again as long as a message waits in the
+  // Starts to watch `port`. Each turn of the run loop calls `watcher` if a message waits in the
   // port, or if the port has no senders any more. Returns false if `controller` already watches a
   // port, or if the kernel can't watch `port`.
   bool WatchMachReceivePort(const ScopedMachReceiveRight& port, MachPortWatchController* controller,

@@ -34,7 +34,7 @@ class MessagePump {
       // that there is no work.
       TimeTicks delayed_run_time = TimeTicks();
       TimeDelta leeway;
-      // The current time, as the delegate has last read it from its clock.
+      // The time that the delegate last read from its clock.
       TimeTicks recent_now = TimeTicks();
 
       bool is_immediate() const { return delayed_run_time.is_null(); }

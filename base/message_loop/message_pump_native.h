@@ -11,9 +11,9 @@
 namespace base {
 
 // A message pump that runs tasks inside the native run loop of the thread that makes it. So the
-// thread can also serve other sources of that loop. If a task or a handler inside `Run` runs the
-// native loop again, the pump also calls `DoWork` in that nested loop. The pump must not be made
-// while the native loop runs.
+// loop also calls the handlers of its other sources and timers. If a task or a handler inside `Run`
+// runs the native loop again, the pump also calls `DoWork` in that nested loop. The pump must not
+// be made while the native loop runs.
 class MessagePumpCFRunLoopBase : public MessagePump {
  public:
   void Run(Delegate* delegate) override;
@@ -65,8 +65,8 @@ class MessagePumpCFRunLoopBase : public MessagePump {
 
   const std::shared_ptr<platform::NativeRunLoop> run_loop_ = platform::NativeRunLoop::Current();
   platform::NativeRunLoop::Source work_source_;
-  // Signalled when a nested loop has ended, to call `DoWork` again. The nested loop may have called
-  // `DoWork` at a time when no tasks were allowed to run, so those tasks still wait.
+  // Signalled when a nested loop has ended, to make the outer loop call `DoWork`. Tasks may still
+  // be waiting: the nested loop may have called `DoWork` while no tasks were allowed to run.
   platform::NativeRunLoop::Source nesting_deferred_work_source_;
   platform::NativeRunLoop::Timer delayed_work_timer_;
   const platform::NativeRunLoop::Observer observer_;
@@ -85,8 +85,8 @@ class MessagePumpCFRunLoopBase : public MessagePump {
   // The greatest value of `nesting_level_` since `nesting_deferred_work_source_` was last
   // signalled.
   int deepest_nesting_level_ = 0;
-  // The open work items, the innermost last. Each nesting level has one, except while it sleeps or
-  // runs tasks of the pump.
+  // The open work items, the innermost last. Each nested run of the native loop has one, except
+  // while the loop sleeps or runs tasks of the pump.
   std::vector<WorkItem> work_items_;
   // The nesting levels at which the loop sleeps.
   std::vector<int> wait_levels_;

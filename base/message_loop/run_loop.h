@@ -44,7 +44,7 @@ class RunLoop {
     Delegate(const Delegate&) = delete;
     Delegate& operator=(const Delegate&) = delete;
 
-    // Runs tasks until `Quit` is called, or until `timeout` has passed and no task is ready.
+    // Runs tasks until `Quit` is called. After `timeout`, also returns as soon as no task is ready.
     virtual void Run(bool application_tasks_allowed, TimeDelta timeout) = 0;
     virtual void Quit() = 0;
     virtual void EnsureWorkScheduled() = 0;

@@ -11,8 +11,8 @@
 namespace base {
 namespace {
 
-// An object whose destructor checks that it runs on the thread that has made the object, and counts
-// its calls in `gone`.
+// Checks in its destructor that it is destroyed on the thread that has made it. Counts the
+// destroyed objects in `gone`.
 class Affine {
  public:
   explicit Affine(std::atomic<int>& gone) : gone_(gone) {}

@@ -9,9 +9,9 @@ namespace base::sequence_manager {
 
 class SequenceManager;
 
-// Lists the sequence managers whose settings have `registers_with_execution_fences`. Each manager
-// adds and removes itself. No program uses this setting at present, so the list is empty.
-// Thread-safe.
+// Lists the sequence managers that have the setting `registers_with_execution_fences`. A manager
+// adds itself when it is created, and removes itself when it is destroyed. At present, no program
+// uses the setting, so the list is empty. Thread-safe.
 class ExecutionFenceRegistry {
  public:
   static ExecutionFenceRegistry& Get();

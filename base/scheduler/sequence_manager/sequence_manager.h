@@ -38,7 +38,8 @@ class TimeDomain : public TickClock {
   virtual const char* GetName() const = 0;
   // Called when `manager` begins to use this clock.
   virtual void OnAssignedToSequenceManager(SequenceManager* manager) {}
-  // Called when no task is due. May move the clock forward. Returns true if a task is due then.
+  // Called when no task is due. May move the clock forward. Returns true if this has made a task
+  // due.
   virtual bool MaybeFastForwardToWakeUp(std::optional<WakeUp> next_wake_up,
                                         bool quit_when_idle_requested) = 0;
 };
@@ -74,8 +75,8 @@ class SequenceManager {
     uint8_t priority_count = 1;
     uint8_t default_priority = 0;
     // Returns how important tasks of this priority are. While such a task runs,
-    // `GetTaskThreadTypeForCurrentThread` returns this type, or the thread's own type if that one
-    // is less important.
+    // `GetTaskThreadTypeForCurrentThread` returns either this result or the type of the thread,
+    // whichever is less important.
     ThreadType (*thread_type_of_priority)(uint8_t priority) = [](uint8_t) {
       return ThreadType::kRealtime;
     };
@@ -109,8 +110,8 @@ class SequenceManager {
 
   virtual const Settings& settings() const = 0;
 
-  // Queues may be created before the manager is bound to a thread. When the manager was destroyed,
-  // a queue's handle may still be destroyed, but the queue must not be used any more.
+  // Queues may be created before the manager is bound to a thread. After the manager was destroyed,
+  // its queues must not be used any more, but their handles may still be destroyed.
   virtual TaskQueue::Handle CreateTaskQueue(const TaskQueue::Spec& spec) = 0;
 
   // Sets the default task runner of the manager's thread.
@@ -138,8 +139,8 @@ class SequenceManager {
   // watchers. The default is 1.
   virtual void SetWorkBatchSize(int size) = 0;
 
-  // Reserves a crash key of this name for the manager, which nothing writes to at present. `name`
-  // must live until the process ends.
+  // Reserves a crash key with this name for the manager. At present, nothing writes to the crash
+  // key. `name` must live until the process ends.
   virtual void EnableCrashKeys(const char* name) = 0;
 
   // Makes the manager use `time_domain` as its clock. Null makes it use the clock of its settings
@@ -156,8 +157,8 @@ class SequenceManager {
   // Returns true if no task of a queue with `monitors_quiescence` has started since the last call.
   virtual bool GetAndClearSystemIsQuiescentBit() = 0;
 
-  // Returns the queues whose priority has the least important thread type,
-  // `ThreadType::kBackground` (see `Settings::thread_type_of_priority`).
+  // Returns the queues for whose priority `Settings::thread_type_of_priority` returns
+  // `ThreadType::kBackground`, the least important type.
   virtual std::vector<TaskQueue*> ListLowestThreadTypeQueues() const = 0;
 
   // Returns the state of the manager with all its tasks, as JSON.

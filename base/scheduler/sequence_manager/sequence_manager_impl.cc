@@ -102,8 +102,8 @@ std::optional<SequencedTaskSource::SelectedTask> SequenceManagerImpl::SelectNext
   const ScopedTraceSlice slice(kDetailTraceCategory, "SequenceManagerImpl::SelectNextTask");
   ReloadEmptyWorkQueues();
   MoveReadyDelayedTasksToWorkQueues(lazy_now);
-  // Checks whether it is time to reclaim memory, but only if the clock was already read. This isn't
-  // urgent enough to read the clock for it.
+  // Checks whether it is time to reclaim memory. This check isn't urgent, so it is skipped if the
+  // clock hasn't been read yet.
   if (lazy_now.has_value() && lazy_now.Now() >= next_memory_reclaim_)
     memory_reclaim_scheduled_ = true;
 
@@ -200,8 +200,8 @@ bool SequenceManagerImpl::OnIdle() {
     ReclaimMemory();
     next_memory_reclaim_ = GetTickClock()->NowTicks() + kMemoryReclaimInterval;
   }
-  // When `ReclaimMemory` destroys a task, the destructors of the task's arguments may run a nested
-  // loop and post other tasks.
+  // Checks again whether a task is ready: when `ReclaimMemory` destroys a task, the destructors of
+  // the task's arguments may post other tasks or run a nested loop.
   const bool has_work = selector_.HasWork(SelectTaskOption::kDefault);
   if (executing_tasks_.empty() && !has_work) work_tracker_.OnIdle();
   return false;

@@ -285,8 +285,8 @@ TEST_F(SequenceManagerTest, ReportsTheNextWakeUpWhenItChanges) {
   EXPECT_EQ(GetPendingWakeUp(), WakeUp());
 }
 
-// A flexible task may run a little later than it is due, and a precise one may not. The thread
-// wakes up only once for both, at the earliest of their latest run times.
+// A flexible task may run a little later than it is due, and a precise one may not. So the flexible
+// task "a" waits until the precise task "b" is due, and the thread wakes up only once for both.
 TEST_F(SequenceManagerTest, MergesWakeUpsWithinTheLeeway) {
   const TimeTicks now = clock_.NowTicks();
   const auto post_at = [&](const char* name, int milliseconds, DelayPolicy policy) {
@@ -303,7 +303,7 @@ TEST_F(SequenceManagerTest, MergesWakeUpsWithinTheLeeway) {
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(91)), "");
   EXPECT_EQ(RunReadyTasksAfter(Milliseconds(1)), "early");
 
-  // Tasks with such a long delay are flexible, even if they were posted as precise.
+  // A task with a delay of 36 ms or more is flexible, even if it was posted as precise.
   post_at("c", 500, DelayPolicy::kPrecise);
   EXPECT_EQ(GetPendingWakeUp()->delay_policy, DelayPolicy::kFlexibleNoSooner);
 }
@@ -332,7 +332,8 @@ TEST_F(SequenceManagerTest, CancelsDelayedTasks) {
   EXPECT_FALSE(cancelled.IsValid());
   EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 3u);
 
-  // Another thread only marks the task as cancelled, and leaves it in the queue.
+  // If another thread cancels a task, this only marks the task as cancelled. The task stays in the
+  // queue.
   std::thread([&] { elsewhere.CancelTask(); }).join();
   EXPECT_FALSE(elsewhere.IsValid());
   EXPECT_EQ(queue_->GetNumberOfPendingTasks(), 3u);

@@ -35,8 +35,8 @@ class TaskObserver {
   virtual ~TaskObserver() = default;
 };
 
-// The times at which a task started and ended, and the CPU time that the thread had used until
-// then. Times that weren't measured are null.
+// The times at which a task started and ended, and the CPU time that the thread had used at each of
+// these two moments. Times that weren't measured are null.
 struct TaskTiming {
   TimeTicks start_time = TimeTicks();
   TimeTicks end_time = TimeTicks();
@@ -184,8 +184,8 @@ class TaskQueue {
 
   virtual void SetThrottler(Throttler* throttler) = 0;
   virtual void ResetThrottler() = 0;
-  // Must be called when `GetNextAllowedWakeUp` of the throttler would return another time than in
-  // the last call.
+  // Must be called when something has changed the time that the throttler's `GetNextAllowedWakeUp`
+  // returns.
   virtual void UpdateWakeUp(LazyNow& lazy_now) = 0;
 
   // Destroys all cancelled tasks at once. Without this call, a cancelled task is only destroyed

@@ -90,26 +90,27 @@ class TaskQueueImpl final : public TaskQueue {
   // Destroys the delayed task at the position `order`. Does nothing if the task is no longer in
   // `delayed_tasks_`.
   void RemoveDelayedTask(const TaskOrder& order);
-  // Must be called on the queue's thread, without holding the lock of the poster.
+  // Writes the number of waiting tasks to the trace. Must be called on the queue's thread. The
+  // caller must not hold the lock of `GuardedTaskPoster`, because this function acquires it.
   void TraceQueueSize() const;
 
   // The following functions are for the sequence manager and its parts.
   const Spec& spec() const { return spec_; }
   SequenceManagerImpl& manager() const { return *manager_; }
 
-  // Closes the queue and destroys its tasks. If a task of this queue is calling this function, this
-  // object must still exist until that task has ended.
+  // Closes the queue and destroys its tasks. If a task of this queue calls this function, the
+  // caller must not delete the queue before that task has ended.
   void UnregisterTaskQueue();
 
   // Called when new tasks were posted after the queue had run out of immediate tasks.
   void OnIncomingTasks();
   void TakeImmediateIncomingQueueTasks(TaskDeque* tasks);
 
-  // Puts a task back to the front of the queue. A nested run loop had taken the task from there,
+  // Puts a task back at the front of the queue. A nested run loop had taken the task from there,
   // but couldn't run it because it isn't nestable.
   void RequeueDeferredNonNestableTask(Task task, WorkQueue::Type type);
 
-  // Called when the wake-up is due for which the queue has asked.
+  // Called at the time for which the queue has requested a wake-up.
   void OnWakeUp(LazyNow& lazy_now, uint64_t enqueue_order);
   std::optional<WakeUpQueue::WakeUps::iterator>& position_in_wake_up_queue() {
     return position_in_wake_up_queue_;

@@ -25,8 +25,8 @@ WorkQueue* TaskQueueSelector::SelectWorkQueueToService(SelectTaskOption option) 
   if (option != SelectTaskOption::kDefault) return immediate;
   WorkQueue* const delayed = First(delayed_);
   if (!immediate && !delayed) return nullptr;
-  // If the immediate task has a less urgent priority than the delayed one, it must wait, however
-  // often that happens.
+  // An immediate task with a less urgent priority than the delayed task always has to wait.
+  // `kMaxImmediateStarvation` only helps immediate tasks of the same priority.
   if (immediate && delayed && immediate->priority() > delayed->priority()) immediate = nullptr;
 
   const bool immediate_is_next =

@@ -31,8 +31,8 @@ void WakeUpQueue::MoveReadyDelayedTasksToWorkQueues(LazyNow& lazy_now, uint64_t 
   if (!IsNextDue(lazy_now)) return;
   while (IsNextDue(lazy_now)) first_queue()->OnWakeUp(lazy_now, enqueue_order);
 
-  // The throttler of the next queue may allow another wake-up than before, because time has passed.
-  // So ask the throttler again.
+  // Time has passed, so the throttler of the next queue may now allow a different wake-up than
+  // before. Ask the throttler again.
   const TaskQueueImpl* updated = nullptr;
   while (!empty() && first_queue() != updated) {
     updated = first_queue();

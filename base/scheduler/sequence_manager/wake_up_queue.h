@@ -29,8 +29,8 @@ class WakeUpQueue {
   // determines when the thread has to wake up.
   using WakeUps = std::multimap<TimeTicks, ScheduledWakeUp>;
 
-  // The queue tells `manager` when the next wake-up has changed, so that the thread wakes up in
-  // time. If `manager` is null, the thread never wakes up for the task queues in here.
+  // Tells `manager` whenever the next wake-up changes, so that the thread wakes up in time. If
+  // `manager` is null, the thread never wakes up for the task queues that use this object.
   WakeUpQueue(const char* name, SequenceManagerImpl* manager) : name_(name), manager_(manager) {}
 
   const char* name() const { return name_; }

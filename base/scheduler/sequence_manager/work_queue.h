@@ -15,9 +15,9 @@ namespace base::sequence_manager {
 
 class TaskQueueImpl;
 
-// Removes the cancelled tasks from `tasks` and returns them. The caller must not destroy them
-// before the queue is in a consistent state again: the destructors of a task's arguments may use
-// the queue.
+// Removes the cancelled tasks from `tasks` and returns them. Before the caller destroys the
+// returned tasks, it must bring the queue that owns `tasks` into a consistent state: the
+// destructors of a task's arguments may use this queue.
 std::vector<Task> ExtractCancelledTasks(TaskDeque& tasks);
 
 // Holds the tasks of a task queue that are due. Each task queue has two work queues: one for
@@ -47,8 +47,7 @@ class WorkQueue {
   // Removes the first task and returns it. The queue must not be empty.
   //
   // When an immediate work queue becomes empty, it takes the tasks that were posted in the meantime
-  // from its task queue. The same happens when the last tasks are removed because they were
-  // cancelled.
+  // from its task queue. The functions that remove cancelled tasks do this, too.
   Task TakeFront();
 
   // Destroys the cancelled tasks at the front of the queue, up to the first one that isn't

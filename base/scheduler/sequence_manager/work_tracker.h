@@ -51,8 +51,8 @@ class WorkTracker {
   void OnIdle() { state_.fetch_or(kIdle); }
   bool IsIdle() const { return state_.load(std::memory_order_relaxed) & kIdle; }
 
-  // Allows or forbids synchronous work, which is forbidden at first. If it is running when it is
-  // forbidden, waits for its end.
+  // Allows or forbids synchronous work. At first, synchronous work is forbidden. If `allowed` is
+  // false while synchronous work is running, this function waits for its end.
   void SetRunTaskSynchronouslyAllowed(bool allowed);
 
  private:

@@ -30,8 +30,8 @@ class TaskEnvironment {
   }
 
   // Runs the tasks that are waiting on this thread, then the tasks in the thread pool, and then the
-  // replies that those have posted to this thread. Use this for tasks that a test has left behind.
-  // To wait for a result, use `TestFuture`.
+  // replies that the pool's tasks have posted to this thread. Use this for tasks that a test has
+  // left behind. To wait for a result, use `TestFuture`.
   static void Flush() {
     RunWaitingTasks();
     ThreadPoolInstance::Get()->FlushForTesting();

@@ -33,8 +33,9 @@ class RunLevelTracker {
  private:
   enum class State { kIdle, kBetweenWorkItems, kRunningWorkItem };
 
-  // While the loop works, `active_start` is set if this period is recorded. While it sleeps,
-  // `active_end` is set if the previous period was recorded. Otherwise, the times are null.
+  // The histograms record only some of the periods in which the loop works. During such a period,
+  // `active_start` is the time at which the period began. While the loop sleeps after such a
+  // period, `active_end` is the time at which the period ended. Otherwise, these times are null.
   struct Level {
     State state = State::kIdle;
     TimeTicks active_start;

@@ -56,8 +56,8 @@ void ThreadControllerImpl::BindToCurrentThread(std::unique_ptr<MessagePump> pump
 void ThreadControllerImpl::AllowTasksInNativeNestedLoop(bool allowed) {
   if (allowed) {
     // Usually the pump needn't be woken while a task is running, because `DoWork` looks for more
-    // tasks afterwards. But here, the running task wants other tasks to run in its own native loop.
-    // So wake this loop.
+    // tasks afterwards. But here, the running task wants other tasks to run in its own native loop,
+    // so the pump must be woken.
     std::ignore = work_deduplicator_.OnWorkRequested();
     pump_->ScheduleWork();
   } else {

@@ -33,8 +33,8 @@ TEST(WorkDeduplicatorTest, AsksOneCallerToWakeThePump) {
   EXPECT_EQ(deduplicator.OnWorkRequested(), kNotNeeded);
   EXPECT_EQ(deduplicator.OnDelayedWorkRequested(), kNotNeeded);
 
-  // If work is requested during the check, another batch is needed. `DidCheckForMoreWork` says so,
-  // and no request has to wake the pump for it.
+  // If work is requested during the check, another batch is needed. `DidCheckForMoreWork` returns
+  // `kScheduleNow` for this, so the request itself needn't wake the pump.
   deduplicator.OnWorkStarted();
   deduplicator.WillCheckForMoreWork();
   EXPECT_EQ(deduplicator.OnWorkRequested(), kNotNeeded);
@@ -229,8 +229,8 @@ TEST_F(ThreadControllerTest, SchedulesWorkOnlyWhenTheThreadWouldMissIt) {
 
 TEST(NativeNestedLoopTest, RunsTasksOnlyWhileThatIsAllowed) {
   TestTaskSource source;
-  // On the heap, because the address sanitizer of g++ 12 doesn't align such an object correctly on
-  // the stack.
+  // The controller must be on the heap: its class is aligned to 64 bytes, and the address sanitizer
+  // of g++ 12 doesn't align such objects correctly on the stack.
   const auto controller = std::make_unique<ThreadControllerImpl>(DefaultTickClock::GetInstance());
   controller->SetTaskSource(&source);
   controller->BindToCurrentThread(MessagePump::Create(MessagePumpType::kNSRunLoop));

@@ -15,8 +15,8 @@ namespace base::sequence_manager {
 // If work is requested after `WillCheckForMoreWork`, the check may have missed it. Then
 // `DidCheckForMoreWork` returns `kScheduleNow`, and another batch follows.
 //
-// Only read-modify-write operations change `state_`. So if the pump's thread finds the flag that
-// another thread has set, it also sees the task that this thread had posted before.
+// Another thread first posts a task and then sets a flag in `state_`. If the pump's thread sees the
+// flag, it must also see the task. So `state_` is only changed by read-modify-write operations.
 class WorkDeduplicator {
  public:
   enum class [[nodiscard]] Answer{kScheduleNow, kNotNeeded};

@@ -18,8 +18,8 @@ class TaskRouter;
 // hold references to the task runner. After the pool was destroyed, the task runner refuses all
 // tasks.
 //
-// If the task runner has a `worker`, all of its tasks run on that thread. Otherwise they run on any
-// thread of a thread group. Callers may only get such a task runner as a `SequencedTaskRunner`, not
+// If the task runner has a `worker`, all of its tasks run on that thread. If it has none, its tasks
+// run on any thread of a thread group. Then callers may only get it as a `SequencedTaskRunner`, not
 // as a `SingleThreadTaskRunner`.
 class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
  public:

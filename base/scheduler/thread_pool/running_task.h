@@ -51,7 +51,7 @@ class TaskSlot {
 
 class RunningTask {
  public:
-  // Counts the task in `limit`, and a best-effort task in `best_effort_limit` as well.
+  // Counts the task in `limit`. If it is a best-effort task, also counts it in `best_effort_limit`.
   RunningTask(const PooledTask& task, TaskLimit& limit, TaskLimit& best_effort_limit)
       : shutdown_behavior(task.traits.shutdown_behavior()), slot_(limit) {
     if (task.priority == ThreadType::kBackground) best_effort_slot_.emplace(best_effort_limit);

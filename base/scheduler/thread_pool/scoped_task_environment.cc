@@ -6,9 +6,9 @@ namespace base {
 
 ScopedTaskEnvironment::ScopedTaskEnvironment(const PooledTask& task)
     : task_scope_(task.token),
-      // If the traits contain a `ThreadType`, `task.priority` is made from it, so the
-      // `TaskPriority` has to come from the traits. Otherwise `task.priority` is right: unlike the
-      // traits, it follows later changes of the priority.
+      // Converts `task.priority` to a `TaskPriority`. The priority in the traits may be out of
+      // date, because `UpdatePriority` doesn't change the traits. But if the traits contain a
+      // `ThreadType`, `task.priority` was computed from that type, and can't be converted.
       priority_(task.traits.importance() ? task.traits.priority()
                                          : static_cast<TaskPriority>(task.priority)),
       thread_type_(task.priority),
