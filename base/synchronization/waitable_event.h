@@ -56,8 +56,8 @@ class WaitableEvent {
   // are signalled, returns the lowest index, and the other events stay signalled.
   static size_t WaitMany(std::span<WaitableEvent* const> events);
 
-  // Waiting for the event no longer counts as a blocking call. Use this if a thread waits for the
-  // event only when it has nothing to do.
+  // After this call, waiting for the event doesn't count as a blocking call. Use this if a thread
+  // waits for the event only when it has nothing to do.
   void DeclareOnlyUsedWhileIdle() { only_used_while_idle_ = true; }
 
  private:

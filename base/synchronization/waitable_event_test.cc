@@ -71,7 +71,7 @@ TEST(WaitableEventTest, WaitManyTakesTheFirstOfSeveralSignals) {
   EXPECT_EQ(WaitableEvent::WaitMany(events), 2u);
 }
 
-// One thread signals the event again while another thread is taking the previous signal. That
+// One thread signals the event again while another thread is taking the previous signal. The other
 // thread may take both signals at once. If it takes only the first one, `WaitMany` has to find the
 // second one.
 TEST(WaitableEventTest, WaitManyFindsASignalThatCameWhileAnotherWasTaken) {

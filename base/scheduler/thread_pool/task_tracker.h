@@ -85,9 +85,9 @@ class TaskTracker {
 
   bool MayRun(const PooledTask& task) const;
 
-  // Calls the function for the task's shutdown behaviour, which runs the task. These functions
-  // differ only in their names. If shutdown hangs, the stack trace shows by the name for which kind
-  // of task it is waiting.
+  // Runs the task by calling the function for its shutdown behaviour. These functions differ only
+  // in their names. If shutdown hangs, the name in the stack trace shows the behaviour of the task
+  // for which shutdown waits.
   void RunByShutdownBehavior(PooledTask& task);
   [[gnu::noinline]] void RunContinueOnShutdown(PooledTask& task);
   [[gnu::noinline]] void RunSkipOnShutdown(PooledTask& task);

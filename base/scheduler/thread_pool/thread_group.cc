@@ -43,13 +43,12 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
         group_(group) {}
 
   const size_t number;
-  // Whether the group already had one thread for each task that may run at once when it created
-  // this thread.
+  // Whether the group already had `initial_max_tasks_` threads when it created this one.
   const bool is_surplus;
 
   bool is_idle = false;
-  // The time since which this worker has been idle without being the next one to be woken. Null if
-  // the worker isn't idle, or is the next one.
+  // The time since which the group hasn't needed this worker: the worker is idle, and the group
+  // would wake another idle worker first. Null if the group needs the worker.
   TimeTicks unused_since;
   std::optional<RunningTask> task;
 
@@ -183,9 +182,8 @@ bool ThreadGroup::ShouldYield(ThreadType priority, size_t worker_count) {
   if (tasks_.running < tasks_.max || queue_.empty()) return false;
   const PooledTask& next = queue_.top();
   if (next.priority == ThreadType::kBackground || next.priority < priority) return false;
-  // Suppose that the waiting task belongs to another job, which has only one thread less than the
-  // job of the calling thread. If the other job got this thread, the two jobs would just swap their
-  // numbers of threads.
+  // Don't yield to a job that has only one thread less than the job of the calling thread. The two
+  // jobs would just swap their numbers of threads.
   if (next.priority == priority && worker_count <= next.worker_count + 1u) return false;
   return std::exchange(yielded_to_, next.sequence_num) != next.sequence_num;
 }
@@ -274,8 +272,8 @@ bool ThreadGroup::HasWork() {
   if (inbox_rank_.load(std::memory_order_relaxed) > queue_.top_rank()) EmptyInbox();
   if (CanRunNext()) return true;
   // There seems to be nothing to do, and the worker may fall asleep. From now on, a thread that
-  // posts a task must look for a worker to wake. Tasks that were posted before are still in the
-  // inbox.
+  // posts a task must look for a worker to wake. A task that was posted shortly before may still be
+  // in the inbox, so look there once more.
   is_fully_awake_ = false;
   EmptyInbox();
   return CanRunNext();
@@ -381,8 +379,8 @@ void ThreadGroup::StartWorker(Worker& worker) {
       if (workers_.empty()) return;
       lacks_threads_ = true;
       RequestAdjustment(commands);
-      // Until now, the group has counted this worker as awake. So it may not have woken another
-      // worker for a new task. Do that now.
+      // Until now, the group has counted this worker as awake. It may therefore have woken no other
+      // worker for the waiting tasks. Wake one now.
       if (!queue_.empty() && !idle_workers_.empty()) commands.to_wake.push_back(TakeIdleWorker());
       return;
     }
@@ -414,8 +412,8 @@ void ThreadGroup::OnBlockingStarted(Worker& worker, BlockingType type) {
   if (!worker.task) return;
   worker.task->SetBlockedSince(TimeTicks::Now());
   if (type == BlockingType::kWillBlock) worker.task->ExcuseFromGeneralLimit();
-  // Without shutdown, `AdjustMaxTasks` would do this later if the task stays blocked. But the
-  // service thread no longer calls that function during shutdown.
+  // Usually, `AdjustMaxTasks` excuses a task when it has been blocked for a while. But during
+  // shutdown, the service thread no longer calls that function. So excuse the task now.
   if (shutdown_started_) worker.task->SetExcused(true);
   EnsureEnoughWorkers(commands);
 }

@@ -43,7 +43,8 @@ class ThreadGroup {
     size_t max_best_effort_tasks;
     // The time after which an idle surplus thread ends.
     TimeDelta reclaim_time;
-    // Calls `AdjustMaxTasks` when the group asks for it, until the pool shuts down.
+    // The task runner to which the group posts its calls of `AdjustMaxTasks`. It runs tasks until
+    // the pool shuts down.
     scoped_refptr<SingleThreadTaskRunner> service_runner;
     // May be null.
     WorkerThreadObserver* observer;
@@ -64,11 +65,11 @@ class ThreadGroup {
   void Start(const Settings& settings);
 
   ThreadType type() const { return type_; }
-  // The number of tasks that may run at once according to `Start`, but never more than the group
-  // can have threads.
+  // The `max_tasks` that were passed to `Start`, or the highest number of threads that a group can
+  // have, whichever is less.
   size_t initial_max_tasks() const { return initial_max_tasks_; }
   // Changes the number of tasks that may run at once, up to `initial_max_tasks`. Running tasks
-  // aren't interrupted. Blocked tasks still don't count if other tasks may run in their place.
+  // aren't interrupted. A blocked task doesn't count if another task may run in its place.
   void SetMaxTasks(size_t max_tasks);
 
   void Push(PooledTask&& task);

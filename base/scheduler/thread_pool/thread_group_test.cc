@@ -328,8 +328,8 @@ TEST_F(ThreadGroupTest, TriesAgainToStartThreadsDuringShutdown) {
 
 TEST_F(ThreadGroupTest, StartsThreadsWithoutDescriptors) {
   Start(4);
-  // The service thread needs file descriptors itself. It has opened all of them when it has run a
-  // delayed task.
+  // The service thread needs file descriptors itself, and has opened all of them by the time it
+  // runs a delayed task. So wait for a delayed task before forbidding new descriptors.
   WaitableEvent due;
   pool_.PostDelayedTask(FROM_HERE, {}, BindOnce([&] { due.Signal(); }), Milliseconds(1));
   due.Wait();

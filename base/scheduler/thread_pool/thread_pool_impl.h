@@ -49,8 +49,8 @@ class ThreadPoolImpl final : public ThreadPoolInstance {
   void JoinForTesting() override;
 
   // `CreateDedicatedTaskRunner` and `CreateSharedThreadTaskRunner` make a task runner whose tasks
-  // all run on one thread, for code that must not change its thread. The limits in `InitParams`
-  // don't apply to these threads.
+  // all run on one thread, for code that must always run on the same thread. The limits in
+  // `InitParams` don't apply to these threads.
   //
   // A dedicated thread runs the tasks of only one task runner, and ends with it. A shared thread
   // runs the tasks of several task runners, so a task that blocks delays all of them.

@@ -33,7 +33,7 @@ constexpr auto kContinue = TaskShutdownBehavior::kContinueOnShutdown;
 constexpr auto kSkip = TaskShutdownBehavior::kSkipOnShutdown;
 constexpr auto kBlock = TaskShutdownBehavior::kBlockShutdown;
 
-// Counts how often a callback that `Bind` has made was run and destroyed.
+// Makes a callback with `Bind`. Counts how often the callback runs, and how often it is destroyed.
 struct Fate {
   std::atomic<int> runs = 0;
   std::atomic<int> destroyed = 0;
@@ -193,8 +193,9 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
       });
       busy.Wait();
     }
-    // Shutdown doesn't wait for the `kContinue` task above. This `kBlock` task keeps shutdown from
-    // completing before the `kContinue` task has posted: a complete shutdown refuses every task.
+    // Shutdown doesn't wait for the `kContinue` task above, which posts the task that this case is
+    // about. This `kBlock` task delays the end of shutdown until then. Otherwise, the pool might
+    // refuse the posted task only because shutdown is complete.
     if (when == kPostedByContinueDuring)
       Post({kBlock}, [&] { EXPECT_TRUE(Eventually([&] { return has_posted.load(); })); });
     if (when == kQueued) post();
@@ -225,8 +226,8 @@ TEST_F(ThreadPoolTest, ShutsDownByTheBehaviourOfTasks) {
   }
 }
 
-// An object whose destructor checks that it runs as a part of `sequence`, and counts its calls in
-// `gone`.
+// Checks in its destructor that it is destroyed as a part of `sequence`. Counts the destroyed
+// objects in `gone`.
 struct BelongsTo {
   BelongsTo(SequencedTaskRunner& sequence, int& gone) : sequence(sequence), gone(gone) {}
   ~BelongsTo() {

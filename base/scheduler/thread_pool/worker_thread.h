@@ -83,10 +83,12 @@ class WorkerThread : public RefCountedThreadSafe<WorkerThread>, private Platform
   PlatformThreadHandle handle_;
 };
 
-// Returns how long a thread that falls asleep at `now` waits before it returns its unused memory to
-// the heap. This takes one minute during the first minute of the process, and one second later. The
-// end of this time is rounded up to a whole second of the clock. So all sleeping threads wake up
-// together to return their memory.
+// Returns how long a thread that falls asleep at `now` keeps its unused memory. After that time,
+// the thread returns the memory to the heap.
+//
+// The time is one minute for threads that fall asleep up to one minute after
+// `first_sleep_of_process`, and one second for all others. The end of this time is rounded up to a
+// whole second of the clock, so that all sleeping threads wake up together to return their memory.
 TimeDelta SleepBeforePurge(TimeTicks now, TimeTicks first_sleep_of_process);
 
 }  // namespace base
