@@ -12,8 +12,8 @@ namespace {
 constexpr uintptr_t kNotCreated = 0;
 constexpr uintptr_t kBeingCreated = 1;
 
-// Most objects are created quickly. So a waiting thread only lets other threads run at first, and
-// begins to sleep after a millisecond.
+// Most objects are created quickly. So a waiting thread only yields the processor during the first
+// millisecond, and sleeps after that.
 void WaitUntilCreated(const std::atomic<uintptr_t>& state) {
   constexpr TimeDelta kPatience = Milliseconds(1);
   const TimeTicks start = TimeTicks::Now();

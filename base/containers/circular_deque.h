@@ -11,9 +11,9 @@
 
 namespace base {
 
-// A queue with two ends in a ring buffer. The buffer grows by a quarter when it is full, and
-// shrinks when it is half empty. Each push and pop makes references to elements invalid. Access to
-// an element that doesn't exist ends the process.
+// A double-ended queue in a ring buffer. The buffer grows by a quarter when it is full, and shrinks
+// when it is half empty. Each push and pop makes references to elements invalid. Access to an
+// element that doesn't exist ends the process.
 template <typename T>
 class CircularDeque {
  public:

@@ -109,7 +109,8 @@ class SegmentedQueue {
     }
   }
 
-  // Each segment contains an element, except that the only segment may be empty.
+  // Every segment contains at least one element. The only exception is an empty queue, which may
+  // keep one empty segment.
   std::list<Segment> segments_;
   size_t size_ = 0;
 };

@@ -2,9 +2,9 @@
 #define BASE_CORE_CHECK_H_
 
 // Fatal checks that write nothing. If a condition that the program relies on is false, they end the
-// process at once with a trap. So they can be used anywhere, also with locks held, in signal
-// handlers and in the logging code itself. The checks of base/diagnostics/check_error.h log a
-// message first.
+// process at once with a trap. So they can be used anywhere, even while the thread holds a lock, in
+// signal handlers and in the logging code itself. The checks of base/diagnostics/check_error.h log
+// a message first.
 
 #define IMMEDIATE_CRASH() __builtin_trap()
 

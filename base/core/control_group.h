@@ -3,12 +3,13 @@
 
 namespace base {
 
-// Moves this process out of the control group in which another user may have started it, into the
-// topmost one. Otherwise that user could slow the process down by limits of the group, and systemd
-// might wait until the process has ended before it regards the group's service as stopped.
+// Moves this process into the topmost control group. Another user may have started the process, in
+// a control group of that user or of a systemd service. That user could set limits for the group,
+// to slow the process down. And systemd might not regard the service as stopped before this process
+// has ended.
 //
-// Children that already exist stay in their group. Only root may do this, and some containers
-// forbid it; then nothing happens.
+// Children that already exist stay in their group. Only root can change the group, and some
+// containers forbid it even to root. Then the function does nothing.
 void JoinTopmostControlGroup();
 
 }  // namespace base

@@ -16,8 +16,9 @@ namespace base {
 // - A send right is writable while there is room in the queue. Once the receiver has gone, `poll`
 //   reports POLLHUP, whether or not the caller has asked for that.
 
-// The right to receive the messages of a port. A port has only one. Closing it destroys the port
-// together with the messages in its queue, and makes its name free again.
+// The right to receive the messages of a port. Each port has only one receive right. Closing the
+// right destroys the port together with the messages in its queue, and makes the port's name free
+// again.
 class ScopedMachReceiveRight : private ScopedFD {
  public:
   using ScopedFD::get;
@@ -27,7 +28,7 @@ class ScopedMachReceiveRight : private ScopedFD {
   using ScopedFD::ScopedFD;
 };
 
-// A right to send messages to a port. A port can have any number of them.
+// A right to send messages to a port. A port can have any number of send rights.
 class ScopedMachSendRight : private ScopedFD {
  public:
   using ScopedFD::get;
@@ -37,8 +38,8 @@ class ScopedMachSendRight : private ScopedFD {
   using ScopedFD::ScopedFD;
 };
 
-// Returns another send right to the same port. It is empty if `right` is, or if the process has no
-// free descriptor.
+// Returns another send right to the same port. Returns an empty right if `right` is empty, or if
+// the process has no free descriptor.
 inline ScopedMachSendRight RetainMachSendRight(const ScopedMachSendRight& right) {
   return ScopedMachSendRight(fcntl(right.get(), F_DUPFD_CLOEXEC, 0));
 }

@@ -84,9 +84,9 @@ template <typename A, typename B>
   return std::make_unique<std::string>(text.view());
 }
 
-// Defines functions such as `CheckEQ`. They return null if the comparison is true, otherwise its
-// description. Integers are compared as 128-bit numbers, so that signed and unsigned ones compare
-// correctly.
+// Defines functions such as `CheckEQ`. They return null if the comparison is true, and otherwise a
+// text such as "count == 1 (0 vs. 1)". Integers are compared as 128-bit numbers, so that signed and
+// unsigned ones compare correctly.
 #define BASE_DEFINE_CHECK_OP(name, op)                                                       \
   template <typename A, typename B>                                                          \
   std::unique_ptr<std::string> Check##name(const char* expression, const A& a, const B& b) { \
@@ -125,10 +125,11 @@ BASE_DEFINE_CHECK_OP(GE, >=)
 #define DUMP_WILL_BE_NOTREACHED() \
   ::base::CheckError(::base::CheckError::Kind::kNotReached).stream() << "NOTREACHED hit. "
 
-// Uses `while` instead of `if`, so that an `else` after the macro can't belong to it. The body ends
-// the process, so it never runs twice. `text` is the condition as it stands in the source code. It
-// can't be made from `a` and `b` here, because the preprocessor has already replaced any macros in
-// them.
+// Uses `while` instead of `if`, so that an `else` after the macro can't become part of the macro's
+// statement. The body ends the process, so it never runs twice.
+//
+// `text` is the condition as it stands in the source code. It can't be made from `a` and `b` here,
+// because the preprocessor has already replaced any macros in them.
 #define BASE_CHECK_OP(name, a, b, text)                              \
   while (const auto check_failure = ::base::Check##name(text, a, b)) \
   ::base::LogMessageFatal(__FILE__, __LINE__).stream() << "Check failed: " << *check_failure << ". "

@@ -45,9 +45,9 @@ std::vector<Report> ParseReports(const std::string& text) {
   asm volatile("");
 }
 
-// Stack traces in these tests must contain this function. It calls `function` through another one,
-// since the direct caller is missing from the trace if a function crashes before it has created its
-// own frame.
+// Stack traces in these tests must contain this function. It doesn't call `function` directly: if a
+// function crashes before it has created its own stack frame, the trace leaves out the direct
+// caller.
 [[gnu::noinline]] void Call(void (*function)()) {
   CallDirectly(function);
   asm volatile("");

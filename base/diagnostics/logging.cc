@@ -33,7 +33,8 @@ namespace {
 
 constexpr size_t kMaxRecordSize = 16 * 1024;
 
-// Aligned like one number, so that every compiler loads all members with a single instruction.
+// This struct is aligned like a 32-bit number, so that every compiler loads all members with a
+// single instruction.
 struct alignas(uint32_t) LogItems {
   bool process_id = false;
   bool thread_id = false;

@@ -50,8 +50,8 @@ enum class OldLogFile { kDelete, kAppend };
 
 struct LoggingSettings {
   uint32_t destination = kLogToSystemLog | kLogToStderr;
-  // Must not be empty if `destination` contains `kLogToFile`. If the file can't be opened, for
-  // example because its directory doesn't exist yet, each record tries again.
+  // The path must not be empty if `destination` contains `kLogToFile`. If the file can't be opened,
+  // for example because its directory doesn't exist yet, the process tries again for each record.
   std::string log_file_path;
   OldLogFile old_file = OldLogFile::kAppend;
 };
@@ -71,7 +71,7 @@ bool InitLogging(const LoggingSettings& settings);
 // only the timestamp.
 void SetLogItems(bool process_id, bool thread_id, bool timestamp, bool tick_count);
 
-// Returns whether a record of this severity would be written. Always true for FATAL.
+// Returns whether a record of this severity would be written. Always returns true for FATAL.
 bool ShouldCreateLogMessage(LogSeverity severity);
 
 // Returns the highest verbose level that is written for the source file `file`, a value of
@@ -108,8 +108,8 @@ void RawLog(LogSeverity severity, const char* message);
 // effect.
 void InstallRawLogAbortHook();
 
-// Writes a record to the system log. `priority` is one of syslog(3), and `text` ends with a line
-// break. The function can be replaced before other threads run.
+// Writes a record to the system log. `priority` is a priority of syslog(3), such as LOG_ERR, and
+// `text` ends with a line break. The function can be replaced before other threads run.
 using SystemLogFunction = void (*)(int priority, std::string_view text);
 extern SystemLogFunction g_system_log_function;
 

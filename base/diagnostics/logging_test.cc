@@ -175,7 +175,7 @@ TEST(LoggingTest, GoesOnWhenTheSystemLogIsStuck) {
   EXPECT_EQ(result, 0);
 }
 
-// Returns the verbose level of the source file argv[0]. The other arguments are switches.
+// Returns the verbose level of the source file argv[0], plus 100. The other arguments are switches.
 TEST_CHILD(VerboseLevel) {
   std::vector<const char*> command_line = {"updater"};
   for (size_t i = 1; i < argv.size(); ++i) command_line.push_back(argv[i].c_str());

@@ -25,8 +25,9 @@ struct Free {
   void operator()(void* memory) const { free(memory); }
 };
 
-// Not safe in signal handlers: `pthread_getattr_np` allocates memory, and opens a file if it's
-// called on the main thread.
+// Returns the end of the calling thread's stack, or 0 on failure. This function isn't safe in
+// signal handlers: `pthread_getattr_np` allocates memory, and on the main thread it also opens a
+// file.
 uintptr_t LookUpStackEnd() {
   pthread_attr_t attributes;
   if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;

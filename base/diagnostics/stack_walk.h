@@ -6,7 +6,8 @@
 
 #include <span>
 
-// For stack traces and crash reports only. All functions are safe in signal handlers.
+// Functions that read the stack, for stack traces and crash reports. All of them are safe in signal
+// handlers.
 namespace base {
 
 // Follows the frame pointers from `frame_pointer`, which must be a valid frame of the calling

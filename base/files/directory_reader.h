@@ -7,9 +7,10 @@
 
 namespace base {
 
-// Lists the names in one directory. Use this class when other users could change the paths in the
-// meantime, and directories are therefore opened by file descriptor. Otherwise use
-// `FileEnumerator`. The destructor leaves errno unchanged.
+// Lists the names in one directory, which is opened relative to the file descriptor of another
+// directory. Use this class if other users could replace a part of the directory's path by a
+// symbolic link at any moment. Otherwise use `FileEnumerator`. The destructor leaves errno
+// unchanged.
 class DirectoryReader {
  public:
   // Opens the directory `name` in the directory with the file descriptor `parent`, which may be

@@ -48,9 +48,9 @@ std::optional<FilePath> MakeAbsoluteFilePathLexically(const FilePath& path);
 // Deletes a file, a symbolic link or an empty directory.
 bool DeleteFile(const FilePath& path);
 // Deletes a file, a symbolic link, or a directory with everything in it, even if the owner has made
-// directories read-only. Fails at a directory that lies more than 2048 levels deep, and at a mount
-// point inside the directory, whose content it doesn't touch. After a failure, a part of the
-// content may be gone.
+// directories read-only. Fails at a directory that lies more than 2048 levels deep. Also fails at a
+// mount point inside the directory, and then deletes nothing on the mounted file system. After a
+// failure, a part of the content may be gone.
 bool DeletePathRecursively(const FilePath& path);
 
 // Moving and copying.
@@ -74,10 +74,13 @@ bool Move(const FilePath& from, const FilePath& to);
 //
 // If the file is larger than `max_size`, it is renamed to "<path>.old", which replaces the previous
 // file of that name. The next process that opens `path` creates a new file. Processes that have the
-// full file open go on writing to it. If several processes call this function at the same time, the
-// file is renamed only once, so that a new file never replaces the full one.
+// full file open go on writing to it.
 //
-// Returns true if the file was renamed or needn't be. Otherwise errno has the reason.
+// If several processes call this function at the same time, only one of them renames the file.
+// Otherwise the second one would rename the new file to "<path>.old", and the full file would be
+// lost.
+//
+// Returns true if the file was renamed, or if it wasn't full. Otherwise errno has the reason.
 bool RotateFile(const FilePath& path, int64_t max_size);
 
 // Copies the content of a file. If `to` doesn't exist yet, it also gets the permissions of `from`.
@@ -86,10 +89,11 @@ bool CopyFile(const FilePath& from, const FilePath& to);
 // Copies everything from the current position of `from` to the current position of `to`.
 bool CopyFileContents(File& from, File& to);
 
-// Copies the regular files in a directory and, if `recursive`, its subdirectories. Skips symbolic
-// links. Existing files are overwritten. If `recursive` and the directory `to` exists, the copy
-// becomes a subdirectory of `to` with the name of `from`. Fails if `to` lies inside `from`, and if
-// something in `from` can't be read. After a failure, what has been copied stays.
+// Copies the regular files in a directory. If `recursive` is true, also copies its subdirectories.
+// Skips symbolic links, and overwrites existing files. If `recursive` is true and the directory
+// `to` exists, the copy becomes a subdirectory of `to` with the name of `from`. Fails if `to` lies
+// inside `from`, and if something in `from` can't be read. After a failure, what has been copied
+// stays.
 bool CopyDirectory(const FilePath& from, const FilePath& to, bool recursive);
 // Copies like `CopyDirectory`. But if `open_exclusive` is true, fails at the first file or
 // directory that already exists.

@@ -113,8 +113,9 @@ bool CopyItem(const FilePath& from, const FilePath& to, bool exclusive) {
            (errno == EEXIST && !exclusive);
   }
   if (!S_ISREG(info.st_mode)) return true;
-  // Since `lstat`, the file may have been replaced by a symbolic link, or by a named pipe, on which
-  // opening it would block.
+  // After the call of `lstat`, another process may have replaced the file by a symbolic link or by
+  // a named pipe. These flags make sure that `open` doesn't follow the link, and doesn't block on
+  // the pipe.
   constexpr int kReadMode = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
   File source(ScopedFD(TEMP_FAILURE_RETRY(open(from.value().c_str(), kReadMode))));
   if (fstat(source.GetPlatformFile(), &info) != 0) return false;

@@ -97,7 +97,8 @@ bool MoveAside(const FilePath& path) {
   return true;
 }
 
-// Returns the empty path, with the reason in errno, if the directory can't be created.
+// Returns the directory for temporary files that only this user can enter, and creates it if
+// necessary. On failure, returns the empty path, with the reason in errno.
 FilePath PrivateTempDir() {
   const bool is_root = geteuid() == 0;
   const FilePath caches = is_root ? GetLocalDirectory(StandardDirectory::kCaches)

@@ -7,12 +7,14 @@
 
 // The directories in which programs keep their files.
 //
-// Each user and the whole machine have the same set of folders: the user's lie below the home
-// directory of the user who runs the process, the machine's below "/", such as "/Library".
+// Each user and the whole machine have the same set of folders. A user's folders lie below the home
+// directory of the user who runs the process. The machine's folders lie below "/", for example
+// "/Library".
 //
 // Tests can move the machine's root to another directory, so that they never touch the real files.
-// The home directories and the names of ports move with it. Only the main function of a test
-// program may do that, before anything else, and such a program is never installed:
+// This also moves the home directories, and the directories in which message ports publish their
+// names. Only the main function of a test program may move the root, and must do so before anything
+// else. Such a program is never installed:
 //
 //   int main(int argc, char** argv) {
 //     base::SetMachineRootForTests(base::FilePath("/var/lib/tarvel-tests/tree"));
@@ -47,11 +49,13 @@ FilePath GetLocalDirectory(StandardDirectory directory);
 FilePath GetHomeDir();
 
 // Sets `*path` to the directory for temporary files. The environment variable MAC_LUMORA_TMPDIR can
-// name it, except in programs that run with more rights than their caller (set-user-id).
+// name this directory, except in programs that run with more rights than their caller
+// (set-user-id).
 //
-// Without that variable, it is a folder in "Library/Caches" that only this user can enter. It is
-// created on first use. If it belongs to another user, that folder is renamed, and a new one is
-// created. Returns false, with the reason in errno and in the log, if there is no such directory.
+// Without the variable, the directory is a folder in "Library/Caches" that only this user can
+// enter. The function creates the folder if it doesn't exist yet. If the existing folder belongs to
+// another user, the function renames it and creates a new one. Returns false, with the reason in
+// errno and in the log, if the folder can't be created.
 bool GetTempDir(FilePath* path);
 
 // Returns whether `path` is a directory that only this user can enter. A symbolic link to such a

@@ -43,8 +43,8 @@ FilePath ReadPlace(std::string_view text) {
 //
 //   36 25 0:50 / /place rw,nosuid shared:1 - fuse name rw,user_id=1000,group_id=1000
 //
-// The "user_id" is 0 if root's program serves the file system. It is missing if no program does,
-// and also if the host of a virtual machine does (virtiofs).
+// If a program of root serves the file system, "user_id" is 0. Other file systems have no
+// "user_id", because the kernel or the host of a virtual machine (virtiofs) serves them.
 std::vector<Mount> ReadMounts() {
   std::string table;
   ReadFileToString(FilePath("/proc/thread-self/mountinfo"), &table);
@@ -84,8 +84,9 @@ std::string MountOf(int fd) {
 bool IsOnUsersDisk(int fd) {
   struct statfs info;
   if (geteuid() != 0 || (fstatfs(fd, &info) == 0 && info.f_type != FUSE_SUPER_MAGIC)) return false;
-  // This looks for root's mounts, not for users' mounts: a user may have unmounted the disk since
-  // `fd` was opened, and then the table no longer lists it.
+  // Returns false only if the table lists the mount of `fd` as one that no user serves. Looking for
+  // the mount among the users' disks is not enough: a user may have unmounted the disk after `fd`
+  // was opened, and then the table no longer lists it.
   const std::string mount = MountOf(fd);
   return std::ranges::none_of(
       ReadMounts(), [&](const Mount& each) { return !each.is_users && each.number == mount; });
@@ -93,14 +94,16 @@ bool IsOnUsersDisk(int fd) {
 
 std::vector<FilePath> UnmountUsersDisks(const FilePath& top) {
   std::vector<Mount> disks = FindUsersDisks(top);
-  // A disk that is mounted above another one hides it, so the upper one has to go first.
+  // A disk that is mounted at /a hides a disk that was mounted at /a/b before. So the disk at the
+  // shorter path has to be unmounted first.
   std::ranges::sort(disks, {}, &Mount::place);
   std::vector<FilePath> places;
   for (const Mount& disk : disks) {
     const ScopedFD found(open(disk.place.value().c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    // Since the table was read, the user may have unmounted the disk and have made the path lead to
-    // somebody else's disk, to which the kernel may have given the number that became free. So the
-    // number is looked up in a new table. It can't change hands any more, since `found` is open.
+    // The user may already have unmounted the disk, and made its path lead to the disk of somebody
+    // else. That disk may even have the same mount number, because the kernel reuses numbers. So
+    // this looks up the number of `found` in a new table. The number can't be reused any more,
+    // because `found` keeps the mount open.
     if (!std::ranges::count(FindUsersDisks(top), MountOf(found.get()), &Mount::number)) continue;
     const std::string itself = "/proc/thread-self/fd/" + NumberToString(found.get());
     if (umount2(itself.c_str(), MNT_DETACH | MNT_FORCE) == 0) {

@@ -62,8 +62,9 @@ OnceClosure DoNothingWithBoundArgs(Bound&&... bound) {
 template <typename Callback>
 void DestroyCallbackOnSequence(Callback callback) {}
 
-// Wraps a callback so that it can be cancelled. `callback()` returns callbacks that run the wrapped
-// one. They do nothing once one of them has run, `Reset` has been called, or this object has been
+// Wraps a callback so that it can be cancelled. The function `callback()` returns new callbacks,
+// each of which runs the wrapped callback. As soon as one of the new callbacks has run, all others
+// do nothing. They also do nothing after a call of `Reset`, or after this object has been
 // destroyed.
 template <typename Signature>
 class CancelableOnceCallback;
@@ -81,7 +82,8 @@ class CancelableOnceCallback<void(Args...)> {
     callback_ = std::move(callback);
   }
 
-  // Returns a callback that runs the wrapped one. If none is wrapped, running it ends the process.
+  // Returns a callback that runs the wrapped callback. If there is no wrapped callback, running the
+  // returned callback ends the process.
   OnceCallback<void(Args...)> callback() const {
     return BindOnce(&CancelableOnceCallback::Forward, weak_factory_.GetWeakPtr());
   }

@@ -9,8 +9,8 @@
 #include <string_view>
 
 // Hashes of texts and numbers. A function must always return the same value for the same data,
-// because the values are in file names and in stored records. Only SHA-1 is hard to reverse. But
-// somebody can make two texts with the same SHA-1 on purpose.
+// because the values are in file names and in stored records. None of these functions protects
+// against attackers: they can produce different data with the same hash, even with SHA-1.
 namespace base {
 
 // Returns Paul Hsieh's 32-bit hash. Returns 0 if `data` is empty or has 2^31 bytes or more.

@@ -70,8 +70,9 @@ class RefCountedThreadSafeBase {
 
   void AddRef() const { CountUpFromAtLeast(0); }
 
-  // Adds a reference to an object that has had one from the start. Ends the process if the count is
-  // 0, because the object is being destroyed then.
+  // Adds a reference to an object whose count was 1 when it was created. The count of such an
+  // object only becomes 0 when the object is destroyed. So if it is 0, this function ends the
+  // process.
   void AddRefToLiving() const { CountUpFromAtLeast(1); }
 
   [[nodiscard]] bool Release() const {

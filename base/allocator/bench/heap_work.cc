@@ -39,7 +39,8 @@ void FillAndFreeBuffers() {
 int main(int argc, char** argv) {
   CHECK(argc == 2);
   // Starts a thread first, because the updater has threads too. The C library's heap takes no locks
-  // before the first thread, and would seem faster here than it is in the updater.
+  // until the process starts its first thread. Without this thread, it would seem faster here than
+  // it is in the updater.
   std::thread([] {}).join();
   strcmp(argv[1], "json") == 0 ? ReadAndDropJson() : FillAndFreeBuffers();
 }

@@ -11,8 +11,8 @@
 
 namespace partition_arena {
 
-// Runs a program, which must succeed, and returns its peak memory use in KiB. Drops its standard
-// error, where an updater also writes its log.
+// Runs a program, which must succeed, and returns its peak memory use in KiB. Discards what the
+// program writes to standard error, such as the log of an updater.
 inline long RunProgram(const char* path, const char* argument, const char* second = nullptr) {
   const char* const argv[] = {path, argument, second, nullptr};
   posix_spawn_file_actions_t actions;

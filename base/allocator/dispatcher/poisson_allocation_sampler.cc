@@ -7,8 +7,8 @@
 namespace base {
 namespace {
 
-// The sampler takes a sample when a thread has allocated enough bytes. This number is subtracted
-// from the count of a muted thread, so that the count stays too small.
+// A sampler takes a sample when a thread's count of allocated bytes is large enough. Muting a
+// thread subtracts this number from its count, so that the count never becomes large enough.
 constexpr int64_t kMutedOffset = 0x20000000;
 
 }  // namespace

@@ -25,13 +25,13 @@ class TlsSystem {
  public:
   static constexpr size_t kSlotsPerChunk = 511;
 
-  // Sets the crash key `name` (a string literal) to the value of `key_`, with which the slot of a
-  // thread can be found in a core dump.
+  // Stores `key_` as text in the crash key `name`, which must be a string literal. With this
+  // number, the state of a thread can be found in a core dump.
   explicit TlsSystem(const char* name);
   TlsSystem(const TlsSystem&) = delete;
 
-  // Returns the calling thread's state, which is cleared when the thread first calls this. When the
-  // thread has ended, another thread may get the same slot.
+  // Returns the calling thread's state. A new thread begins with a cleared state, whose memory may
+  // have belonged to a thread that has ended.
   SamplerThreadState& GetThreadSlot();
 
  private:

@@ -10,9 +10,10 @@
 namespace partition_arena {
 
 // The first 16 bytes of a free slot, which say where the next free slot is. The first 8 bytes are
-// the offset of that slot in the pool, with the bytes in reverse order. So the link is no valid
-// address for code that reads freed memory, and code that overwrites a part of the link can't make
-// it point to a place nearby. The other 8 bytes are the complement of the first 8.
+// the offset of that slot in the pool, with the highest byte first. So code that reads freed memory
+// finds no valid address there. Code that writes beyond the end of the previous slot changes the
+// highest byte first, which makes the offset invalid. The other 8 bytes are the complement of the
+// first 8.
 //
 // If a link has been overwritten, reading it ends the process with a report that names `slot_size`.
 // The parameter `pool_mask` of the functions must be `PoolSpace::BaseMask` of the slot's pool.
@@ -39,8 +40,8 @@ class [[gnu::may_alias]] FreeSlotLink {
   void Clear() { encoded_next_ = shadow_ = 0; }
 
  private:
-  // Returns null at the end of the list. This is computed with a mask, because the processor would
-  // often mispredict a branch.
+  // Returns null at the end of the list. Uses a mask for that instead of a branch, which the
+  // processor would often mispredict.
   FreeSlotLink* Next(uintptr_t pool_mask, uintptr_t shared_bits, size_t slot_size) const {
     const uintptr_t offset = __builtin_bswap64(encoded_next_);
     const uintptr_t next = (AddressOf(this) & pool_mask) ^ offset;

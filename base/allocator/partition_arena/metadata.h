@@ -93,8 +93,8 @@ struct SlotSpan {
   uintptr_t ProvisionAndAllocOne(PoolHandle pool);
 
   // Must be called after a free that left the span empty, or that made room in a span which was
-  // marked full. If the span is a direct map, releases the lock for a while, and the span no longer
-  // exists afterwards.
+  // marked full. If the span is a direct map, it no longer exists afterwards. In this case the
+  // function releases the partition's lock for a while.
   void FreeSlowPath();
   // Takes the span out of the ring of empty spans. Decommits it, unless it has been used again
   // since it joined the ring.
@@ -130,9 +130,10 @@ struct PageEntry : SlotSpan {
   SlotSpan* span() { return this - page.offset; }
 
   struct Page {
-    // The number of entries between this one and the entry of the span's first page, which comes
-    // before it. There is one exception: if a direct map begins with padding, the entry of its
-    // first partition page has the number of entries that follow up to the entry of the slot.
+    // The distance, in entries, from the entry of the span's first page to this entry.
+    //
+    // Some direct maps begin with padding in front of the slot. Then the entry of the first page of
+    // the padding holds the distance from there to the entry of the slot's first page.
     uint8_t offset : 6;
     // Whether the page belongs to a span.
     uint8_t valid : 1;

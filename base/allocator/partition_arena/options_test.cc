@@ -229,7 +229,8 @@ TEST(ThreadCacheDeathTest, NoticesASlotThatWasFreedTwice) {
   };
   EXPECT_DEATH(misuse(1, 0), "slotsize=48 entrypos=0 end");
   EXPECT_DEATH(misuse(0, 0), "slotsize=48 end");
-  // The double free has made the cached list a circle, which yields more slots than were cached.
+  // The double free has made the cached list circular. So the list yields more slots than were
+  // cached.
   EXPECT_DEATH(misuse(0, 4), "slotsize=48 end");
 }
 

@@ -44,7 +44,8 @@ uintptr_t NextAligned(uintptr_t address, size_t alignment, size_t offset) {
   return address + ((offset - address) & (alignment - 1));
 }
 
-// Maps a range that is large enough to contain an aligned one, and unmaps the rest.
+// Maps more than `length` bytes, so that they contain an aligned range of `length` bytes. Unmaps
+// the bytes before and after this range.
 uintptr_t ReserveWithSlack(size_t length, size_t alignment, PageAccess access, size_t offset) {
   size_t padded_length;
   Require(!__builtin_add_overflow(length, alignment - SystemPageSize(), &padded_length));

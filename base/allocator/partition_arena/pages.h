@@ -34,8 +34,8 @@ void SetPagesAccess(uintptr_t address, size_t length, PageAccess access);
 
 // Gives the memory of the pages back to the kernel, and keeps their addresses reserved.
 void DecommitPages(uintptr_t address, size_t length, KeepAccess keep_access);
-// Does the same as `DecommitPages` by mapping new, inaccessible pages in place of the old ones.
-// Returns false if the process already has as many mappings as the kernel allows.
+// Decommits the pages by mapping new, inaccessible pages in their place. Returns false if the
+// process already has as many mappings as the kernel allows.
 [[nodiscard]] bool DecommitAndRemapInaccessible(uintptr_t address, size_t length);
 // Calls `DecommitAndRemapInaccessible`, or `DecommitPages` if that fails. In both cases the pages
 // contain only zeros when they are next committed. Leaves `errno` unchanged.

@@ -109,8 +109,8 @@ class Partition {
   static void FreeWithSizeAndAlignment(void* pointer, size_t, size_t) { Free(pointer); }
   static void FreeForRealloc(void* pointer) { Free(pointer); }
   static size_t UsableSize(const void* pointer);
-  // Does the same as `Free`, but ends the process if `pointer` lies in another pool than this
-  // partition's.
+  // Frees `pointer` like `Free`, but ends the process if `pointer` doesn't lie in the pool of this
+  // partition.
   void FreeInPartition(void* pointer);
 
   // Returns the largest size that fits into the slot which `Alloc(size)` would return.
@@ -120,8 +120,8 @@ class Partition {
   // bytes.
   void DecommitEmptySpans(size_t target = 0);
 
-  // The total size of all slots that can't be used for new requests. This includes freed slots that
-  // are in a thread cache or in quarantine, or to which a `raw_ptr` still points.
+  // The total size of all slots that are in use. Freed slots also count until they can be reused:
+  // those in a thread cache or in quarantine, and those to which a `raw_ptr` still points.
   size_t allocated_bytes() const { return allocated_bytes_.load(std::memory_order_relaxed); }
   size_t peak_allocated_bytes() const { return peak_bytes_.load(std::memory_order_relaxed); }
   // The total size of all slot spans and direct-mapped slots that are committed.

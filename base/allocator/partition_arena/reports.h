@@ -52,7 +52,8 @@ struct PartitionUsage {
 
 // Records "slotsize", and the two words of the damaged `FreeSlotLink` as "first" and "second".
 [[noreturn]] void ReportFreelistCorruption(size_t slot_size, uint64_t first, uint64_t second);
-// Records "slotsize", and as "entrypos" the position in a freelist at which the slot already is.
+// Records `slot_size` as "slotsize", and `position` as "entrypos". The slot that was freed twice is
+// at this position in a freelist, counted from 0.
 [[noreturn]] void ReportDoubleFree(size_t slot_size, size_t position);
 [[noreturn]] void ReportUnspecifiedCorruption(size_t slot_size);
 

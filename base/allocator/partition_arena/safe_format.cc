@@ -93,7 +93,8 @@ void AddNumber(Output& output, const Conversion& conversion, const FormatArgumen
   output.Add(number);
 }
 
-// Returns false if the whole text ends here, because a "%c" has added the character 0.
+// Adds `argument` to the output. Returns false if the argument of a "%c" is the character 0, which
+// ends the whole text.
 bool AddArgument(Output& output, const Conversion& conversion, const FormatArgument& argument) {
   if (conversion.letter == 'c') {
     output.Pad(' ', conversion.width, 1);

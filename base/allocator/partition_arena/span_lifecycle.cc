@@ -86,7 +86,8 @@ SlotSpan* Bucket::ReuseEmptySpan(Partition& partition) {
   return nullptr;
 }
 
-// This can't fail, because decommitted spans stay accessible.
+// Commits the first decommitted span again. This can't fail, because the pages of decommitted spans
+// stay accessible.
 SlotSpan* Bucket::RecommitSpan(Partition& partition) {
   SlotSpan* const span = Pop(decommitted_spans);
   RecommitPages(span->Start(partition.pool_), SpanSize(), PageAccess::kReadWrite, KeepAccess::kYes);

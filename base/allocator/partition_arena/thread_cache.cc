@@ -41,8 +41,8 @@ void ThreadCache::Init(Partition& partition) {
   const int index = partition.config_.thread_cache_index;
   Require(index >= 0 && index < kMaxPartitions);
   EnsureKey();
-  // There is a note for each partition page of the pool. But this takes little memory, because the
-  // kernel only provides the pages of the array in which notes are written.
+  // The array has one `PageNote` for each partition page of the pool. But it takes little memory,
+  // because the kernel only provides those pages of the array to which notes are written.
   all_page_notes_[index] =
       static_cast<PageNote*>(InternalPartition().AllocZeroed(kPoolSize >> PartitionPageShift()));
   Partition* unused = nullptr;

@@ -19,7 +19,8 @@ extern "C" void* __libc_malloc(size_t size);
 namespace partition_arena {
 namespace {
 
-// Volatile, so that the compiler can't see the values and warn about impossible arguments.
+// These variables are volatile, so that the compiler doesn't know their values. Otherwise it would
+// warn about impossible arguments.
 volatile size_t g_huge = SIZE_MAX;
 volatile size_t g_no_power_of_two = 24;
 volatile size_t g_nothing = 0;
