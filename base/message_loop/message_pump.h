@@ -45,8 +45,8 @@ class MessagePump {
 
     virtual ~Delegate() = default;
 
-    // Runs the tasks that are due, or only some of them. Returns the time at which `DoWork` has to
-    // be called again.
+    // Runs some or all of the tasks that are due. Returns the time at which `DoWork` has to be
+    // called again.
     virtual NextWorkInfo DoWork() = 0;
 
     // Called when no task is due. May call `Quit`.

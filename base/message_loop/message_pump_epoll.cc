@@ -15,8 +15,8 @@
 namespace base {
 namespace {
 
-// `epoll_wait` returns these values for the pump's own two descriptors. No watched descriptor has
-// one of them as its `WatchIds`: at least one of its two ids isn't 0, and no id is used twice.
+// `epoll_wait` returns these values for the pump's own two descriptors. They can't be mistaken for
+// the `WatchIds` of a watched descriptor, because its two ids are never equal.
 //
 // With EPOLLET, the kernel reports each wake-up and each expiry of the timer only once, so the pump
 // needn't read from its own descriptors.

@@ -65,9 +65,9 @@ class WaitableEvent {
 
   const ResetPolicy reset_policy_;
   bool only_used_while_idle_ = false;
-  // False if the event is probably not signalled, which saves `TimedWait` a system call. It can
-  // also be false for a signalled event, if `Signal` was called while another thread took the
-  // previous signal.
+  // If this is false, the event is probably not signalled. Then `TimedWait` starts to wait without
+  // checking the event first, which saves a system call. The flag can also be false for a signalled
+  // event, if `Signal` was called while another thread took the previous signal.
   //
   // The flag also makes sure that a thread whose wait ends sees what was written before `Signal`.
   std::atomic<bool> maybe_signaled_ = false;

@@ -32,8 +32,8 @@ class AtomicFlagSet {
   };
 
  public:
-  // The handle of one flag. If it was made by the default constructor or moved away, it has no
-  // flag. Must be destroyed before the set.
+  // The handle of one flag. A handle has no flag if it was made by the default constructor, or
+  // after it was moved from. The handle must be destroyed before the set.
   class AtomicFlag {
    public:
     AtomicFlag() = default;

@@ -19,7 +19,6 @@ enum class DelayPolicy : int32_t {
   kPrecise = 2,
 };
 
-// The leeway that delayed tasks get.
 inline constexpr TimeDelta kDefaultTaskLeeway = Milliseconds(8);
 
 constexpr TimeTicks EarliestRunTime(TimeTicks run_time, TimeDelta leeway, DelayPolicy policy) {

@@ -42,10 +42,10 @@ class DoomedObject {
   DoomedObject(scoped_refptr<SequencedTaskRunner> runner, Destroy destroy, const void* object)
       : runner_(std::move(runner)), destroy_(destroy), object_(object) {}
 
-  // If `object_` is still set, the posted task was refused, or destroyed without running. `object_`
-  // may only be destroyed on its own sequence. On any other sequence, it is kept until the process
-  // ends. The same happens if `runner_` has refused the task, because the caller of `Post` may
-  // still be using the object.
+  // If `object_` is still set, the posted task was refused, or destroyed without running. Then the
+  // object may only be destroyed if this destructor runs on the object's own sequence, and not
+  // inside `Post`, whose caller may still be using the object. Otherwise the object is kept until
+  // the process ends.
   ~DoomedObject() {
     if (!object_) return;
     if (t_being_posted != this && runner_->RunsTasksInCurrentSequence()) {

@@ -25,9 +25,9 @@ TraceFlowId FlowId(const TaskAnnotator* annotator, const PendingTask& task) {
                                 static_cast<uint32_t>(reinterpret_cast<uintptr_t>(annotator)));
 }
 
-// Copies the places that posted the task and its ancestors to the stack, between two marks. So they
-// can be found in the copy of the stack that a crash report contains. `reported_` also makes the
-// crash report list them.
+// Stores on the stack, between two marks, from which places in the code the task and its ancestors
+// were posted. A crash report contains a copy of the stack, where the marks make these places easy
+// to find. `reported_` also makes the crash report list them.
 class [[nodiscard]] OriginOnStack {
  public:
   explicit OriginOnStack(const PendingTask& task)

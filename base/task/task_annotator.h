@@ -19,8 +19,8 @@ class TaskAnnotator {
   // Runs the task's callback, which must not be null. The callback is destroyed afterwards.
   void RunTask(PendingTask& task);
 
-  // Adds details to `event`, the trace event that shows the run of the task: the place that posted
-  // the task, and its delay. Also ends the trace flow that `WillQueueTask` has started.
+  // Adds the place that posted the task, and the task's delay, to the trace event that shows the
+  // run of the task. Also ends the trace flow that `WillQueueTask` has started.
   void EmitTaskDetails(TraceEventContext& event, const PendingTask& task) const;
 
   // Returns the task that `RunTask` is running on this thread, or null.

@@ -20,7 +20,7 @@ namespace base {
 namespace {
 
 TEST(TaskAnnotatorTest, TasksKnowWhoPostedThem) {
-  // Six tasks, of which each posts the next one, from a different place in the code.
+  // Each of the six tasks posts the next one, from a different place in the code.
   const std::array<Location, 6> places = {FROM_HERE, FROM_HERE, FROM_HERE,
                                           FROM_HERE, FROM_HERE, FROM_HERE};
   std::array<PendingTask, 6> tasks;

@@ -12,7 +12,7 @@ namespace base {
 // How urgent a task is. Each value is equal to a value of `ThreadType`, so that a priority can be
 // converted to a thread type.
 enum class TaskPriority : uint8_t {
-  // Nobody waits for the result, so the task may be delayed for long.
+  // Nobody waits for the result, so the task may be delayed for a long time.
   kBestEffort = 0,
   kUserVisible = 1,
   // The user or another task is waiting for the result.

@@ -8,9 +8,10 @@
 namespace base {
 
 // Returns the callback that `PostTaskAndReply` posts. This callback runs the task, and then posts
-// the reply to the sequence that has called `BindTaskWithReply`. If the task or the reply doesn't
-// run, it is destroyed on that sequence, too. If that sequence has no default task runner, the
-// returned callback must not be run.
+// the reply to the calling sequence, which is the one that has called `BindTaskWithReply`. If the
+// task or the reply never runs, it is destroyed on the calling sequence.
+//
+// If the calling sequence has no default task runner, the returned callback must not be run.
 OnceClosure BindTaskWithReply(const Location& from_here, TaskAndReply callbacks);
 
 }  // namespace base

@@ -30,8 +30,8 @@ struct ThreadParameters {
   ThreadType type;
 };
 
-// Returns the default of the C library or the limit for the process (RLIMIT_STACK), whichever is
-// larger.
+// Returns the C library's default stack size or the limit for the process (RLIMIT_STACK), whichever
+// is larger.
 size_t GetDefaultThreadStackSize(const pthread_attr_t& attributes) {
   size_t size = 0;
   if (pthread_attr_getstacksize(&attributes, &size) != 0) return 0;

@@ -57,7 +57,7 @@ TEST(PlatformThreadTest, KeepsNamesAsLongAsTheirThreads) {
 }
 
 // After a stack overflow, the signal handler that writes the crash report can't use the thread's
-// normal stack.
+// normal stack. So each thread needs a second stack for signal handlers.
 TEST(PlatformThreadTest, GivesEachThreadAStackForCrashReports) {
   RunOnThread(ThreadType::kDefault, [] {
     stack_t for_signals;

@@ -30,7 +30,7 @@ class SequenceCheckerImpl {
 
   mutable Lock lock_;
   mutable SequenceToken token_;
-  // 0 after `DetachFromSequence`.
+  // The thread that has called `BindToCurrentSequence`. 0 after `DetachFromSequence`.
   mutable PlatformThreadId thread_ = 0;
 };
 

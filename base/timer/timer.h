@@ -69,8 +69,8 @@ class OneShotTimer : public TimerBase {
   // Starts the timer. If a run is still pending, cancels it first. A negative delay counts as 0.
   void Start(const Location& from_here, TimeDelta delay, OnceClosure task);
 
-  // Cancels the pending run and destroys the task. After that, `Reset` would end the process,
-  // because there is no task. The same applies after the task has run.
+  // Cancels the pending run and destroys the task. `Reset` must not be called after this, or after
+  // the task has run: it needs a task, and ends the process if there is none.
   void Stop() override;
 
  private:
@@ -80,7 +80,7 @@ class OneShotTimer : public TimerBase {
   OnceClosure task_;
 };
 
-// Runs a task again and again. The delay until the next run begins when the task starts to run.
+// Runs a task again and again. The next delay begins when the task starts to run, not when it ends.
 class RepeatingTimer : public TimerBase {
  public:
   explicit RepeatingTimer(const TickClock* clock = nullptr) : TimerBase(clock) {}

@@ -62,8 +62,8 @@ TEST_F(TimerTest, TakesAnyDelay) {
   EXPECT_DEATH(timer.Reset(), "");
 }
 
-// `act` is something that a task does to its own timer in its first run. `runs` is how often the
-// task then runs within 10 delays.
+// `act` is what a task does with its own timer when it runs for the first time. `runs` is how often
+// the task runs within ten seconds, if the timer was started with a delay of one second.
 template <typename Timer>
 struct Behavior {
   std::function<void(std::unique_ptr<Timer>&, const RepeatingClosure& task)> act;

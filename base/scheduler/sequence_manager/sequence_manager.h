@@ -157,8 +157,8 @@ class SequenceManager {
   // Returns true if no task of a queue with `monitors_quiescence` has started since the last call.
   virtual bool GetAndClearSystemIsQuiescentBit() = 0;
 
-  // Returns the queues for whose priority `Settings::thread_type_of_priority` returns
-  // `ThreadType::kBackground`, the least important type.
+  // Returns the queues with the least important priorities, which are those for which
+  // `Settings::thread_type_of_priority` returns `ThreadType::kBackground`.
   virtual std::vector<TaskQueue*> ListLowestThreadTypeQueues() const = 0;
 
   // Returns the state of the manager with all its tasks, as JSON.

@@ -16,8 +16,8 @@ namespace base::sequence_manager {
 // The position of a task in the order in which a sequence manager runs its tasks. The priorities of
 // the queues can change this order.
 //
-// A queue can have a fence, which also has a position. The tasks of the queue that don't come
-// before the fence must wait until it is removed.
+// A queue can have a fence, which also has a position. All tasks of the queue from this position on
+// must wait until the fence is removed.
 struct TaskOrder {
   // Each immediate task has a different number. Delayed tasks that became due at the same time have
   // the same number.
@@ -30,7 +30,8 @@ struct TaskOrder {
     if (const auto order = a.enqueue_order <=> b.enqueue_order; order != 0) return order;
     if (const auto order = a.latest_delayed_run_time <=> b.latest_delayed_run_time; order != 0)
       return order;
-    // Sequence numbers overflow after a while. So the sign of their difference counts.
+    // Sequence numbers overflow after a while. So they are compared by the sign of their
+    // difference.
     return static_cast<int32_t>(uint32_t(a.sequence_num) - uint32_t(b.sequence_num)) <=> 0;
   }
 };

@@ -165,7 +165,7 @@ class TaskQueue {
   virtual void RemoveTaskObserver(TaskObserver* observer) = 0;
 
   // Set a function that is called when a task of the queue starts, and one that is called when the
-  // task has ended. Both get the times that are known by then.
+  // task has ended. Both functions get the times that were measured so far.
   virtual void SetOnTaskStartedHandler(TaskTimingHandler handler) = 0;
   virtual void SetOnTaskCompletedHandler(TaskTimingHandler handler) = 0;
   // `logger` can add details to the trace event of each task. It is only called if the event is

@@ -68,7 +68,7 @@ bool DelayedTaskManager::IsDueLater(const PooledTask& a, const PooledTask& b) {
   const TimeTicks time_a = a.latest_delayed_run_time();
   const TimeTicks time_b = b.latest_delayed_run_time();
   if (time_a != time_b) return time_a > time_b;
-  // Sequence numbers overflow after a while. So the sign of their difference counts.
+  // Sequence numbers overflow after a while. So they are compared by the sign of their difference.
   return static_cast<int32_t>(static_cast<uint32_t>(a.sequence_num) -
                               static_cast<uint32_t>(b.sequence_num)) > 0;
 }
@@ -102,8 +102,8 @@ void DelayedTaskManager::PostDueTasks() {
   {
     const AutoLock hold(lock_);
     const TimeTicks now = clock_.NowTicks();
-    // A cancelled task is posted before it is due, because it must be destroyed on its own
-    // sequence.
+    // A cancelled task needn't wait until it is due. But it must be destroyed on its own sequence,
+    // so it is posted, too.
     while (!tasks_.empty() &&
            (tasks_.front().earliest_delayed_run_time() <= now || !tasks_.front().task.MaybeValid()))
       due.push_back(PopFirst());

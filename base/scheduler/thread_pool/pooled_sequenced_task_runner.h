@@ -19,7 +19,7 @@ class TaskRouter;
 // tasks.
 //
 // If the task runner has a `worker`, all of its tasks run on that thread. If it has none, its tasks
-// run on any thread of a thread group. Then callers may only get it as a `SequencedTaskRunner`, not
+// run on any thread of a thread group, and callers may only get it as a `SequencedTaskRunner`, not
 // as a `SingleThreadTaskRunner`.
 class PooledSequencedTaskRunner final : public SingleThreadTaskRunner {
  public:

@@ -22,9 +22,9 @@ class SingleThreadWorker final : public WorkerThread {
  public:
   SingleThreadWorker(Kind kind, ThreadType type, TaskTracker& tracker);
 
-  // Starts the thread, which then runs the tasks that were pushed before and later. If the kernel
-  // can't start another thread, ends the process. Otherwise, shutdown could wait for these tasks
-  // for ever.
+  // Starts the thread. The thread also runs the tasks that were pushed before this call. If the
+  // kernel can't start another thread, ends the process. Otherwise, shutdown could wait for the
+  // tasks for ever.
   void StartThread(WorkerThreadObserver* observer);
 
   bool BelongsToCurrentThread() const;

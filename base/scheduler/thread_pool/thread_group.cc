@@ -92,9 +92,9 @@ class ThreadGroup::Worker final : public WorkerThread, private BlockingObserver 
   ThreadGroup& group_;
 };
 
-// Some things must not be done while holding `lock_`, such as waking a worker. A function that
-// holds the lock only stores them here, and the destructor does them. So declare an object of this
-// class before taking the lock: then the lock is released first.
+// Collects actions that must wait until `lock_` is released, such as waking a worker. The
+// destructor performs these actions. So declare an object of this class before taking the lock:
+// then the lock is released before the destructor runs.
 class ThreadGroup::Commands {
  public:
   explicit Commands(ThreadGroup& group) : group_(group) {}

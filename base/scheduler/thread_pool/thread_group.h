@@ -65,7 +65,7 @@ class ThreadGroup {
   void Start(const Settings& settings);
 
   ThreadType type() const { return type_; }
-  // The `max_tasks` that were passed to `Start`, or the highest number of threads that a group can
+  // The `max_tasks` that was passed to `Start`, or the highest number of threads that a group can
   // have, whichever is less.
   size_t initial_max_tasks() const { return initial_max_tasks_; }
   // Changes the number of tasks that may run at once, up to `initial_max_tasks`. Running tasks
