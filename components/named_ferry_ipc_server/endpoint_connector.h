@@ -13,8 +13,8 @@
 
 namespace ferry {
 
-// A client that has connected to a server. If this object is destroyed while it still has `call`,
-// the client is refused.
+// A client that has connected to a server. If `call` is still in this object when the object is
+// destroyed, the client is refused.
 struct IncomingClient {
   platform::BootstrapClient call;
   // Counts this client towards the limits for untrusted users. Null for trusted clients.

@@ -22,8 +22,9 @@ struct NamedServerOptions {
   // Otherwise, only the server's own user can.
   std::string server_name;
   // `UseIsolatedConnection` is for clients that are IPC brokers, like all programs of the updater.
-  // Clients that aren't brokers get an invitation with a message pipe. For such clients,
-  // `message_pipe_id` is the name of the pipe: a text, or a number other than 1 to 6.
+  // Other clients get an invitation with a message pipe. For such clients, `message_pipe_id` is the
+  // name of the pipe: any text, or any number except 1 to 6. These numbers stand for further pipes,
+  // which this server doesn't send.
   std::variant<UseIsolatedConnection, uint64_t, std::string> message_pipe_id;
   uint32_t extra_invitation_flags = 0;
   // A port that already has the name `server_name`, or an empty right. The server uses this port
@@ -60,8 +61,8 @@ class NamedFerryMessagePipeServer {
   NamedFerryMessagePipeServer(NamedServerOptions options, Validator validator,
                               OnPipeReady on_pipe_ready);
 
-  // Both functions return at once. The server takes or releases its name a little later, in the
-  // order of the calls. A second `StartServer` or `StopServer` in a row does nothing.
+  // `StartServer` and `StopServer` return at once. The server takes or releases its name a little
+  // later, in the order of the calls. A second `StartServer` or `StopServer` in a row does nothing.
   void StartServer();
   // No callback runs after this call. The pipes to clients stay open.
   void StopServer();

@@ -77,8 +77,9 @@ TEST_CHILD(ClientThatIsNoBroker) {
   return AskWhoAmI(invitation.ExtractMessagePipe("greeter"));
 }
 
-// Connects again and again, and each time sends one end of a new pipe to the server. The pipe keeps
-// the connection open. Returns how many connections the server has served.
+// Connects again and again. Each time, sends one end of a new pipe to the server, which keeps it.
+// So the connection stays open when the client closes its remote. Returns how many connections the
+// server has served.
 TEST_CHILD(Hoarder) {
   const IpcSupportThread ipc;
   const base::SingleThreadTaskExecutor tasks;

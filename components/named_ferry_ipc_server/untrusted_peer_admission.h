@@ -38,7 +38,7 @@ class UntrustedPeerAdmission : public base::RefCountedThreadSafe<UntrustedPeerAd
     const uid_t user_;
   };
 
-  // `what` tells in log messages what is limited, for example "connections".
+  // `what` names the limited things in log messages, for example "connections".
   explicit UntrustedPeerAdmission(const char* what = "connections", int max_per_user = kMaxPerUser,
                                   int max_together = kMaxTogether)
       : what_(what), max_per_user_(max_per_user), max_together_(max_together) {}

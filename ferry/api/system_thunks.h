@@ -71,9 +71,10 @@ struct SystemThunks {
   // of `handles`. `*buffer` and `*capacity` receive the address and the size of the payload's
   // buffer. Both pointers may be null.
   //
-  // If the buffer is too small, a larger one replaces it, and the whole old buffer is copied. So a
-  // caller may fill the buffer up to its capacity first, and make the payload longer afterwards.
-  // After a call with kAppendCommitSize, nothing can be appended any more.
+  // If the buffer is too small, a larger one replaces it. The whole old buffer is copied, including
+  // the bytes after the payload. So a caller may fill the buffer up to its capacity first, and make
+  // the payload longer afterwards. After a call with kAppendCommitSize, nothing can be appended any
+  // more.
   FerryResult (*AppendMessageData)(FerryMessageHandle message, uint32_t additional_bytes,
                                    const FerryHandle* handles, uint32_t handle_count,
                                    const Options* options, void** buffer, uint32_t* capacity);
@@ -232,8 +233,8 @@ struct SystemThunks {
   // null.
   //
   // When the connection has ended, `error_handler` is called on any thread, with
-  // kProcessErrorDisconnected. This also happens if the function fails, unless the endpoint is
-  // empty or a record is too short.
+  // kProcessErrorDisconnected. It is also called if this function fails, unless the reason is an
+  // empty endpoint or an argument with too small a `struct_size`.
   FerryResult (*SendInvitation)(FerryHandle invitation, const ProcessHandleRecord* process,
                                 const TransportEndpointRecord* endpoint,
                                 ProcessErrorHandler error_handler, uintptr_t error_context,
@@ -248,9 +249,9 @@ struct SystemThunks {
   FerryResult (*AcceptInvitation)(const TransportEndpointRecord* endpoint, const Options* options,
                                   FerryHandle* invitation);
 
-  // Quotas aren't supported: `SetQuota` returns kUnimplemented, and every limit is 0. But `*usage`
-  // receives the number of messages that wait to be read from `pipe`, or their size in bytes,
-  // depending on `type`.
+  // Quotas aren't supported: `SetQuota` returns kUnimplemented, and `QueryQuota` always sets
+  // `*limit` to 0. But `*usage` receives the number of messages that wait to be read from `pipe`,
+  // or their size in bytes, depending on `type`.
   FerryResult (*SetQuota)(FerryHandle pipe, QuotaType type, uint64_t limit, const Options*);
   FerryResult (*QueryQuota)(FerryHandle pipe, QuotaType type, const Options*, uint64_t* limit,
                             uint64_t* usage);

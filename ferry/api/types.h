@@ -151,8 +151,8 @@ using TrapEventHandler = void (*)(const TrapEvent* event);
 
 // ---- Invitations ----
 
-// A flag for invitations between two brokers. A broker is a process that introduces other processes
-// to each other. The two brokers don't share their processes.
+// A flag that every invitation between two brokers must have, and no other invitation. A broker is
+// a process that introduces other processes to each other.
 inline constexpr uint32_t kInvitationIsolated = 1;
 // A flag for `AcceptInvitation`: the rights to the connection's ports stay open when the connection
 // ends.

@@ -59,9 +59,9 @@ struct ConnectionParams {
 // only `ShutDownAllOfCurrentThread` blocks.
 class Channel : public base::RefCountedThreadSafe<Channel> {
  public:
-  // The usual time for which unsent frames wait after a shutdown. A hostile peer that never reads
-  // can't keep them in memory for longer. An IO thread that ends also waits this long for its
-  // channels.
+  // The usual time for which a channel keeps its unsent frames after a shutdown. Without a limit, a
+  // hostile peer that never reads could keep them in memory for ever. An IO thread that ends also
+  // waits this long for its channels.
   static constexpr base::TimeDelta kShutDownGrace = base::Seconds(1);
 
   // `delegate` must exist until `OnChannelDestroyed` has been called. The IO thread must have a
@@ -73,9 +73,9 @@ class Channel : public base::RefCountedThreadSafe<Channel> {
   // Shuts down all channels whose IO thread is the calling thread, and reports kDisconnected to
   // their delegates. Blocks until all unsent frames are sent, at most until `deadline`.
   //
-  // This also happens when the thread's message loop is destroyed. But call this function before
-  // running the loop until it is idle. Otherwise, a peer that keeps sending could keep the loop
-  // busy for ever.
+  // The channels are also shut down when the thread's message loop is destroyed. But a loop that
+  // has to run until it is idle may never end, because a peer can keep sending. So call this
+  // function before running such a loop.
   static void ShutDownAllOfCurrentThread(base::TimeTicks deadline);
 
   // Must be called once. From then on, the channel exists at least until it is shut down. If the IO

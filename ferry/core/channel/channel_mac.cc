@@ -147,8 +147,8 @@ bool ChannelMac::BeginHandshake() {
 void ChannelMac::WriteMessage(ChannelMessage message) {
   const base::AutoLock lock(write_lock_);
   if (reject_writes_) return;
-  // If older messages are waiting, one of these two conditions is true. So a new message can't
-  // overtake them.
+  // If older messages are waiting, the handshake isn't done yet or a retry is scheduled. So a new
+  // message has to wait as well, and can't overtake the older ones.
   const bool must_wait = !handshake_done_ || retry_scheduled_;
   if (!must_wait && SendLocked(kFrameId, message.bytes(), message.handles())) return;
   if (!reject_writes_) QueueLocked(std::move(message));
@@ -283,8 +283,8 @@ bool ChannelMac::ReceiveMessage() {
   }
 
   if (silent_) {
-    // The delegate wants no more messages. This one was received only to make room in the port:
-    // while the peer waits for room, it may not read the frames that still have to be sent to it.
+    // The delegate wants no more messages. This one was received only to make room in the port: a
+    // peer that waits for room may not read the frames that this side still has to send.
   } else if (message.id == kHandshakeId) {
     AcceptHandshake(message);
   } else if (peer_ && message.sender != *peer_) {
@@ -296,9 +296,9 @@ bool ChannelMac::ReceiveMessage() {
 }
 
 void ChannelMac::ReceiveRestAndDisconnect() {
-  // Another thread passes on the messages of an untrusted peer (see untrusted_peer_port.h). So more
-  // messages may follow even if the port is empty now. After the last message, receiving fails with
-  // `kPeerGone`.
+  // All messages of an untrusted peer go through another thread first (see untrusted_peer_port.h).
+  // So more of them may follow even if the port is empty now. After the last message, receiving
+  // fails with `kPeerGone`, and `OnReceiveFailed` reports the disconnection.
   if (untrusted_peer_ || silent_) return;
   if (!ReceiveMessage()) return Fail(ChannelError::kDisconnected);
   io_task_runner_->PostTask(FROM_HERE, base::BindOnce(&ChannelMac::ReceiveRestAndDisconnect, this));
@@ -306,8 +306,9 @@ void ChannelMac::ReceiveRestAndDisconnect() {
 
 void ChannelMac::OnReceiveFailed(MachResult result) {
   // This side is shutting down and can't receive any more, so it closes its port at once.
-  // Otherwise, messages that the peer still sends would stay in the port. If one of them contained
-  // the peer's own port, that port would outlive the peer.
+  // Otherwise, messages that the peer still sends would stay in the port. One of them could contain
+  // the receive right of the peer's own port. That port would then stay open after the peer has
+  // ended, and this side could wait for ever for room in it.
   if (silent_) return FinishShutDown();
   if (result == MachResult::kPeerGone)
     return Fail(handshake_done_ ? ChannelError::kDisconnected : ChannelError::kHandshakeFailed);

@@ -110,8 +110,9 @@ class ChannelMac : public Channel, private base::MachPortWatcher, private base::
   // Set while messages have to wait. `RetrySending` will then be called.
   bool retry_scheduled_ = false;
   base::CircularDeque<PendingMessage> pending_;
-  // Set if messages have to wait for something that can't be watched, so that sending must be tried
-  // again after a pause. Not set if they wait for room in the port. Can be read without the lock.
+  // Set if sending has to be tried again after a pause: an untrusted peer hasn't read enough yet,
+  // or this user has too many file descriptors in unread messages. Not set if the messages wait for
+  // room in the port, because the port can be watched for that. Can be read without the lock.
   std::atomic<bool> must_pause_ = false;
   // The number of bytes that were sent to an untrusted peer since the port was last found empty.
   size_t unread_bytes_ = 0;

@@ -127,7 +127,8 @@ struct RawPeer {
   }
   void Send(const Bytes& bytes, std::span<MachHandle> handles = {},
             uint32_t id = ChannelMac::kFrameId) {
-    // This fails while other tests of the same user have too many descriptors in unread messages.
+    // Sending fails while other tests of the same user have too many descriptors in unread
+    // messages.
     ASSERT_TRUE(Eventually([&] {
       return platform::SendMachMessage(out, id, bytes, handles) == MachResult::kSuccess;
     }));

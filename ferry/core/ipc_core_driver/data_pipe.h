@@ -44,8 +44,9 @@ class DataPipeEnd : public DriverObject<DataPipeEnd, DriverObjectType::kDataPipe
   ipc_core::Handle GetControlPortal() const;
 
   // Returns the signals of this end. `status` must be the status of its control portal. If notices
-  // are waiting in that portal, assumes that they bring data or space. To read them, this function
-  // would have to call the core, and the handler of a trap could run during the call.
+  // are waiting in that portal, this function doesn't read them, but assumes that they bring data
+  // or space. Reading them could cause a deadlock: it could run the handler of a trap, which needs
+  // a lock that `FerryTrap` holds during this call.
   SignalsState GetSignals(const ipc_core::PortalStatus& status) const;
   FerryResult QuerySignals(SignalsState* state);
 

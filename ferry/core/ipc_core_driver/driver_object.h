@@ -37,8 +37,8 @@ enum class DriverObjectType : uint32_t {
 
 class DriverObjectBase : public base::RefCountedThreadSafe<DriverObjectBase> {
  public:
-  // `FromHandle` and `FromBox` don't change the number of references. They return null if there is
-  // no such object.
+  // `FromHandle` and `FromBox` don't change the number of references. They return null if the
+  // handle or the box doesn't contain a driver object.
   static DriverObjectBase* FromHandle(ipc_core::DriverHandle handle) {
     return reinterpret_cast<DriverObjectBase*>(handle);
   }

@@ -154,7 +154,8 @@ TEST_F(DriverTest, NoticeThatMakesNoSenseEndsADataPipe) {
     const auto pipe = DataPipeEnd::CreatePair(2, 8);
     uint32_t count = 2;
     ASSERT_EQ(pipe->producer->WriteData("ok", &count, 0), FerryResult::kOk);
-    // Send an invalid notice, and then a valid one, which comes too late.
+    // Send an invalid notice, and then a valid one. The valid notice must have no effect, because
+    // the invalid one has ended the pipe.
     for (const auto& sent : {notice, std::vector<uint8_t>{2, 0, 0, 0}}) {
       GetIpcCoreApi().Put(pipe->producer->GetControlPortal(), sent.data(), sent.size(), nullptr, 0,
                           0, nullptr);

@@ -54,9 +54,11 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
     return false;
   }
 
-  // Removes the two traps of the core. The caller must hold the lock of the `FerryTrap`. The trap
-  // that calls `OnPortalRemoved` must be removed last, because it keeps the portal open: a thread
-  // that closes the portal first runs `OnPortalRemoved`, which waits for the caller's lock.
+  // Removes the two traps of the core. The caller must hold the lock of the `FerryTrap`.
+  //
+  // The trap that calls `OnPortalRemoved` must be removed last, because it keeps the portal open:
+  // before a thread can close the portal, it has to run `OnPortalRemoved`, which waits for the
+  // lock.
   void TakeCoreTrapsBack() {
     for (const ipc_core::TrapEventHandler handler : {&OnPortalSignalled, &OnPortalRemoved}) {
       constexpr ipc_core::TrapConditions kNone;
@@ -92,8 +94,8 @@ struct FerryTrap::Trigger : base::RefCountedThreadSafe<Trigger> {
   }
 
   const base::scoped_refptr<FerryTrap> trap;
-  // This object doesn't own the portal. The portal exists until `removed` is set: a thread that
-  // closes the portal first runs `OnPortalRemoved`, which sets `removed`.
+  // This object doesn't own the portal. The portal exists at least until `removed` is set: before a
+  // thread can close the portal, it has to run `OnPortalRemoved`, which sets `removed`.
   const ipc_core::Handle portal;
   // Null for a message pipe.
   const base::scoped_refptr<DataPipeEnd> data_pipe;
@@ -241,10 +243,13 @@ void FerryTrap::OnPortalSignalled(const ipc_core::TrapEvent* core_event) {
 void FerryTrap::DispatchOrQueueEvent(TriggerRef trigger, const TrapEvent& event) {
   const base::PlatformThreadId this_thread = base::PlatformThreadIdentity::CurrentId();
   const bool is_removal = event.result == FerryResult::kCancelled;
-  // While a thread is running the handler, new events are left to that thread. Waiting for it could
-  // deadlock: two handlers on two threads may each write to a pipe that the other one watches. Only
-  // the removal of a trigger on another thread waits until the handler has finished, because the
-  // caller relies on no handler running afterwards.
+  // If a thread is already running the handler, leave the event to that thread. Waiting for that
+  // thread could deadlock: two threads may each run the handler of a trap, and write to a pipe that
+  // the other thread's trap watches.
+  //
+  // Only the removal of a trigger waits until the handler has returned, because the handler must
+  // not run for the trigger any more after the removal. If the handler itself removes the trigger,
+  // waiting is impossible.
   if (dispatching_thread_ && (dispatching_thread_ == this_thread || !is_removal)) {
     pending_events_.emplace_back(std::move(trigger), event);
     // The thread that delivers the event may be inside a function of the API.

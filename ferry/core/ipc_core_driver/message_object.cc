@@ -126,8 +126,9 @@ FerryResult MessageObject::Serialize() {
   const MessageContextDestructor destructor = std::exchange(destructor_, nullptr);
   std::exchange(serializer_, nullptr)(reinterpret_cast<FerryMessageHandle>(this), context);
   if (destructor) destructor(context);
-  // The core calls `SerializeForBox` more than once. Once the message has a buffer, it isn't
-  // serialized again. So even an empty message needs a buffer.
+  // The core calls `SerializeForBox` several times, but only the first call may serialize the
+  // message. The later calls recognize by the buffer that this was done. So even an empty message
+  // needs a buffer.
   if (!buffer_) Reallocate(kMinCapacity);
   return FerryResult::kOk;
 }

@@ -65,8 +65,8 @@ class MessageObject {
   void TakeContents(ipc_core::Handle parcel);
   static std::unique_ptr<MessageObject> Unbox(std::unique_ptr<MessageObject> message);
 
-  // If the message contains one end of a data pipe, the control portal of that end must be sent as
-  // a handle of its own. `DetachControlPortals` adds these portals after all other handles of the
+  // For each end of a data pipe in the message, the control portal of that end must be sent as a
+  // handle of its own. `DetachControlPortals` adds these portals after all other handles of the
   // message. `ReattachControlPortals` gives them back to their ends when the message is read.
   void DetachControlPortals();
   void ReattachControlPortals();

@@ -25,7 +25,7 @@ const ipc_core::IpcCoreApi& GetIpcCoreApi();
 ipc_core::Handle GetIpcCoreNode();
 const NodeConfiguration& GetNodeConfiguration();
 
-// Works because both types use the same numbers.
+// The cast works because both types use the same numbers.
 inline FerryResult ToFerryResult(ipc_core::Result result) {
   return static_cast<FerryResult>(result);
 }
@@ -40,7 +40,8 @@ struct PortalPair {
   ipc_core::Handle first, second;
 };
 
-// Sets the handler for bad messages from connections without a handler of their own. May be null.
+// Sets the handler for bad messages from connections without a handler of their own. `handler` may
+// be null.
 void SetDefaultProcessErrorHandler(DefaultProcessErrorHandler handler);
 void ReportToDefaultProcessErrorHandler(std::string_view text);
 

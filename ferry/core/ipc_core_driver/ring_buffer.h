@@ -25,7 +25,8 @@ class RingBuffer {
   size_t free_size() const { return memory_.size() - size_; }
 
   // `FirstFilled` returns the oldest data, and `FirstFree` the space where the next data belongs.
-  // Both stop at the end of the region.
+  // If the data or the space continues at the start of the region, the returned span contains only
+  // the part before the region's end.
   std::span<uint8_t> FirstFilled() const { return Piece(offset_, size_); }
   std::span<uint8_t> FirstFree() const { return Piece(offset_ + size_, free_size()); }
 

@@ -26,14 +26,14 @@ class SharedBuffer : public DriverObject<SharedBuffer, DriverObjectType::kShared
   SharedBufferAccess access() const { return static_cast<SharedBufferAccess>(region_.mode()); }
   SharedBufferGuid guid() const;
 
-  // Creates a duplicate that is read-only, or one to which several processes can write (unsafe).
-  // The first call decides for good which of the two the region becomes. Returns
-  // kFailedPrecondition if the region is already of the other kind, and kResourceExhausted if the
+  // Creates a duplicate. If `read_only` is true, the region becomes read-only. Otherwise, it
+  // becomes `kUnsafe`, which means that several processes can write to it. Returns
+  // kFailedPrecondition if the region already is of the other kind, and kResourceExhausted if the
   // kernel refuses.
   FerryResult Duplicate(bool read_only, base::scoped_refptr<SharedBuffer>* duplicate);
 
-  // Maps an unsafe region. For other regions, returns an invalid mapping. Otherwise, a peer could
-  // send read-only memory, and this process would crash when it writes there.
+  // Maps the region if its access is `kUnsafe`. For all other regions, returns an invalid mapping:
+  // a peer could have sent read-only memory, and this process would crash when it writes there.
   base::SharedMemoryMapping MapUnsafe() const;
 
   void Close() override { region_ = Region(); }

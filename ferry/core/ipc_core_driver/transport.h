@@ -39,7 +39,8 @@ class Transport : public DriverObject<Transport, DriverObjectType::kTransport>,
     // that is a broker can always do so.
     bool peer_trusted = false;
     bool trusted_by_peer = false;
-    // These two have the same meaning as in `ConnectionParams`.
+    // `untrusted_peer` has the same meaning as in `ConnectionParams`, and `leak_on_shutdown` the
+    // same as `leak_port_rights` there.
     base::scoped_refptr<ipc_core::UntrustedPeerBudget> untrusted_peer;
     bool leak_on_shutdown = false;
   };

@@ -131,9 +131,9 @@
 //   lead anywhere, and a handle may be of another kind.
 // - If a message is invalid or calls an unknown method, that is logged and the pipe is closed.
 //   Other pipes stay open.
-// - When a connection is lost, the disconnect handler of each side runs once. The callbacks of
-//   calls without a reply are destroyed without running. Nobody can tell whether such a call was
-//   carried out.
+// - When a connection is lost, the disconnect handler of each side runs once. If a call has no
+//   reply by then, its callback is destroyed without running. The caller can't tell whether the
+//   call was carried out.
 // - After a remote or a receiver was reset or destroyed, none of its callbacks runs any more. So
 //   the owner of a remote or receiver can bind itself to callbacks with `base::Unretained`.
 

@@ -130,7 +130,7 @@ void InterfaceEndpointClient::CloseWithReason(uint32_t custom_reason,
   PassHandle().ResetWithReason(custom_reason, description);
 }
 
-// Sending.
+// ---- Sending ----
 
 bool InterfaceEndpointClient::PrefersSerializedMessages() {
   return handle_.IsValid() && handle_.GetGroupController()->PrefersSerializedMessages();
@@ -183,7 +183,7 @@ void InterfaceEndpointClient::WaitForSyncResponse(uint64_t request_id, uint32_t 
   if (awaited.received && !responder.Accept(&awaited.response) && self) RaiseError();
 }
 
-// Receiving.
+// ---- Receiving ----
 
 bool InterfaceEndpointClient::IsSyncMethod(uint32_t ordinal) const {
   const MethodInfo* const method = stub_ ? interface_.Find(ordinal) : nullptr;
@@ -268,8 +268,8 @@ bool InterfaceEndpointClient::HandleRequest(Message* message) {
 
 bool InterfaceEndpointClient::HandleResponse(Message* message) {
   const std::optional<PendingResponse> pending = TakePendingResponse(message->request_id());
-  // The reply was validated as a reply of the method whose name it contains. So this must be the
-  // method that was called.
+  // The reply was validated as a reply of the method whose name it contains. So check that the
+  // request has called this method.
   return pending && pending->request_name == message->name() && pending->responder->Accept(message);
 }
 
@@ -319,7 +319,7 @@ void InterfaceEndpointClient::NotifyError(const std::optional<DisconnectReason>&
   }
 }
 
-// Idle tracking.
+// ---- Idle tracking ----
 
 void InterfaceEndpointClient::AcceptEnableIdleTracking(base::TimeDelta timeout) {
   idle_timeout_ = timeout;

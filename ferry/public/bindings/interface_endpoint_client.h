@@ -45,9 +45,9 @@ class InterfaceEndpointClient final : public MessageReceiverWithResponder,
   // without a reply are destroyed. Replaces the previous handler.
   void SetConnectionErrorHandler(DisconnectHandler handler);
 
-  // Sets the callback that runs when the peer asks for the first time to be told when this end is
-  // idle. The callback gets a weak reference to a connection group. As long as there are strong
-  // references to this group, this end is busy.
+  // Sets a callback for the case that the peer wants to be told when this end is idle. The callback
+  // runs when the peer first asks for that. Its argument is a weak reference to a connection group.
+  // This end is busy as long as there are strong references to the group.
   void SetIdleTrackingEnabledCallback(base::OnceCallback<void(ConnectionGroup::Ref)> callback) {
     idle_tracking_enabled_callback_ = std::move(callback);
   }

@@ -73,7 +73,7 @@ class Remote {
 
   // Calls the method `M` and blocks until the reply has arrived. Returns the value in the reply, or
   // a tuple if there are several values. Returns std::nullopt if the connection is lost or the
-  // remote is destroyed before.
+  // remote is destroyed before the reply arrives.
   //
   // The blocked sequence runs no tasks. But its receivers still handle synchronous calls, unless
   // `M` is declared with `ExclusiveSyncReply`.

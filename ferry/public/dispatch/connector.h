@@ -72,8 +72,8 @@ class Connector final : public MessageReceiver {
   // Closes the pipe at once, and lets the error handler run in a later task.
   void RaiseError();
 
-  // Adds `group` to the messages that arrive from now on. If the connector already had a group,
-  // that becomes the parent of `group`.
+  // From now on, each message that arrives contains a weak reference to `group`. If the connector
+  // already had a group, the old group becomes the parent of `group`.
   void SetConnectionGroup(ConnectionGroup::Ref group);
 
   // Callers may watch this handle, but do nothing else with it. An error can close it at any time.
@@ -118,7 +118,8 @@ class Connector final : public MessageReceiver {
   bool allow_woken_up_by_others_ = false;
   size_t sync_callback_count_ = 0;
   bool has_dispatch_task_ = false;
-  // `CloseMessagePipe` invalidates the weak pointers, too.
+  // `CloseMessagePipe` invalidates the weak pointers. So tasks that were posted before do nothing,
+  // and a running function stops as if the connector had been destroyed.
   base::WeakPtrFactory<Connector> weak_factory_{this};
 };
 

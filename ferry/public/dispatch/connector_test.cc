@@ -25,11 +25,12 @@ class ConnectorTest : public IpcTest, private MessageReceiver {
   MessagePipe pipe_;
   std::unique_ptr<Connector> connector_ = std::make_unique<Connector>(
       std::move(pipe_.handle0), Connector::ConnectorConfig::kSingleSequenceSend, "Test");
-  // Runs when the message "x" arrives. The message "n" is refused.
+  // Runs when the message "x" arrives.
   std::function<void()> on_x_;
   std::string events_;
 
  private:
+  // Refuses the message "n", and accepts all others.
   bool Accept(Message* message) override {
     events_ += static_cast<char>(message->name());
     if (message->name() == 'x') on_x_();

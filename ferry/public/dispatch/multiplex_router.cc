@@ -181,7 +181,7 @@ bool MultiplexRouter::PrefersSerializedMessages() {
   return connector_.PrefersSerializedMessages();
 }
 
-// Endpoints.
+// ---- Endpoints ----
 
 InterfaceId MultiplexRouter::AssociateInterface(ScopedInterfaceEndpointHandle& handle_to_send) {
   CHECK(!handle_to_send.IsPendingAssociation());
@@ -284,7 +284,7 @@ void MultiplexRouter::MarkPeerClosed(RouterEndpoint& endpoint) {
   if (endpoint.closed) endpoints_.erase(InterfaceId{endpoint.id});
 }
 
-// Dispatching messages.
+// ---- Dispatching messages ----
 
 bool MultiplexRouter::Accept(Message* message) {
   const base::scoped_refptr<MultiplexRouter> self(this);
@@ -455,7 +455,7 @@ MultiplexRouter::DispatchPermission MultiplexRouter::CurrentPermission() const {
              : DispatchPermission::kDirectCalls;
 }
 
-// Errors.
+// ---- Errors ----
 
 void MultiplexRouter::RaiseError() {
   if (task_runner()->RunsTasksInCurrentSequence()) {
@@ -500,7 +500,7 @@ bool MultiplexRouter::DispatchErrorNotification(RouterEndpoint& endpoint,
   return true;
 }
 
-// Waiting and pausing.
+// ---- Waiting and pausing ----
 
 bool MultiplexRouter::WaitExclusivelyForReply(InterfaceId id, uint64_t request_id) {
   const base::scoped_refptr<MultiplexRouter> self(this);
@@ -538,8 +538,8 @@ bool MultiplexRouter::WaitForFlushToComplete(ScopedMessagePipeHandle flush_pipe)
   }
 
   flush_pipe_ = std::move(flush_pipe);
-  // `flush_watcher_` needs a task to end the pause. A sequence that is blocked in a synchronous
-  // call runs no tasks, so it needs this watcher as well.
+  // `flush_watcher_` ends the pause in a task. But a sequence that is blocked in a synchronous call
+  // runs no tasks. In this case, `flush_sync_watcher_` ends the pause.
   if (mode_ != RouterMode::kSingleInterface) {
     flush_sync_watcher_.emplace(flush_pipe_.get(), kSignalPeerClosed, on_closed);
     flush_sync_watcher_->AllowWokenUpBySyncWatchOnSameThread();

@@ -28,10 +28,9 @@ enum class RouterMode : int32_t {
 // Lets several endpoints share one message pipe. Each message contains the id of an endpoint, and
 // goes to the client of that endpoint.
 //
-// The router dispatches the messages in the order in which they arrive. If it can't call the client
-// at once, the message waits in a queue. That is so if no client is attached yet, and if the client
-// lives on another sequence. Only synchronous messages can overtake others, since a blocked
-// sequence may be waiting for them.
+// The router dispatches the messages in the order in which they arrive. A message waits in a queue
+// if no client is attached yet, or if the client lives on another sequence. Only synchronous
+// messages can overtake others, since a blocked sequence may be waiting for them.
 //
 // Every error closes the pipe. Each client is notified of that after it has got all its messages.
 // During a call, a client may do anything, even release the last reference to the router.
@@ -55,7 +54,7 @@ class MultiplexRouter final : public AssociatedGroupController,
       ScopedMessagePipeHandle pipe, RouterMode mode, bool set_namespace_bit,
       base::scoped_refptr<base::SequencedTaskRunner> task_runner, const char* interface_name);
 
-  // Adds `group` to the messages that arrive from now on.
+  // From now on, each message that arrives contains a weak reference to `group`.
   void SetConnectionGroup(ConnectionGroup::Ref group);
 
   // Closes the pipe. Clients that are still attached are notified in later tasks.

@@ -49,8 +49,8 @@ using RunOrClosePipe = Method<kPipeControlMessageName, "RunOrClosePipe", void(Pi
 std::optional<InterfaceId> PipeControlMessageHandler::PeerClosedIdOf(Message& message) {
   if (!IsPipeControlMessage(message) || message.name() != kPipeControlMessageName) return {};
   // This context has no handles. So the two messages with a pipe are invalid here, and only a
-  // `PeerEndpointClosedEvent` can pass. The context has no message either, so errors aren't
-  // reported to the IPC core. `Accept` does that when it handles the message.
+  // `PeerEndpointClosedEvent` can pass. The context has no message either, so it doesn't report
+  // errors to the IPC core. `Accept` reports them later, when it handles the message.
   ValidationContext context({message.payload(), message.payload_num_bytes()}, 0, nullptr, "");
   PipeControlInput input;
   if (!wire::ValidateRecord(RunOrClosePipe::kInfo.params, message.payload(), context) ||

@@ -48,13 +48,14 @@ struct MessageHeader {
   uint32_t name;  // The ordinal of the method.
   uint32_t flags;
   uint32_t trace_nonce;
-  // Since version 1.
+  // This field was added in version 1 of the header.
   uint64_t request_id;
-  // Since version 2: pointers to the payload and to the interface ids. In an older message,
-  // everything behind the header is the payload.
+  // These fields were added in version 2. They are pointers to the payload and to the interface
+  // ids. In an older message, everything behind the header is the payload.
   uint64_t payload;
   uint64_t payload_interface_ids;
-  // Since version 3. Set in one message of a thousand, and 0 in the others.
+  // This field was added in version 3. One message in a thousand contains the time of its creation,
+  // and the others contain 0.
   int64_t creation_timeticks_us;
 };
 static_assert(sizeof(MessageHeader) == 56);

@@ -104,8 +104,8 @@ class Message {
   // Moves the handles into the object that will be written to the pipe.
   void SerializeHandles();
 
-  // Gets a handle from `controller` for each interface id in the message, and overwrites the id.
-  // Returns false if the controller refuses to give a handle.
+  // Gets a handle from `controller` for each interface id in the message, and replaces the id with
+  // `kInvalidInterfaceId`. Returns false if the controller refuses to give a handle.
   [[nodiscard]] bool DeserializeAssociatedEndpointHandles(AssociatedGroupController& controller);
 
   // Must be called if the message could not be sent. Tells `controller` that the endpoints whose

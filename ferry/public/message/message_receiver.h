@@ -16,7 +16,7 @@ class MessageReceiver {
   virtual ~MessageReceiver() = default;
 
   // Returns whether this receiver wants messages as bytes, even if the sender is in the same
-  // process. It makes no difference here, since messages always consist of bytes.
+  // process. The result has no effect, since messages always consist of bytes.
   virtual bool PrefersSerializedMessages() { return false; }
 
   // Returns false if the receiver refuses the message.

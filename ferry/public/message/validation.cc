@@ -44,7 +44,8 @@ bool ValidatePayloadPointer(const uint8_t* field, ValidationContext& context) {
   constexpr int kPayloadFieldIndex = 5;
   if (Load<uint64_t>(field) == 0)
     return ReportFieldError(context, kUnexpectedNullPointer, kPayloadFieldIndex);
-  // Claims the first byte of the payload, so that the interface ids must lie behind it.
+  // Claims the first byte of the payload. So the interface ids, which are claimed next, must lie
+  // behind it.
   return ValidatePointer(field, context) && context.ClaimMemory(FollowPointer(field), 1);
 }
 

@@ -215,9 +215,11 @@ TEST_F(ConnectionTest, AnEventThatWaitsForAHandlerWithinACallIsWithinItToo) {
   ASSERT_EQ(FerryArmTrap(trap.get(), nullptr, nullptr, nullptr), kOk);
   Write(local.handle1, "");
   ASSERT_TRUE(Eventually([] { return num_events == 2; }));
-  // Normally the second event has to wait for the first one's handler, and is then delivered on
-  // this thread, within the call of `Write`. On a busy machine it may arrive when the handler has
-  // already returned. Then another thread delivers it, outside any call.
+  // The first event runs the handler on this thread, within the call of `Write`. Normally the
+  // second event arrives on the IPC thread while this handler is still running. The IPC thread then
+  // leaves the event to this thread, which delivers it within the call of `Write`, too. On a busy
+  // machine, the handler may already have returned. Then the IPC thread delivers the event itself,
+  // outside any call.
   EXPECT_EQ(flags_of_last,
             thread_of_last == std::this_thread::get_id() ? kTrapEventWithinApiCall : 0);
   trap.reset();
@@ -619,7 +621,7 @@ TEST_F(ConnectionTest, BadMessageIsReportedWithWhereItCameFrom) {
   FerrySetDefaultProcessErrorHandler(nullptr, nullptr);
 }
 
-// Untrusted peers.
+// ---- Untrusted peers ----
 
 TEST_CHILD(Misbehave) {
   const IpcSupportThread ipc;
@@ -825,8 +827,8 @@ TEST(IpcSupportThreadTest, TakesItsConnectionsAlongHoweverFarTheyHaveCome) {
   std::optional<IpcSupportThread> ipc(std::in_place);
   const WatchedConnection established(peer.TakeEndpoint()), greeting(called.TakeLocalEndpoint()),
       awaiting_greeting(calling.TakeRemoteEndpoint());
-  // The leak sanitizer checks this connection: its routers hold references to each other until the
-  // message has been sent.
+  // This connection must also end when `ipc` is destroyed. Otherwise, the leak sanitizer reports
+  // its routers, which hold references to each other until the message has been sent.
   Write(IsolatedConnection().Connect(abandoned.TakeLocalEndpoint()), "unsent");
   Write(established.pipe(), "hello");
   ASSERT_EQ(Read(established.pipe()), "hello");

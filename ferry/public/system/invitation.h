@@ -36,7 +36,8 @@ class OutgoingInvitation {
                    PlatformChannelEndpoint endpoint, base::OnceClosure on_gone = {});
 
   // Connects this broker to another broker, and returns this process's end of a message pipe
-  // between them. The other arguments are those of `Send`.
+  // between them. `connection_name` has no effect. `extra_flags` are flags such as
+  // kInvitationUntrustedPeer. The other arguments are those of `Send`.
   static ScopedMessagePipeHandle SendIsolated(PlatformChannelEndpoint endpoint,
                                               std::string_view connection_name = {},
                                               const base::Process& process = {},
@@ -49,8 +50,8 @@ class OutgoingInvitation {
   // Creates a message pipe and returns this process's end. The peer gets the other end by calling
   // `ExtractMessagePipe` with the same name. Returns an invalid handle if the name is taken.
   //
-  // An invitation can carry seven pipes. Their names are the numbers 0 to 6, used without a gap.
-  // Every other name means the same as 0.
+  // If there is only one pipe, its name can be any text. If there are several, their names must be
+  // the numbers 0, 1, 2 and so on, up to 6. All texts and all higher numbers mean the same as 0.
   ScopedMessagePipeHandle AttachMessagePipe(std::string_view name);
   ScopedMessagePipeHandle AttachMessagePipe(uint64_t name);
 

@@ -8,8 +8,8 @@
 // Functions that turn file descriptors, port rights and shared memory regions into Ferry handles,
 // which messages can carry, and back.
 //
-// If the argument is invalid, the result is invalid as well. The same happens if a Ferry handle
-// isn't of the kind that the function expects. The function then closes the handle.
+// If the argument is invalid, the result is invalid as well. If a Ferry handle isn't of the kind
+// that the function expects, the function closes the handle and returns an invalid result.
 namespace ferry {
 
 ScopedHandle WrapPlatformHandle(PlatformHandle handle);

@@ -13,7 +13,7 @@
 namespace ferry {
 
 // Connects the trap's handler, which runs on any thread, to the watcher. Each call of `Watch`
-// creates such an object. The trap holds a reference to the object until its last event for the
+// creates a `Context`. The trap holds a reference to the `Context` until its last event for the
 // watched handle, which is kCancelled.
 class SimpleWatcher::Context : public base::RefCountedThreadSafe<Context> {
  public:

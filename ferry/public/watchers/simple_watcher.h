@@ -13,7 +13,7 @@ namespace ferry {
 
 // Runs a callback when a handle has certain signals. The callback runs on the sequence of the
 // watcher's task runner, and the watcher must be used and destroyed on that sequence. The callback
-// may destroy the watcher. Its argument is one of these results:
+// may destroy the watcher. The callback's argument is one of these results:
 //
 //   kOk                  the handle has the signals
 //   kFailedPrecondition  the handle will never have them; a kAutomatic watcher says so only once

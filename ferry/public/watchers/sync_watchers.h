@@ -8,9 +8,9 @@
 #include "base/functional/callback_helpers.h"
 #include "ferry/public/watchers/sync_handle_registry.h"
 
-// While a sequence waits for the reply to a synchronous call, it runs no tasks. The callbacks of
-// these watchers run nevertheless. A watcher belongs to the sequence on which it was created. The
-// callback may destroy the watcher.
+// While a sequence waits for the reply to a synchronous call, it runs no tasks. But it still runs
+// the callbacks of the watchers in this header. A watcher belongs to the sequence on which it was
+// created. The callback may destroy the watcher.
 namespace ferry {
 
 // Runs a callback when a handle has certain signals.

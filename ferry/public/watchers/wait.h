@@ -5,10 +5,10 @@
 
 namespace ferry {
 
-// Blocks until `handle` has the given signals. Returns kOk then, kFailedPrecondition if the handle
-// will never have them, and kCancelled if the handle was closed. Every other result means that the
-// handle can't be watched. Stores the handle's signals at that moment in `*state`, unless `state`
-// is null.
+// Blocks until `handle` has the given signals, and returns kOk. Returns kFailedPrecondition if the
+// handle will never have the signals, and kCancelled if the handle was closed. Every other result
+// means that the handle can't be watched. Stores the handle's signals at that moment in `*state`,
+// unless `state` is null.
 FerryResult Wait(FerryHandle handle, Signals signals,
                  TriggerCondition condition = TriggerCondition::kSignalsSatisfied,
                  SignalsState* state = nullptr);

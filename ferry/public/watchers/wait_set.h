@@ -41,8 +41,8 @@ class WaitSet {
   FerryResult RemoveHandle(FerryHandle handle);
 
   // Blocks until an event or a handle is ready. Returns at once if the set is empty. The result has
-  // at most one event and `max_handles` handles. If more of them stay ready, each gets its turn in
-  // one of the next calls.
+  // at most one event and `max_handles` handles. If more events or handles stay ready, the next
+  // calls return them in turn.
   Ready Wait(size_t max_handles);
 
  private:

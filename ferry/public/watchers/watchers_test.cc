@@ -211,9 +211,11 @@ TEST_F(SyncWatcherTest, ANestedWaitReturnsThoughItsSignalCameBeforeIt) {
   base::WaitableEvent event;
   event.Signal();
   int runs = 0;
-  // Both waits run this callback again and again, because `event` stays signalled. By the third
-  // run, the outer wait has also noticed that `inner` is signalled. It couldn't run the callback of
-  // `inner`, because `inner.SyncWatch` hadn't been called yet.
+  // `outer.SyncWatch` runs this callback again and again, because `event` stays signalled. The
+  // third run starts a nested wait, `inner.SyncWatch`. `inner` was signalled before, but its
+  // callback may only run during the nested wait. So the nested wait must still find the signal and
+  // run the callback of `inner`, which ends the wait. If the signal is lost, the callback below
+  // ends the nested wait in its 20th run.
   SyncEventWatcher outer(&event, base::BindRepeating([&] {
     ++runs;
     if (runs == 3) outer_done = inner.SyncWatch(&inner_done);
@@ -249,7 +251,7 @@ TEST_F(SyncWatcherTest, AHandlesCallbackMayDestroyAnEventThatIsReadyToo) {
   MessagePipe pipe;
   WriteWords(pipe.handle1, Header(0));
   // `WaitSet` reports the event together with the handle only if the event comes first in the set's
-  // rotating list. That is so in one of three rounds.
+  // rotating list. This happens in one round of three.
   for (int turn = 0; turn < 3; ++turn) {
     auto event = std::make_unique<base::WaitableEvent>();
     event->Signal();

@@ -16,6 +16,9 @@
 // values. Instead they follow tables, which wire.h derives from the declarations of the types. Only
 // code that adds a new `Wire<T>` needs this header.
 //
+// In a message, each value has a field of a fixed size. The field of a number contains the number.
+// The field of a text contains only a pointer to the characters, which lie further on.
+//
 // There are four functions for each type:
 // - Measure returns how many bytes a value needs in addition to its field.
 // - Write writes a value to a message. It may move handles out of the value.
@@ -62,10 +65,11 @@ struct Codec {
   void (*clear)(void* optional) = nullptr;
 };
 
-// Returns the number of bytes that `value` needs in addition to its field.
+// Returns the number of bytes that `value` needs in addition to its field, for example for the
+// characters of a text.
 uint64_t MeasureValue(const Codec& codec, void* value);
 
-// Records.
+// ---- Records ----
 
 struct Field {
   const Codec* codec = nullptr;
@@ -125,8 +129,8 @@ class Layout {
 
   constexpr uint32_t Take(uint32_t bits) {
     const uint32_t alignment = std::min(bits, 64u);
-    // The first free place must be directly behind the header or behind another field, except for
-    // the alignment. So only these places are tried.
+    // The first free place always begins where the header or another field ends, rounded up to the
+    // alignment. So only these places are tried.
     uint32_t first = UINT32_MAX;
     for (size_t i = 0; i < taken_count_; ++i) {
       const uint32_t begin = (taken_[i].end + alignment - 1) / alignment * alignment;
@@ -156,7 +160,7 @@ bool ValidateRecord(const RecordLayout& layout, const uint8_t* at, ValidationCon
 bool ReadRecord(const RecordLayout& layout, const uint8_t* at, Message& message,
                 FieldValues values);
 
-// Arrays.
+// ---- Arrays ----
 
 struct Elements {
   const Codec& codec;
@@ -178,11 +182,11 @@ inline uint32_t ArrayCount(const uint8_t* at) { return Load<ArrayHeader>(at).num
 // `elements` must have exactly `ArrayCount(at)` elements.
 bool ReadArray(const uint8_t* at, Message& message, const Elements& elements);
 
-// A map travels as a struct with an array of keys and an array of values. Checks that both arrays
-// have the same length. The struct at `at` must have been validated.
+// A map is sent as a struct with an array of keys and an array of values. This function checks that
+// both arrays have the same length. The struct at `at` must have been validated.
 bool ValidateMapSizes(const uint8_t* at, ValidationContext& context);
 
-// Unions.
+// ---- Unions ----
 
 uint64_t MeasureUnion(const Codec& member, void* value);
 void WriteUnion(uint32_t tag, const Codec& member, void* value, Message& message, size_t at);
@@ -190,10 +194,10 @@ bool ValidateUnion(const char* name, std::span<const Codec* const> members, cons
                    ValidationContext& context);
 bool ReadUnion(const Codec& member, const uint8_t* at, Message& message, void* value);
 
-// Enumerations.
+// ---- Enumerations ----
 
 struct EnumLayout {
-  // A value travels as its position in this list.
+  // A value is sent as its position in this list.
   std::span<const int64_t> values;
   std::optional<int64_t> fallback;
 };

@@ -115,8 +115,8 @@ struct Dispatcher {
 };
 
 // One method of an interface. `Signature` is `void(Params...)` or `Reply<Results...>(Params...)`.
-// Its types are values, not references. Messages contain only the ordinal of the method, and not
-// its name.
+// All types in `Signature` are values, not references. Messages contain only the ordinal of the
+// method, and not its name.
 template <uint32_t kOrdinal, wire::MethodName kName, typename Signature>
 struct Method;
 

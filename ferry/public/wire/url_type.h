@@ -9,7 +9,7 @@
 #include "ferry/public/wire/wire.h"
 #include "url/gurl.h"
 
-// A URL travels as text. The receiving process parses the text again, so it doesn't have to trust
+// A URL is sent as text. The receiving process parses the text again, so it doesn't have to trust
 // the sender. Link with ferry_public_wire_url.
 namespace ferry {
 

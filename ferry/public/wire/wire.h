@@ -52,7 +52,7 @@ struct Enum;
 template <typename Variant>
 inline constexpr const char* kUnionName = "union";
 
-// Tells how a `T` travels: its shape, the size of its field, and the four functions that codec.h
+// Tells how a `T` is sent: its shape, the size of its field, and the four functions that codec.h
 // explains. A type without a specialization of its own needs a `Record<T>`.
 template <typename T>
 struct Wire;
@@ -119,7 +119,7 @@ Elements ElementsOf(T* first, size_t count) {
   return {ElementCodec<T>(), first, count, sizeof(T)};
 }
 
-// The type of `kSince`: a member of a struct, with the version that has added it.
+// The type of `kSince`: a member of a struct, and the version in which it was added.
 template <uint32_t kVersion, auto kMember>
 struct AddedMember {};
 
@@ -141,7 +141,9 @@ void* AddressIn(Value& value, AddedMember<kVersion, kMember>) {
   return &(value.*kMember);
 }
 
-// A base class of `Wire<T>` for types that need no bytes in addition to their field.
+// A base class of `Wire<T>` for types whose values fit into their field, such as handles and
+// enumerations. `Measure` returns the number of additional bytes, which is always 0 for these
+// types.
 struct NothingToMeasure {
   template <typename T>
   static uint64_t Measure(const T&) {
@@ -219,7 +221,7 @@ struct OrElse {
 template <typename T>
 struct Wire : Record<T> {};
 
-// A struct with a single field. Many classes travel in this form, with a `Conversion`.
+// A struct with a single field. Many classes are sent as such a struct (see `Conversion`).
 template <typename T>
 struct Boxed {
   T value;
