@@ -19,9 +19,8 @@ size_t DropUntranslatable(ByteView image, const Abs32Format& format, const Addre
   });
 }
 
-// Removes overlapping locations. The address at each location has `width` bytes. A location that
-// lies within the address at an earlier location is removed. `locations` must be sorted. Returns
-// the number of removed locations.
+// Removes each location whose address overlaps with the previous address that is kept. An address
+// has `width` bytes. `locations` must be sorted. Returns the number of removed locations.
 size_t DropOverlapping(uint32_t width, LocationList& locations) {
   uint64_t end = 0;
   return std::erase_if(locations, [&](ImageOffset location) {

@@ -20,17 +20,19 @@ struct Abs32Format {
   uint32_t width = 0;  // 4 or 8 bytes.
   uint64_t image_base = 0;
 
-  // Returns the address at `offset`, relative to the image's base. Returns `kRvaInvalid` if the
-  // address lies below the base or too far above it, or if it extends beyond the end of `image`.
+  // Reads an absolute address from the bytes at `offset`, and returns it relative to the image's
+  // base. Returns `kRvaInvalid` if the address is below the base or at least `kOffsetLimit` bytes
+  // above it, or if `image` ends before the last of these bytes.
   Rva Read(ByteView image, ImageOffset offset) const;
-  // Writes the image's base plus `rva` at `offset`. Does nothing if `rva` is invalid, if the sum
-  // doesn't fit in `width` bytes, or if it would extend beyond the end of `image`.
+  // Writes the absolute address that belongs to `rva` to the bytes at `offset`. Does nothing if
+  // `rva` is invalid, if the address doesn't fit in `width` bytes, or if `image` ends before the
+  // last of these bytes.
   void Write(MutableByteView image, ImageOffset offset, Rva rva) const;
 };
 
 // Returns the locations of all absolute addresses in an image, sorted. `relocations` must read the
-// image's relocation table, which lists these locations. Leaves out a location if its bytes aren't
-// an address in the image, or if it lies within the address at an earlier location.
+// image's relocation table, which lists these locations. Leaves out a location if the bytes there
+// aren't an address in the image, or if they overlap with the address before them.
 LocationList CollectAbs32(ReferenceReader& relocations, ByteView image, const Abs32Format& format,
                           const AddressMap& map);
 

@@ -19,9 +19,9 @@ AddressMapUnit FindLast(const std::vector<AddressMapUnit>& units, uint32_t value
   return next == units.begin() ? AddressMapUnit() : *std::prev(next);
 }
 
-// Merges units that overlap or touch, if the distance between address and file offset is the same
-// in both. `units` must be sorted by address. Returns an error if units overlap that can't be
-// merged.
+// Merges two units that overlap or touch, if the distance between address and file offset is the
+// same in both. `units` must be sorted by address. Returns an error if two units overlap but can't
+// be merged.
 AddressMapStatus Merge(std::vector<AddressMapUnit>& units) {
   std::vector<AddressMapUnit> merged;
   for (const AddressMapUnit& unit : units) {
@@ -33,7 +33,7 @@ AddressMapStatus Merge(std::vector<AddressMapUnit>& units) {
     const bool same_translation =
         unit.offset_begin >= last.offset_begin &&
         unit.offset_begin - last.offset_begin == unit.rva_begin - last.rva_begin;
-    // True if the file has bytes for an address in one of the two units, but not in the other.
+    // True if both units contain an address for which only one of them has a byte in the file.
     const bool dangling_conflict =
         (unit.HasDanglingRvas() && unit.offset_end() < last.offset_end()) ||
         (last.HasDanglingRvas() && last.offset_end() < unit.offset_end());
@@ -70,9 +70,9 @@ AddressMapStatus AddressMap::Initialize(std::vector<AddressMapUnit> units) {
   const uint32_t rva_end = units.empty() ? 0 : units.back().rva_end();
   by_rva_ = units;
 
-  // Units with the same offset must stay sorted by address, so the sort has to be stable. Two units
-  // can have the same offset if the file has no bytes for one of them. The loop below accepts this
-  // only if the unit without bytes comes first, and otherwise reports an overlap.
+  // Two units can have the same offset if one of them has no bytes in the file. The loop below
+  // accepts such a pair only if the unit without bytes comes first. `units` is sorted by address,
+  // and the sort is stable, so the unit with the lower address comes first.
   std::ranges::stable_sort(units, {}, &AddressMapUnit::offset_begin);
   uint32_t offset_end = 0;
   for (const AddressMapUnit& unit : units) {

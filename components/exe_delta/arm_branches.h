@@ -72,7 +72,7 @@ struct ArmBranch {
   // The index of this encoding in `kArm32Branches` or `kArm64Branches`.
   uint8_t type;
   ArmInstruction instruction;
-  // The displacement counts from the instruction's address plus this number of bytes.
+  // The target's address is the address of the instruction, plus `origin`, plus the displacement.
   uint32_t origin;
   // The number of bits in the displacement, including its sign.
   int displacement_size;

@@ -150,8 +150,9 @@ TEST(ArmBranchesTest, ReadsAndWritesTargets) {
   }
 }
 
-// 0x100A isn't a multiple of 4, so only Thumb code can begin there. The instructions are BL and BLX
-// of ARM code, then BL and BLX of Thumb code. BLX branches to code of the other kind.
+// The test lets four instructions branch to 0x100A: BL and BLX of ARM code, then BL and BLX of
+// Thumb code. Only Thumb code can begin at 0x100A, because the address isn't a multiple of 4. BL
+// stays in the same kind of code, and BLX changes to the other kind.
 TEST(ArmBranchesTest, AlignsTargetsForTheirInstructionSet) {
   const struct {
     const ArmBranch& branch;

@@ -154,8 +154,8 @@ class Encoding {
         table_(dex.table(row.meaning.table)),
         item_size_(ItemSize(row.meaning.table)) {}
 
-  // Returns the target of the reference at `location`. Returns 0 or `kNoReference` if there is no
-  // reference, and `kOffsetInvalid` if the bytes are invalid.
+  // Returns the target of the reference at `location`, or `kOffsetInvalid` if the bytes are
+  // invalid. If there is no reference, returns `kNoReference` for an index and 0 for a file offset.
   ImageOffset Read(ByteView image, ImageOffset location) const {
     switch (meaning_.kind) {
       case Meaning::kIndex:

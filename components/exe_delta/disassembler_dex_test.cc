@@ -363,8 +363,9 @@ TEST(DisassemblerDexTest, PatchesWithWrongReferencesFail) {
        [](auto& element) { element.reference_delta.pop_back(); }},
       {"Found trailing ref_delta_source\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta.push_back(0); }},
-      // There are only three strings, with the keys 0 to 2. The first case changes the key in a
-      // reference to -1, and the second case changes it to 3.
+      // A reference to a string is stored as the string's number. The file has only three strings,
+      // with the numbers 0 to 2. The first case changes a number to -1, and the second case changes
+      // one to 3.
       {"Invalid reference_delta\n", PatchStatus::kElementFailed,
        [](auto& element) { element.reference_delta[0] = 1; }},
       {"Invalid reference_delta\n", PatchStatus::kElementFailed,
@@ -494,7 +495,8 @@ TEST(DisassemblerDexTest, KnowsAllInstructions) {
     const uint32_t next = code + 2 * std::max(length, 1u);
     for (uint32_t unit = code; unit < next; unit += 2) view.Write<uint16_t>(unit, kNoInstruction);
     view.Write<uint16_t>(code, opcode);
-    // These instructions have an operand of 32 bits, whose upper half must be 0 here.
+    // These instructions have a 32-bit operand. Its upper half must be 0, so that the operand is a
+    // valid index or distance.
     for (const uint16_t long_operand : {0x1B, 0x26, 0x2B, 0x2C}) {
       if (opcode == long_operand) view.Write<uint16_t>(code + 4, 0);
     }

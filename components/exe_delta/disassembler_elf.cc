@@ -234,8 +234,8 @@ bool DisassemblerElf::ParseSections(const Headers& headers) {
       return false;
     }
     if (!section.IsLoaded()) continue;
-    // Zero-filled sections are treated as if their zeros were stored in the file. Patch generators
-    // do the same, and patches rely on it.
+    // Zero-filled sections are treated as if their zeros were stored in the file. This must stay
+    // so, because programs that generate patches treat them in the same way.
     const auto size = static_cast<uint32_t>(section.size);
     loaded.push_back({static_cast<uint32_t>(section.offset), size,
                       static_cast<uint32_t>(section.address), size});

@@ -18,7 +18,8 @@ namespace exe_delta {
 
 // Finds the references in programs and shared libraries in the ELF format. There are three kinds:
 // relocations, the absolute addresses to which the relocations point, and relative references in
-// code. Relative references have a group for each way to encode them.
+// code. If a processor has several ways to encode relative references, `CollectReferenceGroups`
+// returns a group for each of them.
 //
 // The references of a kind are collected when they are first needed. So an image into which
 // references are only written isn't searched for them.

@@ -214,8 +214,8 @@ void ExpectHeadersAreChecked(const Bytes& program, ExecutableType type) {
          h.zeros().sh_flags |= SHF_TLS;
        },
        true},
-      // The disassembler refuses this file. Otherwise it would search the same code once for each
-      // header.
+      // A file with many section headers for the same code is refused. Otherwise the disassembler
+      // would search the code once for each header.
       {"many headers for the same code",
        [](const H& h) { std::ranges::fill(h.sections.subspan(1), H(h).code()); }, false},
   };

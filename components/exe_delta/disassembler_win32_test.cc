@@ -42,8 +42,8 @@ class DisassemblerWin32Test : public ::testing::TestWithParam<Target> {
     static std::map<std::pair<ExecutableType, int>, Bytes> programs;
     Bytes& program = programs[{GetParam().type, version}];
     if (program.empty()) {
-      // The program has no jump tables. Those of newer compilers contain addresses that the
-      // disassembler doesn't find.
+      // The program is built without jump tables, because newer compilers store addresses there
+      // that the disassembler doesn't find.
       program = testing::BuildSampleProgram(
           std::string("--target=") + GetParam().architecture +
               "-pc-windows-msvc -Wl,-entry:Start -Wl,-subsystem:console -fno-jump-tables",
@@ -230,7 +230,8 @@ TEST_P(DisassemblerWin32Test, FindsBranchesWithoutRelocations) {
   EXPECT_GT(references[2].size(), 100);
 }
 
-// The disassembler refuses this file. Otherwise it would search the same code once for each header.
+// The disassembler refuses a file with many section headers for the same code. Otherwise it would
+// search the code once for each header.
 TEST_P(DisassemblerWin32Test, RefusesManyHeadersForTheSameCode) {
   Bytes image = Program(1);
   const auto count = ByteView(image).Read<uint16_t>(SignatureOffset(image) + kSectionCount);

@@ -21,8 +21,9 @@ void CopyBytes(ByteView source, MutableByteView destination) {
   std::ranges::copy(source, destination.begin());
 }
 
-// Corrects the references in the copied pieces. The corrections in the patch are sorted by pool,
-// and within a pool by group, so the references are corrected in this order.
+// Corrects the references in the pieces that were copied from the old element. The patch contains
+// the corrections in the order in which `Run` needs them: pool by pool, and within a pool, group by
+// group.
 class ReferenceCorrector {
  public:
   // All arguments must outlive the corrector.

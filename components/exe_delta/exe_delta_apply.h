@@ -21,8 +21,9 @@ enum class PatchStatus {
 // Applies a patch to `old_image` and writes the result to `new_image`. The two must not overlap,
 // and `new_image` must have the size that the patch states.
 //
-// If one of the images doesn't fit the patch, nothing is written. After a later failure,
-// `new_image` contains an unfinished image. The reason of a failure is logged.
+// If `old_image` isn't the image for which the patch was made, or if `new_image` has the wrong
+// size, nothing is written. After any other failure, `new_image` contains an unfinished image. Each
+// failure is logged.
 PatchStatus ApplyImage(ByteView old_image, const PatchReader& patch, MutableByteView new_image);
 
 // Builds one element of the new image by calling the three functions below, one after the other.

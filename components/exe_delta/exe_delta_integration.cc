@@ -12,7 +12,8 @@ namespace {
 
 using base::MemoryMappedFile;
 
-// Maps `region` of `file` into memory. Returns the reason of a failure, or an empty string.
+// Maps `region` of `file` into memory. Returns an error message, or an empty string if there was no
+// error.
 std::string Map(base::File file, const MemoryMappedFile::Region& region,
                 MemoryMappedFile::Access access, MemoryMappedFile& mapping) {
   if (!file.IsValid()) return "Invalid file.";
@@ -20,8 +21,7 @@ std::string Map(base::File file, const MemoryMappedFile::Region& region,
   return {};
 }
 
-// Logs `error` and returns true. Returns false if `error` is empty, which means that there was
-// none.
+// Logs `error` and returns true. Returns false if `error` is empty.
 bool LogError(const std::string& error, const base::FilePath& name) {
   if (error.empty()) return false;
   LOG(ERROR) << "Error with file " << name.value() << ": " << error;

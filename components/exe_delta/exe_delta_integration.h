@@ -18,8 +18,9 @@ namespace exe_delta {
 // Applies the patch to `old_file`, and writes the result to `new_file`, which must be open for
 // reading and writing. If `new_file` is longer than the result, its last bytes stay as they are.
 //
-// After a failure, the content of `new_file` is undefined. The caller should delete it, because
-// this function doesn't know its path.
+// After a failure, the content of `new_file` is undefined, and the caller should delete the file.
+// This function can't do that, because it doesn't know the path. So `keep_new_file_on_error` has no
+// effect here.
 PatchStatus ApplyExeDeltaFiles(base::File old_file, base::File patch_file, base::File new_file,
                                bool keep_new_file_on_error);
 
@@ -32,8 +33,8 @@ struct PatchFileNames {
   bool placeholders = true;
 };
 
-// Applies a patch like `ApplyExeDeltaFiles`, but knows the paths of the files, which are in
-// `names`. After a failure, deletes the new file unless `keep_new_file_on_error` is true.
+// Applies a patch like `ApplyExeDeltaFiles`. If `names` contains the paths of the files, deletes
+// the new file after a failure, unless `keep_new_file_on_error` is true.
 PatchStatus ApplyExeDeltaMappedFiles(base::File old_file, base::File patch_file,
                                      base::File new_file, const PatchFileNames& names,
                                      bool keep_new_file_on_error);

@@ -70,8 +70,8 @@ class ReferenceWriter {
   virtual void Write(Reference reference) = 0;
 };
 
-// Combines references of the old image with other bytes of the new image. Only patch generators
-// need this, and only for references that share their bytes with other data, such as ARM branches.
+// Puts references of the old image into bytes of the new image. Only patch generators need this,
+// and only for references that share their bytes with other data, such as ARM branches.
 class ReferenceMixer {
  public:
   virtual ~ReferenceMixer() = default;

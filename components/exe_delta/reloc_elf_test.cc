@@ -56,8 +56,8 @@ TEST_F(ElfRelocTest, KeepsTheLargestOfOverlappingSections) {
 }
 
 TEST_F(ElfRelocTest, ReadsEntriesOfOneTypeThatNameAPlaceInTheFile) {
-  // The lowest 8 bits of the second number are the type. The reader ignores the other bits, which
-  // are a symbol.
+  // The lowest 8 bits of the second number are the type of the relocation. The reader ignores the
+  // other bits, which identify a symbol.
   WriteEntries<uint32_t>(0x100, 12,
                          {{0x3010, 23},
                           {0x3020, 0x1217},

@@ -12,9 +12,11 @@
 //
 // 1. A reference was copied from the old element, where its target is known. `OffsetProjector`
 //    translates this target to an offset in the new element.
-// 2. `PoolTargetList` contains all possible targets in the new element. The position of the nearest
-//    one in this list is the predicted key.
-// 3. The patch contains the difference between the predicted key and the right one.
+// 2. `PoolTargetList` contains all possible targets in the new element, sorted. The position of a
+//    target in this list is its key. The prediction is that the reference points to the target that
+//    is nearest to the translated offset.
+// 3. The patch contains the difference between the key of the right target and the key of the
+//    predicted one.
 //
 // The patch generator has made the same predictions. So the results of these classes must never
 // change.
@@ -27,8 +29,9 @@ class OffsetProjector {
   OffsetProjector(EquivalenceDecoder equivalences, uint32_t old_size, uint32_t new_size);
 
   // Returns the offset in the new element that corresponds to `offset`. If the byte at `offset`
-  // wasn't copied, the result depends on the nearest copied piece. Fake offsets beyond the old
-  // element are accepted as well. At least one piece must not be empty.
+  // wasn't copied, calculates the result from the nearest copied piece. At least one byte of the
+  // old element must have been copied. `offset` can also be a fake offset beyond the end of the old
+  // element.
   ImageOffset ExtendedProject(ImageOffset offset) const;
 
   // Translates a sorted list of offsets, and removes those that weren't copied.

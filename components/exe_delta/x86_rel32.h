@@ -9,9 +9,9 @@
 #include "components/exe_delta/byte_view.h"
 #include "components/exe_delta/reference.h"
 
-// Finds, reads and writes relative references in x86 and x64 code. A reference is a signed 32-bit
-// distance, which counts from the byte after it. Its location is the first byte of the distance,
-// not of the instruction.
+// Finds, reads and writes relative references in x86 and x64 code. A reference is the signed 32-bit
+// distance from its own end to its target. The location of a reference is the first byte of the
+// distance, not of the instruction.
 namespace exe_delta {
 
 // The size of an absolute address in x86 and in x64 code. The functions below use it to tell which
@@ -19,9 +19,9 @@ namespace exe_delta {
 inline constexpr uint32_t kX86AddressWidth = 4;
 inline constexpr uint32_t kX64AddressWidth = 8;
 
-// Finds the references in a code section, and appends their locations to `locations`. These are
-// direct calls and jumps within the section. In x64 code, they are also operands relative to the
-// instruction pointer, which can point to any section.
+// Finds the references in a code section, and appends their locations to `locations`. Direct calls
+// and jumps are references if they stay in the section. In x64 code, operands that are relative to
+// the instruction pointer are references too, and can point to any section.
 //
 // Skips the absolute addresses at `abs32_locations`. The image must contain all bytes of `section`.
 void CollectX86Rel32(ByteView image, const AddressMapUnit& section, uint32_t address_width,

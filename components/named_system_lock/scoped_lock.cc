@@ -18,8 +18,8 @@ using platform::MachResult;
 constexpr base::TimeDelta kRetryInterval = base::Milliseconds(250);
 
 // Waits until the process that holds the lock releases it or dies, but no longer than `pause`.
-// `call` is the connection to that process, which learns from it that another process waits. If
-// `call` isn't valid, connects first.
+// `call` is the connection to this process. If `call` isn't valid, connects first, which also
+// notifies the process that its lock is wanted.
 void WaitForHolder(std::string_view name, base::TimeDelta pause,
                    base::ScopedMachReceiveRight* call) {
   if (!call->is_valid() && platform::BootstrapLookUp(name, call) != BootstrapResult::kSuccess)
@@ -68,9 +68,9 @@ void ScopedLock::TakeCall() {
   platform::BootstrapClient client;
   const MachResult result = platform::BootstrapAccept(port_, &client);
   if (result == MachResult::kTimedOut) return;
-  // Accepting the call has failed, for example because this process has too many open files. The
-  // call still waits and the port stays readable, so this function is called again immediately. The
-  // pause avoids a busy loop.
+  // Accepting the connection has failed, for example because this process has too many open files.
+  // The connection stays in the port's queue, so this function will be called again immediately.
+  // The pause avoids a busy loop.
   if (result != MachResult::kSuccess) return base::PlatformThread::Sleep(kRetryInterval);
   waiting_.push_back(std::move(client));
   if (on_wanted_) std::move(on_wanted_).Run();

@@ -43,8 +43,8 @@ class ScopedLock {
   // The port that is published under the lock's name. A name can belong to only one port at a time,
   // and processes that wait for the lock connect to this port.
   base::ScopedMachReceiveRight port_;
-  // The connections of waiting processes. They are closed together with the lock, which tells these
-  // processes that the lock is free.
+  // The connections of the processes that wait for the lock. They are closed when the lock is
+  // released, so that the waiting processes try again.
   std::vector<platform::BootstrapClient> waiting_;
   base::OnceClosure on_wanted_;
   std::optional<base::DispatchSourceMach> source_;

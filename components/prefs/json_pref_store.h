@@ -25,9 +25,11 @@ enum class PrefReadError : int32_t {
   kNone = 0,
   // The file doesn't exist. The store is empty, and its first change creates the file.
   kNoFile = 6,
-  // The file isn't valid JSON. The store is empty, and the file was renamed to "name.bad".
+  // The file isn't valid JSON. The store is empty, and the file was renamed: "prefs.json" becomes
+  // "prefs.bad".
   kNotJson = 1,
-  // Like `kNotJson`, but there was a "name.bad" already, which has been replaced.
+  // The file isn't valid JSON and was renamed, as with `kNotJson`. It replaced an older
+  // "prefs.bad".
   kNotJsonAgain = 7,
   // The file is valid JSON, but not an object. The store is empty and never writes to the file.
   kNotAnObject = 2,
@@ -91,8 +93,8 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
 
   // Replaces all values with those in the file. Blocks.
   PrefReadError ReadPrefs();
-  // Does the same as `ReadPrefs` without blocking. If reading fails, `error_delegate` is called
-  // before the observers, but not if the directory of the file doesn't exist.
+  // Does the same as `ReadPrefs` without blocking. If reading fails, calls `error_delegate` and
+  // then the observers. If the directory of the file doesn't exist, calls only the observers.
   void ReadPrefsAsync(std::unique_ptr<ReadErrorDelegate> error_delegate = nullptr);
   // Returns whether `ReadPrefsAsync` was ever called, even with a null delegate.
   bool HasReadErrorDelegate() const { return error_delegate_.has_value(); }
@@ -119,8 +121,9 @@ class JsonPrefStore : public base::RefCounted<JsonPrefStore> {
                         PrefWrite write = PrefWrite::kSoon);
   // Removes the value, and dictionaries in its path that become empty.
   void RemoveValue(std::string_view key, PrefWrite write = PrefWrite::kSoon);
-  // Does the same as `RemoveValue` without notifying the observers. Schedules a write even if there
-  // was nothing to remove.
+  // Removes the value at `prefix`. If it is a dictionary, this removes all values whose key begins
+  // with `prefix` and a dot. Doesn't notify the observers. Schedules a write even if there was
+  // nothing to remove.
   void RemoveValuesByPrefixSilently(std::string_view prefix);
   // Replaces all values of the store without notifying the observers.
   void ReplaceValuesSilently(base::Value::Dict values);

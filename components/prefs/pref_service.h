@@ -59,8 +59,8 @@ class PrefService final : private JsonPrefStore::Observer {
   ~PrefService();
 
   PrefInitializationStatus GetInitializationStatus() const;
-  // Calls `callback` once, after the next time that the store is read. `succeeded` is false if the
-  // directory of the file doesn't exist.
+  // Calls `callback` once, when the next read of the store has finished. `succeeded` is false if
+  // the directory of the file doesn't exist.
   void AddPrefInitObserver(base::OnceCallback<void(bool succeeded)> callback);
 
   // Returns the stored value. If there is none, or if its type isn't the registered one, returns

@@ -40,8 +40,8 @@ bool HuffmanCode::Initialize(ByteSpan lengths) {
 }
 
 int HuffmanCode::ReadLongWord(BitReader& in) const {
-  // The code words of one length are consecutive numbers. `offset` is the distance of the bits read
-  // so far from the first of these numbers. `rank` is the number of shorter code words.
+  // The code words of one length are consecutive numbers. `offset` is the number that was read so
+  // far, minus the first code word of the same length. `rank` is the number of shorter code words.
   uint32_t offset = 0, rank = 0;
   for (int length = 1; length <= kMaxLength; ++length) {
     offset = offset << 1 | in.Read(1);

@@ -42,12 +42,11 @@ enum class PatchStatus {
   kInvalidNewImage = 5,
 };
 
-// Applies a patch to `old_file` and writes the new file to `output`. The patch may come from an
-// attacker.
+// Applies a patch to `old_file` and writes the new file to `output`, which needn't be open for
+// reading. The patch may come from an attacker.
 //
-// `output` may be open for writing only. After a failure, it contains a part of the new file. Both
-// images are held in memory, and patches are refused if an image has more than 2,000,000,000 bytes.
-// Blocks.
+// After a failure, `output` contains a part of the new file. Both images are held in memory, and
+// patches are refused if an image has more than 2,000,000,000 bytes. Blocks.
 PatchStatus ApplyPuffPatch(base::File old_file, base::File patch_file, base::File output);
 
 // Writes the image of `file` to `*image`, which must be empty. Returns false if `file` doesn't

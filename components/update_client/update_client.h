@@ -106,8 +106,8 @@ class UpdateClient : public base::RefCountedThreadSafe<UpdateClient> {
                       ZnxStateChangeCallback state_callback, bool is_foreground,
                       UpdateServerType server_type, Callback done) = 0;
 
-  // Reports one event to the server `component.server_type`. `done` runs whether or not the server
-  // has received the event.
+  // Reports one event to the server `component.server_type`. Sends nothing if this is
+  // `kDefaultLegacy`. `done` runs whether or not the server has received the event.
   virtual void SendPing(const ZnxComponent& component, PingParams params, Callback done) = 0;
 
   // Copies the current state of the application `id` to `*item`. Returns false, and leaves `*item`

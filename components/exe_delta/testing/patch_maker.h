@@ -10,13 +10,13 @@ namespace exe_delta::testing {
 // Makes a patch from `old_image` to `new_image`. Ends the process if one of them doesn't have the
 // format `type`.
 //
-// When the maker compares the images, it ignores to which targets references point. So the patch
-// copies code that has moved, and corrects its references. Bytes after the end of the executable
-// are patched without regard to references.
+// The comparison of the images ignores the targets of references. So code that has only moved
+// counts as equal: the patch copies it and corrects its references. Bytes after the end of the
+// executable are treated as raw bytes, without references.
 Bytes MakePatch(ByteView old_image, ByteView new_image, ExecutableType type);
 
-// The contents of a patch, for benchmarks, and for tests that check whether references were
-// corrected.
+// Counts the records of each kind in a patch. Used by benchmarks, and by tests that check whether
+// references were corrected.
 struct PatchStatistics {
   size_t equivalences = 0;
   size_t extra_bytes = 0;

@@ -12,7 +12,7 @@ namespace puff::testing {
 // but neither file may be empty.
 Bytes MakePuffPatch(ByteSpan old_file, ByteSpan new_file);
 
-// Compresses an `exe_delta` patch with brotli, as it has to be in a puff patch.
+// Compresses an `exe_delta` patch with brotli, because puff patches contain it in this form.
 Bytes Compress(ByteSpan bytes);
 
 // Returns the deflate streams of all entries in a package or zip archive. Leaves out streams that

@@ -10,7 +10,8 @@ namespace update_client::testing {
 
 base::scoped_refptr<PatcherFactory> MakeInProcessPatcherFactory();
 
-// If decoding is cancelled, it still runs to its end and then returns false.
+// Returns a factory whose unzippers can't stop decoding. If `Unzipper::DecodeXz` is cancelled, the
+// decoder still runs to its end, and the callback then gets false.
 base::scoped_refptr<UnzipperFactory> MakeInProcessUnzipperFactory();
 
 }  // namespace update_client::testing

@@ -36,14 +36,14 @@ using UpdaterStateProvider =
     base::RepeatingCallback<std::map<std::string, std::string>(bool is_machine)>;
 
 // Supplies what the engine has to know about the program that uses it. The engine calls all
-// functions, and releases its reference, on its own sequence. For a program that only sends pings,
-// the functions before `UpdateUrl` are enough.
+// functions, and releases its reference, on its own sequence. If a program only sends pings, the
+// engine calls only the functions before `UpdateUrl`.
 class Configurator : public base::RefCountedThreadSafe<Configurator> {
  public:
   // Returns the addresses for pings, which are tried in this order. They must be valid.
   virtual std::vector<GURL> PingUrl() const = 0;
-  // Returns the addresses for pings if `server_type` is `kBrowser` or one of the types after it,
-  // which have servers of their own.
+  // Returns the addresses for pings about applications with this server type. Called only for
+  // `kBrowser` and the types after it, which have servers of their own.
   virtual std::vector<GURL> PingUrl(UpdateServerType server_type) const = 0;
   // The following functions return what requests say about the program and the machine. The names
   // of the engine's temporary directories also begin with the product id.

@@ -46,7 +46,8 @@ class BackgroundDownloaderTest : public EngineFixture, public base::Clock {
       return condition();
     }));
   }
-  // Leaves a task that has downloaded the first half of the file.
+  // Starts a download and closes the session when half of the file has arrived, as if the process
+  // had ended. The session's directory then contains an unfinished task.
   void InterruptDownload() {
     Open();
     server_.SpoilNextDownload(Fault::kHeldMidway);
@@ -165,7 +166,8 @@ TEST_F(BackgroundDownloaderTest, LimitsItsTasksAndCancelsThoseThatStandStill) {
     EXPECT_FALSE(future.Get().is_handled);
   }
 
-  // A new task for the same URL has 15 minutes of its own.
+  // A new task for the same URL isn't cancelled immediately. It may again make no progress for 15
+  // minutes.
   Start(invalidated, url(0));
   session_->StartPeriodicTasks();
   EXPECT_FALSE(invalidated.IsReady());

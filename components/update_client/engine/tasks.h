@@ -12,7 +12,8 @@
 
 namespace update_client {
 
-// One call of the `UpdateClient`. A task can wait in a queue, and can be cancelled.
+// Runs one operation of the `UpdateClient`, such as an update or a ping. A task can wait in a
+// queue, and can be cancelled.
 class Task : public base::RefCountedThreadSafe<Task> {
  public:
   // This callback is posted when the task has ended, at most once.

@@ -33,8 +33,8 @@ struct UpdateRequest {
   UpdateServerType server_type = UpdateServerType::kDefault;
 };
 
-// Returns a random text in braces. Update checks and pings with the same session id belong
-// together.
+// Returns a new id, which is a random UUID in braces. The update check of a request and its pings
+// contain the same session id, so that the server knows that they belong together.
 std::string MakeSessionId();
 
 // The state of one request. The engine, the update checker and the components share it.
@@ -58,7 +58,8 @@ struct UpdateContext : base::RefCountedThreadSafe<UpdateContext> {
   bool is_cancelled = false;
   std::map<std::string, std::unique_ptr<Component>, AppIdLess> components;
 
-  // The ids of the applications that have a record, in the caller's order.
+  // The ids of the applications that the caller has described by a `ZnxComponent`, in the caller's
+  // order. The others fail without an update check.
   std::vector<std::string> components_to_check_for_updates;
   std::unique_ptr<UpdateChecker> update_checker;
   int32_t update_check_error = 0;

@@ -17,18 +17,22 @@
 namespace update_client {
 
 // Runs requests in the steps that update_client.h describes. Any number of requests can run at the
-// same time. Within a request, one component is handled after another: first those without a record
-// and then the others, both in the caller's order. After each component, its ping is sent. Must be
-// used on a single sequence.
+// same time. Must be used on a single sequence.
+//
+// Within a request, one application is handled after another: first those that the caller hasn't
+// described by a `ZnxComponent`, which fail, and then the others. Both groups are in the caller's
+// order. After each application, its ping is sent.
 class UpdateEngine : public base::RefCountedThreadSafe<UpdateEngine> {
  public:
   // `notify_observers` is called for every change of an application in any request.
   UpdateEngine(base::scoped_refptr<Configurator> config, ZnxStateChangeCallback notify_observers);
 
-  // Starts a request. Calls `data_callback` before it returns, unless the request is refused. A
-  // request is refused if an id is missing, or if no user waits for it and the server has asked for
-  // a pause. `state_callback` may be null. `done` is posted. The returned closure cancels the
-  // request and may be run any number of times.
+  // Starts a request. Calls `data_callback` before it returns, unless the request is refused.
+  // `done` is posted when the request has ended or was refused. `state_callback` may be null. The
+  // returned closure cancels the request and may be run any number of times.
+  //
+  // A request is refused if it has no ids or an empty id. Requests without `is_foreground` are also
+  // refused during a pause that the server has asked for.
   base::RepeatingClosure Update(UpdateRequest request, ZnxDataCallback data_callback,
                                 ZnxStateChangeCallback state_callback, CompletionCallback done);
 

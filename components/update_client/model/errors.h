@@ -35,7 +35,7 @@ enum class ErrorCategory : int32_t {
   kInstall = 3,
   kService = 4,      // A `ServiceError`.
   kUpdateCheck = 5,  // A `ProtocolError`, an HTTP status or a network error.
-  kInstaller = 7,    // For installers, which define their own codes.
+  kInstaller = 7,    // A call that a policy forbids. Never used by the engine itself.
 };
 
 enum class ZnxDownloaderError : int32_t {

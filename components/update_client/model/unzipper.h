@@ -19,8 +19,9 @@ class Unzipper {
 
   virtual ~Unzipper() = default;
 
-  // Extracts the zip archive at the end of `zip_file` into the existing directory `destination`.
-  // Must be called on a sequence that may block. `done` runs there, during the call or later.
+  // Extracts the zip archive in `zip_file` into the existing directory `destination`. Other data,
+  // such as the header of a package, may precede the archive. Must be called on a sequence that may
+  // block. `done` runs there, during the call or later.
   virtual void Unzip(const base::FilePath& zip_file, const base::FilePath& destination,
                      UnzipCallback done) = 0;
 

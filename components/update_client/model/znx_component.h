@@ -66,8 +66,8 @@ struct ZnxComponent {
   std::vector<int32_t> disabled_reasons;
   std::string install_source;  // If empty, checks that a user has asked for send "ondemand".
   std::string installed_by;
-  // The server to which `UpdateClient::SendPing` reports. If this is `kDefaultLegacy`, an update
-  // check of only this application uses `kDefaultLegacy`, too.
+  // The server to which `UpdateClient::SendPing` reports. For `kDefaultLegacy`, `SendPing` sends
+  // nothing, and an update check of only this application uses `kDefaultLegacy`, too.
   UpdateServerType server_type = UpdateServerType::kDefault;
   std::string release_channel;
   std::string target_version_prefix;

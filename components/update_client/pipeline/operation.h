@@ -14,7 +14,8 @@
 #include "components/update_client/model/znx_component.h"
 #include "components/update_client/protocol/protocol_response.h"
 
-// What the steps of a pipeline have in common.
+// Types and functions that all steps of a pipeline use. A pipeline is a list of steps by which the
+// update server describes how to get and install a package.
 namespace update_client {
 
 // The types of the events that pings report ("eventtype").
@@ -41,8 +42,8 @@ inline base::Value::Dict MakeSimpleOperationEvent(const CategorizedError& error,
 // thread pool.
 using AvailableSpaceQuery = base::RepeatingCallback<int64_t(const base::FilePath&)>;
 
-// The request and the application that a step works for, and the callbacks for its reports. The
-// callbacks must be called on the pipeline's sequence.
+// What a step knows about its request and its application, and callbacks by which it reports its
+// state, events, progress and result. The callbacks must be called on the pipeline's sequence.
 struct OperationContext {
   base::scoped_refptr<Configurator> config;
   AvailableSpaceQuery get_available_space;

@@ -181,8 +181,8 @@ class Pipeline : public base::RefCountedThreadSafe<Pipeline> {
     EndPipeline(is_installed ? CategorizedError() : Categorize(ServiceError::kCancelled));
   }
 
-  // Deletes the temporary files. Usually each step has deleted its input, but after a failure there
-  // may have been no next step.
+  // Deletes the temporary files that are left. Usually each step has deleted its input, but a file
+  // can be left after a failure or a cancellation.
   void EndPipeline(const CategorizedError& error) {
     if (progress_.temporary_files.empty()) return FallBackOrFinish(error);
     base::ThreadPool::PostTaskAndReply(FROM_HERE, kFileTaskTraits,

@@ -31,9 +31,11 @@ using PipelineCallback = base::OnceCallback<void(const CategorizedError&)>;
 // was installed.
 //
 // The returned closure cancels the current step, if the step supports that. No other step starts.
-// `done` then gets the error of the current step. If this step succeeds all the same, `done` gets
-// no error if the pipeline is finished, or if a package was installed and only "run" steps are
-// left. Otherwise it gets `ServiceError::kCancelled`.
+// `done` then gets:
+// - the error of the current step, if the step fails
+// - no error, if the step succeeds and is the last one, or if a package was installed and only
+//   "run" steps are left
+// - `ServiceError::kCancelled` in all other cases
 using PipelineStarter = base::OnceCallback<base::OnceClosure(PipelineCallback done)>;
 using PipelineOrError = base::Expected<PipelineStarter, CategorizedError>;
 

@@ -1,5 +1,5 @@
-// Compares verifying and unpacking a package of 200 MB in 1,000 files with the commands `openssl
-// dgst` and `unzip`.
+// Measures how long it takes to verify and unpack a package of 200 MB in 1,000 files. Compares this
+// time with that of the commands `openssl dgst` and `unzip`.
 
 #include <random>
 #include <string>

@@ -13,9 +13,8 @@ class ProtocolParser {
  public:
   virtual ~ProtocolParser() = default;
 
-  // Reads a response, whose content replaces that of the previous one. Returns false if the
-  // response as a whole is invalid. If only an application in it is invalid, that application is
-  // left out.
+  // Reads a response and replaces `results` with its content. Returns false if the response as a
+  // whole is invalid. If only an application in it is invalid, that application is left out.
   bool Parse(std::string_view response);
 
   const ParseResults& results() const { return results_; }

@@ -130,7 +130,8 @@ void RequestSender::HandleSendError(int error, int retry_after_sec) {
 void RequestSender::Finish(int error, std::string response, int retry_after_sec) {
   Post(base::BindOnce(TakeRequestSenderCallback(), error, std::move(response), retry_after_sec));
   fetcher_factory_.reset();
-  // The fetcher's callbacks refer to this object, so the two would keep each other alive forever.
+  // Breaks a reference cycle: this object owns the fetcher, and the fetcher's callbacks keep this
+  // object alive.
   network_fetcher_.reset();
 }
 

@@ -1,5 +1,5 @@
-// Compares verifying a package of 200 MB that has two signatures with hashing it by the command
-// `openssl dgst`.
+// Measures how long it takes to verify a package of 200 MB with two signatures. Compares this time
+// with that of the command `openssl dgst`, which only hashes the package.
 
 #include "base/core/check.h"
 #include "base/files/file_util.h"
